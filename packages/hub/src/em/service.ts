@@ -28,7 +28,7 @@ import {
 } from "@gavrovesk/protocol/wire/em";
 import type { OfBoard, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { KeptResults } from "../design/apply.js";
-import { asOfNow, boardNow } from "../design/drawn.js";
+import { asOfNow, type BoardNow, boardNow } from "../design/drawn.js";
 import type { Fab } from "../fab/registry.js";
 import { readFile, readJsonOrNull, readOrNull } from "../files.js";
 import { withFab } from "../impedance/request.js";
@@ -50,7 +50,7 @@ import type { PartSource } from "./match/parts.js";
 import { MATCH_Q, matchAnalysis } from "./match.js";
 import { antennaLabel } from "./models.js";
 import { GB } from "./numbers.js";
-import { nameOfResult, withSetups } from "./owners.js";
+import { antennaOf, nameOfResult, withSetups } from "./owners.js";
 import { EmQueue, type QueuedCheck, type RunFor } from "./queue.js";
 import {
   antennaKeyOf,
@@ -64,6 +64,7 @@ import {
   tuneKeyOf,
 } from "./requests.js";
 import { type Consent, EmSolver } from "./solver.js";
+import { standing } from "./standing.js";
 import { EmStore } from "./store.js";
 import { antennaTune, withoutParts } from "./tune.js";
 import { modelView, nameOf } from "./view.js";
@@ -260,33 +261,28 @@ export class EmService implements KeptResults {
   // Kept results
 
   async status(projectId: string): Promise<EmProjectStatus> {
-    const [install, results, antennas, tunes, matches, now, { rf }] = await Promise.all([
+    const [install, results, tunes, matches, now, { rf }] = await Promise.all([
       this.installStatus(),
       this.#store.all(projectId, "feed"),
-      this.#store.all(projectId, "antenna"),
       this.#store.all(projectId, "tune"),
       this.#store.all(projectId, "match"),
       boardNow(this.#boardFile(projectId)),
       this.#host.setups(projectId),
     ]);
-    const asNow = <Result extends OfBoard>(kept: Result[]) => Promise.all(kept.map((one) => asOfNow(one, now)));
-    const matchesNow = await asNow(matches);
-    const judged = (await asNow(antennas)).map((result) => {
-      const match = matchesNow.find((each) => isMatchOf(each, result));
-      return this.#asPlaced(projectId, result, match ?? null, now?.sha);
-    });
+    const matchesNow = await allAsOfNow(matches, now);
     return {
       install,
       running: this.#queue.running(projectId),
       results: withSetups(
-        await Promise.all((await asNow(results)).map((result) => this.#asSolved(projectId, result, now?.sha))),
+        await Promise.all(
+          (await allAsOfNow(results, now)).map((result) => this.#asSolved(projectId, result, now?.sha)),
+        ),
         rf,
       ).map((result) => served(projectId, result)),
-      antennas: withSetups(
-        (await Promise.all(judged)).filter((result) => result !== null),
-        rf,
-      ).map((result) => served(projectId, result)),
-      tunes: await asNow(tunes),
+      antennas: withSetups(await this.#antennasNow(projectId, matchesNow, now), rf).map((result) =>
+        served(projectId, result),
+      ),
+      tunes: await allAsOfNow(tunes, now),
       matches: matchesNow,
       boardSha: now?.sha ?? null,
       limitGb: rounded(emLimitBytes() / GB, 1),
@@ -303,13 +299,14 @@ export class EmService implements KeptResults {
     return result && this.#asPlaced(projectId, result, await this.matchResult(projectId, antenna));
   }
 
-  /** An antenna's analysis; where it has none, what its latest match solved. */
+  /** How an antenna stands; without an analysis and fitted parts, what its latest match solved of it alone. */
   async antennaLatest(projectId: string, antenna: string): Promise<AntennaResult | null> {
-    const [own, match] = [await this.antennaResult(projectId, antenna), await this.matchResult(projectId, antenna)];
-    if (own || !match) return own;
-    const solve = (await this.#store.all(projectId, "antenna")).find(({ id }) => id === match.solve);
     const now = await boardNow(this.#boardFile(projectId));
-    return solve ? this.#asPlaced(projectId, await asOfNow(solve, now), match) : null;
+    const matches = await allAsOfNow(await this.#store.all(projectId, "match"), now);
+    const all = await this.#antennasNow(projectId, matches, now);
+    const own = all.filter((each) => each.antenna === antenna);
+    const current = own.find((each) => !isOfOlderBoard(each, now?.sha));
+    return current ?? own[0] ?? all.find((each) => antennaOf(each) === antenna) ?? null;
   }
 
   tuneResult(projectId: string, antenna: string): Promise<TuneResult | null> {
@@ -342,7 +339,7 @@ export class EmService implements KeptResults {
 
   async plots(projectId: string, antenna: string, band: FrequencySpan | null): Promise<AntennaPlots> {
     const [result, tuned, match, sha] = await Promise.all([
-      this.antennaResult(projectId, antenna),
+      this.antennaLatest(projectId, antenna),
       this.tuneResult(projectId, antenna),
       this.matchResult(projectId, antenna),
       this.boardSha(projectId),
@@ -407,6 +404,23 @@ export class EmService implements KeptResults {
   async #one<Kind extends "feed" | "antenna" | "tune" | "match">(projectId: string, kind: Kind, name: string) {
     const kept = (await this.#store.all(projectId, kind)).find((each) => nameOfResult(each) === name);
     return kept ? asOfNow(kept, await boardNow(this.#boardFile(projectId))) : null;
+  }
+
+  async #antennasNow(
+    projectId: string,
+    matches: readonly MatchResult[],
+    now: BoardNow | null,
+  ): Promise<AntennaResult[]> {
+    const kept = await allAsOfNow(await this.#store.all(projectId, "antenna"), now);
+    const placed = kept.map((result) => {
+      const match = matches.find((each) => isMatchOf(each, result));
+      return this.#asPlaced(projectId, result, match ?? null, now?.sha);
+    });
+    return standing(
+      (await Promise.all(placed)).filter((result) => result !== null),
+      matches,
+      now?.sha,
+    );
   }
 
   /** A feed's check is of every board that still has what it took from its own. */
@@ -575,6 +589,9 @@ export class EmService implements KeptResults {
     return { ...now.view, run: isSame ? last!.id : null };
   }
 }
+
+const allAsOfNow = <Result extends OfBoard>(kept: readonly Result[], now: BoardNow | null): Promise<Result[]> =>
+  Promise.all(kept.map((one) => asOfNow(one, now)));
 
 /** Whether an analysis is of the copper that the board has now. */
 async function isOfCopper(board: SavedBoard, result: AntennaResult, match: MatchResult | null): Promise<boolean> {

@@ -74,12 +74,7 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
     const result = rfResult(setup, em);
     return result ? { result, judged: judged(result, setup) } : [];
   });
-  const whole = em.antennas.filter((each) => !isBare(each));
-  // After a Match alone, its solve tells with the parts that are fitted.
-  const matched = em.antennas.filter(
-    (each) => isBare(each) && each.matched && !whole.some(({ antenna }) => antenna === antennaOf(each)),
-  );
-  const alone = [...em.results, ...whole, ...matched]
+  const alone = [...em.results, ...em.antennas.filter((each) => !isBare(each))]
     .map((result) => ({ result, judged: judged(result) }))
     .filter(({ judged: { kind, subject } }) =>
       own.every(({ judged }) => judged.kind !== kind || judged.subject !== subject),
@@ -98,9 +93,8 @@ const questionOf = (result: RfResult): string => {
   return JSON.stringify([subjectOf(result), "kind" in result, ports, bands.map(({ start, stop }) => [start, stop])]);
 };
 
-/** Whether parts were left out, as a Match leaves its network's out: that tells nothing of the board as it is. */
-const isBare = ({ omit, antenna, feed }: AntennaResult): boolean =>
-  omit !== undefined || antenna.endsWith(` at ${feed}`); // older versions kept only the name
+/** Whether it is kept as what a Match solved, without its network's parts: that tells nothing of the board as it is. */
+const isBare = ({ antenna, feed }: AntennaResult): boolean => antenna.endsWith(` at ${feed}`);
 
 const subjectOf = (result: RfResult): string => ("kind" in result ? antennaOf(result) : result.net);
 

@@ -228,6 +228,14 @@ const radio = (line: string, behindPin = valued("L2", "3.9nH", "PIN", line)) => 
 test.each<[string, string[], string[], string, string, boolean]>([
   ["its name", radio("RF_50"), [], "C14 R6 C16", "RF_50: by its name", false],
   ["its class", radio("RF"), ["RF"], "C14 R6 C16", "RF: by its net class", false],
+  [
+    "where the only part to ground lies",
+    radio("RF_50").filter((text) => !text.includes('"C15"')),
+    [],
+    "C14 R6 C16",
+    "RF_50: by its name",
+    false,
+  ],
   ["no word", radio("RF"), ["PIN", "RF", "ANT"], "C14 R6 C16", "RF: if U2 is matched to it by L2", true],
   [
     "a socket",

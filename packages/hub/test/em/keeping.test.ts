@@ -283,8 +283,8 @@ test("an antenna counts with its match until that is gone from the board, also a
   const { network } = networkOf(board, request, []);
   const solved = { request, copper: copperOf(board, request, network) };
   const store = new EmStore(join(root, "em"));
-  const kept = { antenna: "ANT", band, boardSha: "earlier", at: 1 };
-  await store.keep("P", "antenna", "ANT", { ...kept, findings: [] } as unknown as AntennaResult);
+  const kept = { antenna: "ANT", band, boardSha: "earlier", at: 1, findings: [] };
+  await store.keep("P", "antenna", "ANT", kept as unknown as AntennaResult);
   const bareSolve = { ...kept, antenna: "ANT at L1.2", id: key(1), ohms: 50, points: POINTS, curve: null };
   await store.keep("P", "antenna", "ANT at L1.2", bareSolve as unknown as AntennaResult);
   const q = { inductor: 1000, capacitor: 1000, at: 2.45e9 };
@@ -301,7 +301,7 @@ test("an antenna counts with its match until that is gone from the board, also a
   expect([await matched(), await matched()]).toEqual([undefined, expect.closeTo(-34.7, 1)]);
   save(boardOf(...BARE, COIL.replace("3n3", "1n")));
   expect(await matched()).toBeCloseTo(-9.6, 1);
-  // An analysis of other copper keeps its parts, and stays one of an older board, whatever a later match has solved.
+  // An analysis of other copper keeps its parts, and stays one of an older board. What the match solved of this one then tells.
   const alone = { kind: "antenna", net: "ANT", feed: "L1.2", sweep: request.sweep, band } as const;
   const shorter = boardOf(...BARE.slice(0, -1), track("ANT", "12 10", "28 10"), COIL);
   for (const [at, of, holds] of [
@@ -317,9 +317,19 @@ test("an antenna counts with its match until that is gone from the board, also a
     await store.keep("P", "antenna", "ANT", analysis as unknown as AntennaResult);
     const result = (await em.antennaResult("P", "ANT"))!;
     expect([result.matched?.parts, await em.current("P", result)]).toEqual([["L1 1n"], holds]);
+    const now = (await em.antennaLatest("P", "ANT"))!;
+    expect([now.id, now.matched?.parts, await em.current("P", now)]).toEqual([
+      holds ? undefined : key(1),
+      ["L1 1n"],
+      true,
+    ]);
     const { s11 } = await em.plots("P", "ANT", null);
-    expect(s11!.series[0]!.label).toBe(`With L1 1n${holds ? "" : " · stale"}`);
+    expect(s11!.series[0]!.label).toBe("With L1 1n");
   }
+  // Once neither is of the board, the newest tells.
+  save(boardOf(...BARE, track("ANT", "12 10", "12 14"), COIL.replace("3n3", "1n")));
+  const { s11 } = await em.plots("P", "ANT", null);
+  expect([(await em.antennaLatest("P", "ANT"))?.at, s11!.series[0]!.label]).toEqual([3, "With L1 1n · stale"]);
   save(boardOf(...BARE));
   expect(await matched()).toBeUndefined();
   // A footprint's analysis counts until another footprint stands there.

@@ -184,8 +184,8 @@ function sourceIn(board: BoardFile, { nodes, series }: Chain, lines: readonly st
 }
 
 /**
- * Where a radio's own match goes on from the source, it may end in a part to ground there: the one that is nearest to it.
- * A link or a blocking capacitor is no match.
+ * Where a radio's own match goes on from the source, it may end in a part to ground there: the one that is nearest to it. An
+ * only one that is nearer to the antenna's parts is theirs. A link or a blocking capacitor is no match.
  */
 function radiosShunt(parts: readonly Part[], source: string, series: readonly MatchSlot[]): string | undefined {
   const beyond = waysOn(parts, source, { taken: series }).find(
@@ -196,7 +196,10 @@ function radiosShunt(parts: readonly Part[], source: string, series: readonly Ma
     ({ part, near, far }) => currentNetwork([slotOf(part, "shunt", near, far)])?.length,
   );
   const apart = ({ near }: OnNode) => distance(near.at, beyond.near.at);
-  return fitted.sort((a, b) => apart(a) - apart(b))[0]?.part.ref;
+  const [nearest, another] = fitted.sort((a, b) => apart(a) - apart(b));
+  const own = onNode(parts, source).find(({ part }) => part.ref === series.at(-1)?.ref);
+  const isOwn = nearest && !another && own && distance(nearest.near.at, own.near.at) < apart(nearest);
+  return isOwn ? undefined : nearest?.part.ref;
 }
 
 /** In farad. */

@@ -65,6 +65,7 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
   return parts([
     `# ${antennaOf(result)} (antenna, feed ${result.feed}), ${spanText(result.sweep)}, ${result.ohms} Ω port: ${as}${verdict} ${band.name}`,
     how.stale && staleText(result, "analysis"),
+    result.omit && `As em_match solved it: fed at ${result.feed}, with ${result.omit.join(", ")} left out.`,
     table(
       ["Resonance", "S11 there", "−10 dB bandwidth", `Zin at ${mhz(zin.f)}`, `${band.name} worst S11`],
       [

@@ -70,7 +70,7 @@ export const emResult = tool(
   {
     title: "EM check: latest result",
     description:
-      'The latest EM check again, without solving, and whether the board has changed since: a feed by its net; an antenna by its footprint (or kind "antenna" and its net), with the details (the pattern\'s cuts every 30°, S11 and Zin at the edges of the band and the sweep, the Touchstone file). Of an antenna that em_run has not solved, it gives what em_match solved, or else what em_tune found.',
+      'The latest EM check again, without solving, and whether the board has changed since: a feed by its net; an antenna by its footprint (or kind "antenna" and its net), with the details (the pattern\'s cuts every 30°, S11 and Zin at the edges of the band and the sweep, the Touchstone file). Where em_run has not solved an antenna as it is now, what em_match solved tells of it, or else what em_tune found; where all are out of date, the newest.',
     inputSchema: z.object({
       kind: z.enum(["feed", "antenna"]).optional(),
       net: z.string().optional(),
@@ -100,10 +100,11 @@ export const emResult = tool(
     const feed = ofAntenna ? null : await em.result(projectId, name);
     if (feed) return tell(feed);
     if (input.kind !== "feed") {
-      const antenna = await em.antennaLatest(projectId, name);
-      if (antenna) return tell(antenna);
-      const tune = await em.tuneResult(projectId, name);
-      if (tune) return text(describeTune(tune, !(await em.current(projectId, tune))));
+      const [antenna, tune] = [await em.antennaLatest(projectId, name), await em.tuneResult(projectId, name)];
+      const tuneHolds = tune !== null && (await em.current(projectId, tune));
+      const tells = antenna && ((await em.current(projectId, antenna)) || (!tuneHolds && antenna.at > (tune?.at ?? 0)));
+      if (tells) return tell(antenna);
+      if (tune) return text(describeTune(tune, !tuneHolds));
     }
     const none = ofAntenna
       ? `No EM analysis of ${name} yet: em_run with kind "antenna" makes one.`
