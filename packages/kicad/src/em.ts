@@ -1,5 +1,6 @@
 // Electromagnetic models cut out of a board: RF feeds and antennas.
 export {
+  armCopper,
   armNetAt,
   armReach,
   canRadiate,

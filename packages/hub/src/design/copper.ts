@@ -25,6 +25,8 @@ export interface CopperOptions {
   project?: string;
   /** What the searches of `connect` operations found, by the operation. One that is missing is searched here. */
   searched?: ReadonlyMap<CopperOp, ConnectResult>;
+  /** The nets on which RF setups have an antenna. */
+  antennas?: readonly string[];
 }
 
 /**

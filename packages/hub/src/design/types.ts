@@ -90,6 +90,8 @@ export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openIn
   kicadClasses?: ReadonlyMap<string, readonly string[]> | null;
   /** Its solder mask lies over controlled lines. */
   fab?: Fab | undefined;
+  /** The nets on which RF setups have an antenna. */
+  antennas?: readonly string[];
   /** The design's findings before, when the caller has them. */
   before: readonly Finding[] | null;
   /** Whose Python reads the board: it fills a KiCad 9 board's zones, and tells the net classes. */

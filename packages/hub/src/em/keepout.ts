@@ -21,7 +21,7 @@ const LINE_REACH = 3;
 const SLANT = 0.5;
 
 /** The 2.4 GHz ISM band, for an antenna of which nothing is known. */
-const USUAL = { sweep: { start: 2.2e9, stop: 2.7e9 }, band: { start: 2.4e9, stop: 2.4835e9 } };
+export const USUAL = { sweep: { start: 2.2e9, stop: 2.7e9 }, band: { start: 2.4e9, stop: 2.4835e9 } };
 
 /** Null when no area is left beside the feed. */
 export function antennaKeepout(board: BoardFile, model: EmAntennaModel): KeepoutProposal | null {

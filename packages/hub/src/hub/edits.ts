@@ -21,7 +21,7 @@ import { workedOut } from "./edits/expand.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "./gate.js";
 import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import * as pipelines from "./pipelines.js";
-import { fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
+import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
 import { boardChecks, changeThroughKicad, keepUnsaved, ownStep } from "./steps.js";
 import type { Kept, PcbOutcome, SchEdit, SchOutcome } from "./types.js";
 
@@ -253,6 +253,7 @@ export async function boardInput(
     netlist,
     kicadClasses,
     fab,
+    antennas: await antennaNets(hub, projectId),
     // after a check that did not run, everything would seem new
     before: checks && drcProblems(checks).length === 0 ? checks.findings : null,
     configHome: configHome(hub),

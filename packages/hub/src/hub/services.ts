@@ -55,6 +55,10 @@ export const fabOf = (hub: Hub, projectId: string): Promise<Fab | undefined> =>
     .then((fab) => fab.fab(projectId))
     .catch(() => undefined);
 
+/** The nets on which RF setups have an antenna. */
+export const antennaNets = async (hub: Hub, projectId: string): Promise<string[]> =>
+  (await (await hub.sim()).read(projectId)).doc.rf.flatMap(({ kind, net }) => (kind === "antenna" && net ? net : []));
+
 /** The distributor whose part numbers count as a source; null where none is chosen. */
 export const sourcing = (hub: Hub, projectId: string): Promise<string | null> =>
   hub

@@ -4,7 +4,7 @@ import type { PcbOp } from "@gavrovesk/hub/design/types";
 import { emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
-import { boardOf, part } from "../../../kicad/test/copper.js";
+import { boardOf, track as drawn, part } from "../../../kicad/test/copper.js";
 
 const board = boardOf(
   part("U1", "0 0", ["A", "0 0"], ["B", "0 3"], ["C", "0 6"]),
@@ -25,17 +25,18 @@ const track = (net: string, y: number): PcbOp => ({
   ],
 });
 
-function run(ops: PcbOp[], layout: LayoutRecord = emptyLayout()) {
+function run(ops: PcbOp[], layout: LayoutRecord = emptyLayout(), on = board, antennas: string[] = []) {
   const job = {
     design: { pcb: board.file, pro: "amp.kicad_pro" },
     layout,
     ops,
+    antennas,
     root: "/nowhere",
   } as unknown as EditJob;
   const project = JSON.stringify({ net_settings: { classes: [{ name: "Default", track_width: 0.25 }] } });
   const start = {
     project: { text: project, hash: "" },
-    board: { text: board.text, hash: "" },
+    board: { text: on.text, hash: "" },
     fromEditor: false,
   };
   return carryOut(job, start, {} as HubCalls, new AbortController().signal);
@@ -52,4 +53,27 @@ it("draws tracks as the classes are that the same call has changed", async () =>
   const layout = { ...emptyLayout(), classes: [row] } as unknown as LayoutRecord;
   const { board: after } = await run([{ op: "netclasses" }, track("C", 6)], layout);
   expect(copperItems(after!).map(({ width }) => width)).toEqual([0.4]);
+});
+
+it.each<[string, PcbOp]>([
+  ["moves", { op: "move", ref: "", by: [0, 5], tracks: "remove" }],
+  ["is cleared", { op: "remove_copper", near: "" }],
+  ["has its net tidied", { op: "cleanup", net: "ANT" }],
+])("leaves an antenna's arm where the part at its foot %s", async (_, op) => {
+  const left = async (ref: string, antennas?: string[]) => {
+    const tracks = [drawn("ANT", "0 0", "-5 0"), drawn("ANT", "0 0", "0 -6"), drawn("ANT", "0 -6", "12 -6")];
+    const on = boardOf(part(ref, "0 0", ["ANT", "0 0"]), part("C1", "-5 0", ["ANT", "0 0"]), ...tracks);
+    const named = { ...op, ...("ref" in op && { ref }), ...("near" in op && { near: ref }) } as PcbOp;
+    const { board: after, warnings } = await run([named], emptyLayout(), on, antennas);
+    const told = warnings.some((line) =>
+      line.startsWith(`The antenna’s arm on ANT stays where it is, though it ends on ${ref}.`),
+    );
+    return [copperItems(after!).filter(({ uuid }) => uuid.includes("0 -6")).length, told];
+  };
+  const isTold = op.op !== "cleanup";
+  expect([await left("AE1"), await left("L1", ["ANT"]), await left("L1")]).toEqual([
+    [2, isTold],
+    [2, isTold],
+    [0, false],
+  ]);
 });

@@ -554,12 +554,26 @@ export function armNetAt(
   return [...nets].find((net) => hasArm(board, net, items, band)) ?? null;
 }
 
-/** Whether tracks of a net end in the open, and are more than what somebody left over when drawing. */
-function hasArm(board: BoardFile, net: string, items: readonly CopperItem[], band: Pick<EmBand, "start">): boolean {
+const hasArm = (board: BoardFile, net: string, items: readonly CopperItem[], band: Pick<EmBand, "start">): boolean =>
+  armCopper(board, net, band, items).length > 0;
+
+/** The tracks of a net that end in the open and are more than what somebody left over when drawing, with their vias. */
+export function armCopper(
+  board: BoardFile,
+  net: string,
+  band: Pick<EmBand, "start">,
+  items: readonly CopperItem[] = copperItems(board),
+): CopperItem[] {
   const copper = netCopper(board, items, net);
-  return openEnds(board, net, items).some((end) =>
-    canRadiate(boxOf(looseTracks(copper, end).flatMap(({ pts }) => pts)), band),
-  );
+  return openEnds(board, net, items).flatMap((end) => {
+    const loose = looseTracks(copper, end);
+    const places = loose.flatMap(({ pts }) => pts);
+    if (!canRadiate(boxOf(places), band)) return [];
+    const vias = copper.vias.filter(({ points: [at], width }) =>
+      places.some((place) => distance(place, at!) < width / 2),
+    );
+    return [...loose.map(({ item }) => item), ...vias];
+  });
 }
 
 /** Where a part's datasheet is; KiCad's footprints name it in their description. */

@@ -37,11 +37,16 @@ interface Net {
   plan: CleanupPlan;
 }
 
-export function cleanupSet(board: BoardFile, nets: readonly string[]): CleanupPlan {
+/** `open` are the uuids of what is meant to end in the open. */
+export function cleanupSet(
+  board: BoardFile,
+  nets: readonly string[],
+  open: Pick<ReadonlySet<string>, "has"> = new Set(),
+): CleanupPlan {
   const net = readNets(board, nets);
   removeDoubleVias(net);
   removeCovered(net);
-  removeDangling(net);
+  removeDangling(net, open);
   const merged = shortenOverlaid(net);
   mergeCollinear(net, merged);
   removeShort(net, merged);
@@ -187,11 +192,11 @@ function removeCovered(net: Net): void {
 
 // Copper that leads nowhere
 
-function removeDangling(net: Net): void {
+function removeDangling(net: Net, open: Pick<ReadonlySet<string>, "has">): void {
   // A removed item may leave its neighbour dangling.
   for (let before = -1; before !== net.plan.remove.length; ) {
     before = net.plan.remove.length;
-    for (const node of left(net)) if (isDangling(net, node)) remove(net, node);
+    for (const node of left(net)) if (!open.has(node.id) && isDangling(net, node)) remove(net, node);
   }
 }
 

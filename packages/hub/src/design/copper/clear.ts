@@ -4,6 +4,7 @@ import { EditError } from "@gavrovesk/kicad/errors";
 import { type CleanupPlan, type CopperItem, cleanupSet, copperItems, fmt, ripUpSet } from "@gavrovesk/kicad/route";
 import { unique } from "@gavrovesk/protocol/lists";
 import { plural } from "@gavrovesk/protocol/text";
+import { armsOn } from "../../em/arms.js";
 import type { CleanupOp, RemoveCopperOp } from "../pcbops/types.js";
 import { shortNet } from "./names.js";
 import { isRouted } from "./routed.js";
@@ -15,7 +16,7 @@ const netsOf = ({ net, groupNets }: CleanupOp | RemoveCopperOp) => groupNets ?? 
 export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   const { net, group, between, near, at, r, box, uuids } = op;
   const name = group ?? net ?? "copper";
-  const items = uuids
+  const found = uuids
     ? copperItems(run.board).filter(({ uuid }) => uuids.includes(uuid))
     : ripUpSet(run.board, netsOf(op), {
         ...(between && { between }),
@@ -24,6 +25,7 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
         ...(r !== undefined && { r }),
         ...(box && { box }),
       });
+  const items = near === undefined ? found : withoutArms(run, near, found);
   let scope = "";
   if (between) scope = ` between ${between.join(" and ")}`;
   else if (near !== undefined) scope = ` serving ${near}`;
@@ -42,6 +44,16 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   run.summary.push(`remove_copper ${name}: no copper to remove${scope}`);
 }
 
+/** Of the copper that serves a part, all but the antennas' arms, of which it tells. */
+function withoutArms(run: CopperRun, ref: string, items: readonly CopperItem[]): CopperItem[] {
+  const arms = armsOn(run.board, run.options.antennas);
+  for (const net of unique(items.flatMap(({ uuid }) => arms.get(uuid) ?? [])))
+    run.warnings.push(
+      `The antenna’s arm on ${net} stays where it is, though it ends on ${ref}. Where ${ref} moves away from it, draw the arm anew: remove_copper {net: "${net}"} takes the old one off.`,
+    );
+  return items.filter(({ uuid }) => !arms.has(uuid));
+}
+
 /** The nets of some copper that a part is not on, or no longer. */
 function formerNets({ board }: CopperRun, ref: string, items: readonly CopperItem[]): string[] {
   const own = new Set(board.footprint(ref)?.pads.map(({ net }) => net));
@@ -56,7 +68,7 @@ function checkName({ board }: CopperRun, { net, groupNets }: CleanupOp | RemoveC
 
 export function cleanup(run: CopperRun, op: CleanupOp): void {
   const name = op.group ?? op.net;
-  const plan = cleanupSet(run.board, netsOf(op) ?? []);
+  const plan = cleanupSet(run.board, netsOf(op) ?? [], armsOn(run.board, run.options.antennas));
   const routed = plan.extend.filter(({ item, over = item }) => isRouted(item) && isRouted(over));
   const removed = remove(run, merge(run, plan.extend, plan.remove), `cleanup ${name}`);
   keepRouted(run, routed);

@@ -28,7 +28,7 @@ import type { CopperExpectation, CopperPlan, CopperSettings } from "./types.js";
 export interface CopperRun extends Omit<CopperPlan, "text" | "expect"> {
   settings: CopperSettings;
   rules: ClearanceRules;
-  options: { uuid?: () => string; project?: string };
+  options: { uuid?: () => string; project?: string; antennas?: readonly string[] };
   /** What each operation promises. */
   steps: CopperStep[];
 }

@@ -316,7 +316,8 @@ class Operations {
   /** Answers how many tracks and vias went. */
   #draw(board: BoardFile, op: CopperOp, searched?: ReadonlyMap<CopperOp, ConnectResult>): number {
     const { edited } = this;
-    const plan = copperOps(board, [op], this.settings, { ...this.#project, ...(searched && { searched }) });
+    const { antennas = [] } = this.job;
+    const plan = copperOps(board, [op], this.settings, { ...this.#project, antennas, ...(searched && { searched }) });
     edited.board = plan.board;
     edited.copper.push({ expect: plan.expect, nets: plan.nets });
     if (op.op === "remove_copper") for (const net of plan.nets) edited.nets.add(net);

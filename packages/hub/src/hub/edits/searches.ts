@@ -4,11 +4,12 @@ import { createHash } from "node:crypto";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
-import { copperServing, padByName } from "@gavrovesk/kicad/route";
+import { padByName } from "@gavrovesk/kicad/route";
 import { routeStep } from "@gavrovesk/kicad/steproute";
 import { once } from "@gavrovesk/kicad/util";
 import { zones } from "@gavrovesk/kicad/zones";
 import { copperSettings, type KicadClasses } from "../../design/pcbedit/settings.js";
+import { copperGoing } from "../../em/arms.js";
 import type { BoardSide, LayoutRecord } from "../../layout/model.js";
 import { namedStep, signalLayers, stepSpec } from "../../layout/routestep.js";
 import { type FitSpot, fitsFor } from "../../layout/slots.js";
@@ -77,7 +78,7 @@ export function fitSpots(
     ...(near !== null && { near: padByName(board, near).at }),
     clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
     holeClearance: settings.hole,
-    skip: copperServing(board, new Set([ref])),
+    skip: copperGoing(board, new Set([ref])),
     planeNets: planeNets(board),
   });
 }

@@ -6,7 +6,7 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
-import { copperItems, copperServing } from "@gavrovesk/kicad/route";
+import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
@@ -15,6 +15,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
+import { copperGoing } from "../../em/arms.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { padAt } from "../checks/survey.js";
 import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
@@ -195,7 +196,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
 /** What keeps parts off the tracks that stay when some move; nothing on a board without tracks. */
 function offTracks({ facts, layout, board }: Omit<Site, "offCopper">, refs: readonly string[]): OffCopper | undefined {
   if (copperItems(board).length === 0) return;
-  const standing = tracksOn(board, copperServing(board, new Set(refs)));
+  const standing = tracksOn(board, copperGoing(board, new Set(refs)));
   return keptOff(standing, { clearance: clearanceOf(facts, layout), holeClearance: HOLE_CLEARANCE });
 }
 
