@@ -17,7 +17,10 @@ import { timesOf } from "./restore/order.js";
 import { isRewritten } from "./rewritten.js";
 import { chatsOf } from "./writers.js";
 
-/** Saves within this time of the first are one change: a sheet and then its board, or somebody who saves all the time. */
+/**
+ * Saves within this time of the first are one change: a sheet and then its board, or somebody who saves all the time. What
+ * follows a request is another.
+ */
 const ONE_CHANGE_MS = 2 * 60_000;
 
 /** Records the design as found on disk, and tells what is new in it. For a caller that holds the project's section. */
@@ -69,7 +72,8 @@ async function changedSince(
   const { version, outside = [] } = project;
   if (!version || runningChats(hub, projectId, { recorded: true }).length > 0) return null;
   const last = outside.at(-1);
-  const goesOn = last?.after === version && last.at >= hub.startedAt && Date.now() - last.at < ONE_CHANGE_MS;
+  const since = Math.max(hub.startedAt, Date.now() - ONE_CHANGE_MS, lastTurnAt(hub, projectId));
+  const goesOn = last?.after === version && last.at > since;
   const before = goesOn ? last.before : version;
   const files = await changedFiles(hub, projectId, before, now);
   const { before: had = "", lost = [] } = overKicad(project, version) ?? {};
@@ -83,6 +87,12 @@ async function changedSince(
   const at = await savedAt(hub, projectId, files);
   return { before, files, ...(at < hub.startedAt && { at }) };
 }
+
+const lastTurnAt = (hub: Hub, projectId: string): number =>
+  Math.max(
+    0,
+    ...chatsOf(hub, projectId).map(({ items }) => items.findLast(({ kind }) => kind === "turn-end")?.at ?? 0),
+  );
 
 /** When files were first saved, but not before the project's latest change, which they follow. */
 async function savedAt(hub: Hub, projectId: string, files: readonly string[]): Promise<number> {

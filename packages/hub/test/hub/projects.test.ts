@@ -150,6 +150,16 @@ describe("a project", () => {
     await look();
     const [live, left] = outside().slice(-2);
     expect([left!.before, left!.at <= savedAt]).toEqual([live!.after, true]);
+
+    // So does a request.
+    put("amp.kicad_sch", SHEET);
+    await look();
+    const asked = outside().at(-1)!;
+    scene.hub.commit({ type: "TurnStarted", ...turn, turnId: "idle" });
+    scene.hub.commit({ type: "TurnEnded", ...turn, turnId: "idle", status: "completed" });
+    put("amp.kicad_sch", before);
+    await look();
+    expect(outside().slice(-2)).toEqual([asked, expect.objectContaining({ before: asked.after })]);
   });
 
   it("gets back a file that a killed hub had set aside, before it is watched", async () => {

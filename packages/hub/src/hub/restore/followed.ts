@@ -27,6 +27,7 @@ export async function keepFollowed(hub: Hub, projectId: string, plan: RestorePla
   const sheets = await listSchematics(found.root, found.design);
   const texts = await Promise.all(sheets.map((path) => textAfter(found.root, writes, path)));
   const kept = await offThread(import.meta.url, withFollowed, [board.path, now, then, texts]);
+  if (kept === then) return;
   if (kept !== now) board.data = kept;
   // Whoever undoes a sync and nothing else asks for just that.
   else if (writes.length > 1) for (const list of [writes, files]) list.splice(place, 1);
