@@ -421,7 +421,8 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         const { draft } = thread;
         if (!draft?.held) return thread;
         const { reason: blocked, where } = event;
-        const held = { files: draft.held.files, blocked, ...(where && { where }) };
+        const asked = (where || draft.held.asked) && ({ asked: true } as const);
+        const held = { files: draft.held.files, blocked, ...(where && { where }), ...asked };
         return { ...thread, draft: { ...draft, held } };
       });
     case "DraftNoted":

@@ -336,6 +336,8 @@ export interface DraftState {
     /** What is in the way, and in which files, as far as that is known. */
     blocked: string | null;
     where?: readonly string[];
+    /** Others had changed the design, and the person was asked about it: only the person applies them now. */
+    asked?: true;
   };
 }
 

@@ -54,12 +54,12 @@ export async function waitsForKicad(hub: Hub, threadId: string | null, writes: R
 export async function waitingFor(
   hub: Hub,
   { projectId, draft }: ThreadState,
-): Promise<{ files: readonly string[]; open: boolean; blocked: string | null } | null> {
-  const { files = [], blocked = null } = draft?.held ?? {};
+): Promise<{ files: readonly string[]; open: boolean; blocked: string | null; asked: boolean } | null> {
+  const { files = [], blocked = null, asked = false } = draft?.held ?? {};
   if (files.length === 0) return null;
   // when that can't be told, as it was
   const open = await hub.openInKicad(projectId).catch(() => files);
-  return { files, open: files.some((file) => open.includes(file)), blocked };
+  return { files, open: files.some((file) => open.includes(file)), blocked, asked };
 }
 
 /** The chats whose changes wait for KiCad, or for what else is in their way. Chats outlive a project that is taken out. */
@@ -81,18 +81,18 @@ export function watchHeld(hub: Hub): void {
   );
 }
 
-/** One try to put the waiting changes into the design. */
+/** One try to put the waiting changes into the design, or to tell what is in the way of those that the person applies. */
 export async function applyHeld(hub: Hub): Promise<void> {
   for (const { id: threadId, projectId, draft } of heldChats(hub)) {
     // A running chat's next version would take these changes for its own.
     if (!draft?.held || hub.closed || runningChats(hub, projectId).length > 0) continue;
-    const { blocked } = draft.held;
-    const held = blocked === null ? await heldBeyondKicad(hub, projectId) : [];
+    const waits = draft.held.blocked === null && !draft.held.asked;
+    const held = waits ? await heldBeyondKicad(hub, projectId) : [];
     if (draft.files.some(({ path }) => held.includes(path))) continue;
     // What was refused is tried again when the reason may be gone, also while KiCad has the files open: it must not go on
     // being told.
     const causes = await causesFor(hub, projectId, draft);
-    if (blocked !== null && hub.heldTried.get(threadId) === causes) continue;
+    if (!waits && hub.heldTried.get(threadId) === causes) continue;
     // The person may be applying it, and meet what has to be reviewed first.
     const answer = await hub
       .approveDraft(threadId, { head: draft.head, unasked: true })

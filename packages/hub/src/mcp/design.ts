@@ -190,6 +190,8 @@ export async function editHead(
   const held = thread ? await waitingFor(hub, thread) : null;
   if (held?.blocked)
     return `Pending: ${change}. This waits with the chat's pending changes, which could not go into the design: ${held.blocked}`;
+  if (held?.asked)
+    return `Pending: ${change}. This waits with the chat's pending changes until the person applies them; carry on meanwhile.`;
   if (held) {
     const names = held.files.join(", ");
     return held.open

@@ -8,6 +8,8 @@ import { throughKicad } from "@gavrovesk/hub/hub/held/editor";
 import { observe } from "@gavrovesk/hub/hub/projects";
 import { apiSockets } from "@gavrovesk/hub/kicad/api/client";
 import { type LinkedBoard, sameBoard } from "@gavrovesk/hub/kicad/api/link";
+import { editHead } from "@gavrovesk/hub/mcp/design";
+import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, it, vi } from "vitest";
 import { DEMOS, openEditor } from "../../../../testing/kicad.js";
@@ -263,7 +265,7 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
   const applied = saved.replace('"50K"', '"49K"');
   expect(readFileSync(join(root, SHEET), "utf8")).toBe(applied);
 
-  // Nobody is asked to review what the person has put right again.
+  // What the person has put right again is told no longer, and the person still decides.
   running = true;
   await hub.editSchematic(projectId, { threadId, ops: [{ ...edit, fields: { Value: "51K" } }] });
   writeFileSync(join(root, SHEET), saved);
@@ -274,6 +276,20 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
   observe(hub, projectId, 0);
   await eventually(() => expect(held()?.blocked).toBeNull());
   running = false;
+  await applyHeld(hub);
+  expect(held()).toEqual({ files: [SHEET], blocked: null, asked: true });
+  expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toContain("until the person applies them");
+  expect(readFileSync(join(root, SHEET), "utf8")).toBe(applied);
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  const last = saved.replace('"50K"', '"51K"');
+  expect(readFileSync(join(root, SHEET), "utf8")).toBe(last);
+
+  // What another has set to the same value leaves nothing to review.
+  running = true;
+  const both = ["R3", "R4"].map((target) => ({ ...edit, target, fields: { Value: "52K" } }));
+  await hub.editSchematic(projectId, { threadId, ops: both });
+  writeFileSync(join(root, SHEET), last.replace('"51K"', '"52K"'));
+  running = false;
   await eventually(() => expect(held()).toBeUndefined());
-  expect(readFileSync(join(root, SHEET), "utf8")).toBe(saved.replace('"50K"', '"51K"'));
+  expect(readFileSync(join(root, SHEET), "utf8").match(/"Value" "52K"/g)).toHaveLength(2);
 });

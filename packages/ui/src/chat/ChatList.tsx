@@ -6,7 +6,7 @@ import { type KeyboardEvent, useState } from "react";
 import { classes, IconButton, SearchField, Spinner } from "../kit.js";
 import { anchorKey } from "../lib/anchors.js";
 import { relativeTime } from "../lib/text.js";
-import { MODE_LABELS } from "../lib/turns.js";
+import { MODE_LABELS, waitsForKicad } from "../lib/turns.js";
 
 interface ChatListProps {
   threads: readonly ThreadState[];
@@ -46,7 +46,7 @@ export const THREAD_STATUS = {
 
 export function threadStatus({ runningTurn, draft, items }: ThreadState): keyof typeof THREAD_STATUS | null {
   if (runningTurn) return "working";
-  if (draft) return draft.held?.blocked === null ? "waiting" : "approval";
+  if (draft) return waitsForKicad(draft) ? "waiting" : "approval";
   const end = items.findLast((item) => item.kind === "turn-end");
   if (!end) return null;
   return end.status === "completed" ? "done" : "stopped";

@@ -22,6 +22,9 @@ export const MODE_LABELS: Record<ThreadMode, string> = { plan: "Plan", review: "
 /** What the button of staged changes says; `held` are those that wait for KiCad. */
 export const approveVerb = ({ held }: Pick<DraftState, "held">) => (held ? "Apply" : "Approve");
 
+/** Whether they go in by themselves once KiCad lets go of their files. */
+export const waitsForKicad = ({ held }: Pick<DraftState, "held">): boolean => held?.blocked === null && !held.asked;
+
 /** What Redo brings back of a change that was taken out of the design. */
 export const redoneWords = (redo: Redo | null | undefined, change = "this reply’s changes"): string =>
   redo?.more ? "all that the restore removed" : change;

@@ -28,6 +28,7 @@ import { heldBeforeWriting } from "../held.js";
 import { tellSaved } from "../outside.js";
 import { filesOf } from "../restore.js";
 import { changeThroughKicad } from "../steps.js";
+import type { NetlistEffect } from "../types.js";
 import { underWay } from "../underway.js";
 import { changeOf } from "./effect.js";
 import { closeApproved, settleApproval } from "./interrupted.js";
@@ -40,7 +41,7 @@ export interface ApprovalOptions {
   force?: boolean;
   /** The draft that the person reviewed. */
   head?: string;
-  /** By itself, since nothing seems to be in the way any more. */
+  /** By itself, since nothing seems to be in the way any more: writes nothing about which the person was asked. */
   unasked?: boolean;
   /** The answer was lost: approves nothing, but tells what was approved after so many drafts of the chat had been closed. */
   known?: number;
@@ -126,7 +127,8 @@ export async function approveNow(
   const { plan, target, replayed } = prepared;
   const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
   const held = (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
-  if (held.length > 0 && !options.force) return { ok: false, openInKicad: held };
+  const isPersons = options.unasked && draft?.held?.asked;
+  if (isPersons || (held.length > 0 && !options.force)) return { ok: false, openInKicad: held };
 
   const writes = [...plan.writes];
   const meta = await readDraftMeta(hub, threadId);
@@ -204,7 +206,8 @@ async function prepare(
       changeOf(hub, projectId, base, head),
       changeOf(hub, projectId, version, target),
     ]);
-    const redrawn = reviewed && result ? differences(reviewed, result, draft!.held ? "staged" : "reviewed") : [];
+    const staged = reviewed && result && (await notDoneAlike(hub, projectId, reviewed, result, [base, version]));
+    const redrawn = staged && result ? differences(staged, result, draft!.held ? "staged" : "reviewed") : [];
     const differing = [...redrawn, ...clashLines(clashes, redrawn)];
     if (differing.length > 0 && held) {
       const unsaved = draft!.held ? UNSAVED_SINCE_STAGING : UNSAVED_IN_KICAD;
@@ -228,4 +231,18 @@ async function prepare(
     ...(held && { held }),
   });
   return { ok: true, plan, target, replayed };
+}
+
+/** What was staged, without what others have done alike meanwhile: there is nothing left of it to do, nor to review. */
+async function notDoneAlike(
+  hub: Hub,
+  projectId: string,
+  staged: NetlistEffect,
+  result: NetlistEffect,
+  [base, version]: readonly [string | null, string | null],
+): Promise<NetlistEffect> {
+  const missing = [...staged.lines].filter((line) => !result.lines.has(line));
+  const theirs = missing.length > 0 && version !== null ? await changeOf(hub, projectId, base, version) : null;
+  const done = new Set(missing.filter((line) => theirs?.lines.has(line)));
+  return { ...staged, lines: new Set([...staged.lines].filter((line) => !done.has(line))) };
 }

@@ -4,7 +4,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { useTyped } from "../../desk.js";
 import { CardLine, Spinner, takeFocus, useKeyedState } from "../../kit.js";
 import { BLOCK_LABELS, GIT_STATUS_WORDS, linesOf } from "../../lib/text.js";
-import { approveVerb } from "../../lib/turns.js";
+import { approveVerb, waitsForKicad } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
@@ -36,9 +36,11 @@ export function StagedChangesCard({
       ];
   const status = running
     ? "Agent running"
-    : held && (held.blocked ? BLOCK_LABELS[readDraftBlock(held.blocked)] : waits);
-  const why = held && !held.blocked ? until : undefined;
-  // Where others changed the same files, the hub applies them by itself once that is gone: until then nobody can.
+    : held?.blocked
+      ? BLOCK_LABELS[readDraftBlock(held.blocked)]
+      : waitsForKicad(draft) && waits;
+  const why = waitsForKicad(draft) ? until : undefined;
+  // Where others changed the same files, nobody can apply them until that is gone.
   const conflict = held?.blocked && held.where && readDraftBlock(held.blocked) === "conflict" ? held.blocked : null;
   const way = conflict
     ? {
