@@ -525,6 +525,23 @@ it("stands a buzzer in its chip's region before the pin that drives it, whicheve
   }
 });
 
+it("stands the capacitor of a chip's own regulator nearer to it than those of the crystal beside", () => {
+  const nets = {
+    DEC: "U1.1:DEC1 C1.1",
+    XI: "U1.2:XI Y1.1 C2.1",
+    XO: "U1.3:XO Y1.2 C3.1",
+    VDD: "U1.8:VDD:power_in C4.1",
+    GND: "U1.9:VSS:power_in C1.2 C2.2 C3.2 C4.2",
+  };
+  const netlist = netlistOf(nets, { Y1: { value: "32.768k" }, C1: { value: "100n" }, C2: { value: "12p" } });
+  const away = placedIn(
+    netlist,
+    inARow(netlist, (ref) => (ref === "Y1" ? 1.5 : 0.8)),
+    [12, 8, 48, 32],
+  );
+  expect(away("C1", "DEC")).toBeLessThan(3);
+});
+
 it("keeps an antenna's feed short, wherever the chip's other lines lead", () => {
   const lines = [2, 3, 4, 5, 6, 7].map((pin) => [`N${pin}`, `U1.${pin} J1.${pin}`]);
   const radio = { RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", GND: "U1.8:GND:power_in AE1.2" };

@@ -841,12 +841,12 @@ class Placing {
       const first = larger?.ref ?? caps[0];
       if (first) placeCapacitor(first, pin);
     }
-    atAnchors("crystal-load");
-    // A pin with nothing but capacitors is the output of its chip's own regulator.
+    place(inMatch("filter"));
+    // A pin with nothing but capacitors is the output of its chip's own regulator: a crystal's can stand farther off.
     const isOwn = ({ net, anchor }: PassiveRole) =>
       net !== null && t.on(net).every(({ ref }) => ref === anchor?.ref || prefixOf(ref) === "C");
     place(serving("filter").filter(isOwn));
-    place(inMatch("filter"));
+    atAnchors("crystal-load");
     for (const { ref, anchor } of serving("feedback")) if (anchor) this.#emit(ref, anchor, this.#quietSide(anchor));
     // What filters a pin's own supply goes behind its capacitor, before other parts take that place.
     const isFiltered = (net: string) => t.on(net).length <= WIDE && supplied.some((each) => each.net === net);
