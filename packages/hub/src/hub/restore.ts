@@ -187,7 +187,9 @@ export async function restoreNow(
   const isJudged = change && before && !request.step;
   // It must keep nobody from going back.
   if (isJudged)
-    await keepFollowed(hub, projectId, plan).catch(logFailure("Keeping the schematic’s values on the board"));
+    await keepFollowed(hub, projectId, plan, { after: request.after!, version: before! }).catch(
+      logFailure("Keeping the schematic’s values on the board"),
+    );
 
   const heldNow = async () => {
     const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];

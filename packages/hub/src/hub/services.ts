@@ -56,8 +56,12 @@ export const fabOf = (hub: Hub, projectId: string): Promise<Fab | undefined> =>
     .catch(() => undefined);
 
 /** The nets on which RF setups have an antenna. */
-export const antennaNets = async (hub: Hub, projectId: string): Promise<string[]> =>
-  (await (await hub.sim()).read(projectId)).doc.rf.flatMap(({ kind, net }) => (kind === "antenna" && net ? net : []));
+export const antennaNets = (hub: Hub, projectId: string): Promise<string[]> =>
+  hub
+    .sim()
+    .then(async (sim) => (await sim.read(projectId)).doc.rf)
+    .then((setups) => setups.flatMap(({ kind, net }) => (kind === "antenna" && net ? net : [])))
+    .catch(() => []);
 
 /** The distributor whose part numbers count as a source; null where none is chosen. */
 export const sourcing = (hub: Hub, projectId: string): Promise<string | null> =>

@@ -79,6 +79,12 @@ describe("Copper operations", () => {
           .sort(),
       ).toEqual([0.25, 0.67]);
     }
+    const viaBeside = (stub: boolean) =>
+      copperOps(fine, [{ op: "via", net: "ANT", near: "U1.2", within: 2, stub }], settings);
+    expect([true, false].map((stub) => viaBeside(stub).summary.some((line) => line.includes("necks")))).toEqual([
+      true,
+      false,
+    ]);
     const supply = boardOf(chip.replace("ANT", "VCC"), part("L1", "5 0", ["VCC", "0 0", 0.8]));
     const wide = { ...wire("VCC", [0, 0], [5, 0]), ...ends, width: 0.67 };
     expect(copperOps(supply, [wide], settings).summary[0]).toMatch(/ \(0\.25 mm wide; the track is 0\.67 mm\)$/);

@@ -258,7 +258,7 @@ it("names the parts that an Undo takes out of the schematic and leaves on the bo
   expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, stranded: ["D2"] });
 });
 
-it("leaves on the board what a change had carried there of the schematic's, unless that was all it did", async () => {
+it("leaves on the board what a change had carried there of the schematic's, unless that was all or the latest", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;
   const field = (value: string) => `(property "Reference" "R1") (property "Value" "${value}")`;
@@ -267,12 +267,13 @@ it("leaves on the board what a change had carried there of the schematic's, unle
   const board = (value: string, dnp = "", x = 0) =>
     `(kicad_pcb (version 20241229) (footprint "R" (layer "F.Cu") (uuid "f") (at ${x} 0) ${field(value)} (path "/r") (attr smd${dnp})))`;
   const WIRE = ' (text "a" (at 0 0 0) (uuid "t"))';
-  const left = async (...versions: [sheet: string, board: string][]) => {
+  const left = async (...versions: [sheet: string, board: string, isLatest?: boolean][]) => {
     const commits: string[] = [];
     for (const [sch, pcb] of versions) {
       put(scene, { "amp.kicad_sch": sch, "amp.kicad_pcb": pcb });
       commits.push((await hub.createCheckpoint(projectId, "")).commit);
     }
+    if (!versions[1]![2]) put(scene, { "b.kicad_sch": `(kicad_sch (version 20250114) (uuid "${commits[1]}"))` });
     const made = design(root);
     const undone = await hub.restore(projectId, commits[0]!, { after: commits[1]!, undo: true });
     if (!undone.ok) throw new Error("Not undone.");
@@ -287,6 +288,11 @@ it("leaves on the board what a change had carried there of the schematic's, unle
     1,
     sheet("3k"),
     synced,
+  ]);
+  expect(await left([sheet("3k"), board("2k")], [sheet("3k", WIRE), synced, true])).toEqual([
+    2,
+    sheet("3k"),
+    board("2k"),
   ]);
   expect(await left([sheet("3k"), board("2k")], [sheet("3k"), synced])).toEqual([1, sheet("3k"), board("2k")]);
   expect(await left([sheet("2k"), board("2k", " dnp")], [sheet("3k"), synced])).toEqual([

@@ -101,29 +101,37 @@ export function via(run: CopperRun, op: ViaOp): void {
   let { at } = op;
   if (near !== undefined) {
     at = viaNear(run.board, standingOn(run.board), net, near, { within, size, drill }, run.rules);
-    const joining = stub(run, net, near, at);
-    if (op.stub || (op.stub === undefined && isWanted(run, net, joining, at, size))) built = joining;
+    if (op.stub ?? isStubWanted(run, net, near, at, size)) built = stub(run, net, near, at);
   }
   write(run, net, { ...built, vias: [{ at: at!, size, drill }] }, "via");
 }
 
 /** Whether a via beside a pad would touch nothing on the pad's layer without its track, for which there is room. */
-function isWanted({ board, rules }: CopperRun, net: string, { segments }: NewTrack, at: Point, size: number): boolean {
-  const layer = segments[0]?.layer;
-  if (layer === undefined || viaMeets(board, net, at, size, layer)) return false;
+function isStubWanted(run: CopperRun, net: string, pad: string, at: Point, size: number): boolean {
+  const { board, rules } = run;
+  const layer = stubLayer(board, pad);
+  if (viaMeets(board, net, at, size, layer)) return false;
   const isToFill = zones(board).some(
     (zone) => zone.net === net && zone.layers.includes(layer) && isUnfilled(zone) && outlineHolds(zone, at),
   );
+  if (isToFill) return false;
+  // Nothing is to be told of a track that may not be drawn.
+  const { segments } = stub({ ...run, summary: [] }, net, pad, at);
   const tracks = segments.map((segment) => ({ kind: "segment" as const, net, ...segment }));
-  return !isToFill && clearanceHits(standingOn(board), tracks, rules).length === 0;
+  return clearanceHits(standingOn(board), tracks, rules).length === 0;
+}
+
+function stubLayer(board: BoardFile, pad: string): string {
+  const { layers } = padByName(board, pad);
+  return layers.includes("F.Cu") ? "F.Cu" : layers[0]!;
 }
 
 /** The track from a pad to the via beside it; none when the via is in the pad's middle. */
 function stub(run: CopperRun, net: string, pad: string, at: Point): NewTrack {
   const { board, settings } = run;
-  const { at: start, layers } = padByName(board, pad);
+  const { at: start } = padByName(board, pad);
   if (fmt(start) === fmt(at)) return { segments: [], vias: [], length: 0 };
-  const layer = layers.includes("F.Cu") ? "F.Cu" : layers[0]!;
+  const layer = stubLayer(board, pad);
   const bend = knee(start, at);
   const { width, via } = settings.geometry(net);
   // With its via the path ends there, also when that lies in the pad's own copper.

@@ -1,5 +1,5 @@
-// What a change had carried from the schematic onto the board was not always its own: a sync brings what anybody has drawn.
-// As long as the schematic says so, it stays on the board when the change is undone.
+// What a change had carried from the schematic onto the board was not always its own: a sync brings what anybody has drawn,
+// and one that came later found it done. As long as the schematic says so, it stays on the board when the change is undone.
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -13,8 +13,17 @@ import { listSchematics } from "../../kicad/designs.js";
 import { offThread } from "../../threads.js";
 import { textAfter } from "./stranded.js";
 
-/** Leaves the fields and flags on the board that the schematic still has after a plan's writes. */
-export async function keepFollowed(hub: Hub, projectId: string, plan: RestorePlan): Promise<void> {
+/**
+ * Leaves the fields and flags on the board that the schematic still has after a plan's writes.
+ * @param after the version that the change had made
+ * @param version the design as it is
+ */
+export async function keepFollowed(
+  hub: Hub,
+  projectId: string,
+  plan: RestorePlan,
+  { after, version }: { after: string; version: string },
+): Promise<void> {
   const { writes, files } = plan;
   const found = await hub.designOrNull(projectId);
   const place = writes.findIndex(({ path }) => path === found?.design.pcb);
@@ -24,6 +33,9 @@ export async function keepFollowed(hub: Hub, projectId: string, plan: RestorePla
   const then = Buffer.from(board.data as string).toString();
   // To read a large board takes seconds.
   if (marksOf(now) === marksOf(then)) return;
+  // The latest change leads back to just what was there: else, with all undone, the board would differ from the schematic.
+  const since = await hub.history(projectId).diffRaw(after, version);
+  if (!since.some(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path))) return;
   const sheets = await listSchematics(found.root, found.design);
   const texts = await Promise.all(sheets.map((path) => textAfter(found.root, writes, path)));
   const kept = await offThread(import.meta.url, withFollowed, [board.path, now, then, texts]);
