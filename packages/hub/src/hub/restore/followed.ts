@@ -11,6 +11,7 @@ import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { listSchematics } from "../../kicad/designs.js";
 import { offThread } from "../../threads.js";
+import { isRewritten } from "../rewritten.js";
 import { textAfter } from "./stranded.js";
 
 /**
@@ -34,8 +35,11 @@ export async function keepFollowed(
   // To read a large board takes seconds.
   if (marksOf(now) === marksOf(then)) return;
   // The latest change leads back to just what was there: else, with all undone, the board would differ from the schematic.
-  const since = await hub.history(projectId).diffRaw(after, version);
-  if (!since.some(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path))) return;
+  const history = hub.history(projectId);
+  const drawn = (await history.diffRaw(after, version)).filter(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path));
+  const at = (version: string, path: string) => () => history.read(version, path);
+  const rewritten = await Promise.all(drawn.map(({ path }) => isRewritten(path, at(after, path), at(version, path))));
+  if (rewritten.every(Boolean)) return;
   const sheets = await listSchematics(found.root, found.design);
   const texts = await Promise.all(sheets.map((path) => textAfter(found.root, writes, path)));
   const kept = await offThread(import.meta.url, withFollowed, [board.path, now, then, texts]);
