@@ -211,6 +211,9 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
     await page.getByText(shown, { exact: true }).waitFor();
     await look(page, `rf-${name.toLowerCase()}`);
   }
+  // Beside the longest of figures, too, a solution's name is whole.
+  const cut = (names: Element[]) => names.map((name) => name.scrollWidth > name.clientWidth);
+  expect(new Set(await page.locator(".solution > .cut").evaluateAll(cut))).toEqual(new Set([false]));
 
   await stage(page, "Layout");
   await button(page, "RF").click();
