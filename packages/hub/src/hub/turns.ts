@@ -255,7 +255,7 @@ export async function start(
   const { mode, projectId } = thread;
   const turnId = shortId();
   if (thread.items.length === 0 && UNTITLED.includes(thread.title))
-    renameThread(hub, threadId, (label || text).trim().split(/\r?\n/, 1)[0]!.slice(0, 60));
+    renameThread(hub, threadId, (label || text).trim().split(/\r?\n/, 1)[0]!.slice(0, 60).trimEnd());
   const previous = thread.items.findLast((item) => item.kind === "message" && item.role === "user");
   hub.commit({
     type: "MessageAdded",

@@ -83,6 +83,14 @@ Look at the board.
 Thoroughly.`;
     expect(scene.heard()).toEqual([expect.stringMatching(new RegExp(`${told}$`))]);
   });
+
+  it("leaves no blank at the end of the chat's name where it is cut", async () => {
+    const scene = await stage({ script: { turns: [[{ say: "Yes." }]] } });
+    const threadId = scene.hub.createThread(scene.projectId);
+    await scene.hub.send(threadId, `${"Look ".repeat(12)}again.`);
+    expect(scene.thread(threadId).title).toMatch(/^(Look ){11}Look$/);
+    await scene.turns(threadId, 1);
+  });
 });
 
 it("leaves no versions of a Plan chat whose agent can't change anything unseen", async () => {
