@@ -6,7 +6,8 @@ import type { Author } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { Hub } from "../hub.js";
 import { requireThread } from "./core.js";
-import { keepRuns, leftInDesign, settleApproval } from "./drafts/interrupted.js";
+import { keepRuns, settleApproval } from "./drafts/interrupted.js";
+import { leftInDesign } from "./drafts/left.js";
 import { draftDir, dropDraft } from "./drafts/meta.js";
 import { PLAN_REFUSALS } from "./gate.js";
 

@@ -14,6 +14,7 @@ import { canonical, fromHome, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
 import { guardHistories, logFailure, projectName, push, requireProject, shortId } from "./core.js";
 import { settleApproval } from "./drafts/interrupted.js";
+import { leftInDesign } from "./drafts/left.js";
 import { followBoard } from "./edits/follow.js";
 import { settleEdit } from "./edits/interrupted.js";
 import { tellFound } from "./outside.js";
@@ -90,6 +91,8 @@ async function tidyUp(hub: Hub, projectId: string, root: string): Promise<void> 
     await settleEdit(hub, id).catch(logFailure(`Settling an interrupted edit of “${title}”`));
     if (draft) await settleApproval(hub, id).catch(logFailure(`Settling an interrupted approval of “${title}”`));
   }
+  for (const { id, title, draft } of chatsOf(hub, projectId))
+    if (draft) await leftInDesign(hub, id).catch(logFailure(`Taking out a part of the changes of “${title}”`));
 }
 
 function changed(hub: Hub, projectId: string, root: string, { path, version }: FileChange): void {

@@ -306,9 +306,10 @@ export function stagedSince(hub: Hub, { projectId, items }: ThreadState): string
   const since = items.slice(items.findLastIndex((item) => item.kind === "turn-end") + 1);
   return since
     .filter((item) => item.kind === "draft")
-    .map(({ outcome, files, before, step, at }) => {
+    .map(({ outcome, files, before, step, at, left = [] }) => {
       const paths = someFiles(files.map(({ path }) => path));
       const told = `Your staged changes to ${paths} were ${outcome}`;
+      if (left.length > 0) return `${told}, but ${someFiles(left)} may still hold some of them.`;
       if (outcome !== "approved") return `${told}: they are not in the design.`;
       const undone = project && before && step && undoneBy(project, before, step, at);
       if (undone && !undone.gone)

@@ -23,7 +23,7 @@ import type { Register } from "../kicad/register.js";
 import type { BoardSide } from "../layout/model.js";
 import type { EventStore } from "../store.js";
 import type { UsageOptions } from "../usage.js";
-import type { UnderWay } from "./underway.js";
+import type { UnderWay, Written } from "./underway.js";
 
 export interface HubOptions {
   store: EventStore;
@@ -283,10 +283,16 @@ export interface DraftMeta {
   held?: readonly string[];
   /** What the chat made of them, while the person has to review them on what others had changed. */
   made?: Pick<DraftState, "base" | "head">;
-  /** While an approval writes. */
-  approving?: UnderWay;
-  /** Of an approval that was cut off: the files in which a part of it may live on. */
-  left?: UnderWay["writes"];
+  /** While an approval writes; `target` is the version that it writes. */
+  approving?: UnderWay & { target?: string };
+  /** Of an approval that was cut off. */
+  left?: readonly LeftPart[];
+}
+
+/** A file in which a part of a change may live on, and the versions that the change led between, where they are known. */
+export interface LeftPart extends Written {
+  from?: string | null;
+  to?: string;
 }
 
 export interface DraftFolder {

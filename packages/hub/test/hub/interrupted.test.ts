@@ -10,7 +10,7 @@ import { Hub } from "@gavrovesk/hub/hub";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
-import { changedOutside } from "@gavrovesk/hub/hub/steps";
+import { changedOutside, stagedSince } from "@gavrovesk/hub/hub/steps";
 import { EventStore } from "@gavrovesk/hub/store";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { expect, it } from "vitest";
@@ -18,6 +18,11 @@ import { rounds, scratch } from "../../../../testing/kicad.js";
 import { type Stage, stage } from "./stage.js";
 
 const MODEL = { path: "models/new.lib", data: ".model new D" };
+
+const resistor = (value: string, i: number) =>
+  `\n\t(symbol\n\t\t(lib_id "Device:R")\n\t\t(uuid "${i}")\n\t\t(property "Reference" "R${i}")\n\t\t(property "Value" "${value}")\n\t)`;
+const sheet = (...values: string[]) => `(kicad_sch\n\t(version 20250114)${values.map(resistor).join("")}\n)\n`;
+const EDITED = sheet("22k", "100k", "2k");
 
 /**
  * Changes the design, and kills itself before the n-th time that it moves, links or removes a file of the project or tells
@@ -149,6 +154,41 @@ it("finishes the approval or takes it back, and never makes a change twice", asy
   });
 });
 
+it("takes its half of an approval out of what the person has saved since", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  writeFileSync(join(scene.root, "amp.kicad_sch"), sheet("10k", "100k", "1k"));
+  const threadId = hub.createThread(projectId, { mode: "review" });
+  const draft = (await draftFolder(hub, threadId, true))!;
+  writeFileSync(join(draft.root, "amp.kicad_sch"), EDITED);
+  writeFileSync(join(draft.root, "new.kicad_sch"), "staged");
+  const done: SchEditDone = { ok: true, files: [], summary: ["Staged"], placed: [], changes: [] };
+  await draftEdited(hub, threadId, draft, { ops: [] }, done);
+  await hub.close();
+
+  const both = sheet("22k", "47k", "2k");
+  const clash = sheet("33k", "100k", "2k");
+  for (const [saved, kept, left] of [
+    [both, sheet("10k", "47k", "1k"), []],
+    [clash, clash, ["amp.kicad_sch"]],
+  ] as const) {
+    const { root, hub: next } = await afterKill(scene, "approveDraft(id)", threadId, "new.kicad_sch", (root) => {
+      expect(design(root)).toMatchObject({ "amp.kicad_sch": EDITED });
+      writeFileSync(join(root, "amp.kicad_sch"), saved);
+    });
+    expect(design(root)["amp.kicad_sch"]).toBe(kept);
+    expect(next.state.projects[projectId]!.outside).toMatchObject([{ files: ["amp.kicad_sch"] }]);
+    const cutOff = expect.stringContaining("amp.kicad_sch may still hold some of them");
+    const answer = await next.approveDraft(threadId);
+    if (left.length > 0) expect(answer).toMatchObject({ conflict: cutOff });
+    else expect(answer).not.toMatchObject({ conflict: cutOff });
+    expect(await next.discardDraft(threadId)).toEqual(left);
+    const [told] = stagedSince(next, next.state.threads[threadId]!);
+    expect(told).toEqual(left.length > 0 ? cutOff : expect.stringContaining("they are not in the design"));
+    await next.close();
+  }
+});
+
 it("tells a restore that it had written, and takes back one that was half written", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
@@ -193,11 +233,6 @@ it("tells a restore that it had written, and takes back one that was half writte
     await next.close();
   }
 });
-
-const resistor = (value: string, i: number) =>
-  `\n\t(symbol\n\t\t(lib_id "Device:R")\n\t\t(uuid "${i}")\n\t\t(property "Reference" "R${i}")\n\t\t(property "Value" "${value}")\n\t)`;
-const sheet = (...values: string[]) => `(kicad_sch\n\t(version 20250114)${values.map(resistor).join("")}\n)\n`;
-const EDITED = sheet("22k", "100k", "2k");
 
 /** Changes two files as the edits' pipelines do. */
 const WRITE = `

@@ -32,6 +32,7 @@ import type { NetlistEffect } from "../types.js";
 import { underWay } from "../underway.js";
 import { changeOf } from "./effect.js";
 import { closeApproved, settleApproval } from "./interrupted.js";
+import { leftInDesign } from "./left.js";
 import { changedMeanwhile, clashesIn, clashLines, differences } from "./meanwhile.js";
 import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
 import { overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
@@ -68,6 +69,7 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
   const running = runningChats(hub, projectId, { recorded: true });
   const busy = busyText(running, (them) => `Stop ${them} or wait for ${them} to finish before approving.`);
   if (busy !== null) throw new CodedError("chat-running", busy);
+  await leftInDesign(hub, threadId);
 
   const held = await heldBeforeWriting(hub, projectId);
   const { result, kicad, reload } = await changeThroughKicad<Approval>(
@@ -136,7 +138,7 @@ export async function approveNow(
   const conflict = await addFiles(root, further, writes);
   if (conflict !== null) return { ok: false, conflict };
 
-  await writeDraftMeta(hub, threadId, { ...meta, approving: await underWay(before, plan, writes) });
+  await writeDraftMeta(hub, threadId, { ...meta, approving: { ...(await underWay(before, plan, writes)), target } });
   try {
     await writeFiles(root, writes);
   } catch (error) {

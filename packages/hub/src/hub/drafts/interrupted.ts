@@ -2,7 +2,6 @@
 // still open, and approved once more it would go in twice. So draft.json tells what is being written, from before the
 // first file until the draft is closed, and whatever comes next first finishes the approval or takes it back.
 
-import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { threadChain } from "../../history.js";
@@ -11,7 +10,7 @@ import { logFailure, requireProject, requireThread } from "../core.js";
 import { kicadHolds } from "../held/files.js";
 import { tellCutOff } from "../held/over.js";
 import { snapshot } from "../steps.js";
-import { hashesOf, takeBack, type UnderWay, type Written } from "../underway.js";
+import { hashesOf, takeBack, type UnderWay } from "../underway.js";
 import { dropDraft, readDraftMeta, writeDraftMeta } from "./meta.js";
 
 type Approved = Extract<Approval, { ok: true }>;
@@ -52,8 +51,8 @@ export async function keepRuns(hub: Hub, threadId: string): Promise<void> {
 
 /**
  * For a caller that holds the project's section. When all files of an approval that was cut off are written, the draft is
- * closed as approved, which is answered. Else those that are written become again what they were, unless somebody has
- * saved them since, and the draft stays.
+ * closed as approved, which is answered. Else those that are written become again what they were, and the draft stays. What
+ * somebody has saved since is left to `leftInDesign`.
  */
 export async function settleApproval(hub: Hub, threadId: string): Promise<Approved | null> {
   const thread = entryOf(hub.state.threads, threadId);
@@ -70,28 +69,12 @@ export async function settleApproval(hub: Hub, threadId: string): Promise<Approv
   }
 
   const back = await takeBack(hub, thread.projectId, approving, found);
-  // What somebody saved since may hold the change already, as may what KiCad has open and saves later. Making it again
-  // would do it twice.
+  // KiCad may save again what it has open.
   const open = await kicadHolds(hub, thread.projectId, back);
-  const isLeft = ({ path, was, is }: Written, i: number) =>
-    open.includes(path) || (found[i] !== is && found[i] !== was);
-  const left = [...(meta.left ?? []), ...writes.filter(isLeft)];
-  await writeDraftMeta(hub, threadId, {
-    ...meta,
-    ...(left.length > 0 && { left, replayable: false }),
-  });
+  const { before: from, target: to } = approving;
+  const left = writes
+    .filter(({ path, was, is }, i) => open.includes(path) || (found[i] !== is && found[i] !== was))
+    .map((file) => ({ ...file, from, to }));
+  await writeDraftMeta(hub, threadId, { ...meta, left: [...(meta.left ?? []), ...left] });
   return null;
-}
-
-/** The files that may hold a part of the draft though it was never approved, by their names on disk. */
-export async function leftInDesign(hub: Hub, threadId: string): Promise<string[]> {
-  const { projectId } = requireThread(hub, threadId);
-  const { left = [] } = await readDraftMeta(hub, threadId);
-  const open = await kicadHolds(
-    hub,
-    projectId,
-    left.map(({ path }) => path),
-  );
-  const now = await hashesOf(requireProject(hub, projectId).root, left);
-  return unique(left.filter(({ path, was }, i) => open.includes(path) || now[i] !== was).map(({ path }) => path));
 }

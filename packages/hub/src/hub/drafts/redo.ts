@@ -3,6 +3,7 @@
 
 import { tmpdir } from "node:os";
 import { type CheckReport, type Design, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState, Step } from "@gavrovesk/protocol/state";
 import { bracketed, messageOf } from "@gavrovesk/protocol/text";
@@ -20,6 +21,7 @@ import { beyond, boardDrc, faultsOf, faultsText } from "../edits/faults.js";
 import { boardInput, configHome } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex, needKicad } from "../services.js";
+import { someFiles } from "../steps.js";
 import type { DraftEdit, DraftMeta } from "../types.js";
 import { freshFolder, layOut, tellDraft } from "./folder.js";
 import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
@@ -122,8 +124,14 @@ export async function replayDraft(
   before: string | null,
 ): Promise<{ ok: true; head: string } | { ok: false; why: string }> {
   const { projectId, draft } = requireThread(hub, threadId);
-  const { edits, replayable } = await readDraftMeta(hub, threadId);
+  const { edits, replayable, left = [] } = await readDraftMeta(hub, threadId);
   const refused = (why: string) => ({ ok: false as const, why });
+  if (left.length > 0) {
+    const files = someFiles(unique(left.map(({ path }) => path)));
+    return refused(
+      `, and applying them was cut off: ${files} may still hold some of them. Close the design in KiCad and try again, or have them redone on the current design.`,
+    );
+  }
   if (!replayable || edits.length === 0)
     return refused(", and the edits cannot be reapplied. They must be redone on the current design.");
   if (!(await hub.kicad())) return refused("; reapplying the edits requires kicad-cli.");

@@ -1,0 +1,75 @@
+// What an approval that was cut off has left in files that somebody has saved since. Made again, the draft would clash with
+// its own half, so that is taken out of them, and the rest of the save stays.
+
+import { TOLD_APART } from "@gavrovesk/protocol/documents";
+import { unique } from "@gavrovesk/protocol/lists";
+import { writeFiles } from "../../design/write.js";
+import { projectChain } from "../../history.js";
+import type { Hub } from "../../hub.js";
+import { logFailure, requireProject, requireThread, treeAsFound } from "../core.js";
+import { kicadHolds } from "../held/files.js";
+import { tellFound } from "../outside.js";
+import { finishBoard } from "../restore/board.js";
+import { faultAfter } from "../restore/fault.js";
+import { type FileWithout, fileWithout, isStuck } from "../restore/without.js";
+import type { LeftPart } from "../types.js";
+import { hashesOf } from "../underway.js";
+import { readDraftMeta, writeDraftMeta } from "./meta.js";
+
+/**
+ * For a caller that holds the project's section: takes out what it can. Answers the files that may hold a part of the draft
+ * all the same, by their names on disk.
+ */
+export async function leftInDesign(hub: Hub, threadId: string): Promise<string[]> {
+  const { projectId } = requireThread(hub, threadId);
+  const { left: parts = [], ...meta } = await readDraftMeta(hub, threadId);
+  if (parts.length === 0) return [];
+  const paths = parts.map(({ path }) => path);
+  // What KiCad has open, it saves again.
+  const open = await kicadHolds(hub, projectId, paths);
+  const left: LeftPart[] = [];
+  for (const part of parts) {
+    const isOut = await takeOut(hub, projectId, part).catch((error) => {
+      logFailure(`Taking a part of staged changes out of ${part.path}`)(error);
+      return false;
+    });
+    if (!isOut || open.includes(part.path)) left.push(part);
+  }
+  await writeDraftMeta(hub, threadId, { ...meta, ...(left.length > 0 && { left }) });
+  // The rest of what was saved is the person's.
+  await tellFound(hub, projectId).catch(logFailure("Telling what was saved outside"));
+  return unique(left.map(({ path }) => path));
+}
+
+/** Answers whether the file holds nothing of the part any more. */
+async function takeOut(hub: Hub, projectId: string, part: LeftPart): Promise<boolean> {
+  const { path, was, from, to } = part;
+  const { root } = requireProject(hub, projectId);
+  const [now] = await hashesOf(root, [part]);
+  if (now === was) return true;
+  if (!from || !to || !TOLD_APART.test(path)) return false;
+  const without = await fileWithout(hub, projectId, path, [{ from, to, files: [path] }], null);
+  if (!without || isStuck(without)) return false;
+  const { write, isNew } = without;
+  if (!write) return true;
+  if (isNew && !(await isSound(hub, projectId, { path, from, to }, without))) return false;
+  await writeFiles(root, [write]);
+  return true;
+}
+
+/** Whether KiCad finds no fault with a board or sheet that nobody has seen. */
+async function isSound(
+  hub: Hub,
+  projectId: string,
+  { path, from, to }: { path: string; from: string; to: string },
+  { write, anew, beside = false }: FileWithout,
+): Promise<boolean> {
+  const history = hub.history(projectId);
+  await treeAsFound(hub, projectId);
+  const version = (await history.head(projectChain(projectId)))!;
+  if (path.endsWith(".kicad_pcb"))
+    return anew.length === 0 && !(await finishBoard(hub, projectId, { version, to: from }, [write!], write!));
+  const made = { path, data: await history.read(to, path) };
+  const parts = [{ from: { version: from, writes: [] }, to: { version: from, writes: [made] } }];
+  return (await faultAfter(hub, projectId, version, from, [write!], { parts, beside })) === null;
+}
