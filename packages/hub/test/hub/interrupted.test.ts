@@ -94,6 +94,7 @@ async function afterKill(
     library: false,
     prebuild3d: false,
     heldPollMs: 0,
+    kicadRunning: async () => true,
   });
   await hub.exclusive(projectId, async () => {});
   return { code: code!, root, hub };
@@ -168,16 +169,22 @@ it("takes its half of an approval out of what the person has saved since", async
 
   const both = sheet("22k", "47k", "2k");
   const clash = sheet("33k", "100k", "2k");
-  for (const [saved, kept, left] of [
-    [both, sheet("10k", "47k", "1k"), []],
-    [clash, clash, ["amp.kicad_sch"]],
+  for (const [saved, kept, left, open] of [
+    [both, sheet("10k", "47k", "1k"), [], false],
+    [clash, clash, ["amp.kicad_sch"], false],
+    [both, both, ["amp.kicad_sch"], true],
   ] as const) {
     const { root, hub: next } = await afterKill(scene, "approveDraft(id)", threadId, "new.kicad_sch", (root) => {
       expect(design(root)).toMatchObject({ "amp.kicad_sch": EDITED });
       writeFileSync(join(root, "amp.kicad_sch"), saved);
+      if (open) writeFileSync(join(root, "~amp.kicad_sch.lck"), "");
     });
     expect(design(root)["amp.kicad_sch"]).toBe(kept);
-    expect(next.state.projects[projectId]!.outside).toMatchObject([{ files: ["amp.kicad_sch"] }]);
+    const { outside = [], version } = next.state.projects[projectId]!;
+    expect(outside).toMatchObject([{ files: ["amp.kicad_sch"] }]);
+    const history = next.history(projectId);
+    const found = kept === saved ? version! : (await history.commitInfo(version!))!.parent!;
+    expect(String(await history.read(found, "amp.kicad_sch"))).toBe(saved);
     const cutOff = expect.stringContaining("amp.kicad_sch may still hold some of them");
     const answer = await next.approveDraft(threadId);
     if (left.length > 0) expect(answer).toMatchObject({ conflict: cutOff });

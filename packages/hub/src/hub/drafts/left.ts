@@ -24,21 +24,35 @@ export async function leftInDesign(hub: Hub, threadId: string): Promise<string[]
   const { projectId } = requireThread(hub, threadId);
   const { left: parts = [], ...meta } = await readDraftMeta(hub, threadId);
   if (parts.length === 0) return [];
-  const paths = parts.map(({ path }) => path);
-  // What KiCad has open, it saves again.
-  const open = await kicadHolds(hub, projectId, paths);
+  const paths = unique(parts.map(({ path }) => path));
+  // The project's disk may be away.
+  const recorded = await hub
+    .history(projectId)
+    .existing()
+    .catch(() => null);
+  if (!recorded) return paths;
   const left: LeftPart[] = [];
-  for (const part of parts) {
-    const isOut = await takeOut(hub, projectId, part).catch((error) => {
-      logFailure(`Taking a part of staged changes out of ${part.path}`)(error);
-      return false;
-    });
-    if (!isOut || open.includes(part.path)) left.push(part);
-  }
+  for (const part of parts) left.push(...(await restOf(hub, projectId, part)));
   await writeDraftMeta(hub, threadId, { ...meta, ...(left.length > 0 && { left }) });
   // The rest of what was saved is the person's.
   await tellFound(hub, projectId).catch(logFailure("Telling what was saved outside"));
   return unique(left.map(({ path }) => path));
+}
+
+/** Takes a part out of its file, and answers it if it may still be there. */
+async function restOf(hub: Hub, projectId: string, part: LeftPart): Promise<LeftPart[]> {
+  const { path, was, is } = part;
+  // What KiCad has open, it saves again.
+  const isOpen = async () => (await kicadHolds(hub, projectId, [path])).length > 0;
+  if (await isOpen()) return [part];
+  try {
+    // Tried once: later, somebody may have made the same change.
+    if (!(await takeOut(hub, projectId, part))) return [{ path, was, is }];
+  } catch (error) {
+    logFailure(`Taking a part of staged changes out of ${path}`)(error);
+    return [part];
+  }
+  return (await isOpen()) ? [part] : [];
 }
 
 /** Answers whether the file holds nothing of the part any more. */
@@ -52,6 +66,8 @@ async function takeOut(hub: Hub, projectId: string, part: LeftPart): Promise<boo
   if (!without || isStuck(without)) return false;
   const { write, isNew } = without;
   if (!write) return true;
+  // What the person saved can be gone back to.
+  await treeAsFound(hub, projectId);
   if (isNew && !(await isSound(hub, projectId, { path, from, to }, without))) return false;
   await writeFiles(root, [write]);
   return true;
@@ -65,7 +81,6 @@ async function isSound(
   { write, anew, beside = false }: FileWithout,
 ): Promise<boolean> {
   const history = hub.history(projectId);
-  await treeAsFound(hub, projectId);
   const version = (await history.head(projectChain(projectId)))!;
   if (path.endsWith(".kicad_pcb"))
     return anew.length === 0 && !(await finishBoard(hub, projectId, { version, to: from }, [write!], write!));

@@ -128,9 +128,10 @@ export async function replayDraft(
   const refused = (why: string) => ({ ok: false as const, why });
   if (left.length > 0) {
     const files = someFiles(unique(left.map(({ path }) => path)));
-    return refused(
-      `, and applying them was cut off: ${files} may still hold some of them. Close the design in KiCad and try again, or have them redone on the current design.`,
-    );
+    const next = left.some(({ to }) => to)
+      ? "Close the design in KiCad and try again, or have them redone on the current design."
+      : "They must be redone on the current design.";
+    return refused(`, and applying them was cut off: ${files} may still hold some of them. ${next}`);
   }
   if (!replayable || edits.length === 0)
     return refused(", and the edits cannot be reapplied. They must be redone on the current design.");
