@@ -98,7 +98,8 @@ test("a change of fields and flags can be taken out of a board that went on, and
 test("a change of some items can be taken out of a sheet on which others worked", () => {
   const part = (id: string, lib: string, value = "1") =>
     `(symbol (lib_id "${lib}") (uuid "${id}") (property "Value" "${value}"))`;
-  const wire = (id: string, x = 0) => `(wire (pts (xy ${x} 0) (xy 9 0)) (uuid "${id}"))`;
+  const wire = (id: string, x = 0, end = 9) =>
+    `(wire\n\t\t(pts\n\t\t\t(xy ${x} 0) (xy ${end} 0)\n\t\t)\n\t\t(uuid "${id}")\n\t)`;
   const sheet = (libs: string[], ...items: string[]) =>
     `(kicad_sch (version 20250114) (uuid "s") (lib_symbols${libs.map((lib) => `\n\t\t(symbol "${lib}")`).join("")}\n\t)\n\t${items.join("\n\t")}\n)`;
   const bare = (text: string | null) => text?.replace(/\s+/g, "");
@@ -106,7 +107,8 @@ test("a change of some items can be taken out of a sheet on which others worked"
   const start = sheet(["C", "R"], wire("a"), c, r);
   const replaced = sheet(["P", "R"], wire("a"), polar, r);
   const valued = part("r", "R", "2");
-  const rows: [now: string, before: string, after: string, left: string | null][] = [
+  type Row = [now: string, before: string, after: string, left: string | null];
+  const rows: Row[] = [
     // another symbol and its library's, beside a new value and a wire
     [
       sheet(["P", "R"], wire("a"), wire("b"), polar, valued),
@@ -130,6 +132,11 @@ test("a change of some items can be taken out of a sheet on which others worked"
     // one wire in place of another, which the next has replaced since
     [sheet([], wire("b"), wire("c")), sheet([], wire("a")), sheet([], wire("b")), sheet([], wire("a"), wire("c"))],
     [sheet([], wire("c")), sheet([], wire("a")), sheet([], wire("b")), null],
+    // wires that KiCad has only joined when it saved the sheet, whichever of them it kept; and one that goes on
+    ...[wire("a"), wire("b", 9, 0), wire("b", 0, 10)].map((joined, i): Row => {
+      const first = sheet([], wire("a", 0, 5));
+      return [sheet([], joined), first, sheet([], wire("a", 0, 5), wire("b", 5)), i < 2 ? first : null];
+    }),
     [sheet(["P", "R"], wire("a"), part("c", "P", "3"), r), start, replaced, null],
   ];
   for (const [now, before, after, left] of rows)

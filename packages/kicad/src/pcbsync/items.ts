@@ -4,7 +4,8 @@ import { atomsOf, type CstList, childrenOf, parseCst, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { toForm } from "../format.js";
 import { embeddedName, SheetFile, TYPE_ORDER, uuidOf } from "../schematic.js";
-import { insertLibSymbol, insertTopLevel } from "../sheetitems.js";
+import { insertLibSymbol } from "../sheetitems.js";
+import { withItems, withWiresApart } from "./joined.js";
 
 export interface SheetWithout {
   text: string;
@@ -21,11 +22,12 @@ const CONNECTS = /^(?:wire|(?:global_|hierarchical_)?label|symbol) /;
 export function withoutItemChange(text: string, before: string, after: string): SheetWithout | null {
   const texts = [text, before, after];
   if (texts.some((each) => parseCst(each).name !== "kicad_sch")) return null;
-  const [now, old, made] = texts.map((each) => new SheetFile("the sheet", each)) as [SheetFile, SheetFile, SheetFile];
-  if (old.version !== now.version || made.version !== now.version) return null;
+  const [saved, old, made] = texts.map((each) => new SheetFile("the sheet", each)) as [SheetFile, SheetFile, SheetFile];
+  if (old.version !== saved.version || made.version !== saved.version) return null;
+  const now = withWiresApart(saved, old, made);
   const [here, was, is] = [now, old, made].map(itemsOf) as [Items, Items, Items];
 
-  const edit = new TextEdit(text);
+  const edit = new TextEdit(now.text);
   const back: CstList[] = [];
   const returned: string[] = [];
   for (const key of new Set([...was.keys(), ...is.keys()])) {
@@ -39,15 +41,11 @@ export function withoutItemChange(text: string, before: string, after: string): 
       returned.push(key);
     }
   }
-  const rank = ({ name }: CstList) => TYPE_ORDER.indexOf(name);
-  if (back.some((node) => rank(node) === -1) || (back.length > 0 && isReplaced(here, was, is))) return null;
+  if (back.some(({ name }) => !TYPE_ORDER.includes(name)) || (back.length > 0 && isReplaced(here, was, is)))
+    return null;
   // What comes back may go beside what has just gone.
   const rest = new SheetFile(now.file, edit.apply());
-  const insert = new TextEdit(rest.text);
-  // Several may go to one place, where they stay in this order.
-  back.sort((a, b) => rank(a) - rank(b) || (uuidOf(a) < uuidOf(b) ? -1 : 1));
-  for (const node of back) insertTopLevel(rest, insert, toForm(old.text, node), node.name, uuidOf(node));
-  const left = withLibrary(new SheetFile(now.file, insert.apply()), old, made);
+  const left = withLibrary(withItems(rest, old, back), old, made);
   const drawn = [...here.keys()].filter((key) => !was.has(key) && !is.has(key));
   const beside = [returned, drawn].every((keys) => keys.some((key) => CONNECTS.test(key)));
   return left === null ? null : { text: left, beside };
