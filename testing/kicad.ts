@@ -44,7 +44,12 @@ const started: ChildProcess[] = [];
 
 // Registered as the module is loaded: what a running test registers is never called.
 afterAll(() => {
-  for (const child of started.splice(0).reverse()) if (child.pid !== undefined) child.kill("SIGKILL");
+  for (const child of started.splice(0).reverse()) {
+    if (child.pid === undefined) continue;
+    child.kill("SIGKILL");
+    // A KiCad that is killed leaves it behind, and every hub on this computer would go on trying it.
+    rmSync(`/tmp/kicad/api-${child.pid}.sock`, { force: true });
+  }
   for (const dir of made.splice(0)) rmSync(dir, { recursive: true, force: true, maxRetries: 5 });
 });
 
