@@ -241,7 +241,7 @@ export async function restoreNow(
   if (opened.length > 0 && !request.force) return { ok: false, openInKicad: opened };
 
   const write = () => writeAndTell(hub, plan, restoring, request.step ?? false);
-  const after = await (request.step ? write() : withNote(hub, note, write));
+  const after = await (request.step ? write() : withNote(hub, note, plan.writes, write));
   tellOverKicad(hub, projectId, { before, after }, opened);
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
     await followBoard(hub, projectId).catch(logFailure("Following a restored board in its routing steps"));

@@ -13,6 +13,7 @@ import { isLfsPointer } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject } from "./core.js";
 import { kicadHolds } from "./held/files.js";
+import { holdsChange } from "./texts.js";
 
 export interface Written {
   /** Its name on disk. */
@@ -104,10 +105,38 @@ export async function keepWritten(hub: Hub, id: string, writes: readonly FileWri
 }
 
 /** What the change wrote into a file; null when that was not kept whole. */
-export async function keptText(hub: Hub, id: string, { writes }: UnderWay, path: string): Promise<string | null> {
+async function keptText(hub: Hub, id: string, { writes }: UnderWay, path: string): Promise<string | null> {
   const i = writes.findIndex((write) => write.path === path);
   const text = await readTextOrNull(join(keptFolder(hub, id), String(i)));
   return text !== null && contentHash(text) === writes[i]?.is ? text : null;
+}
+
+/** A file of a change that somebody has saved since. */
+export interface SavedOver {
+  path: string;
+  /** As the change left it; as it was before, when the save holds nothing of the change. */
+  data: string | null;
+  isEdited: boolean;
+}
+
+/** Null when what the change wrote can't be told from the save. */
+export async function savedOver(
+  hub: Hub,
+  projectId: string,
+  id: string,
+  note: UnderWay,
+  path: string,
+): Promise<SavedOver | null> {
+  const made = await keptText(hub, id, note, path);
+  const now = await readTextOrNull(inside(requireProject(hub, projectId).root, path));
+  if (made === null || now === null) return null;
+  const history = hub.history(projectId);
+  const was = (await history.tree(note.before!)).has(path) ? String(await history.read(note.before!, path)) : null;
+  const isWhole = was === null || (await holdsChange(path, now, was, made));
+  if (isWhole === null) return null;
+  // Who sets back a part of it has changed the rest no more than who leaves it all.
+  const isEdited = isWhole || (await holdsChange(path, now, made, was!)) === false;
+  return { path, data: isEdited ? made : was, isEdited };
 }
 
 /** A power cut must not lose the note and keep what is written after it. */
@@ -147,33 +176,47 @@ export async function takeBack(
 /**
  * Settles a change that was cut off: one that is half written is taken back, and `tell` gets the files of one that was
  * written, as far as they are still so. Answers those that may hold a part of the change all the same.
+ * @param id of the note
  */
 export async function settleWrites(
   hub: Hub,
   projectId: string,
+  id: string,
   note: UnderWay,
   tell: (made: readonly string[]) => Promise<void>,
 ): Promise<Written[]> {
-  const { made, left } = await settled(hub, projectId, note);
+  const { made, left } = await settled(hub, projectId, note, async (path) => {
+    const saved = note.before === null ? null : await savedOver(hub, projectId, id, note, path);
+    return saved?.isEdited === false;
+  });
   if (made && made.length > 0) await tell(made);
   return left;
 }
 
-/** The same for a caller that tells it afterwards; `made` is null for a change that was half written. */
+/**
+ * The same for a caller that tells it afterwards; `made` is null for a change that was half written.
+ * @param lacksAll whether a file that somebody has saved since is known to hold nothing of the change
+ */
 export async function settled(
   hub: Hub,
   projectId: string,
   note: UnderWay,
+  lacksAll = async (_path: string) => false,
 ): Promise<{ made: string[] | null; left: Written[] }> {
   const { root } = requireProject(hub, projectId);
   await requireFolder(root);
   const { writes } = note;
   const found = await hashesOf(root, writes);
-  const isHalf = writes.some(({ was, is }, i) => found[i] === was && was !== is);
+  const without: string[] = [];
+  for (const [i, { path, was, is }] of writes.entries())
+    if (was !== is && (found[i] === was || (found[i] !== is && (await lacksAll(path))))) without.push(path);
+  const isHalf = without.length > 0;
   const made = writes.filter(({ is }, i) => found[i] === is).map(({ path }) => path);
   const done = isHalf ? await takeBack(hub, projectId, note, found) : made;
   // What KiCad has open of a half, it saves again.
   const open = isHalf ? await kicadHolds(hub, projectId, done) : [];
-  const left = writes.filter(({ path, was }, i) => open.includes(path) || (found[i] !== was && !done.includes(path)));
+  const left = writes.filter(
+    ({ path, was }, i) => open.includes(path) || (found[i] !== was && ![...done, ...without].includes(path)),
+  );
   return { made: isHalf ? null : made, left };
 }

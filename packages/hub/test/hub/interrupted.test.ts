@@ -201,8 +201,8 @@ it("tells a restore that it had written, and takes back one that was half writte
   const { hub, projectId } = scene;
   const before = design(scene.root);
   const { commit } = await hub.createCheckpoint(projectId, "v1");
-  for (const name of ["amp.kicad_sch", "amp.kicad_pro", "new.kicad_sch"])
-    writeFileSync(join(scene.root, name), "edited");
+  for (const name of ["amp.kicad_sch", "new.kicad_sch"]) writeFileSync(join(scene.root, name), "edited");
+  writeFileSync(join(scene.root, "amp.kicad_pro"), JSON.stringify({ mine: 1 }));
   const edited = design(scene.root);
   await hub.close();
 
@@ -226,17 +226,20 @@ it("tells a restore that it had written, and takes back one that was half writte
     return { code, made };
   });
 
-  // The person saves a file of it before the next start.
-  const save = (root: string) => writeFileSync(join(root, "amp.kicad_pro"), "saved");
-  for (const [step, kept, files] of [
-    ["amp.kicad_sch", edited, []],
-    [calls, before, ["amp.kicad_sch", "new.kicad_sch"]],
+  // The person saves a file of it before the next start, in which there may be nothing of it.
+  const own = JSON.stringify({ mine: 1, later: 1 });
+  for (const [step, saved, kept, files, left] of [
+    ["amp.kicad_sch", "saved", edited, [], ["amp.kicad_pro"]],
+    [calls, "saved", before, ["amp.kicad_sch", "new.kicad_sch"], ["amp.kicad_pro"]],
+    ["amp.kicad_sch", own, edited, [], []],
+    [calls, own, edited, [], []],
   ] as const) {
+    const save = (root: string) => writeFileSync(join(root, "amp.kicad_pro"), saved);
     const { root, hub: next } = await afterKill(scene, change, commit, step, save);
-    expect(design(root)).toEqual({ ...kept, "amp.kicad_pro": "saved" });
-    const { restores, cutOff } = next.state.projects[projectId]!;
+    expect(design(root)).toEqual({ ...kept, "amp.kicad_pro": saved });
+    const { restores, cutOff = [] } = next.state.projects[projectId]!;
     expect(restores.flatMap((told) => told.files.map(({ path }) => path))).toEqual(files);
-    expect(cutOff).toMatchObject([{ files: ["amp.kicad_pro"] }]);
+    expect(cutOff.flatMap((told) => told.files)).toEqual(left);
     await next.close();
   }
 });

@@ -4,17 +4,16 @@
 import type { OthersFile } from "@gavrovesk/protocol/events";
 import { entryOf, ownFiles, type ThreadState } from "@gavrovesk/protocol/state";
 import { asRecorded } from "../../design/restore.js";
-import { type FileWrite, inside } from "../../design/write.js";
-import { readTextOrNull } from "../../files.js";
+import type { FileWrite } from "../../design/write.js";
 import { type GivenFile, projectChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { requireProject, requireThread, treeAsFound } from "../core.js";
-import { holdsChange } from "../texts.js";
+import { requireThread, treeAsFound } from "../core.js";
 import {
   dropNote,
   keepWritten,
-  keptText,
   readNote,
+  type SavedOver,
+  savedOver,
   settled,
   type UnderWay,
   underWay,
@@ -112,7 +111,7 @@ async function settleNoted(hub: Hub, thread: ThreadState, note: Note): Promise<W
   const { made, left } = await settled(hub, thread.projectId, note);
   const saved: SavedOver[] = [];
   for (const { path } of left) {
-    const found = await savedOver(hub, thread, note, path);
+    const found = await savedOver(hub, thread.projectId, thread.id, note, path);
     if (found) saved.push(found);
   }
   const isKnown = ({ path }: Written) => saved.some((file) => file.path === path && file.isEdited);
@@ -123,33 +122,6 @@ async function settleNoted(hub: Hub, thread: ThreadState, note: Note): Promise<W
   }
   if (made.length > 0 || left.some(isKnown)) await tellEdit(hub, thread, note, made, saved);
   return left.filter((file) => !isKnown(file));
-}
-
-/** A file of the edit that somebody has saved since. */
-interface SavedOver {
-  path: string;
-  /** As the edit left it; as it was before, when the save holds nothing of the edit. */
-  data: string | null;
-  isEdited: boolean;
-}
-
-/** Null when what the edit wrote can't be told from the save. */
-async function savedOver(
-  hub: Hub,
-  { id: threadId, projectId }: ThreadState,
-  note: Note,
-  path: string,
-): Promise<SavedOver | null> {
-  const made = await keptText(hub, threadId, note, path);
-  const now = await readTextOrNull(inside(requireProject(hub, projectId).root, path));
-  if (made === null || now === null) return null;
-  const history = hub.history(projectId);
-  const was = (await history.tree(note.before!)).has(path) ? String(await history.read(note.before!, path)) : null;
-  const isWhole = was === null || (await holdsChange(path, now, was, made));
-  if (isWhole === null) return null;
-  // Who sets back a part of it has changed the rest no more than who leaves it all.
-  const isEdited = isWhole || (await holdsChange(path, now, made, was!)) === false;
-  return { path, data: isEdited ? made : was, isEdited };
 }
 
 /**

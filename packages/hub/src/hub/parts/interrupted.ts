@@ -8,7 +8,16 @@ import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
 import { tellParts } from "../edits/interrupted.js";
 import { tellSaved } from "../outside.js";
-import { dropNote, notingWrites, readNote, settleWrites, type UnderWay, underWay, writeNote } from "../underway.js";
+import {
+  dropNote,
+  keepWritten,
+  notingWrites,
+  readNote,
+  settleWrites,
+  type UnderWay,
+  underWay,
+  writeNote,
+} from "../underway.js";
 import { recordForPerson } from "./record.js";
 
 type Result = "before" | "after" | "files";
@@ -35,6 +44,7 @@ export async function withChangeNoted<T>(hub: Hub, changing: Changing, run: () =
     const before = await hub.history(projectId).head(projectChain(projectId));
     const note: Note = { ...(await underWay(before, { files: [] }, writes)), changing };
     await writeNote(hub, noteId(projectId), note);
+    await keepWritten(hub, noteId(projectId), writes);
   };
   const done = await notingWrites(project, noted, run);
   await dropNote(hub, noteId(projectId));
@@ -50,7 +60,7 @@ export async function settleChange(hub: Hub, projectId: string): Promise<void> {
   const { before, changing } = note;
   const { applies = [], swaps = [] } = requireProject(hub, projectId);
   if (before !== null && ![...applies, ...swaps].some((told) => told.before === before)) {
-    const left = await settleWrites(hub, projectId, note, async (files) => {
+    const left = await settleWrites(hub, projectId, noteId(projectId), note, async (files) => {
       const { after } = await recordForPerson(hub, projectId, "vesk edit");
       hub.commit({ ...changing, before, ...(after !== null && { after }), files });
     });

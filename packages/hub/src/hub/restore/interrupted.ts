@@ -4,12 +4,13 @@
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { FileChange } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
+import type { FileWrite } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
 import { tellParts } from "../edits/interrupted.js";
 import { tellCutOff } from "../held/over.js";
-import { dropNote, readNote, settleWrites, type UnderWay, writeNote } from "../underway.js";
+import { dropNote, keepWritten, readNote, settleWrites, type UnderWay, writeNote } from "../underway.js";
 
 /** What is known of a restore before it is written. */
 export type Restoring = Omit<EventBody<"DesignRestored">, "after" | "afterTree" | "files">;
@@ -38,9 +39,15 @@ export class Untold extends Error {
 }
 
 /** Runs what writes and tells a restore, with a note of it on disk meanwhile. The note of an untold one stays. */
-export async function withNote<T>(hub: Hub, note: Note, run: () => Promise<T>): Promise<T> {
+export async function withNote<T>(
+  hub: Hub,
+  note: Note,
+  writes: readonly FileWrite[],
+  run: () => Promise<T>,
+): Promise<T> {
   const { projectId } = note.restoring;
   await writeNote(hub, projectId, note);
+  await keepWritten(hub, projectId, writes);
   let isTold = true;
   try {
     return await run();
@@ -80,7 +87,7 @@ export async function settleRestore(hub: Hub, projectId: string): Promise<void> 
   const { restoring, ...note } = noted;
   const { before } = restoring;
   if (requireProject(hub, projectId).restores.at(-1)?.before !== before) {
-    const left = await settleWrites(hub, projectId, note, async (made) => {
+    const left = await settleWrites(hub, projectId, projectId, note, async (made) => {
       const history = hub.history(projectId);
       const chain = projectChain(projectId);
       await history.capture(chain, null, `restore to ${restoring.to}`);
