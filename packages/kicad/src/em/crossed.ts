@@ -13,6 +13,8 @@ import { drawings, ringGap, shapeGap } from "./region.js";
 const DRAWN_ON = new Set(["Dwgs.User"]);
 /** In mm. */
 const SAME = 1e-3;
+/** In mm: at the area's very edge, where a feed comes in, the drawing wants no distance. */
+const LEAST = 0.01;
 /** The share of the distance wanted that may be missing. */
 const SLACK = 0.1;
 
@@ -33,7 +35,7 @@ export function clearanceNote(
       const close = others.filter((shape) => shapeGap(at, shape) < wanted * (1 - SLACK));
       return { at, wanted, close, gap: Math.min(...close.map((shape) => shapeGap(at, shape))) };
     })
-    .filter(({ close }) => close.length > 0);
+    .filter(({ wanted, close }) => wanted >= LEAST && close.length > 0);
   const ref = footprint.reference;
   if (found.length === 0)
     return `Other copper keeps as far from ${ref}'s as its footprint's drawing wants, to within ${percent(SLACK)}`;
