@@ -4,8 +4,8 @@ import { type BoardFile, copperLayers, type FootprintInfo, type PadInfo } from "
 import { boardOutline, polygonArea } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
-import { allZones } from "@gavrovesk/kicad/zones";
-import { sum } from "@gavrovesk/protocol/lists";
+import { allZones, zones } from "@gavrovesk/kicad/zones";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { outlineJoints } from "./edges.js";
@@ -102,6 +102,13 @@ export function layerUse(board: BoardFile): LayerUse[] {
     fills: new Map([...fills].map(([net, area]) => [net, round2(area)])),
     tracks: round2(tracks),
   }));
+}
+
+/** The gap between a line and the ground poured beside it: the line's own clearance, or the pour's where that is more. */
+export function pourGap(board: BoardFile, layer: string, isGround: (net: string) => boolean, own: number): number {
+  const pours = zones(board).filter(({ keepout, teardrop, net }) => !keepout && !teardrop && net && isGround(net));
+  const main = greatest(pours, ({ area }) => area.get(layer) ?? 0);
+  return Math.max(own, (main?.area.has(layer) && main.clearance) || 0);
 }
 
 const FINE_PADS = 24;

@@ -251,6 +251,15 @@ describe("Layers", () => {
       "warning rf3: rf3: the field solver could not solve its line.",
       "skipped: rf2 has no geometry yet (width).",
     ]);
+    for (const [own, gap] of [
+      [0.15, 0.2],
+      [0.3, 0.3],
+    ]) {
+      const pour = filled("GND", "F.Cu", "top", 0, 0, 60, 40).replace(/\)$/, " (connect_pads (clearance 0.2)))");
+      const rf = row("rf", "rf", [], { ...ohms(50), width: 0.3, clearance: own! });
+      const beside = check("layers", { board: boardOf(OUTLINE, STACKUP, pour) }, { classes: [rf] });
+      expect(beside.fact("rf"), "the pour's gap where that is more").toContain(`(cpwg, W 0.3, G ${gap})`);
+    }
   });
 
   it("need no fab's control for a bus that works with any impedance, nor for a line as wide as its stackup wants", () => {

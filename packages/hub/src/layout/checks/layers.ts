@@ -16,7 +16,7 @@ import { fabOfFacts, type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayerPlan, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { solve, structureOf } from "../solve.js";
-import { boardStack, defaultRoles, density, type LayerUse, outlineArea, recommendLayers } from "../stack.js";
+import { boardStack, defaultRoles, density, type LayerUse, outlineArea, pourGap, recommendLayers } from "../stack.js";
 import { type Row, rowsOf } from "./placed.js";
 import { isPlane, mainFills, usesOf } from "./routing/planes.js";
 import { tlineStack } from "./survey.js";
@@ -240,7 +240,8 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
   const single = row.width ?? ofKicad("track_width");
   const w = pair ? (row.pair?.width ?? ofKicad("diff_pair_width") ?? single) : single;
   const s = pair ? (row.pair?.gap ?? ofKicad("diff_pair_gap")) : undefined;
-  const g = coplanar ? (row.clearance ?? ofKicad("clearance")) : undefined;
+  const clearance = row.clearance ?? ofKicad("clearance");
+  const g = coplanar && clearance !== undefined ? pourGap(layers.board, layer, layers.isGround, clearance) : undefined;
   if (w === undefined || (pair && s === undefined) || (coplanar && g === undefined)) {
     out.skip("LW-207", `${id} has no geometry yet (width${pair ? " and gap" : ""}).`);
     return false;

@@ -19,6 +19,7 @@ import {
   type LayerUse,
   layerUse,
   outlineArea,
+  pourGap,
   recommendLayers,
 } from "../../layout/stack.js";
 import type { Study } from "../../layout/walk/thread.js";
@@ -74,10 +75,12 @@ export const layers: Study<[], { lines: string[]; geometry: ControlledGeometry |
   const choice = controlled.length > 0 && geometryStackup(stackup, fab, layout.layers, advice.count);
   if (!choice) return { lines, geometry: null };
   const front = use.find(({ layer }) => layer === "F.Cu")?.fills ?? [];
-  const coplanar = area !== null && [...front].some(([net, fill]) => /GND/i.test(net) && fill > POURED * area);
+  const coplanar = area !== null && [...front].some(([net, fill]) => isGround(net) && fill > POURED * area);
   const solves = controlled.map((row) => lineOf(row, facts, choice, coplanar));
   return { lines, geometry: { label: choice.label, lines: solves } };
 };
+
+const isGround = (net: string) => /GND/i.test(net);
 
 const boardPreset = (stackup: BoardStackup, fab: Fab) => presetOf(stackup, templatesOf(fab));
 
@@ -126,12 +129,13 @@ function lineOf(row: Row, facts: LayoutFacts, { stackup }: StackupChoice, coplan
   const pair = row.kind === "diff";
   const { ohms } = row.target!;
   const fab = impedanceFab(fabOfFacts(facts), "template" in stackup ? stackup.template : undefined);
+  const clearance = own?.clearance ?? numberOrNull(kicad?.clearance) ?? USUAL_GAP;
   const input: ImpedanceInput = {
     structure: `${pair ? "diff-" : ""}${coplanar ? "cpwg" : "microstrip"}`,
     stackup,
     layer: "F.Cu",
     ...(pair && { s: own?.pair?.gap ?? numberOrNull(kicad?.diff_pair_gap) ?? USUAL_GAP }),
-    ...(coplanar && { g: own?.clearance ?? numberOrNull(kicad?.clearance) ?? USUAL_GAP }),
+    ...(coplanar && { g: pourGap(facts.board!, "F.Cu", isGround, clearance) }),
     solve: { for: "w", target: ohms },
     ...(fab && { fab }),
   };
