@@ -15,6 +15,7 @@ export {
 } from "./route/copper.js";
 export {
   boxOfShape,
+  disc,
   segmentSegment,
   segmentShape,
   shapeGap,

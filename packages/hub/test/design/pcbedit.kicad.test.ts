@@ -338,6 +338,10 @@ test("tries an edit in memory, and refuses a call whole", async () => {
     ok: false,
     error: expect.stringContaining(", a short. Place it elsewhere"),
   });
+  const [x, y] = onto.points[0]!;
+  expect(await edit([{ op: "mounting_hole", at: [x, y], size: "M2" }])).toMatchObject({
+    error: expect.stringContaining(`Not done: that drills a mounting hole at ${x}, ${y} through track on B.Cu at `),
+  });
   const link = { op: "connect", net: "Net-(U1A-G)", from: "R1.1", to: "U1.2", layer: "B.Cu" };
   expect(await edit([link], { signal: AbortSignal.abort() })).toEqual({
     ok: false,

@@ -11,7 +11,7 @@ import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import { round1 } from "@gavrovesk/protocol/rounding";
-import { plural } from "@gavrovesk/protocol/text";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { clearInset, shoulderInset } from "../../layout/edges.js";
@@ -23,7 +23,7 @@ import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
 import type { EdgeOp } from "../pcbops/types.js";
-import { type CopperOp, isKind, itemOps, type NetclassesOp, shortsAt, thatMove } from "../pcbops.js";
+import { type CopperOp, drilledThrough, isKind, itemOps, type NetclassesOp, shortsAt, thatMove } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { PcbOp } from "../types.js";
 import type { EditJob, HubCalls } from "./job.js";
@@ -148,6 +148,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     }
   }
   if (refused.length > 0) refuse(`Not done: ${unique(refused).join("\n")}`);
+  refuseDrilled(edited);
   edited.warnings.push(...strayHoles(edited), ...shorts(edited));
   return edited;
 }
@@ -170,6 +171,19 @@ function shorts({ start, board, ops }: Edited): string[] {
       );
     return `A short: ${short.text}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
   });
+}
+
+/** Refuses mounting holes through tracks and vias, whatever their nets. */
+function refuseDrilled({ board, ops }: Edited): void {
+  const through = ops.flatMap((op) => {
+    if (op.op !== "mounting_hole") return [];
+    const cut = drilledThrough(board!, op);
+    return cut.length > 0 ? `at ${op.at.join(", ")} through ${firstFew(cut, 4, ", ")}` : [];
+  });
+  if (through.length > 0)
+    refuse(
+      `Not done: that drills a mounting hole ${through.join("; ")}. Place it elsewhere, or take that copper off first (remove_copper before it in the same call).`,
+    );
 }
 
 /** New mounting holes that lie beside the board, of which KiCad says nothing. */

@@ -6,10 +6,11 @@ import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { BoardItemOp } from "@gavrovesk/kicad/pcbops";
-import { boxOfShape, fmt, netText, obstacles, shapeGap } from "@gavrovesk/kicad/route";
+import { boxOfShape, disc, fmt, netText, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import type { Box } from "@gavrovesk/protocol/box";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { edgePlacement } from "../../layout/edges.js";
@@ -274,6 +275,15 @@ export const shortsAt = (board: BoardFile, ref: string): Short[] =>
         }),
     ),
   );
+
+/** The tracks and vias that a mounting hole is drilled through. */
+export function drilledThrough(board: BoardFile, { at, size }: MountingHoleOp): string[] {
+  const bore = disc(at, MOUNTING_HOLES[size].drill / 2);
+  const cut = tracksOf(board)
+    .near(boxOfShape(bore), null)
+    .filter(({ kind, shape }) => kind !== "hole" && shapeGap(bore, shape) === 0);
+  return unique(cut.map(({ label, net }) => `${label} (${netText(net)})`));
+}
 
 const TOUCH = 1e-6;
 
