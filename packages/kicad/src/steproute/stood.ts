@@ -21,7 +21,7 @@ export interface Stood {
 /** A neck is at least this share of its pad's width. */
 const NECK_SHARE = 0.7;
 
-/** By net, how wide the tracks joined its pads that went from a board with some vias. `widths` are those that matter. */
+/** By net, how wide the tracks joined its pads that are gone from a board; only the widths of those `isMeant` count. */
 export function stoodOn(
   board: BoardFile,
   gone: readonly CopperItem[],
