@@ -170,10 +170,17 @@ test("a change that waits for KiCad says what is in its way, and where, for as l
   await button(card, "Discard and redo").waitFor();
   await look(page, "held-conflict");
 
+  // The person was asked about it, and is the one who applies it.
   writeFileSync(sheet, before);
-  await card.getByText("waiting for KiCad").waitFor();
+  const apply = button(card, "Apply");
+  await apply.waitFor();
   await page.locator(".toast").waitFor({ state: "detached" });
+  await apply.click();
+  const stillOpen = page.locator(".toast", { hasText: "Open in KiCad" });
+  await stillOpen.waitFor();
   editor.kill("SIGKILL");
+  await stillOpen.waitFor({ state: "detached" });
+  await apply.click();
   await page.getByText(/^Applied: /).waitFor();
   expect(value.exec(readFileSync(sheet, "utf8"))?.[0]).toMatch(/48K$/);
 });
