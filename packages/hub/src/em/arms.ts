@@ -26,7 +26,11 @@ export function armsOn(board: BoardFile, recorded: readonly string[] = []): Read
 }
 
 /** The tracks and vias that go when some parts move. */
-export function copperGoing(board: BoardFile, refs: ReadonlySet<string>): ReadonlySet<string> {
-  const arms = armsOn(board);
+export function copperGoing(
+  board: BoardFile,
+  refs: ReadonlySet<string>,
+  recorded: readonly string[],
+): ReadonlySet<string> {
+  const arms = armsOn(board, recorded);
   return new Set([...copperServing(board, refs)].filter((uuid) => !arms.has(uuid)));
 }

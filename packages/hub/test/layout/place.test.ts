@@ -128,10 +128,11 @@ it("keeps parts off tracks that stay, as far as there is room", () => {
   const netlist = netlistOf({ N: "U1.1 R1.1", M: "U1.2 R1.2", OTHER: "J1.1 J2.1" });
   const pair = (ref: string, at: string) => part(ref, at, ["N", "0 0"], ["M", "1.5 0"]);
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 25, 15], blocks: ["u1"] })];
-  const shortsWith = (...tracks: string[]) => {
-    const parts = [pair("U1", "0 60"), pair("R1", "20 60"), part("J1", "2 30", ["OTHER", "0 0"])];
+  const shortsWith = (tracks: string[], antennas: string[] = []) => {
+    const foot = part("R1", "20 60", ["N", "0 0"], ["M", "1.5 0"], ["ANT", "3 0"]);
+    const parts = [pair("U1", "0 60"), foot, part("J1", "2 30", ["OTHER", "0 0"])];
     const board = boardOf(OUTLINE, ...parts, ...tracks);
-    const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r"));
+    const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r", antennas));
     const off = keptOff(tracksOn(board), { clearance: () => 0.2, holeClearance: 0.25 });
     const done = tryOut(board, ops as unknown as SpotOp[], fromBox([5, 5, 25, 15]), {
       avoid: [],
@@ -140,9 +141,13 @@ it("keeps parts off tracks that stay, as far as there is room", () => {
     return ["U1", "R1"].flatMap((ref) => shortsAt(done, ref).slice(0, 1));
   };
   const across = (y: number, width = 0.2) => track("OTHER", `2 ${y}`, `50 ${y}`, { width });
-  expect(shortsWith(across(8), across(10), across(12))).toEqual([]);
+  expect(shortsWith([across(8), across(10), across(12)])).toEqual([]);
   // Where all is copper, they go there all the same.
-  expect(shortsWith(across(10, 12))).toHaveLength(2);
+  expect(shortsWith([across(10, 12)])).toHaveLength(2);
+  // An antenna's arm stays when the part at its foot goes.
+  const corners = ["23 60", "51 60", "51 8", "2 8", "2 10", "50 10", "50 12", "2 12"];
+  const arm = corners.slice(1).map((to, i) => track("ANT", corners[i]!, to));
+  expect([shortsWith(arm, ["ANT"]), shortsWith(arm)]).toEqual([[], [expect.any(Object)]]);
 });
 
 it("stands relays behind their terminal in the order of its pins, with room for their tracks", () => {

@@ -5,7 +5,6 @@ import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { isKind } from "../../design/pcbops/table.js";
 import type { OpsByKind, PcbOp, RouteStepOp } from "../../design/pcbops/types.js";
 import type { EditorBoard, PcbEditInput } from "../../design/types.js";
-import type { LayoutRecord } from "../../layout/model.js";
 import type * as expansion from "../../layout/place/expansion.js";
 import type * as place from "../../layout/place.js";
 import type { Survey } from "../../layout/walk/survey.js";
@@ -60,7 +59,7 @@ async function withoutRegions(asked: readonly PcbOp[], survey: Survey, given: Gi
     }
     const seen = await after(ops, survey, given);
     if ("error" in seen) return seen;
-    const made = await expand(call, seen, given.layout);
+    const made = await expand(call, seen, given);
     if (typeof made === "string") return { ok: false, error: made };
     const { hotLoops } = made;
     if (hotLoops) measured = { hotLoops };
@@ -81,10 +80,10 @@ async function after(ops: readonly PcbOp[], survey: Survey, given: Given): Promi
 }
 
 /** Worked out once for an edit that is refused and then repeated: laying out a converter alone takes seconds. */
-function expand(call: RegionOp, survey: Survey, layout: LayoutRecord): Promise<expansion.Expansion> {
+function expand(call: RegionOp, survey: Survey, { layout, antennas = [] }: Given): Promise<expansion.Expansion> {
   switch (call.op) {
     case "place_block":
-      return survey.askOnce(PLACE, named<typeof place.blockOps>("blockOps"), layout, [call.region]);
+      return survey.askOnce(PLACE, named<typeof place.blockOps>("blockOps"), layout, [call.region, antennas]);
     case "replicate":
       return survey.askOnce(PLACE, named<typeof place.replicateOps>("replicateOps"), layout, [call.from, call.to]);
     case "replicate_copper":

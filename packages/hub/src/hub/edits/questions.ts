@@ -6,7 +6,7 @@ import type { Hub } from "../../hub.js";
 import type { FitSpot } from "../../layout/slots.js";
 import { type BoardPlace, BoardThread, boardThread } from "../../threads/boardthread.js";
 import { within } from "../../within.js";
-import { layoutRecord } from "../services.js";
+import { antennaNets, layoutRecord } from "../services.js";
 import type { FitWhere, Routable, RoutableCheck } from "../types.js";
 import { type CopperRules, fitSpots, SEARCHES, trialOf, tryRouting } from "./searches.js";
 
@@ -71,8 +71,8 @@ export async function fits(
   ref: string,
   { side = null, near = null }: FitWhere = {},
 ): Promise<readonly FitSpot[]> {
-  const copper = await copperRules(hub, projectId, board);
-  return boardThread.ask(board, SEARCHES, fitSpots, [copper, ref, side, near]);
+  const [copper, antennas] = await Promise.all([copperRules(hub, projectId, board), antennaNets(hub, projectId)]);
+  return boardThread.ask(board, SEARCHES, fitSpots, [copper, ref, side, near, antennas]);
 }
 
 async function copperRules(hub: Hub, projectId: string, { root }: BoardPlace): Promise<CopperRules> {

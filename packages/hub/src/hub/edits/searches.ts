@@ -64,13 +64,16 @@ export function tryRouting(board: BoardFile, copper: CopperRules, net: string | 
   return { layers, total: routed.length + failed.length, drawn: routed.length, failed };
 }
 
-/** Places where a part would fit, nearest to what it connects to first, or to a pin. */
+/**
+ * Places where a part would fit, nearest to what it connects to first, or to a pin. `antennas` are the nets of the RF setups'.
+ */
 export function fitSpots(
   board: BoardFile,
   { layout, project, classes }: CopperRules,
   ref: string,
   side: BoardSide | null,
   near: string | null,
+  antennas: readonly string[],
 ): FitSpot[] {
   const settings = copperSettings(layout, project, classes);
   return fitsFor(board, ref, {
@@ -78,7 +81,7 @@ export function fitSpots(
     ...(near !== null && { near: padByName(board, near).at }),
     clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
     holeClearance: settings.hole,
-    skip: copperGoing(board, new Set([ref])),
+    skip: copperGoing(board, new Set([ref]), antennas),
     planeNets: planeNets(board),
   });
 }

@@ -87,11 +87,13 @@ const HOLE_CLEARANCE = 0.25;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
 const GRID_PLAY = 0.25;
 
+/** `antennas` are the nets of the RF setups' antennas, whose arms stay where they are. */
 export function blockOps(
   facts: LayoutFacts,
   layout: LayoutRecord,
   proposal: readonly ProposedClass[],
   id: string,
+  antennas: readonly string[] = [],
 ): Expansion {
   const { board } = facts;
   const model = modelFrom(facts, layout, proposal);
@@ -111,7 +113,7 @@ export function blockOps(
   const members = region.blocks.map((block) => only(blocks.get(block)!, isHere));
   const guests = model.blocks.flatMap((block) => (region.blocks.includes(block.id) ? [] : only(block, isHere)));
   members.push(...guests.filter(({ refs }) => refs.length > 0));
-  return arranged({ facts, layout, proposal, board, model, region, regionOf }, members);
+  return arranged({ facts, layout, proposal, board, model, region, regionOf, antennas }, members);
 }
 
 interface Site {
@@ -122,6 +124,7 @@ interface Site {
   model: BoardModel;
   region: LayoutRegion;
   regionOf: ReadonlyMap<string, string>;
+  antennas: readonly string[];
   /** Keeps parts off the tracks that stay. */
   offCopper?: OffCopper | undefined;
 }
@@ -194,9 +197,12 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
 }
 
 /** What keeps parts off the tracks that stay when some move; nothing on a board without tracks. */
-function offTracks({ facts, layout, board }: Omit<Site, "offCopper">, refs: readonly string[]): OffCopper | undefined {
+function offTracks(
+  { facts, layout, board, antennas }: Omit<Site, "offCopper">,
+  refs: readonly string[],
+): OffCopper | undefined {
   if (copperItems(board).length === 0) return;
-  const standing = tracksOn(board, copperGoing(board, new Set(refs)));
+  const standing = tracksOn(board, copperGoing(board, new Set(refs), antennas));
   return keptOff(standing, { clearance: clearanceOf(facts, layout), holeClearance: HOLE_CLEARANCE });
 }
 
@@ -404,7 +410,7 @@ class Placing {
 
   /** `staying` has the parts that are left where the board has them. */
   constructor(
-    { board, layout, region, model, regionOf, offCopper }: Omit<Site, "facts" | "proposal">,
+    { board, layout, region, model, regionOf, offCopper }: Omit<Site, "facts" | "proposal" | "antennas">,
     private readonly members: readonly BoardBlock[],
     private readonly shared: PlacementFacts,
     staying: ReadonlySet<string>,
