@@ -21,6 +21,7 @@ import { randomUuid } from "./util.js";
 import { refuseNewer, refuseOlder } from "./versions.js";
 
 export { withoutItemChange } from "./pcbsync/items.js";
+export { wiresApart } from "./pcbsync/joined.js";
 export {
   type CopperPad,
   checkBoard,

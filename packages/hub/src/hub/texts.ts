@@ -4,7 +4,7 @@ import { stat } from "node:fs/promises";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError, KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import { withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
-import { withoutFieldChange, withoutItemChange, withoutObjectChange } from "@gavrovesk/kicad/pcbsync";
+import { wiresApart, withoutFieldChange, withoutItemChange, withoutObjectChange } from "@gavrovesk/kicad/pcbsync";
 import {
   type CompareItem,
   compareTexts,
@@ -62,7 +62,7 @@ export async function holdsChange(path: string, text: string, before: string, af
  * newer KiCad writes the rest of an item anew, so only what the change was about is looked at.
  */
 export function isTakenBack(kind: TextKind, text: string, before: string, after: string): boolean | null {
-  const changes = compareTexts(kind, after, text);
+  const changes = changesSince(kind, text, before, after);
   if (!changes) return null;
   const later = new Map(changes.map((change) => [keyOf(change), change]));
   return (compareTexts(kind, before, after) ?? []).some((change) => {
@@ -74,6 +74,14 @@ export function isTakenBack(kind: TextKind, text: string, before: string, after:
       (name) => was.get(name) !== made.get(name) && is.get(name) === was.get(name),
     );
   });
+}
+
+/** What differs in a text since the change from `before` to `after`, but for wires that KiCad has only joined. */
+function changesSince(kind: TextKind, text: string, before: string, after: string): ItemChange[] | undefined {
+  const changes = compareTexts(kind, after, text);
+  const lacksWires = changes?.some((change) => change.type === "removed" && change.before.kind === "wire");
+  const mayJoin = lacksWires && compareTexts(kind, before, after);
+  return mayJoin ? compareTexts(kind, after, wiresApart(text, before, after)) : changes;
 }
 
 /** The items of which two changes of one text both changed the same, and not alike, by their names. */
@@ -117,7 +125,8 @@ export async function inTheWay(kind: TextKind, text: string, before: string, aft
 }
 
 export function obstacles(kind: TextKind, text: string, before: string, after: string): Clash[] {
-  const [back, since] = [before, text].map((to) => compareTexts(kind, after, to) ?? []) as [ItemChange[], ItemChange[]];
+  const back = compareTexts(kind, after, before) ?? [];
+  const since = changesSince(kind, text, before, after) ?? [];
   const gone = new Set(since.flatMap((change) => (change.type === "removed" ? change.before.key : [])));
   // Others may have put their own in place of what the change drew instead of something.
   const replaced = back.some(({ type }) => type === "added")

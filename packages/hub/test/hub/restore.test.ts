@@ -220,14 +220,21 @@ it("takes a change for undone that somebody has taken back since, and brings it 
   expect(settings()).toEqual({ a: 2 });
 });
 
-it("names the part that keeps a change from being undone, not only its file", async () => {
+it("names the part that keeps a change from being undone, not only its file, nor a wire that KiCad has joined", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
   const versions: string[] = [];
-  for (const value of ["1k", "2k", "3k"]) {
-    const part = `(symbol (lib_id "R") (uuid "r") (property "Reference" "R2") (property "Value" "${value}"))`;
-    put(scene, { "amp.kicad_sch": `(kicad_sch (version 20250114) (uuid "s") (lib_symbols) ${part})` });
-    versions.push((await hub.createCheckpoint(projectId, value)).commit);
+  // As KiCad writes it.
+  const wire = (id: string, from: number, to: number) =>
+    `(wire\n\t\t(pts\n\t\t\t(xy ${from} 0) (xy ${to} 0)\n\t\t)\n\t\t(uuid "${id}")\n\t)`;
+  for (const [at, wires] of Object.entries({
+    "1 0 0": wire("w", 0, 4),
+    "2 0 0": wire("w", 0, 5) + wire("x", 5, 9),
+    "3 0 0": wire("w", 0, 9),
+  })) {
+    const part = `(symbol (lib_id "R") (uuid "r") (property "Reference" "R2" (at ${at})))`;
+    put(scene, { "amp.kicad_sch": `(kicad_sch (version 20250114) (uuid "s") (lib_symbols) ${wires} ${part})` });
+    versions.push((await hub.createCheckpoint(projectId, at)).commit);
   }
   const [first, after] = versions as [string, string];
   await expect(hub.restore(projectId, first, { after, undo: true })).rejects.toThrow(

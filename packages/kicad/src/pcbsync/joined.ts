@@ -28,6 +28,12 @@ export function withWiresApart(now: SheetFile, old: SheetFile, made: SheetFile):
   return back.length > 0 ? withItems(new SheetFile(now.file, edit.apply()), made, back) : now;
 }
 
+/** The same of a sheet's texts. */
+export function wiresApart(now: string, old: string, made: string): string {
+  const sheet = (text: string) => new SheetFile("the sheet", text);
+  return withWiresApart(sheet(now), sheet(old), sheet(made)).text;
+}
+
 /** The sheet with some items of another as well, each where KiCad would save it. */
 export function withItems(sheet: SheetFile, from: SheetFile, items: readonly CstList[]): SheetFile {
   const rank = ({ name }: CstList) => TYPE_ORDER.indexOf(name);
