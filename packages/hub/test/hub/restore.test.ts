@@ -226,14 +226,14 @@ it("names the part that keeps a change from being undone, not only its file, nor
   const versions: string[] = [];
   // As KiCad writes it.
   const wire = (id: string, from: number, to: number) =>
-    `(wire\n\t\t(pts\n\t\t\t(xy ${from} 0) (xy ${to} 0)\n\t\t)\n\t\t(uuid "${id}")\n\t)`;
+    `\n\t(wire\n\t\t(pts\n\t\t\t(xy ${from} 0) (xy ${to} 0)\n\t\t)\n\t\t(uuid "${id}")\n\t)`;
   for (const [at, wires] of Object.entries({
     "1 0 0": wire("w", 0, 4),
     "2 0 0": wire("w", 0, 5) + wire("x", 5, 9),
     "3 0 0": wire("w", 0, 9),
   })) {
     const part = `(symbol (lib_id "R") (uuid "r") (property "Reference" "R2" (at ${at})))`;
-    put(scene, { "amp.kicad_sch": `(kicad_sch (version 20250114) (uuid "s") (lib_symbols) ${wires} ${part})` });
+    put(scene, { "amp.kicad_sch": `(kicad_sch (version 20250114) (uuid "s") (lib_symbols)${wires}\n\t${part}\n)` });
     versions.push((await hub.createCheckpoint(projectId, at)).commit);
   }
   const [first, after] = versions as [string, string];
