@@ -831,6 +831,13 @@ test("a pad that lacks spokes gets a piece of track into its own pour, clear of 
   const onPad = filled("A", "F.Cu", "a", 0.6, -0.2, 1, 0.2);
   const linked = (...poured: string[]) => spokes(board(EDGE, chip, ...poured), [a], step([]), rules).length;
   expect([linked(onPad), linked()]).toEqual([1, 0]);
+  // The fill's only spoke may get a track on it where the pad has a second way that KiCad doesn't count.
+  const spoke = filled("A", "F.Cu", "a", 0.1, -0.1, 3, 0.1).replace(
+    "(polygon",
+    "(fill yes (thermal_gap 0.5)) (polygon",
+  );
+  const away = '(segment (start 0 0) (end 0 2) (width 0.2) (layer "F.Cu") (net "A"))';
+  expect([made([a], spoke), made([a], spoke, away)]).toEqual([[], ["U1.1"]]);
 });
 
 test("what a way has joined as it passed gets no second track", () => {

@@ -91,9 +91,11 @@ interface Way {
   ends: [from: Point, to: Point];
   /** How far it runs between the pad and its pour, in mm. */
   outside: number;
+  /** Whether copper joins them there already. */
+  isJoined: boolean;
 }
 
-/** The shortest straight way from a pad into its pour on which no copper joins them yet. */
+/** The shortest straight way from a pad into its pour, on which no copper joins them yet if there is such a one. */
 function wayOut(
   board: BoardFile,
   around: Obstacles,
@@ -117,9 +119,12 @@ function wayOut(
   const tracks = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
   const isJoined = (point: Point) =>
     isFilled(point) || tracks.some((item) => toItem(point, item) <= (item.width + width) / 2);
-  const isLinked = tracks.some(
-    ({ points }) => points.some(isOnPad) && points.some((point) => shapeDistance(copper, point) === 0),
-  );
+  const own = tracks.filter(({ points }) => points.some((point) => shapeDistance(copper, point) === 0));
+  const isLinked = own.some(({ points }) => points.some(isOnPad));
+  // KiCad counts only what ends in the fill. With a track to elsewhere the pad has its second way: that it is not told as
+  // starved, a track may lie where copper joins them already.
+  const hasUncounted = own.some(({ points }) => !points.some(isFilled));
+  const isOnTrack = (point: Point) => tracks.some((item) => toItem(point, item) <= item.width / 2);
   const gap = Math.max(0, ...pours!.map(reliefOf));
 
   const ways = placesIn(shape, box, at).flatMap((from) =>
@@ -138,19 +143,22 @@ function wayOut(
       if (isToPad) pour = next;
       const to = along(pour + width / 2);
       const middle = along((edge + pour) / 2);
+      const isAgain = !isToPad && isJoined(middle);
       if (
         pour >= edge + REACH ||
         !(isToPad ? isOnPad : isFilled)(to) ||
-        (!isToPad && isJoined(middle)) ||
+        (isAgain && (!hasUncounted || isOnTrack(to))) ||
         isIn(others!, middle)
       )
         return [];
       const piece = { kind: "segment", net: net!, layer, from, to, width } as const;
-      return clearanceHits(around, [piece], rules).length > 0 ? [] : [{ ends: [from, to], outside: pour - edge }];
+      if (clearanceHits(around, [piece], rules).length > 0) return [];
+      return [{ ends: [from, to], outside: pour - edge, isJoined: isAgain }];
     }),
   );
   // KiCad counts a track that begins well within the pad.
-  return greatest(ways, ({ ends, outside }) => -outside - distance(ends[0], at) / 100)?.ends;
+  const costOf = ({ ends, outside, isJoined }: Way) => (isJoined ? REACH : 0) + outside + distance(ends[0], at) / 100;
+  return greatest(ways, (way) => -costOf(way))?.ends;
 }
 
 /** How far a zone's fill keeps from the pads that it joins by spokes, in mm. */
