@@ -1,5 +1,5 @@
 // What is known to be wrong with a project's design: the errors that each check found in it as it is now, and what its
-// analyses came to last. The order notes name them. KiCad is not run for it.
+// analyses came to last. The order notes name them. No check is run for it.
 
 import { type CheckRun, type Design, isLive } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES } from "@gavrovesk/protocol/layout";

@@ -8,7 +8,7 @@ import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { addFile, readOrNull, sha256, statOrNull } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
 import { type ProjectFile, projectVars, readProject } from "../kicad/project.js";
-import { keyOf, noKicad } from "../kicad/register.js";
+import { type Kicad, keyOf, noKicad } from "../kicad/register.js";
 import { exportSpice } from "./export.js";
 import type { SimServiceHost } from "./host.js";
 import { libraryPath } from "./models.js";
@@ -47,12 +47,15 @@ export class Circuits {
   readonly #host: Pick<SimServiceHost, "kicad" | "netlist">;
   /** By folder. */
   readonly #kept = new Map<string, { key: string; models: string; entry: CircuitEntry }>();
+  /** Exports under way, which all share who ask for the same. */
+  readonly #underWay = new Map<string, Promise<CircuitEntry>>();
 
   constructor(host: Pick<SimServiceHost, "kicad" | "netlist">) {
     this.#host = host;
   }
 
-  async of({ root, design, places }: SimDesign): Promise<CircuitEntry> {
+  async of(where: SimDesign): Promise<CircuitEntry> {
+    const { root, design, places } = where;
     const { sch, pro } = design;
     const kicad = await this.#host.kicad();
     if (sch === null) throw new Error("This design has no schematic to simulate.");
@@ -63,6 +66,18 @@ export class Circuits {
     const kept = this.#kept.get(root);
     if (kept?.key === key && kept.models === (await modelStamps(kept.entry, places))) return kept.entry;
 
+    const same = `${root}\n${key}`;
+    const underWay = this.#underWay.get(same) ?? this.#export(kicad, where, sch, { key, sha });
+    this.#underWay.set(same, underWay);
+    return underWay.finally(() => this.#underWay.delete(same));
+  }
+
+  async #export(
+    kicad: Kicad,
+    { root, places }: SimDesign,
+    sch: string,
+    { key, sha }: { key: string; sha: string },
+  ): Promise<CircuitEntry> {
     const [spice, netlist] = await Promise.all([
       exportSpice(kicad, root, sch, places.draft?.of),
       this.#host.netlist(root, sch),

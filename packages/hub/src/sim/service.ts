@@ -28,7 +28,7 @@ import { within } from "../within.js";
 import { withBeads } from "./bead.js";
 import { type BenchPower, benchPower } from "./bench/power.js";
 import type { Rig } from "./bench/rig.js";
-import { capped, failureSummary, type RunOptions, runBench } from "./bench/run.js";
+import { benchReads, capped, failureSummary, type RunOptions, runBench } from "./bench/run.js";
 import { RunCache } from "./cache.js";
 import { behavior, type CircuitEntry, Circuits, type SimDesign, schematicSha, simDesign } from "./design.js";
 import { Engine } from "./engine.js";
@@ -40,7 +40,7 @@ import { plotOf } from "./plot.js";
 import { RfSetups } from "./rfsetups.js";
 import { benchRow, changedSince, judgedBench, judgedThermal, thermalRow } from "./rows.js";
 import { type RunSteps, Runs } from "./runs.js";
-import { modelsNow, type SourcesNow } from "./sources.js";
+import { modelsNow, type SourcesNow, schematicFor } from "./sources.js";
 import { addModel, type ModelAdded, type ModelRequest } from "./vendor.js";
 
 const STEPS: RunSteps = [
@@ -48,6 +48,8 @@ const STEPS: RunSteps = [
   ["solve", "Solve"],
   ["done", "Done"],
 ];
+/** A list of setups waits so long for what a bench takes from a changed schematic; the run counts as out of date until then. */
+const READS_MS = 20_000;
 const MODELS = new URL("./models.js", import.meta.url).href;
 
 /** A bench's run; the person's has no chat. */
@@ -94,6 +96,8 @@ export class SimService {
   readonly #last = new Map<string, LastRun>();
   /** By chat, folder and bench. */
   readonly #left = new Map<string, LeftRun>();
+  /** By project, folder and bench: what it takes from the schematic, for the one that was asked about last. */
+  readonly #reads = new Map<string, { of: string; reads: Promise<string | null> }>();
   readonly #closing = new AbortController();
 
   constructor(host: SimServiceHost) {
@@ -347,7 +351,27 @@ export class SimService {
       );
       return modelsNow(used, where.places);
     };
-    return { schematic, models };
+    const reads: SourcesNow["reads"] = async (benchId) =>
+      where && schematic && within(this.#readsNow(projectId, benchId, where, schematic), READS_MS);
+    return { schematic, models, reads };
+  }
+
+  /** Has KiCad export the circuit, once for each state of the schematic. Null where that fails. */
+  async #readsNow(projectId: string, benchId: string, where: SimDesign, schematic: string): Promise<string | null> {
+    const bench = (await this.read(projectId)).doc.benches.find(({ id }) => id === benchId);
+    if (!bench) return null;
+    const key = [projectId, where.root, benchId].join("\n");
+    const of = `${schematic} ${bench.rev}`;
+    const known = this.#reads.get(key);
+    if (known?.of === of) return known.reads;
+    const reads = this.#rig(where)
+      .then((rig) => benchReads(rig, bench))
+      .catch((error) => {
+        logFailure(`Reading what ${benchId} takes from the schematic`)(error);
+        return null;
+      });
+    this.#reads.set(key, { of, reads });
+    return reads;
   }
 
   /** What each bench's last run came to, held against the bench, the schematic and the models as they are now. */
@@ -357,9 +381,10 @@ export class SimService {
       return run ? [{ bench, run }] : [];
     });
     if (runs.length === 0) return new Map();
-    const { schematic, models } = await this.sourcesNow(projectId, chat?.root);
+    const sources = await this.sourcesNow(projectId, chat?.root);
     const judged = runs.map(async ({ bench, run }): Promise<[string, SetupOutcome]> => {
-      const now = { schematic, models: await models(run.models) };
+      const schematic = bench.rev === run.benchRev ? await schematicFor(bench.id, run, sources) : sources.schematic;
+      const now = { schematic, models: await sources.models(run.models) };
       return [bench.id, runOutcome(run, changedSince(bench, run, now))];
     });
     return new Map(await Promise.all(judged));

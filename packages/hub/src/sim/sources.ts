@@ -12,6 +12,21 @@ type Models = NonNullable<SimRunSummary["models"]>;
 export interface SourcesNow {
   schematic: string | null;
   models(of: Models | undefined): Promise<string | null>;
+  /** What a bench takes from the schematic now. */
+  reads(benchId: string): Promise<string | null>;
+}
+
+/**
+ * The schematic's hash to hold a bench's result against: the result's own where only that has changed which the bench doesn't
+ * read.
+ */
+export async function schematicFor(
+  benchId: string,
+  { schematicSha, reads }: { schematicSha?: string | null; reads?: string | undefined },
+  now: SourcesNow,
+): Promise<string | null> {
+  if (!schematicSha || !reads || !schematicDiffers(now.schematic, schematicSha)) return now.schematic;
+  return (await now.reads(benchId)) === reads ? schematicSha : now.schematic;
 }
 
 /** A file of a chat's draft is named as the project will have it. */

@@ -38,6 +38,7 @@ export interface ThermalServiceHost {
     left: string[];
     benchRev: number;
     schematicSha: string | null;
+    reads?: string;
     models?: ThermalResult["models"];
   }>;
 }

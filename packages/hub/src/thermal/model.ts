@@ -1,14 +1,22 @@
 // Reads a board as the thermal model's plain geometry: its outline, each layer's copper, its barrels, and the pads by
 // which each part's heat goes in.
 
-import { type BoardFile, copperLayers, expandLayers, type FootprintInfo, padShape } from "@gavrovesk/kicad/board";
+import {
+  type BoardFile,
+  copperLayers,
+  expandLayers,
+  type FootprintInfo,
+  onBoard,
+  padShape,
+} from "@gavrovesk/kicad/board";
 import { childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { padRings } from "@gavrovesk/kicad/em";
-import { holes, polygonArea } from "@gavrovesk/kicad/geometry";
+import { boxOf, footprintChords, holes, polygonArea } from "@gavrovesk/kicad/geometry";
 import { outlineRings } from "@gavrovesk/kicad/outline";
 import { circleRing, type Ring, strokeRing } from "@gavrovesk/kicad/polyclip";
 import { arcPoints, copperItems } from "@gavrovesk/kicad/route";
 import { allZones, isUnfilled } from "@gavrovesk/kicad/zones";
+import type { Box } from "@gavrovesk/protocol/box";
 import { plural } from "@gavrovesk/protocol/text";
 import { COPPER_DRAWINGS } from "@gavrovesk/protocol/thermal";
 import type { Polygon } from "@gavrovesk/thermal/grid";
@@ -69,6 +77,16 @@ export function copperPads(footprint: FootprintInfo) {
       isHeatsink: firstOf(lists[i]!, "property") === "pad_prop_heatsink",
     };
   });
+}
+
+/** The box of a part's courtyard, else of its pads, in the footprint's own coordinates. */
+export function partBox(board: BoardFile, footprint: FootprintInfo): Box {
+  const { node, side, at, angle } = footprint;
+  const yard = new Set([side === "back" ? "B.CrtYd" : "F.CrtYd"]);
+  const drawn = footprintChords({ node, at: [0, 0], angle: 0 }, yard, (name) => board.layer(name));
+  if (drawn.length > 0) return boxOf(drawn.flatMap(({ a, b }) => [a, b]));
+  const points = copperPads(footprint).flatMap(({ rings }) => rings.flat());
+  return boxOf(points.map(([x, y]) => onBoard([0, 0], -angle, [x - at[0], y - at[1]])));
 }
 
 function copperOf(board: BoardFile, footprints: readonly FootprintInfo[], names: readonly string[]) {

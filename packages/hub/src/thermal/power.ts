@@ -5,7 +5,7 @@ import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/therma
 import type { ThermalCase, ThermalServiceHost } from "./host.js";
 import type { HeatedPart } from "./model.js";
 
-export interface CasePower extends Pick<ThermalResult, "left" | "benchRev" | "schematicSha" | "models"> {
+export interface CasePower extends Pick<ThermalResult, "left" | "benchRev" | "schematicSha" | "reads" | "models"> {
   parts: (HeatedPart & Pick<ThermalPart, "from">)[];
 }
 

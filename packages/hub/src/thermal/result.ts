@@ -29,6 +29,7 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
     caseRev: setup.rev,
     boardSha: board.sha,
     drawnSha: board.drawnSha,
+    taken: solve.taken,
     at: Date.now(),
     stack: board.stackup,
     ambient: setup.ambient,
@@ -68,6 +69,7 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
     bench: setup.bench,
     benchRev: power.benchRev,
     schematicSha: power.schematicSha,
+    reads: power.reads,
     models: power.models,
   };
 }

@@ -6,9 +6,10 @@ import type { Box } from "@gavrovesk/protocol/box";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { JudgedThermal, LatestThermal, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
-import { asOfNow, boardNow } from "../design/drawn.js";
+import { asOfNow, type BoardNow, boardNow } from "../design/drawn.js";
 import type { ChangeContext } from "../docstore.js";
 import { RunInTheWay } from "../sim/runs.js";
+import { schematicFor } from "../sim/sources.js";
 import { named, offThread } from "../threads.js";
 import type { readBoard, SavedBoard } from "./board.js";
 import type { ThermalCase, ThermalProgress, ThermalServiceHost } from "./host.js";
@@ -17,6 +18,7 @@ import { capped, resultOf, thermalOverlay, thermalStale } from "./result.js";
 import { StoppedError, solveInWorker, thermalEta } from "./run.js";
 import { thermalStack } from "./stack.js";
 import * as store from "./store.js";
+import { stillTaken } from "./taken.js";
 
 const STEPS: [id: string, label: string][] = [
   ["model", "Model"],
@@ -34,6 +36,8 @@ export class ThermalService {
   readonly #running = new Map<string, { caseId: string; stop: AbortController; solve: Promise<ThermalResult> }>();
   /** The outlines' boxes, by the board's hash. */
   readonly #frames = new Map<string, Box | null>();
+  /** By project and case: whether the board that was asked about last has what the case's solve took. */
+  readonly #taken = new Map<string, { of: string; isSame: Promise<boolean> }>();
 
   constructor(host: ThermalServiceHost) {
     this.#host = host;
@@ -214,11 +218,25 @@ export class ThermalService {
     for (const setup of doc.thermal) {
       const kept = results.get(setup.id);
       if (!kept) continue;
-      const result = await asOfNow(kept, board);
+      const result = await this.#asSolved(projectId, await asOfNow(kept, board), board);
       const models = (await sources?.models(result.models)) ?? null;
-      const now = { board: board?.sha ?? null, schematic: sources?.schematic ?? null, models };
+      const schematic = sources && result.bench ? await schematicFor(result.bench, result, sources) : null;
+      const now = { board: board?.sha ?? null, schematic, models };
       judged.set(setup.id, { result, stale: thermalStale(setup, result, doc.benches, now) });
     }
     return judged;
+  }
+
+  /** A solve is of every board that still has what it took from its own. */
+  async #asSolved(projectId: string, result: ThermalResult, now: BoardNow | null): Promise<ThermalResult> {
+    const { id, caseId, parts, taken } = result;
+    if (!now || !taken || result.boardSha === now.sha) return result;
+    const key = `${projectId} ${caseId}`;
+    const of = `${now.sha} ${id}`;
+    if (this.#taken.get(key)?.of !== of) {
+      const refs = parts.map(({ ref }) => ref);
+      this.#taken.set(key, { of, isSame: stillTaken(now, refs, taken) });
+    }
+    return (await this.#taken.get(key)!.isSame) ? { ...result, boardSha: now.sha } : result;
   }
 }

@@ -1,15 +1,15 @@
 // What a thermal solve's thread does: reads the board, solves it, and adds each part's junction temperature.
 
-import { BoardFile, type FootprintInfo, onBoard } from "@gavrovesk/kicad/board";
-import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
-import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { BoardFile, onBoard } from "@gavrovesk/kicad/board";
+import { boxCorners, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
 import { cellAt, gridOver } from "@gavrovesk/thermal/grid";
 import { solveThermal, type ThermalSolve } from "@gavrovesk/thermal/solve";
 import { handOver } from "../threads/crossing.js";
-import { copperPads, type HeatedPart, type ModelOptions, thermalInput } from "./model.js";
+import { type HeatedPart, type ModelOptions, partBox, thermalInput } from "./model.js";
 import type { ThermalStack } from "./stack.js";
+import { takenHash } from "./taken.js";
 
 export interface ThermalJob extends ModelOptions {
   /** The file's bytes, since decoding a large board would hold up the hub. */
@@ -35,6 +35,7 @@ export interface PartHeat {
 
 export interface BoardSolve extends Pick<ThermalSolve, "grid" | "layers" | "max" | "stats" | "left"> {
   parts: PartHeat[];
+  taken: string;
 }
 
 /** Where JESD51-8 reads the board's temperature, in mm outside the part. */
@@ -69,7 +70,7 @@ export function solveBoard(
 
   const parts = sources.map(({ id: ref, watts, layer, mean, max }, i): PartHeat => {
     const footprint = board.footprint(ref)!;
-    const ring = boxCorners(grow(ownBox(board, footprint), EDGE_RING)).map((corner) =>
+    const ring = boxCorners(grow(partBox(board, footprint), EDGE_RING)).map((corner) =>
       onBoard(footprint.at, footprint.angle, corner),
     );
     const edge = ringMean(grid, layers[layer]!.t, ring) ?? mean;
@@ -85,18 +86,10 @@ export function solveBoard(
       tj: thetaJB === undefined ? null : edge + watts * thetaJB,
     };
   });
+  const heated = parts.flatMap(({ ref, watts }) => (watts > 0 ? ref : []));
+  const taken = takenHash(board, input, heated);
   const maps = layers.map(({ t }) => t.buffer);
-  return handOver({ grid, layers, max, parts, stats, left }, maps);
-}
-
-/** The box of a part's courtyard, else of its pads, in the footprint's own coordinates. */
-function ownBox(board: BoardFile, footprint: FootprintInfo): Box {
-  const { node, side, at, angle } = footprint;
-  const yard = new Set([side === "back" ? "B.CrtYd" : "F.CrtYd"]);
-  const drawn = footprintChords({ node, at: [0, 0], angle: 0 }, yard, (name) => board.layer(name));
-  if (drawn.length > 0) return boxOf(drawn.flatMap(({ a, b }) => [a, b]));
-  const points = copperPads(footprint).flatMap(({ rings }) => rings.flat());
-  return boxOf(points.map(([x, y]) => onBoard([0, 0], -angle, [x - at[0], y - at[1]])));
+  return handOver({ grid, layers, max, parts, stats, left, taken }, maps);
 }
 
 /** The mean of a map along a ring, where that is on the board; null when it nowhere is. */

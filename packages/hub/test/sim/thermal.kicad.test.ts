@@ -1,5 +1,6 @@
 // Thermal cases through the agents' tools in a Plan chat, on KiCad's USB hub.
 
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, it, vi } from "vitest";
 import { DEMOS, drawOn } from "../../../../testing/kicad.js";
@@ -54,7 +55,10 @@ it("solves a case, shows it as a row and a card, and keeps it while a removed ca
     expect(response.headers.get("content-type")).toBe("image/png");
     expect(Buffer.from(await response.arrayBuffer())).toEqual(await thermal.raster(projectId, result.id, name));
   }
-  drawOn(join(stage.root, "StickHub.kicad_pcb"));
+  const board = join(stage.root, "StickHub.kicad_pcb");
+  drawOn(board);
+  expect((await row())!.last!.status).not.toBe("stale");
+  writeFileSync(board, readFileSync(board, "utf8").replace(/\(segment\s+\(start [\d.]+/, "(segment (start 100"));
   expect((await row())!.last!.status).toBe("stale");
 
   vi.stubEnv("GAVROVESK_THERMAL_WAIT_MS", "1");

@@ -122,14 +122,17 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   expect(await outcomes()).toEqual(["ok 1 pass", "none Ran", "none Ran", "warn Ran · 1 doubt", "fail Failed"]);
   const settings = join(stage.root, "mainsheet.kicad_pro");
   const before = readFileSync(settings, "utf8");
-  for (const change of [{ text_variables: { VCC: "5" } }, { schematic: { ngspice: { model_mode: 5 } } }]) {
-    writeFileSync(settings, JSON.stringify({ ...JSON.parse(before), ...change }));
-    expect((await outcomes())[0]).toBe("stale 1 pass");
-  }
+  writeFileSync(settings, JSON.stringify({ ...JSON.parse(before), schematic: { ngspice: { model_mode: 5 } } }));
+  expect((await outcomes())[0]).toBe("stale 1 pass");
   writeFileSync(settings, before);
   expect((await outcomes())[0]).toBe("ok 1 pass");
-  writeFileSync(join(stage.root, "subsheet2.kicad_sch"), "\n", { flag: "a" });
-  expect((await outcomes())[0]).toBe("stale 1 pass");
+  // A part's value makes those runs out of date that it was in.
+  const sheet = join(stage.root, "mainsheet.kicad_sch");
+  const drawn = readFileSync(sheet, "utf8");
+  writeFileSync(sheet, drawn.replace('"Value" "1K"', '"Value" "2K"'));
+  expect((await outcomes()).map((said) => said.split(" ")[0])).toEqual(["ok", "stale", "stale", "stale", "fail"]);
+  writeFileSync(sheet, drawn.replace('"Value" "100"', '"Value" "50"'));
+  expect((await outcomes()).map((said) => said.split(" ")[0])).toEqual(["stale", "none", "none", "warn", "stale"]);
   expect(rowsOf(await call("sim_bench_get"))[0]!.at(-1)).toBe("1 pass (the bench or the schematic changed since)");
   expect(await call("sim_bench_get", { id: "SB-9" })).toMatch(/^✗ No bench SB-9\. Benches: SB-1 Try, /);
 });

@@ -30,11 +30,16 @@ function stage(...cases: Partial<ThermalCase>[]) {
   const told: string[] = [];
   const hooks = { onDetail() {} };
   const models = { files: ["spice/u2.lib"], sha: "models" };
+  const sources = { schematic: "sheets.settings", reads: "deck" };
   const host: ThermalServiceHost = {
     dataDir: scratch("home"),
     design: async () => ({ root, design: { pro: "StickHub.kicad_pro", sch: null, pcb: "StickHub.kicad_pcb" } }),
     read: async () => ({ doc, invalid: null }),
-    sourcesNow: async () => ({ schematic: "sheets.settings", models: async (used) => (used ? models.sha : null) }),
+    sourcesNow: async () => ({
+      schematic: sources.schematic,
+      models: async (used) => (used ? models.sha : null),
+      reads: async () => sources.reads,
+    }),
     commit: (event) => events.push(event),
     runs: {
       start: (project) => ({
@@ -54,6 +59,7 @@ function stage(...cases: Partial<ThermalCase>[]) {
     told,
     hooks,
     models,
+    sources,
     runs,
     pcb: join(root, "StickHub.kicad_pcb"),
   };
@@ -74,11 +80,14 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
   const tooLow = { ...still, parts: still.parts.map((part) => ({ ...part, tj: part.mean - 1 })) };
   expect(describeThermal(tooLow, "Busy", false)).toContain("Warning: U1’s Tj is too low");
   expect((await thermal.run("p", "TH-2", PERSON_CONTEXT)).max.t).toBeLessThan(still.max.t - 5);
-  // KiCad 10 saves the same items in another order.
+  // KiCad 10 saves the same items in another order, and a part's value is no copper.
   const track = textOf(board.text, childrenOf(board.root, "segment")[0]!);
   writeFileSync(
     pcb,
-    board.text.replace(track, "").replace(/\)\s*$/, () => `${track})`),
+    board.text
+      .replace(track, "")
+      .replace(/\)\s*$/, () => `${track})`)
+      .replace(/"Value" "[^"]*"/, '"Value" "another"'),
   );
   expect(await thermal.latest("p")).toMatchObject({ caseId: "TH-2", stale: false });
 
@@ -138,7 +147,7 @@ it("keeps a heat map of each layer, whose hottest pixel lies where the result sa
 });
 
 it("takes from a bench the power that the case leaves open", async () => {
-  const { thermal, host, doc, models } = stage(
+  const { thermal, host, doc, models, sources } = stage(
     { bench: "SB-1", power: [ONE_WATT, { ref: "U2", watts: 0, thetaJB: 22.1 }] },
     { power: [] },
     { bench: "SB-1", power: [] },
@@ -146,7 +155,8 @@ it("takes from a bench the power that the case leaves open", async () => {
   await expect(thermal.run("p", "TH-2", CHAT)).rejects.toThrow("No power: give a part its watts.");
   await expect(thermal.run("p", "TH-1", CHAT)).rejects.toThrow("Power from SB-1 is not available");
   const parts = ["U1", "U2", "U99"].map((ref) => ({ ref, watts: 0.1 }));
-  host.benchPower = async () => ({ parts, left: [], benchRev: 3, schematicSha: "sheets", models: { ...models } });
+  const made = { benchRev: 3, schematicSha: "sheets", reads: "deck" };
+  host.benchPower = async () => ({ parts, left: [], ...made, models: { ...models } });
   const result = await thermal.run("p", "TH-1", CHAT);
   expect(result.parts).toMatchObject([
     { ref: "U1", watts: 1, from: "case" },
@@ -154,6 +164,12 @@ it("takes from a bench the power that the case leaves open", async () => {
   ]);
   expect(result.left.at(-1)).toBe("Not on the board: U99");
   expect((await thermal.result("p", "TH-1"))!.stale).toBe(false);
+  // Another sheet's part has another value, and then one of the bench's.
+  sources.schematic = "others.settings";
+  expect((await thermal.result("p", "TH-1"))!.stale).toBe(false);
+  sources.reads = "other";
+  expect((await thermal.result("p", "TH-1"))!.stale).toBe(true);
+  sources.schematic = "sheets.settings";
   models.sha = "other";
   expect((await thermal.result("p", "TH-1"))!.stale).toBe(true);
   models.sha = "models";

@@ -83,6 +83,8 @@ export interface SimRunSummary extends Judged {
   benchRev: number;
   /** Absent when the schematic could not be read. */
   schematicSha?: string;
+  /** A hash of what it took from the schematic. Absent from earlier runs. */
+  reads?: string;
   /** The model files that the circuit was made with, from the design's folder, and one hash over them all. */
   models?: { files: string[]; sha: string };
   /** When it ended, after so many ms. */

@@ -12,6 +12,8 @@ export interface ThermalResult extends OfBoard {
   id: string;
   caseId: string;
   caseRev: number;
+  /** A hash of what it took from the board. Older results lack it. */
+  taken?: string;
   at: number;
   stack: BoardStackup;
   ambient: number;
@@ -31,6 +33,8 @@ export interface ThermalResult extends OfBoard {
   bench: string | null;
   benchRev: number | null;
   schematicSha: string | null;
+  /** As in a bench's run. */
+  reads?: string | undefined;
   models?: { files: string[]; sha: string } | undefined;
 }
 

@@ -10,12 +10,14 @@ import { modelsOf } from "../sources.js";
 import { integral } from "../traces.js";
 import { type DeckElement, exclusions, LEFT_OUT } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
+import { benchReads } from "./run.js";
 import { suppliesOf, supplyVolts, unpowered } from "./supply.js";
 
 export interface BenchPower {
   parts: { ref: string; watts: number }[];
   benchRev: number;
   schematicSha: string;
+  reads: string;
   models: ReturnType<typeof modelsOf>;
   /** Notes for the thermal result. */
   left: string[];
@@ -64,7 +66,8 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
   ];
   const parts = powers.filter(({ watts }) => watts >= MIN_POWER);
   const models = modelsOf(prepared.models, rig.places);
-  return { parts, benchRev: bench.rev, schematicSha: rig.schematicSha, models, left };
+  const reads = await benchReads(rig, bench);
+  return { parts, benchRev: bench.rev, schematicSha: rig.schematicSha, reads, models, left };
 }
 
 type Series = (name: string) => Float64Array | undefined;

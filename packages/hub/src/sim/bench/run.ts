@@ -52,7 +52,8 @@ export async function runBench(
   const first = outcomes[0]!;
   const failed = outcomes.find(({ ok }) => !ok);
   if (!failed) progress.step("done");
-  const summary = { ...blankSummary(bench, engine, Date.now()), ...described(rig, outcomes, engine) };
+  const reads = await benchReads(rig, bench);
+  const summary = { ...blankSummary(bench, engine, Date.now()), ...described(rig, outcomes, engine), reads };
   if (!sweep) {
     const { run, index, ...judged } = first;
     return { ...summary, ...judgedOf(judged), id: run || shortHash(judged.error!), cached: index?.cached === true };
@@ -61,6 +62,16 @@ export async function runBench(
   const id = shortHash(points.map(({ run }) => run).join(","));
   return { ...summary, id, ok: !failed, error: failed?.error ?? null, sweep: { target: sweep.target, points } };
 }
+
+/** A hash of all that a bench takes from the design: a run holds as long as it is the same, whatever else has changed. */
+export async function benchReads(rig: Rig, bench: Bench): Promise<string> {
+  const { circuit, doubts, notes, ...made } = await prepare(rig, bench, {});
+  const run = made.job ? runId(made.job, wantedOf(rig, circuit)) : made.error;
+  return shortHash(JSON.stringify([run, doubts, notes, leftOutOf(circuit), suppliesOf(circuit)]));
+}
+
+/** The parts that would be in the bench's scope. */
+const leftOutOf = (circuit: BenchCircuit) => exclusions(circuit).filter(({ why }) => why !== OUT_OF_SCOPE);
 
 /** Of a run that never came to a deck. */
 export const failureSummary = (
@@ -113,12 +124,20 @@ async function solve(rig: Rig, bench: Bench, value: string | null, options: RunO
   const unmeasured = { circuit, doubts, notes, ok: false, measures: [], checks: [] };
   if (!prepared.job) return { ...unmeasured, run: "", index: null, models: prepared.models, error: prepared.error };
   const { job, models } = prepared;
+  const wanted = wantedOf(rig, circuit);
+  const run = runId(job, wanted);
+  const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });
+  if (!index.ok) return { ...unmeasured, run, index, models, error: explained(circuit, job, index) };
+  return { ...unmeasured, doubts: [...doubts, ...unsolved(job, index)], run, index, models, ok: true, error: null };
+}
+
+function wantedOf({ netlist }: Rig, circuit: BenchCircuit): Wanted {
   const names = new Map([...circuit.nodes].map(([net, node]) => [node, `V(${net})`]));
   const input = noiseSource(circuit)?.letter === "I" ? "A" : undefined;
-  const { kind } = bench.analysis;
+  const { kind } = circuit.bench.analysis;
   const supplies = ownVoltages(kind) ? suppliesOf(circuit) : [];
-  const dead = undriven(circuit, rig.netlist);
-  const wanted: Wanted = {
+  const dead = undriven(circuit, netlist);
+  return {
     probes: probesOf(circuit),
     analysis: kind,
     names,
@@ -126,10 +145,6 @@ async function solve(rig: Rig, bench: Bench, value: string | null, options: RunO
     ...(supplies.length > 0 && { supplies }),
     ...(dead.length > 0 && { undriven: dead }),
   };
-  const run = runId(job, wanted);
-  const index = await rig.cache.cachedOrRun(run, job, wanted, { ...options, timeoutMs: timeoutMsOf(bench) });
-  if (!index.ok) return { ...unmeasured, run, index, models, error: explained(circuit, job, index) };
-  return { ...unmeasured, doubts: [...doubts, ...unsolved(job, index)], run, index, models, ok: true, error: null };
 }
 
 /** Those analyses that solve the voltages as they are. */
@@ -177,7 +192,7 @@ const blankSummary = (bench: Bench, engine: string, at: number): SimRunSummary =
 function described({ circuit, errors, schematicSha, places }: Rig, outcomes: readonly Outcome[], engine: string) {
   const { circuit: used, index, models } = outcomes.find(({ ok }) => ok) ?? outcomes[0]!;
   const excluded = exclusions(used);
-  const inScope = excluded.filter(({ why }) => why !== OUT_OF_SCOPE);
+  const inScope = leftOutOf(used);
   const left = new Set(excluded.map(({ ref }) => ref));
   const doubts = [...new Set(outcomes.flatMap((point) => point.doubts))];
   const warnings = [
