@@ -466,7 +466,13 @@ export interface PcbStep {
   projectId: string;
   turnId: string | null;
   inDraft: boolean;
-  ops: readonly { op: string /** In a few words. */; target: string }[];
+  ops: readonly {
+    op: string;
+    /** In a few words. */
+    target: string;
+    /** Why a part was put there. */
+    reason?: string;
+  }[];
   /** KiCad read the written board back and confirmed it. */
   readback: boolean;
   /** New findings as sentences, and how many went away; null when KiCad did not check. */

@@ -289,8 +289,12 @@ const BOARD_OP_WORDS = {
 
 export type BoardOpName = keyof typeof BOARD_OP_WORDS;
 
-/** Chats may hold calls with another name of `remove_copper`. */
-const OP_WORDS: ReadonlyMap<string, OpWords> = new Map([...Object.entries(BOARD_OP_WORDS), ["rip_up", clearing]]);
+/** Chats may hold calls with another name of `remove_copper`, and steps an operation that only placing a block makes. */
+const OP_WORDS: ReadonlyMap<string, OpWords> = new Map([
+  ...Object.entries(BOARD_OP_WORDS),
+  ["rip_up", clearing],
+  ["place_in", moving],
+]);
 
 export const movesPart = (op: string): boolean => OP_WORDS.get(op) === moving;
 

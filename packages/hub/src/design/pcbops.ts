@@ -4,5 +4,5 @@
 export { copperOn, drilledThrough, hasCopper, itemOps, shortsAt, thatMove } from "./pcbops/items.js";
 export { checkFields, parsePcbOps } from "./pcbops/parse.js";
 export { type FabStackups, stackupFor, templatePlies } from "./pcbops/stackup.js";
-export { isKind, isPcbOp, kindOf, mayBringToBack, opTarget, PCB_OPS, rowOf } from "./pcbops/table.js";
+export { isKind, isPcbOp, kindOf, mayBringToBack, opTarget, PCB_OPS, rowOf, stepOp } from "./pcbops/table.js";
 export type * from "./pcbops/types.js";

@@ -132,7 +132,7 @@ it("keeps parts off tracks that stay, as far as there is room", () => {
     const foot = part("R1", "20 60", ["N", "0 0"], ["M", "1.5 0"], ["ANT", "3 0"]);
     const parts = [pair("U1", "0 60"), foot, part("J1", "2 30", ["OTHER", "0 0"])];
     const board = boardOf(OUTLINE, ...parts, ...tracks);
-    const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r", antennas));
+    const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r", { antennas }));
     const off = keptOff(tracksOn(board), { clearance: () => 0.2, holeClearance: 0.25 });
     const done = tryOut(board, ops as unknown as SpotOp[], fromBox([5, 5, 25, 15]), {
       avoid: [],
@@ -701,6 +701,26 @@ it.each([
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
   const { ops } = madeBy(blockOps(design, planOf({ regions }), [], "r"));
   expect(ops.some(({ ref }) => ref === "U1")).toBe(moves);
+});
+
+it("leaves what was put there for a reason, but for what serves a part that is placed anew", () => {
+  const at: Record<string, string> = { D3: "50 20", C6: "50 30", U2: "50 10" };
+  const parts = staged.map((text, i) => {
+    const place = at[GADGET.parts[i]!.ref];
+    return place ? text.replace(/\(at \S+ \S+\)/, `(at ${place})`) : text;
+  });
+  const design = factsOf({ netlist: GADGET, board: boardOf(OUTLINE, ...parts) });
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 40, 35], blocks: [blockOf("U1")] })];
+  const edges = [item<EdgeItem>({ id: "D3", edge: null, fixed: null })];
+  const refsBy = (reasoned: string[], also: string[], plan = planOf({ regions })) => {
+    const { ops, notes } = madeBy(blockOps(design, plan, rows, "r", { reasoned, also }));
+    return [["C6", "D3"].filter((ref) => ops.some((op) => op.ref === ref)), notes];
+  };
+  const kept = ["D3 stays where it is (placed for a reason, or an edge item); also: [refs] has them placed anew."];
+  expect(refsBy(["D3", "C6"], [])).toEqual([["C6"], kept]);
+  expect(refsBy([], [], planOf({ regions, edges }))).toEqual([["C6"], kept]);
+  expect(refsBy(["D3"], ["D3"])).toEqual([["C6", "D3"], []]);
+  expect(blockOps(design, planOf({ regions }), rows, "r", { also: ["U2"] })).toContain("region r doesn't hold U2");
 });
 
 it("leaves a connector where somebody put it at the edge", () => {

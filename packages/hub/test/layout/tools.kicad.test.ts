@@ -128,15 +128,17 @@ describe("a sheet drawn twice, with one copy's own copper gone and room for it t
 
   it("is placed in its region as a block, no courtyard on another", async () => {
     const { agent, outline, file } = await widened([200, 56, 300, 130]);
+    const lamp = { op: "place", ref: "D201", at: [192, 120], tracks: "remove", reason: "Under the window" };
+    expect(await edit(agent, outline, lamp)).toMatch(/^Saved/);
     const locked = { op: "lock", refs: ["R205"] };
     const block = { op: "place_block", region: "right", tracks: "remove" };
     // It is worked out on the board as the operations before it leave it.
-    expect(await edit(agent, outline, locked, block)).toMatch(/^Saved/);
+    expect(await edit(agent, locked, block)).toMatch(/^Saved.*D201 stays where it is \(placed for a reason/s);
     expect(drc(file).violations.filter(({ type }) => /courtyard/.test(type))).toEqual([]);
     const { places } = await (await agent.stage.hub.walk().survey(agent.stage.projectId)).walkFacts();
     const inside = [...places].filter(([, { at }]) => at[0] > 200).map(([ref]) => ref);
-    // Its connector stands at the edge, and stays there, as what is locked does.
-    const staying = ["P201", "R205"];
+    // Its connector stands at the edge, and stays there, as does what is locked or was put somewhere for a reason.
+    const staying = ["D201", "P201", "R205"];
     expect(inside.sort()).toEqual([...places.keys()].filter((ref) => OWN.test(ref) && !staying.includes(ref)).sort());
   });
 });

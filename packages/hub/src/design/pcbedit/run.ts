@@ -9,7 +9,7 @@ import { maskOfFacts } from "../../layout/context.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
 import { hotLoopNotes } from "../../layout/place/hotloop.js";
 import { boardMajor } from "../../layout/walk/project.js";
-import { opTarget } from "../pcbops.js";
+import { stepOp } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { PcbEditStep } from "../types.js";
 import type { FileWrite } from "../write.js";
@@ -38,7 +38,7 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
   const summary = () => [...(start.fromEditor ? [FROM_EDITOR] : []), ...edited.summary, ...edited.checks];
   const writes = plannedWrites(job, start, edited);
   const step: PcbEditStep = {
-    ops: job.ops.map((op) => ({ op: op.op, target: opTarget(op) })),
+    ops: job.ops.map(stepOp),
     readback: false,
     drc: null,
   };

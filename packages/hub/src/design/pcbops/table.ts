@@ -1,6 +1,7 @@
 // The operations of `pcb_edit`, a row for each: what it works on, its fields and their checks, and its name for people.
 // Whatever else has to know of an operation asks here.
 
+import type { PcbStep } from "@gavrovesk/protocol/events";
 import { isRecord } from "@gavrovesk/protocol/json";
 import type { BoardOpName } from "@gavrovesk/protocol/progress";
 import { onPart } from "@gavrovesk/protocol/recorded";
@@ -316,9 +317,10 @@ const TABLE: Table = {
 
   place_block: {
     kind: "whole",
-    fields: ["region", "tracks"],
+    fields: ["region", "also", "tracks"],
     check(asked, need) {
       need(isBlock(asked.region), "region is a region id of the floorplan (layout_get section anchors)");
+      need(optional(asked.also, isList(isRef, 1, 200)), "also lists parts to place anew that would stay, by reference");
       checkTracks(asked, need);
     },
     label: ({ region }) => `place block ${region}`,
@@ -619,3 +621,10 @@ export function opTarget(op: PcbOp): string {
   const row: { label(op: PcbOp): string } = TABLE[op.op];
   return row.label(op);
 }
+
+/** An operation as the step that it is part of tells it. */
+export const stepOp = (op: PcbOp): PcbStep["ops"][number] => ({
+  op: op.op,
+  target: opTarget(op),
+  ...("reason" in op && op.reason && { reason: op.reason }),
+});

@@ -191,6 +191,8 @@ export interface DistributeOp extends ArrangeOp {
 export interface PlaceBlockOp {
   op: "place_block";
   region: string;
+  /** Parts that are placed anew though they were put where they are for a reason. */
+  also?: string[];
   tracks?: Tracks;
 }
 

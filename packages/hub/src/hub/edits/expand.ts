@@ -1,8 +1,9 @@
 // Replaces the operations that stand for many: those that place or repeat a whole region, and those that have the router
 // draw a step. A call holds at most one of them; the gate sees to that.
 
+import type { PcbStep } from "@gavrovesk/protocol/events";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
-import { isKind } from "../../design/pcbops/table.js";
+import { isKind, stepOp } from "../../design/pcbops/table.js";
 import type { OpsByKind, PcbOp, RouteStepOp } from "../../design/pcbops/types.js";
 import type { EditorBoard, PcbEditInput } from "../../design/types.js";
 import type * as expansion from "../../layout/place/expansion.js";
@@ -10,6 +11,7 @@ import type * as place from "../../layout/place.js";
 import type { Survey } from "../../layout/walk/survey.js";
 import { named } from "../../threads.js";
 import * as pipelines from "../pipelines.js";
+import { reasonedParts } from "./reasons.js";
 
 /** The operations to run instead, and what there is to say of them. */
 type Expanded = expansion.Expanded | Refused;
@@ -20,18 +22,19 @@ const notDone = (why: string): Refused => ({ ok: false, error: `Not done: ${why}
 
 /**
  * The edit with plain operations in place of those, and what there is to say of them. They are worked out on the board that
- * the edit then changes, with KiCad's unsaved work; should somebody change it meanwhile, the edit is refused.
+ * the edit then changes, with KiCad's unsaved work; should somebody change it meanwhile, the edit is refused. `past` has
+ * the operations that made the board what it is.
  */
 export async function workedOut(
   asked: readonly PcbOp[],
   survey: Survey,
   given: Given,
-  editor: EditorBoard | null,
+  { editor, past }: { editor: EditorBoard | null; past: PcbStep["ops"] },
 ): Promise<{ input: PcbEditInput; notes: string[] } | Refused> {
   if (!asked.some((op) => isKind(op, "whole"))) return { input: { ...given, ops: asked }, notes: [] };
   const open = await editor?.read();
   const seen = open?.unsaved ? await survey.withBoard(open.text) : survey;
-  const regions = await withoutRegions(asked, seen, given);
+  const regions = await withoutRegions(asked, seen, given, past);
   if ("error" in regions) return regions;
   const { hotLoops } = regions;
   const input = { ...given, boardSha: survey.facts.boardSha, ...(hotLoops && { hotLoops }) };
@@ -47,7 +50,12 @@ const PLACE = import.meta.resolve("../../layout/place.js");
 type RegionOp = Exclude<OpsByKind["whole"], RouteStepOp>;
 const isRegionOp = (op: PcbOp): op is RegionOp => isKind(op, "whole") && op.op !== "route_step";
 
-async function withoutRegions(asked: readonly PcbOp[], survey: Survey, given: Given): Promise<Expanded> {
+async function withoutRegions(
+  asked: readonly PcbOp[],
+  survey: Survey,
+  given: Given,
+  past: PcbStep["ops"],
+): Promise<Expanded> {
   if (!asked.some(isRegionOp)) return { ops: [...asked], notes: [] };
   const ops: PcbOp[] = [];
   const notes: string[] = [];
@@ -59,7 +67,7 @@ async function withoutRegions(asked: readonly PcbOp[], survey: Survey, given: Gi
     }
     const seen = await after(ops, survey, given);
     if ("error" in seen) return seen;
-    const made = await expand(call, seen, given);
+    const made = await expand(call, seen, given, reasonedParts([...past, ...ops.map(stepOp)]));
     if (typeof made === "string") return { ok: false, error: made };
     const { hotLoops } = made;
     if (hotLoops) measured = { hotLoops };
@@ -80,10 +88,18 @@ async function after(ops: readonly PcbOp[], survey: Survey, given: Given): Promi
 }
 
 /** Worked out once for an edit that is refused and then repeated: laying out a converter alone takes seconds. */
-function expand(call: RegionOp, survey: Survey, { layout, antennas = [] }: Given): Promise<expansion.Expansion> {
+function expand(
+  call: RegionOp,
+  survey: Survey,
+  { layout, antennas = [] }: Given,
+  reasoned: readonly string[],
+): Promise<expansion.Expansion> {
   switch (call.op) {
     case "place_block":
-      return survey.askOnce(PLACE, named<typeof place.blockOps>("blockOps"), layout, [call.region, antennas]);
+      return survey.askOnce(PLACE, named<typeof place.blockOps>("blockOps"), layout, [
+        call.region,
+        { antennas, reasoned, also: call.also ?? [] },
+      ]);
     case "replicate":
       return survey.askOnce(PLACE, named<typeof place.replicateOps>("replicateOps"), layout, [call.from, call.to]);
     case "replicate_copper":

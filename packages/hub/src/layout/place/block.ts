@@ -87,13 +87,20 @@ const HOLE_CLEARANCE = 0.25;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
 const GRID_PLAY = 0.25;
 
-/** `antennas` are the nets of the RF setups' antennas, whose arms stay where they are. */
+interface Known {
+  /** The nets of the RF setups' antennas, whose arms stay where they are. */
+  antennas?: readonly string[];
+  /** Parts that were placed for a reason, and those that are to be placed anew all the same. */
+  reasoned?: readonly string[];
+  also?: readonly string[];
+}
+
 export function blockOps(
   facts: LayoutFacts,
   layout: LayoutRecord,
   proposal: readonly ProposedClass[],
   id: string,
-  antennas: readonly string[] = [],
+  { antennas = [], reasoned = [], also = [] }: Known = {},
 ): Expansion {
   const { board } = facts;
   const model = modelFrom(facts, layout, proposal);
@@ -113,7 +120,11 @@ export function blockOps(
   const members = region.blocks.map((block) => only(blocks.get(block)!, isHere));
   const guests = model.blocks.flatMap((block) => (region.blocks.includes(block.id) ? [] : only(block, isHere)));
   members.push(...guests.filter(({ refs }) => refs.length > 0));
-  return arranged({ facts, layout, proposal, board, model, region, regionOf, antennas }, members);
+  const strange = also.filter((ref) => !isHere(ref));
+  if (strange.length > 0)
+    return `Not done: region ${id} doesn't hold ${strange.join(", ")} (layout_get section blocks).`;
+  const meant = new Set([...reasoned, ...layout.edges.map((edge) => edge.id)].filter((ref) => !also.includes(ref)));
+  return arranged({ facts, layout, proposal, board, model, region, regionOf, antennas, meant }, members);
 }
 
 interface Site {
@@ -125,6 +136,8 @@ interface Site {
   region: LayoutRegion;
   regionOf: ReadonlyMap<string, string>;
   antennas: readonly string[];
+  /** The parts that stay where somebody put them. */
+  meant: ReadonlySet<string>;
   /** Keeps parts off the tracks that stay. */
   offCopper?: OffCopper | undefined;
 }
@@ -134,6 +147,8 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   const { facts, layout, proposal, region } = given;
   const refs = members.flatMap((block) => block.refs);
   const pinned = pinnedParts(given.board, layout);
+  const left = leftInPlace(given, members, pinned);
+  for (const ref of left) pinned.add(ref);
   const offCopper = offTracks(
     given,
     refs.filter((ref) => !pinned.has(ref)),
@@ -160,10 +175,10 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
   const unfitted = unfittedOps(facts, layout, proposal, { refs, staying, within: fromBox(region.box) });
-  const held = refs.filter((ref) => pinned.has(ref) && partsOf(board).has(ref));
+  const held = refs.filter((ref) => pinned.has(ref) && !left.has(ref) && partsOf(board).has(ref));
   const answer = ({ ops, notes }: Placed): Expanded => ({
     ops: [...recorded, ...guards, ...ops],
-    notes: [...notes, ...stayingNotes(held, refsOf(planned), refsOf(cards))],
+    notes: [...notes, ...stayingNotes(held, [...left], refsOf(planned), refsOf(cards))],
     ...(hotLoops.length > 0 && { hotLoops }),
   });
   const triesAll = unfitted.length > 0 && board.text.length < LARGE;
@@ -194,6 +209,38 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     const { ops, notes } = placing().run();
     return answer({ ops: [...ops, ...unfitted], notes });
   }
+}
+
+/**
+ * The parts on the board that somebody put where they are for a reason. One that serves a part which is placed anew goes along
+ * with it, and a block's key part goes into the region that was made for it.
+ */
+function leftInPlace(
+  { facts, layout, proposal, board, region, meant }: Omit<Site, "offCopper">,
+  members: readonly BoardBlock[],
+  pinned: ReadonlySet<string>,
+): Set<string> {
+  const outline = boardOutline(board).box;
+  const { t, roles } = placementFacts(facts, layout, proposal);
+  const refs = members.flatMap((block) => block.refs);
+  const keys = members.map(({ anchor }) => anchor);
+  const planned = layout.anchors.flatMap(({ ref, position }) => (position ? ref : []));
+  const isLeft = (ref: string) => {
+    const at = partsOf(board).get(ref)?.at;
+    const room = keys.includes(ref) ? fromBox(region.box) : outline;
+    return meant.has(ref) && !pinned.has(ref) && !planned.includes(ref) && at && room && boxHolds(room, at);
+  };
+  const left = new Set(refs.filter(isLeft));
+  const moves = (ref: string) => refs.includes(ref) && !left.has(ref) && !pinned.has(ref);
+  const servedBy = (ref: string) => {
+    if (isCrystal(ref) || prefixOf(ref) === "L")
+      return linesOf(t, ref)
+        .flatMap(t.on)
+        .filter((pin) => isIc(pin.ref));
+    return roles.flatMap((role) => (role.ref === ref ? (role.anchor ?? []) : []));
+  };
+  for (const ref of left) if (servedBy(ref).some((pin) => moves(pin.ref))) left.delete(ref);
+  return left;
 }
 
 /** What keeps parts off the tracks that stay when some move; nothing on a board without tracks. */
@@ -281,9 +328,17 @@ const homelessNotes = (refs: readonly string[]): string[] =>
   refs.length > 0 ? [`${refs.join(", ")} found no room on the board and ${stay(refs)}.`] : [];
 
 /** What there is to say of the parts that no place is searched for. */
-function stayingNotes(held: readonly string[], planned: readonly string[], cards: readonly string[]): string[] {
+function stayingNotes(
+  held: readonly string[],
+  left: readonly string[],
+  planned: readonly string[],
+  cards: readonly string[],
+): string[] {
   return [
     ...(held.length > 0 ? [`${held.join(", ")} ${stay(held)} (fixed or at an edge).`] : []),
+    ...(left.length > 0
+      ? [`${left.join(", ")} ${stay(left)} (placed for a reason, or an edge item); also: [refs] has them placed anew.`]
+      : []),
     ...(planned.length > 0 ? [`${planned.join(", ")}: placed as the layout plan records.`] : []),
     ...cards.map((ref) => `${ref}: on the outline’s tab that its gold fingers fit.`),
   ];
@@ -410,7 +465,7 @@ class Placing {
 
   /** `staying` has the parts that are left where the board has them. */
   constructor(
-    { board, layout, region, model, regionOf, offCopper }: Omit<Site, "facts" | "proposal" | "antennas">,
+    { board, layout, region, model, regionOf, offCopper }: Omit<Site, "facts" | "proposal" | "antennas" | "meant">,
     private readonly members: readonly BoardBlock[],
     private readonly shared: PlacementFacts,
     staying: ReadonlySet<string>,
