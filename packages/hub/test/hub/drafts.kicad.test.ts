@@ -138,13 +138,32 @@ it("makes a staged board edit again on the board as saved, and clears the nets t
   expect(await hub.editPcb(projectId, { threadId: other, ops: [track, track], apply: true })).toMatchObject({
     ok: true,
   });
-  const isP3 = (text: string) => text.includes('"Reference" "P3"');
-  const moved = (text: string) => text.replace(/\(at ([\d.]+)/, (_, x) => `(at ${Number(x) + 1.5}`);
-  const footprints = saved.split("(footprint ");
-  writeFileSync(join(root, pcb), footprints.map((text) => (isP3(text) ? moved(text) : text)).join("(footprint "));
+  /** As the person would in KiCad, who leaves its tracks. */
+  const shift = (ref: string, by: number) => {
+    const isIt = (text: string) => text.includes(`"Reference" "${ref}"`);
+    const moved = (text: string) => text.replace(/\(at ([\d.]+)/, (_, x) => `(at ${Number(x) + by}`);
+    const parts = board().split("(footprint ");
+    writeFileSync(join(root, pcb), parts.map((text) => (isIt(text) ? moved(text) : text)).join("(footprint "));
+  };
+  shift("P3", 1.5);
   expect(await hub.approveDraft(other)).toMatchObject({
     conflict: expect.stringMatching(
       /^Design files .* after staging \(P3\), and the board step no longer applies: track [^\n]*$/,
+    ),
+  });
+
+  // Where the part is far away by now, the track would end in the air.
+  const last = hub.createThread(projectId, { mode: "review" });
+  const [r4, u1] = [
+    [164.465, 117.475],
+    [154.825, 115.535],
+  ] as const;
+  const straight = { op: "track", net: "Net-(P1-PM)", layer: "F.Cu", points: [r4, [156.765, r4[1]], u1] };
+  expect(await hub.editPcb(projectId, { threadId: last, ops: [straight], apply: true })).toMatchObject({ ok: true });
+  shift("R4", 30);
+  expect(await hub.approveDraft(last)).toMatchObject({
+    conflict: expect.stringMatching(
+      /^Design files .* after staging \(R4\), .* 1 DRC fault: Track has unconnected end: /,
     ),
   });
 });

@@ -16,8 +16,9 @@ import type { Hub } from "../../hub.js";
 import { drcProblems } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
+import type { LayoutFacts } from "../../layout/walk.js";
 import { requireThread } from "../core.js";
-import { beyond, boardDrc, faultsOf, faultsText } from "../edits/faults.js";
+import { beyond, boardDrc, faultsBetween, faultsOf, faultsText } from "../edits/faults.js";
 import { boardInput, configHome } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex, needKicad } from "../services.js";
@@ -151,7 +152,7 @@ export async function replayDraft(
 
 /** Makes edits again in a folder. Each step answers why it can't, or null. */
 class Replay {
-  /** The DRC findings before the first board edit, and the KiCad that found them. */
+  /** The DRC findings before the first edit that works on the board, and the KiCad that found them. */
   #checked: { kicad: Kicad; report: CheckReport } | null = null;
 
   constructor(
@@ -195,17 +196,23 @@ class Replay {
   }
 
   async #board({ ops }: Extract<DraftEdit, { kind: "pcb" }>): Promise<string | null> {
-    const facts = await this.hub.walk().facts(this.projectId, this.root);
-    const input = await boardInput(this.hub, this.projectId, facts);
-    this.#checked ??= {
-      kicad: input.kicad,
-      report: facts.checks && drcProblems(facts.checks).length === 0 ? facts.checks : await this.#drc(input.kicad),
-    };
+    const input = await boardInput(this.hub, this.projectId, await this.#boardFacts());
     const outcome = await answered(pipelines.changeBoard({ ...input, ops, apply: true, report: true }));
     return outcome.ok ? null : `, and the board step no longer applies: ${reason(outcome)}`;
   }
 
+  async #boardFacts(): Promise<LayoutFacts> {
+    const facts = await this.hub.walk().facts(this.projectId, this.root);
+    const { checks, kicad = null } = facts;
+    const used = kicad ?? (await needKicad(this.hub));
+    const isChecked = checks && drcProblems(checks).length === 0;
+    this.#checked ??= { kicad: used, report: isChecked ? checks : await this.#drc(used) };
+    return facts;
+  }
+
   async #swap({ request }: Extract<DraftEdit, { kind: "swap" }>): Promise<string | null> {
+    // Another footprint takes other room.
+    if (this.design.pcb !== null && (request.footprint ?? request.symbol) !== undefined) await this.#boardFacts();
     const outcome = await answered(
       pipelines.swapPart({
         ...(await this.#input()),
@@ -247,7 +254,7 @@ class Replay {
     const after = await this.#drc(kicad);
     const problems = [...drcProblems(before), ...after.problems];
     if (problems.length > 0) return `, and DRC did not run on them made again (${problemTexts(problems)}).`;
-    const all = pipelines.newFaults(before.findings, after.findings);
+    const all = faultsBetween(before.findings, after.findings);
     const { base, head } = this.staged;
     const faults = all.length > 0 ? beyond(all, await faultsOf(this.hub, this.projectId, base, head)) : all;
     if (faults.length === 0) return null;

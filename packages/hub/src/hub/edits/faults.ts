@@ -26,7 +26,16 @@ export async function versionDrc(hub: Hub, projectId: string, version: string | 
   return inVersion(hub, projectId, version, [], (root) => boardDrc(root, design, kicad));
 }
 
-/** The faults that a change led to from one version to another; none where KiCad did not check both. */
+/** Copper whose other end has moved or gone. */
+const DANGLING = /^(?:track|via)_dangling$/;
+
+/** What speaks against a board that nobody has seen as it is put together. */
+export const faultsBetween = (before: readonly Finding[], after: readonly Finding[]): Finding[] => [
+  ...pipelines.newFaults(before, after),
+  ...pipelines.freshFindings(before, after).filter(({ type }) => DANGLING.test(type)),
+];
+
+/** The same of a change from one version to another; none where KiCad did not check both. */
 export async function faultsOf(
   hub: Hub,
   projectId: string,
@@ -35,7 +44,7 @@ export async function faultsOf(
 ): Promise<readonly Finding[]> {
   const [before, after] = await Promise.all([from, to].map((version) => versionDrc(hub, projectId, version)));
   if ([before!, after!].some((report) => drcProblems(report).length > 0)) return [];
-  return pipelines.newFaults(before!.findings, after!.findings);
+  return faultsBetween(before!.findings, after!.findings);
 }
 
 /** The faults beyond known ones. Made again, an item has another uuid, and its distances may differ a little. */

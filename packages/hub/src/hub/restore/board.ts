@@ -1,7 +1,6 @@
 // The board that is left when a change is taken out of one on which others have worked since. Nobody has seen it yet, so
 // KiCad fills its zones and checks it before it is written.
 
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { endBoard } from "../../design/boardend.js";
 import { fillZones } from "../../design/refill.js";
 import type { FileWrite } from "../../design/write.js";
@@ -10,17 +9,8 @@ import { drcProblems, keepDrcReport } from "../../kicad/checks.js";
 import { majorOf } from "../../kicad/register.js";
 import { askHub, named, offThread } from "../../threads.js";
 import { inVersion } from "../drafts/effect.js";
-import { beyond, boardDrc, checksKicad, faultsText, versionDrc } from "../edits/faults.js";
+import { beyond, boardDrc, checksKicad, faultsBetween, faultsText, versionDrc } from "../edits/faults.js";
 import { configHome } from "../edits.js";
-import * as pipelines from "../pipelines.js";
-
-/** Copper that others have led to what the change had placed or drawn. */
-const DANGLING = /^(?:track|via)_dangling$/;
-
-const faultsBeyond = (before: readonly Finding[], after: readonly Finding[]): Finding[] => [
-  ...pipelines.newFaults(before, after),
-  ...pipelines.freshFindings(before, after).filter(({ type }) => DANGLING.test(type)),
-];
 
 const END = new URL("../../design/boardend.js", import.meta.url).href;
 
@@ -73,12 +63,12 @@ export async function finishBoard(
   if (drcProblems(made.report).length > 0) return unjudged(`KiCad could not check ${pcb}`);
   board.data = made.bytes;
   const now = await versionDrc(hub, projectId, version);
-  const faults = faultsBeyond(now.findings, made.report.findings);
+  const faults = faultsBetween(now.findings, made.report.findings);
   if (faults.length === 0) return null;
   const was = await versionDrc(hub, projectId, to);
   // One that has been there all the time vouches for no other: vias of a net read all alike.
   const kept = made.report.findings.filter((finding) => !faults.includes(finding));
-  const added = beyond(faults, faultsBeyond(kept, was.findings));
+  const added = beyond(faults, faultsBetween(kept, was.findings));
   if (added.length === 0) return null;
   const words = added.flatMap(({ items }) => items.flatMap(({ uuid }) => uuid ?? []));
   return { text: `${pcb} would have ${faultsText(added)}`, words };
