@@ -1,5 +1,5 @@
 import type { ReactNode } from "react";
-import { Chevron, classes, type MenuItem, MoreMenu } from "../kit.js";
+import { Chevron, type MenuItem, MoreMenu } from "../kit.js";
 import { shortDate } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
 import type { DesignVersion, HistoryEntry } from "./entries.js";
@@ -21,6 +21,12 @@ export function HistoryRow(props: HistoryRowProps) {
   const { entry, panel, unfolded, onUnfolded } = props;
   const { title, source, told, at, tip, steps, brief } = entry;
   const menu = menuOf(props);
+  const time = (
+    <span className="time" title={new Date(at).toLocaleString()}>
+      {source && " · "}
+      {shortDate(at)}
+    </span>
+  );
   const opening =
     brief?.after && panel.onBrief
       ? { current: panel.briefShown === brief.after, onOpen: () => panel.onBrief?.(brief) }
@@ -50,12 +56,18 @@ export function HistoryRow(props: HistoryRowProps) {
         }
       >
         <span className="cut">{title}</span>
-        <span className={classes("detail small", told && "told")}>
-          {source && <span className="cut">{source}</span>}
-          <span title={new Date(at).toLocaleString()}>
-            {source && " · "}
-            {shortDate(at)}
-          </span>
+        <span className={told ? "detail small told" : "detail small"}>
+          {told ? (
+            <span className="cut" style={{ WebkitLineClamp: told }}>
+              {time}
+              {source}
+            </span>
+          ) : (
+            <>
+              {source && <span className="cut">{source}</span>}
+              {time}
+            </>
+          )}
         </span>
       </Line>
       {props.confirming && (

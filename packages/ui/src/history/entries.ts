@@ -103,8 +103,8 @@ export interface HistoryEntry {
   title: string;
   /** Who or what made it; may be empty. */
   source: string;
-  /** The title tells only that something was done, and the source what: it may take two lines. */
-  told?: true;
+  /** The title tells only that something was done, and the source what: it may take so many lines. */
+  told?: number;
   tip: string;
   version?: DesignVersion;
   act?: HistoryAction;
@@ -307,14 +307,15 @@ function approvalEntry(
   const lost = lostFiles(project, step, undone);
   const title = `${held ? "Applied" : "Approved"} · ${keptFiles(files.length, lost)}`;
   // A chat may have many of these, and is called by its first request.
-  const asked = requestsFor(chat, closed, requests).join(" · ");
+  const answered = requestsFor(chat, closed, requests);
+  const asked = answered.join(" · ");
   return {
     id,
     at,
     group: "design",
     title,
     source: joined([asked, chatLabel(chat)], " · "),
-    told: true,
+    told: answered.length > 1 ? 3 : 2,
     tip: [...requestsFor(chat, closed, requests, TITLE_LENGTH), ...pathsOf(files), ...lostLine(lost)].join("\n"),
     version: step ? { id, name: `${asked || chatLabel(chat)} · ${title}`, commit: step, before, at } : undefined,
     act: takeBack(project, chat.id, { commit: before, after: step }, undone, "the approved changes"),
@@ -354,7 +355,7 @@ const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): H
       group: "design",
       title: CHANGED_OUTSIDE,
       source: joined([by, plural(files.length, "file")], " · "),
-      told: true,
+      told: 2,
       tip: files.join("\n"),
       version: { id, name: CHANGED_OUTSIDE, commit: after, before, at },
       act: takeBack(project, null, { commit: before, after }, undone, "these changes"),
@@ -503,7 +504,7 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     const title = restoreToast(restore.undo, restore.files.length, lost);
     const what = restoredWhat(project, threads, restore, origins);
     const change = isOver ? { ...restore, before: null } : restore;
-    return { ...entry("restore", title, change, what, lostLine(lost).join()), told: true };
+    return { ...entry("restore", title, change, what, lostLine(lost).join()), told: 2 };
   };
   return [
     ...applies.map((apply) => entry("apply", applyTitle(apply), asStands(apply))),
