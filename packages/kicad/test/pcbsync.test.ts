@@ -107,6 +107,9 @@ test("a change of some items can be taken out of a sheet on which others worked"
   const start = sheet(["C", "R"], wire("a"), c, r);
   const replaced = sheet(["P", "R"], wire("a"), polar, r);
   const valued = part("r", "R", "2");
+  const dot = '(junction (at 5 0) (uuid "j"))';
+  const joint = [wire("a", 0, 5), wire("b", 5)];
+  const branch = wire("c", 5, 5).replace("(xy 5 0)\n", "(xy 5 4)\n");
   type Row = [now: string, before: string, after: string, left: string | null];
   const rows: Row[] = [
     // another symbol and its library's, beside a new value and a wire
@@ -137,6 +140,22 @@ test("a change of some items can be taken out of a sheet on which others worked"
       const first = sheet([], wire("a", 0, 5));
       return [sheet([], joined), first, sheet([], wire("a", 0, 5), wire("b", 5)), i < 2 ? first : null];
     }),
+    // numbers that KiCad writes otherwise
+    [
+      sheet([], wire("a"), wire("b")),
+      sheet([]),
+      sheet([], wire("a").replace("xy 9 0", "xy 9.00 0")),
+      sheet([], wire("b")),
+    ],
+    // a branch that was taken off: KiCad drops its junction and joins what is left
+    [
+      sheet([], wire("a")),
+      sheet([], dot, ...joint, branch),
+      sheet([], dot, ...joint),
+      sheet([], dot, ...joint, branch),
+    ],
+    // a junction that joins nothing, which the change drew with another wire
+    [sheet([], wire("b", 0, 5)), sheet([], wire("a")), sheet([], dot, wire("b", 0, 5)), sheet([], wire("a"))],
     [sheet(["P", "R"], wire("a"), part("c", "P", "3"), r), start, replaced, null],
   ];
   for (const [now, before, after, left] of rows)

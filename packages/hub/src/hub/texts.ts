@@ -76,11 +76,11 @@ export function isTakenBack(kind: TextKind, text: string, before: string, after:
   });
 }
 
-/** What differs in a text since the change from `before` to `after`, but for wires that KiCad has only joined. */
+/** What differs in a text since the change from `before` to `after`, but for wires and junctions that KiCad has only tidied up. */
 function changesSince(kind: TextKind, text: string, before: string, after: string): ItemChange[] | undefined {
   const changes = compareTexts(kind, after, text);
-  const lacksWires = changes?.some((change) => change.type === "removed" && change.before.kind === "wire");
-  const mayJoin = lacksWires && compareTexts(kind, before, after);
+  const lacks = changes?.some((one) => one.type === "removed" && /^(?:wire|junction)$/.test(one.before.kind));
+  const mayJoin = lacks && compareTexts(kind, before, after);
   return mayJoin ? compareTexts(kind, after, wiresApart(text, before, after)) : changes;
 }
 

@@ -527,6 +527,22 @@ it("takes settings back after the person has looked at the board in KiCad, which
   expect(text(scene, PRO)).toBe(seen.replace('"track_width": 0.8,', '"track_width": 0.6,'));
 });
 
+it("brings connections back where KiCad has tidied the sheet up meanwhile, as it does at every save", async () => {
+  const scene = await demo();
+  const { hub, projectId, root } = scene;
+  const { commit: to } = await hub.createCheckpoint(projectId, "");
+  const ops: SheetOp[] = [{ op: "disconnect", pin: "C203.1" }];
+  expect(await hub.editSchematic(projectId, { threadId: null, sheet: AMP, ops })).toMatchObject({ ok: true });
+  const { commit: after } = await hub.createCheckpoint(projectId, "");
+  const junctions = () => text(scene, AMP).split("(junction").length;
+  const drawn = junctions();
+  const editor = await openEditor("eeschema", join(root, ROOT));
+  while (junctions() === drawn) press(editor, "@800,600", "click", "q", "click", "esc", "esc", "^s");
+  editor.kill("SIGKILL");
+  const undone = await hub.restore(projectId, to, { after, undo: true, force: true });
+  expect(undone).toMatchObject({ ok: true, files: [{ path: AMP }] });
+});
+
 it("takes back what a command of the agent's wrote, whichever program it was", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;

@@ -32,8 +32,8 @@ export function withoutItemChange(text: string, before: string, after: string): 
   const returned: string[] = [];
   for (const key of new Set([...was.keys(), ...is.keys()])) {
     const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
-    if (first?.text === second?.text || left?.text === first?.text) continue;
-    if (left?.text !== second?.text) return null;
+    if (same(first, second) || same(left, first)) continue;
+    if (!same(left, second)) return null;
     if (left && first) edit.replace(left.node, first.text);
     else if (left) edit.remove(left.node);
     else {
@@ -68,8 +68,8 @@ function withLibrary(sheet: SheetFile, old: SheetFile, made: SheetFile): string 
     if (!left) {
       if (!first) return null;
       back.push(first.node);
-    } else if (first?.text === second?.text || left.text === first?.text) continue;
-    else if (left.text !== second?.text) return null;
+    } else if (same(first, second) || same(left, first)) continue;
+    else if (!same(left, second)) return null;
     else if (first) edit.replace(left.node, first.text);
     else if (!used.has(name)) edit.remove(left.node);
   }
@@ -79,7 +79,21 @@ function withLibrary(sheet: SheetFile, old: SheetFile, made: SheetFile): string 
   return insert.apply();
 }
 
-type Items = ReadonlyMap<string, { text: string; node: CstList }>;
+interface Item {
+  text: string;
+  node: CstList;
+}
+
+type Items = ReadonlyMap<string, Item>;
+
+/** Whether two items say the same: another program may have written "1.270" where KiCad then saves "1.27". */
+const same = (a: Item | undefined, b: Item | undefined): boolean =>
+  a?.text === b?.text || (!!a && !!b && wordsOf(a.text) === wordsOf(b.text));
+
+const wordsOf = (text: string): string =>
+  (text.match(/"(?:[^"\\]|\\.)*"|[()]|[^\s()"]+/g) ?? [])
+    .map((word) => (/^-?\d+\.\d+$/.test(word) ? String(Number(word)) : word))
+    .join(" ");
 
 /** All but the embedded library symbols. Items without a uuid go by their kind and place. */
 function itemsOf({ root, text }: SheetFile): Items {

@@ -1,27 +1,36 @@
-// KiCad joins wires that lie in one line when it saves a sheet: one of them reaches over all, and the others are gone.
+// KiCad tidies a sheet up when it saves that: wires that lie in one line become one, which keeps the uuid of one of them,
+// and junctions go at which nothing branches off any more.
 import { type CstList, child, childrenOf, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { toForm } from "../format.js";
-import { SheetFile, TYPE_ORDER, uuidOf, wirePoints } from "../schematic.js";
+import { key, pointAt, SheetFile, type SheetPoint, TYPE_ORDER, uuidOf, wirePoints } from "../schematic.js";
 import { insertTopLevel, onSegment } from "../sheetitems.js";
 
-/** The sheet with the wires that the change from `old` to `made` drew as it left them, where KiCad has only joined them. */
+/**
+ * The sheet as the change from `old` to `made` left it, where KiCad has only tidied up what that drew, or what joins the
+ * things that it took off.
+ */
 export function withWiresApart(now: SheetFile, old: SheetFile, made: SheetFile): SheetFile {
-  const [here, was, is] = [now, old, made].map(wiresOf) as [Wires, Wires, Wires];
-  const gone = [...is.values()].filter((wire) => !here.has(uuidOf(wire)));
-  const isDrawn = (wire: CstList) => {
-    const before = was.get(uuidOf(wire));
-    return !before || textOf(old.text, before) !== textOf(made.text, wire);
+  const [here, was, is] = [now, old, made].map(linksOf) as [Links, Links, Links];
+  const gone = [...is.values()].filter((item) => !here.has(uuidOf(item)));
+  if (gone.length === 0) return now;
+  const lost = placesLost(old, made);
+  const isDrawn = (item: CstList) => {
+    const before = was.get(uuidOf(item));
+    return !before || textOf(old.text, before) !== textOf(made.text, item);
   };
   const edit = new TextEdit(now.text);
-  const back: CstList[] = [];
+  const back = gone.filter(
+    (item) =>
+      item.name === "junction" && (isDrawn(item) || lost.has(key(pointAt(item)))) && branchesAt(now, pointAt(item)) < 3,
+  );
   for (const [id, joined] of here) {
     const own = is.get(id);
-    if (!own || strokeOf(now, joined) !== strokeOf(made, own)) continue;
-    const others = gone.filter((wire) => isWithin(wire, joined));
+    if (!own || joined.name !== "wire" || strokeOf(now, joined) !== strokeOf(made, own)) continue;
+    const others = gone.filter((item) => item.name === "wire" && isWithin(item, joined));
     const parts = [own, ...others];
-    const isWhole = Math.abs(lengthOf(joined) - parts.reduce((sum, wire) => sum + lengthOf(wire), 0)) < 1e-6;
-    if (others.length === 0 || !isWithin(own, joined) || !isWhole || !parts.some(isDrawn)) continue;
+    const matters = (wire: CstList) => isDrawn(wire) || wirePoints(wire).some((point) => lost.has(key(point)));
+    if (others.length === 0 || !isWithin(own, joined) || !isCovered(joined, parts) || !parts.some(matters)) continue;
     edit.replace(joined, textOf(made.text, own));
     back.push(...others);
   }
@@ -44,9 +53,28 @@ export function withItems(sheet: SheetFile, from: SheetFile, items: readonly Cst
   return new SheetFile(sheet.file, edit.apply());
 }
 
-type Wires = ReadonlyMap<string, CstList>;
+/** Wires and junctions by their uuids. */
+type Links = ReadonlyMap<string, CstList>;
 
-const wiresOf = ({ root }: SheetFile): Wires => new Map(childrenOf(root, "wire").map((wire) => [uuidOf(wire), wire]));
+const linksOf = ({ root }: SheetFile): Links =>
+  new Map(["wire", "junction"].flatMap((kind) => childrenOf(root, kind).map((item) => [uuidOf(item), item] as const)));
+
+/** Where a change took something off that was connected there. */
+function placesLost(old: SheetFile, made: SheetFile): ReadonlySet<string> {
+  const left = made.connectionPoints();
+  const places = [...old.connectionPoints()].filter(([place, items]) => items.length > (left.get(place)?.length ?? 0));
+  return new Set(places.map(([place]) => place));
+}
+
+/** How many ways lead from a point: along wires, and into pins. */
+function branchesAt(sheet: SheetFile, point: SheetPoint): number {
+  const place = key(point);
+  const ends = sheet.connectionPoints().get(place) ?? [];
+  const isPassed = ([a, b]: [SheetPoint, SheetPoint]) => key(a) !== place && key(b) !== place && onSegment(point, a, b);
+  return (
+    ends.filter((what) => /^(?:wire$|(?:sheet )?pin )/.test(what)).length + 2 * sheet.segments().filter(isPassed).length
+  );
+}
 
 function strokeOf({ text }: SheetFile, wire: CstList): string {
   const stroke = child(wire, "stroke");
@@ -58,7 +86,13 @@ function isWithin(wire: CstList, other: CstList): boolean {
   return !!a && !!b && wirePoints(wire).every((point) => onSegment(point, a, b));
 }
 
-function lengthOf(wire: CstList): number {
-  const [a, b] = wirePoints(wire);
-  return a && b ? Math.hypot(b.x - a.x, b.y - a.y) : 0;
+/** Whether some wires that lie within another leave no gap in it. */
+function isCovered(wire: CstList, by: readonly CstList[]): boolean {
+  const [start, end] = wirePoints(wire) as [SheetPoint, SheetPoint];
+  const near = 1e-6;
+  const along = ({ x, y }: SheetPoint) => Math.hypot(x - start.x, y - start.y);
+  const spans = by.map((each) => wirePoints(each).map(along)).map((ends) => [Math.min(...ends), Math.max(...ends)]);
+  let reach = 0;
+  for (const [from, to] of spans.sort(([a], [b]) => a! - b!)) if (from! <= reach + near) reach = Math.max(reach, to!);
+  return reach >= along(end) - near;
 }
