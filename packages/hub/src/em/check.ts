@@ -157,6 +157,7 @@ const STAGES = new Map<unknown, string>([
 ]);
 
 function stageWords({ event, stage, tets, done, of }: EmEvent): string | undefined {
+  if (event === "again") return "second try, on another mesh";
   if (event === "mesh") return `${count(countOf(tets))} tetrahedra`;
   if (event === "progress") return `frequency ${Math.min(countOf(done) + 1, countOf(of))} of ${of}`;
   return event === "stage" ? STAGES.get(stage) : undefined;

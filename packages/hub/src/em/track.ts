@@ -36,6 +36,8 @@ export interface JobSteps {
   farfield?: string;
 }
 
+const SECOND_TRY = "second try";
+
 type Handle = Pick<RunHandle, "step" | "keep" | "detail" | "meter">;
 
 /** In seconds. */
@@ -102,8 +104,9 @@ export class EmTrack {
     this.#handle?.keep(id, detail);
   }
 
-  /** Hears one job's events. */
+  /** Hears one job's events. A job that is tried again begins anew, and its steps say so. */
   events({ mesh, solve = mesh, farfield = solve }: JobSteps, onTets?: (tets: number) => void) {
+    let isAgain = false;
     return ({ event, stage, now, limit, tets, points, done, of }: EmEvent): void => {
       if (event === "memory" && typeof now === "number" && typeof limit === "number") {
         this.#memory = { now, limit };
@@ -117,7 +120,7 @@ export class EmTrack {
         this.#sweep = { start: (!this.#compiles && this.#sweep?.start) || this.#now(), done, of };
         this.#compiles = false;
         const figure = `${Math.min(done + 1, of)}/${of}`;
-        this.step(solve, figure);
+        this.step(solve, isAgain ? `${figure}, ${SECOND_TRY}` : figure);
         if (solve !== mesh) this.keep(solve, figure);
       } else if (event === "stage" && stage === "solve") {
         this.#sweep = { start: this.#now(), done: 0, of: typeof points === "number" && points > 0 ? points : 0 };
@@ -126,7 +129,8 @@ export class EmTrack {
         this.#compiles = true;
         this.step(solve, "the solver compiles itself");
       } else if (event === "exit") this.#compiles = false;
-      else if (event === "stage" && stage === "mesh") this.step(mesh);
+      else if (event === "again") isAgain = true;
+      else if (event === "stage" && stage === "mesh") this.step(mesh, isAgain ? SECOND_TRY : undefined);
       else if (event === "stage" && stage === "farfield") this.step(farfield);
     };
   }

@@ -79,8 +79,13 @@ test.each([
 ])("where the parallel mesher %s, the plain one meshes", async (_, fault) => {
   const env = await envWith(`tell(event="stage", stage="mesh")
 if json.load(open(sys.argv[3])).get("algorithm") != "DELAUNAY": ${fault}
+tell(event="progress", stage="solve", done=2, of=7)
 open(sys.argv[2], "w").write('{"z0": 48}')`);
-  expect(await run(env)).toMatchObject({ result: { z0: 48 } });
+  const told: string[] = [];
+  const track = new EmTrack({ step: (...words) => told.push(words.join(": ")), keep() {}, detail() {}, meter() {} });
+  const onEvent = track.events({ mesh: "mesh", solve: "solve" });
+  expect(await run(env, { onEvent })).toMatchObject({ result: { z0: 48 } });
+  expect(told.at(-1)).toBe("solve: 3/7, second try");
 });
 
 test("a result is kept, and answers without a Python", async () => {

@@ -100,7 +100,10 @@ async function solve(env: EmEnv, dir: string, model: JobModel, options: JobOptio
   const began = Date.now();
   let ended = await attempt({});
   // gmsh's parallel mesher crashes now and then, and now and then a mesh can't be solved: the plain mesher mends both.
-  if (diedMeshing(ended) || ended.code === NO_FIELD) ended = await attempt({ algorithm: "DELAUNAY" });
+  if (diedMeshing(ended) || ended.code === NO_FIELD) {
+    options.onEvent?.({ event: "again" });
+    ended = await attempt({ algorithm: "DELAUNAY" });
+  }
   const peak = ended.events.reduce((most, event) => Math.max(most, countOf(event.peak)), 0);
   const notes = messages(ended, "note").map((note) => note.trim().slice(0, 400));
   const record = { peak, seconds: secondsSince(began), code: ended.code, stopped: ended.stopped };
