@@ -8,6 +8,7 @@ import { allZones, zones } from "@gavrovesk/kicad/zones";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
+import type { Fab } from "../fab/registry.js";
 import { outlineJoints } from "./edges.js";
 import type { ClassRow, LayerPlan } from "./model.js";
 import { rule } from "./rules.js";
@@ -144,15 +145,17 @@ function pitchOf(pads: readonly PadInfo[]): number {
 export function recommendLayers(
   { perCm2, finePitch, bgaRows }: PadDensity,
   rows: readonly Pick<ClassRow, "id" | "kind" | "target" | "pairs">[],
+  { call, capabilities: { impedance }, stackups }: Pick<Fab, "call" | "capabilities" | "stackups">,
 ): LayerAdvice {
   const { two, six } = rule("LW-205").params;
   const controlled = rows.filter(({ kind, target }) => (kind === "rf" || kind === "diff") && target);
   const power = rows.filter(({ kind }) => kind === "switching" || kind === "high-current");
   const ids = (some: typeof rows) => some.map(({ id }) => id).join(", ");
   const reasons: string[] = [];
+  const offered = impedance && `${call} controls impedance on ${impedance.min} layers and more, and `;
   if (controlled.length > 0)
     reasons.push(
-      `controlled impedance (${ids(controlled)}): JLCPCB controls impedance on 4 layers and more, and a controlled line needs a plane next to it`,
+      `controlled impedance (${ids(controlled)}): ${offered ?? ""}a controlled line needs a plane next to it`,
     );
   if (power.length > 0)
     reasons.push(`switching or high-current nets (${ids(power)}): an unbroken ground plane under the hot loops`);
@@ -169,7 +172,7 @@ export function recommendLayers(
   if (perCm2 === null)
     return reasons.length > 0
       ? { count: 4, reasons }
-      : advice(4, "four layers: the standard, and JLCPCB’s default stackup");
+      : advice(4, `four layers: the standard${stackups === null ? "" : `, and ${call}’s default stackup`}`);
   if (perCm2 > two) return advice(4, `${dense} (${two} to ${six}: four layers)`);
   if (reasons.length > 0) return advice(4, dense);
   return advice(2, `${dense} with no controlled, switching or fine-pitch parts: two layers are enough`);

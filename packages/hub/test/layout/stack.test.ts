@@ -1,3 +1,4 @@
+import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { outlineLoops } from "@gavrovesk/hub/layout/edges";
 import { allRules, rule } from "@gavrovesk/hub/layout/rules";
 import {
@@ -59,8 +60,11 @@ it.each<[Partial<PadDensity>, number[], number, string]>([
     pairs: [],
     target: { mode: "diff" as const, ohms, tolerance: 0.1 },
   }));
-  const advice = recommendLayers({ pads: 0, areaCm2: null, perCm2: null, finePitch: [], bgaRows: 0, ...given }, rows);
+  const pads = { pads: 0, areaCm2: null, perCm2: null, finePitch: [], bgaRows: 0, ...given };
+  const advice = recommendLayers(pads, rows, fabOf("jlcpcb"));
   expect([advice.count, advice.reasons.at(-1)]).toEqual([count, reason]);
+  // The generic fab promises nothing.
+  expect(recommendLayers(pads, rows, fabOf()).reasons.join()).not.toContain("JLCPCB");
 });
 
 it("has a rule table whose rows are in their phases, cite sources, and never block on practice alone", () => {

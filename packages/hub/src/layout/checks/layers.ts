@@ -66,7 +66,7 @@ export function checkLayers(
   const fab = fabOfFacts(facts);
   const preset = fab.stackups === null ? null : presetOf(readStackup(board), templatesOf(fab));
   out.fact("Copper", joined([`${copper} layers`, thickness !== null && `${thickness} mm`, preset?.name], ", "));
-  const advice = layerCount(out, board, rows, layout.layers);
+  const advice = layerCount(out, board, rows, layout.layers, fab);
 
   const roles =
     layers.poured && layers.area > 0 ? pouredRoles(layers, layout.layers) : plannedRoles(layers, layout.layers);
@@ -93,9 +93,9 @@ export function checkLayers(
   removedLayers(out, layers);
 }
 
-function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan: LayerPlan | null) {
+function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan: LayerPlan | null, fab: Fab) {
   const dense = density(board);
-  const { count, reasons } = recommendLayers(dense, rows);
+  const { count, reasons } = recommendLayers(dense, rows, fab);
   const pads = joined([`${dense.pads} pads`, !!dense.areaCm2 && `${dense.areaCm2} cm²`], ", ");
   out.fact("Density", `${dense.perCm2 ?? "—"} pads per cm² (${pads})${listed("; fine pitch: ", dense.finePitch)}`);
   out.fact("Recommended", `${count} layers: ${reasons.join("; ")}`);
