@@ -80,9 +80,12 @@ it.each([...small, ...others].slice(0, rounds(1)))("gives a resistor of %s a twi
 });
 
 it("previews a swap, then carries it out on sheet and board", async () => {
-  const { design, swap, read } = await open("pic_programmer");
+  const { root, design, swap, read } = await open("pic_programmer");
   const [sch, pcb] = [design.sch!, design.pcb!];
+  const mpn = '(property "MPN" "RES-1" (at 0 0 0) (layer "F.Fab")) (property "Reference" "R18"';
+  writeFileSync(join(root, pcb), read(pcb).replace('(property "Reference" "R18"', mpn));
   const before = [read(sch), read(pcb)];
+  const onBoard = expect.stringMatching(/^R18 is 4k7 now, .* on the board is still RES-1,/);
   // an unnamed net takes another name, and copper no longer meets a pad of its net
   const turned = { ref: "R18", symbol: "Device:R_US", pins: { 1: "2", 2: "1" }, value: "4k7" };
   const preview = done(await swap(turned, false, { openInKicad: [pcb, "other"] }));
@@ -95,6 +98,7 @@ it("previews a swap, then carries it out on sheet and board", async () => {
     "R18.1: Net-(Q2-C) → /VPP{slash}MCLR",
     "R18.2: /VPP{slash}MCLR → Net-(Q2-C)",
   ]);
+  expect(preview.swap.board!.notes).toEqual([onBoard]);
   expect(preview.swap.warnings.at(-1)).toBe(
     `KiCad has ${pcb} open: save and close it before replacing; KiCad overwrites files when it saves.`,
   );
@@ -124,15 +128,14 @@ it("previews a swap, then carries it out on sheet and board", async () => {
   expect(results).toMatchObject(refusals.map(([, error]) => ({ ok: false, error })));
   expect([read(sch), read(pcb)]).toEqual(before);
 
-  const mpn = '(property "MPN" "RES-1" (at 0 0 0) (layer "F.Fab")) (property "Reference" "R18"';
-  const unsaved = before[1]!.replace('(paper "A4")', '(paper "A3")').replace('(property "Reference" "R18"', mpn);
+  const unsaved = before[1]!.replace('(paper "A4")', '(paper "A3")');
   const board = { read: async () => ({ text: unsaved, expect: sha256(before[1]!), unsaved: true }) };
   const { swap: view, ...applied } = done(await swap(turned, true, { board }));
   expect(applied.files).toEqual([sch, pcb]);
   expect(applied.changes).toEqual([expect.stringMatching(/^R18: .* → 4k7 /)]);
   const renamed = /^renamed net Net-\(Q2-C\) to (.*)$/m.exec(applied.summary.join("\n"))?.[1];
   expect(view.board!.footprints).toContain(`Net Net-(Q2-C) renamed ${renamed} (tracks follow)`);
-  expect(view.board!.notes).toContainEqual(expect.stringMatching(/^R18 is 4k7 now, .* on the board is still RES-1,/));
+  expect(view.board!.notes).toContainEqual(onBoard);
   expect(view.board!.unconnected).toHaveLength(4);
   expect(applied.counts!.open).toEqual([0, 3]);
   expect(view.board!.drc.filter((line) => line.startsWith("Missing connection"))).toHaveLength(3);

@@ -257,7 +257,7 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
       )}
       {plan?.board && <Lines lines={boardLines(plan.board)} />}
       <Lines tone="error" lines={[planError ?? [], applying.error ?? [], pinErrors].flat().map((text) => ({ text }))} />
-      <Lines tone="warn" lines={plan?.warnings.map(shortened) ?? []} />
+      <Lines tone="warn" lines={[plan?.board?.notes ?? [], plan?.warnings ?? []].flat().map(shortened)} />
       <div className="wrap">
         <button type="button" ref={replace} className="button primary sm" disabled={!ready} onClick={apply}>
           Replace
@@ -401,13 +401,12 @@ interface Line {
 
 const shortened = (title: string): Line => ({ text: shortSwapMessage(title), title });
 
-const boardLines = ({ footprints, padNets, unconnected, notes }: NonNullable<SwapView["board"]>): Line[] => [
+const boardLines = ({ footprints, padNets, unconnected }: NonNullable<SwapView["board"]>): Line[] => [
   ...footprints
     .filter((line) => !tellsKept(line))
     .map((title) => ({ text: `Board · ${shortSwapMessage(title)}`, title })),
   ...padNets.map((text) => ({ text, mono: true })),
   ...(unconnected.length > 0 ? [{ text: `To route: ${plural(unconnected.length, "track end")}` }] : []),
-  ...notes.map(shortened),
 ];
 
 /** What a replacement left to do. */

@@ -9,7 +9,7 @@ import type { PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { firstAtom, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import { carriedPads, checkCarry, placedUnits, planSwap, type SwapPlan, swapSymbol } from "@gavrovesk/kicad/swap";
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
-import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { nullIfMissing, readFile, readHashed, readTextOrNull } from "../../files.js";
@@ -162,7 +162,21 @@ export async function previewBoard(job: BoardJob): Promise<BoardView | { error: 
     values: (ref) => value ?? valueIn(netlist, ref),
     flags: (ref) => flagsOf(netlist, ref),
   });
-  return "error" in change ? change : boardView(change, job.plan.refs);
+  if ("error" in change) return change;
+  const changed = Object.fromEntries(job.plan.fields.map(({ name, to }) => [name, to ?? ""]));
+  const swapped = netlist.parts.map((part) => ({
+    ...part,
+    value: value ?? part.value,
+    fields: { ...part.fields, ...changed },
+  }));
+  const view = boardView(change, job.plan.refs);
+  return { ...view, notes: [...view.notes, ...numbersOnBoard(change.board, swapped, job.plan)] };
+}
+
+/** What `keptOnBoard` tells of the swapped parts, as they are then. */
+function numbersOnBoard(board: BoardFile, parts: readonly NetlistPart[], { refs, fields }: SwapPlan): string[] {
+  const changed = fields.map(({ name, to }) => [name, to] as const);
+  return parts.filter(({ ref }) => refs.includes(ref)).flatMap((part) => keptOnBoard(board, part, changed));
 }
 
 export interface JudgeJob extends BoardJob {
@@ -205,7 +219,7 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   if (broken.length > 0) return { broken };
   const changes = partChanges(before, after);
   if (job.to === null) return { changes, board: null };
-  const { refs, pins, fields } = job.plan;
+  const { refs, pins } = job.plan;
   const change = await changeBoard(job, {
     pins: (ref, k10) => padsOf(after, ref, k10),
     renames: netRenames(before, after, refs, pins.carry),
@@ -215,9 +229,7 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   if ("error" in change) return { changes, board: change };
   const { text, summary, expect } = change.edit;
   const view = boardView(change, refs);
-  const changed = fields.map(({ name, to }) => [name, to] as const);
-  const swapped = after.parts.filter(({ ref }) => refs.includes(ref));
-  view.notes = [...view.notes, ...swapped.flatMap((part) => keptOnBoard(change.board, part, changed))];
+  view.notes = [...view.notes, ...numbersOnBoard(change.board, after.parts, job.plan)];
   if (text === change.board.text) return { changes, board: { view, changed: false, stale: false, summary, expect } };
   const { refill } = change;
   const major = boardMajor(change.board);
