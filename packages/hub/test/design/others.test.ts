@@ -10,6 +10,7 @@ import { boardOf, filled, part, THROUGH } from "../../../kicad/test/copper.js";
 const pads = boardOf(
   '(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))',
   ...["0 0", "20 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0", 1, THROUGH])),
+  part("U3", "0 5", ["C", "0 0", 1, THROUGH]),
 );
 const drawnAt = (width: number, kind: ClassKind | null = null): CopperSettings => {
   const sizes = { width, clearance: 0.2, via: { size: 0.6, drill: 0.3 } };
@@ -22,6 +23,14 @@ const across = (layer: string) => ({ layer, points: [[0, 0], [20, 0]] as [number
 const withA = (settings: CopperSettings) =>
   copperOps(pads, [{ op: "track", net: "A", path: [across("F.Cu")], routed: true }], settings).board;
 
+/** The same with a net that hops over to the back. */
+const withC = (settings: CopperSettings) => {
+  const leg = (layer: string, from: number) => ({ layer, points: [[from, 5], [from + 5, 5]] as [number, number][] }); // biome-ignore format: a line's ends
+  const via = (x: number) => ({ via: [x, 5] as [number, number] });
+  const path = [leg("F.Cu", 0), via(5), leg("B.Cu", 5), via(10), leg("F.Cu", 10)];
+  return copperOps(withA(settings), [{ op: "track", net: "C", path, routed: true }], settings).board;
+};
+
 const below: RoutedConnection = { net: "A", from: "U1.1", to: "U2.1", path: [across("B.Cu")], length: 20, vias: 0 };
 const [from, to, why] = ["J1.1", "J2.1", "no path"];
 const failed = [{ net: "B", from, to, why, obstacles: [], closedBy: ["A"] }];
@@ -29,7 +38,15 @@ const failed = [{ net: "B", from, to, why, obstacles: [], closedBy: ["A"] }];
 test.each<
   [
     string,
-    { width?: number; planned?: string[]; breaks?: boolean; lost?: boolean; kind?: ClassKind; vias?: number },
+    {
+      width?: number;
+      planned?: string[];
+      breaks?: boolean;
+      lost?: boolean;
+      kind?: ClassKind;
+      vias?: number;
+      hops?: boolean;
+    },
     moved: string[],
   ]
 >([
@@ -40,22 +57,25 @@ test.each<
   ["stays where the step's own would be lost for more of others", { lost: true }, []],
   ["makes room by two vias for each connection", { vias: 2 }, ["A"]],
   ["stays where it would need more", { vias: 4 }, []],
+  ["makes room by more where another then needs fewer", { vias: 4, hops: true }, ["A", "C"]],
   ["stays where a clock would need vias for it", { vias: 2, kind: "clock" }, []],
 ])(
   "a net that the router drew %s",
-  async (_, { width = 0.2, planned = [], breaks = false, lost = false, kind, vias = 0 }, expected) => {
+  async (_, { width = 0.2, planned = [], breaks = false, lost = false, kind, vias = 0, hops = false }, expected) => {
     const settings = drawnAt(0.2, kind);
-    const board = withA(drawnAt(width));
+    const board = (hops ? withC : withA)(drawnAt(width));
+    const closing = failed.map((each) => ({ ...each, closedBy: hops ? ["A", "C"] : ["A"] }));
     const layout = { ...emptyLayout(), steps: [namedStep(["A"], planned, null)] };
     const { spec } = stepSpec(namedStep(lost ? ["A", "B"] : ["B"], ["F.Cu", "B.Cu"], null), layout, settings, board);
-    const open = lost ? [...failed, ...failed] : failed;
+    const open = lost ? [...closing, ...closing] : closing;
     const log = vi.spyOn(console, "error").mockImplementation(() => {});
     const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
     const tools: RoomTools = {
       async route(_, { moved }) {
         if (!moved) return { ...drawn, failed: open };
         if (breaks) throw new Error("the router did not answer");
-        return lost ? { ...drawn, failed: [{ ...failed[0]!, net: "A" }] } : { ...drawn, routed: [{ ...below, vias }] };
+        if (lost) return { ...drawn, failed: [{ ...failed[0]!, net: "A" }] };
+        return { ...drawn, routed: [{ ...below, vias }, ...(hops ? [{ ...below, net: "C", length: 15 }] : [])] };
       },
       drops: [],
       without: async () => pads,

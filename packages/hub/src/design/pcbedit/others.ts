@@ -111,7 +111,7 @@ function makingRoom(board: BoardFile, closing: ReadonlySet<string>, { geometry }
 /** How much longer a net may be that has made room: so many times, and so many mm. */
 const LONGER = 1.5;
 const ROUND = 5;
-/** How many vias more it may have for each connection that it made room for. */
+/** How many vias more all such nets may have together for each connection that they made room for. */
 const MORE_VIAS = 2;
 
 /** Whether a further try, for which some nets made room, is worth it. */
@@ -127,21 +127,21 @@ function isBetter(
   const openIn = (all: typeof failed, net: string) => all.filter((each) => each.net === net).length;
   if (gained <= 0 || moved.some((net) => openIn(result.failed, net) > openIn(failed, net))) return false;
   const others = moved.filter((net) => !nets.includes(net));
-  return others.every((net) => {
+  const more = others.map((net) => {
     const had = copperItems(start).filter((item) => item.net === net);
     const has = result.routed.filter((route) => route.net === net);
-    const vias = had.filter(({ kind }) => kind === "via").length;
+    const vias = sum(has.map((route) => route.vias)) - had.filter(({ kind }) => kind === "via").length;
     const length = sum(had.map(({ points }) => lineLength(points)));
     const planned = steps.flatMap(({ nets, layers }) => (nets.includes(net) ? layers : []));
     const mayRunOn = (layer: string) =>
       planned.length === 0 || planned.includes(layer) || had.some(({ layers }) => layers.includes(layer));
-    if (!has.every(({ path }) => path.every((leg) => "via" in leg || mayRunOn(leg.layer)))) return false;
-    const more = geometry(net).kind === "clock" ? 0 : MORE_VIAS * gained;
-    return (
-      sum(has.map((route) => route.vias)) <= vias + more &&
-      sum(has.map((route) => route.length)) <= LONGER * length + ROUND
-    );
+    const isAsGood =
+      has.every(({ path }) => path.every((leg) => "via" in leg || mayRunOn(leg.layer))) &&
+      sum(has.map((route) => route.length)) <= LONGER * length + ROUND &&
+      (vias <= 0 || geometry(net).kind !== "clock");
+    return isAsGood ? vias : Number.POSITIVE_INFINITY;
   });
+  return sum(more) <= MORE_VIAS * gained;
 }
 
 /** The most nets that a call of `route_step` names. */
