@@ -57,7 +57,7 @@ import {
   r6,
 } from "./model.js";
 import { plateBeyond } from "./plate.js";
-import { groundBeside, outerEdge, type PadEdge, portAt, portJoints, wallUnder } from "./port.js";
+import { groundBeside, outerEdge, type PadEdge, portAt, portJoints, wallUnder, wayUnder } from "./port.js";
 import {
   type CopperSource,
   coveredCells,
@@ -196,9 +196,10 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   );
   if (below === undefined) {
     const at = `its edge at ${fmt(edge.at[0])}, ${fmt(edge.at[1])}`;
+    const grounds = members.zones.filter(({ net }) => isGround(net));
     throw new EmModelError(
-      `No ground under ${feed.name}'s port (${at}) on another layer: ` +
-        "the port runs from the feed pad down to a ground plane under it.",
+      `No ground under ${feed.name}'s port (${at}) on another layer, to which the port runs down from the feed pad: ` +
+        `${wayUnder(board, grounds, edge.at)}.`,
     );
   }
   const grounds = cut.shapes.filter(({ role }) => role === "ground");

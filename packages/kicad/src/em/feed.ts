@@ -114,7 +114,16 @@ export function emFeedModel(board: BoardFile, spec: EmFeedSpec): EmFeedModel {
 
   const ordered = inOrder(path, ends[0].at);
   const site: PortSite = {
-    ...{ net, ohms: spec.ohms ?? 50, axes, floor, layers, trackLayers: line.layers, isCoplanar: line.gap !== null },
+    ...{
+      board,
+      net,
+      ohms: spec.ohms ?? 50,
+      axes,
+      floor,
+      layers,
+      trackLayers: line.layers,
+      isCoplanar: line.gap !== null,
+    },
     ...{ ...around, isClear: part.isClear, isGround: spec.ground, isFilled: unfilled === 0 },
   };
   const {

@@ -2,18 +2,20 @@
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 as r3 } from "@gavrovesk/protocol/rounding";
-import type { CopperShape } from "../board.js";
+import type { BoardFile, CopperShape } from "../board.js";
+import { pointInPolygon, ruleAreas } from "../geometry.js";
 import type { NetPad, NetPiece } from "../netpath.js";
 import { toSegment } from "../polyclip.js";
 import type { CopperItem } from "../route/copper.js";
 import { segmentShape, shapeGap } from "../route/distance.js";
-import { outlineHolds, type ZoneInfo } from "../zones.js";
+import { isUnfilled, outlineHolds, type ZoneInfo } from "../zones.js";
 import { type Axes, barrel, nearestFrom } from "./frame.js";
 import { type EmBarrel, type EmLayer, EmModelError, type EmPort, fmt, r6 } from "./model.js";
 import type { Barrel } from "./region.js";
 
 /** What of a feed's model its ports must know. */
 export interface PortSite {
+  board: BoardFile;
   net: string;
   ohms: number;
   items: readonly CopperItem[];
@@ -133,8 +135,30 @@ const inwardNote = ({ name }: NetPad, inward: number, where: string): string[] =
       ]
     : [];
 
-function wayToGround({ net, items, ground, isFilled, isGround }: PortSite, pad: NetPad): string {
-  if (!isFilled) return "the ground zones there have no fill: fill all zones in KiCad (B) and save the board";
+const UNFILLED = "the ground zones there have no fill: fill all zones in KiCad (B) and save the board";
+
+/** What to do about a rule area that keeps zones away from a port; null where none does. */
+function wayPastArea(board: BoardFile, at: Point): string | null {
+  const area = ruleAreas(board).find(({ no, points }) => no.pour && pointInPolygon(at, points));
+  if (!area) return null;
+  const name = area.ref === null ? ["the rule area", area.name].filter(Boolean).join(" ") : `${area.ref}'s keepout`;
+  return `${name} keeps ground away there: draw it anew so that it ends before the pad, and fill all zones`;
+}
+
+/** For a port that stands at a pad's edge. */
+export function wayUnder(board: BoardFile, ground: readonly ZoneInfo[], at: Point): string {
+  const past = wayPastArea(board, at);
+  if (past !== null) return past;
+  const there = ground.filter((zone) => outlineHolds(zone, at));
+  return there.length > 0 && there.every(isUnfilled)
+    ? UNFILLED
+    : "draw a filled ground zone under the pad, up to there";
+}
+
+function wayToGround({ board, net, items, ground, isFilled, isGround }: PortSite, pad: NetPad): string {
+  if (!isFilled) return UNFILLED;
+  const past = wayPastArea(board, pad.at);
+  if (past !== null) return past;
   const place = pad.at.map(fmt).join(", ");
   const others = inTheWay(items, pad, (other) => other !== net && !isGround(other));
   if (others.length === 0 || !ground.some((zone) => outlineHolds(zone, pad.at)))
