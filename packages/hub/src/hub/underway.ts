@@ -7,11 +7,11 @@ import type { FileChange } from "@gavrovesk/protocol/state";
 import { isDesignFile } from "../design/gate.js";
 import { asRecorded, type RestorePlan } from "../design/restore.js";
 import { settledDisk } from "../design/write/disk.js";
-import { contentHash, type FileWrite, inside, writeCheck, writeFiles } from "../design/write.js";
+import { contentHash, type FileWrite, inside, writeCheck, writeFiles, writeWitness } from "../design/write.js";
 import { digest, readTextOrNull, replacePrivate, requireFolder } from "../files.js";
-import { isLfsPointer } from "../history.js";
+import { type GivenFile, isLfsPointer, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { logFailure, requireProject } from "./core.js";
+import { logFailure, requireProject, treeAsFound } from "./core.js";
 import { kicadHolds } from "./held/files.js";
 import { holdsChange } from "./texts.js";
 
@@ -29,6 +29,8 @@ export interface UnderWay {
   files: readonly FileChange[];
   /** Those of `files` come first. */
   writes: readonly Written[];
+  /** All of them were made, whatever the files hold by now. */
+  isWritten?: true;
 }
 
 export async function underWay(
@@ -58,6 +60,20 @@ export function notingWrites<T>(
     await check?.(root, paths, writes);
     // The rest are scratch copies, and documents that follow the design.
     if (root === project && paths.some(isDesignFile)) await note(writes);
+  }, run);
+}
+
+/**
+ * Runs a change and adds to its note that all is written, as soon as that is so. KiCad may save what it had open over a part
+ * of it before the change is told, which would then pass for a half.
+ */
+export function notingWritten<T>(hub: Hub, projectId: string, id: string, run: () => Promise<T>): Promise<T> {
+  const { root } = requireProject(hub, projectId);
+  const witness = writeWitness.getStore();
+  return writeWitness.run(async (folder, paths) => {
+    const note = folder === root ? await readNote(hub, id).catch(() => null) : null;
+    if (note?.writes.every(({ path }) => paths.includes(path))) await writeNote(hub, id, { ...note, isWritten: true });
+    await witness?.(folder, paths);
   }, run);
 }
 
@@ -175,7 +191,8 @@ export async function takeBack(
 
 /**
  * Settles a change that was cut off: one that is half written is taken back, and `tell` gets the files of one that was
- * written, as far as they are still so. Answers those that may hold a part of the change all the same.
+ * written, with what its version is to hold in place of later saves. Answers those that may hold a part of the change all
+ * the same.
  * @param id of the note
  */
 export async function settleWrites(
@@ -183,14 +200,42 @@ export async function settleWrites(
   projectId: string,
   id: string,
   note: UnderWay,
-  tell: (made: readonly string[]) => Promise<void>,
+  tell: (made: readonly string[], given: readonly GivenFile[]) => Promise<void>,
 ): Promise<Written[]> {
-  const { made, left } = await settled(hub, projectId, note, async (path) => {
+  const { made, saved, left } = note.isWritten
+    ? await savedSince(hub, projectId, id, note)
+    : { saved: [], ...(await settledAlone(hub, projectId, id, note)) };
+  if (!made || made.length === 0) return left;
+  const beside = note.before === null ? [] : await changedBeside(hub, projectId, note.before, note);
+  await tell(made, [...beside, ...saved]);
+  return left;
+}
+
+const settledAlone = (hub: Hub, projectId: string, id: string, note: UnderWay) =>
+  settled(hub, projectId, note, async (path) => {
     const saved = note.before === null ? null : await savedOver(hub, projectId, id, note, path);
     return saved?.isEdited === false;
   });
-  if (made && made.length > 0) await tell(made);
-  return left;
+
+/** The files of a change that was written whole, with what it wrote into those that somebody has saved since. */
+async function savedSince(
+  hub: Hub,
+  projectId: string,
+  id: string,
+  note: UnderWay,
+): Promise<{ made: string[]; saved: GivenFile[]; left: Written[] }> {
+  const { root } = requireProject(hub, projectId);
+  await requireFolder(root);
+  const found = await hashesOf(root, note.writes);
+  const saved: GivenFile[] = [];
+  const left: Written[] = [];
+  for (const [i, write] of note.writes.entries()) {
+    if (found[i] === write.is) continue;
+    const data = write.is === null ? null : await keptText(hub, id, note, write.path);
+    if (data === null && write.is !== null) left.push(write);
+    else saved.push({ path: write.path, data });
+  }
+  return { made: note.writes.filter((write) => !left.includes(write)).map(({ path }) => path), saved, left };
 }
 
 /**
@@ -219,4 +264,26 @@ export async function settled(
     ({ path, was }, i) => open.includes(path) || (found[i] !== was && ![...done, ...without].includes(path)),
   );
   return { made: isHalf ? null : made, left };
+}
+
+/** The other files that were changed since the version before a change, as they were there. */
+export async function changedBeside(
+  hub: Hub,
+  projectId: string,
+  before: string,
+  { files, writes }: Pick<UnderWay, "files" | "writes">,
+): Promise<GivenFile[]> {
+  const history = hub.history(projectId);
+  await treeAsFound(hub, projectId);
+  const now = await history.head(projectChain(projectId));
+  const was = await history.tree(before);
+  const given: GivenFile[] = [];
+  // macOS may write names decomposed where git records them composed.
+  const written = [...writes, ...files].map(({ path }) => path.normalize("NFC"));
+  for (const { path } of await history.diff(before, now!)) {
+    if (written.includes(path.normalize("NFC"))) continue;
+    const { data, link } = await asRecorded(history, was, path);
+    if (!link) given.push({ path, data });
+  }
+  return given;
 }

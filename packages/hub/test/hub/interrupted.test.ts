@@ -228,18 +228,24 @@ it("tells a restore that it had written, and takes back one that was half writte
 
   // The person saves a file of it before the next start, in which there may be nothing of it.
   const own = JSON.stringify({ mine: 1, later: 1 });
-  for (const [step, saved, kept, files, left] of [
-    ["amp.kicad_sch", "saved", edited, [], ["amp.kicad_pro"]],
-    [calls, "saved", before, ["amp.kicad_sch", "new.kicad_sch"], ["amp.kicad_pro"]],
-    ["amp.kicad_sch", own, edited, [], []],
-    [calls, own, edited, [], []],
+  const all = ["amp.kicad_pro", "amp.kicad_sch", "new.kicad_sch"];
+  const PRO = ["amp.kicad_pro"];
+  for (const [step, saved, kept, files, left, lost, theirs] of [
+    ["amp.kicad_sch", "saved", edited, [], PRO, [], []],
+    [calls, "saved", before, all, [], [], PRO],
+    ["amp.kicad_sch", own, edited, [], [], [], []],
+    // As by a KiCad that still had the file as it was before.
+    [calls, own, before, all, [], PRO, []],
   ] as const) {
     const save = (root: string) => writeFileSync(join(root, "amp.kicad_pro"), saved);
     const { root, hub: next } = await afterKill(scene, change, commit, step, save);
     expect(design(root)).toEqual({ ...kept, "amp.kicad_pro": saved });
-    const { restores, cutOff = [] } = next.state.projects[projectId]!;
+    await next.exclusive(projectId, () => tellFound(next, projectId));
+    const { restores, cutOff = [], overKicad = [], outside = [] } = next.state.projects[projectId]!;
     expect(restores.flatMap((told) => told.files.map(({ path }) => path))).toEqual(files);
     expect(cutOff.flatMap((told) => told.files)).toEqual(left);
+    expect(overKicad.flatMap((told) => told.lost)).toEqual(lost);
+    expect(outside.flatMap((told) => told.files)).toEqual(theirs);
     await next.close();
   }
 });

@@ -120,10 +120,11 @@ it.each([false, true])(
     observe(hub, projectId, 0);
     await expect.poll(() => readdirSync(hub.restoresRoot)).toEqual([]);
     expect(design(root)).toEqual({ ...before, ...later });
-    const written = ["amp.kicad_pcb", "b.kicad_sch", "c.kicad_sch"].filter((path) => !(path in later));
-    const files = written.map((path) => ({ path }));
+    const files = ["amp.kicad_pcb", "b.kicad_sch", "c.kicad_sch"].map((path) => ({ path }));
     expect(scene.events("DesignRestored")).toMatchObject([{ to: first, before: second, files }]);
-    expect(scene.events("ChangeCutOff")).toMatchObject(edited ? [{ before: second, files: ["amp.kicad_pcb"] }] : []);
+    expect(scene.events("ChangeCutOff")).toEqual([]);
+    const outside = () => hub.state.projects[projectId]!.outside ?? [];
+    await expect.poll(outside).toMatchObject(edited ? [{ files: ["amp.kicad_pcb"] }] : []);
   },
 );
 

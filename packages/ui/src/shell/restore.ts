@@ -1,7 +1,7 @@
 // Approving staged changes and putting the design back to a version, with the toasts that tell how it went and offer the
 // way back.
 
-import { chatsMovedBy } from "@gavrovesk/protocol/documents";
+import { chatsMovedBy, overKicad } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
 import { type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
 import { entryOf, type HubState } from "@gavrovesk/protocol/state";
@@ -85,8 +85,11 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     }
     views.showNow();
     const { files, before, left = [], unsure, stranded = [] } = answer;
+    const project = entryOf(client.snapshot.state.projects, projectId);
+    // One whose answer was lost may have been told late.
+    const lost = project && overKicad(project, answer.after)?.lost;
     const text = [
-      files.length > 0 ? restoreToast(undo, files.length) : "No changes",
+      files.length > 0 ? restoreToast(undo, files.length, lost) : "No changes",
       files.length > 0 ? whatOf(projectId, answer) : undo && left.length === 0 && "Nothing was left to undo",
       left.length > 0 && leftText(left, unsure),
       stranded.length > 0 && `${firstFew(stranded, 4, ", ")} kept on the board`,

@@ -3,12 +3,12 @@
 
 import type { OthersFile } from "@gavrovesk/protocol/events";
 import { entryOf, ownFiles, type ThreadState } from "@gavrovesk/protocol/state";
-import { asRecorded } from "../../design/restore.js";
 import type { FileWrite } from "../../design/write.js";
-import { type GivenFile, projectChain, threadChain } from "../../history.js";
+import { threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { requireThread, treeAsFound } from "../core.js";
+import { requireThread } from "../core.js";
 import {
+  changedBeside,
   dropNote,
   keepWritten,
   readNote,
@@ -141,7 +141,7 @@ async function tellEdit(
   // The hub may have been killed between recording the version and telling it.
   if (head !== null && head !== before && !steps.some(({ commit }) => commit === head))
     await history.retract(chain, head);
-  const given = [...(await changedBeside(hub, projectId, before!, writes)), ...saved];
+  const given = [...(await changedBeside(hub, projectId, before!, { files: [], writes })), ...saved];
   const step = await history.capture(chain, toolId, undefined, undefined, given);
   if (!step) return;
   const own = [...made, ...saved.filter(({ isEdited }) => isEdited).map(({ path }) => path)];
@@ -159,26 +159,4 @@ async function tellEdit(
     turnId,
     step: { ...step, ...(theirs.length > 0 && { others: theirs }) },
   });
-}
-
-/** The other files that were changed since the version before the edit, as they were there. */
-async function changedBeside(
-  hub: Hub,
-  projectId: string,
-  before: string,
-  writes: readonly Written[],
-): Promise<GivenFile[]> {
-  const history = hub.history(projectId);
-  await treeAsFound(hub, projectId);
-  const now = await history.head(projectChain(projectId));
-  const was = await history.tree(before);
-  const given: GivenFile[] = [];
-  // macOS may write names decomposed where git records them composed.
-  const written = writes.map(({ path }) => path.normalize("NFC"));
-  for (const { path } of await history.diff(before, now!)) {
-    if (written.includes(path.normalize("NFC"))) continue;
-    const { data, link } = await asRecorded(history, was, path);
-    if (!link) given.push({ path, data });
-  }
-  return given;
 }

@@ -28,20 +28,25 @@ export function tellOverKicad(
   }
 }
 
-/** The same for a change that was cut off once it was written: what KiCad had open then, it still has as it was. */
+/**
+ * The same for a change that was cut off once it was written: what KiCad had open then, it still has as it was, or has saved
+ * so by now.
+ */
 export async function tellCutOff(
   hub: Hub,
   projectId: string,
   change: { before: string | null; after: string | null },
   writes: readonly { path: string }[],
+  saved: readonly string[] = [],
 ): Promise<void> {
-  const open = await heldBeyondKicad(hub, projectId);
+  const open = [...(await heldBeyondKicad(hub, projectId)), ...saved];
   tellOverKicad(
     hub,
     projectId,
     change,
-    open.filter((file) => writes.some(({ path }) => path === file)),
+    writes.map(({ path }) => path).filter((path) => open.includes(path)),
   );
+  if (saved.length > 0) await followOverKicad(hub, projectId);
 }
 
 /** Looks whether KiCad has saved such files since. */

@@ -12,6 +12,7 @@ import {
   dropNote,
   keepWritten,
   notingWrites,
+  notingWritten,
   readNote,
   settleWrites,
   type UnderWay,
@@ -46,7 +47,7 @@ export async function withChangeNoted<T>(hub: Hub, changing: Changing, run: () =
     await writeNote(hub, noteId(projectId), note);
     await keepWritten(hub, noteId(projectId), writes);
   };
-  const done = await notingWrites(project, noted, run);
+  const done = await notingWritten(hub, projectId, noteId(projectId), () => notingWrites(project, noted, run));
   await dropNote(hub, noteId(projectId));
   return done;
 }
@@ -60,8 +61,8 @@ export async function settleChange(hub: Hub, projectId: string): Promise<void> {
   const { before, changing } = note;
   const { applies = [], swaps = [] } = requireProject(hub, projectId);
   if (before !== null && ![...applies, ...swaps].some((told) => told.before === before)) {
-    const left = await settleWrites(hub, projectId, noteId(projectId), note, async (files) => {
-      const { after } = await recordForPerson(hub, projectId, "vesk edit");
+    const left = await settleWrites(hub, projectId, noteId(projectId), note, async (files, given) => {
+      const { after } = await recordForPerson(hub, projectId, "vesk edit", given);
       hub.commit({ ...changing, before, ...(after !== null && { after }), files });
     });
     tellParts(hub, projectId, before, left);

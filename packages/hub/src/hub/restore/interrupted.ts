@@ -10,7 +10,7 @@ import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
 import { tellParts } from "../edits/interrupted.js";
 import { tellCutOff } from "../held/over.js";
-import { dropNote, keepWritten, readNote, settleWrites, type UnderWay, writeNote } from "../underway.js";
+import { dropNote, keepWritten, notingWritten, readNote, settleWrites, type UnderWay, writeNote } from "../underway.js";
 
 /** What is known of a restore before it is written. */
 export type Restoring = Omit<EventBody<"DesignRestored">, "after" | "afterTree" | "files">;
@@ -50,7 +50,7 @@ export async function withNote<T>(
   await keepWritten(hub, projectId, writes);
   let isTold = true;
   try {
-    return await run();
+    return await notingWritten(hub, projectId, projectId, run);
   } catch (error) {
     if (!(error instanceof Untold)) throw error;
     isTold = false;
@@ -87,14 +87,15 @@ export async function settleRestore(hub: Hub, projectId: string): Promise<void> 
   const { restoring, ...note } = noted;
   const { before } = restoring;
   if (requireProject(hub, projectId).restores.at(-1)?.before !== before) {
-    const left = await settleWrites(hub, projectId, projectId, note, async (made) => {
+    const left = await settleWrites(hub, projectId, projectId, note, async (made, given) => {
       const history = hub.history(projectId);
       const chain = projectChain(projectId);
-      await history.capture(chain, null, `restore to ${restoring.to}`);
+      await history.capture(chain, null, `restore to ${restoring.to}`, undefined, given);
       const after = await history.head(chain);
       const files = note.files.filter((_, i) => made.includes(note.writes[i]!.path));
       await tellRestored(hub, restoring, after, files);
-      await tellCutOff(hub, projectId, { before, after }, note.writes);
+      const saved = given.map(({ path }) => path);
+      await tellCutOff(hub, projectId, { before, after }, note.writes, saved);
     });
     tellParts(hub, projectId, before, left);
   }
