@@ -56,11 +56,16 @@ function without(now: string, before: string, after: string, line: string): stri
 }
 
 /** What these hold is named by the person, so that each member is a setting. */
-const NAMED: ReadonlySet<string> = new Set(["bus_aliases", "net_colors", "netclass_assignments", "text_variables"]);
+export const NAMED: ReadonlySet<string> = new Set([
+  "bus_aliases",
+  "net_colors",
+  "netclass_assignments",
+  "text_variables",
+]);
 /** KiCad's own notes: the format, which a newer one raises, where files were last exported to, and what the sheets are. */
-const NOTES: ReadonlySet<string> = new Set(["last_paths", "meta", "sheets", "uuid"]);
+export const NOTES: ReadonlySet<string> = new Set(["last_paths", "meta", "sheets", "uuid"]);
 /** What KiCad 10.0's board editor leaves out of the file, and its schematic editor adds again. */
-const BY_TURNS: ReadonlyMap<string, unknown> = new Map<string, unknown>([
+export const BY_TURNS: ReadonlyMap<string, unknown> = new Map<string, unknown>([
   ["field_name_whitespace", "warning"],
   ["variants", []],
 ]);
@@ -96,16 +101,16 @@ const valuesOf = (json: string): Values =>
     }),
   );
 
-const isObject = (value: unknown): value is Json =>
+export const isObject = (value: unknown): value is Json =>
   typeof value === "object" && value !== null && !Array.isArray(value);
 
 /** What tells an entry of a list from the others: a net class's name, or the nets that a pattern takes. */
-const nameOf = (entry: unknown): string | undefined => {
+export const nameOf = (entry: unknown): string | undefined => {
   const name = isObject(entry) ? (entry.name ?? entry.pattern) : undefined;
   return typeof name === "string" ? name : undefined;
 };
 
-const isNamedList = (value: unknown): value is Json[] =>
+export const isNamedList = (value: unknown): value is Json[] =>
   Array.isArray(value) &&
   value.every((entry) => nameOf(entry) !== undefined) &&
   new Set(value.map(nameOf)).size === value.length;
@@ -128,7 +133,7 @@ const mentions = (value: unknown, name: unknown): boolean =>
     ? Object.values(value).some((inner) => mentions(inner, name))
     : value === name;
 
-function same(a: unknown, b: unknown): boolean {
+export function same(a: unknown, b: unknown): boolean {
   if (Array.isArray(a) && Array.isArray(b)) return a.length === b.length && a.every((entry, i) => same(entry, b[i]));
   if (isObject(a) && isObject(b)) {
     const keys = Object.keys(a);

@@ -69,6 +69,24 @@ test("a net is framed by its pads, else by its parts", () => {
   expect(items.focusBox("R2")).toBeUndefined();
 });
 
+test("what somebody set in the project file is a change, too, beside what others set meanwhile", () => {
+  const project = (gap: number, rev: string) =>
+    JSON.stringify({ board: { design_settings: { rules: { min_clearance: gap } } }, text_variables: { REV: rev } });
+  const [base, mine, now] = [project(0.1, "A"), project(0.2, "A"), project(0.2, "B")];
+  const rows = new FileItems("pcb", board(PART)).changesSince(
+    board(PART),
+    [],
+    [
+      [base, now],
+      [mine, now],
+    ],
+  );
+  expect(rows?.map(({ label, detail, theirs }) => [label, detail, theirs])).toEqual([
+    ["Board setup", "min clearance 0.1 → 0.2", undefined],
+    ["Text variables", "REV A → B", true],
+  ]);
+});
+
 test("what others did while a chat worked is told apart, but for the items that the chat changed, too", () => {
   const at = (x: number, ref = "R1") => PART.replace("10 10", `${x} 10`).replace('"part"', ref).replace("R1", ref);
   const [base, now] = [board(at(1), at(1, "R2"), at(1, "R3")), board(at(2), at(2, "R2"), at(3, "R3"), TRACK)];

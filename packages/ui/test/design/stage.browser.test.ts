@@ -192,6 +192,9 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await button("pic_sockets").click();
   await button(/24C32.* → 24C32$/).waitFor();
   await page.getByText("No other sheet changed").waitFor();
+  const pro = join(root, "pic_programmer.kicad_pro");
+  writeFileSync(pro, readFileSync(pro, "utf8").replace('"min_track_width": 0.25', '"min_track_width": 0.3'));
+  await button(/Board setup.*min track width 0.25 → 0.3$/).waitFor();
 });
 
 test("what changed while the hub was stopped shows by itself, and a broken file says so", async () => {

@@ -39,6 +39,8 @@ function Stage(props: DesignStageProps & { file: string }) {
   const board = kind === "pcb";
   const otherSheets = board ? [] : props.info.schematics.filter((sheet) => sheet !== file);
   const othersVersion = useFileKey(project.id, ...otherSheets);
+  const { pro } = props.info.designs[0]!;
+  const proVersion = useFileKey(project.id, pro);
   const solid = board && view.mode === "3d";
 
   const versions = useMemo(() => compareVersions(project, thread), [project, thread]);
@@ -71,6 +73,7 @@ function Stage(props: DesignStageProps & { file: string }) {
       />
     ),
     others: { files: otherSheets, version: othersVersion, onOpen: (sheet: string) => change({ sheet }) },
+    project: { file: pro, version: proVersion },
   };
   const toggleCompare = () =>
     change(

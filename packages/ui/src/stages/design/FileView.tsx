@@ -41,9 +41,15 @@ export interface FileViewProps {
   version: string;
   /**
    * `commit` is null when the base is the shown version; `head` stands on top of the compare drawer. `meanwhile` is what
-   * others did to the files while the chat worked whose changes are shown.
+   * others did to the files while the chat worked whose changes are shown. `project` is KiCad's project file.
    */
-  compare: { commit: string | null; head: ReactNode; meanwhile: Meanwhile | undefined; others: OtherSheets } | null;
+  compare: {
+    commit: string | null;
+    head: ReactNode;
+    meanwhile: Meanwhile | undefined;
+    others: OtherSheets;
+    project: { file: string; version: string };
+  } | null;
   /** The place that was last asked for. It stays marked. */
   located: Place | null;
   onLocated(place: Place): void;
@@ -130,12 +136,18 @@ export function FileView(props: FileViewProps) {
   });
 
   const baseUrl = compare?.commit ? fileUrl(projectId, file, compare.commit) : null;
-  const urlAt = (version: string | null) => version && fileUrl(projectId, file, version);
-  const meanwhile = (compare?.meanwhile?.changes ?? [])
-    .filter(({ path }) => path === file)
-    .map(({ from, to }) => [urlAt(from), urlAt(to)] as const);
-  const comparison = useAnswer(open, compare && [baseUrl, ...meanwhile].join(), (thread, signal) =>
-    compareWith(baseUrl, meanwhile, thread, signal),
+  const meanwhileTo = (file: string) =>
+    (compare?.meanwhile?.changes ?? [])
+      .filter(({ path }) => path === file)
+      .map(({ from, to }) => [from && fileUrl(projectId, file, from), fileUrl(projectId, file, to)] as const);
+  const meanwhile = meanwhileTo(file);
+  const { file: pro = "", version: proVersion } = compare?.project ?? {};
+  const sinceBase = [fileUrl(projectId, pro, compare?.commit), fileUrl(projectId, pro, commit)] as const;
+  const project = [sinceBase, ...meanwhileTo(pro)];
+  const comparison = useAnswer(
+    open,
+    compare && [baseUrl, ...meanwhile, ...project, proVersion].join(),
+    (thread, signal) => compareWith(baseUrl, meanwhile, project, thread, signal),
   );
   const changes = comparison && "rows" in comparison ? comparison.rows : null;
   const others = compare?.commit && compare.others.files.length > 0 ? compare.others : null;

@@ -7,7 +7,7 @@ import { useEffect, useRef, useState } from "react";
 import { authFetch } from "../../client.js";
 import { useOnChange, useStable } from "../../kit.js";
 import type { Shown } from "../../viewer.js";
-import type { ChangeRow } from "./items.js";
+import type { ChangeRow, Versions } from "./items.js";
 import type { ItemJobs } from "./items-worker.js";
 
 /** The worker, told to open a file. It answers in order, so whatever is asked of it now is about that file. */
@@ -74,10 +74,12 @@ export type Comparison = { rows: readonly ChangeRow[] } | { failure: string };
 /**
  * @param baseUrl null when the base is the shown version itself
  * @param meanwhile the file before and after each change of others, null where it was not there yet
+ * @param project as of `FileItems.changesSince`
  */
 export async function compareWith(
   baseUrl: string | null,
-  meanwhile: readonly (readonly [string | null, string | null])[],
+  meanwhile: Versions<string | null>,
+  project: Versions<string | null>,
   thread: OpenFile["thread"],
   signal: AbortSignal,
 ): Promise<Comparison> {
@@ -85,12 +87,13 @@ export async function compareWith(
   if (baseUrl === null) return { rows };
   try {
     const files = new Map<string | null, Blob | null>([[null, null]]);
-    for (const url of new Set([baseUrl, ...meanwhile.flat()])) {
+    for (const url of new Set([baseUrl, ...meanwhile.flat(), ...project.flat()])) {
       if (url !== null) files.set(url, await fileAt(url, signal));
     }
     signal.throwIfAborted();
-    const theirs = meanwhile.map((pair) => pair.map((url) => files.get(url) ?? null));
-    if (!(await thread.ask("compare", files.get(baseUrl) ?? null, theirs)))
+    const fetched = (versions: Versions<string | null>) =>
+      versions.map(([before, after]) => [files.get(before) ?? null, files.get(after) ?? null] as const);
+    if (!(await thread.ask("compare", files.get(baseUrl) ?? null, fetched(meanwhile), fetched(project))))
       return { failure: "The brackets of one of the two files do not match." };
     for (;;) {
       const portion = await thread.ask("changes", rows.length);

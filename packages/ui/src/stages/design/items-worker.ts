@@ -2,7 +2,7 @@
 
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { serve } from "@gavrovesk/viewer/thread";
-import { type ChangeRow, FileItems, sheetDiffers } from "./items.js";
+import { type ChangeRow, FileItems, sheetDiffers, type Versions } from "./items.js";
 
 /** How many rows go to the page in one message, which it takes in without a pause. */
 const PORTION = 3000;
@@ -11,6 +11,8 @@ let items = new FileItems("sch", "");
 let changes: ChangeRow[] = [];
 
 const textOf = async (file: Blob | null) => (file ? file.text() : null);
+const textsOf = (versions: Versions<Blob | null>) =>
+  Promise.all(versions.map(async ([before, after]) => [await textOf(before), await textOf(after)] as const));
 
 const jobs = {
   async open(kind: TextKind, file: Blob) {
@@ -24,9 +26,8 @@ const jobs = {
   focusBox: (...args: Parameters<FileItems["focusBox"]>) => items.focusBox(...args),
 
   /** Answers whether the comparison could be made; `changes` then gives its rows. */
-  async compare(base: Blob | null, meanwhile: readonly (readonly (Blob | null)[])[]) {
-    const theirs = await Promise.all(meanwhile.map((files) => Promise.all(files.map(textOf))));
-    const found = items.changesSince(await textOf(base), theirs);
+  async compare(base: Blob | null, meanwhile: Versions<Blob | null>, project: Versions<Blob | null>) {
+    const found = items.changesSince(await textOf(base), await textsOf(meanwhile), await textsOf(project));
     changes = found ?? [];
     return found !== undefined;
   },

@@ -1,6 +1,7 @@
 // A shown file's items, and what the file view asks about them. It runs in a worker (items-worker.ts), since a large
 // board takes seconds; only small plain records go back to the page.
 
+import { projectChanges } from "@gavrovesk/kicad/projectchanges";
 import type { Box } from "@gavrovesk/protocol/box";
 import {
   boardPads,
@@ -25,6 +26,9 @@ export interface ChangeRow extends PlacedChange {
   label: string;
   detail: string;
 }
+
+/** One file's version before and after each of some changes. */
+export type Versions<File> = readonly (readonly [before: File, after: File])[];
 
 /** A net, with the pins that the netlist has on it. */
 export interface NetPins {
@@ -85,10 +89,17 @@ export class FileItems {
    * Absent when a text cannot be read. What others did comes last.
    * @param base null for a version that lacks the file
    * @param meanwhile the text before and after each change of others since the base, in order
+   * @param project KiCad's project file at the base and now, and then the same of it
    */
-  changesSince(base: string | null, meanwhile: readonly (readonly (string | null)[])[] = []): ChangeRow[] | undefined {
-    const changes = this.changes(base, this.text)?.sort((a, b) => partsFirst(itemOf(a), itemOf(b)));
-    const isTheirs = madeBy(meanwhile.map(([from = null, to = null]) => this.changes(from, to) ?? []));
+  changesSince(
+    base: string | null,
+    meanwhile: Versions<string | null> = [],
+    project: Versions<string | null> = [],
+  ): ChangeRow[] | undefined {
+    const items = this.changes(base, this.text)?.sort((a, b) => partsFirst(itemOf(a), itemOf(b)));
+    const [settings = [], ...theirSettings] = project.map(([from, to]) => settingsChanges(from, to));
+    const changes = items && [...items, ...settings];
+    const isTheirs = madeBy([...meanwhile.map(([from, to]) => this.changes(from, to) ?? []), ...theirSettings]);
     const own = changes?.filter((change) => !isTheirs(change));
     const theirs = changes?.filter(isTheirs);
     return own && theirs && [...rowsOf(own), ...rowsOf(theirs).map((row) => ({ ...row, theirs: true as const }))];
@@ -125,6 +136,15 @@ function changesBetween(kind: TextKind, from: string | null, to: string | null):
   const none = `(kicad_${kind})`;
   return compareTexts(kind, from ?? none, to ?? none);
 }
+
+/** A version that lacks the file has nothing set. */
+const settingsChanges = (from: string | null, to: string | null): ItemChange[] =>
+  projectChanges(from ?? "{}", to ?? "{}").map(({ heading, before, after, detail }) => {
+    const form = { name: "settings", items: [], start: 0, end: 0 };
+    // A board has text variables, too.
+    const item = { key: `project ${heading}`, kind: "settings", label: heading, box: undefined, form };
+    return { type: "changed", before: { ...item, text: before }, after: { ...item, text: after }, detail };
+  });
 
 /** Whether a sheet differs in anything that a comparison lists, or can't be compared. */
 export function sheetDiffers(from: string | null, to: string | null): boolean {

@@ -1,0 +1,95 @@
+// What somebody has set otherwise in KiCad's project file, in words. KiCad completes that file by itself, which is no change.
+
+import { EDITED } from "@gavrovesk/protocol/kicad/compare";
+import { unique } from "@gavrovesk/protocol/lists";
+import { firstFew } from "@gavrovesk/protocol/text";
+import { BY_TURNS, isNamedList, isObject, NAMED, NOTES, nameOf, onlyFilledIn, same } from "./jsontakeback.js";
+
+export interface ProjectChange {
+  /** As what a person knows the settings. */
+  heading: string;
+  /** All that stands under it, as JSON. */
+  before: string;
+  after: string;
+  detail: string;
+}
+
+const HEADINGS: ReadonlyMap<string, string> = new Map([
+  ["net_settings", "Net classes"],
+  ["text_variables", "Text variables"],
+  ["board", "Board setup"],
+  ["schematic", "Schematic setup"],
+  ["erc", "ERC"],
+]);
+const OTHERS = "Project settings";
+
+const CHANGES_TOLD = 8;
+const LONGEST = 40;
+
+/** One for each heading under which two versions of the file differ. */
+export function projectChanges(before: string, after: string): ProjectChange[] {
+  if (before === after) return [];
+  const [was, is] = [before, after].map(settingsIn);
+  if (!was || !is) return [{ heading: OTHERS, before, after, detail: EDITED }];
+  return [...HEADINGS.values(), OTHERS].flatMap((heading) => {
+    const under = ([key]: [string, unknown]) => (HEADINGS.get(key) ?? OTHERS) === heading;
+    const [old, now] = [was, is].map((all) => Object.fromEntries(Object.entries(all).filter(under)));
+    const detail = firstFew(differences([], old, now, false), CHANGES_TOLD, ", ");
+    return detail ? { heading, before: JSON.stringify(old), after: JSON.stringify(now), detail } : [];
+  });
+}
+
+function settingsIn(text: string): Readonly<Record<string, unknown>> | null {
+  try {
+    const settings: unknown = JSON.parse(text);
+    return isObject(settings) ? settings : null;
+  } catch {
+    return null; // somebody's own hand left comments or half a file
+  }
+}
+
+/** @param isNamed whether the person named the members, so that one that is new is no default of KiCad's */
+function differences(path: readonly string[], was: unknown, is: unknown, isNamed: boolean): string[] {
+  if (same(was, is)) return [];
+  const all = [was, is].map((value) => value ?? (isNamed ? {} : []));
+  const areLists = all.every(isNamedList);
+  if (areLists || all.every(isObject)) {
+    const [old, now] = all.map(membersOf) as [Members, Members];
+    return unique([...old.keys(), ...now.keys()]).flatMap((key) => {
+      const isMade = isNamed || areLists || NAMED.has(key);
+      const isFilledIn = old.has(key) ? !now.has(key) && BY_TURNS.has(key) : !isMade;
+      if (isFilledIn || NOTES.has(key)) return [];
+      return differences([...path, key], old.get(key), now.get(key), NAMED.has(key));
+    });
+  }
+  if (was && is && onlyFilledIn(JSON.stringify(was), JSON.stringify(is))) return [];
+  return [`${wordsOf(path)} ${changeOf(was, is)}`];
+}
+
+type Members = ReadonlyMap<string, unknown>;
+
+/** A pattern stands for the net class that it gives. */
+const membersOf = (value: unknown): Members =>
+  isNamedList(value)
+    ? new Map(value.map((entry) => [nameOf(entry)!, entry.netclass ?? entry]))
+    : new Map(Object.entries(value as object));
+
+/** What only groups the others says nothing to a person. */
+const GROUPS: ReadonlySet<string> = new Set([
+  ...HEADINGS.keys(),
+  ...["classes", "design_settings", "netclass_assignments", "netclass_patterns", "rules"],
+]);
+
+const wordsOf = (path: readonly string[]): string =>
+  path
+    .filter((key, i) => i > 2 || !GROUPS.has(key))
+    .map((key) => (/^[a-z0-9_]+$/.test(key) ? key.replaceAll("_", " ") : key))
+    .join(" ");
+
+function changeOf(was: unknown, is: unknown): string {
+  const [old, now] = [was, is].map((value) => (Array.isArray(value) ? value : [value]));
+  if (old!.some(isObject) || now!.some(isObject))
+    return was === undefined ? "added" : is === undefined ? "removed" : EDITED;
+  const [from, to] = [old, now].map((values) => values!.join(" ") || "—");
+  return from!.length > LONGEST || to!.length > LONGEST ? EDITED : `${from} → ${to}`;
+}
