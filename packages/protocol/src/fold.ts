@@ -431,7 +431,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         draft: thread.draft && { ...thread.draft, note: event.note },
       }));
     case "DraftClosed": {
-      const { threadId, outcome, files, before, step, held, left } = event;
+      const { threadId, outcome, files, before, step, held, left, already } = event;
       const thread = entryOf(state.threads, threadId);
       if (!thread) return state;
       const next = inThread(threadId, (thread) => {
@@ -450,6 +450,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           step,
           ...(held && { held }),
           ...(left && { left }),
+          ...(already !== undefined && { already }),
           at,
         });
         const designTurns = thread.designTurns && closeStaged(thread.designTurns, outcome === "approved");

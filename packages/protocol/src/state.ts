@@ -436,6 +436,7 @@ export type ThreadItem =
       step: string | null;
       held?: true;
       left?: readonly string[];
+      already?: string;
       at: number;
     }
   | {

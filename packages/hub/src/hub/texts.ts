@@ -118,6 +118,35 @@ function clashesOf(mine: readonly ItemChange[], theirs: readonly ItemChange[]): 
   });
 }
 
+/** Whether a text has all of the change from `before` to `after`, whoever made it there, and which items that was about. */
+export async function madeIn(kind: TextKind, text: string, before: string, after: string): Promise<Made> {
+  const args = [kind, text, before, after] as const;
+  return text.length > LARGE ? offThread(import.meta.url, isMadeIn, [...args]) : isMadeIn(...args);
+}
+
+interface Made {
+  all: boolean;
+  items: Clash[];
+}
+
+export function isMadeIn(kind: TextKind, text: string, before: string, after: string): Made {
+  const [made, later] = [compareTexts(kind, before, after), compareTexts(kind, after, text)].map(
+    (changes) => changes && withoutRedrawn(changes).filter((change) => !isFill(change)),
+  );
+  if (!made || !later) return { all: false, items: [] };
+  const since = new Set(later.map(keyOf));
+  const items = made.flatMap((change) => {
+    if (change.type === "added") return [];
+    const [was, is] = [wordsOf(change.before), wordsAfter(change)];
+    const parts = change.type === "removed" ? [] : [...is.keys()].filter((name) => was.get(name) !== is.get(name));
+    return { key: keyOf(change), name: nameOf(change.before), parts };
+  });
+  return { all: made.length > 0 && made.every((change) => !since.has(keyOf(change))), items };
+}
+
+/** KiCad fills a zone anew for whatever changes near it. */
+const isFill = (change: ItemChange): boolean => change.type === "changed" && /^fill(?:ed| removed)/.test(change.detail);
+
 /** What keeps the change from `before` to `after` from being taken out of a text. */
 export async function inTheWay(kind: TextKind, text: string, before: string, after: string): Promise<Clash[]> {
   const args = [kind, text, before, after] as const;

@@ -286,7 +286,9 @@ export const chatsOf = (hub: Hub, projectId: string): ThreadState[] =>
 export const approvalsIn = (hub: Hub, projectId: string): ThreadItemOf<"draft">[] =>
   chatsOf(hub, projectId).flatMap(
     ({ items }) =>
-      items.filter((item) => item.kind === "draft" && item.outcome === "approved") as ThreadItemOf<"draft">[],
+      items.filter(
+        (item) => item.kind === "draft" && item.outcome === "approved" && item.already === undefined,
+      ) as ThreadItemOf<"draft">[],
   );
 
 const pathOf = (file: string | FileChange): string => (typeof file === "string" ? file : file.path);

@@ -93,6 +93,44 @@ it("has the person review a result whose connections differ from the reviewed on
   expect((await changeOf(hub, projectId, approved.before, approved.after!))!.lines).toEqual(result);
 });
 
+it("ends staged changes of which another chat has made all, and asks nothing about what else came onto a supply", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId, root } = scene;
+  const other = hub.createThread(projectId, { title: "Other" });
+  const change = async (threadId: string, op: { op: string; [more: string]: unknown }) => {
+    const ops = [op] as unknown[];
+    const done = op.op === "flip" ? hub.editPcb(projectId, { threadId, ops, apply: true }) : undefined;
+    expect(await (done ?? hub.editSchematic(projectId, { threadId, ops: ops as SheetOp[] }))).toMatchObject({
+      ok: true,
+    });
+  };
+  const texts = () => ["kicad_pcb", "kicad_sch"].map((kind) => readFileSync(join(root, `ecc83-pp.${kind}`), "utf8"));
+  const value = { op: "set_fields", target: "R4", fields: { Value: "48K" } };
+  for (const [op, theirs = op] of [
+    [value, { ...value, fields: { ...value.fields, Note: "more" } }],
+    [{ op: "delete", target: "R4" }],
+    // Made again, it would turn the part back.
+    [{ op: "flip", ref: "P5" }],
+  ] as const) {
+    const threadId = hub.createThread(projectId, { mode: "review" });
+    await change(threadId, op);
+    await change(other, theirs);
+    const saved = texts();
+    expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, files: [], already: "chat “Other”" });
+    expect(texts()).toEqual(saved);
+    expect(scene.thread(threadId).draft).toBeNull();
+  }
+
+  const threadId = hub.createThread(projectId, { mode: "review" });
+  expect(await hub.editSchematic(projectId, { threadId, ops: resistor("10M", 152.4, "GND") })).toMatchObject({
+    ok: true,
+  });
+  const [place, connect] = resistor("1K", 177.8, "GND");
+  const ops = [{ ...place, ref: "R9" } as SheetOp, connect!];
+  expect(await hub.editSchematic(projectId, { threadId: other, ops })).toMatchObject({ ok: true });
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
+});
+
 it("makes a staged board edit again on the board as saved, and clears the nets that its group had then", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId, root } = scene;

@@ -72,6 +72,8 @@ export type Approval =
       after: string | null;
       /** The draft's edits were made again on the current design. */
       replayed: boolean;
+      /** As in `DraftClosed`. */
+      already?: string;
       kicad?: string;
       reload?: ReloadOutcome | undefined;
     }

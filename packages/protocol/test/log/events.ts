@@ -138,6 +138,7 @@ const LOG = [
   {"type":"BoardChecked","threadId":"t-cut","counts":{"drc":[1,1],"open":[0,2]},"seq":142,"at":142000},
   {"type":"TurnEnded","threadId":"t-cut","turnId":"u1","status":"interrupted","error":"hub restarted","seq":143,"at":143000},
   {"type":"DesignEdited","projectId":"p-own","threadId":"t-cut","turnId":"u1","files":["amp.kicad_pcb"],"summary":[],"seq":144,"at":144000},
+  {"type":"DraftClosed","threadId":"t-idle","outcome":"approved","files":[],"before":null,"step":null,"already":"chat “Supply”","seq":145,"at":145000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

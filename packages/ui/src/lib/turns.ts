@@ -25,6 +25,12 @@ export const approveVerb = ({ held }: Pick<DraftState, "held">) => (held ? "Appl
 /** Whether they go in by themselves once KiCad lets go of their files. */
 export const waitsForKicad = ({ held }: Pick<DraftState, "held">): boolean => held?.blocked === null && !held.asked;
 
+/** What is said of staged changes of which others had made all; `by`: who, where that is known. */
+export const MADE_ALREADY = {
+  title: "Nothing was left to apply",
+  by: (by: string) => by && `Already made by ${by}`,
+};
+
 /** What Redo brings back of a change that was taken out of the design. */
 export const redoneWords = (redo: Redo | null | undefined, change = "this reply’s changes"): string =>
   redo?.more ? "all that the restore removed" : change;

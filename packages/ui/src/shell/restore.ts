@@ -14,7 +14,7 @@ import { restoredWhat } from "../history/entries.js";
 import { useActions } from "../kit.js";
 import { chatsText, leftText, restoreToast } from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
-import { approveVerb, REDO_LABEL } from "../lib/turns.js";
+import { approveVerb, MADE_ALREADY, REDO_LABEL } from "../lib/turns.js";
 import type { Place } from "./route.js";
 import type { ToastNote, Toasts } from "./toast.js";
 import type { DesignViews } from "./views.js";
@@ -126,6 +126,8 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     const refused = { error: true, holds: (state: HubState) => headIn(state) === staged };
     if (answer.ok) {
       views.showNow();
+      if (answer.already !== undefined)
+        return toasts.show({ text: [MADE_ALREADY.title, MADE_ALREADY.by(answer.already)].filter(Boolean).join(" · ") });
       const text = `${verb === "Apply" ? "Applied" : "Approved"} · ${plural(answer.files.length, "file")}`;
       const replayed = answer.replayed ? "Edits were reapplied to the current design and re-verified." : "";
       toasts.show({ ...outcome(text, answer, replayed), ...(thread && undoable(thread.projectId, answer, threadId)) });

@@ -4,6 +4,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
+import { netKind } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { outgrownNumbers } from "@gavrovesk/protocol/partvalue";
@@ -97,14 +98,16 @@ export const netChanges = (before: Netlist, after: Netlist): string[] =>
     is: (_, net) => net,
   });
 
-/** The same, naming every pin that a pin is joined with now. */
+/** The same, naming every pin that a pin is joined with now, but for a supply's: those come and go with any part. */
 export function connectionChanges(before: Netlist, after: Netlist): string[] {
   const pins = new Map<string, string[]>();
+  const supplies = new Set(after.nets.flatMap((net) => (netKind(net) === "power" ? net.name : [])));
   for (const { name, nodes } of after.nets)
     pins.set(name, [...(pins.get(name) ?? []), ...nodes.map(({ ref, pin }) => `${ref}.${pin}`)]);
   const was = (net: string) => (isUnconnected(net) ? "unconnected" : net);
   const is = (pin: string, net: string) => {
     if (isUnconnected(net)) return "unconnected";
+    if (supplies.has(net)) return net;
     const others = (pins.get(net) ?? []).filter((other) => other !== pin).sort(plainOrder);
     return `${net} with ${others.join(" ") || "nothing"}`;
   };

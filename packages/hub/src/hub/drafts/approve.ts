@@ -31,9 +31,9 @@ import { changeThroughKicad } from "../steps.js";
 import type { NetlistEffect } from "../types.js";
 import { underWay } from "../underway.js";
 import { changeOf } from "./effect.js";
-import { closeApproved, settleApproval } from "./interrupted.js";
+import { closeApproved, closeMade, settleApproval } from "./interrupted.js";
 import { leftInDesign } from "./left.js";
-import { changedMeanwhile, clashesIn, clashLines, differences } from "./meanwhile.js";
+import { changedMeanwhile, clashesIn, clashLines, differences, isMade, madeBy } from "./meanwhile.js";
 import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
 import { overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
 
@@ -91,8 +91,8 @@ function approvedSince(hub: Hub, threadId: string, known: number): Approval {
   const closed = items.filter((item) => item.kind === "draft").slice(known);
   const approved = closed.find(({ outcome }) => outcome === "approved");
   if (!approved) throw lostMeanwhile(draft?.held ? "Not applied" : "Not approved");
-  const { files, before, step: after } = approved;
-  return { ok: true, files, before, after, replayed: false };
+  const { files, before, step: after, already } = approved;
+  return { ok: true, files, before, after, replayed: false, ...(already !== undefined && { already }) };
 }
 
 /** The approval itself, for a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. */
@@ -112,6 +112,7 @@ export async function approveNow(
   let before = await history.head(chain);
   if (options.unasked && (await waitsForReview(hub, threadId, before))) return { ok: false, again: STAGED_MEANWHILE };
   let prepared = await prepare(hub, threadId, before);
+  if ("made" in prepared) return endMade(hub, threadId, prepared.made);
   if (!prepared.ok) return prepared;
 
   const pcb = board && ((await hub.designOrNull(projectId))?.design.pcb ?? null);
@@ -121,6 +122,7 @@ export async function approveNow(
     const kept = unsaved ? await board.keep() : null;
     if (kept !== null) {
       prepared = await prepare(hub, threadId, kept, { path: pcb, expect });
+      if ("made" in prepared) return { ok: false, unsaved: unsavedText(hub, threadId), where: [pcb] };
       if (!prepared.ok) return prepared;
       if (writesBoard(prepared)) before = kept;
     }
@@ -167,6 +169,18 @@ export async function approveNow(
   return { ...closed, replayed };
 }
 
+/** Others have made all that was staged, so that nothing is left to write. */
+async function endMade(hub: Hub, threadId: string, version: string): Promise<Approval> {
+  const { projectId, draft } = requireThread(hub, threadId);
+  const { base, head, files } = draft!;
+  const paths = files.map(({ path }) => path);
+  const already = await madeBy(hub, projectId, paths, [base, head, version]);
+  return { ...(await closeMade(hub, threadId, already)), replayed: false };
+}
+
+const unsavedText = (hub: Hub, threadId: string): string =>
+  requireThread(hub, threadId).draft!.held ? UNSAVED_SINCE_STAGING : UNSAVED_IN_KICAD;
+
 interface Prepared {
   ok: true;
   plan: RestorePlan;
@@ -176,13 +190,16 @@ interface Prepared {
   replayed: boolean;
 }
 
-/** How the draft goes into a version of the design. `held` tells that its board is the one in KiCad's memory. */
+/**
+ * How the draft goes into a version of the design; `made` is that version where it has all of the draft. `held` tells that
+ * its board is the one in KiCad's memory.
+ */
 async function prepare(
   hub: Hub,
   threadId: string,
   version: string | null,
   held?: RestoreOptions["held"],
-): Promise<Prepared | Refusal> {
+): Promise<Prepared | Refusal | { made: string }> {
   const { projectId, draft } = requireThread(hub, threadId);
   const { base, head, files } = draft!;
   const { root } = requireProject(hub, projectId);
@@ -192,6 +209,9 @@ async function prepare(
   const moved = theirs.map(({ path }) => path);
   const shared = moved.filter((path) => mine.has(path));
   const replayed = shared.length > 0;
+  // Made again, some edits would fail then, and a part that both turned over would be turned back.
+  const isIn = version !== null && shared.length === mine.size;
+  if (isIn && (await isMade(hub, projectId, shared, [base, head, version]))) return { made: version };
   const clashes = await clashesIn(hub, projectId, shared, [base, head, version]);
   let target = head;
   if (replayed) {
@@ -200,7 +220,10 @@ async function prepare(
       const changed = await changedMeanwhile(hub, projectId, clashes, shared, [base, version]);
       return { ok: false, conflict: `${changed}${again.why}`, where: clashes.size > 0 ? [...clashes.keys()] : shared };
     }
-    target = again.head;
+    // The rest of what others have made alike: a value may have been set on the sheet and not on the board.
+    const rest = again.head === null ? [...mine].filter((path) => !shared.includes(path)) : [];
+    if (again.head === null && rest.length === 0) return { made: version! };
+    target = again.head ?? (await overlayDraft(hub, projectId, threadId, version, head, rest));
   } else if (theirs.length > 0) target = await overlayDraft(hub, projectId, threadId, version, head, [...mine]);
 
   if (theirs.length > 0) {
@@ -211,10 +234,7 @@ async function prepare(
     const staged = reviewed && result && (await notDoneAlike(hub, projectId, reviewed, result, [base, version]));
     const redrawn = staged && result ? differences(staged, result, draft!.held ? "staged" : "reviewed") : [];
     const differing = [...redrawn, ...clashLines(clashes, redrawn)];
-    if (differing.length > 0 && held) {
-      const unsaved = draft!.held ? UNSAVED_SINCE_STAGING : UNSAVED_IN_KICAD;
-      return { ok: false, unsaved, where: [held.path] };
-    }
+    if (differing.length > 0 && held) return { ok: false, unsaved: unsavedText(hub, threadId), where: [held.path] };
     if (differing.length > 0) {
       await rebaseDraft(hub, threadId, version, target);
       const again = (draft!.held ? changedSinceStaging : changedSinceReview)(differing);

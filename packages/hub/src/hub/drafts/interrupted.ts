@@ -21,24 +21,30 @@ export async function closeApproved(
   threadId: string,
   { before, files }: Pick<UnderWay, "before" | "files">,
 ): Promise<Omit<Approved, "replayed">> {
-  const { draft, projectId } = requireThread(hub, threadId);
+  const { projectId } = requireThread(hub, threadId);
   const step = await snapshot(hub, threadId, null);
   // The version may have been recorded just before the hub was killed.
   const recorded = step === null && !hub.historyErrors.has(threadId);
   const after = recorded ? await hub.history(projectId).head(threadChain(threadId)) : (step?.commit ?? null);
+  return close(hub, threadId, { files, before, after });
+}
+
+/** The same where others had made them all. */
+export const closeMade = (hub: Hub, threadId: string, already: string): Promise<Omit<Approved, "replayed">> =>
+  close(hub, threadId, { files: [], before: null, after: null, already });
+
+async function close(
+  hub: Hub,
+  threadId: string,
+  closed: Pick<Approved, "files" | "before" | "after" | "already">,
+): Promise<Omit<Approved, "replayed">> {
+  const { draft } = requireThread(hub, threadId);
+  const { after: step, ...told } = closed;
   await keepRuns(hub, threadId);
-  hub.commit({
-    type: "DraftClosed",
-    threadId,
-    outcome: "approved",
-    files,
-    before,
-    step: after,
-    ...(draft?.held && { held: true }),
-  });
+  hub.commit({ type: "DraftClosed", threadId, outcome: "approved", ...told, step, ...(draft?.held && { held: true }) });
   // The changes are in: what is left of the draft must not make that look like a failure.
   await dropDraft(hub, threadId).catch(logFailure("Removing an approved draft"));
-  return { ok: true, files, before, after };
+  return { ok: true, ...closed };
 }
 
 /** Before a draft closes: bench runs on it become the project's own where they ran on what is now its schematic. */

@@ -4,8 +4,9 @@ import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { unique } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
+import { lastChanged } from "../restore/clash.js";
 import { readAlike } from "../restore/format.js";
-import { changedTwice, itemChanges } from "../texts.js";
+import { changedTwice, differingIn, itemChanges, madeIn } from "../texts.js";
 import type { NetlistEffect } from "../types.js";
 
 /** By file, the names of what others have changed since as the draft does. */
@@ -25,6 +26,41 @@ export async function clashesIn(
     if (names.length > 0) clashes.set(path, names);
   }
   return clashes;
+}
+
+/** Whether a version has all that a draft changed, from `base` to `head`, whoever did it there. */
+export async function isMade(
+  hub: Hub,
+  projectId: string,
+  paths: readonly string[],
+  [base, head, now]: readonly [string | null, string, string],
+): Promise<boolean> {
+  const differing = new Set((await hub.history(projectId).diff(head, now)).map(({ path }) => path));
+  for (const path of paths.filter((path) => differing.has(path))) {
+    const [kind, [was, made, is]] = await textsOf(hub, projectId, path, [base, head, now]);
+    if (!kind || !was || !made || !is || !(await madeIn(kind, is, was, made)).all) return false;
+  }
+  return true;
+}
+
+/** Who made in the design what a draft changed; empty where nothing tells. */
+export async function madeBy(
+  hub: Hub,
+  projectId: string,
+  paths: readonly string[],
+  [base, head, now]: readonly [string | null, string, string],
+): Promise<string> {
+  const names: string[] = [];
+  for (const path of paths) {
+    const [kind, [was, made, is]] = await textsOf(hub, projectId, path, [base, head, now]);
+    if (base === null || !kind || !was || !made || !is) continue;
+    const { items } = await madeIn(kind, is, was, made);
+    // What they were about may be gone.
+    if ((await differingIn(kind, made, is, items)).length > 0) return "";
+    const { by } = await lastChanged(hub, projectId, path, { version: base, now: is }, items);
+    if (by !== null) names.push(by);
+  }
+  return unique(names).join(" and ");
 }
 
 async function textsOf(

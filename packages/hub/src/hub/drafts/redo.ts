@@ -118,12 +118,15 @@ async function remakeDraft(
   await tellDraft(hub, threadId, meta, head, lines);
 }
 
-/** The draft's edits made again on a version; `why` not goes on with a sentence about what has changed since. */
+/**
+ * The draft's edits made again on a version; `head` is null where they change nothing there. `why` not goes on with a
+ * sentence about what has changed since.
+ */
 export async function replayDraft(
   hub: Hub,
   threadId: string,
   before: string | null,
-): Promise<{ ok: true; head: string } | { ok: false; why: string }> {
+): Promise<{ ok: true; head: string | null } | { ok: false; why: string }> {
   const { projectId, draft } = requireThread(hub, threadId);
   const { edits, replayable, left = [] } = await readDraftMeta(hub, threadId);
   const refused = (why: string) => ({ ok: false as const, why });
@@ -144,9 +147,8 @@ export async function replayDraft(
     const why = await new Replay(hub, projectId, root, design, draft!).run(edits);
     if (why !== null) return refused(why);
     const step = await record("draft made again on the current design");
-    if (!step || step.tree === (await history.treeOf(before)))
-      return refused(", and the reapplied edits change nothing.");
-    return { ok: true, head: step.commit };
+    const isSame = !step || step.tree === (await history.treeOf(before));
+    return { ok: true, head: isSame ? null : step.commit };
   });
 }
 

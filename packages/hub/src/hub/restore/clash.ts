@@ -69,7 +69,7 @@ async function obstacleIn(
 }
 
 /** Which of some items of a file were changed last since a version, and who did that. */
-async function lastChanged(
+export async function lastChanged(
   hub: Hub,
   projectId: string,
   path: string,

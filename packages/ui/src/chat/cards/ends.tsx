@@ -19,6 +19,7 @@ import {
   type Beside,
   besideDesign,
   changesOf,
+  MADE_ALREADY,
   type ResumeState,
   redoneWords,
   type TurnEnding,
@@ -37,8 +38,15 @@ interface EndProps<Kind extends "draft" | "turn-end"> {
 }
 
 export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft"> & { thread: ThreadState }) {
-  const { outcome, files, before, step, left, at } = item;
+  const { outcome, files, before, step, left, already, at } = item;
   const approved = outcome === "approved";
+  if (already !== undefined)
+    return (
+      <div className="turn-end">
+        <span className="badge">{MADE_ALREADY.title}</span>
+        <span className="faint">{MADE_ALREADY.by(already)}</span>
+      </div>
+    );
   const undone = before && step ? undoneBy(project, before, step, at) : null;
   const lost = lostFiles(project, step, undone);
   const lacking = lost.length > 0 ? lackingFiles(project, step) : [];
