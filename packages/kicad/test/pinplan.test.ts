@@ -47,6 +47,13 @@ test("a pin is known by its short name too, at its own number alone", () => {
   expect(plan(olds, pins("3 IN power_in", "2 GND", "1 OUT power_out")).dropped).toEqual(["1", "3"]);
 });
 
+test("a connector keeps its contacts, whatever they are called", () => {
+  const olds = pins("1 P1 passive left", "2 PM passive left");
+  const [carry, notes] = [["1→1 number", "2→2 number"], ["Matched by number, not by name: 2 (PM → Pin_2)."]];
+  expect(plan(olds, pins("1 Pin_1 passive right", "2 Pin_2 passive right"))).toEqual({ ...none, carry, notes });
+  expect(plan(olds, pins("1 K", "2 A")).dropped).toEqual(["1", "2"]);
+});
+
 test("the same symbol keeps its pins", () => {
   const same = pins("1 VDD", "2 GND", "3 ~", "10 10");
   expect(plan(same, same)).toEqual({

@@ -55,6 +55,10 @@ const plainName = (name: string): string => pinName(name).replace(/^v(?=(?:in|ou
 /** Whether a pin's name says nothing, so that only its number can match it. */
 export const blank = (pin: LibraryPin): boolean => pin.name === "" || pin.name === "~" || pin.name === pin.number;
 
+/** Whether a pin's name only says which contact of a connector it is: "Pin_1", "P1". */
+const isContact = ({ name, number, type }: LibraryPin): boolean =>
+  type === "passive" && [`pin_${number}`, `p${number}`].includes(pinName(name));
+
 /** One pin for each number, in order: pins stacked under one number are a single connection. */
 export function uniqueByNumber(pins: LibraryPin[]): LibraryPin[] {
   const first = new Map<string, LibraryPin>();
@@ -213,6 +217,18 @@ export function planPins(
       const like = `is named like old pins on different nets (${numbers(namesakes)})`;
       notes.push(`New pin ${to.number} (${to.name}) ${like}; map it explicitly.`);
     }
+  }
+
+  // A connector's contacts are known by their numbers, whatever a library calls one of them.
+  if ([olds, news].every((pins) => pins.some(isContact))) {
+    const renamed: string[] = [];
+    for (const from of free()) {
+      const to = news.find((pin) => !taken.has(pin) && pin.number === from.number);
+      if (!to || ![from, to].every(({ type }) => type === "passive")) continue;
+      carry(from, to, "number");
+      if (![from, to].every(isContact)) renamed.push(`${from.number} (${from.name} → ${to.name})`);
+    }
+    if (renamed.length > 0) notes.push(`Matched by number, not by name: ${renamed.join(", ")}.`);
   }
 
   // a resistor may lie in one library and stand in another
