@@ -545,6 +545,15 @@ test.each<[string, SheetOp[], string]>([
   expect(() => run("root.kicad_sch", [ops])).toThrow(new EditError(message));
 });
 
+test("says on which sheet a part is that this one lacks", () => {
+  const { files } = run("child.kicad_sch", [[place({ ref: "R5" })]]);
+  const root = project().sheet("root.kicad_sch").text;
+  const sheets = new SchematicProject("p", "root.kicad_sch", new Map([["root.kicad_sch", root], ...files]));
+  const refused = "No part R5 on root.kicad_sch: it is on child.kicad_sch, so name that sheet.";
+  for (const op of [{ op: "move", target: "R5", at: [0, 0] } as const, { op: "no_connect", pin: "R5.1" } as const])
+    expect(() => editSheet(sheets, "root.kicad_sch", [op], { library })).toThrow(refused);
+});
+
 test("a derived symbol is written out, and a renamed copy's units follow its name", () => {
   const middle = `(symbol "B" (extends "R") (property "Value" "B") (property "Footprint" "F") (property "MPN" "1") (property "Note" "N"))`;
   // KiCad 9 takes what a field of its own leaves empty from the base, and an own field as it stands

@@ -202,8 +202,18 @@ export function lookUpSymbol(call: Call, target: string): CstList | undefined {
 
 export function findSymbol(call: Call, target: string): CstList {
   const sym = lookUpSymbol(call, target);
-  if (!sym) throw new EditError(`No part ${target} on ${call.sheet.file}.`);
+  if (!sym) throw new EditError(noPart(call, target));
   return sym;
+}
+
+function noPart({ project, sheet }: Call, target: string): string {
+  const others = [...project.sheets.values()].filter(({ file }) => file !== sheet.file);
+  const holders = others.filter((other) => {
+    const paths = project.instancePaths(other.file);
+    return paths.length > 0 && other.symbols().some((sym) => ownRefs(sym, paths).includes(target));
+  });
+  const where = holders.map(({ file }) => file).join(" and ");
+  return `No part ${target} on ${sheet.file}${where && `: it is on ${where}, so name that sheet`}.`;
 }
 
 /** A part's pin by number or, failing that, by name, in whichever of its units has it. */
@@ -211,7 +221,7 @@ export function findPin(call: Call, text: string): FoundPin {
   const [target, wanted] = splitGiven(call, text);
   if (!target) throw new EditError(`“${text}” is not a pin; write it as REF.PIN, e.g. U9.3 or U9.VDD.`);
   const units = unitsOf(call, target);
-  if (units.length === 0) throw new EditError(`No part ${target} on ${call.sheet.file}.`);
+  if (units.length === 0) throw new EditError(noPart(call, target));
   const found = pinOf(call, units, target, wanted);
   if (!found) throw new EditError(`${target} has no pin “${wanted}”.`);
   return found;
