@@ -68,6 +68,11 @@ test("a finding that every part has leaves the others their place in the list", 
     "erc",
     "parity",
   ]);
+
+  const told = missing.map((one, i) => ({ ...one, description: `Missing footprint R${i + 1} (1k)` }));
+  const before = checksAnswer({ findings: told, problems: [] }, 1, { sch: "a", pcb: "b" });
+  expect(before).toContain("| Missing footprints: R1, R2, R3 |");
+  expect(before).not.toContain("more");
 });
 
 test("a request body is taken up to its limit, and a client may go away", async () => {

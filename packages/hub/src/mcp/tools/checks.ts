@@ -51,8 +51,9 @@ export function checksAnswer(
   const types = new Map<string, number>();
   for (const { source, type } of live) types.set(`${source} ${type}`, (types.get(`${source} ${type}`) ?? 0) + 1);
   const byCount = [...types].sort(([, a], [, b]) => b - a).map(([type, count]) => `${type} ×${count}`);
-  const rows = findingKinds(live).flat().slice(0, limit);
-  const more = live.length - rows.length;
+  const all = findingKinds(live).flatMap(asRows);
+  const rows = all.slice(0, limit);
+  const more = all.length - rows.length;
   /** No errors is not what a check says that did not run. */
   const outcome = (check: "ERC" | "DRC", file: string | null, lacking: string, of: (finding: Finding) => boolean) => {
     if (file === null) return `No ${check} ran: the design has no ${lacking}.`;
@@ -83,6 +84,13 @@ export function checksAnswer(
       : "No findings.",
     more > 0 ? `…and ${more} more (raise limit).` : "",
   ]);
+}
+
+/** Before the parts are brought to the board, each of them is missing there. */
+function asRows(kind: readonly Finding[]): readonly Finding[] {
+  const refs = kind.flatMap(({ description }) => /^Missing footprint (\S+)/.exec(description)?.[1] ?? []);
+  if (refs.length < 2 || refs.length < kind.length) return kind;
+  return [{ ...kind[0]!, description: `Missing footprints: ${refs.join(", ")}` }];
 }
 
 const isErc = ({ source }: Finding): boolean => source === "erc";
