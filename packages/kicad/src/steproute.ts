@@ -18,7 +18,7 @@ export { asObstacles, CORRIDORS, crossedBy, route, search } from "./steproute/se
 export { isOver } from "./steproute/single.js";
 export { type StarvedPad, spokes, spokesIn, spokesOn } from "./steproute/spokes.js";
 export { routeStep } from "./steproute/step.js";
-export { type Stood, stoodOn, widthsBetween } from "./steproute/stood.js";
+export { linksAt, type Stood, stoodOn, widthsBetween } from "./steproute/stood.js";
 export { THIN } from "./steproute/thin.js";
 export type {
   ConnectionEnd,

@@ -210,6 +210,7 @@ test("gives tracks that are drawn again their teardrops, or tells who does", asy
   const again = { op: "track", net, layer: "B.Cu", points: track!.points };
   const { summary, warnings } = done(await edit([{ op: "remove_copper", net }, again], { report: true }));
   expect(summary[0]).toMatch(/ removed, with 2 teardrops$/);
+  expect(summary).toContainEqual(expect.stringContaining(`${net} is as wide as what stood there, ${track!.width} mm`));
   expect([drops(), warnings]).toEqual(
     isNewer
       ? [2, []]

@@ -1,5 +1,6 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
-import { leftOpenNote, widthNotes } from "@gavrovesk/hub/design/pcbedit/widths";
+import { lostWidthNotes, widthNotes } from "@gavrovesk/hub/design/pcbedit/widths";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { RoutedConnection, StepConnection } from "@gavrovesk/kicad/steproute";
 import { expect, test } from "vitest";
 import { boardOf, part } from "../../../kicad/test/copper.js";
@@ -20,9 +21,19 @@ test.each([
   ["the router drew as a former class asked", { routed: true }, 0.6, null],
 ])("tells of an open connection where a track stood that %s", (_, how, width, told) => {
   const before = copperOps(pads, [{ op: "track", net: "A", path, ...how }], drawnAt(width)).board;
-  const note = leftOpenNote(before, pads, drawnAt(0.2));
-  if (told === null) expect(note).toBeNull();
-  else expect(note).toContain(told);
+  const notes = lostWidthNotes(before, pads, drawnAt(0.2));
+  if (told === null) expect(notes).toEqual([]);
+  else expect(notes).toEqual([expect.stringContaining(told)]);
+});
+
+test("tells of narrower tracks than stood there", () => {
+  const [wide, thin] = [{ width: 0.6 }, {}].map(
+    (how) => copperOps(pads, [{ op: "track", net: "A", path, ...how }], drawnAt(0.2)).board,
+  ) as [BoardFile, BoardFile];
+  const told = "Joined now by narrower tracks than stood there: A U1.1 → U2.1, 0.6 mm (its class: 0.2 mm).";
+  expect(lostWidthNotes(wide, thin, drawnAt(0.2))).toEqual([expect.stringContaining(told)]);
+  for (const [now, ...routed] of [[wide], [thin, "A"]] as const)
+    expect(lostWidthNotes(wide, now, drawnAt(0.2), new Set(routed))).toEqual([]);
 });
 
 test("tells which tracks are as wide as what stood there, and which are thinner", () => {

@@ -2,8 +2,8 @@
 
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { BoardFile } from "../board.js";
-import { islandsOf, isPour, itemsByNet } from "../connectivity.js";
-import type { CopperItem } from "../route/copper.js";
+import { islandsOf, isPour, itemsByNet, linksBetween, type NetItem, type UnroutedLink } from "../connectivity.js";
+import { type CopperItem, copperItems } from "../route/copper.js";
 import { isInNeck } from "../route/neck.js";
 import { padsOf } from "../route/pads.js";
 
@@ -32,11 +32,7 @@ export function stoodOn(
     [...byNet].flatMap(([net, items]): [string, Stood][] => {
       const widths = unique(items.flatMap((item) => (isMeant(item) ? item.width : []))).sort((a, b) => b - a);
       if (widths.length === 0) return [];
-      const pads = padsOf(board).filter((pad) => pad.net === net);
-      const isThinner = ({ kind, width, points }: CopperItem, least: number) => {
-        const fine = pads.filter(({ across }) => width >= NECK_SHARE * across);
-        return kind !== "via" && width < least && !isInNeck(points, width, least, fine);
-      };
+      const isThinner = thinnerOn(board, net);
       const without = (left: readonly CopperItem[]) => joinedOn(board, net, new Set(left.map(({ uuid }) => uuid)));
       const joined = widths.map((width) => ({
         width,
@@ -47,12 +43,31 @@ export function stoodOn(
   );
 }
 
-function joinedOn(board: BoardFile, net: string, but: ReadonlySet<string>): Joined {
+/** Tells a net's tracks that are thinner than that, and not only as they run into a pad. */
+function thinnerOn(board: BoardFile, net: string): (item: CopperItem, least: number) => boolean {
+  const pads = padsOf(board).filter((pad) => pad.net === net);
+  return ({ kind, width, points }, least) => {
+    const fine = pads.filter(({ across }) => width >= NECK_SHARE * across);
+    return kind !== "via" && width < least - SAME && !isInNeck(points, width, least, fine);
+  };
+}
+
+/** What of a net joins without some tracks and vias. */
+function islandsWithout(board: BoardFile, net: string, but: ReadonlySet<string>): NetItem[][] {
   const items = itemsByNet(board, new Set([net]), but).get(net) ?? [];
-  const islands = islandsOf(items.filter((item) => item.kind !== "fill" || isPour(item)));
-  return islands.map(
+  return islandsOf(items.filter((item) => item.kind !== "fill" || isPour(item)));
+}
+
+const joinedOn = (...args: Parameters<typeof islandsWithout>): Joined =>
+  islandsWithout(...args).map(
     (island) => new Set(island.flatMap((item) => (item.kind === "pad" ? item.id : isPour(item) ? "" : []))),
   );
+
+/** The links that a net lacks if only its tracks of at least that width count. */
+export function linksAt(board: BoardFile, net: string, width: number): UnroutedLink[] {
+  const isThinner = thinnerOn(board, net);
+  const thin = copperItems(board).filter((item) => item.net === net && isThinner(item, width));
+  return linksBetween(net, islandsWithout(board, net, new Set(thin.map(({ uuid }) => uuid))));
 }
 
 /** How wide the tracks that went had joined two pads, and all widths below that down to the least; the widest first. */

@@ -2,14 +2,16 @@
 // can't be done refuses the whole call.
 
 import { join } from "node:path";
-import { BoardFile } from "@gavrovesk/kicad/board";
+import { BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
+import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { type BoardExpectation, editItems, zoneNode } from "@gavrovesk/kicad/pcbops";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
-import { type ConnectResult, copperServing } from "@gavrovesk/kicad/route";
+import { type ConnectResult, copperServing, padsOf } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
 import { round1 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
@@ -21,14 +23,16 @@ import { rule } from "../../layout/rules.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
+import type { CopperSettings } from "../copper/types.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
-import type { EdgeOp } from "../pcbops/types.js";
+import type { ConnectOp, EdgeOp, TrackOp } from "../pcbops/types.js";
 import { type CopperOp, drilledThrough, isKind, itemOps, type NetclassesOp, shortsAt, thatMove } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { PcbOp } from "../types.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { copperSettings } from "./settings.js";
 import { syncOps } from "./sync.js";
+import { stoodBetween } from "./widths.js";
 
 /** The sentence that refuses a call. */
 export class Refusal extends Error {}
@@ -251,6 +255,21 @@ export async function filled(
 /** How long the search for one connection may take. */
 const SEARCH_MS = 5000;
 
+/** How wide the tracks were that had joined the same pads, for one that tells no width of its own. */
+function stoodFor({ start, vacated }: Edited, board: BoardFile, settings: CopperSettings, op: ConnectOp | TrackOp) {
+  if (!start || !vacated || op.width !== undefined || (op.op === "track" && op.routed)) return undefined;
+  const { net } = op;
+  const points = op.op === "track" ? op.path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points)) : [];
+  const padAt = (point: Point | undefined) => {
+    const pad = point && padsOf(board).find((pad) => pad.net === net && shapeDistance(pad.shape, point) === 0);
+    return pad && `${pad.ref}.${pad.number}`;
+  };
+  const [from, to] = [op.from ?? padAt(points[0]), op.to ?? padAt(points.at(-1))];
+  return typeof from === "string" && typeof to === "string"
+    ? stoodBetween(start, board, settings, { net, from, to })
+    : undefined;
+}
+
 class Operations {
   /** The last board whose zones were filled for a stitch. */
   #filled: BoardFile | null = null;
@@ -270,7 +289,7 @@ class Operations {
     else if (op.op === "sync") await this.#sync(board);
     else {
       if (!board) return refuse("Not done: no board.");
-      if (isKind(op, "copper", "zone")) return this.#copper(board, op);
+      if (isKind(op, "copper", "zone")) return this.#asItStood(board, op);
       const done = op.op === "edge" ? this.#offEdge(board, op) : op;
       await this.#item(board, done);
       if (done.op === "edge") this.#tellBarrel(done);
@@ -303,6 +322,23 @@ class Operations {
   get #project(): { project?: string } {
     const { project } = this.edited;
     return project === null ? {} : { project };
+  }
+
+  /** A track without a width is as wide as what the call has taken off between its pads, if that finds room. */
+  async #asItStood(board: BoardFile, op: CopperOp): Promise<CopperOp> {
+    const { edited, settings } = this;
+    if (op.op !== "connect" && op.op !== "track") return this.#copper(board, op);
+    const width = stoodFor(edited, board, settings, op);
+    if (width === undefined) return this.#copper(board, op);
+    try {
+      const done = await this.#copper(board, { ...op, width });
+      const usual = settings.geometry(op.net).width;
+      edited.summary.push(`${op.net} is as wide as what stood there, ${width} mm (its class: ${usual} mm)`);
+      return done;
+    } catch (error) {
+      if (!(error instanceof EditError)) throw error;
+      return this.#copper(board, op);
+    }
   }
 
   async #copper(board: BoardFile, asked: CopperOp): Promise<CopperOp> {

@@ -18,7 +18,7 @@ import type { EditJob, EditOutcome, HubCalls } from "./job.js";
 import { carryOut, type Edited, Refusal, readStart, refuse, type Start } from "./operations.js";
 import { copperSettings } from "./settings.js";
 import { routingFacts } from "./steps.js";
-import { leftOpenNote } from "./widths.js";
+import { lostWidthNotes } from "./widths.js";
 
 export async function runEdit(job: EditJob, hub: HubCalls, signal: AbortSignal): Promise<EditOutcome> {
   try {
@@ -55,8 +55,9 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
     return { result: { ...done, summary: summary(), ...(edited.board && { board: edited.board.text }) }, writes: [] };
   if (edited.start && edited.board && edited.vacated) {
     const settings = copperSettings(job.layout, edited.project, job.kicadClasses);
-    const open = leftOpenNote(edited.start, edited.board, settings);
-    if (open !== null) warnings.push(open);
+    // The router tells itself what it drew narrower.
+    const routed = edited.ops.flatMap((op) => (op.op === "track" && op.routed ? op.net : []));
+    warnings.push(...lostWidthNotes(edited.start, edited.board, settings, new Set(routed)));
   }
   if (!job.apply) {
     if (edited.wroteCopper && edited.board) await tryRouting(job, edited, edited.board, step, hub);

@@ -4,7 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
-import { type RoutedConnection, type Stood, stoodOn, widthsBetween } from "@gavrovesk/kicad/steproute";
+import { linksAt, type RoutedConnection, type Stood, stoodOn, widthsBetween } from "@gavrovesk/kicad/steproute";
 import { zones } from "@gavrovesk/kicad/zones";
 import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -51,19 +51,67 @@ export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Ge
 
 const SHOWN = 6;
 
-/** What a later call can't know: how wide the tracks were whose connections are left open; null where none are. */
-export function leftOpenNote(before: BoardFile, now: BoardFile, settings: Geometry): string | null {
+/** How wide the tracks were that had joined two pads and that a call has taken off, if wider than their class asks for. */
+export function stoodBetween(
+  before: BoardFile,
+  now: BoardFile,
+  settings: Geometry,
+  { net, from, to }: { net: string; from: string; to: string },
+): number | undefined {
+  const gone = goneFrom(before, now).filter((item) => item.net === net);
+  return widthsBetween(widerAmong(before, gone, settings).get(net), from, to, settings.geometry(net).width)[0];
+}
+
+/**
+ * What a later call can't know: how wide the tracks were whose connections are left open, or joined by narrower ones. Of the
+ * nets in `told` the latter is said elsewhere.
+ */
+export function lostWidthNotes(
+  before: BoardFile,
+  now: BoardFile,
+  settings: Geometry,
+  told: ReadonlySet<string> = new Set(),
+): string[] {
   // Pours may join their pads as KiCad fills them. To read their fills takes long.
   const poured = new Set(zones(now).flatMap(({ net, keepout, teardrop }) => (keepout || teardrop ? [] : net)));
   const joining = goneFrom(before, now).filter(({ net }) => !poured.has(net));
   const stood = widerAmong(before, joining, settings);
-  if (stood.size === 0) return null;
-  const open = connectivity(now, stood.keys()).unrouted.flatMap(({ net, a, b }) => {
-    const { width } = settings.geometry(net);
-    const [widest] = widthsBetween(stood.get(net), a, b, width);
-    return widest === undefined ? [] : `${net} ${a} → ${b}, ${widest} mm (its class: ${width} mm)`;
+  if (stood.size === 0) return [];
+  const { islands } = connectivity(now, stood.keys());
+  const lost = [...stood].flatMap(([net, own]) => {
+    const usual = settings.geometry(net).width;
+    const isJoined = (...ends: string[]) =>
+      (islands.get(net) ?? []).some(({ pads }) => ends.every((end) => pads.includes(end)));
+    return own.widths.flatMap(({ width }) =>
+      linksAt(now, net, width)
+        .filter(({ a, b }) => widthsBetween(own, a, b, usual)[0] === width)
+        .map(({ a, b }) => ({
+          net,
+          isOpen: !isJoined(a, b),
+          text: `${net} ${a} → ${b}, ${width} mm (its class: ${usual} mm)`,
+        })),
+    );
   });
-  return open.length > 0
-    ? `Open now, where wider tracks stood than their class asks for: ${firstFew(open, SHOWN, "; ")}. Give connect or track that width; route_step keeps it only in the call that takes them off.`
-    : null;
+  const tell = (some: typeof lost, what: string, remedy: string) =>
+    some.length > 0
+      ? [
+          `${what}: ${firstFew(
+            some.map(({ text }) => text),
+            SHOWN,
+            "; ",
+          )}. ${remedy}`,
+        ]
+      : [];
+  return [
+    ...tell(
+      lost.filter(({ isOpen }) => isOpen),
+      "Open now, where wider tracks stood than their class asks for",
+      "Give connect or track that width; route_step keeps it only in the call that takes them off.",
+    ),
+    ...tell(
+      lost.filter(({ net, isOpen }) => !isOpen && !told.has(net)),
+      "Joined now by narrower tracks than stood there",
+      "Draw them again with that width if they need it.",
+    ),
+  ];
 }
