@@ -20,6 +20,18 @@ const resistor = (value: string, y: number, net: string): SheetOp[] => [
   { op: "connect", net, pins: ["new.1"] },
 ];
 
+/** From R4 to U1, on the side of the board that has no tracks. */
+const TRACK = {
+  op: "track",
+  net: "Net-(P1-PM)",
+  layer: "F.Cu",
+  points: [
+    [164.465, 117.475],
+    [156.765, 117.475],
+    [154.825, 115.535],
+  ],
+};
+
 /** A chat that staged a resistor from the amplifier's input to ground. */
 async function staged() {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
@@ -131,6 +143,23 @@ it("ends staged changes of which another chat has made all, and asks nothing abo
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
 });
 
+it("has the person review tracks to a pin that is on another net of the schematic by now", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId, { mode: "review" });
+  expect(await hub.editPcb(projectId, { threadId, ops: [TRACK], apply: true })).toMatchObject({ ok: true });
+  const ops: SheetOp[] = [
+    { op: "disconnect", pin: "R4.1" },
+    { op: "connect", net: "ELSE", pins: ["R4.1", "P8.1"] },
+  ];
+  expect(await hub.editSchematic(projectId, { threadId: null, ops })).toMatchObject({ ok: true });
+  expect(await hub.approveDraft(threadId)).toMatchObject({
+    again: expect.stringContaining("tracks lead to R4.1 of Net-(P1-PM), which is on /ELSE by now. Nothing"),
+    where: ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"],
+  });
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, files: [{ path: "ecc83-pp.kicad_pcb" }] });
+});
+
 it("makes a staged board edit again on the board as saved, and clears the nets that its group had then", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId, root } = scene;
@@ -192,12 +221,7 @@ it("makes a staged board edit again on the board as saved, and clears the nets t
 
   // Where the part is far away by now, the track would end in the air.
   const last = hub.createThread(projectId, { mode: "review" });
-  const [r4, u1] = [
-    [164.465, 117.475],
-    [154.825, 115.535],
-  ] as const;
-  const straight = { op: "track", net: "Net-(P1-PM)", layer: "F.Cu", points: [r4, [156.765, r4[1]], u1] };
-  expect(await hub.editPcb(projectId, { threadId: last, ops: [straight], apply: true })).toMatchObject({ ok: true });
+  expect(await hub.editPcb(projectId, { threadId: last, ops: [TRACK], apply: true })).toMatchObject({ ok: true });
   shift("R4", 30);
   expect(await hub.approveDraft(last)).toMatchObject({
     conflict: expect.stringMatching(

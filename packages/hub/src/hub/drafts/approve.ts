@@ -30,10 +30,11 @@ import { filesOf } from "../restore.js";
 import { changeThroughKicad } from "../steps.js";
 import type { NetlistEffect } from "../types.js";
 import { underWay } from "../underway.js";
+import { ledAstray } from "./astray.js";
 import { changeOf } from "./effect.js";
 import { closeApproved, closeMade, settleApproval } from "./interrupted.js";
 import { leftInDesign } from "./left.js";
-import { changedMeanwhile, clashesIn, clashLines, differences, isMade, madeBy } from "./meanwhile.js";
+import { type Clashes, changedMeanwhile, clashesIn, clashLines, differences, isMade, madeBy } from "./meanwhile.js";
 import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
 import { overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
 
@@ -226,20 +227,12 @@ async function prepare(
     target = again.head ?? (await overlayDraft(hub, projectId, threadId, version, head, rest));
   } else if (theirs.length > 0) target = await overlayDraft(hub, projectId, threadId, version, head, [...mine]);
 
-  if (theirs.length > 0) {
-    const [reviewed, result] = await Promise.all([
-      changeOf(hub, projectId, base, head),
-      changeOf(hub, projectId, version, target),
-    ]);
-    const staged = reviewed && result && (await notDoneAlike(hub, projectId, reviewed, result, [base, version]));
-    const redrawn = staged && result ? differences(staged, result, draft!.held ? "staged" : "reviewed") : [];
-    const differing = [...redrawn, ...clashLines(clashes, redrawn)];
+  if (version !== null && theirs.length > 0) {
+    const { differing, where } = await notAsStaged(hub, threadId, clashes, moved, { version, target });
     if (differing.length > 0 && held) return { ok: false, unsaved: unsavedText(hub, threadId), where: [held.path] };
     if (differing.length > 0) {
       await rebaseDraft(hub, threadId, version, target);
       const again = (draft!.held ? changedSinceStaging : changedSinceReview)(differing);
-      const sheets = redrawn.length > 0 ? moved.filter((path) => path.endsWith(".kicad_sch")) : [];
-      const where = unique([...sheets, ...clashes.keys()]);
       // What waits is another change now, which must not go in by itself, whoever asked for this one.
       if (draft!.held) hub.commit({ type: "DraftBlocked", threadId, reason: again, where });
       return { ok: false, again, where };
@@ -253,6 +246,40 @@ async function prepare(
     ...(held && { held }),
   });
   return { ok: true, plan, target, replayed };
+}
+
+/**
+ * What a draft does otherwise in a version of the design, of which it makes the target, than where it was staged; and the
+ * files that this is in.
+ * @param moved the files that others have changed since
+ */
+async function notAsStaged(
+  hub: Hub,
+  threadId: string,
+  clashes: Clashes,
+  moved: readonly string[],
+  { version, target }: { version: string; target: string },
+): Promise<{ differing: string[]; where: string[] }> {
+  const { projectId, draft } = requireThread(hub, threadId);
+  const { base, head, files, held } = draft!;
+  const [reviewed, result] = await Promise.all([
+    changeOf(hub, projectId, base, head),
+    changeOf(hub, projectId, version, target),
+  ]);
+  const staged = reviewed && result && (await notDoneAlike(hub, projectId, reviewed, result, [base, version]));
+  const redrawn = staged && result ? differences(staged, result, held ? "staged" : "reviewed") : [];
+  const sheets = moved.filter((path) => path.endsWith(".kicad_sch"));
+  const board = files.find(({ status, path }) => status === "M" && path.endsWith(".kicad_pcb"))?.path;
+  const versions = [base!, head, version] as const;
+  const astray = board && sheets.length > 0 ? await ledAstray(hub, projectId, board, versions) : [];
+  return {
+    differing: [...redrawn, ...astray, ...clashLines(clashes, redrawn)],
+    where: unique([
+      ...(redrawn.length + astray.length > 0 ? sheets : []),
+      ...(astray.length > 0 ? [board!] : []),
+      ...clashes.keys(),
+    ]),
+  };
 }
 
 /** What was staged, without what others have done alike meanwhile: there is nothing left of it to do, nor to review. */

@@ -6,6 +6,7 @@ import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { lastChanged } from "../restore/clash.js";
 import { readAlike } from "../restore/format.js";
+import { YOU } from "../restore/since.js";
 import { changedTwice, differingIn, itemChanges, madeIn } from "../texts.js";
 import type { NetlistEffect } from "../types.js";
 
@@ -57,8 +58,10 @@ export async function madeBy(
     const { items } = await madeIn(kind, is, was, made);
     // What they were about may be gone.
     if ((await differingIn(kind, made, is, items)).length > 0) return "";
+    if (items.length === 0) continue;
     const { by } = await lastChanged(hub, projectId, path, { version: base, now: is }, items);
-    if (by !== null) names.push(by);
+    // Only a save in KiCad may have no version of its own yet.
+    names.push(by ?? YOU);
   }
   return unique(names).join(" and ");
 }

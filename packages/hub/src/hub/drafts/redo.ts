@@ -93,7 +93,8 @@ export async function waitsForReview(hub: Hub, threadId: string, version: string
   if (!draft || blocked === null || !["changed", "unreviewed"].includes(readDraftBlock(blocked))) return false;
   const { made, ...meta } = await readDraftMeta(hub, threadId);
   const since = made && version !== null ? await hub.history(projectId).diff(draft.base, version) : [];
-  if (!made || !since.some(({ path }) => draft.files.some((file) => file.path === path))) return true;
+  const where = [...draft.files.map(({ path }) => path), ...(draft.held?.where ?? [])];
+  if (!made || !since.some(({ path }) => where.includes(path))) return true;
   await remakeDraft(hub, threadId, { ...meta, base: made.base }, made.head, []);
   hub.commit({ type: "DraftBlocked", threadId, reason: null });
   return false;
