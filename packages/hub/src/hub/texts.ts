@@ -95,6 +95,22 @@ export function clashes(kind: TextKind, text: string, one: string, other: string
   return clashesOf(mine!, theirs!).map(({ name }) => name);
 }
 
+/** The items, by their names, that came with the first of two changes which follow each other and went with the second. */
+export async function comeAndGone(kind: TextKind, text: string, one: string, other: string): Promise<string[]> {
+  const args = [kind, text, one, other] as const;
+  return text.length > LARGE ? offThread(import.meta.url, passing, [...args]) : passing(...args);
+}
+
+export function passing(kind: TextKind, text: string, one: string, other: string): string[] {
+  const [come, gone] = [compareTexts(kind, text, one) ?? [], compareTexts(kind, one, other) ?? []].map(withoutRedrawn);
+  const added = new Set(come!.flatMap((change) => (change.type === "added" ? keyOf(change) : [])));
+  return gone!.flatMap((change) =>
+    change.type === "removed" && added.has(keyOf(change)) && !isTeardrop(change.before.form)
+      ? nameOf(change.before)
+      : [],
+  );
+}
+
 /** An item of which others changed the same as a change did. */
 export interface Clash {
   key: string;

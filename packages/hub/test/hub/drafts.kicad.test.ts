@@ -143,9 +143,9 @@ it("ends staged changes of which another chat has made all, and asks nothing abo
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
 });
 
-it("has the person review tracks to a pin that is on another net of the schematic by now", async () => {
+it("has the person review tracks to a pin that is on another net by now, and what takes others' tracks off", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
-  const { hub, projectId } = scene;
+  const { hub, projectId, root } = scene;
   const threadId = hub.createThread(projectId, { mode: "review" });
   expect(await hub.editPcb(projectId, { threadId, ops: [TRACK], apply: true })).toMatchObject({ ok: true });
   const ops: SheetOp[] = [
@@ -158,6 +158,24 @@ it("has the person review tracks to a pin that is on another net of the schemati
     where: ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"],
   });
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, files: [{ path: "ecc83-pp.kicad_pcb" }] });
+
+  // Both turn one part over, and the chat clears another to which the person leads a track.
+  const flip = { op: "flip", ref: "P5" };
+  const change = (threadId: string | null, ...ops: object[]) => hub.editPcb(projectId, { threadId, ops, apply: true });
+  expect(await change(threadId, flip, { op: "remove_copper", near: "R2" })).toMatchObject({ ok: true });
+  const cathode = [
+    [156.21, 95.885],
+    [156.21, 110.5],
+    [154.825, 111.885],
+  ];
+  const theirs = { ...TRACK, net: "Net-(U1B-K)", points: cathode };
+  expect(await change(null, flip, theirs)).toMatchObject({ ok: true });
+  expect(await hub.approveDraft(threadId)).toMatchObject({
+    again: expect.stringContaining("what was drawn meanwhile would go: Track on F.Cu of Net-(U1B-K)"),
+  });
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  const board = new BoardFile("", readFileSync(join(root, "ecc83-pp.kicad_pcb"), "utf8"));
+  expect(board.footprint("P5")!.side).toBe("back");
 });
 
 it("makes a staged board edit again on the board as saved, and clears the nets that its group had then", async () => {

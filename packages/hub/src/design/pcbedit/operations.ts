@@ -239,6 +239,15 @@ function settled(layout: EditJob["layout"], board: BoardFile, op: CopperOp) {
   return { ...op, groupNets: groupNets(layout, group) ?? refuse(`Not done: no group or routing step ${group}.`) };
 }
 
+/** The same of a part that was moved or flipped from where it was: others may have done that, too. */
+function stood(board: BoardFile, op: PcbOp): PcbOp {
+  if (op.op !== "move" && op.op !== "flip") return op;
+  const { at, side } = board.footprint(op.ref)!;
+  if (op.op === "flip") return { ...op, to: side };
+  const { by: _, ...rest } = op;
+  return { ...rest, op: "place", at };
+}
+
 /** The board with its zones as KiCad fills them. */
 export async function filled(
   { root, design, kicad, pcbnew, configHome }: EditJob,
@@ -293,7 +302,7 @@ class Operations {
       const done = op.op === "edge" ? this.#offEdge(board, op) : op;
       await this.#item(board, done);
       if (done.op === "edge") this.#tellBarrel(done);
-      return done;
+      return stood(this.edited.board!, done);
     }
     return op;
   }

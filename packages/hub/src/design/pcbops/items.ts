@@ -132,7 +132,7 @@ function movesOf(board: BoardFile, op: OpsByKind["part" | "parts"], pads?: PadRu
     case "rotate":
       return [{ op: "rotate", ref: op.ref, angle: op.angle }];
     case "flip":
-      return [{ op: "flip", ref: op.ref }];
+      return op.to === board.footprint(op.ref)?.side ? [] : [{ op: "flip", ref: op.ref }];
     case "edge":
       return [placed(op.ref, edgePlacement(board, op))];
     case "place_near":

@@ -137,6 +137,8 @@ export interface RotateOp extends PlacingOp {
 
 export interface FlipOp extends PlacingOp {
   op: "flip";
+  /** Only from the step that did it: the side that the part came to, where it then stays. */
+  to?: BoardSide;
 }
 
 export interface EdgeOp extends PlacingOp {

@@ -34,7 +34,16 @@ import { ledAstray } from "./astray.js";
 import { changeOf } from "./effect.js";
 import { closeApproved, closeMade, settleApproval } from "./interrupted.js";
 import { leftInDesign } from "./left.js";
-import { type Clashes, changedMeanwhile, clashesIn, clashLines, differences, isMade, madeBy } from "./meanwhile.js";
+import {
+  type Clashes,
+  changedMeanwhile,
+  clashesIn,
+  clashLines,
+  differences,
+  isMade,
+  madeBy,
+  takenOff,
+} from "./meanwhile.js";
 import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
 import { overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
 
@@ -272,11 +281,12 @@ async function notAsStaged(
   const board = files.find(({ status, path }) => status === "M" && path.endsWith(".kicad_pcb"))?.path;
   const versions = [base!, head, version] as const;
   const astray = board && sheets.length > 0 ? await ledAstray(hub, projectId, board, versions) : [];
+  const lost = board && moved.includes(board) ? await takenOff(hub, projectId, board, [base, version, target]) : [];
   return {
-    differing: [...redrawn, ...astray, ...clashLines(clashes, redrawn)],
+    differing: [...redrawn, ...astray, ...lost, ...clashLines(clashes, redrawn)],
     where: unique([
       ...(redrawn.length + astray.length > 0 ? sheets : []),
-      ...(astray.length > 0 ? [board!] : []),
+      ...(astray.length + lost.length > 0 ? [board!] : []),
       ...clashes.keys(),
     ]),
   };

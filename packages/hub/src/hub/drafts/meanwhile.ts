@@ -7,7 +7,7 @@ import type { Hub } from "../../hub.js";
 import { lastChanged } from "../restore/clash.js";
 import { readAlike } from "../restore/format.js";
 import { YOU } from "../restore/since.js";
-import { changedTwice, differingIn, itemChanges, madeIn } from "../texts.js";
+import { changedTwice, comeAndGone, differingIn, itemChanges, madeIn } from "../texts.js";
 import type { NetlistEffect } from "../types.js";
 
 /** By file, the names of what others have changed since as the draft does. */
@@ -27,6 +27,18 @@ export async function clashesIn(
     if (names.length > 0) clashes.set(path, names);
   }
   return clashes;
+}
+
+/** A line for what others have drawn on a board since, and a draft made again there takes off. */
+export async function takenOff(
+  hub: Hub,
+  projectId: string,
+  board: string,
+  versions: readonly [base: string | null, now: string, made: string],
+): Promise<string[]> {
+  const [, [base, now, made]] = await textsOf(hub, projectId, board, versions);
+  const names = base && now && made ? unique(await comeAndGone("pcb", base, now, made)) : [];
+  return names.length > 0 ? [`what was drawn meanwhile would go: ${firstFew(names, 4, ", ")}`] : [];
 }
 
 /** Whether a version has all that a draft changed, from `base` to `head`, whoever did it there. */
