@@ -2,6 +2,6 @@
 
 export { pythonEnv } from "./job/process.js";
 export { isJobKey, type PruneOptions, pruneRuns } from "./job/prune.js";
-export { emLimitBytes, type JobOptions, jobKey, meshTooLarge, runEmJob, withoutStats } from "./job/run.js";
+export { asSolved, emLimitBytes, type JobOptions, jobKey, meshTooLarge, runEmJob } from "./job/run.js";
 export type * from "./job/types.js";
 export { EmRunError, failedAs, stopped } from "./job/types.js";

@@ -11,7 +11,7 @@ import type { RfRequest } from "../sim/rf.js";
 import { plannedAntenna, solvableAntenna } from "./antenna/fit.js";
 import { feedCut, hasFeed } from "./feed/cut.js";
 import { antennaAloneRequest, antennaAt, antennaKeepout } from "./keepout.js";
-import { copperOf, hasCopper, networkBefore, networkNow } from "./match/fitted.js";
+import { copperOf, hasCopper, holdsMatch, holdsTune, networkBefore, networkNow } from "./match/fitted.js";
 import { networkOf } from "./match/network.js";
 import { antennaModel, feedModel, isTied } from "./models.js";
 import { modelView } from "./view.js";
@@ -23,6 +23,8 @@ const QUESTIONS = {
   feed: feedCut,
   hasCopper,
   hasFeed,
+  holdsMatch,
+  holdsTune,
   isTied,
   networkBefore,
   networkNow,

@@ -176,7 +176,7 @@ export class EmService implements KeptResults {
     return this.#check(projectId, request, { ...how, key, label, kind: "antenna" }, async (board, context) => {
       const result = { ...(await antennaCheck(board, request, context)), ...ranFor(how), key };
       await this.#store.keep(projectId, "antenna", fileNameOf(label, how), result);
-      const [match, sha] = [await this.matchResult(projectId, label), await this.boardSha(projectId)];
+      const [match, sha] = [await this.#one(projectId, "match", label), await this.boardSha(projectId)];
       return served(projectId, await this.#asFitted(projectId, result, match, sha));
     });
   }
@@ -282,8 +282,8 @@ export class EmService implements KeptResults {
       antennas: withSetups(await this.#antennasNow(projectId, matchesNow, now), rf).map((result) =>
         served(projectId, result),
       ),
-      tunes: await allAsOfNow(tunes, now),
-      matches: matchesNow,
+      tunes: await this.#proposalsNow(projectId, tunes, now),
+      matches: await this.#proposalsNow(projectId, matches, now),
       boardSha: now?.sha ?? null,
       limitGb: rounded(emLimitBytes() / GB, 1),
     };
@@ -296,7 +296,7 @@ export class EmService implements KeptResults {
 
   async antennaResult(projectId: string, antenna: string): Promise<AntennaResult | null> {
     const result = await this.#one(projectId, "antenna", antenna);
-    return result && this.#asPlaced(projectId, result, await this.matchResult(projectId, antenna));
+    return result && this.#asPlaced(projectId, result, await this.#one(projectId, "match", antenna));
   }
 
   /** How an antenna stands; without an analysis and fitted parts, what its latest match solved of it alone. */
@@ -309,21 +309,25 @@ export class EmService implements KeptResults {
     return current ?? own[0] ?? all.find((each) => antennaOf(each) === antenna) ?? null;
   }
 
-  tuneResult(projectId: string, antenna: string): Promise<TuneResult | null> {
-    return this.#one(projectId, "tune", antenna);
+  async tuneResult(projectId: string, antenna: string): Promise<TuneResult | null> {
+    const result = await this.#one(projectId, "tune", antenna);
+    return result && this.#asProposed(projectId, result);
   }
 
-  matchResult(projectId: string, antenna: string): Promise<MatchResult | null> {
-    return this.#one(projectId, "match", antenna);
+  async matchResult(projectId: string, antenna: string): Promise<MatchResult | null> {
+    const result = await this.#one(projectId, "match", antenna);
+    return result && this.#asProposed(projectId, result);
   }
 
   async setupResults(projectId: string, setupId: string): Promise<SetupResults> {
     const { tune, match } = await this.#store.setupResults(projectId, setupId);
     if (!tune && !match) return { tune, match };
     const now = await boardNow(this.#boardFile(projectId));
+    const asOf = async <Result extends TuneResult | MatchResult>(result: Result) =>
+      (await this.#proposalsNow(projectId, [result], now))[0]!;
     return {
-      tune: tune && { ...tune, result: await asOfNow(tune.result, now) },
-      match: match && { ...match, result: await asOfNow(match.result, now) },
+      tune: tune && { ...tune, result: await asOf(tune.result) },
+      match: match && { ...match, result: await asOf(match.result) },
     };
   }
 
@@ -430,6 +434,34 @@ export class EmService implements KeptResults {
     if (!sha || boardSha === sha) return result;
     const ask = async () => (await this.board(projectId)).ask("hasFeed", solved);
     const isSame = await this.#askOnce(["feed", projectId, net, setupId], `${sha} ${at}`, ask);
+    return isSame ? { ...result, boardSha: sha } : result;
+  }
+
+  async #proposalsNow<Result extends TuneResult | MatchResult>(
+    projectId: string,
+    kept: readonly Result[],
+    now: BoardNow | null,
+  ): Promise<Result[]> {
+    const all = await allAsOfNow(kept, now);
+    return Promise.all(all.map((result) => this.#asProposed(projectId, result, now?.sha)));
+  }
+
+  /** A proposal is for every board on which it would be the same. */
+  async #asProposed<Result extends TuneResult | MatchResult>(
+    projectId: string,
+    result: Result,
+    now?: string | null,
+  ): Promise<Result> {
+    const { kind, antenna, at, solved, boardSha } = result;
+    const sha = solved?.copper && (now ?? (await this.boardSha(projectId)));
+    if (!sha || boardSha === sha) return result;
+    const lines = await this.#host.lines(projectId);
+    const ask = async () => {
+      const board = await this.board(projectId);
+      return result.kind === "tune" ? board.ask("holdsTune", result, lines) : board.ask("holdsMatch", result, lines);
+    };
+    // A setup may keep an earlier one of the same antenna.
+    const isSame = await this.#askOnce([kind, projectId, antenna, `${at}`], JSON.stringify([sha, lines]), ask);
     return isSame ? { ...result, boardSha: sha } : result;
   }
 

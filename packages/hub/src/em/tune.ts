@@ -12,6 +12,7 @@ import type { SavedBoard } from "./board.js";
 import { type CheckContext, keptTets, withoutStop } from "./check.js";
 import { failedAs } from "./job.js";
 import { armAlong } from "./keepout.js";
+import { copperHash } from "./match/fitted.js";
 import { notesOf, runnable } from "./models.js";
 import { bandName, level, mhz, secondsSince, spanText } from "./numbers.js";
 import { targetFrequency } from "./requests.js";
@@ -140,6 +141,7 @@ async function tuning(board: SavedBoard, request: TuneRequest, context: CheckCon
       emerge: solves.all.at(-1)!.job.result.emerge ?? env.version,
       solves: all.length,
     },
+    solved: { request, copper: copperHash(model) },
     ...(await board.stamp()),
     at: Date.now(),
   };

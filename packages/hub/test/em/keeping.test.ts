@@ -3,6 +3,7 @@
 import { mkdirSync, readdirSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { antennaVerdict } from "@gavrovesk/hub/em/card";
+import { cutHash, feedCut } from "@gavrovesk/hub/em/feed/cut";
 import { emLimitBytes, pruneRuns } from "@gavrovesk/hub/em/job";
 import { copperHash, copperOf } from "@gavrovesk/hub/em/match/fitted";
 import { networkOf } from "@gavrovesk/hub/em/match/network";
@@ -11,7 +12,7 @@ import { EmQueue, type QueuedCheck } from "@gavrovesk/hub/em/queue";
 import { EmService, type EmServiceOptions } from "@gavrovesk/hub/em/service";
 import { EmStore, fileOf } from "@gavrovesk/hub/em/store";
 import { KeptThread } from "@gavrovesk/hub/threads/kept";
-import type { AntennaResult, FeedResult, MatchResult, SetupResults } from "@gavrovesk/protocol/wire/em";
+import type { AntennaResult, FeedResult, MatchResult, SetupResults, TuneResult } from "@gavrovesk/protocol/wire/em";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
@@ -228,6 +229,30 @@ const POINTS = { f: [2.4e9, 2.5e9], s11: Array.from({ length: 2 }, () => [0.2, -
 const ISM = { name: "ISM", start: 2.4e9, stop: 2.5e9 };
 const SWEEP = { start: 2e9, stop: 3e9 };
 
+test("what is solved stays the same whatever changes far off, and however KiCad fills that anew", () => {
+  const wave = Array.from({ length: 121 }, (_, i) => [i / 2, 14 + Math.sin(i / 4)] as const);
+  const solvedWith = (far: string, near = 0) => {
+    const edge = wave.map(([x, y]) => `(xy ${x} ${(y + near).toFixed(6)})`);
+    const pour = `(filled_polygon (layer "F.Cu") (pts ${far} ${edge.join(" ")} (xy 60 13) (xy 119 13)))`;
+    const board = boardOf(
+      ...[
+        STACKUP,
+        '(gr_rect (start 0 0) (end 120 40) (layer "Edge.Cuts"))',
+        filled("GND", "In1.Cu", "a", 0, 0, 20, 40),
+      ],
+      ...[track("ANT", "12 10", "30 10"), COIL, filled("GND", "In1.Cu", "b", 40, 0, 60, 40)],
+      ...[part("U1", "44 12", ["RF", "0 0"]), part("J1", "54 12", ["RF", "0 0"]), track("RF", "44 12", "54 12")],
+      `(zone (net "GND") (layer "F.Cu") (name "top") (polygon (pts (xy 0 13) (xy 119 13) (xy 119 39) (xy 0 39))) ${pour})`,
+    );
+    const antenna = antennaModel(board, { kind: "antenna", net: "ANT", sweep: SWEEP, band: ISM });
+    return [copperHash(antenna), cutHash(feedCut(board, { net: "RF", sweep: SWEEP }))];
+  };
+  const solved = solvedWith("(xy 119 39) (xy 0 39)");
+  expect(solvedWith("(xy 119 39) (xy 100 38.8) (xy 98 39) (xy 0 39)", 1e-6)).toEqual(solved);
+  const [antenna, feed] = solvedWith("(xy 119 39) (xy 0 39)", 0.1);
+  expect([antenna === solved[0], feed === solved[1]]).toEqual([false, false]);
+});
+
 test("without a match too, an antenna counts with its parts where it was solved at their pad", async () => {
   const root = scratch("fitted");
   const pad = part("TP1", "16 10", ["ANT", "0 0"]);
@@ -288,7 +313,7 @@ test("an antenna counts with its match until that is gone from the board, also a
   const bareSolve = { ...kept, antenna: "ANT at L1.2", id: key(1), ohms: 50, points: POINTS, curve: null };
   await store.keep("P", "antenna", "ANT at L1.2", bareSolve as unknown as AntennaResult);
   const q = { inductor: 1000, capacitor: 1000, at: 2.45e9 };
-  const match = { ...kept, sweep: request.sweep, solve: key(1), solved, network, q, solutions: [] };
+  const match = { ...kept, kind: "match", sweep: request.sweep, solve: key(1), solved, network, q, solutions: [] };
   await store.keep("P", "match", "ANT", match as unknown as MatchResult);
 
   const design = async () => ({ root, design: { pcb: "amp.kicad_pcb" } });
@@ -299,8 +324,18 @@ test("an antenna counts with its match until that is gone from the board, also a
   vi.spyOn(KeptThread.prototype, "call").mockRejectedValueOnce(new Error("The thread ended"));
   const matched = async () => (await em.antennaResult("P", "ANT"))?.matched?.s11;
   expect([await matched(), await matched()]).toEqual([undefined, expect.closeTo(-34.7, 1)]);
+  // What it proposes is for this board, until a part of its network is another.
+  const drawn = { kind: "antenna", net: "ANT", sweep: SWEEP, band } as const;
+  const tuned = { request: drawn, copper: copperHash(antennaModel(board, drawn)) };
+  const tune = { ...kept, kind: "tune", solved: tuned, uncounted: ["L1 3n3"] };
+  await store.keep("P", "tune", "ANT", tune as unknown as TuneResult);
+  const areProposed = async () => {
+    const proposals = [await em.matchResult("P", "ANT"), await em.tuneResult("P", "ANT")];
+    return Promise.all(proposals.map((one) => em.current("P", one!)));
+  };
+  expect(await areProposed()).toEqual([true, true]);
   save(boardOf(...BARE, COIL.replace("3n3", "1n")));
-  expect(await matched()).toBeCloseTo(-9.6, 1);
+  expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-9.6, 1), [false, false]]);
   // An analysis of other copper keeps its parts, and stays one of an older board. What the match solved of this one then tells.
   const alone = { kind: "antenna", net: "ANT", feed: "L1.2", sweep: request.sweep, band } as const;
   const shorter = boardOf(...BARE.slice(0, -1), track("ANT", "12 10", "28 10"), COIL);

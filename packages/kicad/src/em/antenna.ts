@@ -2,7 +2,7 @@
 // its feed pad, and air that absorbs. An antenna is a footprint or the tracks of a net. With the parts of its matching
 // network left out, the model is the antenna as that network sees it.
 
-import { areaOf, type Box, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, boxesMeet, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import {
@@ -171,18 +171,20 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const heights = heightsOf(board, spec.stack, turnedOver);
   const near = grow(extent, EM_ANTENNA_MESH.near);
   const coarser = Math.max(tolerance, FAR_TOLERANCE);
-  const cut = regionCopper(board, {
-    region,
-    layers: new Set(all),
-    all,
-    tolerance: (point) => (boxHolds(near, point) ? tolerance : coarser),
-    items,
-    zones: members.zones.filter(({ net }) => !isLine(net)),
-    role: (source) => (members.isOwn(source) ? "signal" : isGround(source.net) ? "ground" : "other"),
-    track: members.redrawn,
-    skipPad: (ref, number, net) => members.isPassedOver(ref, number, net) || (isLine(net) && ref !== spec.footprint),
-    skipFootprint: members.isOmitted,
-  });
+  const copperIn = (box: Box) =>
+    regionCopper(board, {
+      region: box,
+      layers: new Set(all),
+      all,
+      tolerance: (point) => (boxHolds(near, point) ? tolerance : coarser),
+      items,
+      zones: members.zones.filter(({ net }) => !isLine(net)),
+      role: (source) => (members.isOwn(source) ? "signal" : isGround(source.net) ? "ground" : "other"),
+      track: members.redrawn,
+      skipPad: (ref, number, net) => members.isPassedOver(ref, number, net) || (isLine(net) && ref !== spec.footprint),
+      skipFootprint: members.isOmitted,
+    });
+  const cut = copperIn(region);
 
   // The port
   const copperAtFeed = rings.filter(({ layer }) => layer === feedLayer);
@@ -211,7 +213,8 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   const least = quarterWave(spec.band.stop) * SMALL;
   const others = cut.shapes.filter(({ role }) => role !== "signal");
   const { plates, seam, detail } = plateBeyond(grow(extent, margin), others, ringBox(modelled), below.name, 3 * least);
-  const detailed = cut.shapes.flatMap((shape) => clipPolygon(shape, detail).map((part) => ({ ...shape, ...part })));
+  // Cut off before it is thinned: a pour's outline far away decides which of its corners are kept here.
+  const { shapes: detailed } = copperIn(commonBox(region, detail));
   const drawn = new Set(detailed.map(({ layer }) => layer));
   const layers = heights.layers.filter(({ name }) => drawn.has(name)).map(roundedLayer);
   const plies = merged(heights.plies.map(roundedPly), layers);
@@ -231,7 +234,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
   });
 
   // What to know of it
-  const keepout = keepoutIn(extent, all, cut.shapes);
+  const keepout = keepoutIn(extent, all, detailed);
   const notes: string[] = [];
   if (plies.length < heights.plies.length) {
     const counts = `${plies.length} of ${heights.plies.length}`;

@@ -81,7 +81,8 @@ export function regionCopper(board: BoardFile, options: RegionOptions): RegionCo
   const { region, layers, all, tolerance } = options;
   const copper: RegionCopper = { shapes: [], before: 0, holesAt: [], from: [] };
   const inRegion = (ring: Ring) => boxesMeet(ringBox(ring), region);
-  const thin = (ring: Ring) => {
+  const thin = (clipped: Ring) => {
+    const ring = fromOneCorner(clipped);
     const thinned = simplifyRing(ring, tolerance);
     return thinned.length <= SMALL_RING && crossesItself(thinned) ? ring : thinned;
   };
@@ -142,6 +143,16 @@ export function regionCopper(board: BoardFile, options: RegionOptions): RegionCo
     }
   }
   return copper;
+}
+
+/** Where a pour's outline begins depends on copper far away, and which corners are kept on where it begins. */
+function fromOneCorner(ring: Ring): Ring {
+  let first = 0;
+  for (const [i, [x, y]] of ring.entries()) {
+    const [firstX, firstY] = ring[first]!;
+    if (x < firstX || (x === firstX && y < firstY)) first = i;
+  }
+  return [...ring.slice(first), ...ring.slice(0, first)];
 }
 
 /** In corners: a narrow strip that a cut leaves of a track or a pad may cross itself once it is simplified. */

@@ -4,6 +4,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
 import type { FeedRequest, FeedResult } from "@gavrovesk/protocol/wire/em";
 import { sha256 } from "../../files.js";
+import { asSolved } from "../job.js";
 import { feedModel, runnable } from "../models.js";
 import { boardMasks, emStack } from "../stack.js";
 import { feedSections } from "./sections.js";
@@ -14,7 +15,7 @@ export function feedCut(board: BoardFile, request: FeedRequest) {
 }
 
 export const cutHash = ({ model, sections, stack, masks }: ReturnType<typeof feedCut>): string =>
-  sha256(JSON.stringify([runnable(model), sections, stack, [...masks]]));
+  sha256(JSON.stringify([asSolved(runnable(model)), sections, stack, [...masks]]));
 
 export function hasFeed(board: BoardFile, { request, cut }: NonNullable<FeedResult["solved"]>): boolean {
   if (cut === "") return false;

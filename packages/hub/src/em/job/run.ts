@@ -5,6 +5,8 @@ import { mkdir, rm, utimes, writeFile } from "node:fs/promises";
 import { availableParallelism, totalmem } from "node:os";
 import { join } from "node:path";
 import { countOf, filled, isText, listOf } from "@gavrovesk/protocol/json";
+import type { Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { readJsonOrNull, renameRetry, sha256 } from "../../files.js";
 import { count, GB, secondsSince } from "../numbers.js";
 import { EM_RUNNER_VERSION } from "../scripts.js";
@@ -53,13 +55,23 @@ export function runEmJob<Model extends JobModel>(
 }
 
 export const jobKey = (env: Pick<EmEnv, "version">, model: JobModel, extra: unknown = null): string =>
-  sha256(JSON.stringify({ runner: EM_RUNNER_VERSION, emerge: env.version, model: withoutStats(model), extra })).slice(
+  sha256(JSON.stringify({ runner: EM_RUNNER_VERSION, emerge: env.version, model: asSolved(model), extra })).slice(
     0,
     24,
   );
 
-/** As it is solved: its counts are also of copper that is not in the model. */
-export const withoutStats = (model: JobModel) => ({ ...model, stats: undefined });
+/** What a solve goes by: not the counts, which are also of copper outside the model, nor the nanometres by which KiCad's fills vary. */
+export function asSolved(model: JobModel) {
+  const inMicrometres = (ring: readonly Point[]) => ring.map(([x, y]): Point => [round3(x), round3(y)]);
+  const copper = "copper" in model && {
+    copper: model.copper.map((shape) => ({
+      ...shape,
+      outer: inMicrometres(shape.outer),
+      holes: shape.holes.map(inMicrometres),
+    })),
+  };
+  return { ...model, ...copper, stats: undefined };
+}
 
 /** The memory that one solve may take. */
 export function emLimitBytes(machine = totalmem()): number {

@@ -11,17 +11,18 @@ import type {
   MatchRequest,
   MatchResult,
   MatchSlot,
+  TuneResult,
 } from "@gavrovesk/protocol/wire/em";
 import { smithTraces } from "@gavrovesk/tline/matching";
 import { sha256 } from "../../files.js";
-import { withoutStats } from "../job.js";
+import { asSolved } from "../job.js";
 import { type AntennaModel, antennaModel, runnable } from "../models.js";
 import { MatchError, networkOf, solveRequest } from "./network.js";
 import { benchOf, currentNetwork, isEmptyPlace, judge, Z0 } from "./solutions.js";
 import { parseValue } from "./values.js";
 
 /** The hash of what is solved, which no part's value changes. */
-export const copperHash = (model: AntennaModel): string => sha256(JSON.stringify(withoutStats(runnable(model))));
+export const copperHash = (model: AntennaModel): string => sha256(JSON.stringify(asSolved(runnable(model))));
 
 export const copperOf = (board: BoardFile, request: MatchRequest, network: MatchNetwork): string =>
   copperHash(antennaModel(board, solveRequest(request, network)));
@@ -42,6 +43,23 @@ export function networkNow(
     const { network } = networkOf(board, request, lines);
     return copperOf(board, request, network) === copper ? network : null;
   });
+}
+
+/** Whether a match still proposes the same: the board has the copper that it solved, and the network as it was. */
+export function holdsMatch(board: BoardFile, match: MatchResult, lines: readonly string[]): boolean {
+  const now = networkNow(board, match, lines);
+  // The kinds that the match goes by are its schematic's.
+  const placed = ({ antennaNet, sourceNet, port, slots }: MatchNetwork) =>
+    JSON.stringify([antennaNet, sourceNet, port, slots.map(({ kind: _kind, ...slot }) => slot)]);
+  return now !== null && placed(now) === placed(match.network);
+}
+
+/** The same of a tuning, which counts none of the parts before the antenna. */
+export function holdsTune(board: BoardFile, { solved, uncounted = [] }: TuneResult, lines: readonly string[]): boolean {
+  if (!solved || !hasCopper(board, solved)) return false;
+  const now = networkBefore(board, solved, lines);
+  const parts = Array.isArray(now) ? now : fittedParts(now?.slots ?? []);
+  return parts.join() === uncounted.join();
 }
 
 /** The network before an antenna that was solved alone, or the fitted parts that don't make a clear one; null without any. */

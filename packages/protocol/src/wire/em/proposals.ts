@@ -6,7 +6,7 @@ import type { Point } from "../../point.js";
 import type { PartSwapRequest } from "../parts.js";
 import type { OfBoard } from "../runs.js";
 import type { ArmReach, BandResult, Bandwidth, EmFinding, EmResponse, ImpedanceAt } from "./checks.js";
-import type { FrequencySpan, MatchRequest, NamedBand } from "./requests.js";
+import type { AntennaRequest, FrequencySpan, MatchRequest, NamedBand } from "./requests.js";
 
 // Tuning
 
@@ -69,6 +69,8 @@ export interface TuneResult extends OfBoard {
   left: string[];
   leftOut: string[];
   stats: { seconds: number; peakGb: number; emerge: string; solves: number };
+  /** What was asked, and the hash of the copper as it was drawn. Older kept results lack it. */
+  solved?: { request: AntennaRequest; copper: string };
   at: number;
 }
 
