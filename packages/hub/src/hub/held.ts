@@ -98,8 +98,10 @@ export async function applyHeld(hub: Hub): Promise<void> {
       .approveDraft(threadId, { head: draft.head, unasked: true })
       .catch((error) => whyNotApplied(hub, threadId, error));
     if (!answer) continue;
-    hub.heldFailures.delete(threadId);
-    hub.heldTried.set(threadId, causes);
+    if (!("passing" in answer)) {
+      hub.heldFailures.delete(threadId);
+      hub.heldTried.set(threadId, causes);
+    }
     if (answer.ok || "again" in answer) continue;
     const reason = "openInKicad" in answer ? null : "unsaved" in answer ? answer.unsaved : answer.conflict;
     const where = "where" in answer ? answer.where : undefined;
@@ -121,13 +123,20 @@ async function causesFor(hub: Hub, projectId: string, { head, files }: DraftStat
   return JSON.stringify([head, tree, open, await Promise.all(folders.map(canWrite))]);
 }
 
-/** A failure that the next try would meet again, for the person; null for others, each of which is logged once. */
-function whyNotApplied(hub: Hub, threadId: string, error: unknown): { ok: false; conflict: string } | null {
+/**
+ * A failure that the next try would meet again, for the person. Others may pass, and are told once they go on; null before
+ * that.
+ */
+function whyNotApplied(
+  hub: Hub,
+  threadId: string,
+  error: unknown,
+): { ok: false; conflict: string; passing?: true } | null {
   const reason = messageOf(error);
   if (!entryOf(hub.state.threads, threadId)?.draft) return null; // the person was quicker
   if (error instanceof UnwritableError || error instanceof PartialWriteError) return { ok: false, conflict: reason };
-  if (hub.heldFailures.get(threadId) !== reason)
-    logFailure(`Applying the changes of chat ${threadId} that waited for KiCad`)(error);
+  if (hub.heldFailures.get(threadId) === reason) return { ok: false, conflict: reason, passing: true };
+  logFailure(`Applying the changes of chat ${threadId} that waited for KiCad`)(error);
   hub.heldFailures.set(threadId, reason);
   return null;
 }

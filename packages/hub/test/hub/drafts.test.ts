@@ -372,6 +372,7 @@ it("says why held changes don’t go in for as long as that is so", async () => 
     await applyHeld(hub);
   }
   expect(logged.mock.calls).toEqual([[expect.stringMatching(/waited for KiCad failed: Busy$/)]]);
+  expect(scene.thread(other).draft?.held?.blocked).toBe("Busy");
   logged.mockRestore();
   vi.mocked(writeFiles).mockRejectedValueOnce(new UnwritableError("The folder is read-only"));
   await applyHeld(hub);

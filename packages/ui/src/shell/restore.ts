@@ -140,6 +140,8 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       // Saving in KiCad is all that it needs; discarding would destroy the staged work for nothing.
       const action = { label: `${verb} again`, run: again(false) };
       toasts.show({ text: BLOCK_LABELS.unsaved, title: answer.unsaved, action, ...refused });
+    } else if (!answer.where) {
+      toasts.show({ text: answer.conflict, action: { label: `${verb} again`, run: again(false) }, ...refused });
     } else {
       const action = { label: "Discard and redo", run: () => actions.discardAndRedo(threadId, answer.conflict) };
       toasts.show({ text: `${BLOCK_LABELS.conflict}: ${answer.conflict}`, action, ...refused });

@@ -228,7 +228,8 @@ async function prepare(
     const again = await replayDraft(hub, threadId, version);
     if (!again.ok) {
       const changed = await changedMeanwhile(hub, projectId, clashes, shared, [base, version]);
-      return { ok: false, conflict: `${changed}${again.why}`, where: clashes.size > 0 ? [...clashes.keys()] : shared };
+      const where = clashes.size > 0 ? [...clashes.keys()] : shared;
+      return { ok: false, conflict: `${changed}${again.why}`, ...(!again.unjudged && { where }) };
     }
     // The rest of what others have made alike: a value may have been set on the sheet and not on the board.
     const rest = again.head === null ? [...mine].filter((path) => !shared.includes(path)) : [];

@@ -121,13 +121,13 @@ async function remakeDraft(
 
 /**
  * The draft's edits made again on a version; `head` is null where they change nothing there. `why` not goes on with a
- * sentence about what has changed since.
+ * sentence about what has changed since; where KiCad did not judge them, the next try may go well.
  */
 export async function replayDraft(
   hub: Hub,
   threadId: string,
   before: string | null,
-): Promise<{ ok: true; head: string | null } | { ok: false; why: string }> {
+): Promise<{ ok: true; head: string | null } | { ok: false; why: string; unjudged?: boolean }> {
   const { projectId, draft } = requireThread(hub, threadId);
   const { edits, replayable, left = [] } = await readDraftMeta(hub, threadId);
   const refused = (why: string) => ({ ok: false as const, why });
@@ -145,8 +145,9 @@ export async function replayDraft(
   const history = hub.history(projectId);
   return onScratch(hub, history, "replay", threadId, before, async (root, record) => {
     const { design } = await hub.design(projectId);
-    const why = await new Replay(hub, projectId, root, design, draft!).run(edits);
-    if (why !== null) return refused(why);
+    const replay = new Replay(hub, projectId, root, design, draft!);
+    const why = await replay.run(edits);
+    if (why !== null) return { ...refused(why), unjudged: replay.unjudged };
     const step = await record("draft made again on the current design");
     const isSame = !step || step.tree === (await history.treeOf(before));
     return { ok: true, head: isSame ? null : step.commit };
@@ -157,6 +158,7 @@ export async function replayDraft(
 class Replay {
   /** The DRC findings before the first edit that works on the board, and the KiCad that found them. */
   #checked: { kicad: Kicad; report: CheckReport } | null = null;
+  unjudged = false;
 
   constructor(
     readonly hub: Hub,
@@ -256,7 +258,8 @@ class Replay {
     const { kicad, report: before } = this.#checked;
     const after = await this.#drc(kicad);
     const problems = [...drcProblems(before), ...after.problems];
-    if (problems.length > 0) return `, and DRC did not run on them made again (${problemTexts(problems)}).`;
+    this.unjudged = problems.length > 0;
+    if (this.unjudged) return `, and DRC did not run on them made again (${problemTexts(problems)}).`;
     const all = faultsBetween(before.findings, after.findings);
     const { base, head } = this.staged;
     const faults = all.length > 0 ? beyond(all, await faultsOf(this.hub, this.projectId, base, head)) : all;

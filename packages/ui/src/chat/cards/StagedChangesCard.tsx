@@ -34,14 +34,12 @@ export function StagedChangesCard({
         "Waiting for KiCad",
         `KiCad has ${held?.files.join(", ")} open. These go in once it has closed ${them} and no chat is running.`,
       ];
-  const status = running
-    ? "Agent running"
-    : held?.blocked
-      ? BLOCK_LABELS[readDraftBlock(held.blocked)]
-      : waitsForKicad(draft) && waits;
+  const block = held?.blocked ? readDraftBlock(held.blocked) : null;
+  // Where others changed the same files, nobody can apply them until that is gone. Else only the writing failed.
+  const conflict = block === "conflict" && held?.where ? held.blocked : null;
+  const blocked = block && (block !== "conflict" || conflict) && BLOCK_LABELS[block];
+  const status = running ? "Agent running" : block ? blocked : waitsForKicad(draft) && waits;
   const why = waitsForKicad(draft) ? until : undefined;
-  // Where others changed the same files, nobody can apply them until that is gone.
-  const conflict = held?.blocked && held.where && readDraftBlock(held.blocked) === "conflict" ? held.blocked : null;
   const way = conflict
     ? {
         verb: "Discard and redo",
