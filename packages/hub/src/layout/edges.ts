@@ -3,6 +3,7 @@
 
 import {
   type BoardFile,
+  type CopperShape,
   copperLayers,
   expandLayers,
   type FootprintInfo,
@@ -26,7 +27,7 @@ import {
 } from "@gavrovesk/kicad/geometry";
 import { joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { looseEnds } from "@gavrovesk/kicad/pcbops/edgepiece";
-import { obstacles } from "@gavrovesk/kicad/route";
+import { obstacles, segmentShape } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, boxCorners } from "@gavrovesk/protocol/box";
 import type { EdgeKind } from "@gavrovesk/protocol/layout/status";
@@ -287,7 +288,7 @@ const BARRELED = /^Connector_Coaxial:(?!.*edge)/i;
  */
 export function shoulderInset(board: BoardFile, ref: string, edge: EdgeSide): number | null {
   const footprint = board.footprint(ref);
-  const outline = outlineFor(board, ref);
+  const outline = outlineFor(board, ref).box;
   if (!footprint || !outline || !BARRELED.test(footprint.libId) || edgeMark(board, footprint)) return null;
   const box = courtyardOf(board, footprint) ?? padBox(footprint);
   const [face, ...others] = facesOf(board, footprint, box, padBox(footprint));
@@ -569,11 +570,16 @@ function facingMark(footprint: FootprintInfo, mark: Mark, edge: EdgeSide, angle:
 }
 
 /** A tongue that a part draws itself is no side for it to stand at. */
-const outlineFor = (board: BoardFile, ref: string): Box | null =>
+const outlineFor = (board: BoardFile, ref: string) =>
   boardOutline(
     board,
     board.footprints().filter(({ reference }) => reference !== ref),
-  ).box;
+  );
+
+/** How much farther in a part is set where a corner of the board is rounded, in mm, and in which steps. */
+const PAST_CORNER = 2;
+const STEP = 0.05;
+const INWARDS: Readonly<Record<EdgeSide, Point>> = { top: [0, 1], bottom: [0, -1], left: [1, 0], right: [-1, 0] };
 
 /**
  * How far inside a side a part goes: as asked, or as far as its copper needs to keep its distance from the board's edge. What
@@ -593,14 +599,43 @@ export function clearInset(
     (item) => item.ref === ref && ["pad", "drawing"].includes(item.kind) && !item.unplated,
   );
   if (copper.length === 0) return inset;
-  const corners = copper
-    .flatMap(({ box }) => boxCorners(box))
-    .map((corner) => {
-      const [x, y] = turn(offset(footprint.at, corner), rotation - footprint.angle);
-      return [at[0] + x, at[1] + y] as Point;
-    });
-  const lacking = clearance - insetsOf(boxOf(corners), outlineFor(board, ref)!)[edge];
-  return lacking > 1e-6 ? round3(inset + Math.ceil(lacking * 1000 - 1e-3) / 1000) : inset;
+  const moved = (point: Readonly<Point>): Point => {
+    const [x, y] = turn(offset(footprint.at, point), rotation - footprint.angle);
+    return [at[0] + x, at[1] + y];
+  };
+  const outline = outlineFor(board, ref);
+  const corners = copper.flatMap(({ box }) => boxCorners(box)).map(moved);
+  const lacking = clearance - insetsOf(boxOf(corners), outline.box!)[edge];
+  const more = lacking > 1e-6 ? Math.ceil(lacking * 1000 - 1e-3) / 1000 : 0;
+
+  const shapes = copper.map(({ shape }) => ({
+    parts: shape.parts.map(({ pts, radius }) => ({ pts: pts.map(moved), radius })),
+  }));
+  return round3(inset + pastCorner(shapes, joinLooseEnds(outline.chords), edge, clearance, more));
+}
+
+/** How far copper goes inwards from a side until the whole outline is clear of it: `least`, or more where a corner is cut off. */
+function pastCorner(
+  copper: readonly CopperShape[],
+  outline: readonly Pick<Chord, "a" | "b">[],
+  edge: EdgeSide,
+  clearance: number,
+  least: number,
+): number {
+  const [dx, dy] = INWARDS[edge];
+  const isClear = (by: number) => {
+    // The outline is moved the other way, as it has fewer points.
+    const off = ([x, y]: Readonly<Point>): Point => [x - by * dx, y - by * dy];
+    const around = outline.map(({ a, b }) => ({ a: off(a), b: off(b) }));
+    return copper.every(
+      (shape) =>
+        isWithin(shape.parts[0]!.pts[0]!, around) &&
+        around.every(({ a, b }) => segmentShape(a, b, shape) >= clearance - 1e-6),
+    );
+  };
+  const tries = Array.from({ length: PAST_CORNER / STEP + 1 }, (_, i) => least + i * STEP);
+  // What is too near to another side stays so wherever it goes from this one.
+  return tries.find(isClear) ?? least;
 }
 
 /**
@@ -613,7 +648,7 @@ export function edgePlacement(
 ): { at: Point; rotation: number } {
   const footprint = board.footprint(ref);
   if (!footprint) throw new Error(`No footprint ${ref} on the board.`);
-  const outline = outlineFor(board, ref);
+  const outline = outlineFor(board, ref).box;
   if (!outline) throw new Error("The board has no outline yet; draw it first (pcb_edit outline).");
   const box = courtyardOf(board, footprint);
   if (!box || isEmptyBox(box)) throw new Error(`${ref} has no courtyard; place it with place {at, rotation} instead.`);

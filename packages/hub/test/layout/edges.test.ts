@@ -237,6 +237,13 @@ describe("A part put at a side", () => {
     expect(clearInset(board, { ref, edge: "bottom", along: 20, inset }, 1.5)).toBe(expected);
   });
 
+  it("keeps its copper off a corner that is cut off, too", () => {
+    const cut = '(gr_poly (pts (xy 0 0) (xy 60 0) (xy 60 40) (xy 4 40) (xy 0 36)) (layer "Edge.Cuts"))';
+    const inCorner = boardOf(cut, sized("X:Y", "R1", "30 20", "1 1"));
+    const at = (along: number) => clearInset(inCorner, { ref: "R1", edge: "bottom", along, inset: 0 }, 0.5);
+    expect([at(20), at(4), at(0.5)]).toEqual([0, 0.75, 0]);
+  });
+
   it.each<[Parameters<typeof edgePlacement>, string]>([
     [
       [board, { ref: "J1", edge: "right", along: 20, inset: 0, rotation: 0 }],
