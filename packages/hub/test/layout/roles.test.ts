@@ -6,7 +6,9 @@ import {
   farads,
   passiveRoles,
   type SchematicPlace,
+  topology,
 } from "@gavrovesk/hub/layout/roles";
+import { hangingGroups } from "@gavrovesk/hub/layout/roles/hanging";
 import { matchedTopology, matchParts } from "@gavrovesk/hub/layout/roles/match";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
@@ -200,6 +202,44 @@ describe("what parts are for", () => {
     expect(served({ U1: long, U3: parted, C4: at(120), C5: at(280) })).toEqual(["C4", "C4", "C5"]);
   });
 
+  it("gives a capacitor that stands in a row to the chip of the part beside it, and to each chip one that another can spare", () => {
+    const nets = {
+      VBAT: "U1.1:VBAT:power_out U2.1:VI:power_in U3.1:VIN:power_in L3.1 C1.1 C2.1 C3.1",
+      "+3V0": "U2.2:VO:power_out U4.1:VDD:power_in U5.1:VDD:power_in C4.1 C5.1 C6.1",
+      PROG: "U1.2:PROG R1.1",
+      SW: "U3.2:SW L3.2 D3.2",
+      CORE: "U4.2:DCC:power_out L4.1",
+      DEC: "L4.2 C7.1 U4.3:DEC",
+      GND: "C1.2 C2.2 C3.2 C4.2 C5.2 C6.2 C7.2 R1.2",
+    };
+    const value = Object.entries({ C1: "4u7", C2: "1u", C3: "4u7", C4: "1u", C5: "4u7", C6: "100n", C7: "1u" });
+    const { t } = modelsOf(netlistOf(nets, Object.fromEntries(value.map(([ref, value]) => [ref, { value }]))));
+    const row = ["R1", "C1", "C2", "C4", "C3", "L3", "D3", "C7", "C5", "L4"];
+    const chips = { U1: 0, U2: 60, U3: 20, U4: 120, U5: 160 };
+    const at = (x: number, y: number): SchematicPlace[] => [{ sheet: "a#", at: [x, y], pins: new Map() }];
+    const places = new Map([
+      ...row.map((ref, i): [string, SchematicPlace[]] => [ref, at(12 * i, 0)]),
+      ...Object.entries(chips).map(([ref, x]): [string, SchematicPlace[]] => [ref, at(x, 90)]),
+      ["C6", at(165, 80)],
+    ]);
+    const roles = passiveRoles(t, undefined, places);
+    const told = roles.map(({ ref, role, anchor }) => `${ref} ${role} ${anchor ? `${anchor.ref}.${anchor.pin}` : "-"}`);
+    expect(told).toEqual([
+      "C1 bulk U1.1",
+      "C2 decoupling -",
+      "C3 hot-loop U3.1",
+      "C4 decoupling U2.2",
+      "C5 bulk U4.1",
+      "C6 decoupling -",
+      "C7 filter U4.3",
+      "D3 hot-loop U3.2",
+      "L4 series U4.2",
+      "R1 pull U1.2",
+    ]);
+    const served = assignDecoupling(t, roles, places, () => null).map(({ pin, caps }) => `${pin.ref} ${caps.join()}`);
+    expect(served).toEqual(["U4 C5", "U5 C6", "U1 C1", "U2 C2", "U3 C3"]);
+  });
+
   it("gives a pin that has a capacitor of its own no other", () => {
     const nets = {
       "+3V3": "U1.1:VDD:power_in U2.1:VDD:power_in U2.2:VDD:power_in C1.1 C2.1 C3.1",
@@ -295,6 +335,17 @@ describe("blocks", () => {
     };
     const { blocks } = modelsOf(netlistOf(nets, { D2: { value: "LED" } })).model;
     expect(blocks.map(({ anchor, refs }) => [anchor, ...refs].join(" "))).toEqual(["U1 D2 R2 U1", "BZ1 BZ1 D1 Q1 R1"]);
+  });
+
+  it("give a buzzer what drives it also where the plan calls the line between them power", () => {
+    const nets = {
+      BUZZ: "U1.1:IO R1.1 Q1.1:G:input",
+      DRAIN: "Q1.2:D BZ1.2 D1.2",
+      VDD: "U1.3:VDD:power_in BZ1.1 D1.1",
+      GND: "U1.4:GND:power_in R1.2 Q1.3:S",
+    };
+    const groups = hangingGroups(topology(netlistOf(nets), new Set(), new Set(["DRAIN", "VDD"])));
+    expect(groups.map(({ at, refs }) => [at.pin, ...refs].join(" "))).toEqual(["1 BZ1 Q1 D1 R1"]);
   });
 
   it("never share an id", () => {

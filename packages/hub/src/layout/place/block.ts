@@ -28,7 +28,7 @@ import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { regionsOfParts, WIDE } from "../regions.js";
-import { type Hanging, hangingGroups } from "../roles/hanging.js";
+import { type Hanging, hangingGroups, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
 import { isConnector, isLed } from "../roles/parts.js";
 import { isSupply, isSwitchPin, linesOf, pinsOfPart } from "../roles/topology.js";
@@ -905,8 +905,9 @@ class Placing {
     place(inMatch("filter"));
     // A pin with nothing but capacitors is the output of its chip's own regulator: a crystal's can stand farther off.
     const isOwn = ({ net, anchor }: PassiveRole) =>
-      net !== null && t.on(net).every(({ ref }) => ref === anchor?.ref || prefixOf(ref) === "C");
+      net !== null && t.on(net).every(({ ref }) => ref === anchor?.ref || ["C", "L"].includes(prefixOf(ref)));
     place(serving("filter").filter(isOwn));
+    place(serving("series").filter(({ ref }) => prefixOf(ref) === "L"));
     atAnchors("crystal-load");
     for (const { ref, anchor } of serving("feedback")) if (anchor) this.#emit(ref, anchor, this.#quietSide(anchor));
     // What filters a pin's own supply goes behind its capacitor, before other parts take that place.
@@ -929,7 +930,7 @@ class Placing {
     const { t } = this.shared;
     const key = greatest(refs, (ref) => areaOfPart(this.board, ref));
     if (key !== undefined && this.#canAnchor(at) && refs.every((ref) => this.#waits(ref))) {
-      const lines = linesOf(t, key);
+      const lines = leadsOf(t, key);
       const line = lines.includes(at.net) ? at.net : lines[0];
       const { pin } = pinsOfPart(t, key).find(({ net }) => net === line)!;
       const isKey = (ref: string) => isIc(ref) || this.members.some(({ anchor }) => anchor === ref);
@@ -940,7 +941,7 @@ class Placing {
     const met = refs.filter((ref) => !this.#waits(ref));
     for (const ref of met)
       for (const next of refs) {
-        const pin = pinsOfPart(t, ref).find(({ net }) => linesOf(t, next).includes(net));
+        const pin = pinsOfPart(t, ref).find(({ net }) => leadsOf(t, next).includes(net));
         if (!pin || !this.#waits(next)) continue;
         this.#emit(next, pin);
         met.push(next);

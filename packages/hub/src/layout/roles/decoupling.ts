@@ -35,7 +35,12 @@ export function assignDecoupling(
     const isAt = (pin: PinRef) => (cap: PassiveRole) => cap.anchor?.ref === pin.ref && cap.anchor.pin === pin.pin;
     const caps = sortedNames((free.length > 0 ? free : fitting).map(({ ref }) => ref));
     if (caps.length === 0) return [];
-    const owned = groupBy(caps, (cap) => servedBy(t, places, pad, pins, cap)?.ref);
+    const besideOf = new Map(fitting.map(({ ref, beside }) => [ref, beside]));
+    const isSupplied = (ref: string | undefined) => pins.some((pin) => pin.ref === ref);
+    const owned = groupBy(caps, (cap) => {
+      const beside = besideOf.get(cap);
+      return isSupplied(beside) ? beside : servedBy(t, places, pad, pins, cap)?.ref;
+    });
     const given = new Set<string>();
     const assigned = pins.map((pin) => {
       // A pin with a capacitor of its own takes nobody else's.
@@ -59,7 +64,11 @@ export function assignDecoupling(
       const owner = pins.find(({ ref }) => owned.get(ref)?.includes(cap));
       all.find(({ pin }) => pin === owner)?.caps.push(cap);
     }
-    return all;
+    // A chip without a small capacitor has its current from a larger one.
+    const larger = (pin: PinRef) =>
+      roles.find((each) => ["bulk", "hot-loop"].includes(each.role) && each.net === net && each.anchor?.ref === pin.ref)
+        ?.ref;
+    return all.map((each) => (each.caps.length > 0 ? each : { ...each, caps: [larger(each.pin) ?? []].flat() }));
   });
 }
 

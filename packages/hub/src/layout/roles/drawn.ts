@@ -1,5 +1,4 @@
-// Whose capacitor is it? On one rail they are all alike to the netlist, so the schematic decides: a capacitor belongs to
-// the IC that it is drawn beside.
+// Where the schematic draws a part, and which of a rail's pins a capacitor is nearest to there, else on the board.
 
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { instanceRefs, pointAt, properties, type SchematicProject, symbolPins } from "@gavrovesk/kicad/schematic";
@@ -48,7 +47,7 @@ export function drawnApart(places: SchematicPlaces, { ref, pin }: PinRef, cap: s
 }
 
 /** A part's first symbol stands for the pins that none shows. */
-const symbolWith = (places: SchematicPlaces, ref: string, pin: string): SchematicPlace | undefined =>
+export const symbolWith = (places: SchematicPlaces, ref: string, pin: string): SchematicPlace | undefined =>
   places.get(ref)?.find(({ pins }) => pins.has(pin)) ?? places.get(ref)?.[0];
 
 /** From the symbol that shows a pin to a capacitor: one drawn below a tall symbol may be far from its supply pins. */

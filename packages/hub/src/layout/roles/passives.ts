@@ -4,10 +4,10 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { CONVERTER_INPUT } from "../classify/names.js";
 import type { PassiveOverride } from "../model.js";
-import { drawnApart, placedApart, type SchematicPlaces, servedBy } from "./drawn.js";
+import { drawnApart, placedApart, type SchematicPlaces } from "./drawn.js";
 import { matchParts } from "./match.js";
+import { capacitorOwners, isLarge } from "./owners.js";
 import {
   farads,
   isCap,
@@ -23,6 +23,7 @@ import {
 } from "./parts.js";
 import {
   isControl,
+  isInputPin,
   isSupply,
   isSwitchPin,
   linesOf,
@@ -43,6 +44,8 @@ export interface PassiveRole {
   anchor: PinRef | null;
   /** Whether the plan names that pin. */
   planned?: boolean;
+  /** The part that it is drawn beside, where that has several pins to serve. */
+  beside?: string;
   net: string | null;
   why: string;
 }
@@ -51,11 +54,9 @@ type Role = Omit<PassiveRole, "ref">;
 type Circuit = ReturnType<typeof circuitOf>;
 
 const BULK_ABOVE = 1e-6 + 1e-12;
-/** The least that a linear regulator asks for at its output. */
-const STABLE_FROM = 4.7e-7 - 1e-12;
 export const FEEDBACK = /^(?:V?FB\d*|ADJ|VSENSE|VSNS)$/i;
 /** What selects, enables or resets a chip: a pull holds it until the controller has started. */
-const HELD = /^(?:~\{)?(?:CSN?|SS|CE|EN|DE|RE|OE|RST|RESET|SHDN|STBY)\d*\}?$/i;
+const HELD = /^(?:~\{)?(?:CSN?|SS|CE|EN|DE|RE|OE|RST|RESET|SHDN|STBY|CTRL)\d*\}?$/i;
 const FEEDBACK_OR_COMP = new RegExp(`${FEEDBACK.source}|^COMP$`, "i");
 
 /** In reference order. Where a capacitor is drawn, else where it lies, tells whether it is a converter's, and which one's. */
@@ -99,7 +100,7 @@ function circuitOf(t: NetTopology, pad: PadLookup, places: SchematicPlaces) {
     t,
     pad,
     places,
-    supplyPins: groupBy(t.supplyPins, ({ ref, pin }) => t.pinsOf.get(ref)!.get(pin)!.net),
+    ownersOn: capacitorOwners(t, places, { switchPins, isOutlet }),
     ics,
     icPin,
     switchPin,
@@ -132,7 +133,7 @@ function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | nul
   const matched = match.get(part.ref);
   if (matched) return serving(nets.some(t.isGround) ? "filter" : "series", matched, "matches an RF line");
   if (isCap(part)) return capacitorRole(circuit, part, nets);
-  if (isInductor(part) && !isFerrite(part)) return null;
+  if (isInductor(part) && !isFerrite(part)) return circuit.isOutlet(part) ? null : coilRole(circuit, nets);
   if (isRes(part) || isFerrite(part)) return resistorRole(circuit, part, nets);
   if (isTvs(part)) {
     const [pin] = entriesOf(t, part.ref).sort(
@@ -144,6 +145,13 @@ function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | nul
   }
   const pin = prefixOf(part.ref) === "D" && !isLed(part) && nets.map(switchPin).find(Boolean);
   return pin ? serving("hot-loop", pin, "the catch diode") : null;
+}
+
+/** A coil in a chip's own converter or filter: the pin whose line ends there. */
+function coilRole({ t, ics, isRail }: Circuit, nets: readonly string[]): Role | null {
+  const lines = nets.filter((net) => !t.rails.has(net) && !isRail(net));
+  const pins = nets.some(t.isGround) ? [] : lines.flatMap((net) => (ics(net).length === 1 ? ics(net) : []));
+  return pins[0] ? serving("series", pins[0], `at ${named(pins[0])}`) : null;
 }
 
 /** Where a finger or a plug reaches a part's signals: a line may run from one connector to another. */
@@ -179,9 +187,9 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
     if (input) return serving("hot-loop", input, `${input.ref}'s input cap`);
     if ((farads(part.value) ?? 0) <= BULK_ABOVE) {
       const output = steadied(circuit, part, other);
-      return output
-        ? serving("decoupling", output, `keeps ${output.ref} stable`)
-        : onNet("decoupling", other, `between ${other} and ground`);
+      if (output) return serving("decoupling", output, `keeps ${output.ref} stable`);
+      const beside = circuit.ownersOn(other).get(part.ref)?.ref;
+      return { ...onNet("decoupling", other, `between ${other} and ground`), ...(beside && { beside }) };
     }
     const served = bulkPin(circuit, part, other);
     return served
@@ -195,9 +203,9 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   return input ? serving("filter", input, why) : onNet("filter", other, why);
 }
 
-/** The IC's pin on a net that nothing else shares but capacitors and resistors: what is measured, or steadied, there. */
+/** The IC's pin on a net that nothing else shares but small parts: what is measured, or steadied, there. */
 function onlyIcPin(t: NetTopology, net: string): NetPin | undefined {
-  const [pin, ...others] = t.on(net).filter(({ ref }) => !["C", "R"].includes(prefixOf(ref)));
+  const [pin, ...others] = t.on(net).filter(({ ref }) => !["C", "R", "L"].includes(prefixOf(ref)));
   return pin && others.length === 0 && isIc(pin.ref) && pin.node.type !== "output" ? pin : undefined;
 }
 
@@ -209,20 +217,11 @@ const isInLine = (t: NetTopology, nets: string[]) => nets.length >= 2 && !nets.s
  * converter's whatever else is on the rail: of one on its sheet, then of the nearest on the board.
  */
 function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
-  const { t, pad, places, supplyPins, ics, isSwitchNet, isOutlet } = circuit;
-  const isNamed = ({ fn }: PinRef) => CONVERTER_INPUT.test(fn);
-  // A converter without a pin of such a name takes its current at its supply pin.
-  const takesIn = (pin: NetPin) =>
-    isNamed(pin) || (pin.node.type === "power_in" && !pinsOfPart(t, pin.ref).some(isNamed));
-  const inputs = ics(rail).filter((pin) => takesIn(pin) && netsOf(t, pin.ref).some(isSwitchNet));
+  const { t, pad, places, ics, isSwitchNet, ownersOn } = circuit;
+  const inputs = ics(rail).filter((pin) => isInputPin(t, pin) && netsOf(t, pin.ref).some(isSwitchNet));
   if (inputs.length > 0 && places.has(cap.ref)) {
-    // A boost converter's own coil hangs at its input.
-    const own = inputs.flatMap(({ ref }) => netsOf(t, ref).filter(isSwitchNet));
-    const outlets = t.on(rail).filter(({ ref }) => {
-      return isOutlet(t.parts.get(ref)!) && !netsOf(t, ref).some((net) => own.includes(net));
-    });
-    const served = servedBy(t, places, pad, [...supplyPins.get(rail)!, ...outlets], cap.ref);
-    return inputs.find(({ ref }) => ref === served?.ref);
+    const owner = ownersOn(rail).get(cap.ref);
+    return owner?.isSource ? undefined : inputs.find(({ ref }) => ref === owner?.ref);
   }
   const sheetOf = (part: NetlistPart) => part.sheetName ?? part.sheet;
   const isElsewhere = ({ ref }: NetPin) => Number(!sheetOf(cap) || sheetOf(t.parts.get(ref)!) !== sheetOf(cap));
@@ -233,23 +232,17 @@ function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPi
 }
 
 /** The pin on a rail that a large capacitor is drawn beside: of what takes the rail, or of what makes it. */
-function bulkPin({ t, pad, places, isOutlet }: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
-  if (!places.has(cap.ref)) return undefined;
-  const pins = t.on(rail).filter(({ ref, node }) => {
-    return isOutlet(t.parts.get(ref)!) || (isIc(ref) && ["power_in", "power_out"].includes(node.type ?? ""));
-  });
-  const served = servedBy(t, places, pad, pins, cap.ref);
-  return served && t.pinsOf.get(served.ref)!.get(served.pin);
+function bulkPin({ places, ownersOn }: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
+  return greatest(ownersOn(rail).get(cap.ref)?.pins ?? [], (pin) => -drawnApart(places, pin, cap.ref));
 }
 
-/** A regulator's output, where a capacitor is the nearest of those that are large enough to keep it stable. */
-function steadied(circuit: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
-  const { t, places } = circuit;
-  const isEnough = ({ value }: NetlistPart) => (farads(value) ?? 0) >= STABLE_FROM;
-  const output = isEnough(cap) ? bulkPin(circuit, cap, rail) : undefined;
-  if (output?.node.type !== "power_out") return undefined;
-  const caps = t.on(rail).filter(({ ref }) => isCap(t.parts.get(ref)!) && isEnough(t.parts.get(ref)!));
-  return greatest(caps, ({ ref }) => -drawnApart(places, output, ref))?.ref === cap.ref ? output : undefined;
+/** A regulator's output, where a capacitor is the nearest of its own that are large enough to keep it stable. */
+function steadied({ t, places, ownersOn }: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
+  const owner = ownersOn(rail).get(cap.ref);
+  const output = owner?.isSource && isIc(owner.ref) && isLarge(t, cap.ref) ? owner.pins[0] : undefined;
+  if (!output) return undefined;
+  const own = [...ownersOn(rail)].flatMap(([ref, each]) => (each === owner && isLarge(t, ref) ? ref : []));
+  return greatest(own, (ref) => -drawnApart(places, output, ref)) === cap.ref ? output : undefined;
 }
 
 /** Ferrites too. */

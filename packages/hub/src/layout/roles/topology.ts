@@ -102,6 +102,12 @@ export function isSwitchPin(t: NetTopology, { ref, fn, net }: NetPin): boolean {
   );
 }
 
+/** Whether a converter takes its current in at a pin: at its supply pin where none is called so. */
+export function isInputPin(t: NetTopology, pin: NetPin): boolean {
+  const isNamed = ({ fn }: PinRef) => CONVERTER_INPUT.test(fn);
+  return isNamed(pin) || (pin.node.type === "power_in" && !pinsOfPart(t, pin.ref).some(isNamed));
+}
+
 /** Whether a transistor is switched by a pin. */
 export const isControl = ({ fn }: PinRef): boolean => /^(?:G|GATE|B|BASE)\d*$/i.test(fn);
 

@@ -1,0 +1,161 @@
+// Whose capacitor is it? On one rail they are all alike to the netlist, so the schematic decides: a capacitor belongs to what it
+// is drawn beside. Where a sheet has its small parts in rows of their own, that is another part of the same chip.
+
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import type { Box } from "@gavrovesk/protocol/box";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
+import { rectGap } from "../floorplan/boxes.js";
+import { type SchematicPlace, type SchematicPlaces, symbolWith } from "./drawn.js";
+import { farads, isCap } from "./parts.js";
+import { isInputPin, linesOf, type NetPin, type NetTopology, netsOf } from "./topology.js";
+
+/** What capacitors on a rail are for: a chip's supply, a regulator's output, or the coil or diode that the rail comes out of. */
+export interface Owner {
+  ref: string;
+  pins: readonly NetPin[];
+  /** Whether the rail comes from it, which is not stable without a large capacitor. */
+  isSource: boolean;
+  /** Itself, or the chip that switches the coil. */
+  chip: string;
+}
+
+/** The converters' switch pins by their nets, and what leads on from there. */
+export interface Switching {
+  switchPins: ReadonlyMap<string, NetPin>;
+  isOutlet(part: NetlistPart): boolean;
+}
+
+/** The least that a linear regulator asks for at its output. */
+const STABLE_FROM = 4.7e-7 - 1e-12;
+/** In mm on the sheet: farther apart, nothing is drawn beside each other. */
+const FAR = 50;
+/** What has no capacitor gets one of another's that is at most so much farther from it. */
+const GIVEN = 25;
+/** What a mm to one of a chip's small parts counts, beside one to its symbol. */
+const ASIDE = 2;
+/** A net of more pins doesn't tell whose a part is. */
+const MOST_PINS = 6;
+
+export const isLarge = (t: NetTopology, cap: string): boolean => (farads(t.parts.get(cap)!.value) ?? 0) >= STABLE_FROM;
+
+/** Tells rail by rail whose each capacitor to ground is, but for those that are drawn on a sheet without any owner. */
+export function capacitorOwners(t: NetTopology, places: SchematicPlaces, switching: Switching) {
+  const company = partsByChip(t);
+  const supplied = new Set(t.supplyPins.map(({ ref, pin }) => `${ref}.${pin}`));
+  const known = new Map<string, ReadonlyMap<string, Owner>>();
+  return (rail: string): ReadonlyMap<string, Owner> => {
+    const found = known.get(rail);
+    if (found) return found;
+    const isDrawn = (ref: string) => isCap(t.parts.get(ref)!) && places.has(ref) && netsOf(t, ref).some(t.isGround);
+    const caps = unique(t.on(rail).map(({ ref }) => ref)).filter(isDrawn);
+    const owners = caps.length > 0 ? ownersOn(t, rail, supplied, switching) : [];
+    const dealt = dealtOut(t, caps, owners, distances(places, caps, owners, company));
+    known.set(rail, dealt);
+    return dealt;
+  };
+}
+
+/** The parts that one chip alone is joined to, by that chip. */
+function partsByChip(t: NetTopology): ReadonlyMap<string, readonly string[]> {
+  const chipsOn = (net: string) => {
+    const pins = t.isGround(net) ? [] : t.on(net);
+    const chips = pins.length > MOST_PINS ? [] : unique(pins.map(({ ref }) => ref)).filter(isIc);
+    return chips.length === 1 ? chips : [];
+  };
+  const others = [...t.pinsOf.keys()].filter((ref) => !isIc(ref));
+  return groupBy(others, (ref) => {
+    const nets = isCap(t.parts.get(ref)!) ? linesOf(t, ref) : netsOf(t, ref);
+    const [chip = "", ...more] = unique(nets.flatMap(chipsOn));
+    return more.length === 0 ? chip : "";
+  });
+}
+
+function ownersOn(
+  t: NetTopology,
+  rail: string,
+  supplied: ReadonlySet<string>,
+  { switchPins, isOutlet }: Switching,
+): Owner[] {
+  const pins = t.on(rail);
+  // A boost converter's own coil hangs at its input.
+  const fed = new Set(pins.flatMap((pin) => (isInputPin(t, pin) ? pin.ref : [])));
+  const outlets = pins.flatMap((pin): Owner[] => {
+    const switched = isOutlet(t.parts.get(pin.ref)!)
+      ? netsOf(t, pin.ref).flatMap((net) => switchPins.get(net) ?? [])
+      : [];
+    const by = switched.find(({ ref }) => !fed.has(ref));
+    return by ? [{ ref: pin.ref, pins: [pin], isSource: true, chip: by.ref }] : [];
+  });
+  const makers = new Set(outlets.map(({ chip }) => chip));
+  const isSource = ({ node }: NetPin) => node.type === "power_out";
+  const chips = pins.filter(
+    (pin) =>
+      isIc(pin.ref) &&
+      !makers.has(pin.ref) &&
+      (isSource(pin) || pin.node.type === "power_in" || supplied.has(`${pin.ref}.${pin.pin}`)),
+  );
+  const byChip = groupBy(chips, (pin) => `${pin.ref} ${isSource(pin)}`);
+  const own = [...byChip.values()].map((pins): Owner => {
+    const { ref } = pins[0]!;
+    return { ref, pins, isSource: isSource(pins[0]!), chip: ref };
+  });
+  return [...outlets, ...own];
+}
+
+/** From an owner to a capacitor: to its symbol, and as near as it seems by its chip's other parts; infinite between sheets. */
+type Distances = (owner: Owner, cap: string) => { symbol: number; seeming: number };
+
+function distances(
+  places: SchematicPlaces,
+  caps: readonly string[],
+  owners: readonly Owner[],
+  company: ReadonlyMap<string, readonly string[]>,
+): Distances {
+  const boxed = (symbols: readonly (SchematicPlace | undefined)[]) =>
+    unique(symbols).flatMap((symbol) =>
+      symbol ? { sheet: symbol.sheet, box: boxOf(symbol.pins.size > 0 ? symbol.pins.values() : [symbol.at]) } : [],
+    );
+  const drawn = new Map(
+    owners.map((owner) => {
+      const others = (company.get(owner.chip) ?? []).filter((ref) => ref !== owner.ref);
+      const own = boxed(owner.pins.map(({ ref, pin }) => symbolWith(places, ref, pin)));
+      return [owner, { own, others: boxed(others.map((ref) => places.get(ref)?.[0])) }];
+    }),
+  );
+  const spots = new Map(caps.map((cap) => [cap, places.get(cap)![0]!]));
+  return (owner, cap) => {
+    const { sheet, at } = spots.get(cap)!;
+    const box = boxOf([at]);
+    const least = (symbols: readonly { sheet: string; box: Box }[]) =>
+      Math.min(...symbols.map((each) => (each.sheet === sheet ? rectGap(box, each.box) : Number.POSITIVE_INFINITY)));
+    const { own, others } = drawn.get(owner)!;
+    const symbol = least(own);
+    const near = Math.min(symbol, ASIDE * least(others));
+    return { symbol, seeming: Number.isFinite(near) ? Math.min(near, FAR) : near };
+  };
+}
+
+/** Each capacitor goes to the nearest; then what has none takes one that its owner can spare. */
+function dealtOut(t: NetTopology, caps: readonly string[], owners: readonly Owner[], away: Distances) {
+  const dealt = new Map<string, Owner>();
+  for (const cap of caps) {
+    const gaps = owners.map((owner) => ({ owner, ...away(owner, cap) }));
+    const least = Math.min(...gaps.map(({ seeming }) => seeming));
+    const nearest = greatest(gaps, ({ seeming, symbol }) => (seeming === least ? -symbol : Number.NEGATIVE_INFINITY));
+    if (nearest && Number.isFinite(least)) dealt.set(cap, nearest.owner);
+  }
+  const suits = (owner: Owner, cap: string) => !owner.isSource || isLarge(t, cap);
+  const has = (owner: Owner, but?: string) =>
+    [...dealt].some(([cap, each]) => each === owner && cap !== but && suits(owner, cap));
+  for (const owner of owners.filter((each) => !has(each))) {
+    const farther = (cap: string) => away(owner, cap).seeming - away(dealt.get(cap)!, cap).seeming;
+    const spare = [...dealt].flatMap(([cap, from]) =>
+      suits(owner, cap) && farther(cap) <= GIVEN && has(from, cap) ? cap : [],
+    );
+    const cap = greatest(spare, (each) => -farther(each));
+    if (cap !== undefined) dealt.set(cap, owner);
+  }
+  return dealt;
+}
