@@ -1,5 +1,5 @@
 import { floorplanFor, modelFrom, overlays } from "@gavrovesk/hub/layout/checks";
-import type { LayoutDecision, LayoutRegion, NetGroup, PassiveOverride } from "@gavrovesk/hub/layout/model";
+import type { EdgeItem, LayoutDecision, LayoutRegion, NetGroup, PassiveOverride } from "@gavrovesk/hub/layout/model";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
@@ -338,6 +338,8 @@ describe("The floorplan", () => {
       expect.stringMatching(/^warning U\d: U\d \(.*\) is 1 mm from U\d \(.*\); blocks keep 2 mm between them/),
     ]);
     expect(check("placement", facts, { classes, regions }).said(517), "nothing is left to draw").toEqual([]);
+    const edges = [item<EdgeItem>({ id: "L1", edge: null })];
+    expect(check("placement", facts, { classes, regions, edges }).said(516), "the plan says why").toEqual([]);
     const pair = { findings: [finding("unconnected", "unconnected_items", ["Pad 1 [/USB_D+] of U1"])], problems: [] };
     const close = (ref: string) =>
       check("placement", { ...gadget({ U1: "10 10", [ref]: "13 10" }), checks: pair }, { classes }).said(517).length;

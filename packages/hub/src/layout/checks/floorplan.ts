@@ -178,6 +178,8 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   const { roles } = placementFacts(facts, layout, proposal);
   const free = new Set([
     ...pinned,
+    // The plan says why these stand where they do, at an edge or not.
+    ...layout.edges.map((item) => item.id),
     ...roles.flatMap(({ ref, anchor }) => (anchor && pinned.has(anchor.ref) ? ref : [])),
   ]);
   const regionOf = regionsOfParts(layout, model.blocks);
