@@ -168,6 +168,11 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       open: some(() => "amp.kicad_sch"),
       lost: some(() => "sub.kicad_sch"),
     }),
+    BoardLeftApart: () => ({
+      projectId: projectId(),
+      after: id(),
+      parts: some(() => ({ ref: "R1", how: ["Value: 3k on the board, 2k in the schematic"] })),
+    }),
     DesignRestored: () => ({
       projectId: projectId(),
       to: id(),

@@ -15,6 +15,7 @@ import {
   noSim,
   type OverKicad,
   ownFiles,
+  type PartApart,
   type ProjectApply,
   type ProjectOutside,
   type ProjectState,
@@ -374,6 +375,10 @@ interface Standing {
 /** What became of a change that was written though KiCad had files of it open; `after` is the version that it led to. */
 export const overKicad = ({ overKicad }: ProjectState, after: string | null | undefined): OverKicad | undefined =>
   overKicad?.find((change) => change.after === after);
+
+/** Where a restore has left board and schematic apart, and they still are; `after` is the version that it led to. */
+export const leftApart = ({ apart }: ProjectState, after: string | null | undefined): readonly PartApart[] =>
+  apart?.find((left) => left.after === after)?.parts ?? [];
 
 /** The files in which KiCad's save took a change back, and nobody has made it anew. */
 export function lackingFiles(project: ProjectState, after: string | null | undefined): string[] {

@@ -146,6 +146,8 @@ export interface EventFields {
   };
   /** Told anew whenever it has changed; both lists are empty once nothing is left to say. */
   WrittenOverKicad: { projectId: string } & OverKicad;
+  /** A restore has left board and schematic apart. Told anew whenever less of it is so, with no parts in the end. */
+  BoardLeftApart: { projectId: string } & LeftApart;
   DesignRestored: {
     projectId: string;
     to: string;
@@ -427,6 +429,19 @@ export interface Step {
   others?: readonly OthersFile[];
   /** When it was recorded, as the log tells it: git counts in whole seconds. */
   at?: number;
+}
+
+/** A part of which the board and the schematic don't say the same. */
+export interface PartApart {
+  ref: string;
+  /** What each of them says, such as "Value: 3k on the board, 2k in the schematic"; no more than a few. */
+  how: readonly string[];
+}
+
+export interface LeftApart {
+  /** The version that the restore led to. */
+  after: string;
+  parts: readonly PartApart[];
 }
 
 /** A change that was written though KiCad had files of it open. Its next save there takes the change back. */

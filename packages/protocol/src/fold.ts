@@ -262,6 +262,12 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         const made = { before, after, open, lost, ...(anew && { anew }), ...(gone && { gone }) };
         return { ...project, overKicad: isOver ? others : [...others, made] };
       });
+    case "BoardLeftApart":
+      return inProject(event.projectId, (project) => {
+        const { after, parts } = event;
+        const others = (project.apart ?? []).filter((left) => left.after !== after);
+        return { ...project, apart: parts.length > 0 ? [...others, { after, parts }] : others };
+      });
     case "DesignRestored":
       return inProject(event.projectId, (project) => {
         const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid, kept } = event;

@@ -13,6 +13,7 @@ import type {
   EventFields,
   FabOutput,
   FileChange,
+  LeftApart,
   MessageContext,
   NoticeTone,
   OverKicad,
@@ -40,9 +41,11 @@ export type {
   CommentAnchor,
   FabOutput,
   FileChange,
+  LeftApart,
   MessageContext,
   OthersFile,
   OverKicad,
+  PartApart,
   PointTarget,
   Step,
   ThreadAnchor,
@@ -89,6 +92,8 @@ export interface ProjectState {
   outside?: readonly ProjectOutside[];
   cutOff?: readonly ProjectCutOff[];
   overKicad?: readonly OverKicad[];
+  /** What restores have left apart, and still is. */
+  apart?: readonly LeftApart[];
 }
 
 export interface HistoryError {

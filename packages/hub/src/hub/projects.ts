@@ -19,6 +19,7 @@ import { followBoard } from "./edits/follow.js";
 import { settleEdit } from "./edits/interrupted.js";
 import { tellFound } from "./outside.js";
 import { settleChange } from "./parts/interrupted.js";
+import { followApart } from "./restore/apart.js";
 import { settleRestore } from "./restore/interrupted.js";
 import { documentsChanged, prebuild3d } from "./services.js";
 import { recordBetweenCalls } from "./steps.js";
@@ -159,6 +160,7 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
   await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
   await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));
   await tellFound(hub, projectId);
+  await followApart(hub, projectId).catch(logFailure("Comparing board and schematic again"));
   await recordBetweenCalls(hub, projectId);
   if (hub.boardTouched.delete(projectId))
     await followBoard(hub, projectId).catch(

@@ -25,6 +25,7 @@ import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
 import { tellSaved } from "./outside.js";
+import { tellApart } from "./restore/apart.js";
 import { finishBoard } from "./restore/board.js";
 import { changesInTheWay, undoFirst } from "./restore/clash.js";
 import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
@@ -85,6 +86,8 @@ export async function restore(
         ...request,
         after: change.after,
       });
+      if (result.ok)
+        await tellApart(hub, projectId, result).catch(logFailure("Comparing board and schematic after a restore"));
       return result.ok && kicad !== null ? { ...result, kicad, reload } : result;
     },
     "a restore",

@@ -7,13 +7,15 @@ import { setTimeout as wait } from "node:timers/promises";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { unaskedCall } from "@gavrovesk/hub/hub/gate";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
+import { followApart } from "@gavrovesk/hub/hub/restore/apart";
 import { snapshot } from "@gavrovesk/hub/hub/steps";
+import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { expect, it, vi } from "vitest";
 import type { Step } from "../../../../testing/agents/script.mjs";
 import { DEMOS, kicadCli, kicadMajor, openEditor, press } from "../../../../testing/kicad.js";
-import { KICADS } from "../../../../testing/register.js";
+import { KICAD, KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
 import { type Stage, stage } from "./stage.js";
 
@@ -525,6 +527,43 @@ it("takes settings back after the person has looked at the board in KiCad, which
   expect(seen).not.toBe(start[PRO]!.replace('"track_width": 0.6,', '"track_width": 0.8,'));
   expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, files: [{ path: PRO }] });
   expect(text(scene, PRO)).toBe(seen.replace('"track_width": 0.8,', '"track_width": 0.6,'));
+});
+
+it("tells where an Undo or Redo leaves board and schematic apart, as KiCad finds it, until that is over", async () => {
+  const scene = await demo();
+  const { hub, projectId, root } = scene;
+  const { design } = await hub.design(projectId);
+  const found = async () => {
+    const { findings } = await runChecks(root, design, KICAD);
+    const unlike = findings.filter(({ source, description }) => source === "parity" && /net|Value/.test(description));
+    return unlike.map(({ items }) => /[CR]\d+$/.exec(items[0]!.description)![0]).sort();
+  };
+  const apart = () => hub.state.projects[projectId]!.apart?.map(({ parts }) => parts.map(({ ref }) => ref).sort());
+  const { commit: to } = await hub.createCheckpoint(projectId, "");
+  writeFileSync(join(root, AMP), text(scene, AMP).replace('"Value" "22K"', '"Value" "9K9"'));
+  const ops: SheetOp[] = [{ op: "disconnect", pin: "C203.1" }];
+  expect(await hub.editSchematic(projectId, { threadId: null, sheet: AMP, ops })).toMatchObject({ ok: true });
+  const { commit: after } = await hub.createCheckpoint(projectId, "");
+
+  const undone = await hub.restore(projectId, to, { after, undo: true });
+  expect([apart(), await found()]).toEqual([undefined, []]);
+  if (!undone.ok) throw new Error();
+  await hub.restore(projectId, undone.before!, { after: undone.after! });
+  expect(apart()).toEqual([["C203", "C303", "R203", "R303"]]);
+  expect(await found()).toEqual(apart()![0]);
+
+  // The board follows in the values.
+  const board = text(scene, BOARD).replace(/("Reference" "R[23]03".*?"Value" )"22K"/gs, '$1"9K9"');
+  writeFileSync(join(root, BOARD), board);
+  await hub.exclusive(projectId, () => followApart(hub, projectId));
+  expect(apart()).toEqual([["C203", "C303"]]);
+  await hub.restore(projectId, to, { after, undo: true });
+  await hub.exclusive(projectId, () => followApart(hub, projectId));
+  const how = ["Value: 9K9 on the board, 22K in the schematic"];
+  expect(hub.state.projects[projectId]!.apart).toMatchObject([
+    { parts: ["R203", "R303"].map((ref) => ({ ref, how })) },
+  ]);
+  expect(await found()).toEqual(apart()![0]);
 });
 
 it("brings connections back where KiCad has tidied the sheet up meanwhile, as it does at every save", async () => {

@@ -139,6 +139,7 @@ const LOG = [
   {"type":"TurnEnded","threadId":"t-cut","turnId":"u1","status":"interrupted","error":"hub restarted","seq":143,"at":143000},
   {"type":"DesignEdited","projectId":"p-own","threadId":"t-cut","turnId":"u1","files":["amp.kicad_pcb"],"summary":[],"seq":144,"at":144000},
   {"type":"DraftClosed","threadId":"t-idle","outcome":"approved","files":[],"before":null,"step":null,"already":"chat “Supply”","seq":145,"at":145000},
+  {"type":"BoardLeftApart","projectId":"p-own","after":"5555555555555555555555555555555555555555","parts":[{"ref":"R1","how":["Value: 3k on the board, 2k in the schematic"]}],"seq":146,"at":146000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

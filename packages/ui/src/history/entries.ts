@@ -3,6 +3,7 @@
 import {
   filesOfTurn,
   isTakenBack,
+  leftApart,
   type Made,
   type Origins,
   originsOf,
@@ -35,6 +36,8 @@ import {
 import { replacedRefs } from "@gavrovesk/protocol/swap";
 import { clipLine, joined, plural } from "@gavrovesk/protocol/text";
 import {
+  apartLines,
+  apartText,
   authorText,
   chatLabel,
   chatsText,
@@ -502,9 +505,10 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     // One that was taken back itself has no way left: what it had restored offers that.
     const isOver = isBack || lost?.length === restore.files.length;
     const title = restoreToast(restore.undo, restore.files.length, lost);
-    const what = restoredWhat(project, threads, restore, origins);
+    const apart = leftApart(project, restore.after);
+    const what = joined([restoredWhat(project, threads, restore, origins), apartText(apart)], " · ");
     const change = isOver ? { ...restore, before: null } : restore;
-    return { ...entry("restore", title, change, what, lostLine(lost).join()), told: 2 };
+    return { ...entry("restore", title, change, what, [...lostLine(lost), ...apartLines(apart)].join("\n")), told: 2 };
   };
   return [
     ...applies.map((apply) => entry("apply", applyTitle(apply), asStands(apply))),

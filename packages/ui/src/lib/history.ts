@@ -1,16 +1,17 @@
 // The words of the design's history and its versions.
 
-import { overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
+import { leftApart, overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
 import {
   type Author,
   type ById,
   type DocLogEntry,
   entryOf,
   type OverKicad,
+  type PartApart,
   type ProjectState,
   type ThreadState,
 } from "@gavrovesk/protocol/state";
-import { clipLine, plural } from "@gavrovesk/protocol/text";
+import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
 import { timeOfDay } from "./time.js";
 import { isRequest } from "./turns.js";
 
@@ -95,21 +96,29 @@ export function wayBack(
   project: ProjectState,
   change: Redo,
   undone: Undone | null,
-): { redoes: boolean; way: Redo | null; over: OverKicad | undefined } {
+): { redoes: boolean; way: Redo | null; over: OverKicad | undefined; apart: readonly PartApart[] } {
   if (undone?.gone) {
     const over = overKicad(project, change.after);
     // Some of it may still be in the design, until an Undo has found nothing.
     const isOver = project.restores.some(
       ({ to, undid, files }) => to === change.commit && undid === change.after && files.length === 0,
     );
-    return { redoes: false, way: over?.anew || isOver ? null : change, over };
+    return { redoes: false, way: over?.anew || isOver ? null : change, over, apart: [] };
   }
-  const over = undone
-    ? overKicad(project, undone.redo?.after)
-    : (overKicad(project, lastMade(project, change)) ?? overKicad(project, change.after));
+  const last = undone ? undone.redo?.after : lastMade(project, change);
+  const over = overKicad(project, last) ?? (undone ? undefined : overKicad(project, change.after));
   const redoes = undone !== null && !over?.lost.length;
-  return { redoes, way: redoes ? undone.redo : change, over };
+  return { redoes, way: redoes ? undone.redo : change, over, apart: leftApart(project, last) };
 }
+
+/** The parts of which a restore has left one thing on the board and another in the schematic; empty for none. */
+export function apartText(parts: readonly PartApart[]): string {
+  const refs = parts.map(({ ref }) => ref);
+  return refs.length > 0 ? `Board and schematic differ in ${firstFew(refs, 4, ", ")}` : "";
+}
+
+export const apartLines = (parts: readonly PartApart[]): string[] =>
+  parts.map(({ ref, how }) => `${ref} ${how.join("; ")}`);
 
 /** The version that a change led to, or the last Undo or Redo of it. */
 function lastMade({ restores }: ProjectState, { after }: Redo): string | null | undefined {

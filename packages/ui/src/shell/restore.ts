@@ -1,7 +1,7 @@
 // Approving staged changes and putting the design back to a version, with the toasts that tell how it went and offer the
 // way back.
 
-import { chatsMovedBy, overKicad } from "@gavrovesk/protocol/documents";
+import { chatsMovedBy, leftApart, overKicad } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
 import { type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
 import { entryOf, type HubState } from "@gavrovesk/protocol/state";
@@ -12,7 +12,7 @@ import { useRef, useState } from "react";
 import { useClient } from "../client.js";
 import { restoredWhat } from "../history/entries.js";
 import { useActions } from "../kit.js";
-import { chatsText, leftText, restoreToast } from "../lib/history.js";
+import { apartLines, apartText, chatsText, leftText, restoreToast } from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
 import { approveVerb, MADE_ALREADY, REDO_LABEL } from "../lib/turns.js";
 import type { Place } from "./route.js";
@@ -88,16 +88,19 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     const project = entryOf(client.snapshot.state.projects, projectId);
     // One whose answer was lost may have been told late.
     const lost = project && overKicad(project, answer.after)?.lost;
+    const apart = project ? leftApart(project, answer.after).filter(({ ref }) => !stranded.includes(ref)) : [];
     const text = [
       files.length > 0 ? restoreToast(undo, files.length, lost) : "No changes",
       files.length > 0 ? whatOf(projectId, answer) : undo && left.length === 0 && "Nothing was left to undo",
       left.length > 0 && leftText(left, unsure),
       stranded.length > 0 && `${firstFew(stranded, 4, ", ")} kept on the board`,
+      apartText(apart),
     ];
+    const detail = [...(left.length > 1 ? left : []), ...apartLines(apart)].join("\n");
     const back = before &&
       files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };
     toasts.show({
-      ...outcome(text.filter(Boolean).join(" · "), answer, left.length > 1 ? left.join("\n") : ""),
+      ...outcome(text.filter(Boolean).join(" · "), answer, detail),
       action: back ? { label: undo ? "Redo" : "Undo", run: () => actions.runRestore(back) } : undefined,
       holds: asNow(projectId),
     });

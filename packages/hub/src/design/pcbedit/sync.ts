@@ -98,7 +98,7 @@ export async function syncOps(
  * The references that are not one part's alone. KiCad's netlist takes parts of one reference for one part with the pins of
  * all, so that some pins are on several nets.
  */
-function sharedReferences({ parts, nets }: Netlist): string[] {
+export function sharedReferences({ parts, nets }: Netlist): string[] {
   const placed = new Set(parts.flatMap(({ ref, footprint }) => (footprint === "" ? [] : ref)));
   const shared = new Set([...placed].filter((ref) => ref.endsWith("?")));
   const netOf = new Map<string, string>();
@@ -117,7 +117,7 @@ function sharedReferences({ parts, nets }: Netlist): string[] {
 /** What each pin is to be connected to, by part and pin number. */
 type Pins = ReadonlyMap<string, ReadonlyMap<string, PadNetRequest>>;
 
-function pinsOf({ nets }: Netlist, k10: boolean): Pins {
+export function pinsOf({ nets }: Netlist, k10: boolean): Pins {
   const pins = new Map<string, Map<string, PadNetRequest>>();
   for (const { name: net, nodes } of nets)
     for (const { ref, pin, fn, type } of nodes) {
@@ -143,7 +143,7 @@ function netFor(pin: PadNetRequest | undefined, now: string | undefined): string
 
 type Matched = ReadonlyMap<NetlistPart, FootprintInfo>;
 
-function match(parts: readonly NetlistPart[], footprints: readonly FootprintInfo[]) {
+export function match(parts: readonly NetlistPart[], footprints: readonly FootprintInfo[]) {
   const byPath = new Map<string, FootprintInfo>();
   const byReference = new Map<string, FootprintInfo>();
   for (const each of footprints) {
@@ -204,7 +204,7 @@ function renamesOf(matched: Matched, footprints: readonly FootprintInfo[], notes
 // What follows
 
 /** The nets whose pads all go to one other net, with the copper that is on them: old names to new ones. */
-function followedNets(matched: Matched, orphans: readonly FootprintInfo[], pins: Pins): Map<string, string> {
+export function followedNets(matched: Matched, orphans: readonly FootprintInfo[], pins: Pins): Map<string, string> {
   const wanted = new Map<string, Set<string | undefined>>();
   const want = ({ pads }: FootprintInfo, netOf: (pad: string, now: string) => string | undefined) => {
     for (const { number, net } of pads) {
@@ -225,7 +225,7 @@ function followedNets(matched: Matched, orphans: readonly FootprintInfo[], pins:
   return follows;
 }
 
-function updates(
+export function updates(
   part: NetlistPart,
   placed: FootprintInfo,
   pins: Pins,

@@ -7,10 +7,11 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import type { FileWrite } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { requireProject } from "../core.js";
+import { logFailure, requireProject } from "../core.js";
 import { tellParts } from "../edits/interrupted.js";
 import { tellCutOff } from "../held/over.js";
 import { dropNote, keepWritten, notingWritten, readNote, settleWrites, type UnderWay, writeNote } from "../underway.js";
+import { tellApart } from "./apart.js";
 
 /** What is known of a restore before it is written. */
 export type Restoring = Omit<EventBody<"DesignRestored">, "after" | "afterTree" | "files">;
@@ -96,6 +97,9 @@ export async function settleRestore(hub: Hub, projectId: string): Promise<void> 
       await tellRestored(hub, restoring, after, files);
       const saved = given.map(({ path }) => path);
       await tellCutOff(hub, projectId, { before, after }, note.writes, saved);
+      await tellApart(hub, projectId, { before, after, files }).catch(
+        logFailure("Comparing board and schematic after an interrupted restore"),
+      );
     });
     tellParts(hub, projectId, before, left);
   }

@@ -11,7 +11,7 @@ import {
 import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { CardLine, Chevron, classes, Icon, type Tone } from "../../kit.js";
-import { keptFiles, lostFiles, wayBack } from "../../lib/history.js";
+import { apartLines, apartText, keptFiles, lostFiles, wayBack } from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, timeText } from "../../lib/time.js";
 import {
@@ -149,7 +149,7 @@ const NOTHING: Beside = { documents: false, files: [] };
 
 /** Undo and Redo are one button, and never `disabled`: a keyboard keeps its place. The shell runs one restore at a time. */
 function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, actions }: WayBackProps) {
-  const { redoes, way, over } = wayBack(project, change, undone);
+  const { redoes, way, over, apart } = wayBack(project, change, undone);
   return (
     <>
       {redoes && undone && (
@@ -158,6 +158,11 @@ function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, 
         </span>
       )}
       {over && <OverKicadNotes over={over} />}
+      {apart.length > 0 && (
+        <span className="warn" title={apartLines(apart).join("\n")}>
+          {apartText(apart)}
+        </span>
+      )}
       {way && (
         <CardButton
           look="ghost"

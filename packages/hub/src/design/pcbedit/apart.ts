@@ -1,0 +1,64 @@
+// Where a board and its schematic don't say the same, as KiCad's parity check and its update from the schematic see it.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import type { BoardOp } from "@gavrovesk/kicad/pcbsync";
+import type { PartApart } from "@gavrovesk/protocol/events";
+import { itemName } from "@gavrovesk/protocol/kicad/libid";
+import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { followedNets, match, pinsOf, sharedReferences, updates } from "./sync.js";
+
+/** Parts whose reference is not theirs alone are left out: KiCad's netlist mixes them up. */
+export function partsApart(board: BoardFile, netlist: Netlist): PartApart[] {
+  const shared = sharedReferences(netlist);
+  const footprints = board.footprints();
+  const parts = netlist.parts.filter(({ ref, footprint }) => footprint !== "" && !shared.includes(ref));
+  const pins = pinsOf(netlist, board.syntax === 10);
+  const { matched } = match(parts, footprints);
+  const placed = new Set(matched.values());
+  const orphans = footprints.filter((each) => !placed.has(each));
+  // A net that only has another name joins the same pads.
+  const there = new Set(footprints.flatMap(({ pads }) => pads.map(({ net }) => net)));
+  const nets = new Map([...followedNets(matched, orphans, pins)].filter(([, to]) => !there.has(to)));
+
+  const apart = parts.flatMap((part) => {
+    const own = matched.get(part);
+    if (!own) return { ref: part.ref, how: ["only in the schematic"] };
+    const ops = updates(part, own, pins, nets, () => false, []);
+    const how = differences(part, own, ops);
+    return how.length > 0 ? { ref: part.ref, how } : [];
+  });
+  const alone = orphans.filter(({ path, reference }) => path && !shared.includes(reference));
+  return [...apart, ...alone.map(({ reference: ref }) => ({ ref, how: ["only on the board"] }))];
+}
+
+/** Something of a part, and what it is on the board and in the schematic. */
+type Told = [what: string, board: string, sheet: string];
+
+function differences({ ref, footprint }: NetlistPart, placed: FootprintInfo, ops: readonly BoardOp[]): string[] {
+  const told: Told[] = [
+    ["reference", placed.reference, ref],
+    ["footprint", itemName(placed.libId), itemName(footprint)],
+    ...ops.flatMap((op) => toldBy(op, placed)),
+  ];
+  return told
+    .filter(([, board, sheet]) => board !== sheet)
+    .map(([what, board, sheet]) => `${what}: ${board || "empty"} on the board, ${sheet || "empty"} in the schematic`);
+}
+
+/** What an operation would change that brings the footprint in step. */
+function toldBy(op: BoardOp, { properties, pads }: FootprintInfo): Told[] {
+  if (op.op === "set_fields")
+    return [...op.fields].map(([name, text]) => [name, properties.get(name) ?? "", text ?? ""]);
+  if (op.op === "set_pad_nets")
+    return [...op.padNets].map(([number, pin]) => [
+      `net of pad ${number}`,
+      netWord(pads.find((pad) => pad.number === number)?.net),
+      netWord(pin?.net),
+    ]);
+  if (op.op !== "set_flags") return [];
+  const flag = (what: string, isOff: boolean | undefined): Told[] =>
+    isOff === undefined ? [] : [[what, isOff ? "yes" : "no", isOff ? "no" : "yes"]];
+  return [...flag("fitted", op.dnp), ...flag("in the BOM", op.excludeFromBom)];
+}
+
+const netWord = (net: string | undefined): string => (!net || net.startsWith("unconnected-") ? "none" : net);

@@ -1,0 +1,78 @@
+// Where an Undo, Redo or restore leaves the board and its schematic apart. A sync may have carried onto the board what is
+// taken out of the schematic alone, or it is itself what is undone. That is told until it is so no more.
+
+import { join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { PartApart } from "@gavrovesk/protocol/events";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { RestoreRecord } from "@gavrovesk/protocol/state";
+import { partsApart } from "../../design/pcbedit/apart.js";
+import { readTextOrNull } from "../../files.js";
+import type { Hub } from "../../hub.js";
+import { offThread } from "../../threads.js";
+import { requireProject } from "../core.js";
+import { inVersion } from "../drafts/effect.js";
+import * as pipelines from "../pipelines.js";
+import { designNetlist } from "../services.js";
+
+/** Tells what a restore has left apart that was not so before, once it is written. */
+export async function tellApart(
+  hub: Hub,
+  projectId: string,
+  { before, after, files }: Pick<RestoreRecord, "before" | "after" | "files">,
+): Promise<void> {
+  if (!before || !after || !files.some(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path))) return;
+  const now = await apartNow(hub, projectId);
+  if (now.length === 0) return;
+  const known = wordsOf(await apartAt(hub, projectId, before));
+  const parts = now.flatMap(({ ref, how }) => {
+    const anew = how.filter((what) => !known.get(ref)?.includes(what));
+    return anew.length > 0 ? { ref, how: anew.slice(0, MOST) } : [];
+  });
+  if (parts.length > 0) hub.commit({ type: "BoardLeftApart", projectId, after, parts });
+}
+
+/** Looks what of it is still so. */
+export async function followApart(hub: Hub, projectId: string): Promise<void> {
+  const { apart = [] } = requireProject(hub, projectId);
+  if (apart.length === 0) return;
+  const now = wordsOf(await apartNow(hub, projectId));
+  for (const { after, parts } of apart) {
+    const left = parts.filter(({ ref, how }) => how.some((what) => now.get(ref)?.includes(what)));
+    if (left.length < parts.length) hub.commit({ type: "BoardLeftApart", projectId, after, parts: left });
+  }
+}
+
+/** Of one part: it may have a hundred pads on other nets. */
+const MOST = 3;
+
+const wordsOf = (parts: readonly PartApart[]) => new Map(parts.map(({ ref, how }) => [ref, how]));
+
+async function apartNow(hub: Hub, projectId: string): Promise<PartApart[]> {
+  const found = (await hub.kicad()) && (await hub.designOrNull(projectId));
+  if (!found?.design.pcb || !found.design.sch) return [];
+  return apartIn(found.root, found.design.pcb, await designNetlist(hub, projectId));
+}
+
+async function apartAt(hub: Hub, projectId: string, version: string): Promise<PartApart[]> {
+  const kicad = await hub.kicad();
+  const { pcb, sch } = (await hub.design(projectId)).design;
+  return inVersion(hub, projectId, version, [], async (root) =>
+    apartIn(root, pcb!, await pipelines.netlistOf(kicad!, root, sch!)),
+  );
+}
+
+async function apartIn(root: string, pcb: string, netlist: Netlist): Promise<PartApart[]> {
+  const text = await readTextOrNull(join(root, pcb));
+  if (text === null) return [];
+  return text.length > LARGE
+    ? offThread(import.meta.url, compared, [pcb, text, netlist])
+    : compared(pcb, text, netlist);
+}
+
+/** A thread takes longer to start than a board of this length takes to read. */
+const LARGE = 1 << 20;
+
+/** Threads call it. */
+export const compared = (file: string, text: string, netlist: Netlist): PartApart[] =>
+  partsApart(new BoardFile(file, text), netlist);
