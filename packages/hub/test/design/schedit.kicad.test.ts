@@ -525,7 +525,7 @@ it("tells what changed between two netlists", () => {
   );
   const after = netlist(
     { R1: "2k", R10: "1k" },
-    { B: "R1.1 R10.1 R1.3", GND: "R10.3 R10.4", "unconnected-(c)": "R1.2", "unconnected-(d)": "R10.2" },
+    { B: "R1.1 R10.1 R1.3", GND: "R10.3 R10.4", VDDA: "R10.5", "unconnected-(c)": "R1.2", "unconnected-(d)": "R10.2" },
   );
   expect(netChanges(before, after)).toEqual([
     "R1.1: A → B",
@@ -533,6 +533,7 @@ it("tells what changed between two netlists", () => {
     "R1.3 added on B",
     "R10.3 added on GND",
     "R10.4 added on GND",
+    "R10.5 added on VDDA",
     "R10.2 added on unconnected-(d)",
     "R2.1 removed (was on A)",
     "R2.2 removed (was on unconnected-(b))",
@@ -543,6 +544,7 @@ it("tells what changed between two netlists", () => {
     "R1.3 added on B with R1.1 R10.1",
     "R10.3 added on GND",
     "R10.4 added on GND",
+    "R10.5 added on VDDA with nothing",
     "R10.2 added on unconnected",
     "R2.1 removed (was on A)",
     "R2.2 removed (was on unconnected)",

@@ -49,6 +49,16 @@ async function staged() {
   return { scene, threadId, change };
 }
 
+/** Moves a part as the person would in KiCad, who leaves its tracks. */
+function shift({ root }: Stage, ref: string, [dx, dy]: readonly [number, number]): void {
+  const file = join(root, "ecc83-pp.kicad_pcb");
+  const isIt = (text: string) => text.includes(`"Reference" "${ref}"`);
+  const moved = (text: string) =>
+    text.replace(/\(at ([\d.]+) ([\d.]+)/, (_, x, y) => `(at ${Number(x) + dx} ${Number(y) + dy}`);
+  const parts = readFileSync(file, "utf8").split("(footprint ");
+  writeFileSync(file, parts.map((text) => (isIt(text) ? moved(text) : text)).join("(footprint "));
+}
+
 const sheet = ({ root }: Stage) => readFileSync(join(root, SHEET), "utf8");
 
 it("makes the reviewed change again on the sheet as saved", async () => {
@@ -178,6 +188,17 @@ it("has the person review tracks to a pin that is on another net by now, and wha
   expect(board.footprint("P5")!.side).toBe("back");
 });
 
+it("refuses a staged footprint that would lie on a part which has moved there since", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const threadId = scene.hub.createThread(scene.projectId, { mode: "review" });
+  const larger = { ref: "R2", footprint: "Footprints:CP_Radial_D10.0mm_P5.00mm" };
+  expect(await scene.hub.swapPart(scene.projectId, threadId, larger, true)).toMatchObject({ ok: true });
+  shift(scene, "R3", [20, -25.5]);
+  expect(await scene.hub.approveDraft(threadId)).toMatchObject({
+    conflict: expect.stringMatching(/ 1 DRC fault: Courtyards overlap: Footprint R2, Footprint R3$/),
+  });
+});
+
 it("makes a staged board edit again on the board as saved, and clears the nets that its group had then", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId, root } = scene;
@@ -223,14 +244,7 @@ it("makes a staged board edit again on the board as saved, and clears the nets t
   expect(await hub.editPcb(projectId, { threadId: other, ops: [track, track], apply: true })).toMatchObject({
     ok: true,
   });
-  /** As the person would in KiCad, who leaves its tracks. */
-  const shift = (ref: string, by: number) => {
-    const isIt = (text: string) => text.includes(`"Reference" "${ref}"`);
-    const moved = (text: string) => text.replace(/\(at ([\d.]+)/, (_, x) => `(at ${Number(x) + by}`);
-    const parts = board().split("(footprint ");
-    writeFileSync(join(root, pcb), parts.map((text) => (isIt(text) ? moved(text) : text)).join("(footprint "));
-  };
-  shift("P3", 1.5);
+  shift(scene, "P3", [1.5, 0]);
   expect(await hub.approveDraft(other)).toMatchObject({
     conflict: expect.stringMatching(
       /^Design files .* after staging \(P3\), and the board step no longer applies: track [^\n]*$/,
@@ -240,7 +254,7 @@ it("makes a staged board edit again on the board as saved, and clears the nets t
   // Where the part is far away by now, the track would end in the air.
   const last = hub.createThread(projectId, { mode: "review" });
   expect(await hub.editPcb(projectId, { threadId: last, ops: [TRACK], apply: true })).toMatchObject({ ok: true });
-  shift("R4", 30);
+  shift(scene, "R4", [30, 0]);
   expect(await hub.approveDraft(last)).toMatchObject({
     conflict: expect.stringMatching(
       /^Design files .* after staging \(R4\), .* 1 DRC fault: Track has unconnected end: /,

@@ -107,8 +107,8 @@ export function connectionChanges(before: Netlist, after: Netlist): string[] {
   const was = (net: string) => (isUnconnected(net) ? "unconnected" : net);
   const is = (pin: string, net: string) => {
     if (isUnconnected(net)) return "unconnected";
-    if (supplies.has(net)) return net;
     const others = (pins.get(net) ?? []).filter((other) => other !== pin).sort(plainOrder);
+    if (supplies.has(net) && others.length > 0) return net;
     return `${net} with ${others.join(" ") || "nothing"}`;
   };
   return pinChanges(before, after, { was, is });
