@@ -50,16 +50,17 @@ export async function waitsForKicad(hub: Hub, threadId: string | null, writes: R
 
 // Changes that wait
 
-/** The files for which the chat's changes wait, whether KiCad still has one of them open, and what else is in the way. */
+/** Which of the files that the chat's waiting changes write KiCad has open, and what else is in the way. */
 export async function waitingFor(
   hub: Hub,
   { projectId, draft }: ThreadState,
-): Promise<{ files: readonly string[]; open: boolean; blocked: string | null; asked: boolean } | null> {
-  const { files = [], blocked = null, asked = false } = draft?.held ?? {};
-  if (files.length === 0) return null;
+): Promise<{ open: readonly string[]; blocked: string | null; asked: boolean } | null> {
+  if (!draft?.held) return null;
+  const { files, blocked, asked = false } = draft.held;
   // when that can't be told, as it was
-  const open = await hub.openInKicad(projectId).catch(() => files);
-  return { files, open: files.some((file) => open.includes(file)), blocked, asked };
+  const held = await hub.openInKicad(projectId).catch(() => files);
+  const open = draft.files.map(({ path }) => path).filter((path) => held.includes(path));
+  return { open, blocked, asked };
 }
 
 /** The chats whose changes wait for KiCad, or for what else is in their way. Chats outlive a project that is taken out. */

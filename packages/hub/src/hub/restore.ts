@@ -545,7 +545,7 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   const { id: threadId, projectId, runningTurn, turns, draft } = thread;
   if (draft) {
     const held = await waitingFor(hub, thread);
-    const what = held?.blocked || held?.asked ? "the person" : held?.open === false ? "the turn’s end" : "KiCad";
+    const what = held?.blocked || held?.asked ? "the person" : held?.open.length === 0 ? "the turn’s end" : "KiCad";
     return refused(`Not done: changes are waiting for ${what}, so nothing can be restored until they land.`);
   }
   const other = Object.values(hub.state.threads).find(

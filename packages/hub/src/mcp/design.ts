@@ -7,6 +7,7 @@ import { netAliases } from "@gavrovesk/protocol/kicad/nets";
 import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { ChangeContext } from "../docstore/types.js";
+import { runningChats } from "../hub/core.js";
 import { waitingFor } from "../hub/held.js";
 import { writingCall } from "../hub/steps.js";
 import type { ToolContext } from "./registry.js";
@@ -193,10 +194,12 @@ export async function editHead(
   if (held?.asked)
     return `Pending: ${change}. This waits with the chat's pending changes until the person applies them; carry on meanwhile.`;
   if (held) {
-    const names = held.files.join(", ");
-    return held.open
-      ? `Pending: ${change}. KiCad has ${names} open, so this waits with the chat's pending changes and goes into the design once KiCad closes ${held.files.length > 1 ? "them" : "it"}; carry on meanwhile. Until your turn ends it waits in any case.`
-      : `Pending: ${change}. KiCad has closed ${names}, so this goes into the design with the chat's pending changes once the turn ends, onto whatever was saved there since; carry on meanwhile.`;
+    const { open } = held;
+    const others = runningChats(hub, thread!.projectId).length > 1;
+    const ends = others ? "your turn and those of the project's other chats end" : "your turn ends";
+    return open.length > 0
+      ? `Pending: ${change}. KiCad has ${open.join(", ")} open, so this waits with the chat's pending changes and goes into the design once KiCad closes ${open.length > 1 ? "them" : "it"}; carry on meanwhile. Until ${ends} it waits in any case.`
+      : `Pending: ${change}. KiCad has none of the changed files open, so this goes into the design with the chat's pending changes once ${ends}, onto whatever was saved there since; carry on meanwhile.`;
   }
   const saved = `${what ? `${what}: ${written} saved` : `Saved ${written}`}`;
   const failure = thread && hub.historyErrors.get(thread.id);

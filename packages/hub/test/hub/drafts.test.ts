@@ -341,6 +341,19 @@ it("takes a change that KiCad's save took back for another one once somebody mak
   expect(await undone()).toEqual([gone, null]);
 });
 
+it("says of changes that wait only what they wait for", async () => {
+  const scene = await stage({ watch: false, heldPollMs: 0, kicadRunning: async () => true });
+  const threadId = scene.hub.createThread(scene.projectId);
+  const lock = (name: string) => writeFileSync(join(scene.root, `~${name}.lck`), "{}");
+  const told = () => editHead({ hub: scene.hub, threadId } as ToolContext, ["a"]);
+  save(scene, { "amp.kicad_pcb": "(kicad_pcb)" });
+  lock("amp.kicad_pcb");
+  await edit(scene, threadId, { "amp.kicad_sch": "(kicad_sch)" }, ["amp.kicad_pcb"]);
+  expect(await told()).toContain("KiCad has none of the changed files open, so this goes into the design");
+  lock("amp.kicad_sch");
+  expect(await told()).toContain("KiCad has amp.kicad_sch open, so this waits");
+});
+
 it("says why held changes don’t go in for as long as that is so", async () => {
   const scene = await stage({ watch: false, heldPollMs: 0, script: { turns: [[{ hang: "polite" }]] } });
   const { hub, projectId } = scene;
@@ -350,7 +363,9 @@ it("says why held changes don’t go in for as long as that is so", async () => 
   hub.removeProject(removed);
   const threadId = hub.createThread(projectId);
   await edit(scene, threadId, { "amp.kicad_sch": "held" }, ["amp.kicad_sch"]);
-  expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toContain("KiCad has closed amp.kicad_sch");
+  expect(await editHead({ hub, threadId } as ToolContext, ["a"])).toContain(
+    "KiCad has none of the changed files open, so this goes",
+  );
   save(scene, { "amp.kicad_sch": "saved in KiCad" });
   const busy = hub.createThread(projectId);
   await hub.send(busy, "Go.");

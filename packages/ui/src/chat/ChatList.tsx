@@ -6,7 +6,7 @@ import { type KeyboardEvent, useState } from "react";
 import { classes, IconButton, SearchField, Spinner } from "../kit.js";
 import { anchorKey } from "../lib/anchors.js";
 import { relativeTime } from "../lib/text.js";
-import { MODE_LABELS, waitsForKicad } from "../lib/turns.js";
+import { goesInAlone, MODE_LABELS, openInKicad } from "../lib/turns.js";
 
 interface ChatListProps {
   threads: readonly ThreadState[];
@@ -40,13 +40,15 @@ export const THREAD_STATUS = {
   working: { words: "Working", dot: "accent" },
   approval: { words: "Needs approval", dot: "warn" },
   waiting: { words: "Waiting for KiCad", dot: "warn" },
+  next: { words: "Waiting for other chats", dot: "warn" },
   done: { words: "Done", dot: "ok" },
   stopped: { words: "Stopped", dot: "faint" },
 };
 
 export function threadStatus({ runningTurn, draft, items }: ThreadState): keyof typeof THREAD_STATUS | null {
   if (runningTurn) return "working";
-  if (draft) return waitsForKicad(draft) ? "waiting" : "approval";
+  if (draft && !goesInAlone(draft)) return "approval";
+  if (draft) return openInKicad(draft).length > 0 ? "waiting" : "next";
   const end = items.findLast((item) => item.kind === "turn-end");
   if (!end) return null;
   return end.status === "completed" ? "done" : "stopped";

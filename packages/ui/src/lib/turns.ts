@@ -22,8 +22,14 @@ export const MODE_LABELS: Record<ThreadMode, string> = { plan: "Plan", review: "
 /** What the button of staged changes says; `held` are those that wait for KiCad. */
 export const approveVerb = ({ held }: Pick<DraftState, "held">) => (held ? "Apply" : "Approve");
 
-/** Whether they go in by themselves once KiCad lets go of their files. */
-export const waitsForKicad = ({ held }: Pick<DraftState, "held">): boolean => held?.blocked === null && !held.asked;
+/** Whether they go in by themselves, once KiCad lets go of their files and no chat runs. */
+export const goesInAlone = ({ held }: Pick<DraftState, "held">): boolean => held?.blocked === null && !held.asked;
+
+/** Those of the changed files that KiCad has open; `open` is all that it has, null while that can't be told. */
+export function openInKicad({ files, held }: DraftState, open: readonly string[] | null = null): string[] {
+  const all = open ?? held?.files ?? [];
+  return files.map(({ path }) => path).filter((path) => all.includes(path));
+}
 
 /** What is said of staged changes of which others had made all; `by`: who, where that is known. */
 export const MADE_ALREADY = {

@@ -16,7 +16,7 @@ import type { Work } from "../history/work.js";
 import { useActions, useStable } from "../kit.js";
 import { baseName } from "../lib/os.js";
 import { refusalText } from "../lib/text.js";
-import { REDO_LABEL } from "../lib/turns.js";
+import { openInKicad, REDO_LABEL } from "../lib/turns.js";
 import type { Shell } from "./state.js";
 
 export type ChatActions = ReturnType<typeof useChatActions>;
@@ -123,7 +123,9 @@ export function useChatActions(shell: Shell, chat: string | null) {
 
   const { restoring, approving: busy } = restores;
   const stale = design.panelStale;
-  const closed = kicad.hasClosed(entryOf(place.state.threads, threadId)?.draft?.held?.files ?? []);
+  const draft = entryOf(place.state.threads, threadId)?.draft;
+  /** As a text, since a list would be a new one each time. */
+  const inKicad = draft ? openInKicad(draft, kicad.known).join(", ") : "";
   const { openedAt } = kicad;
   const { drc } = shell.review.checks;
   const isKnown = drc?.of === design.versions.design && drc.problems.length === 0;
@@ -134,11 +136,11 @@ export function useChatActions(shell: Shell, chat: string | null) {
     () => ({
       ...turn,
       restoring,
-      drafts: { ...drafts, busy, closed, parts, sim, fab: { ...fab, stale } },
+      drafts: { ...drafts, busy, inKicad, parts, sim, fab: { ...fab, stale } },
       brief,
       layout: { ...layout, openedAt, openNets, kicad: opensKicad ? layout.kicad : undefined },
     }),
-    [turn, restoring, drafts, busy, closed, parts, sim, fab, stale, brief, layout, openedAt, openNets, opensKicad],
+    [turn, restoring, drafts, busy, inKicad, parts, sim, fab, stale, brief, layout, openedAt, openNets, opensKicad],
   );
 }
 

@@ -94,11 +94,10 @@ export function useKicad(
       }),
   });
 
-  /** Whether KiCad has closed them all; false while that can't be told. */
-  const hasClosed = (files: readonly string[]) => !!answer && !files.some((file) => answer.files.includes(file));
-  const openFiles = answer?.files ?? NO_FILES;
-  const openedAt = useOpenedAt(projectId, hasClosed(design?.pcb ? [design.pcb] : []));
-  return { openFiles, hasClosed, openedAt, live, follow: followed, setFollow, ...actions };
+  /** Null while that can't be told. */
+  const known = answer?.files ?? null;
+  const openedAt = useOpenedAt(projectId, known !== null && !(design?.pcb && known.includes(design.pcb)));
+  return { openFiles: known ?? NO_FILES, known, openedAt, live, follow: followed, setFollow, ...actions };
 }
 
 /**

@@ -1,10 +1,11 @@
 import { readDraftBlock } from "@gavrovesk/protocol/recorded";
-import type { DraftState } from "@gavrovesk/protocol/state";
+import { type DraftState, entryOf, type HubState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
+import { useSnapshot } from "../../client.js";
 import { useTyped } from "../../desk.js";
 import { CardLine, Spinner, takeFocus, useKeyedState } from "../../kit.js";
 import { BLOCK_LABELS, GIT_STATUS_WORDS, linesOf } from "../../lib/text.js";
-import { approveVerb, waitsForKicad } from "../../lib/turns.js";
+import { approveVerb, goesInAlone } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
@@ -27,19 +28,14 @@ export function StagedChangesCard({
   // Nothing brings them back, so Discard asks once, and again when others have been staged.
   const [discarding, setDiscarding] = useKeyedState(draft.head, false);
 
-  const them = held && held.files.length > 1 ? "them" : "it";
-  const [waits, until] = drafts.closed
-    ? ["Going in", "KiCad has closed the files. These go in once they are checked and no chat is running."]
-    : [
-        "Waiting for KiCad",
-        `KiCad has ${held?.files.join(", ")} open. These go in once it has closed ${them} and no chat is running.`,
-      ];
+  const others = useSnapshot(({ state }) => othersAtWork(state, threadId));
+  const [waits, until] = waitingWords(drafts.inKicad, others);
   const block = held?.blocked ? readDraftBlock(held.blocked) : null;
   // Where others changed the same files, nobody can apply them until that is gone. Else only the writing failed.
   const conflict = block === "conflict" && held?.where ? held.blocked : null;
   const blocked = block && (block !== "conflict" || conflict) && BLOCK_LABELS[block];
-  const status = running ? "Agent running" : block ? blocked : waitsForKicad(draft) && waits;
-  const why = waitsForKicad(draft) ? until : undefined;
+  const status = running ? "Agent running" : block ? blocked : goesInAlone(draft) && waits;
+  const why = goesInAlone(draft) ? until : undefined;
   const way = conflict
     ? {
         verb: "Discard and redo",
@@ -121,4 +117,25 @@ export function StagedChangesCard({
       )}
     </div>
   );
+}
+
+/** The titles of the project's other chats that run, as one text. */
+function othersAtWork({ threads }: HubState, threadId: string): string {
+  const projectId = entryOf(threads, threadId)?.projectId;
+  return Object.values(threads)
+    .filter((thread) => thread.projectId === projectId && thread.runningTurn !== null && thread.id !== threadId)
+    .map(({ title }) => `“${title}”`)
+    .join(", ");
+}
+
+/** What keeps changes out that go in by themselves, and when they go in. */
+function waitingWords(inKicad: string, others: string): [status: string, until: string] {
+  const them = inKicad.includes(", ") ? "them" : "it";
+  if (inKicad)
+    return [
+      "Waiting for KiCad",
+      `KiCad has ${inKicad} open. These go in once it has closed ${them} and no chat is running.`,
+    ];
+  if (others) return ["Waiting for other chats", `These go in once no chat is running. At work: ${others}`];
+  return ["Going in", "These go in once they are checked."];
 }
