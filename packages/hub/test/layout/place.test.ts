@@ -109,19 +109,19 @@ it("places a converter's smallest input capacitor nearest to its pins", () => {
   expect(order).toEqual(["place C2", "place D1", "place C1"]);
 });
 
-it("places what filters a pin's supply right after its capacitor", () => {
+it("places what filters a pin's supply right after its capacitor, and a large one after what filters a signal", () => {
   const nets = {
-    "+3V3": "J1.1 L1.1 R1.1 U1.3:VDD:power_in",
+    "+3V3": "J1.1 L1.1 R1.1 C3.1 U1.3:VDD:power_in",
     VDDA: "U1.1:VDDA:power_in C1.1 L1.2",
-    EN: "U1.2:EN:input R1.2",
-    GND: "J1.2 U1.4:GND:power_in C1.2",
+    EN: "U1.2:EN:input R1.2 C4.1",
+    GND: "J1.2 U1.4:GND:power_in C1.2 C3.2 C4.2",
   };
-  const netlist = netlistOf(nets, { C1: { value: "100n" } });
+  const netlist = netlistOf(nets, { C1: { value: "100n" }, C3: { value: "10u" }, C4: { value: "100n" } });
   const pads = (ref: string) => [1, 2, 3, 4].map((pin): [string, string] => [`${ref}-${pin}`, `${pin * 1.5} 0`]);
   const parts = netlist.parts.map(({ ref }, i) => part(ref, `${i * 20} 60`, ...pads(ref)));
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
   const made = madeBy(blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r"));
-  expect(made.ops.map(({ ref }) => ref)).toEqual(["U1", "C1", "L1", "R1"]);
+  expect(made.ops.map(({ ref }) => ref)).toEqual(["U1", "C1", "L1", "C4", "C3", "R1"]);
 });
 
 it("keeps parts off tracks that stay, as far as there is room", () => {

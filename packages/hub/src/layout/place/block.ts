@@ -916,6 +916,7 @@ class Placing {
     for (const [ref, anchor] of large.splice(0)) this.#emit(ref, anchor);
     // A pin's further capacitors can stand back.
     for (const { pin, caps } of supplied) for (const ref of caps) placeCapacitor(ref, pin);
+    place(serving("filter").filter(isAtChip));
     for (const { ref, anchor, net } of serving("decoupling", "bulk")) {
       const pin = anchor ?? t.supplyPins.find((p) => own.has(p.ref) && t.pinsOf.get(p.ref)?.get(p.pin)?.net === net);
       if (pin) placeCapacitor(ref, pin);
