@@ -786,6 +786,23 @@ test("a connection that finds no way names the tracks that close it, not what li
   expect(failed).toMatchObject([{ obstacles: ["track on F.Cu at 5, -10 (WALL)"] }]);
 });
 
+test("a supply hops over several ways that would each have to hop over it", () => {
+  const across = ["A", "B", "C"].flatMap((net, i) => [
+    part(`U${i + 1}`, -8, 2 * i - 2, [net, 0, 0]),
+    part(`J${i + 1}`, 14, 2 * i - 2, [net, 0, 0]),
+  ]);
+  const supply = [part("C1", 3, -9, ["VCC", 0, 0]), part("C2", 3, 9, ["VCC", 0, 0])];
+  const hops = (decoupled: boolean) => {
+    const spec = step(["VCC", "A", "B", "C"]);
+    spec.geometry.get("VCC")!.decoupled = decoupled;
+    return drawn(board(EDGE, ...across, ...supply), spec, rules).routed.toSorted();
+  };
+  expect([hops(false), hops(true)]).toEqual([
+    ["C1.1 C2.1 0", "J1.1 U1.1 2", "J2.1 U2.1 2", "J3.1 U3.1 2"],
+    ["C1.1 C2.1 2", "J1.1 U1.1 0", "J2.1 U2.1 0", "J3.1 U3.1 0"],
+  ]);
+});
+
 test("a way to an end that is walled in is not looked for everywhere", () => {
   const corners = ["9 -1", "11 -1", "11 1", "9 1"];
   const ring = corners.map((from, i) => {

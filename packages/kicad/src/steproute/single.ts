@@ -2,8 +2,8 @@
 // its way if all of them can be drawn again after it.
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
-import { unique } from "@gavrovesk/protocol/lists";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { sum, unique } from "@gavrovesk/protocol/lists";
+import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, copperLayers, segmentDistance } from "../board.js";
 import { islandsOf, itemsByNet, type NetItem } from "../connectivity.js";
 import { boxOf } from "../geometry.js";
@@ -116,6 +116,7 @@ export function drawAll(work: Work): FailedConnection[] {
     });
   }
   if (work.ripped > 0) widen(work, made);
+  hopOverSeveral(work, made);
   lessenVias(work, made);
   return failed;
 }
@@ -133,6 +134,46 @@ function widen(work: Work, made: readonly number[]): void {
       });
     });
   }
+}
+
+/** From so many ways that hop over a supply's, that one does better to hop over them. */
+const SEVERAL = 3;
+
+/** Lets a supply change layer where several others had to for it: it was only drawn before them. */
+function hopOverSeveral(work: Work, made: readonly number[]): void {
+  const { spec, connections, firstMissing, routes } = work;
+  const costOf = (places: readonly number[]) =>
+    sum(places.map((i) => routes.at(i)!).map(({ length, vias }) => length + spec.cost.via * vias));
+  const isPlain = (i: number) => i >= firstMissing && !connections[i]!.wider;
+  for (const [i, { net }] of routes.inOrder()) {
+    if (work.states >= ENOUGH || isOver(spec)) return;
+    if (!isPlain(i) || spec.viaBudget === 0 || !sizeOf(spec, net).decoupled) continue;
+    const way = routes.at(i)!;
+    const others = routes.inOrder().filter(([j, other]) => isPlain(j) && other.net !== net);
+    const hopping = others.flatMap(([j, other]) => (hopsOver(other, way) ? j : []));
+    if (hopping.length < SEVERAL) continue;
+    const all = [...hopping, i];
+    const before = costOf(all);
+    routes.attempt(() => {
+      routes.remove(all);
+      const isDrawn = all.every((j) => draw(work, j, NEAR).ok);
+      return isDrawn && costOf(all) < before - spec.cost.via && made.every((j) => isMade(work, connections[j]!));
+    });
+  }
+}
+
+/** Whether a way crosses another's on a layer that it has changed to. */
+function hopsOver(one: RoutedConnection, other: RoutedConnection): boolean {
+  const piecesOf = ({ path }: RoutedConnection) =>
+    path.flatMap((leg) =>
+      "via" in leg ? [] : leg.points.slice(1).map((to, i) => ({ layer: leg.layer, from: leg.points[i]!, to })),
+    );
+  return (
+    viasIn(one) > 0 &&
+    piecesOf(one).some((a) =>
+      piecesOf(other).some((b) => a.layer !== b.layer && segmentsCross(a.from, a.to, b.from, b.to)),
+    )
+  );
 }
 
 /** So many vias on one way are too many where the step sets no budget. */

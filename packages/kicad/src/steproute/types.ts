@@ -220,6 +220,8 @@ export interface FailedConnection {
   late?: true;
   /** The nets whose tracks close its way. */
   closedBy?: string[];
+  /** The net that its way would cut apart, and that a step which names it, too, joins again. */
+  cuts?: string;
   /** Where it would begin and end, if its pieces may be linked elsewhere, too. */
   ends?: Ends;
 }

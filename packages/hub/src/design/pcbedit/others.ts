@@ -43,6 +43,8 @@ interface Try {
 interface Best extends Try {
   /** The nets for which no places were found that leave room for all. */
   tried: ReadonlySet<string>;
+  /** Those that the step doesn't name and that alone stood in the way of such places: they would have been cut apart. */
+  cuts: readonly string[];
 }
 
 /** The step as it is drawn best. */
@@ -78,7 +80,8 @@ export async function routeWithRoom(
     if (last.result.failed.length > 0) for (const net of moved) tried.add(net);
     if (isBetter(board, spec, best.result, last, layout, settings)) best = last;
   }
-  return { ...best, tried };
+  const left = last === best ? [] : last.result.failed;
+  return { ...best, tried, cuts: left.every(({ cuts }) => cuts) ? unique(left.map(({ cuts }) => cuts!)) : [] };
 }
 
 /** A step of the nets of two, each drawn as in its own. */
@@ -151,11 +154,15 @@ const MOST_NAMED = 16;
 export function closedNote(
   start: BoardFile,
   { layers }: Pick<RouteStepSpec, "layers">,
-  { result: { failed, board }, moved, tried }: Best,
+  { result: { failed, board }, moved, tried, cuts }: Best,
   { geometry }: CopperSettings,
 ): string | null {
   const closed = failed.filter(({ closedBy = [], late }) => closedBy.length > 0 && !late);
   if (closed.length === 0) return null;
+  if (cuts.length > 0) {
+    const nets = unique([...closed.map(({ net }) => net), ...cuts]);
+    return `Places that leave room for all would cut ${cuts.join(", ")} apart. A step that names that, too, joins it again: route_step {nets: ${JSON.stringify(nets)}}.`;
+  }
   const closing = unique(closed.flatMap(({ closedBy = [] }) => closedBy));
   const poured = planes(board, closing);
   const copperOn = (board: BoardFile) => groupBy(copperItems(board), ({ net }) => net);

@@ -69,7 +69,7 @@ function counted(tools: Tools, spec: RouteStepSpec): Counted {
 export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: Tools): Promise<WholeStep> {
   const tools = counted(given, spec);
   const all: RouteStepResult = { routed: [], failed: [], ripped: 0, states: 0 };
-  const reasons = new Map<string, string>();
+  const reasons = new Map<string, Pick<FailedConnection, "why" | "cuts">>();
   const spared = new Set<string>();
   const blocked = new Map<string, Ends[]>();
   let now = start;
@@ -104,7 +104,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     for (const { route, net, pads, why } of whole.out) {
       // It is looked for again, round the vias of those pads.
       if (pads.some((pad) => led.includes(pad))) continue;
-      reasons.set(nameOf(route), why);
+      reasons.set(nameOf(route), { why, ...(!spec.nets.includes(net) && { cuts: net }) });
       const wentRound = avoided.includes(net) && found.routed.includes(route);
       const ends = route.connection && endsToAvoid(spec, route.connection);
       if (wentRound || coversAll(start, net, spec.layers))
@@ -127,7 +127,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   const more = short();
   const left = open.filter(({ net }) => more.includes(net)).map((each) => all.failed.find(isSame(each)) ?? each);
   const failed = [...all.failed.filter(({ net }) => !more.includes(net)), ...left];
-  all.failed = failed.map((each) => ({ ...each, why: reasons.get(nameOf(each)) ?? each.why }));
+  all.failed = failed.map((each) => ({ ...each, ...reasons.get(nameOf(each)) }));
   const { ahead } = tools;
   const drawn = [...ahead, ...all.routed, ...rejoined];
   return { ...all, rejoined: [...ahead, ...rejoined], loose: looseOn(now, spec.nets), board: now, drawn };
