@@ -717,7 +717,9 @@ it("leaves what was put there for a reason, but for what serves a part that is p
     return [["C6", "D3"].filter((ref) => ops.some((op) => op.ref === ref)), notes];
   };
   const kept = ["D3 stays where it is (placed for a reason, or an edge item); also: [refs] has them placed anew."];
-  expect(refsBy(["D3", "C6"], [])).toEqual([["C6"], kept]);
+  const along =
+    "Placed for a reason, and moved with the block all the same: C6. What must stay is fixed with layout_edit edge {id, fixed: true, reason}.";
+  expect(refsBy(["D3", "C6"], [])).toEqual([["C6"], [...kept, along]]);
   expect(refsBy([], [], planOf({ regions, edges }))).toEqual([["C6"], kept]);
   expect(refsBy(["D3"], ["D3"])).toEqual([["C6", "D3"], []]);
   expect(blockOps(design, planOf({ regions }), rows, "r", { also: ["U2"] })).toContain("region r doesn't hold U2");

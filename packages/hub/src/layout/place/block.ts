@@ -147,7 +147,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   const { facts, layout, proposal, region } = given;
   const refs = members.flatMap((block) => block.refs);
   const pinned = pinnedParts(given.board, layout);
-  const left = leftInPlace(given, members, pinned);
+  const { left, called } = leftInPlace(given, members, pinned);
   for (const ref of left) pinned.add(ref);
   const offCopper = offTracks(
     given,
@@ -178,7 +178,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   const held = refs.filter((ref) => pinned.has(ref) && !left.has(ref) && partsOf(board).has(ref));
   const answer = ({ ops, notes }: Placed): Expanded => ({
     ops: [...recorded, ...guards, ...ops],
-    notes: [...notes, ...stayingNotes(held, [...left], refsOf(planned), refsOf(cards))],
+    notes: [...notes, ...stayingNotes(held, [...left], refsOf(planned), refsOf(cards)), ...calledNotes(called)],
     ...(hotLoops.length > 0 && { hotLoops }),
   });
   const triesAll = unfitted.length > 0 && board.text.length < LARGE;
@@ -212,25 +212,25 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
 }
 
 /**
- * The parts on the board that somebody put where they are for a reason. One that serves a part which is placed anew goes along
- * with it, and a block's key part goes into the region that was made for it.
+ * The parts on the board that somebody put where they are for a reason, and those of them that are `called` away: one that
+ * serves a part which is placed anew goes along with it, and a block's key part goes into the region that was made for it.
  */
 function leftInPlace(
   { facts, layout, proposal, board, region, meant }: Omit<Site, "offCopper">,
   members: readonly BoardBlock[],
   pinned: ReadonlySet<string>,
-): Set<string> {
+): { left: ReadonlySet<string>; called: string[] } {
   const outline = boardOutline(board).box;
   const { t, roles } = placementFacts(facts, layout, proposal);
   const refs = members.flatMap((block) => block.refs);
   const keys = members.map(({ anchor }) => anchor);
   const planned = layout.anchors.flatMap(({ ref, position }) => (position ? ref : []));
-  const isLeft = (ref: string) => {
+  const isIn = (room: Box | null, ref: string) => {
     const at = partsOf(board).get(ref)?.at;
-    const room = keys.includes(ref) ? fromBox(region.box) : outline;
-    return meant.has(ref) && !pinned.has(ref) && !planned.includes(ref) && at && room && boxHolds(room, at);
+    return at !== undefined && room !== null && boxHolds(room, at);
   };
-  const left = new Set(refs.filter(isLeft));
+  const put = refs.filter((ref) => meant.has(ref) && !pinned.has(ref) && !planned.includes(ref) && isIn(outline, ref));
+  const left = new Set(put.filter((ref) => !keys.includes(ref) || isIn(fromBox(region.box), ref)));
   const moves = (ref: string) => refs.includes(ref) && !left.has(ref) && !pinned.has(ref);
   const servedBy = (ref: string) => {
     if (isCrystal(ref) || prefixOf(ref) === "L")
@@ -240,7 +240,7 @@ function leftInPlace(
     return roles.flatMap((role) => (role.ref === ref ? (role.anchor ?? []) : []));
   };
   for (const ref of left) if (servedBy(ref).some((pin) => moves(pin.ref))) left.delete(ref);
-  return left;
+  return { left, called: put.filter((ref) => !left.has(ref)) };
 }
 
 /** What keeps parts off the tracks that stay when some move; nothing on a board without tracks. */
@@ -326,6 +326,13 @@ const stay = (refs: readonly string[]) => (refs.length === 1 ? "stays where it i
 
 const homelessNotes = (refs: readonly string[]): string[] =>
   refs.length > 0 ? [`${refs.join(", ")} found no room on the board and ${stay(refs)}.`] : [];
+
+const calledNotes = (refs: readonly string[]): string[] =>
+  refs.length > 0
+    ? [
+        `Placed for a reason, and moved with the block all the same: ${firstFew(refs, 8, ", ")}. What must stay is fixed with layout_edit edge {id, fixed: true, reason}.`,
+      ]
+    : [];
 
 /** What there is to say of the parts that no place is searched for. */
 function stayingNotes(
