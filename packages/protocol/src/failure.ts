@@ -18,6 +18,8 @@ const FAILURE_CODES = [
   "partly",
   /** The person stopped what was asked for. */
   "stopped",
+  /** What was asked about waits for a track that isn't drawn yet. */
+  "unrouted",
 ] as const;
 
 export type FailureCode = (typeof FAILURE_CODES)[number];

@@ -62,7 +62,7 @@ export const PART_SPREAD_WHY = "with parts that are 5% off, or 0.1 pF and 0.1 nH
 
 /** Of an antenna that a library's footprint draws in copper. */
 export const PRINTED_ANTENNA = {
-  text: "Its shape was drawn for its maker’s own board: another size, ground or thickness can move its resonance by over 10%, and a footprint’s shape can’t be tuned here. Keep places for a matching network (shunt, series, shunt) at its feed, and solve it before you lay out the board round it. An arm drawn in tracks can be tuned.",
+  text: "Its shape was drawn for its maker’s own board: another size, ground or thickness can move its resonance by over 10%, and a footprint’s shape can’t be tuned here. Keep places for a matching network (shunt, series, shunt) at its feed, draw the track that joins them to it, and solve both before you lay out the board round them. An arm drawn in tracks can be tuned.",
   call: "em_run and em_match to solve it (em_tune for an arm in tracks)",
 };
 

@@ -1,15 +1,22 @@
 // What values the matching network on a board should hold. The antenna is solved as the network sees it, with the
 // network's parts left out; the networks themselves are arithmetic. It proposes schematic edits and writes nothing.
 
-import type { AntennaRequest, EmResponse, MatchRequest, MatchResult, MatchSolution } from "@gavrovesk/protocol/wire/em";
+import type {
+  AntennaRequest,
+  EmResponse,
+  FarField,
+  MatchRequest,
+  MatchResult,
+  MatchSolution,
+} from "@gavrovesk/protocol/wire/em";
 import type { OfBoard } from "@gavrovesk/protocol/wire/runs";
 import { linspace, smithTraces } from "@gavrovesk/tline/matching";
 import type { Fab } from "../fab/registry.js";
 import { named, offThread } from "../threads.js";
 import { detailNote } from "./antenna/fit.js";
-import { impedanceAt } from "./antenna/read.js";
+import { impedanceAt, strangeness } from "./antenna/read.js";
 import type { SavedBoard } from "./board.js";
-import { solveRequest } from "./match/network.js";
+import { MatchError, solveRequest } from "./match/network.js";
 import { kindNow, type PartSource, type Shelf, settle } from "./match/parts.js";
 import {
   benchOf,
@@ -33,7 +40,7 @@ interface SolvedAntenna {
   s11: EmResponse;
   ohms: number;
   id: string;
-  radiation: number | null;
+  farfield: FarField | null;
   of: OfBoard;
   /** How far round the antenna the board was drawn in detail, where that was less than asked for. */
   margin?: number | undefined;
@@ -62,7 +69,7 @@ export async function matchAnalysis(
 ): Promise<MatchResult> {
   const { band, sweep } = request;
   const { label, network: placed } = await board.ask("networkOf", request, services.lines);
-  const [{ s11, ohms, id, radiation, of, margin }, { shelf, drawnAs }] = await Promise.all([
+  const [{ s11, ohms, id, farfield, of, margin }, { shelf, drawnAs }] = await Promise.all([
     services.solve(solveRequest(request, placed)),
     shelfOf(services),
   ]);
@@ -70,6 +77,12 @@ export async function matchAnalysis(
   const centre = centreOf(band);
   const q = { ...MATCH_Q, ...request.q, at: centre };
   const bench = benchOf(s11, ohms, { band, sweep, q });
+  const zant = impedanceAt(s11, centre, ohms);
+  const strange = strangeness(zant, farfield);
+  if (strange)
+    throw new MatchError(
+      `${strange}, as the solve of ${label} at ${network.port} has it, so no parts are proposed. See what was modeled, and whether all of the antenna's copper is drawn and joined.`,
+    );
   const before = judge([], bench);
   const current = currentNetwork(network.slots);
   const { found, why } = solutionsAt(bench.load(centre), centre);
@@ -124,12 +137,12 @@ export async function matchAnalysis(
     sweep,
     solve: id,
     solved: { request, copper: isOfThis ? await board.ask("copperOf", request, placed) : null },
-    zant: impedanceAt(s11, centre, ohms),
+    zant,
     network,
     q,
     before,
     current: current && judgeSpread(current, bench),
-    radiation,
+    radiation: farfield?.efficiency?.radiation ?? null,
     solutions,
     skipped: [...skipped],
     fields: shelf.names,

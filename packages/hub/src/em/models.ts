@@ -1,7 +1,6 @@
 // The model that a request asks for, cut out of a board.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { islandsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
 import {
   antennaFineMesh,
   type EmAntennaModel,
@@ -71,21 +70,7 @@ export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: nu
     band: { ...sweep, points: isNarrow(sweep) ? 6 : 11 },
     farfield: centreOf(band),
   });
-  const open = net === undefined ? [] : unfedNote(board, net, model.feed);
-  return { ...model, stackNotes: [...notes, ...open], assumed };
-}
-
-/** Tells of an arm that no track has joined to its feed yet: a solve takes minutes, and would say nothing of the antenna. */
-function unfedNote(board: BoardFile, net: string, feed: string): string[] {
-  const pieces = islandsByNet(board, [net]).get(net) ?? [];
-  const isPad = ({ kind }: NetItem) => kind === "pad";
-  const [apart] = pieces.filter((items) => !items.every(isPad) && items.every(({ id }) => id !== feed));
-  if (!apart) return [];
-  const pad = apart.find(isPad)?.id;
-  const copper = pad ? `the copper at ${pad}` : "all of its copper";
-  return [
-    `${net} is open: no track joins ${feed}, the feed, to ${copper}. Draw that first; the antenna is not fed without it`,
-  ];
+  return { ...model, stackNotes: notes, assumed };
 }
 
 /** Whether a net is joined to ground, as that of an inverted F is. */

@@ -9,6 +9,7 @@ import { drawnSha } from "../design/drawn.js";
 import { antennaModelOverlay, rfOverlay } from "../sim/overlay.js";
 import type { RfRequest } from "../sim/rf.js";
 import { plannedAntenna, solvableAntenna } from "./antenna/fit.js";
+import { openAntenna } from "./antenna/open.js";
 import { feedCut, hasFeed } from "./feed/cut.js";
 import { antennaAloneRequest, antennaAt, antennaKeepout } from "./keepout.js";
 import { copperOf, hasCopper, holdsMatch, holdsTune, networkBefore, networkNow } from "./match/fitted.js";
@@ -51,6 +52,7 @@ const QUESTIONS = {
       model: withCopper ? model : { ...model, copper: [] },
       overlay: antennaModelOverlay(board, model),
       keepout: antennaKeepout(board, model),
+      open: openAntenna(board, model)?.text,
       drawing: part ? sheetOf(part) : "",
     };
   },

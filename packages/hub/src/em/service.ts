@@ -209,9 +209,8 @@ export class EmService implements KeptResults {
       const solving = this.runAntenna(projectId, antenna, { setupId, claims, analysis: "match", hold: kept });
       const unfollow = onStage && this.follow(projectId, onStage);
       const { curve, points, ohms, id, farfield, solved, boardSha, drawnSha } = await solving.finally(unfollow);
-      const radiation = farfield?.efficiency?.radiation ?? null;
       const { margin } = solved?.request ?? {};
-      return { s11: curve ?? points, ohms, id, radiation, of: { boardSha, drawnSha }, margin };
+      return { s11: curve ?? points, ohms, id, farfield, of: { boardSha, drawnSha }, margin };
     };
     const kept: Promise<MatchResult> = (async () => {
       const board = await this.board(projectId);

@@ -58,7 +58,10 @@ type Register<Schema> = (
 ) => unknown;
 
 /** What an agent does about a failure, by its code. */
-const CALLS: Partial<Record<FailureCode, string>> = { "no-stackup": "pcb_edit stackup" };
+const CALLS: Partial<Record<FailureCode, string>> = {
+  "no-stackup": "pcb_edit stackup",
+  unrouted: "pcb_edit route_step",
+};
 
 /** The server itself, but for its `registerTool`. */
 export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpServer {

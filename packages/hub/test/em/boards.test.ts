@@ -1,12 +1,16 @@
 // What is found on a board without solving: a feed's cross-sections, an antenna's keepout, a matching network.
 
-import { plannedAntenna, withDetailThatFits } from "@gavrovesk/hub/em/antenna/fit";
+import { plannedAntenna, solvableAntenna, withDetailThatFits } from "@gavrovesk/hub/em/antenna/fit";
+import { openAntenna } from "@gavrovesk/hub/em/antenna/open";
+import type { SavedBoard } from "@gavrovesk/hub/em/board";
+import { feedCut } from "@gavrovesk/hub/em/feed/cut";
 import { withoutCuts } from "@gavrovesk/hub/em/feed/lines";
 import { feedSections } from "@gavrovesk/hub/em/feed/sections";
 import { EmRunError } from "@gavrovesk/hub/em/job";
 import { antennaKeepout } from "@gavrovesk/hub/em/keepout";
+import { matchAnalysis } from "@gavrovesk/hub/em/match";
 import { fiftyOhmNets, saysFifty } from "@gavrovesk/hub/em/match/lines";
-import { findNetwork } from "@gavrovesk/hub/em/match/network";
+import { findNetwork, networkOf } from "@gavrovesk/hub/em/match/network";
 import { type KnownPart, type Shelf, settle } from "@gavrovesk/hub/em/match/parts";
 import { benchOf, byPower, currentNetwork, judge, judgeSpread, ranked } from "@gavrovesk/hub/em/match/solutions";
 import { formatLike, formatValue, parseValue } from "@gavrovesk/hub/em/match/values";
@@ -17,7 +21,7 @@ import { rfOverlay } from "@gavrovesk/hub/sim/overlay";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { circleRing } from "@gavrovesk/kicad/polyclip";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
-import type { AntennaRequest, EmResponse, MatchSlot } from "@gavrovesk/protocol/wire/em";
+import type { AntennaRequest, EmResponse, FarField, MatchRequest, MatchSlot } from "@gavrovesk/protocol/wire/em";
 import { afterEach, expect, test, vi } from "vitest";
 import { boardOf, filled, part, STACKUP, track } from "../../../kicad/test/copper.js";
 
@@ -118,13 +122,62 @@ test("a cut-out leaves the board its outline, and is said to be left out", () =>
   expect(holed!.leftOut).toEqual([...whole!.leftOut, "Cut-outs in the board"]);
 });
 
-test("an arm that no track joins to its feed yet is told of", () => {
-  const notes = (from: string) => {
-    const board = boardOf(...BOARD, part("U1", "10 10", ["/ANT", "0 0"]), track("/ANT", from, "20 10"));
-    return antennaModel(board, { kind: "antenna", net: "/ANT", sweep, band: sweep }).stackNotes.join();
+const SHORT = part("NT1", "20 10", ["/ANT", "0 0"], ["GND", "2 0"]).replace("(layer", '(net_tie_pad_groups "1, 2") $&');
+/** An inverted F that its footprint draws, and the last part of its match. */
+const PRINTED = [
+  part("AE1", "20 10", ["/ANT", "0 0"], ["GND", "2 0"]).replace(
+    "(pad",
+    '(fp_line (start 0 0) (end 0 -8) (stroke (width 0.5)) (layer "F.Cu")) $&',
+  ),
+  part("L5", "10 10", ["/RF", "-1 0"], ["/ANT", "0 0"]),
+];
+const GROUNDED = filled("GND", "F.Cu", "foot", 21.5, 9, 30, 20);
+const arm = (from: string, to = "20 10") => track("/ANT", from, to);
+
+test.each<[string, Partial<AntennaRequest>, string[], string | null]>([
+  ["arm", { net: "/ANT" }, [arm("10 10")], null],
+  ["arm beside what was left over", { net: "/ANT" }, [arm("10 10"), arm("12 12", "13 12")], null],
+  ["arm", { net: "/ANT" }, [arm("12 10")], "/ANT is open: no track joins U1.1, the feed, to all of its copper."],
+  ["arm behind a stub", { net: "/ANT" }, [arm("10 10", "11 10"), arm("12 10")], "/ANT is open: no track joins U1.1"],
+  ["net", { net: "/ANT" }, [], "/ANT has no copper but pads: draw the antenna first, from U1.1"],
+  [
+    "short",
+    { net: "/ANT", feed: "U1.1" },
+    [arm("10 10"), SHORT],
+    "NT1.2 is open: no copper joins it to the rest of GND.",
+  ],
+  ["short", { net: "/ANT", feed: "U1.1" }, [arm("10 10"), SHORT, GROUNDED], null],
+  ["match", { footprint: "AE1", feed: "L5.2", omit: ["L5"] }, [...PRINTED, GROUNDED, arm("10 10")], null],
+  [
+    "match",
+    { footprint: "AE1", feed: "L5.2", omit: ["L5"] },
+    [...PRINTED, GROUNDED],
+    "/ANT is open: no track joins L5.2, where the antenna's match ends, to AE1.1. Draw that first",
+  ],
+  ["antenna alone", { footprint: "AE1" }, [...PRINTED, GROUNDED], null],
+  ["antenna alone", { footprint: "AE1" }, PRINTED, "AE1.2 is open: no copper joins it to the rest of GND."],
+])("an antenna is not solved before its copper is joined, but planned with a word on it: %s", (_, of, items, why) => {
+  const board = boardOf(...BOARD, ...(of.net ? [part("U1", "10 10", ["/ANT", "0 0"])] : []), ...items);
+  const request = { kind: "antenna", ...of, sweep, band: sweep } as const;
+  const refused = (ask: () => unknown) => {
+    try {
+      ask();
+      return null;
+    } catch (error) {
+      return (error as Error).message;
+    }
   };
-  expect(notes("12 10")).toContain("/ANT is open: no track joins U1.1, the feed, to all of its copper.");
-  expect(notes("10 10")).not.toContain("open");
+  expect(refused(() => solvableAntenna(board, request))).toEqual(why && expect.stringContaining(why));
+  expect(openAntenna(board, plannedAntenna(board, request))?.text ?? null).toEqual(why && expect.stringContaining(why));
+});
+
+test("a feed goes between its chip and its connector, and waits for a track that joins them", () => {
+  const place = part("C1", "14 10", ["RF", "0 0"], ["GND", "0 1.5"]);
+  const cut = (to: string, more: object = {}) =>
+    feedCut(boardOf(...BOARD, LINE[0]!, LINE[1]!, place, track("RF", "10 10", to)), { net: "RF", sweep, ...more });
+  expect(() => cut("14 10")).toThrow("RF is open: no track joins J1.1 to U1.1. Draw that first, or name the two pads");
+  expect(cut("14 10", { ends: ["U1.1", "C1.1"] }).model.ends).toEqual(["U1.1", "C1.1"]);
+  expect(cut("20 10").model.ends).toEqual(["U1.1", "J1.1"]);
 });
 
 test.each([
@@ -200,6 +253,18 @@ test("a network is found from the source to the antenna", () => {
       { ref: "C2", topology: "shunt", pads: ["2", "1"] },
     ],
   });
+});
+
+test("a solve that can't be an antenna's proposes no parts", async () => {
+  const found = networkOf(boardOf(...PI), { net: "ANT" }, []);
+  const board = { ask: async () => found } as unknown as SavedBoard;
+  const farfield = { efficiency: { radiation: 0.002, total: 0 } } as FarField;
+  const s11: EmResponse = { f: [2e9], s11: [[0.97, -0.18]] };
+  const solve = async () => ({ s11, ohms: 50, id: "", farfield, of: { boardSha: "" } });
+  const request = { kind: "match", net: "ANT", sweep, band: sweep } as unknown as MatchRequest;
+  await expect(matchAnalysis(board, request, { solve, schematics: [], parts: null, lines: [] })).rejects.toThrow(
+    /^No antenna radiates only 0% of the power that it takes, as the solve of ANT at L1\.1 has it, so no parts/,
+  );
 });
 
 test.each<[string, string, string, Parameters<typeof findNetwork>[2], string]>([

@@ -1,6 +1,6 @@
 // What is read from solved S-parameters, how a tuning searches, and how a check's time is told.
 
-import { antennaConvergence, bandwidthOf, resonanceOf, zOf } from "@gavrovesk/hub/em/antenna/read";
+import { antennaConvergence, bandwidthOf, resonanceOf, strangeness, zOf } from "@gavrovesk/hub/em/antenna/read";
 import { withoutPort } from "@gavrovesk/hub/em/antenna/solve";
 import { builtResponse } from "@gavrovesk/hub/em/feed/built";
 import { farGround, lostPower } from "@gavrovesk/hub/em/feed/doubts";
@@ -209,6 +209,16 @@ test.each([
     expect({ f, edge, reactive }).toEqual({ ...told, f: expect.closeTo(told.f, -7.5) });
   },
 );
+
+test.each([
+  [6.3, 0.004, "No antenna radiates only 0% of the power that it takes"],
+  [-2, 0.9, "No antenna has a resistance of 0 Ω or less"],
+  [6.3, 0.1, null],
+  [6.3, undefined, null],
+])("a solve with %s Ω that radiates a share of %s is called an antenna's only where it can be", (r, radiation, why) => {
+  const efficiency = radiation === undefined ? null : { radiation, total: radiation };
+  expect(strangeness({ r }, { efficiency })).toBe(why);
+});
 
 test("a two-port's Touchstone line has S21 before S12", () => {
   const entry = (re: number): ComplexPair[] => [[re, -0.01]];

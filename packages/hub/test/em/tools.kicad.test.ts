@@ -288,6 +288,15 @@ test("a match whose board has changed since its solve began says so, and gives n
   const now = await call("em_match", ANTENNA);
   expect(now).toMatch(/^(?:part_swap|sch_edit) \{/m);
   expect(now).not.toContain("has changed since");
+
+  const solved = (await status()).matches;
+  writeFileSync(board, readFileSync(board, "utf8").replace("(start 118 113.515)", "(start 118 112.4)"));
+  const open = "✗ /ANT is open: no track joins L1.2, the feed, to the copper at C2.1. Draw that first";
+  for (const name of ["em_match", "em_run"]) {
+    const answer = await call(name, { kind: "antenna", ...ANTENNA });
+    expect([answer.slice(0, open.length), answer.slice(-26)]).toEqual([open, " Call pcb_edit route_step."]);
+  }
+  expect((await status()).matches.map(({ at }) => at)).toEqual(solved.map(({ at }) => at));
 });
 
 test("without the person's consent nothing is installed, and a check can be stopped", async ({ onTestFinished }) => {

@@ -73,7 +73,9 @@ function feedRoute(board: BoardFile, { net, ends: named }: LineSpec): NetRoute &
   const { path, ends } = route;
   if (ends === null || path.length === 0) {
     const joins = named ? `${named[0]} and ${named[1]}` : "two pads yet";
-    throw new EmModelError(`${net}'s copper does not join ${joins}.`);
+    const isOnNet = (name: string) => route.pads.some((pad) => pad.name === name);
+    const code = !named || named.every(isOnNet) ? "unrouted" : undefined;
+    throw new EmModelError(`${net}'s copper does not join ${joins}.`, code);
   }
   if (!named && ends[1].ic && !ends[0].ic) return { ...route, path: path.toReversed(), ends: [ends[1], ends[0]] };
   return { ...route, ends };

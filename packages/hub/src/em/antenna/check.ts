@@ -36,6 +36,7 @@ import {
   resonanceOf,
   s11Of,
   s11Pair,
+  strangeness,
 } from "./read.js";
 import { ANTENNA_GB, antennaGb, antennaSeconds, FINE_RATIO } from "./solve.js";
 
@@ -88,10 +89,12 @@ async function analysis(
     zinResonance: impedanceAt(response, resonance.f, job.ohms),
   };
   const { arm } = model;
+  const zin = impedanceAt(response, centreOf(request.band), job.ohms);
+  const strange = strangeness(zin, farfield);
   const minutes = Math.ceil((coarse.result.seconds + (fine?.result.seconds ?? 0)) / 60);
   const matchTime = model.match
     ? "from this solve, within seconds"
-    : `after one more solve, at the pad where they begin, of about ${minutes} min`;
+    : `after one more solve of about ${minutes} min, at the pad where they begin, which a track must have joined to the antenna`;
   return {
     kind: "antenna",
     ...job,
@@ -101,9 +104,9 @@ async function analysis(
     solved: { request, copper: copperHash(model) },
     feed: model.feed,
     sweep: request.sweep,
-    status: antennaStatus(read.band.s11),
+    status: strange ? "warning" : antennaStatus(read.band.s11),
     ...read,
-    zin: impedanceAt(response, centreOf(request.band), job.ohms),
+    zin,
     ...answer,
     coarse: fine && s11Of(coarse.result),
     farfield,
@@ -111,8 +114,9 @@ async function analysis(
     meshes: [meshRecord(model, coarse), ...(fine ? [meshRecord(finer(model), fine)] : [])],
     keepout: model.keepout,
     findings: [
+      ...(strange ? [strangeFinding(strange)] : []),
       ...findings(read, { ...model, isOpen, lowest: { f: response.f[i]!, s11: level(response.s11[i]!) } }),
-      ...nextStep(read, model, matchTime),
+      ...(strange ? [] : nextStep(read, model, matchTime)),
     ],
     notes: [...notesOf(model), ...notes],
     left: model.left,
@@ -123,6 +127,12 @@ async function analysis(
     at: Date.now(),
   };
 }
+
+const strangeFinding = (strange: string): EmFinding => ({
+  severity: "warning",
+  text: `${strange}: trust no figure here. See what was modeled, and whether all of the antenna's copper is drawn and joined.`,
+  call: "em_plan",
+});
 
 /** The analysis of an antenna as the board holds it. */
 export function asFitted(result: AntennaResult, fitted: Fitted): AntennaResult {
@@ -176,7 +186,9 @@ function withoutMatch(result: AntennaResult, uncounted: string[]): AntennaResult
       { severity: "warning", text },
       ...ofAntennaAlone(result),
       tuningOf(result) ??
-        nextMatch("which also judges those that it has; it may solve the antenna once more, at their pad"),
+        nextMatch(
+          "which also judges those that it has; it may solve the antenna once more, at their pad, which a track must have joined to it",
+        ),
     ],
   };
 }
@@ -192,7 +204,7 @@ export async function antennaPlan(
   request: AntennaRequest,
   options: PlanOptions,
 ): Promise<AntennaPlan> {
-  const { model, overlay, keepout, drawing } = await board.ask("antennaDrawn", request, options.env !== null);
+  const { model, overlay, keepout, open, drawing } = await board.ask("antennaDrawn", request, options.env !== null);
   const { box, arm, layers } = model;
   const [port] = model.ports;
   const { shapes, vertices, vias, area } = model.stats;
@@ -216,7 +228,7 @@ export async function antennaPlan(
     arm: arm && { length: arm.length, end: emToBoard(model, arm.tip), reach: arm.reach, along: armAlong(arm) },
     estimate: await estimate(runnable(model), options),
     limitGb: gigabytes(options.limitBytes),
-    notes: [...notesOf(model), ...wantedGround(model, drawing)],
+    notes: [...notesOf(model), ...(open ? [open] : []), ...wantedGround(model, drawing)],
     left: model.left,
     install: options.install,
     overlay,

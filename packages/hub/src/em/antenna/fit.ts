@@ -1,11 +1,13 @@
 // How much of the board's copper is drawn in detail round an antenna: as much as a solve has memory for.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { EmModelError } from "@gavrovesk/kicad/em";
 import type { AntennaRequest } from "@gavrovesk/protocol/wire/em";
 import { isTooLarge, maxTetsFor, tooLarge } from "../check.js";
 import { emLimitBytes } from "../job.js";
 import { type AntennaModel, antennaLabel, antennaModel } from "../models.js";
 import { count } from "../numbers.js";
+import { openAntenna } from "./open.js";
 import { ANTENNA_GB, leastTets } from "./solve.js";
 
 /** The margins, in mm, where the usual one is too much. A mesh hardly shrinks between them. */
@@ -42,6 +44,12 @@ export async function withDetailThatFits<Request extends AntennaRequest, Result 
 /** Refuses before drawing and meshing, which takes many minutes. `arm` is by how much the open arm is longer, in mm. */
 export function solvableAntenna(board: BoardFile, request: AntennaRequest, arm?: number): AntennaModel {
   const model = antennaModel(board, request, arm);
+  const open = openAntenna(board, model);
+  if (open) throw new EmModelError(`${open.text}.`, open.code);
+  return ofSolvableSize(model, request);
+}
+
+function ofSolvableSize(model: AntennaModel, request: AntennaRequest): AntennaModel {
   const { shapes, vertices } = model.stats;
   const [least, most] = [leastTets(vertices), mostTets()];
   if (least <= most) return model;
@@ -57,7 +65,7 @@ export function plannedAntenna(board: BoardFile, request: AntennaRequest): Anten
     if (leastTets(model.stats.vertices) <= mostTets()) return model;
   }
   try {
-    return solvableAntenna(board, last);
+    return ofSolvableSize(antennaModel(board, last), last);
   } catch (error) {
     throw withWayOut(error, request);
   }

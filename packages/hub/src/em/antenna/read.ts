@@ -1,12 +1,14 @@
 // Reads an antenna's S11. Between two points its real and imaginary parts are taken as linear, since its level is not.
 
 import { rounded } from "@gavrovesk/protocol/rounding";
+import { percent } from "@gavrovesk/protocol/text";
 import type {
   AntennaResult,
   BandResult,
   Bandwidth,
   ComplexPair,
   EmResponse,
+  FarField,
   FrequencySpan,
   NamedBand,
   Resonance,
@@ -40,6 +42,16 @@ export function zOf([a, b]: ComplexPair, ohms: number): { r: number; x: number }
 export function impedanceAt(response: EmResponse, f: number, ohms: number) {
   const { r, x } = zOf(s11At(response, f), ohms);
   return { f, r: rounded(r, 1), x: rounded(x, 1) };
+}
+
+/** In shares of what it takes. Only the board's dielectric has a loss in the model. */
+const RADIATES = 0.01;
+
+/** Why a solve is of no antenna, whatever its S11 is; null where it may be one. */
+export function strangeness({ r }: { r: number }, farfield: Pick<FarField, "efficiency"> | null): string | null {
+  if (r <= 0) return "No antenna has a resistance of 0 Ω or less";
+  const radiates = farfield?.efficiency?.radiation ?? 1;
+  return radiates < RADIATES ? `No antenna radiates only ${percent(radiates)} of the power that it takes` : null;
 }
 
 /**
