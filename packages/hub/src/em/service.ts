@@ -30,7 +30,7 @@ import type { OfBoard, RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { KeptResults } from "../design/apply.js";
 import { asOfNow, type BoardNow, boardNow } from "../design/drawn.js";
 import type { Fab } from "../fab/registry.js";
-import { readFile, readJsonOrNull, readOrNull } from "../files.js";
+import { digest, readFile, readJsonOrNull, readOrNull } from "../files.js";
 import { withFab } from "../impedance/request.js";
 import { listSchematics } from "../kicad/designs.js";
 import { type RfRequest, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js";
@@ -46,7 +46,8 @@ import { fieldPng, runUrl } from "./field.js";
 import { emLimitBytes, isJobKey, pruneRuns, type RunnableModel } from "./job.js";
 import { antennaAloneRequest } from "./keepout.js";
 import { type Fitted, fittedParts, isMatchOf, judgeNetwork } from "./match/fitted.js";
-import type { PartSource } from "./match/parts.js";
+import { type PartSource, slotsNow } from "./match/parts.js";
+import { symbolsIn } from "./match/sourcing.js";
 import { MATCH_Q, matchAnalysis } from "./match.js";
 import { antennaLabel } from "./models.js";
 import { GB } from "./numbers.js";
@@ -404,6 +405,12 @@ export class EmService implements KeptResults {
     return texts.filter((text) => text !== "");
   }
 
+  async #drawnAs(projectId: string): Promise<ReadonlyMap<string, string>> {
+    const texts = await this.#schematics(projectId);
+    const of = await digest("sha256", Buffer.from(texts.join("\n")));
+    return (await this.#askOnce(["symbols", projectId], of, () => symbolsIn(texts))) ?? new Map();
+  }
+
   async #one<Kind extends "feed" | "antenna" | "tune" | "match">(projectId: string, kind: Kind, name: string) {
     const kept = (await this.#store.all(projectId, kind)).find((each) => nameOfResult(each) === name);
     return kept ? asOfNow(kept, await boardNow(this.#boardFile(projectId))) : null;
@@ -445,12 +452,18 @@ export class EmService implements KeptResults {
     return Promise.all(all.map((result) => this.#asProposed(projectId, result, now?.sha)));
   }
 
-  /** A proposal is for every board on which it would be the same. */
+  /** A proposal is for every board on which it would be the same, and a match for the kinds of parts that it goes by. */
   async #asProposed<Result extends TuneResult | MatchResult>(
     projectId: string,
     result: Result,
     now?: string | null,
   ): Promise<Result> {
+    if (result.kind === "match") {
+      const { slots } = result.network;
+      const isSame = isDeepStrictEqual(slotsNow(slots, await this.#drawnAs(projectId)), slots);
+      // Of no board: this one may hold the very same copper.
+      if (!isSame) return { ...result, boardSha: "", drawnSha: undefined };
+    }
     const { kind, antenna, at, solved, boardSha } = result;
     const sha = solved?.copper && (now ?? (await this.boardSha(projectId)));
     if (!sha || boardSha === sha) return result;
@@ -490,39 +503,39 @@ export class EmService implements KeptResults {
     sha: string | null,
   ): Promise<AntennaResult> {
     if (sha === null) return result;
-    const lines = await this.#host.lines(projectId);
+    const [lines, drawnAs] = await Promise.all([this.#host.lines(projectId), this.#drawnAs(projectId)]);
     const of = JSON.stringify([sha, result.at, match?.at, lines]);
     const judged = await this.#askOnce(["fitted", projectId, result.antenna, result.setupId ?? ""], of, async () => {
       const board = await this.board(projectId);
       const holds = await isOfCopper(board, result, match);
       // A match may have solved the new copper.
-      return { holds, fitted: await this.#fittedNow(projectId, board, result, holds ? match : null, lines) };
+      return { holds, judge: await this.#fittedNow(projectId, board, result, holds ? match : null, lines) };
     });
-    if (!judged?.fitted) return result;
-    return { ...asFitted(result, judged.fitted), ...(judged.holds && { boardSha: sha }) };
+    if (!judged?.judge) return result;
+    return { ...asFitted(result, judged.judge(drawnAs)), ...(judged.holds && { boardSha: sha }) };
   }
 
-  /** By the latest match, which may know the network's parts by name, or else by the analysis itself. */
+  /** Judges by the latest match, which may know the network's parts by name, or else by the analysis itself. */
   async #fittedNow(
     projectId: string,
     board: SavedBoard,
     result: AntennaResult,
     match: MatchResult | null,
     lines: readonly string[],
-  ): Promise<Fitted | null> {
+  ): Promise<((drawnAs: ReadonlyMap<string, string>) => Fitted) | null> {
     const { band, sweep, solved, feed } = result;
     if (match && isMatchOf(match, result)) {
       const isOfThis = match.boardSha === board.sha && match.network.reference;
       const network = isOfThis ? match.network : await board.ask("networkNow", match, lines);
       const solve = network && (await this.#store.all(projectId, "antenna")).find(({ id }) => id === match.solve);
-      if (solve) return judgeNetwork(network, { ...match, band }, solve);
+      if (solve) return (drawnAs) => judgeNetwork(network, { ...match, band }, solve, drawnAs);
     }
     if (!solved) return null;
     const network = await board.ask("networkBefore", solved, lines);
-    if (!network) return { matched: null };
-    if (Array.isArray(network)) return { uncounted: network };
-    if (network.port !== feed) return { uncounted: fittedParts(network.slots) };
-    return judgeNetwork(network, { band, sweep, q: { ...MATCH_Q, at: centreOf(band) } }, result);
+    if (!network) return () => ({ matched: null });
+    if (Array.isArray(network)) return () => ({ uncounted: network });
+    if (network.port !== feed) return () => ({ uncounted: fittedParts(network.slots) });
+    return (drawnAs) => judgeNetwork(network, { band, sweep, q: { ...MATCH_Q, at: centreOf(band) } }, result, drawnAs);
   }
 
   /** The answer is kept until another board is asked, or another match; after a failure, which is null, it is asked again. */

@@ -379,6 +379,7 @@ test("the values that a board has are read, unless they make no network", () => 
   expect(currentNetwork([slot("C1", "shunt", "1p"), slot("R1", "series", "0"), slot("C2", "shunt", "DNP")])).toEqual([
     { kind: "C", topology: "shunt", value: 1e-12 },
   ]);
+  expect(currentNetwork([slot("R6", "series", "1pF")])).toEqual([{ kind: "C", topology: "series", value: 1e-12 }]);
   expect(currentNetwork([slot("L1", "series", "3n3", true)])).toBeNull();
 });
 

@@ -316,7 +316,7 @@ test("an antenna counts with its match until that is gone from the board, also a
   const match = { ...kept, kind: "match", sweep: request.sweep, solve: key(1), solved, network, q, solutions: [] };
   await store.keep("P", "match", "ANT", match as unknown as MatchResult);
 
-  const design = async () => ({ root, design: { pcb: "amp.kicad_pcb" } });
+  const design = async () => ({ root, design: { pcb: "amp.kicad_pcb", pro: "amp.kicad_pro", sch: "amp.kicad_sch" } });
   const em = new EmService({ dataDir: root, design, lines: async () => [] } as unknown as EmServiceOptions);
   onTestFinished(() => em.close());
   const log = vi.spyOn(console, "error").mockImplementation(() => {});
@@ -334,6 +334,15 @@ test("an antenna counts with its match until that is gone from the board, also a
     return Promise.all(proposals.map((one) => em.current("P", one!)));
   };
   expect(await areProposed()).toEqual([true, true]);
+  // A part may be replaced by one of another kind under its reference and value, which the board's copper doesn't tell.
+  const drawL1 = (symbol: string) => {
+    const text = `(kicad_sch (symbol (lib_id "Device:${symbol}") (property "Reference" "L1")))`;
+    writeFileSync(join(root, "amp.kicad_sch"), text);
+  };
+  drawL1("C");
+  expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-7, 1), [false, true]]);
+  drawL1("L");
+  expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-34.7, 1), [true, true]]);
   save(boardOf(...BARE, COIL.replace("3n3", "1n")));
   expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-9.6, 1), [false, false]]);
   // An analysis of other copper keeps its parts, and stays one of an older board. What the match solved of this one then tells.

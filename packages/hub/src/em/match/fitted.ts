@@ -18,6 +18,7 @@ import { sha256 } from "../../files.js";
 import { asSolved } from "../job.js";
 import { type AntennaModel, antennaModel, runnable } from "../models.js";
 import { MatchError, networkOf, solveRequest } from "./network.js";
+import { slotsNow } from "./parts.js";
 import { benchOf, currentNetwork, isEmptyPlace, judge, Z0 } from "./solutions.js";
 import { parseValue } from "./values.js";
 
@@ -90,13 +91,14 @@ function unlessGone<T>(ask: () => T): T | null {
 /** What the parts at an antenna's foot make of it. With none the antenna stands alone; `uncounted` can't be reckoned with. */
 export type Fitted = { matched: MatchedAntenna | null } | { uncounted: string[] };
 
-/** `solve` is what this stands on. */
+/** `solve` is what this stands on. A reference alone doesn't tell what a part is: `drawnAs` has the symbols by it. */
 export function judgeNetwork(
   { slots, sourceNet, reference }: MatchNetwork,
   of: Pick<MatchResult, "band" | "sweep" | "q">,
   solve: AntennaResult,
+  drawnAs: ReadonlyMap<string, string>,
 ): Fitted {
-  const [fitted, parts] = [currentNetwork(slots), fittedParts(slots)];
+  const [fitted, parts] = [currentNetwork(slotsNow(slots, drawnAs)), fittedParts(slots)];
   if (parts.length === 0) return { matched: null };
   // A value may not be readable, and an empty place in series is a gap.
   if (!fitted || !reference) return { uncounted: parts };

@@ -48,6 +48,9 @@ export function kindNow({ ref, kind }: MatchSlot, drawnAs: ReadonlyMap<string, s
   return (["C", "L", "R"] as const).find((each) => SYMBOLS[each].test(symbol)) ?? kind;
 }
 
+export const slotsNow = (slots: readonly MatchSlot[], drawnAs: ReadonlyMap<string, string>): MatchSlot[] =>
+  slots.map((slot) => ({ ...slot, kind: kindNow(slot, drawnAs) }));
+
 /** `elements` holds one entry for each slot. */
 export function settle(
   slots: readonly MatchSlot[],

@@ -20,7 +20,7 @@ import {
   tNetworks,
   toNetwork,
 } from "@gavrovesk/tline/matching";
-import { parseValue } from "./values.js";
+import { kindOfValue, parseValue } from "./values.js";
 
 export interface Candidate {
   /** Such as "L, shunt at load", "π, Q 2.5" or "One part". */
@@ -210,7 +210,7 @@ export const isEmptyPlace = ({ value, dnp }: Pick<MatchSlot, "value" | "dnp">): 
 export function currentNetwork(slots: readonly MatchSlot[]): MatchElement[] | null {
   const elements: MatchElement[] = [];
   for (const slot of slots) {
-    const { kind, topology, value: text } = slot;
+    const { topology, value: text } = slot;
     if (isEmptyPlace(slot)) {
       // An empty place in series is a gap, through which nothing reaches the antenna.
       if (topology === "series") return null;
@@ -218,6 +218,8 @@ export function currentNetwork(slots: readonly MatchSlot[]): MatchElement[] | nu
     }
     const value = parseValue(text);
     if (value === 0 && topology === "series") continue;
+    // Whatever its symbol, an R6 of 0.7pF is no resistor.
+    const kind = kindOfValue(text) ?? slot.kind;
     if (!value || kind === "R") return null;
     elements.push({ kind, topology, value });
   }

@@ -10,6 +10,7 @@ import {
 import { atoms, child, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import type { SourcingFieldNames } from "@gavrovesk/protocol/wire/em";
 import type { Fab } from "../../fab/registry.js";
+import { offThread } from "../../threads.js";
 import type { KnownPart } from "./parts.js";
 
 export type Fields = ReadonlyMap<string, string>;
@@ -39,6 +40,12 @@ export function readSchematics(texts: readonly string[]): SchematicParts {
     })),
   };
 }
+
+/** The library symbol of each part, by its reference. */
+export const symbolsIn = (texts: readonly string[]): Promise<Map<string, string>> =>
+  offThread(import.meta.url, readSymbols, [texts]);
+
+export const readSymbols = (texts: readonly string[]): Map<string, string> => readSchematics(texts).drawnAs;
 
 /** A fab that buys by MPN, or none yet, leaves it to the parts which distributor's numbers they carry. */
 export function sourcingFields(symbols: readonly Fields[], sourcing?: Fab["sourcing"]): SourcingFieldNames {
