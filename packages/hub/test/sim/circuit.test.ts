@@ -535,5 +535,10 @@ it("maps a symbol's pins onto a model's nodes, and guesses none", () => {
     errors: [],
   });
   expect(planModelPins(pins("", "x"), ["2", "1"]).simPins).toBe("1=1 2=2");
+  // Of two pins on a net, one node serves both where they do the same.
+  expect(planModelPins(pins("GND", "OUT", "GND", "EP", "EN"), ["GND", "OUT"])).toMatchObject({
+    simPins: "1=GND 2=OUT",
+    errors: ["pin 5 (EN) is on N and no model node takes it"],
+  });
   expect(withBulk("1=G 2=S 3=D", "NMOS")).toBe("1=G 2=S 2=B 3=D");
 });

@@ -13,7 +13,8 @@ export interface SymbolPin {
 
 export interface PinRow extends Omit<SymbolPin, "connected"> {
   to: string | null;
-  by: "given" | "name" | "alias" | "Sim.Pins" | "number" | null;
+  /** "net": it needs no node, as a pin of the same function on its net has one. */
+  by: "given" | "name" | "alias" | "Sim.Pins" | "number" | "net" | null;
 }
 
 export interface PinPlan {
@@ -94,6 +95,8 @@ export function planModelPins(
       "pins matched by number alone: the model’s nodes need not be the package’s pins. Check them, and map them with pins",
     );
 
+  for (const row of rows)
+    if (row.by === null && rows.some((other) => other.to !== null && isTwin(row, other))) row.by = "net";
   for (const [i, { pin, name, net, by }] of rows.entries())
     if (by === null && pins[i]!.connected)
       errors.push(`pin ${pin} (${name || "unnamed"}) is on ${net} and no model node takes it`);
@@ -124,6 +127,13 @@ function takeGiven(rows: PinRow[], targets: readonly string[], given: GivenPins)
     }
   }
   return { errors, warnings };
+}
+
+/** Such as a second ground pin, or the pad below a chip. */
+function isTwin(a: PinRow, b: PinRow): boolean {
+  const [one, other] = [normPin(a.name), normPin(b.name)];
+  const isAlike = one === other ? one !== "" : GROUPS.some((names) => names.includes(one) && names.includes(other));
+  return a.net === b.net && isAlike;
 }
 
 const byName = (name: string, free: readonly string[]) =>
