@@ -2,8 +2,7 @@
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames } from "@gavrovesk/protocol/lists";
-import { CONVERTER_INPUT } from "./classify/names.js";
-import { isSupply, type NetTopology, netsOf, pinsOfPart } from "./roles/topology.js";
+import { isNamedInput, isSupply, type NetTopology, netsOf, pinsOfPart } from "./roles/topology.js";
 
 const PIN_OUT = /^(?:VOUT|OUT|SW|LX|VO|PH)\d*$/i;
 /** A way over more parts than this is not followed further. */
@@ -32,7 +31,7 @@ export function powerChain(t: NetTopology): string[] {
   const parts = sortedNames(t.parts.keys());
   const regulators = parts.filter((ref) => isRegulator(t, ref));
   const regulatorOn = new Map(
-    regulators.toReversed().flatMap((ref) => netsAt(t, ref, CONVERTER_INPUT).map((net) => [net, ref] as const)),
+    regulators.toReversed().flatMap((ref) => inputsOf(t, ref).map((net) => [net, ref] as const)),
   );
   const isInLine = (ref: string) =>
     /^(?:F|D|FB|L|R|Q)\d/.test(ref) || (isIc(ref) && !regulators.includes(ref) && liveNets(t, ref).length <= 4);
@@ -68,9 +67,7 @@ export function powerFeeds(t: NetTopology): [from: string, to: string][] {
 }
 
 const isRegulator = (t: NetTopology, ref: string): boolean =>
-  (isIc(ref) || prefixOf(ref) === "PS") &&
-  netsAt(t, ref, CONVERTER_INPUT).length > 0 &&
-  netsAt(t, ref, PIN_OUT).length > 0;
+  (isIc(ref) || prefixOf(ref) === "PS") && inputsOf(t, ref).length > 0 && netsAt(t, ref, PIN_OUT).length > 0;
 
 /** A regulator's coil, where it switches, and its loads. */
 function behind(t: NetTopology, regulator: string): string[] {
@@ -89,6 +86,9 @@ function behind(t: NetTopology, regulator: string): string[] {
 }
 
 const liveNets = (t: NetTopology, ref: string) => [...new Set(netsOf(t, ref))].filter((net) => !t.isGround(net));
+
+const inputsOf = (t: NetTopology, ref: string) =>
+  pinsOfPart(t, ref).flatMap((pin) => (isNamedInput(t, pin) ? pin.net : []));
 
 const netsAt = (t: NetTopology, ref: string, name: RegExp) =>
   pinsOfPart(t, ref).flatMap(({ fn, net }) => (name.test(fn) ? net : []));

@@ -173,6 +173,25 @@ describe("a floorplan", () => {
     expect(buck!.x2).toBeLessThanOrEqual(radio!.x1 - 10);
   });
 
+  it("leaves no converter between a driver and the connector of its load", () => {
+    const parts = new Map([
+      ["mcu1", standing(2, 7)],
+      ["motor1", standing(44, 4)],
+      ["cells1", standing(44, 10)],
+    ]);
+    const blocks = [
+      ...[...parts.keys()].map((ref) => block(ref.slice(0, -1), 1)),
+      block("driver", 6),
+      block("boost", 8),
+    ];
+    const direct = (a: string, b: string, kind?: "power") => ({ ...link(a, b, 6, kind), direct: 6 });
+    const links = [link("driver", "mcu", 4), direct("driver", "motor"), direct("boost", "cells", "power")];
+    const pinned = new Set(parts.keys());
+    const { regions } = plan(46, 14, { blocks, links }, { parts, pinned, edgeParts: pinned });
+    const [driver, boost] = regions.map((region) => fromBox(region.box));
+    expect(driver!.x1).toBeGreaterThan(boost!.x2);
+  });
+
   it("lays a region along the whole of its connector", () => {
     const parts = new Map([
       ["load1", { ...standing(50, 3), box: box(40, 0, 20, 6) }],

@@ -131,6 +131,8 @@ describe("what parts are for", () => {
       "+5V": "U1.3:VO U2.1:VCC",
     });
     expect(powerChain(modelsOf(linear).t)).toEqual(["J1", "D1", "U1", "U2"]);
+    const motor = netlistOf({ VM: "J1.1 U1.1:VM:power_in", A: "U1.2:IN1:input U2.1:P1", B: "U1.3:OUT1:output J2.1" });
+    expect([powerChain(modelsOf(motor).t), [...modelsOf(motor).t.rails]]).toEqual([[], ["VM"]]);
     expect(anchorCandidates(t, roles).map(({ ref }) => ref)).toEqual(["F1", "L1", "U1", "U2", "U3", "Y1"]);
   });
 

@@ -5,7 +5,7 @@ import { sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { powerFeeds } from "../powerchain.js";
-import { isSupply, netsOf } from "../roles/topology.js";
+import { netsOf } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import type { BoardBlock } from "./block.js";
 import { WIDE, type Wiring } from "./wiring.js";
@@ -16,6 +16,8 @@ export interface BlockLink {
   kind: "power" | "signal";
   nets: string[];
   weight: number;
+  /** How much of the weight is copper that should lead there by the shortest way, past no other block. */
+  direct?: number;
 }
 
 export interface BlockApart {
@@ -44,7 +46,13 @@ export const WEIGHT: Readonly<Record<ClassKind, number>> = {
 /** What the way of the supply through the board adds to a link: its tracks are wide and carry all that is used. */
 const FEEDS = 4;
 
-const weightOf = ({ t, kindOf }: Wiring, net: string) => (isSupply(t, net) ? 1 : WEIGHT[kindOf(net)]);
+/** A load's line carries power as well, but only between what drives it and its connector. */
+const isRail = ({ t, kindOf }: Wiring, net: string) => t.rails.has(net) || kindOf(net) === "power";
+
+/** What carries much, or takes no detour without harm. */
+const DIRECT: readonly ClassKind[] = ["rf", "switching", "high-current"];
+
+const weightOf = (wiring: Wiring, net: string) => (isRail(wiring, net) ? 1 : WEIGHT[wiring.kindOf(net)]);
 
 /** The heaviest first. */
 export function linksOf(blocks: readonly BoardBlock[], wiring: Wiring): BlockLink[] {
@@ -54,20 +62,24 @@ export function linksOf(blocks: readonly BoardBlock[], wiring: Wiring): BlockLin
   for (const { name: net } of netlist.nets) {
     if (t.isGround(net)) continue;
     const ids = sortedNames(wiring.partsOn(net).map((ref) => blockOf.get(ref)!));
-    const kind = isSupply(t, net) ? "power" : "signal";
+    const kind = isRail(wiring, net) ? "power" : "signal";
     for (const [i, a] of ids.entries()) {
       for (const b of ids.slice(i + 1)) {
         const key = `${a} ${b} ${kind}`;
         const link: BlockLink = links.get(key) ?? { a, b, kind, nets: [], weight: 0 };
         links.set(key, link);
         link.nets.push(net);
-        link.weight += weightOf(wiring, net) / (ids.length - 1);
+        const weight = weightOf(wiring, net) / (ids.length - 1);
+        link.weight += weight;
+        if (kind === "signal" && DIRECT.includes(wiring.kindOf(net))) link.direct = (link.direct ?? 0) + weight;
       }
     }
   }
   for (const pair of powerFeeds(t)) {
     const link = links.get([...sortedNames(pair.map((ref) => blockOf.get(ref)!)), "power"].join(" "));
-    if (link) link.weight += FEEDS;
+    if (!link) continue;
+    link.weight += FEEDS;
+    link.direct = (link.direct ?? 0) + FEEDS;
   }
   return [...links.values()]
     .map((link) => ({ ...link, nets: sortedNames(link.nets), weight: round2(link.weight) }))

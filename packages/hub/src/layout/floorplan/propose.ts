@@ -6,8 +6,8 @@ import { areaOf, type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { rule } from "../rules.js";
-import { arrange, type Floor, gapTo, gapToPin, SHORT, type Site } from "./arrange.js";
-import { type Corners, marginFor, overlaps, rectGap, toBox } from "./boxes.js";
+import { arrange, type Floor, gapTo, gapToPin, type Neighbour, SHORT, type Site } from "./arrange.js";
+import { type Corners, cuts, marginFor, overlaps, rectGap, toBox } from "./boxes.js";
 import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
 
 /** Each list is in block order. */
@@ -52,6 +52,15 @@ interface Tried {
   /** The room that sections without a region need, in mm². */
   left: number;
   cost: number;
+}
+
+interface Linked extends Neighbour {
+  /** The part of its weight that wants a straight way. */
+  direct: number;
+}
+
+interface LinkedSite extends Site {
+  neighbours: Linked[];
 }
 
 interface Settled {
@@ -114,14 +123,20 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
 
 const better = (a: Tried, b: Tried): Tried => (b.left < a.left || (b.left === a.left && b.cost < a.cost) ? b : a);
 
-/** How far what belongs together is apart, and how much too near what doesn't. */
+/** How far what belongs together is apart, by what lies between, and how much too near what doesn't is. */
 function costOf({ regions }: Settled, sections: readonly Section[], input: FloorInput, manner: Manner): number {
+  const boxes = [...regions.values()];
   return sum(
     [...regions].map(([section, box]) => {
       const { neighbours, pins } = siteOf(section, sections, regions, input, manner);
       const links = neighbours.map((other) => {
+        const way = { a: centreOf(box), b: other.centre };
+        const between = other.direct > 0 ? boxes.filter((each) => each !== box && !other.boxes.includes(each)) : [];
+        const round = between.map((each) => (cuts(way, each) ? each.x2 - each.x1 + each.y2 - each.y1 : 0));
         const short = Math.max(0, other.apart - gapTo(box, other));
-        return (other.weight * distance(centreOf(box), other.centre) + SHORT * short) / 2;
+        const cost = other.weight * distance(way.a, way.b) + other.direct * sum(round) + SHORT * short;
+        // Two regions both tell of it.
+        return boxes.includes(other.boxes[0]!) ? cost / 2 : cost;
       });
       return sum([...links, ...pins.map((pin) => pin.pull * gapToPin(box, pin))]);
     }),
@@ -214,7 +229,7 @@ function siteOf(
   regions: Regions,
   input: FloorInput,
   { ease, gap }: Manner,
-): Site {
+): LinkedSite {
   // A region that lies over its own connector has no room left beside it.
   const isOwn = (ref: string) => section.yards.has(ref) && !section.pinned.includes(ref);
   const others = [...input.parts].filter(([ref, { onBoard }]) => onBoard && !isOwn(ref));
@@ -230,8 +245,12 @@ function siteOf(
       const region = regions.get(other);
       if (!region && !other.stands) return [];
       const boxes = region ? [region] : [...other.yards.values()];
-      const [weight, apart] = [section.weight[other.index]!, section.apart[other.index]!];
-      return { name: other.name, centre: meanOf(boxes.map(centreOf)), boxes, weight, apart };
+      const [weight, direct, apart] = [
+        section.weight[other.index]!,
+        section.direct[other.index]!,
+        section.apart[other.index]!,
+      ];
+      return { name: other.name, centre: meanOf(boxes.map(centreOf)), boxes, weight, direct, apart };
     }),
     pins: section.pinned.map((ref) => {
       const pads = section.served.flatMap((pad) => (pad.ref === ref ? [pad.at] : []));

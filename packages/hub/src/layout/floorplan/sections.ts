@@ -55,6 +55,8 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
   /** By the other section's index: how strongly it is drawn to it, and how far it must keep from it in mm. */
   weight: number[];
   apart: number[];
+  /** The part of that weight which wants a straight way. */
+  direct: number[];
 }
 
 /** A block of so many parts or fewer shares a region. */
@@ -103,6 +105,7 @@ export function sectionsOf(input: FloorInput): Section[] {
       served: served.length === refs.length - yards.size ? served : [],
       stands: yards.size > 0 && yards.size / refs.length >= STANDING,
       weight: hosts.map(() => 0),
+      direct: hosts.map(() => 0),
       apart: hosts.map(() => 0),
     };
   });
@@ -118,8 +121,11 @@ export function sectionsOf(input: FloorInput): Section[] {
         ];
   };
   for (const link of model.links)
-    for (const [from, to] of bothWays(link))
-      from.weight[to.index]! += link.weight * (link.kind === "power" ? POWER : 1);
+    for (const [from, to] of bothWays(link)) {
+      const share = link.kind === "power" ? POWER : 1;
+      from.weight[to.index]! += share * link.weight;
+      from.direct[to.index]! += share * (link.direct ?? 0);
+    }
   for (const entry of model.apart)
     for (const [from, to] of bothWays(entry)) from.apart[to.index] = Math.max(from.apart[to.index]!, entry.mm);
   return sections;

@@ -60,8 +60,9 @@ export function topology(
   const pins = [...pinsOf.values()].flatMap((own) => [...own.values()]);
   const byNet = groupBy(pins, ({ net }) => net);
   const isGround = (net: string) => ground.has(net) || GROUND.test(ownName(net));
-  const isSupplyPin = ({ fn, node }: NetPin) =>
-    !NOT_SUPPLY.test(fn) && (node.type === "power_in" || SUPPLY.test(fn) || CONVERTER_INPUT.test(fn));
+  const isSupplyPin = (pin: NetPin) =>
+    !NOT_SUPPLY.test(pin.fn) &&
+    (pin.node.type === "power_in" || SUPPLY.test(pin.fn) || isNamedInput({ pinsOf, isGround }, pin));
   const supplies = pins.filter((pin) => isIc(pin.ref) && !isGround(pin.net) && isSupplyPin(pin));
   return {
     parts,
@@ -102,9 +103,19 @@ export function isSwitchPin(t: NetTopology, { ref, fn, net }: NetPin): boolean {
   );
 }
 
+/**
+ * Whether a pin is called as a converter's input is. So are the logic inputs of a motor's or a gate's driver, and those of an
+ * amplifier, but another pin feeds these.
+ */
+export function isNamedInput(t: Pick<NetTopology, "pinsOf" | "isGround">, { ref, fn, node }: NetPin): boolean {
+  if (!CONVERTER_INPUT.test(fn)) return false;
+  const isFed = (other: NetPin) => other.node.type === "power_in" && !t.isGround(other.net);
+  return !(node.type === "input" && /^IN\d*$/i.test(fn) && [...t.pinsOf.get(ref)!.values()].some(isFed));
+}
+
 /** Whether a converter takes its current in at a pin: at its supply pin where none is called so. */
 export function isInputPin(t: NetTopology, pin: NetPin): boolean {
-  const isNamed = ({ fn }: PinRef) => CONVERTER_INPUT.test(fn);
+  const isNamed = (own: NetPin) => isNamedInput(t, own);
   return isNamed(pin) || (pin.node.type === "power_in" && !pinsOfPart(t, pin.ref).some(isNamed));
 }
 
