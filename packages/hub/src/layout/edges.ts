@@ -237,8 +237,20 @@ function facesOf(board: BoardFile, footprint: FootprintInfo, box: Box, pads: Box
   if (angle % 90 !== 0 || /vertical|straight/i.test(libId)) return EDGE_SIDES;
   const fed = printedCopper(board, footprint)?.fed ?? [];
   if (fed.length === 1) return [opposite(fed[0]!)];
-  const reach = insetsOf(pads, box);
   const isFlat = /horizontal/i.test(libId);
+  const sides = bodySides(board, footprint, insetsOf(pads, box), isFlat);
+  const across = isFlat && sides.length > 1 ? acrossRow(footprint, box) : null;
+  return across ? [across] : sides;
+}
+
+/** The sides to which a part's body reaches so far beyond its pads that a plug may come there. */
+function bodySides(
+  board: BoardFile,
+  footprint: FootprintInfo,
+  reach: Record<EdgeSide, number>,
+  isFlat: boolean,
+): readonly EdgeSide[] {
+  const { libId } = footprint;
   const most = Math.max(...Object.values(reach));
   if (most < (isFlat ? BODY : LONG_BODY)) return EDGE_SIDES;
   const far = EDGE_SIDES.filter((side) => reach[side] >= most / 2);
@@ -251,6 +263,28 @@ function facesOf(board: BoardFile, footprint: FootprintInfo, box: Box, pads: Box
   const [first, second] = uneven.toSorted((a, b) => reach[b] - reach[a]);
   if (first && second && reach[first] > FARTHER * reach[second]) return [first];
   return uneven.length > 0 ? uneven : far;
+}
+
+/** What holds a connector, beside its contacts, takes no more pads than this. */
+const HOLDING = 4;
+
+/**
+ * The side where a plug comes to a row of contacts: they are soldered behind it, and what else holds the connector is often at
+ * its mouth. Contacts are the pads like the first one.
+ */
+function acrossRow({ pads }: FootprintInfo, box: Box): EdgeSide | null {
+  const first = pads.find(({ number }) => /^A?0*1$/.test(number));
+  const row = pads.filter(({ size }) => first && distance(size, first.size) < STRAIGHT);
+  // A contact may have several pads, one behind another.
+  const ends = new Map(row.toReversed().map(({ number, at }) => [number, at]));
+  if (ends.size < 2 || pads.length - row.length > HOLDING) return null;
+  const { x1, y1, x2, y2 } = boxOf([...ends.values()]);
+  const [width, height] = [x2 - x1, y2 - y1];
+  if (Math.max(width, height) < 2 * Math.min(width, height)) return null;
+  const reach = insetsOf(padBox({ pads: row, at: row[0]!.at }), box);
+  const sides = EDGE_SIDES.filter((side) => isUpright(side) === height > width);
+  const [far, near] = sides.sort((a, b) => reach[b] - reach[a]) as [EdgeSide, EdgeSide];
+  return reach[far] >= BODY && reach[far] > FARTHER * reach[near] ? far : null;
 }
 
 /** A jack's barrel is narrower than this share of its body, and the end behind it is not. */

@@ -155,8 +155,14 @@ describe("A part put at a side", () => {
   const lopsided = sized("X:BarrelJack_Horizontal", "J14", "30 20", "1 9").replace("(start -1 -9)", "(start -4.9 -1)");
   const peg = (at: string) => `(pad "" np_thru_hole circle (at ${at}) (size 1 1) (drill 1) (layers "*.Cu" "*.Mask"))`;
   const pegged = sized("X:Y", "J15", "30 20", "3 3").replace(/\)$/, `${peg("2 2")}${peg("-2 -2")})`);
+  /** Two contacts, and two pads that hold it nearer to its mouth, which is below; its body ends with them. */
+  const held = (ref: string) =>
+    part(ref, "30 20", ["A", "-1 -3", 1], ["B", "1 -3", 1], ["", "-3 3", 2], ["", "3 3", 2])
+      .replace("L:P", "Connector:S2B_Horizontal")
+      .replace(/\)$/, '(fp_rect (start -4.5 -4) (end 4.5 4.5) (layer "F.CrtYd")))');
   const board = boardOf(
     edge,
+    held("J16"),
     pegged,
     upwards("Connector_USB:USB_C_Receptacle", "J12", 4),
     upwards("Connector_JST:JST_Vertical", "J13", 4),
@@ -201,6 +207,7 @@ describe("A part put at a side", () => {
     [[board, { ref: "U1", edge: "left", along: 20, inset: 0 }], [9, 20], 90],
     [[board, { ref: "AE1", edge: "bottom", along: 20, inset: 0 }], [20, 35], 180],
     [[board, { ref: "J14", edge: "right", along: 20, inset: 0 }], [51, 18.05], 90],
+    [[board, { ref: "J16", edge: "right", along: 20, inset: 0 }], [55.5, 20], 90],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
   });

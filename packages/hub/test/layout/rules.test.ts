@@ -251,6 +251,10 @@ describe("Layers", () => {
       "warning rf3: rf3: the field solver could not solve its line.",
       "skipped: rf2 has no geometry yet (width).",
     ]);
+    const planned = row("rf", "rf", [], { ...ohms(50), width: 0.27, clearance: 0.15 });
+    expect(check("layers", { board: boardOf(OUTLINE, STACKUP) }, { classes: [planned] }).fact("rf")).toMatch(
+      /\(cpwg, W 0\.27, G 0\.15\) once ground is poured beside it; target 50 Ω$/,
+    );
     for (const [own, gap] of [
       [0.15, 0.2],
       [0.3, 0.3],
@@ -356,7 +360,7 @@ describe("Edges", () => {
         .replace("L:P", "L:Jack_Horizontal")
         .replace(/\)$/, ' (fp_rect (start -2 -8) (end 2 1) (layer "F.CrtYd")))');
     expect(on(OUTLINE, jack("J1", "2.5 20"), jack("J2", "3.5 10"), jack("J3", "30 8.5")).said(302)).toEqual([
-      "warning edges: J1 (connector) is 12 mm from the top edge; J2 (connector) is 2 mm from the top edge (limit 1 mm).",
+      "warning edges: J1 (connector) is 12 mm from the top edge, which it faces; J2 (connector) is 2 mm from the top edge (limit 1 mm).",
     ]);
   });
 

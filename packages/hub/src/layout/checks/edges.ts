@@ -142,7 +142,8 @@ function atItsEdge(board: BoardFile, part: EdgeCandidate): Misplaced[] {
   // The outline may be no rectangle.
   const own = faces.length < EDGE_SIDES.length ? ahead(board, part) : toOutline(board, box);
   const gap = Math.min(inset, own, kind === "antenna" ? armToOutline(board, ref) : own);
-  const side = inset - gap < 0.01 ? `the ${edge} edge` : "the nearest edge";
+  const facing = part.nearest <= limit ? `the ${edge} edge, which it faces` : `the ${edge} edge`;
+  const side = inset - gap < 0.01 ? facing : "the nearest edge";
   return gap > limit ? told(`is ${mm(gap)} from ${side}`, gap) : [];
 }
 

@@ -241,24 +241,31 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
   const w = pair ? (row.pair?.width ?? ofKicad("diff_pair_width") ?? single) : single;
   const s = pair ? (row.pair?.gap ?? ofKicad("diff_pair_gap")) : undefined;
   const clearance = row.clearance ?? ofKicad("clearance");
-  const g = coplanar && clearance !== undefined ? pourGap(layers.board, layer, layers.isGround, clearance) : undefined;
-  if (w === undefined || (pair && s === undefined) || (coplanar && g === undefined)) {
+  if (w === undefined || (pair && s === undefined) || (coplanar && clearance === undefined)) {
     out.skip("LW-207", `${id} has no geometry yet (width${pair ? " and gap" : ""}).`);
     return false;
   }
 
-  const structure = structureOf({ inner, coplanar, pair });
-  const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g, mask: maskOfFacts(facts) });
-  if (z === null) {
+  const target = row.target!;
+  const lineWith = (ground: boolean) => {
+    const structure = structureOf({ inner, coplanar: ground, pair });
+    const g = ground ? pourGap(layers.board, layer, layers.isGround, clearance!) : undefined;
+    const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g, mask: maskOfFacts(facts) });
+    const section = joined([structure, `W ${w}`, pair && `S ${s}`, ground && `G ${g}`], ", ");
+    const isMet = z !== null && Math.abs(z - target.ohms) <= target.tolerance * target.ohms;
+    return { z, isMet, text: `${z?.toFixed(1)} Ω on ${layer} (${section})` };
+  };
+  const line = lineWith(coplanar);
+  if (line.z === null) {
     out.hit("LW-207", id, `${id}: the field solver could not solve its line.`, { severity: "warning" });
     return false;
   }
-  const target = row.target!;
-  const line = `${z.toFixed(1)} Ω on ${layer} (${joined([structure, `W ${w}`, pair && `S ${s}`, coplanar && `G ${g}`], ", ")})`;
-  const isMet = Math.abs(z - target.ohms) <= target.tolerance * target.ohms;
-  if (isMet) out.fact(id, `${line}; target ${target.ohms} Ω`);
-  else out.hit("LW-207", id, `${id}: ${line}; ${targetText(target)}.`, isFree(row) ? { severity: "info" } : {});
-  return isMet;
+  const isToPour = !line.isMet && !inner && !layers.poured && clearance !== undefined;
+  const beside = isToPour ? lineWith(true) : line;
+  if (line.isMet) out.fact(id, `${line.text}; target ${target.ohms} Ω`);
+  else if (beside.isMet) out.fact(id, `${beside.text} once ground is poured beside it; target ${target.ohms} Ω`);
+  else out.hit("LW-207", id, `${id}: ${line.text}; ${targetText(target)}.`, isFree(row) ? { severity: "info" } : {});
+  return beside.isMet;
 }
 
 /** Footprints are left out: on sound boards from KiCad 8 their pads name inner layers that the board never had. */
