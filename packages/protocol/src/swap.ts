@@ -3,6 +3,7 @@
 
 import { itemName } from "./kicad/libid.js";
 import { unescapeNet } from "./kicad/nets.js";
+import type { Point } from "./point.js";
 import { firstFew } from "./text.js";
 
 /** The parts that one replacement changed: "R1, R2, R3, R4 +3". */
@@ -45,6 +46,13 @@ export const stillOpen = (ends: readonly string[], openNets: ReadonlySet<string>
   ends.filter((end) => {
     const [, ...nets] = OPEN_END.exec(end) ?? [];
     return nets.some((net) => net && openNets.has(unescapeNet(net)));
+  });
+
+/** Where such ends lie, in mm. */
+export const endPlaces = (ends: readonly string[]): Point[] =>
+  ends.flatMap((end): Point[] => {
+    const found = / at \(?(-?[\d.]+), (-?[\d.]+)/.exec(end);
+    return found ? [[Number(found[1]), Number(found[2])]] : [];
   });
 
 const SHORT_FORMS: readonly [RegExp, string][] = [

@@ -2,14 +2,16 @@
 // made later finds none.
 
 import type { Box } from "@gavrovesk/protocol/box";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { AskRequest } from "../chat/inputs.js";
 
-/** Where a design view's camera goes. A place is in millimetres. */
+/** Where a design view's camera goes. All is in millimetres. */
 export type CameraTarget =
   | { kind: "part"; ref: string }
   | { kind: "net"; name: string }
-  | { kind: "place"; file: string; x: number; y: number }
+  /** Each of the points is marked. */
+  | { kind: "place"; file: string; at: readonly Readonly<Point>[] }
   | { kind: "box"; box: Box };
 
 /** Of each kind only the latest counts. */

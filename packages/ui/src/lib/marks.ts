@@ -113,7 +113,7 @@ const overlaps = (a: Box, b: Box): boolean => a.x1 < b.x2 && b.x1 < a.x2 && a.y1
 export const changeBox = ({ before, after }: PlacedChange): Box | undefined =>
   unionBox([before?.box, after?.box].filter((box) => box !== undefined));
 
-export const pinMark = ({ x, y }: { x: number; y: number }): Mark => ({
+export const pinMark = ([x, y]: Spot): Mark => ({
   kind: "box",
   box: { x1: x - PIN_MARGIN, y1: y - PIN_MARGIN, x2: x + PIN_MARGIN, y2: y + PIN_MARGIN },
   color: PIN_COLOR,

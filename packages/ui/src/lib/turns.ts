@@ -1,6 +1,6 @@
 // What only the UI needs to know of a chat's turns: how one ended, how to resume it, and whether it has stalled.
 
-import { filesOfTurn, type Redo, stepsOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, type Redo, stepsOfTurn, turnPlace, type Undone, undoneBy } from "@gavrovesk/protocol/documents";
 import { isLimitText, type TodoItem } from "@gavrovesk/protocol/progress";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import {
@@ -50,6 +50,29 @@ export const revertedWord = ({ part }: { part?: true }): string => (part ? "Part
 export function changesOf({ changes, unstaged, approved = 0 }: DesignTurnCounts): { own: number; staged: number } {
   const staged = unstaged === undefined ? approved : changes - (unstaged?.changes ?? 0);
   return { own: changes - staged, staged };
+}
+
+/** What took the approval of the changes that an item tells of as staged back out of the design, or null. */
+export function approvalUndone(project: ProjectState, { items }: ThreadState, item: ThreadItem): Undone | null {
+  const closed = items.slice(items.indexOf(item)).find((later) => later.kind === "draft");
+  return closed?.before && closed.step ? undoneBy(project, closed.before, closed.step, closed.at) : null;
+}
+
+/** Whether a part's replacement is wholly out of the design again, by an Undo or a restore of the person's or the agent's. */
+export function swapUndone(project: ProjectState, thread: ThreadState, swap: ThreadItemOf<"swap">): boolean {
+  const { items, turns, runningTurn } = thread;
+  if (swap.inDraft) {
+    const undone = approvalUndone(project, thread, swap);
+    return undone !== null && !undone.part;
+  }
+  const end = items.slice(items.indexOf(swap)).find((item) => item.kind === "turn-end");
+  const place = end && turnPlace(project, thread, end.turnId, end.at);
+  if (place?.place === "undone" && !place.part) return true;
+  const turnId = end?.turnId ?? runningTurn ?? "";
+  const steps = stepsOfTurn(thread, turnId);
+  const made = steps.findIndex(({ parent }) => parent === swap.before);
+  const before = steps[made - 1]?.tree ?? entryOf(turns, turnId)?.baseTree;
+  return made >= 0 && steps.slice(made + 1).some(({ tree }) => tree === before);
 }
 
 /** The turns whose changes went in with one approval, whose Undo takes them all back. */

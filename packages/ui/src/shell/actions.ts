@@ -5,6 +5,7 @@ import { nextStepsMessage } from "@gavrovesk/protocol/brief";
 import { type Finding, netIn } from "@gavrovesk/protocol/kicad/reports";
 import { agentReady } from "@gavrovesk/protocol/setup";
 import { entryOf, type HubState, type ThreadMode } from "@gavrovesk/protocol/state";
+import { endPlaces } from "@gavrovesk/protocol/swap";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { ParamsOf } from "@gavrovesk/protocol/wire";
 import type { TurnUndone } from "@gavrovesk/protocol/wire/documents";
@@ -47,9 +48,9 @@ export function useChatActions(shell: Shell, chat: string | null) {
       return null;
     });
 
+  const hasDraft = () => Boolean(entryOf(place.state.threads, threadId)?.draft);
   /** @param staged with the chat's staged changes, while it has any */
-  const showBoard = (staged: boolean) =>
-    staged && entryOf(place.state.threads, threadId)?.draft ? views.showDraft(threadId, true) : views.showBoard();
+  const showBoard = (staged: boolean) => (staged && hasDraft() ? views.showDraft(threadId, true) : views.showBoard());
 
   const turn = useActions({
     onStop: () => send("turn.interrupt", { threadId }),
@@ -72,7 +73,9 @@ export function useChatActions(shell: Shell, chat: string | null) {
       return send("turn.send", { threadId, text, label: REDO_LABEL, context });
     },
     compare: views.compare,
-    route: showBoard,
+    /** Shows what is left to route. */
+    route: (staged: boolean, ends: readonly string[]) =>
+      views.showPlaces(staged && hasDraft() ? threadId : null, endPlaces(ends)),
   });
   const parts = useActions({
     preview: (partId: string) => client.request("part.preview", { partId }),

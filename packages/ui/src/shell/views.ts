@@ -1,6 +1,7 @@
 // The Schematic and the Layout stage's views, which outlive a visit to another stage, and which chat's staged changes
 // they show.
 
+import type { Point } from "@gavrovesk/protocol/point";
 import { type DraftState, entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { useRef, useSyncExternalStore } from "react";
 import { type Desk, useKeptOn } from "../desk.js";
@@ -88,6 +89,12 @@ export function useDesignViews(
       turnToSheet(files);
       navigate({ stage: onBoard || showsOnBoard(files) ? "layout" : "schematic" });
     },
+    /** @param threadId the chat whose staged changes hold them; null for the board as it is */
+    showPlaces(threadId: string | null, at: readonly Point[]) {
+      if (board && at.length > 0) desk.ask("camera", { kind: "place", file: board, at });
+      if (threadId !== null) actions.showDraft(threadId, true);
+      go(true, threadId === null ? PLACE : { comparing: false, mode: "2d" });
+    },
     /** The design as the work left it, beside what it started from. */
     showWork(chat: ThreadState, work: Work) {
       if (work.shows !== "version") return work.shows === "now" ? actions.showBoard() : actions.showDraft(chat.id);
@@ -109,7 +116,7 @@ export function useDesignViews(
       else if (target.kind === "bench") selection.openBench(target.benchId);
       else if (target.kind === "locate") {
         const { file, x, y } = target;
-        desk.ask("camera", { kind: "place", file, x, y });
+        desk.ask("camera", { kind: "place", file, at: [[x, y]] });
         if (file.endsWith(".kicad_pcb")) go(true, PLACE);
         else go(false, { ...PLACE, sheet: file });
       } else if (target.kind === "impedance") {
@@ -121,7 +128,7 @@ export function useDesignViews(
         selection.pickHere(index?.parts.has(antenna) ? { kind: "part", ref: antenna } : { kind: "net", name: antenna });
         go(true, { ...PLACE, tool: "rf" });
       } else if (target.at && board) {
-        desk.ask("camera", { kind: "place", file: board, x: target.at[0], y: target.at[1] });
+        desk.ask("camera", { kind: "place", file: board, at: [target.at] });
         go(true, PLACE);
       } else go(true, NOW);
     },

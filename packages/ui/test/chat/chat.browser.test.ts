@@ -131,6 +131,7 @@ test("a turn's cards lead to the sheet that it changed, and its steps are named 
   // The layout plan has an Undo of its own.
   await button(page.locator(".turn-end"), "Undo").click();
   await page.locator(".turn-end").getByText("Design reverted", { exact: true }).waitFor();
+  await page.locator(".card", { hasText: "C6" }).getByText("Reverted", { exact: true }).waitFor();
   await look(page, "turn-design-reverted");
   await page.locator(".plan").getByText("RS-1 Rails").waitFor();
 

@@ -12,8 +12,10 @@ import {
 import { expect, test } from "vitest";
 import { historyVersions, projectHistoryEntries } from "../../src/history/entries.js";
 import { boardEditWork, replyWork } from "../../src/history/work.js";
-import { approvedTurns, besideDesign, changesOf, resumeState, undoneText } from "../../src/lib/turns.js";
+import { approvedTurns, besideDesign, changesOf, resumeState, swapUndone, undoneText } from "../../src/lib/turns.js";
 import { baseInEffect, compareBases, compareVersions, previousStep } from "../../src/stages/design/versions.js";
+
+type SwapItem = ThreadItemOf<"swap">;
 
 const files = [{ path: "a.kicad_pcb", status: "M" as const }];
 const step = (commit: string, toolId: string | null = null) => ({
@@ -288,6 +290,22 @@ test("a reply in which others changed the design offers the version before it", 
     tree: steps[1]!.tree,
     changes: [{ path: "a.kicad_pcb", from: null, to: "c1" }],
   });
+});
+
+test("a replacement counts as reverted once all of it is out of the design, by whatever took it out", () => {
+  const swap = { kind: "swap", swap: {}, files: [], inDraft: false, before: "c0", at: 2 } as unknown as SwapItem;
+  const staged = { ...swap, inDraft: true, before: undefined, closed: "approved" } as unknown as SwapItem;
+  const steps = [{ ...step("c1"), parent: "c0" }, step("c2")];
+  const items = [...CHAT.items.slice(0, 2), swap, ...CHAT.items.slice(2, 4), staged, CHAT.items[4]!];
+  const turns = { one: { base: "c0", baseTree: "c0-tree", steps: ["c1", "c2"] } };
+  const chat = { ...CHAT, steps, items, turns };
+  const undone = (restores: RestoreRecord[], thread: ThreadState = chat) =>
+    [swap, staged].map((item) => swapUndone(project({ restores }), thread, item));
+  expect(undone([])).toEqual([false, false]);
+  expect(undone([restore(6, { to: "c0", undid: "c2", undo: true })])).toEqual([true, false]);
+  expect(undone([restore(6, { to: "c2", undid: "c3", undo: true })])).toEqual([false, true]);
+  // The agent went back itself.
+  expect(undone([], { ...chat, steps: [steps[0]!, { ...steps[1]!, tree: "c0-tree" }] })).toEqual([true, false]);
 });
 
 test("a turn that goes on with a request is resumed with that request", () => {

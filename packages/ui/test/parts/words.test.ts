@@ -1,5 +1,5 @@
 import type { SwapView } from "@gavrovesk/protocol/events";
-import { footprintNames, shortSwapMessage, stillOpen } from "@gavrovesk/protocol/swap";
+import { endPlaces, footprintNames, shortSwapMessage, stillOpen } from "@gavrovesk/protocol/swap";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import type { PartInspection, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { expect, test } from "vitest";
@@ -116,6 +116,11 @@ test("of the copper that a replacement left open only what still has connections
     "Track end at (1.00, 2.00) on F.Cu, VCC, now on pad 1 (GND); KiCad moves copper whose pads are all on one net onto that net when it opens the board",
   ];
   expect([["/D/N"], ["GND"], []].map((nets) => stillOpen(ends, new Set(nets)))).toEqual([[ends[0]], ends.slice(1), []]);
+  expect(endPlaces([...ends.slice(1), "Track end at -1, 2.5", "Track end"])).toEqual([
+    [1, 2],
+    [1, 2],
+    [-1, 2.5],
+  ]);
 });
 
 test("a change between libraries alone names them", () => {

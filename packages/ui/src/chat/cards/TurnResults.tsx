@@ -1,6 +1,6 @@
 // Under a turn: what it changed in the design, the Brief, the layout plan and the simulations, and what it asks.
 
-import { overKicad, type TurnPlace, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
+import { overKicad, type TurnPlace, turnPlace } from "@gavrovesk/protocol/documents";
 import type { BeforeAfter } from "@gavrovesk/protocol/events";
 import { type DocCard, type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
@@ -10,7 +10,7 @@ import { replyWork } from "../../history/work.js";
 import { CardLine, classes, statusWord, useAttempt, useDesign } from "../../kit.js";
 import { MINUS } from "../../lib/numbers.js";
 import { capitalize } from "../../lib/text.js";
-import { changesOf, revertedWord } from "../../lib/turns.js";
+import { approvalUndone, changesOf, revertedWord } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 import { kindCounts, layoutResultRows, type ResultRow, simResultRows, turnResultRows } from "./result-rows.js";
@@ -42,7 +42,8 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   if (!counts?.changes) return null;
   const { own, staged } = changesOf(counts);
   const place = endedAt === null || own === 0 ? null : turnPlace(project, thread, turnId, endedAt);
-  const approval = !place && counts.wasStaged ? approvalUndone(project, thread, turnId) : null;
+  const end = thread.items.find((item) => item.kind === "turn-end" && item.turnId === turnId);
+  const approval = !place && end && counts.wasStaged ? approvalUndone(project, thread, end) : null;
   const undone = place?.place === "undone" ? place : approval;
   const word = undone && revertedNow(project, undone);
   const checked = endedAt !== null && !undone && !counts.stale;
@@ -80,13 +81,6 @@ function revertedNow(project: ProjectState, undone: Pick<TurnPlace, "redo" | "pa
   if (lost === 0) return revertedWord(undone);
   const files = project.restores.find((restore) => restore.after === after)?.files.length ?? lost;
   return lost < files ? revertedWord({ part: true }) : null;
-}
-
-/** What took the approval of a turn's staged changes back out of the design, or null. */
-function approvalUndone(project: ProjectState, { items }: ThreadState, turnId: string): ReturnType<typeof undoneBy> {
-  const end = items.findIndex((item) => item.kind === "turn-end" && item.turnId === turnId);
-  const closed = items.slice(end).find((item) => item.kind === "draft");
-  return closed?.before && closed.step ? undoneBy(project, closed.before, closed.step, closed.at) : null;
 }
 
 interface CounterProps {

@@ -2,7 +2,7 @@
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { isUncheckedPart } from "@gavrovesk/protocol/recorded";
-import type { ThreadItemOf } from "@gavrovesk/protocol/state";
+import type { ProjectState, ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
 import { stillOpen } from "@gavrovesk/protocol/swap";
 import { plural } from "@gavrovesk/protocol/text";
 import type { ResultOf } from "@gavrovesk/protocol/wire";
@@ -10,6 +10,7 @@ import { useState } from "react";
 import { CardLine, RefChip, Spinner } from "../../kit.js";
 import { isRealNet } from "../../lib/design-index.js";
 import { libName, linesOf, svgDataUrl } from "../../lib/text.js";
+import { revertedWord, swapUndone } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
@@ -84,13 +85,22 @@ export function NewPartItem({
   );
 }
 
-export function PartSwapItem({ item, actions }: { item: ThreadItemOf<"swap">; actions: ChatActions }) {
+interface PartSwapProps {
+  item: ThreadItemOf<"swap">;
+  thread: ThreadState;
+  project: ProjectState;
+  actions: ChatActions;
+}
+
+export function PartSwapItem({ item, thread, project, actions }: PartSwapProps) {
   const { drafts, layout } = actions;
   const { swap, inDraft, closed, before, at } = item;
   const discarded = inDraft && closed === "discarded";
   const staged = inDraft && !closed;
-  const ends = discarded ? [] : (swap.board?.unconnected ?? []);
+  const undone = !discarded && !staged && swapUndone(project, thread, item);
+  const ends = discarded || undone ? [] : (swap.board?.unconnected ?? []);
   const unconnected = staged || !layout.openNets ? ends : stillOpen(ends, layout.openNets);
+  const tag = discarded ? "Discarded" : staged ? "Staged" : undone ? revertedWord({}) : "Replaced";
   const what = (
     <>
       <RefChip part={swap.ref} /> {swapHeadline(swap)}
@@ -99,10 +109,10 @@ export function PartSwapItem({ item, actions }: { item: ThreadItemOf<"swap">; ac
   const compare = () => (staged ? drafts.show() : drafts.compare(`cp:swap-${at}`, swap.board !== null, item.files));
   return (
     <div className="card">
-      <CardLine tag={discarded ? "Discarded" : staged ? "Staged" : "Replaced"} what={what} title={swapLines(item)}>
-        {(staged || before) && <CardButton onClick={compare}>Compare</CardButton>}
+      <CardLine tag={tag} what={what} title={swapLines(item)}>
+        {(staged || (before && !undone)) && <CardButton onClick={compare}>Compare</CardButton>}
         {unconnected.length > 0 && (
-          <CardButton look="primary" title={linesOf(...unconnected)} onClick={() => drafts.route(staged)}>
+          <CardButton look="primary" title={linesOf(...unconnected)} onClick={() => drafts.route(staged, unconnected)}>
             Route · {unconnected.length}
           </CardButton>
         )}

@@ -1,11 +1,11 @@
 // The Schematic and the Layout stage: the design as it is or was, what changed in it, and the drawer beside it.
 
 import { plural } from "@gavrovesk/protocol/text";
-import { type ReactNode, useMemo, useRef, useState } from "react";
+import { type ReactNode, useMemo, useRef } from "react";
 import { useAsk, useFileKey } from "../../client.js";
 import { type CameraTarget, useWaiting } from "../../desk.js";
 import { historyVersions } from "../../history/entries.js";
-import { CanvasCorner, Segmented, Select, ToolButton, useDesign, useOnChange } from "../../kit.js";
+import { CanvasCorner, Segmented, Select, ToolButton, useDesign, useKeyedState, useOnChange } from "../../kit.js";
 import type { DesignIndex } from "../../lib/design-index.js";
 import { changedView, type DesignViewState, type DrawerTab } from "../../lib/view-state.js";
 import { Board3DLazy, CameraChoices, type LayerRow, type SceneControls, ZoomButtons3D } from "../../viewer.js";
@@ -84,7 +84,8 @@ function Stage(props: DesignStageProps & { file: string }) {
 
   const { index } = useDesign();
   const target = useWaiting("camera");
-  const [located, setLocated] = useState<Place | null>(null);
+  // What was wrong there may be mended as the file changes.
+  const [located, setLocated] = useKeyedState<Place | null>(fileVersion, null);
   const turnToTarget = () => {
     if (!target || target.kind === "box") return;
     const sheet = !board && index ? sheetOf(target, index, file) : undefined;

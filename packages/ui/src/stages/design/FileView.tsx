@@ -1,6 +1,6 @@
 // The 2D picture of one version of a sheet or the board, with what is picked, lit, located or changed marked on it.
 
-import type { Box } from "@gavrovesk/protocol/box";
+import { addPoint, type Box, emptyBox, grow } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { type CameraTarget, useKept, useRequest, useWaiting } from "../../desk.js";
@@ -50,7 +50,7 @@ export interface FileViewProps {
     others: OtherSheets;
     project: { file: string; version: string };
   } | null;
-  /** The place that was last asked for. It stays marked. */
+  /** The place that was last asked for. It stays marked until the file changes. */
   located: Place | null;
   onLocated(place: Place): void;
   /** Of a board. */
@@ -182,7 +182,7 @@ export function FileView(props: FileViewProps) {
     const strong = (boxes: Box[] | null, color: string) =>
       (boxes ?? []).map((box): Mark => ({ kind: "box", box, color, strong: true }));
     return [
-      ...(located ? [pinMark(located)] : []),
+      ...(located ? located.at.map(pinMark) : []),
       ...strong(netBoxes, PICK_COLOR),
       ...strong(pickedBoxes, PICKED_COLOR),
       ...(props.marks ?? []),
@@ -234,9 +234,8 @@ function ChangedToo({ sheets, onOpen }: { sheets: readonly string[] | null } & P
   );
 }
 
-const boxAround = ({ x, y }: Place): Box => ({
-  x1: x - PIN_SURROUND,
-  y1: y - PIN_SURROUND,
-  x2: x + PIN_SURROUND,
-  y2: y + PIN_SURROUND,
-});
+function boxAround({ at }: Place): Box {
+  const box = emptyBox();
+  for (const [x, y] of at) addPoint(box, x, y);
+  return grow(box, PIN_SURROUND);
+}
