@@ -242,6 +242,41 @@ describe("what parts are for", () => {
     expect(served).toEqual(["U4 C5", "U5 C6", "U1 C1", "U2 C2", "U3 C3"]);
   });
 
+  it("leaves a converter the capacitors of its row, and gives none away for a part that ends another row", () => {
+    const nets = {
+      "+3V0": "U1.1:VOUT:power_out U2.1:VDD:power_in U2.2:VDD:power_in U3.1:VDD:power_in R1.1 C1.1 C2.1 C3.1 C4.1",
+      FB: "U1.2:FB R1.2",
+      BTN: "U2.3:IO C5.1",
+      GND: "C1.2 C2.2 C3.2 C4.2 C5.2",
+    };
+    const value = Object.entries({ C1: "22u", C2: "100n", C3: "100n", C4: "100n", C5: "100n" });
+    const { t } = modelsOf(netlistOf(nets, Object.fromEntries(value.map(([ref, value]) => [ref, { value }]))));
+    const upright = (x: number, y: number): SchematicPlace[] => [
+      {
+        sheet: "a#",
+        at: [x, y],
+        pins: new Map([
+          ["1", [x, y - 4]],
+          ["2", [x, y + 4]],
+        ]),
+      },
+    ];
+    const chip = (x: number, y: number): SchematicPlace[] => [{ sheet: "a#", at: [x, y], pins: new Map() }];
+    const places = new Map(
+      Object.entries({
+        ...{ U1: chip(12, 0), C1: upright(0, 28), C2: upright(12, 28), R1: upright(24, 28) },
+        ...{ U2: chip(90, 60), C3: upright(90, 28) },
+        ...{ U3: chip(160, 60), C4: upright(160, 28), C5: upright(160, 13) },
+      }),
+    );
+    const served = assignDecoupling(t, passiveRoles(t, undefined, places), places, () => null);
+    expect(served.map(({ pin, caps }) => `${pin.ref}.${pin.pin} ${caps.join()}`)).toEqual([
+      "U2.1 C3",
+      "U2.2 C3",
+      "U3.1 C4",
+    ]);
+  });
+
   it("gives a pin that has a capacitor of its own no other", () => {
     const nets = {
       "+3V3": "U1.1:VDD:power_in U2.1:VDD:power_in U2.2:VDD:power_in C1.1 C2.1 C3.1",

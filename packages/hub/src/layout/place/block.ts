@@ -924,8 +924,11 @@ class Placing {
     // A pin's further capacitors can stand back.
     for (const { pin, caps } of supplied) for (const ref of caps) placeCapacitor(ref, pin);
     place(serving("filter").filter(isAtChip));
-    for (const { ref, anchor, net } of serving("decoupling", "bulk")) {
-      const pin = anchor ?? t.supplyPins.find((p) => own.has(p.ref) && t.pinsOf.get(p.ref)?.get(p.pin)?.net === net);
+    for (const { ref, anchor, beside, net } of serving("decoupling", "bulk")) {
+      const pin =
+        anchor ??
+        t.on(net ?? "").find((p) => p.ref === beside && own.has(p.ref)) ??
+        t.supplyPins.find((p) => own.has(p.ref) && t.pinsOf.get(p.ref)?.get(p.pin)?.net === net);
       if (pin) placeCapacitor(ref, pin);
     }
     for (const role of LATER)

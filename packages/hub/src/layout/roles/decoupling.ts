@@ -3,6 +3,7 @@
 import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { drawnApart, placedApart, type SchematicPlaces, servedBy } from "./drawn.js";
+import { GIVEN } from "./owners.js";
 import type { PassiveRole } from "./passives.js";
 import { type NetTopology, nearerFirst, type PadLookup, type PinRef } from "./topology.js";
 
@@ -36,11 +37,7 @@ export function assignDecoupling(
     const caps = sortedNames((free.length > 0 ? free : fitting).map(({ ref }) => ref));
     if (caps.length === 0) return [];
     const besideOf = new Map(fitting.map(({ ref, beside }) => [ref, beside]));
-    const isSupplied = (ref: string | undefined) => pins.some((pin) => pin.ref === ref);
-    const owned = groupBy(caps, (cap) => {
-      const beside = besideOf.get(cap);
-      return isSupplied(beside) ? beside : servedBy(t, places, pad, pins, cap)?.ref;
-    });
+    const owned = groupBy(caps, (cap) => besideOf.get(cap) ?? servedBy(t, places, pad, pins, cap)?.ref);
     const given = new Set<string>();
     const assigned = pins.map((pin) => {
       // A pin with a capacitor of its own takes nobody else's.
@@ -54,9 +51,15 @@ export function assignDecoupling(
       return { pin, net, caps: best ? [best.cap] : [] };
     });
     const spare = caps.filter((cap) => !given.has(cap));
+    /** From what makes the rail to a capacitor that is drawn beside that. */
+    const fromSource = (cap: string) => {
+      const source = besideOf.get(cap);
+      const ends = pins.some(({ ref }) => ref === source) ? [] : t.on(net).filter(({ ref }) => ref === source);
+      return Math.min(...ends.map((pin) => onSheet(pin, cap)));
+    };
     const all = withSpares(assigned, spare, (pin, cap) => {
       const drawn = onSheet(pin, cap);
-      return Number.isFinite(drawn) ? { placed: onBoard(pin, cap), drawn } : null;
+      return Number.isFinite(drawn) && drawn <= fromSource(cap) + GIVEN ? { placed: onBoard(pin, cap), drawn } : null;
     });
     // What no pin needs stays with the pin that it is drawn beside.
     const needed = new Set(all.flatMap((each) => each.caps));

@@ -32,7 +32,7 @@ const STABLE_FROM = 4.7e-7 - 1e-12;
 /** In mm on the sheet: farther apart, nothing is drawn beside each other. */
 const FAR = 50;
 /** What has no capacitor gets one of another's that is at most so much farther from it. */
-const GIVEN = 25;
+export const GIVEN = 25;
 /** What a mm to one of a chip's small parts counts, beside one to its symbol. */
 const ASIDE = 2;
 /** A net of more pins doesn't tell whose a part is. */
@@ -114,9 +114,7 @@ function distances(
   company: ReadonlyMap<string, readonly string[]>,
 ): Distances {
   const boxed = (symbols: readonly (SchematicPlace | undefined)[]) =>
-    unique(symbols).flatMap((symbol) =>
-      symbol ? { sheet: symbol.sheet, box: boxOf(symbol.pins.size > 0 ? symbol.pins.values() : [symbol.at]) } : [],
-    );
+    unique(symbols).flatMap((symbol) => (symbol ? { sheet: symbol.sheet, box: boxOfSymbol(symbol) } : []));
   const drawn = new Map(
     owners.map((owner) => {
       const others = (company.get(owner.chip) ?? []).filter((ref) => ref !== owner.ref);
@@ -124,17 +122,30 @@ function distances(
       return [owner, { own, others: boxed(others.map((ref) => places.get(ref)?.[0])) }];
     }),
   );
-  const spots = new Map(caps.map((cap) => [cap, places.get(cap)![0]!]));
+  const spots = new Map(
+    caps.map((cap) => {
+      const place = places.get(cap)![0]!;
+      return [cap, { sheet: place.sheet, at: boxOf([place.at]), whole: boxOfSymbol(place) }];
+    }),
+  );
   return (owner, cap) => {
-    const { sheet, at } = spots.get(cap)!;
-    const box = boxOf([at]);
+    const { sheet, at, whole } = spots.get(cap)!;
     const least = (symbols: readonly { sheet: string; box: Box }[]) =>
-      Math.min(...symbols.map((each) => (each.sheet === sheet ? rectGap(box, each.box) : Number.POSITIVE_INFINITY)));
+      Math.min(...symbols.map((each) => (each.sheet === sheet ? rectGap(at, each.box) : Number.POSITIVE_INFINITY)));
     const { own, others } = drawn.get(owner)!;
     const symbol = least(own);
-    const near = Math.min(symbol, ASIDE * least(others));
+    const near = Math.min(symbol, ASIDE * least(others.filter(({ box }) => isInRow(whole, box))));
     return { symbol, seeming: Number.isFinite(near) ? Math.min(near, FAR) : near };
   };
+}
+
+const boxOfSymbol = ({ at, pins }: SchematicPlace): Box => boxOf(pins.size > 0 ? pins.values() : [at]);
+
+/** Whether another part stands beside one, not past one of its ends, where another row may begin. */
+function isInRow({ x1, y1, x2, y2 }: Box, other: Box): boolean {
+  const isLevel = other.y1 <= y2 && other.y2 >= y1;
+  const isUpright = other.x1 <= x2 && other.x2 >= x1;
+  return x2 - x1 === y2 - y1 ? isLevel || isUpright : x2 - x1 < y2 - y1 ? isLevel : isUpright;
 }
 
 /** Each capacitor goes to the nearest; then what has none takes one that its owner can spare. */
