@@ -2,7 +2,7 @@ import { copperOn, type FabStackups, type ItemOp, itemOps, parsePcbOps, shortsAt
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
-import { boardOf, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
 
 const board = boardOf(
   '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))',
@@ -47,6 +47,34 @@ it("puts a part beside its pin where its pads keep their clearance from other ne
   };
   for (const clearance of [0.1, 0.3, 0.8]) expect(await gapWith(clearance)).toBeGreaterThanOrEqual(clearance - 1e-6);
   await expect(gapWith(20)).rejects.toThrow("its pads would be too close to copper of other nets");
+});
+
+it.each([
+  ["an RF setup names", "L1", ["ANT"]],
+  ["a part at its foot names", "AE1", []],
+])("puts no part into the field of an antenna's arm that %s, but its match to its foot", async (_, foot, antennas) => {
+  const parts = [
+    part("U1", "34 6", ["A", "0 0"]),
+    part(foot, "20 14", ["ANT", "0 0"]),
+    part("R1", "50 30", ["A", "0 0"], ["GND", "2 0"]),
+    part("C1", "55 30", ["ANT", "0 0"], ["GND", "2 0"]),
+  ];
+  const arm = [track("ANT", "20 14", "20 4"), track("ANT", "20 4", "40 4")];
+  const placed = async (ref: string, anchor: string, ...ground: string[]) => {
+    const board = boardOf('(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))', ...parts, ...arm, ...ground);
+    const rules = { pads: { clearance: () => 0.2, holeClearance: 0.25 }, antennas };
+    const ops = await itemOps(board, [{ op: "place_near", ref, anchor }], library, rules);
+    return editItems(board, ops, {})
+      .board.footprint(ref)!
+      .pads.map(({ at }) => at);
+  };
+  const ground = filled("GND", "B.Cu", "plane", 0, 10, 60, 40);
+  const heights = async (...ground: string[]) => (await placed("R1", "U1.1", ...ground)).map(([, y]) => y);
+  expect(Math.min(...(await heights(ground)))).toBeGreaterThan(9);
+  // Without ground, nothing tells an arm from its feed line.
+  expect(Math.max(...(await heights()))).toBeLessThan(9);
+  const [[x, y]] = (await placed("C1", `${foot}.1`, ground)) as [[number, number]];
+  expect(Math.hypot(x - 20, y - 14)).toBeLessThan(2.5);
 });
 
 it.each<[Given, string]>([

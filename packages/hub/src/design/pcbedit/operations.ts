@@ -390,12 +390,13 @@ class Operations {
 
   async #item(start: BoardFile, op: Exclude<PcbOp, CopperOp>): Promise<void> {
     const { edited, hub } = this;
+    const { antennas } = this.job;
     if ("tracks" in op && op.tracks === "remove")
       this.#clear("arranged" in op && op.arranged ? this.#arranged() : thatMove(start, op, partsOf(op)));
     const board = edited.board ?? start;
     const { geometry, hole: holeClearance } = this.settings;
     const pads = { clearance: (net: string | null) => geometry(net).clearance, holeClearance };
-    const changes = await itemOps(board, [op], (id) => hub.footprint(id), { pads });
+    const changes = await itemOps(board, [op], (id) => hub.footprint(id), { pads, antennas });
     if (changes.length === 0 && "axis" in op) edited.summary.push(`${op.op}: the parts stand so already`);
     const done = editItems(board, changes, this.#project);
     edited.board = done.board;

@@ -27,6 +27,7 @@ import {
   placeNear,
   pullsOn,
   tracksOn,
+  withArms,
 } from "../../layout/slots.js";
 import { FAB_STACKUPS, type FabStackups, stackupFor, templatePlies } from "./stackup.js";
 import { isKind } from "./table.js";
@@ -43,6 +44,8 @@ export type FootprintReader = (id: string) => Promise<string | null | undefined>
 interface ItemRules {
   /** What the pads of a part that a place is searched for keep from the copper that stays. */
   pads?: PadRules;
+  /** The nets on which RF setups have an antenna. */
+  antennas?: readonly string[];
   stackups?: FabStackups;
 }
 
@@ -51,7 +54,7 @@ export async function itemOps(
   board: BoardFile,
   ops: readonly (ItemOp | OpsByKind["whole"])[],
   footprint: FootprintReader,
-  { pads, stackups = FAB_STACKUPS }: ItemRules = {},
+  { stackups = FAB_STACKUPS, ...rules }: ItemRules = {},
 ): Promise<BoardItemOp[]> {
   const refs = new Set(board.footprints().map(({ reference }) => reference));
   const changes: BoardItemOp[] = [];
@@ -60,7 +63,7 @@ export async function itemOps(
       throw new EditError(`${op.op} is arranged by the hub before the step; it reached the board unexpanded.`);
     if (isKind(op, "part", "parts")) {
       mayMove(board, refs, op);
-      changes.push(...searched(() => movesOf(board, op, pads)));
+      changes.push(...searched(() => movesOf(board, op, rules)));
     } else if (op.op === "mounting_hole") changes.push(await mountingHole(board, refs, op, footprint));
     else if (op.op === "stackup") changes.push(await stackupChange(board, op, stackups));
     else changes.push(...changesOf(op));
@@ -112,7 +115,7 @@ async function stackupChange(board: BoardFile, op: StackupOp, stackups: FabStack
 /** What moves a part. */
 type PartChange = Extract<BoardItemOp, { op: "place" | "move" | "rotate" | "flip" }>;
 
-function movesOf(board: BoardFile, op: OpsByKind["part" | "parts"], pads?: PadRules): PartChange[] {
+function movesOf(board: BoardFile, op: OpsByKind["part" | "parts"], rules: ItemRules = {}): PartChange[] {
   switch (op.op) {
     case "place": {
       const { ref, at, rotation, side, fieldsLike } = op;
@@ -137,7 +140,7 @@ function movesOf(board: BoardFile, op: OpsByKind["part" | "parts"], pads?: PadRu
       return [placed(op.ref, edgePlacement(board, op))];
     case "place_near":
     case "place_in":
-      return [placed(op.ref, spotOf(board, op, pads && keptOff(standingFor(board, op), pads)))];
+      return [placed(op.ref, spotOf(board, op, offStanding(board, op, rules)))];
     case "align":
       return alignMoves(board, op.refs, op.axis, typeof op.to === "number" ? op.to : undefined).map(moved);
     case "distribute":
@@ -199,9 +202,9 @@ function nextHole(refs: ReadonlySet<string>): string {
 export const spotOf = (board: BoardFile, op: PlaceNearOp | PlaceInOp, off?: OffCopper): PartSpot =>
   searched(() => (op.op === "place_near" ? slotBy(board, op, off) : spotIn(board, op, off)));
 
-/** The copper that stays round a part: of a block only the tracks, as its other parts are still to find their places. */
-const standingFor = (board: BoardFile, { within }: PlaceNearOp | PlaceInOp) =>
-  within ? tracksOf(board) : obstacles(board);
+/** Off the copper that stays: of a block only the tracks, as its other parts are still to find their places. */
+const offStanding = (board: BoardFile, { within }: PlaceNearOp | PlaceInOp, { pads, antennas }: ItemRules) =>
+  pads && keptOff(withArms(within ? tracksOf(board) : obstacles(board), board, antennas), pads);
 
 const boxFrom = ([x1, y1, x2, y2]: readonly [number, number, number, number]): Box => ({ x1, y1, x2, y2 });
 

@@ -82,6 +82,7 @@ export function fitSpots(
     clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
     holeClearance: settings.hole,
     skip: copperGoing(board, new Set([ref]), antennas),
+    antennas,
     planeNets: planeNets(board),
   });
 }

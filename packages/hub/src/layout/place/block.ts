@@ -51,6 +51,7 @@ import {
   spotFor,
   tracksOn,
   turn,
+  withArms,
 } from "../slots.js";
 import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js";
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
@@ -249,7 +250,7 @@ function offTracks(
   refs: readonly string[],
 ): OffCopper | undefined {
   if (copperItems(board).length === 0) return;
-  const standing = tracksOn(board, copperGoing(board, new Set(refs), antennas));
+  const standing = withArms(tracksOn(board, copperGoing(board, new Set(refs), antennas)), board, antennas);
   return keptOff(standing, { clearance: clearanceOf(facts, layout), holeClearance: HOLE_CLEARANCE });
 }
 

@@ -1,12 +1,19 @@
-// The room that an antenna needs which its footprint draws in copper.
+// The room that antennas need which are drawn in copper: by their footprint, or in tracks.
 
 import { type BoardFile, copperLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf, courtyards, footprintChords, ruleAreas } from "@gavrovesk/kicad/geometry";
+import { arcPoints, copperItems, Obstacles } from "@gavrovesk/kicad/route";
+import { EVERY_LAYER, fillHolds } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
-import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { zones } from "@gavrovesk/kicad/zones";
+import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import { distance, type Point } from "@gavrovesk/protocol/point";
+import { armsOn } from "../../em/arms.js";
+import { isGround } from "../../em/stack.js";
 import { isAntenna } from "../classify/names.js";
 import { EDGE_SIDES, type EdgeSide, insetsOf, SIDES } from "../floorplan/boxes.js";
-import { padExtent } from "./taken.js";
+import { clearPlaces, padExtent } from "./taken.js";
 
 /** How far a pad may lie inside the end of an antenna's copper and still stand there, in mm. */
 const AT_RIM = 0.05;
@@ -63,3 +70,73 @@ export const antennaSpaces = once((board: BoardFile): { ref: string; box: Box }[
     return { ref, box: { ...grow(found.room, DETUNES), [ground]: found.room[ground] } };
   });
 });
+
+/** What stands on a board, with the space that antennas' arms need. `recorded` are the nets of the RF setups' antennas. */
+export function withArms(standing: Obstacles, board: BoardFile, recorded: readonly string[] = []): Obstacles {
+  const all = new Obstacles(standing);
+  for (const { net, box } of armSpaces(board, armsOn(board, recorded))) {
+    const shape = { parts: [{ pts: boxCorners(box), radius: 0 }] };
+    const blocks = { tracks: false, vias: false };
+    all.add({ kind: "drawing", net, label: "antenna", at: centreOf(box), shape, box, blocks, smd: null }, [
+      EVERY_LAYER,
+    ]);
+  }
+  return all;
+}
+
+/** How closely an arm and what lies round it are looked at, in mm. */
+const CELL = 0.5;
+/** Between grounds so near on both its sides, in mm, runs a line and no arm. */
+const BESIDE = 1;
+const POINT = boxOf([[0, 0]]);
+
+/**
+ * The same of arms in tracks, in boxes, each with its arm's net. It ends where the ground begins: the match stands
+ * there. `arms` has the net of each track; without ground none is told from its feed line yet.
+ */
+function armSpaces(board: BoardFile, arms: ReadonlyMap<string, string>): { net: string; box: Box }[] {
+  if (arms.size === 0) return [];
+  const grounds = zones(board).filter(({ keepout, teardrop, net }) => !keepout && !teardrop && net && isGround(net));
+  const fills = grounds.flatMap((zone) => [...zone.fills.values()].flat());
+  if (fills.length === 0) return [];
+  const isOnGround = (spot: Point) => fills.some((fill) => fillHolds(fill, spot));
+  const isGrounded = ([x, y]: Point) =>
+    isOnGround([x, y]) ||
+    (isOnGround([x - BESIDE, y]) && isOnGround([x + BESIDE, y])) ||
+    (isOnGround([x, y - BESIDE]) && isOnGround([x, y + BESIDE]));
+  const items = copperItems(board).filter(({ uuid }) => arms.has(uuid));
+  return [...groupBy(items, ({ uuid }) => arms.get(uuid)!)].flatMap(([net, own]) => {
+    const open = own.flatMap(({ points }) => spotsAlong(arcPoints(points))).filter((spot) => !isGrounded(spot));
+    const near = open.length > 0 ? [...clearPlaces(POINT, grow(boxOf(open), DETUNES), CELL, [])] : [];
+    const isNear = ([x, y]: Point) => open.some(([u, v]) => Math.max(Math.abs(x - u), Math.abs(y - v)) <= DETUNES);
+    const cells = near.filter((spot) => isNear(spot) && !isGrounded(spot)).map((spot) => grow(boxOf([spot]), CELL / 2));
+    return joined(cells).map((box) => ({ net, box }));
+  });
+}
+
+/** Cells that come row by row, in few boxes: a search for a place asks for each of them. */
+function joined(cells: readonly Box[]): Box[] {
+  const rows: Box[] = [];
+  for (const cell of cells) {
+    const last = rows.at(-1);
+    if (last && last.y1 === cell.y1 && last.x2 === cell.x1) last.x2 = cell.x2;
+    else rows.push(cell);
+  }
+  const boxes: Box[] = [];
+  for (const row of rows) {
+    const above = boxes.find(({ x1, x2, y2 }) => y2 === row.y1 && x1 === row.x1 && x2 === row.x2);
+    if (above) above.y2 = row.y2;
+    else boxes.push(row);
+  }
+  return boxes;
+}
+
+const spotsAlong = (line: readonly Point[]): Point[] =>
+  line.flatMap((b, i) => {
+    const a = line[i - 1] ?? b;
+    const count = Math.max(1, Math.ceil(distance(a, b) / CELL));
+    return Array.from({ length: count }, (_, k): Point => {
+      const share = (k + 1) / count;
+      return [a[0] + share * (b[0] - a[0]), a[1] + share * (b[1] - a[1])];
+    });
+  });

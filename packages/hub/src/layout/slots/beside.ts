@@ -172,7 +172,7 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
     const free = antennas.flatMap((antenna) => (overlaps(antenna.box, boxOf([pin.at]), RADIUS) ? antenna.ref : []));
     const round = ["the courtyards around it", ...free.map((ref) => `what ${ref} needs free as an antenna`)];
     const why = isBarred
-      ? "wherever the courtyards leave room, its pads would be too close to copper of other nets. Take that off first (remove_copper before it in the same call), or place it elsewhere."
+      ? "wherever the courtyards leave room, its pads would be too close to copper of other nets, or to an antenna's arm. Take tracks off first that may go (remove_copper before it in the same call), or place it elsewhere."
       : `${round.join(" and ")} leave no room ${gap} mm clear.`;
     throw new Error(`No legal slot for ${ref} within ${RADIUS} mm of ${anchor}${where}: ${why}`);
   }

@@ -16,6 +16,7 @@ import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { overlaps } from "../floorplan/boxes.js";
 import type { BoardSide } from "../model.js";
+import { withArms } from "./antennas.js";
 import { roomFor } from "./room.js";
 import {
   type Blocker,
@@ -42,6 +43,8 @@ export interface FitOptions extends PadRules {
   near?: Point;
   /** Tracks and vias that will be gone. */
   skip: ReadonlySet<string>;
+  /** The nets of the RF setups' antennas. */
+  antennas?: readonly string[];
   /** Nets that a part reaches anywhere. */
   planeNets: ReadonlySet<string>;
   max?: number;
@@ -72,14 +75,14 @@ interface FitPad {
 
 /** Places where a part's courtyard and copper are clear, the nearest to what it connects to first. */
 export function fitsFor(board: BoardFile, ref: string, options: FitOptions): FitSpot[] {
-  const { near, planeNets, skip, max = 5 } = options;
+  const { near, planeNets, skip, antennas, max = 5 } = options;
   const { footprints, part, box, others, keepouts } = roomFor(board, ref, ", so nothing says how much room it takes.");
   const outline = boardOutline(board).box;
   if (!outline) throw new Error("The board has no outline.");
   const side = options.side ?? part.side;
   const flipped = side !== part.side;
 
-  const standing = obstacles(board, skip);
+  const standing = withArms(obstacles(board, skip), board, antennas);
   const isOwn = (one: Obstacle) => one.ref === ref;
   const padHoles = standing.list.filter((one) => one.kind === "hole" && one.ref !== undefined && !isOwn(one));
   const blockers: Blocker[] = [
