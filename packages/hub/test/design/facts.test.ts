@@ -78,6 +78,17 @@ describe("What an agent reads of its edit", () => {
     ]);
   });
 
+  it("tells once of pads that their class wants farther apart than their part has them", () => {
+    const pads = (ref: string, other = ref) =>
+      finding("clearance", [`Pad 1 [A] of ${ref} on F.Cu`, `Pad 2 [GND] of ${other} on F.Cu`], {
+        description: "Clearance violation (netclass 'Default' clearance 0.2000 mm; actual 0.1500 mm)",
+      });
+    expect(read({ fresh: [pads("U5"), pads("U4"), pads("U4", "R1"), pads("U4")] }).slice(1, -2)).toEqual([
+      "+clearance ×3 between the own pads of U4, U5 (netclass 'Default' clearance 0.2000 mm): set clearance 0.15 in that class's row (layout_edit class), then write it (pcb_edit netclasses)",
+      "+clearance Pad 1 [A] of U4 on F.Cu, Pad 2 [GND] of R1 on F.Cu @0,2 (netclass 'Default' clearance 0.2000 mm; actual 0.1500 mm)",
+    ]);
+  });
+
   it("stays short", () => {
     const long = (n: number) => finding("clearance", [`Track ${n} ${"x".repeat(200)}`]);
     const lines = read({ fresh: Array.from({ length: 10 }, (_, i) => long(i)) }, ["y".repeat(1000)]);

@@ -150,6 +150,15 @@ describe("the check of routed lines", () => {
     expect([lines[0]!.status, lines[0]!.z, findings[0]?.text]).toEqual([status, [ohms, ohms], text]);
   });
 
+  it("lists what lies by a pad in one row, however the ground beside it changes", async () => {
+    const report = await measure([STACKUP, LINE, plane("In1.Cu")], { ohms: 50 });
+    const line = report.lines[0]!;
+    const launch = line.sections.find(({ kind }) => kind === "launch")!;
+    const lines = [{ ...line, sections: [launch, { ...launch, z: 60 }] }];
+    const told = describeCheck({ ...report, lines, from: "layout", boardSha: null });
+    expect(told.match(/^\| launch .*$/gm)).toEqual([expect.stringContaining("| 50.0 Ω–60.0 Ω |")]);
+  });
+
   describe("a line that ragged ground cuts into slivers", () => {
     const teeth = Array.from({ length: 40 }, (_, i) =>
       filled("GND", "F.Cu", "", i / 2, 0.3 + (i % 2) / 20, (i + 1) / 2, 5),

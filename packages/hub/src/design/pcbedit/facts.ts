@@ -4,6 +4,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { zones } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import { type Finding, type FindingItem, findingKinds, findingPlace } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
 import { findingNet, freshFindings, openCounts, openFindings } from "./findings.js";
@@ -57,6 +58,28 @@ function errorsLine({ before, after }: DrcDelta, { drc }: BoardCheckCounts): str
 }
 
 function freshLines(fresh: readonly Finding[]): string[] {
+  const tight = groupBy(fresh, (finding) => finePads(finding)?.wanted ?? "");
+  const others = tight.get("") ?? [];
+  tight.delete("");
+  return [...[...tight.values()].map(finePadsLine), ...kindLines(others)];
+}
+
+/** The part that two pads belong to which are closer than their net class asks: no place on the board mends that. */
+function finePads({ type, description, items }: Finding): { ref: string; wanted: string; gap: number } | null {
+  const [, wanted, actual] = /(netclass '[^']+' clearance [\d.]+ mm); actual ([\d.]+) mm/.exec(description) ?? [];
+  const [ref, other] = items.map((item) => padOf(item)?.ref);
+  const isOne = type === "clearance" && ref !== undefined && ref === other;
+  return isOne && wanted && Number(actual) > 0 ? { ref, wanted, gap: Number(actual) } : null;
+}
+
+function finePadsLine(findings: readonly Finding[]): string {
+  const pads = findings.map((finding) => finePads(finding)!);
+  const refs = firstFew(sortedNames(pads.map(({ ref }) => ref)), SHOWN, ", ");
+  const gap = Math.min(...pads.map((pair) => pair.gap));
+  return `+clearance ×${pads.length} between the own pads of ${refs} (${pads[0]!.wanted}): set clearance ${gap} in that class's row (layout_edit class), then write it (pcb_edit netclasses)`;
+}
+
+function kindLines(fresh: readonly Finding[]): string[] {
   const told = findingKinds(fresh).flatMap((kind) =>
     kind.length > ALIKE && kind[0]!.severity !== "error" ? [kind] : kind.map((finding) => [finding]),
   );
@@ -97,9 +120,14 @@ function opensLine({ before, after, working }: DrcDelta, { open }: BoardCheckCou
 }
 
 /** One end of an open connection: a pad by its name, anything else as KiCad describes it. */
-function endOf({ description }: FindingItem): string {
-  const pad = /^(?:\S+ )*?[Pp]ad (\S+) .*\bof (\S+)/.exec(description);
-  return pad ? `${pad[2]}.${pad[1]}` : description.split(",")[0]!;
+function endOf(item: FindingItem): string {
+  const pad = padOf(item);
+  return pad ? `${pad.ref}.${pad.number}` : item.description.split(",")[0]!;
+}
+
+function padOf({ description }: FindingItem): { ref: string; number: string } | null {
+  const [, number, ref] = /^(?:\S+ )*?[Pp]ad (\S+) .*\bof (\S+)/.exec(description) ?? [];
+  return number && ref ? { ref, number } : null;
 }
 
 /** The filled area of each net on each layer, in mm², by both names. */

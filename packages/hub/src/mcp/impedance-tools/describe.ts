@@ -130,14 +130,18 @@ const lineRow = ({ line: { label, target }, z, coupled, length, vias, skew, stat
   status === "measured" && !z ? "not measured" : status,
 ];
 
-/** With more sections than this, a line's short ones share rows: one board's arcs made a table of 760. */
+/**
+ * With more sections than this, a line's short ones share rows: one board's arcs made a table of 760. Those by its pads always
+ * do, as none of them is judged by itself.
+ */
 const MOST_ROWS = 24;
 
 function rowsOf(sections: readonly SectionReport[]): SectionReport[][] {
   return runsBy(sections, (section) => {
     const { kind, layer, refs, s } = section;
+    const isFew = sections.length <= MOST_ROWS && kind !== "launch";
     // Without a gap, Z is one track's and not the pair's.
-    return sections.length <= MOST_ROWS || isLong(section) ? null : `${kind} ${layer} ${refs} ${s === null}`;
+    return isFew || isLong(section) ? null : `${kind} ${layer} ${refs} ${s === null}`;
   });
 }
 
