@@ -124,6 +124,7 @@ export interface EventFields {
   StepRecorded: {
     threadId: string;
     step: Step;
+    /** Only of older hubs, after a chat's own restore; now `BoardChecked` has them. */
     counts?: BoardCheckCounts;
     /** The turn that made it, when it is told after that turn's end. */
     turnId?: string;

@@ -2,7 +2,6 @@
 // make it, and how it is recorded. The checks by KiCad and the writing are the edit pipelines'.
 
 import { dirname, join } from "node:path";
-import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import { recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
@@ -23,7 +22,7 @@ import { mayWrite, PLAN_REFUSALS, runningTurn } from "./gate.js";
 import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import * as pipelines from "./pipelines.js";
 import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
-import { boardChecks, changeThroughKicad, keepUnsaved, ownStep } from "./steps.js";
+import { changeThroughKicad, countBoard, keepUnsaved, knownCounts, ownStep } from "./steps.js";
 import type { Kept, PcbOutcome, SchEdit, SchOutcome } from "./types.js";
 
 export { createProject } from "./edits/project.js";
@@ -68,6 +67,7 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
     return unkept(outcome);
   }
 
+  const before = threadId === null ? null : await knownCounts(hub, projectId);
   const { result, kicad, kept } = await changeThroughKicad(
     hub,
     projectId,
@@ -82,11 +82,9 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   const summary = kicad === null ? result.summary : [...result.summary, kicad];
   hub.commit({ type: "DesignEdited", projectId, threadId, files: result.files, summary });
   const saved = await recordEdit(hub, projectId, threadId, { kept, files: result.files, summary });
-  // Last, as a board's checks take seconds, and a hub that ended meanwhile would leave the change with nobody's name.
   const { pcb } = design;
-  const checks = threadId !== null && pcb !== null && result.files.includes(pcb);
-  const counts = checks ? await boardChecks(hub, projectId) : null;
-  if (checks && counts) hub.commit({ type: "BoardChecked", threadId, counts });
+  if (threadId !== null && pcb !== null && result.files.includes(pcb))
+    await countBoard(hub, projectId, threadId, before);
   return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };
 }
 
@@ -225,14 +223,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
     summary: done.summary,
     ...(done.step.counts && { checked: true }),
   });
-  const { facts: told = [], step, summary } = done;
-  const saved = await recordEdit(hub, projectId, threadId, {
-    kept,
-    files: done.files,
-    summary,
-    facts: told,
-    counts: step.counts ?? null,
-  });
+  const saved = await recordEdit(hub, projectId, threadId, { kept, files: done.files, summary: done.summary });
   return { outcome: { ...done, ...(saved !== undefined && { saved }) }, kept };
 }
 
@@ -314,18 +305,11 @@ async function recordEdit(
   hub: Hub,
   projectId: string,
   threadId: string | null,
-  edit: {
-    kept: string | null;
-    files: readonly string[];
-    summary: readonly string[];
-    facts?: readonly string[];
-    counts?: BoardCheckCounts | null;
-  },
+  { kept, files, summary }: { kept: string | null; files: readonly string[]; summary: readonly string[] },
 ): Promise<string | undefined> {
-  const { kept, files, summary, facts = [], counts = null } = edit;
   if (threadId !== null && entryOf(hub.state.threads, threadId)) {
     if (kept !== null) await keepUnsaved(hub, projectId, threadId, kept, files);
-    return ownStep(hub, threadId, facts, counts);
+    return ownStep(hub, threadId);
   }
   await hub
     .history(projectId)

@@ -123,7 +123,7 @@ async function save(
   } else {
     await hub.writers.noting(threadId, root, () => writeFiles(root, writes));
     hub.commit({ type: "DesignEdited", projectId, threadId, files, summary });
-    await ownStep(hub, threadId, [], null);
+    await ownStep(hub, threadId);
     hub.services.library.made?.outdate();
   }
 

@@ -44,7 +44,15 @@ import { namesOf } from "./restore/since.js";
 import { strandedParts } from "./restore/stranded.js";
 import { fileWithout, isStuck, type Stuck, spansOf } from "./restore/without.js";
 import { isRewritten } from "./rewritten.js";
-import { changeThroughKicad, rememberOwn, someFiles, versionIn, writtenStep } from "./steps.js";
+import {
+  changeThroughKicad,
+  countBoard,
+  knownCounts,
+  rememberOwn,
+  someFiles,
+  versionIn,
+  writtenStep,
+} from "./steps.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
 import { underWay } from "./underway.js";
 import { afterRestore, approvalsIn, changeBetween, chatsOf, type Extent } from "./writers.js";
@@ -574,10 +582,10 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
       "Not done: the design changed after that version by something other than Vesk’s edits (a save in KiCad, say), and restoring would lose that.",
     );
 
-  const counts = countsAt(hub, thread, versions.slice(0, at + 1));
-  const facts = at === 0 ? startFacts(counts) : (own?.get(target)?.facts ?? []);
+  const before = await knownCounts(hub, projectId);
   const last = later.at(-1);
-  if (last === undefined) return { ok: true, saved: target.slice(0, 7), facts: ["Already at that version.", ...facts] };
+  if (last === undefined)
+    return { ok: true, saved: target.slice(0, 7), facts: ["Already at that version.", ...countsNow(before)] };
 
   let outcome: KicadOutcome<RestoreResult>;
   try {
@@ -589,26 +597,17 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   if (!result.ok)
     return refused(`Not done: KiCad holds ${result.openInKicad.join(", ")} and can't reload it. Nothing was written.`);
   hub.walk().forget(projectId);
-  const step = await writtenStep(hub, threadId, counts);
-  if (step) rememberOwn(hub, threadId, step, { facts, counts });
+  const step = await writtenStep(hub, threadId);
+  if (step) rememberOwn(hub, threadId, step);
+  const isBoardBack = result.files.some(({ path }) => path.endsWith(".kicad_pcb"));
+  const counts = isBoardBack ? await countBoard(hub, projectId, threadId, before) : before;
+  const facts = [...(at === 0 ? ["Back at the start of this turn."] : []), ...countsNow(counts)];
   return { ok: true, saved: step?.commit.slice(0, 7), facts: kicad === null ? facts : [...facts, kicad] };
 }
 
-/** What KiCad's checks found at the last of these versions of the running turn, as far as that is known. */
-function countsAt(hub: Hub, thread: ThreadState, versions: readonly string[]): BoardCheckCounts | null {
-  const own = hub.ownSteps.get(thread.id);
-  for (const version of versions.toReversed()) {
-    const counts = own?.get(version)?.counts;
-    if (counts) return counts;
-  }
-  const row = entryOf(thread.designTurns ?? {}, thread.runningTurn ?? "");
-  return row?.drc && row.open ? { drc: [row.drc[0], row.drc[0]], open: [row.open[0], row.open[0]] } : null;
-}
-
-const startFacts = (counts: BoardCheckCounts | null): string[] => [
-  "Back at the start of this turn.",
-  ...(counts ? [`DRC errors ${counts.drc[1]}, opens ${counts.open[1]}`] : []),
-];
+/** Of the board as it is now: what a version's own step had found was told against the version before it. */
+const countsNow = (counts: BoardCheckCounts | null): string[] =>
+  counts ? [`DRC errors ${counts.drc[1]}, opens ${counts.open[1]}`] : [];
 
 // Checkpoints
 

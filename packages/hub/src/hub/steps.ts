@@ -22,6 +22,7 @@ import { drcProblems } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
 import { threadHarness } from "./agents.js";
 import { commitOrKeep, logFailure, quiet, requireProject, requireThread } from "./core.js";
+import { knownDrc } from "./edits/follow.js";
 import { noteEdit } from "./edits/interrupted.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
 import { allHeld } from "./held/files.js";
@@ -37,7 +38,6 @@ export async function snapshot(
   threadId: string,
   toolId: string | null,
   byTool = false,
-  counts: BoardCheckCounts | null = null,
 ): Promise<Step | null> {
   const thread = entryOf(hub.state.threads, threadId);
   const project = thread && entryOf(hub.state.projects, thread.projectId);
@@ -61,7 +61,7 @@ export async function snapshot(
   const others = await hub.writers.others(threadId, project.root, captured.files, () => allHeld(hub, projectId));
   // Between turns all is somebody else's but what an approval wrote, and may be a whole library.
   const step = withOthers(captured, runningRecord(hub, threadId) ? others : others.filter(({ too }) => too));
-  commitOrKeep(hub, { type: "StepRecorded", threadId, step, ...(counts && { counts }) });
+  commitOrKeep(hub, { type: "StepRecorded", threadId, step });
   const byChats = others.filter(({ by }) => by !== null).map(({ path }) => path);
   const files = step.files.map(({ path }) => path).filter((path) => isDesignFile(path) && !byChats.includes(path));
   if (byTool && mode !== "direct" && files.length > 0)
@@ -91,26 +91,17 @@ const withOthers = (step: Step, others: readonly OthersFile[]): Step =>
   others.length > 0 ? { ...step, others } : step;
 
 /** Records what a design tool wrote for a chat as the chat's own version; answers its first 7 digits. */
-export async function ownStep(
-  hub: Hub,
-  threadId: string,
-  facts: readonly string[],
-  counts: BoardCheckCounts | null,
-): Promise<string | undefined> {
+export async function ownStep(hub: Hub, threadId: string): Promise<string | undefined> {
   const step = await writtenStep(hub, threadId);
   if (!step) return undefined;
-  rememberOwn(hub, threadId, step, { facts, counts });
+  rememberOwn(hub, threadId, step);
   return step.commit.slice(0, 7);
 }
 
 /** Records what a design tool wrote for a chat, which needs no note from then on. */
-export async function writtenStep(
-  hub: Hub,
-  threadId: string,
-  counts: BoardCheckCounts | null = null,
-): Promise<Step | null> {
+export async function writtenStep(hub: Hub, threadId: string): Promise<Step | null> {
   try {
-    return await snapshot(hub, threadId, writingCall(hub, threadId), false, counts);
+    return await snapshot(hub, threadId, writingCall(hub, threadId));
   } finally {
     await dropNote(hub, threadId);
   }
@@ -129,7 +120,7 @@ export const writingCall = (hub: Hub, threadId: string): string | null =>
  * Makes a version one that the agent's own restore may go back over; but not one that also holds what somebody else
  * saved while the tool was at work, which that restore would lose.
  */
-export function rememberOwn(hub: Hub, threadId: string, { commit, others }: Step, about: OwnStep): void {
+export function rememberOwn(hub: Hub, threadId: string, { commit, others }: Step, about: OwnStep = {}): void {
   if (others) return;
   const own = hub.ownSteps.get(threadId) ?? new Map();
   hub.ownSteps.set(threadId, own.set(commit, about));
@@ -385,6 +376,24 @@ export async function goneSince(hub: Hub, projectId: string, root: string, versi
   return files.filter((file) => /\.kicad_(pcb|sch)$/.test(file) && !existsSync(join(root, file)));
 }
 
+/**
+ * Counts for a chat's reply what its change has left to do on the board; `before` is what there was. Last of all, as KiCad's
+ * checks take seconds, and a hub that ended meanwhile would leave the change with nobody's name.
+ */
+export async function countBoard(
+  hub: Hub,
+  projectId: string,
+  threadId: string,
+  before: BoardCheckCounts | null,
+): Promise<BoardCheckCounts | null> {
+  const now = await boardChecks(hub, projectId);
+  if (!now) return null;
+  const since = before ?? now;
+  const counts: BoardCheckCounts = { drc: [since.drc[1], now.drc[1]], open: [since.open[1], now.open[1]] };
+  hub.commit({ type: "BoardChecked", threadId, counts });
+  return counts;
+}
+
 /** What KiCad's checks find on the project's board as it is, as the counts of a step that changes nothing. */
 export async function boardChecks(hub: Hub, projectId: string): Promise<BoardCheckCounts | null> {
   const read = async () => (await hub.walk().facts(projectId)).checks;
@@ -392,6 +401,13 @@ export async function boardChecks(hub: Hub, projectId: string): Promise<BoardChe
   // A DRC that did not run has found nothing, which says nothing of the board.
   if (!checks || drcProblems(checks).length > 0) return null;
   return boardCounts(checks.findings, checks.findings);
+}
+
+/** The same without running them: null unless they have run on this very board. */
+export async function knownCounts(hub: Hub, projectId: string): Promise<BoardCheckCounts | null> {
+  const found = await hub.designOrNull(projectId).catch(() => null);
+  const findings = found && (await knownDrc(hub, projectId, found).catch(() => null));
+  return findings && boardCounts(findings, findings);
 }
 
 /** The counts with which the chat's latest design change left the board, if they still tell of the design. */

@@ -1,14 +1,7 @@
 // What the hub's topics hand one another and their callers. A file without code, so that anybody can start against it.
 
 import type { FailedConnection } from "@gavrovesk/kicad/steproute";
-import type {
-  Author,
-  BoardCheckCounts,
-  EventBody,
-  MessageContext,
-  ThreadMode,
-  TurnStatus,
-} from "@gavrovesk/protocol/events";
+import type { Author, EventBody, MessageContext, ThreadMode, TurnStatus } from "@gavrovesk/protocol/events";
 import type { CompareItem } from "@gavrovesk/protocol/kicad/compare";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
 import type { DraftState } from "@gavrovesk/protocol/state";
@@ -154,10 +147,8 @@ export type HookAnswer =
 
 // Steps
 
-/** What a version that a design tool made for a chat was, for the agent that comes back to it. */
+/** What a version that a design tool made for a chat was. */
 export interface OwnStep {
-  facts: readonly string[];
-  counts: BoardCheckCounts | null;
   /** It made the KiCad project, which the agent's own restore never takes away. */
   project?: true;
 }

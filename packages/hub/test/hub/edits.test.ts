@@ -135,7 +135,7 @@ it("keeps what the person saved during a step out of the agent's own restore", a
         return outcome;
       }),
   ]) {
-    const start = (await ownStep(hub, threadId, [], null)) ?? scene.thread(threadId).steps.at(-1)!.commit;
+    const start = (await ownStep(hub, threadId)) ?? scene.thread(threadId).steps.at(-1)!.commit;
     saving();
     expect(await edit()).toMatchObject({ ok: true, saved: expect.any(String) });
     expect(await hub.restoreOwn(threadId, start)).toMatchObject({
@@ -195,11 +195,11 @@ it("records a board edit with what KiCad found, and starts the turn from the boa
   expect(done).toMatchObject({ ok: true, summary: ["1 done", "Reloaded."], keep: ["Reloaded."] });
   const { runningTurn, turns, steps } = scene.thread(threadId);
   expect(turns[runningTurn!]).toMatchObject({ base, steps: [steps.at(-1)!.commit] });
-  expect(hub.ownSteps.get(threadId)?.get(steps.at(-1)!.commit)).toEqual({
-    facts: ["DRC errors 1"],
-    counts: { drc: [0, 1], open: [4, 2] },
-  });
-  expect(scene.events("PcbEdited")).toMatchObject([{ turnId: runningTurn, inDraft: false, kicad: "Reloaded." }]);
+  expect(hub.ownSteps.get(threadId)?.has(steps.at(-1)!.commit)).toBe(true);
+  const counts = { drc: [0, 1], open: [4, 2] };
+  expect(scene.events("PcbEdited")).toMatchObject([
+    { turnId: runningTurn, inDraft: false, kicad: "Reloaded.", counts },
+  ]);
 
   expect(await hub.editPcb(projectId, { threadId, ops: [{ op: "move" }], apply: false })).toMatchObject({
     ok: true,

@@ -271,7 +271,7 @@ const edit = (projectId: string) => `exclusive("${projectId}", async () => {${WR
   hub.commit({ type: "ToolStarted", ...chat, toolId: "call", name: "mcp__vesk__sch_edit", input: {} });
   await changeThroughKicad(hub, "${projectId}", id, [], write, () => files);
   hub.commit({ type: "DesignEdited", projectId: "${projectId}", threadId: id, files, summary: [] });
-  return { ok: await ownStep(hub, id, [], null) };
+  return { ok: await ownStep(hub, id) };
 })`;
 
 it("gives an agent's edit that it had written to its turn, and takes back one that was half written", async () => {

@@ -5,6 +5,7 @@ import * as editor from "@gavrovesk/hub/hub/held/editor";
 import { observe } from "@gavrovesk/hub/hub/projects";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
+import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { undoneBy } from "@gavrovesk/protocol/documents";
 import { afterEach, expect, it, vi } from "vitest";
 import { fullLog, type Scene, type Stage, stage } from "./stage.js";
@@ -451,7 +452,13 @@ it("takes back an approval whose result was not recorded, and no more", async ()
 it("lets an agent take back its own steps of the running turn, and nothing else", async () => {
   const scene = await stage(waits);
   const { hub, projectId, root } = scene;
-  put(scene, { "amp.kicad_pcb": "0" });
+  // A board of this test is as many open connections as it says.
+  const facts = async () => {
+    const findings = Array.from({ length: Number(design(root)["amp.kicad_pcb"]) }, () => ({ source: "unconnected" }));
+    return { checks: { findings, problems: [] } };
+  };
+  vi.spyOn(hub, "walk").mockReturnValue({ facts, forget: () => {} } as unknown as Walk);
+  put(scene, { "amp.kicad_pcb": "9" });
   const start = design(root);
   const threadId = hub.createThread(projectId);
   const refusal = async (to: string, chat = threadId) => {
@@ -460,30 +467,32 @@ it("lets an agent take back its own steps of the running turn, and nothing else"
   };
   expect(await refusal("start")).toBe("Not done: restore works within a running turn.");
   await hub.send(threadId, "Go.");
-  const write = async (text: string, open: number) => {
+  const write = async (text: string) => {
     const files = [{ path: "amp.kicad_pcb", data: text }];
     await hub.writers.noting(threadId, root, () => writeFiles(root, files));
-    return (await ownStep(hub, threadId, [`opens ${open}`], { drc: [0, 0], open: [9, open] }))!;
+    return (await ownStep(hub, threadId))!;
   };
-  const one = await write("1", 5);
+  const one = await write("5");
   const there = design(root);
-  await write("2", 4);
-  const three = await write("3", 3);
+  await write("4");
+  const three = await write("3");
 
   expect(await hub.restoreOwn(threadId, `v${three}`)).toEqual({
     ok: true,
     saved: three,
-    facts: ["Already at that version.", "opens 3"],
+    facts: ["Already at that version."],
   });
   const back = await hub.restoreOwn(threadId, `v${one}`);
-  expect(back).toMatchObject({ ok: true, facts: ["opens 5"] });
+  expect(back).toMatchObject({ ok: true, facts: ["DRC errors 0, opens 5"] });
   expect(design(root)).toEqual(there);
   expect(await hub.restoreOwn(threadId, "start")).toMatchObject({
     ok: true,
     facts: ["Back at the start of this turn.", "DRC errors 0, opens 9"],
   });
   expect(design(root)).toEqual(start);
-  expect(await hub.restoreOwn(threadId, three)).toMatchObject({ ok: true, facts: ["opens 3"] });
+  expect(await hub.restoreOwn(threadId, three)).toMatchObject({ ok: true, facts: ["DRC errors 0, opens 3"] });
+  const { runningTurn, designTurns } = scene.thread(threadId);
+  expect(designTurns![runningTurn!]!.open![1]).toBe(3);
   expect(scene.events("DesignRestored")).toEqual([]);
 
   expect(await refusal("v")).toMatch(/^Not done: v is not a version of this turn\. .* earlier ones in History\.$/);

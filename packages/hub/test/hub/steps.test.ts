@@ -51,9 +51,8 @@ it("reports a failing history once in a row, and flags design files that a Stage
   ]);
 
   writeFileSync(join(root, "amp.kicad_sch"), "(kicad_sch)");
-  const counts = { drc: [0, 1], open: [2, 3] } as const;
-  const step = await snapshot(hub, threadId, "tool-1", true, counts);
-  expect(scene.events("StepRecorded").at(-1)).toMatchObject({ step, counts });
+  const step = await snapshot(hub, threadId, "tool-1", true);
+  expect(scene.events("StepRecorded").at(-1)).toMatchObject({ step });
   expect(await snapshot(hub, threadId, "tool-2", true)).toBeNull();
   expect(scene.events("GateNotice")).toMatchObject([
     { kind: "outside", text: "Design files changed outside staged changes:", files: ["amp.kicad_sch"] },
@@ -88,7 +87,7 @@ it("tells every chat at work the person's save from what another chat writes nex
   writeFileSync(join(root, file.path), "(kicad_sch (saved))");
   expect(await beforeWrite(hub, one)).toBeNull();
   await hub.writers.noting(one, root, () => writeFiles(root, [file]));
-  await ownStep(hub, one, [], null);
+  await ownStep(hub, one);
   await snapshot(hub, two, null);
   const by = scene.thread(two).steps.map(({ others }) => others?.map(({ by }) => by));
   expect(by.slice(-2)).toEqual([[null], [one]]);
@@ -110,12 +109,12 @@ it("starts a turn from the board as KiCad held it when the turn's first change w
   await turnStartsAt(hub, projectId, threadId, kept);
   const files = [{ path: "amp.kicad_pcb", data: board("R1", "R2", "R3") }];
   await hub.writers.noting(threadId, root, () => writeFiles(root, files));
-  const saved = await ownStep(hub, threadId, ["R3 placed"], null);
+  const saved = await ownStep(hub, threadId);
   const { runningTurn, turns, steps } = scene.thread(threadId);
   expect(turns[runningTurn!]).toMatchObject({ base: kept, steps: [expect.stringMatching(`^${saved}`)] });
   expect(steps.at(-1)).toMatchObject({ parent: steps.at(-2)!.commit, files: [{ status: "M", path: "amp.kicad_pcb" }] });
   expect(readFileSync(pcb, "utf8")).toBe(board("R1", "R2", "R3"));
-  expect(hub.ownSteps.get(threadId)?.get(steps.at(-1)!.commit)).toEqual({ facts: ["R3 placed"], counts: null });
+  expect(hub.ownSteps.get(threadId)?.has(steps.at(-1)!.commit)).toBe(true);
 });
 
 it("tells the agent what changed since its last turn, with what KiCad's checks find now", async () => {
@@ -218,7 +217,7 @@ it("compares the design with a version of the chat, item by item", async () => {
   const threadId = await working(scene);
   const { base } = Object.values(scene.thread(threadId).turns)[0]!;
   writeFileSync(pcb, board("R1", "R2"));
-  const saved = await ownStep(hub, threadId, [], null);
+  const saved = await ownStep(hub, threadId);
   writeFileSync(join(root, "new.kicad_sch"), "(kicad_sch)");
   rmSync(join(root, "old.kicad_sch"));
   expect(await hub.designChanges(threadId)).toEqual({

@@ -141,7 +141,7 @@ it("changes a board, finds where its parts fit and what can be routed, and takes
   const start = readFileSync(file);
 
   expect(await ask("routable")).toBe("Nothing to route: every connection is made.");
-  expect(await edit({ op: "rip_up", net: "/PC-A8" })).toMatch(/^Saved v[0-9a-f]{7}\. /);
+  const [, ripped] = /^Saved (v[0-9a-f]{7})\. /.exec((await edit({ op: "rip_up", net: "/PC-A8" }))!)!;
   const open = /missing connections? on \/PC-A8/;
   expect(await ask("unrouted", { net: "PC-A8" })).toMatch(open);
   const [first, second] = await Promise.all([ask("routable"), ask("routable")]);
@@ -167,9 +167,14 @@ it("changes a board, finds where its parts fit and what can be routed, and takes
 
   expect(await call("design_restore", { to: "v0000000" })).toMatch(/^✗ Not done: v0000000 is not a version/);
   expect(await call("design_restore", { to: "start" })).toMatch(
-    /^Restored\. Saved v[0-9a-f]{7}\.\nBack at the start of this turn\./,
+    /^Restored\. Saved v[0-9a-f]{7}\.\nBack at the start of this turn\.\nDRC errors \d+, opens 0$/,
   );
   expect(readFileSync(file).equals(start)).toBe(true);
+  // Its own step had said what it changed then.
+  expect(await call("design_restore", { to: ripped })).toMatch(
+    /^Restored\. Saved v\w{7}\.\nDRC errors \d+, opens [1-9]\d*$/,
+  );
+  expect(stage.events("BoardChecked").at(-1)!.counts.open).toEqual([0, expect.any(Number)]);
 });
 
 it("refuses calls that ask for nothing it can answer, and writes only what the chat's mode allows", async () => {

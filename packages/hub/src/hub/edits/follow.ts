@@ -35,17 +35,27 @@ export async function followBoard(hub: Hub, projectId: string, by: Author = { ki
   return moves;
 }
 
+interface Found {
+  root: string;
+  design: Design;
+}
+
 /** The open connections that KiCad has found on the board as it is; null when it was not asked. An edit goes by them, too. */
-async function knownOpens(
+async function knownOpens(hub: Hub, projectId: string, found: Found): Promise<readonly Finding[] | null> {
+  const drc = await knownDrc(hub, projectId, found);
+  const opens = drc && wholeOpens(drc, await readTextOrNull(join(found.root, found.design.pro)));
+  return opens && openFindings(opens);
+}
+
+/** What KiCad's DRC has found on the board as it is; null when it was not asked, and it is not asked now. */
+export async function knownDrc(
   hub: Hub,
   projectId: string,
-  { root, design }: { root: string; design: Design },
+  { root, design }: Found,
 ): Promise<readonly Finding[] | null> {
   const kicad = await hub.walk().kicadOf(projectId);
   const drc = kicad && (await knownChecks(root, design, kicad)).drc;
-  if (!drc || drc.problems.length > 0) return null;
-  const opens = wholeOpens(drc.findings, await readTextOrNull(join(root, design.pro)));
-  return opens && openFindings(opens);
+  return drc && drc.problems.length === 0 ? drc.findings : null;
 }
 
 /** Runs in the walk's thread. */

@@ -62,7 +62,7 @@ async function create(
   if (threadId !== null && entryOf(hub.state.threads, threadId)) {
     const step = await snapshot(hub, threadId, writingCall(hub, threadId));
     if (!step) return made;
-    rememberOwn(hub, threadId, step, { facts: [], counts: null, project: true });
+    rememberOwn(hub, threadId, step, { project: true });
     return { ...made, saved: step.commit.slice(0, 7) };
   }
   await hub

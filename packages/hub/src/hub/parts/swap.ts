@@ -118,7 +118,7 @@ async function swapNow(
     return { ...answer, ...version };
   }
   if (kept !== null) await keepUnsaved(hub, projectId, threadId, kept, files);
-  const saved = await ownStep(hub, threadId, [], counts ?? null);
+  const saved = await ownStep(hub, threadId);
   tell();
   return { ...answer, ...(saved !== undefined && { saved }) };
 }
