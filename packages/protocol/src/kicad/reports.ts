@@ -36,6 +36,15 @@ export interface Finding {
 /** Whether a finding counts: nobody excluded it. */
 export const isLive = ({ excluded, severity }: Finding): boolean => !excluded && severity !== "exclusion";
 
+/** DRC errors and connections not yet made; what somebody excluded does not count. */
+export function countFaults(findings: readonly Finding[]): { drc: number; open: number } {
+  const live = findings.filter(isLive);
+  return {
+    drc: live.filter(({ source, severity }) => source === "drc" && severity === "error").length,
+    open: live.filter(({ source }) => source === "unconnected").length,
+  };
+}
+
 /** The part that an item of the DRC belongs to. KiCad writes "Footprint C1" and "Pad 2 [GND] of R3 on F.Cu". */
 export const partIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>
   /(?:^Footprint| of) ([A-Za-z]+\d+)(?= on |$)/.exec(description)?.[1];

@@ -1,6 +1,7 @@
 // What only the UI needs to know of a chat's turns: how one ended, how to resume it, and whether it has stalled.
 
 import { filesOfTurn, type Redo, stepsOfTurn, turnPlace, type Undone, undoneBy } from "@gavrovesk/protocol/documents";
+import type { BeforeAfter } from "@gavrovesk/protocol/events";
 import { isLimitText, type TodoItem } from "@gavrovesk/protocol/progress";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import {
@@ -73,6 +74,22 @@ export function swapUndone(project: ProjectState, thread: ThreadState, swap: Thr
   const made = steps.findIndex(({ parent }) => parent === swap.before);
   const before = steps[made - 1]?.tree ?? entryOf(turns, turnId)?.baseTree;
   return made >= 0 && steps.slice(made + 1).some(({ tree }) => tree === before);
+}
+
+/** How many faults a reply has added to the board and left there; below zero where it took some away. */
+export function addedFaults([before, after]: BeforeAfter, others = 0): number {
+  const all = after - before;
+  const own = all - others;
+  // What others have mended meanwhile may be what the reply had added.
+  return own > 0 ? Math.max(0, Math.min(own, all)) : own;
+}
+
+/** Whether the board had as many faults ever since a reply, by what the chat's later ones found. */
+export function keptFaults({ items, designTurns }: ThreadState, turnId: string, kind: "drc" | "open"): boolean {
+  const left = entryOf(designTurns, turnId)?.[kind]?.[1] ?? 0;
+  const turns = items.flatMap((item) => (item.kind === "turn-end" ? item.turnId : []));
+  const later = turns.slice(turns.indexOf(turnId) + 1).flatMap((id) => entryOf(designTurns, id)?.[kind] ?? []);
+  return later.every((count) => count >= left);
 }
 
 /** The turns whose changes went in with one approval, whose Undo takes them all back. */

@@ -2,7 +2,7 @@
 
 import type { Method } from "@gavrovesk/protocol/access";
 import { nextStepsMessage } from "@gavrovesk/protocol/brief";
-import { type Finding, netIn } from "@gavrovesk/protocol/kicad/reports";
+import { countFaults, type Finding, netIn } from "@gavrovesk/protocol/kicad/reports";
 import { agentReady } from "@gavrovesk/protocol/setup";
 import { entryOf, type HubState, type ThreadMode } from "@gavrovesk/protocol/state";
 import { endPlaces } from "@gavrovesk/protocol/swap";
@@ -134,6 +134,7 @@ export function useChatActions(shell: Shell, chat: string | null) {
   const isKnown = drc?.of === design.versions.design && drc.problems.length === 0;
   const findings = isKnown ? drc.findings : null;
   const openNets = useMemo(() => findings && netsToRoute(findings), [findings]);
+  const faults = useMemo(() => findings && countFaults(findings), [findings]);
   const opensKicad = useCan()("kicad.launch") && design.board !== null;
   return useMemo(
     () => ({
@@ -141,9 +142,25 @@ export function useChatActions(shell: Shell, chat: string | null) {
       restoring,
       drafts: { ...drafts, busy, inKicad, parts, sim, fab: { ...fab, stale } },
       brief,
-      layout: { ...layout, openedAt, openNets, kicad: opensKicad ? layout.kicad : undefined },
+      layout: { ...layout, openedAt, openNets, faults, kicad: opensKicad ? layout.kicad : undefined },
     }),
-    [turn, restoring, drafts, busy, inKicad, parts, sim, fab, stale, brief, layout, openedAt, openNets, opensKicad],
+    [
+      turn,
+      restoring,
+      drafts,
+      busy,
+      inKicad,
+      parts,
+      sim,
+      fab,
+      stale,
+      brief,
+      layout,
+      openedAt,
+      openNets,
+      faults,
+      opensKicad,
+    ],
   );
 }
 

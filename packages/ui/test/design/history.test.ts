@@ -12,7 +12,16 @@ import {
 import { expect, test } from "vitest";
 import { historyVersions, projectHistoryEntries } from "../../src/history/entries.js";
 import { boardEditWork, replyWork } from "../../src/history/work.js";
-import { approvedTurns, besideDesign, changesOf, resumeState, swapUndone, undoneText } from "../../src/lib/turns.js";
+import {
+  addedFaults,
+  approvedTurns,
+  besideDesign,
+  changesOf,
+  keptFaults,
+  resumeState,
+  swapUndone,
+  undoneText,
+} from "../../src/lib/turns.js";
 import { baseInEffect, compareBases, compareVersions, previousStep } from "../../src/stages/design/versions.js";
 
 type SwapItem = ThreadItemOf<"swap">;
@@ -228,6 +237,24 @@ test("a reply's card claims what its own Undo takes back, and tells the staged r
     { own: 0, staged: 3 },
     { own: 3, staged: 0 },
   ]);
+
+  // Of the faults that it had added, others have mended some or all meanwhile.
+  expect(
+    [
+      addedFaults([5, 7]),
+      addedFaults([0, 5], 3),
+      addedFaults([0, 1], -4),
+      addedFaults([1, 0], -3),
+      addedFaults([5, 1], 0),
+    ].join(),
+  ).toBe("2,2,1,0,-4");
+
+  // A later reply's faults are not the earlier one's.
+  const kept = (idle: [number, number]) => {
+    const designTurns = { one: { ...counts(1), drc: [0, 5] as const }, idle: { ...counts(1), drc: idle } };
+    return keptFaults({ ...CHAT, designTurns }, "one", "drc");
+  };
+  expect([kept([5, 6]), kept([0, 5]), kept([5, 4])]).toEqual([true, false, false]);
 
   // What waited for KiCad went in with the next reply's.
   const approval = CHAT.items.at(-1) as ThreadItemOf<"draft">;

@@ -10,7 +10,7 @@ import { replyWork } from "../../history/work.js";
 import { CardLine, classes, statusWord, useAttempt, useDesign } from "../../kit.js";
 import { MINUS } from "../../lib/numbers.js";
 import { capitalize } from "../../lib/text.js";
-import { approvalUndone, changesOf, revertedWord } from "../../lib/turns.js";
+import { addedFaults, approvalUndone, changesOf, keptFaults, revertedWord } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 import { kindCounts, layoutResultRows, type ResultRow, simResultRows, turnResultRows } from "./result-rows.js";
@@ -50,14 +50,22 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   const name = (what: string) => (staged > 0 || counts.wasStaged ? `staged ${what}` : what);
   // They went into a design that may have had other faults than the copy that was checked.
   const beyond = counts.wasStaged ? 0 : undefined;
+  const isStaged = staged > 0 && !counts.wasStaged;
+  const counter = (kind: "drc" | "open") => ({
+    counts: counts[kind],
+    others: counts.others?.[kind] ?? beyond,
+    stands:
+      keptFaults(thread, turnId, kind) &&
+      (isStaged || (layout.faults !== null && layout.faults[kind] >= (counts[kind]?.[1] ?? 0))),
+  });
   const what = (
     <>
       {plural(own || staged, "change")}
       {own === 0 && !counts.wasStaged && ", staged"}
       {word && `, ${word}`}
       {own > 0 && staged > 0 && `, ${staged} more ${counts.wasStaged ? "applied below" : "staged"}`}
-      {checked && <Counter name={name("DRC errors")} counts={counts.drc} others={counts.others?.drc ?? beyond} />}
-      {checked && <Counter name={name("Unconnected")} counts={counts.open} others={counts.others?.open ?? beyond} />}
+      {checked && <Counter name={name("DRC errors")} {...counter("drc")} />}
+      {checked && <Counter name={name("Unconnected")} {...counter("open")} />}
     </>
   );
   const work = replyWork(thread, turnId);
@@ -88,16 +96,21 @@ interface CounterProps {
   counts: BeforeAfter | null;
   /** What others added meanwhile; absent when the board was the turn's alone, whose counts are then told whole. */
   others: number | undefined;
+  /** The board is known to have as many still. */
+  stands: boolean;
 }
 
-function Counter({ name, counts, others }: CounterProps) {
+function Counter({ name, counts, others, stands }: CounterProps) {
   if (!counts) return null;
-  const more = counts[1] - counts[0] - (others ?? 0);
+  const more = addedFaults(counts, others);
   if (others !== undefined && more === 0) return null;
   const count = others === undefined ? counts.join(" → ") : `${more > 0 ? "+" : MINUS}${Math.abs(more)}`;
   return (
     <>
-      , <span className={classes("cut", more > 0 && "warn")}>{`${name} ${count}`}</span>
+      ,{" "}
+      <span className={classes("cut", more > 0 && stands && "warn")} title="As this reply left the board">
+        {`${name} ${count}`}
+      </span>
     </>
   );
 }
