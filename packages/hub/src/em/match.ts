@@ -17,7 +17,7 @@ import { detailNote } from "./antenna/fit.js";
 import { impedanceAt, strangeness } from "./antenna/read.js";
 import type { SavedBoard } from "./board.js";
 import { MatchError, solveRequest } from "./match/network.js";
-import { kindNow, type PartSource, type Shelf, settle } from "./match/parts.js";
+import { heldParts, kindNow, type PartSource, type Shelf, settle } from "./match/parts.js";
 import {
   benchOf,
   buyable,
@@ -84,7 +84,7 @@ export async function matchAnalysis(
       `${strange}, as the solve of ${label} at ${network.port} has it, so no parts are proposed. See what was modeled, and whether all of the antenna's copper is drawn and joined.`,
     );
   const before = judge([], bench);
-  const current = currentNetwork(network.slots);
+  const current = currentNetwork(heldParts(placed.slots, drawnAs));
   const { found, why } = solutionsAt(bench.load(centre), centre);
 
   const skipped = new Set<string>();

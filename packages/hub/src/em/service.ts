@@ -46,8 +46,8 @@ import { fieldPng, runUrl } from "./field.js";
 import { emLimitBytes, isJobKey, pruneRuns, type RunnableModel } from "./job.js";
 import { antennaAloneRequest } from "./keepout.js";
 import { type Fitted, fittedParts, isMatchOf, judgeNetwork } from "./match/fitted.js";
-import { type PartSource, slotsNow } from "./match/parts.js";
-import { symbolsIn } from "./match/sourcing.js";
+import { kindNow, type PartSource } from "./match/parts.js";
+import { type DrawnAs, symbolsIn } from "./match/sourcing.js";
 import { MATCH_Q, matchAnalysis } from "./match.js";
 import { antennaLabel } from "./models.js";
 import { GB } from "./numbers.js";
@@ -405,7 +405,7 @@ export class EmService implements KeptResults {
     return texts.filter((text) => text !== "");
   }
 
-  async #drawnAs(projectId: string): Promise<ReadonlyMap<string, string>> {
+  async #drawnAs(projectId: string): Promise<DrawnAs> {
     const texts = await this.#schematics(projectId);
     const of = await digest("sha256", Buffer.from(texts.join("\n")));
     return (await this.#askOnce(["symbols", projectId], of, () => symbolsIn(texts))) ?? new Map();
@@ -459,8 +459,8 @@ export class EmService implements KeptResults {
     now?: string | null,
   ): Promise<Result> {
     if (result.kind === "match") {
-      const { slots } = result.network;
-      const isSame = isDeepStrictEqual(slotsNow(slots, await this.#drawnAs(projectId)), slots);
+      const drawnAs = await this.#drawnAs(projectId);
+      const isSame = result.network.slots.every((slot) => kindNow(slot, drawnAs) === slot.kind);
       // Of no board: this one may hold the very same copper.
       if (!isSame) return { ...result, boardSha: "", drawnSha: undefined };
     }
@@ -522,7 +522,7 @@ export class EmService implements KeptResults {
     result: AntennaResult,
     match: MatchResult | null,
     lines: readonly string[],
-  ): Promise<((drawnAs: ReadonlyMap<string, string>) => Fitted) | null> {
+  ): Promise<((drawnAs: DrawnAs) => Fitted) | null> {
     const { band, sweep, solved, feed } = result;
     if (match && isMatchOf(match, result)) {
       const isOfThis = match.boardSha === board.sha && match.network.reference;

@@ -335,12 +335,15 @@ test("an antenna counts with its match until that is gone from the board, also a
   };
   expect(await areProposed()).toEqual([true, true]);
   // A part may be replaced by one of another kind under its reference and value, which the board's copper doesn't tell.
-  const drawL1 = (symbol: string) => {
-    const text = `(kicad_sch (symbol (lib_id "Device:${symbol}") (property "Reference" "L1")))`;
-    writeFileSync(join(root, "amp.kicad_sch"), text);
+  const drawL1 = (symbol: string, value = "3n3") => {
+    const fields = `(property "Reference" "L1") (property "Value" "${value}")`;
+    writeFileSync(join(root, "amp.kicad_sch"), `(kicad_sch (symbol (lib_id "Device:${symbol}") ${fields}))`);
   };
   drawL1("C");
   expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-7, 1), [false, true]]);
+  // The board has yet to follow this sheet.
+  drawL1("C", "2p");
+  expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-34.7, 1), [false, true]]);
   drawL1("L");
   expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-34.7, 1), [true, true]]);
   save(boardOf(...BARE, COIL.replace("3n3", "1n")));

@@ -18,8 +18,9 @@ import { sha256 } from "../../files.js";
 import { asSolved } from "../job.js";
 import { type AntennaModel, antennaModel, runnable } from "../models.js";
 import { MatchError, networkOf, solveRequest } from "./network.js";
-import { slotsNow } from "./parts.js";
+import { heldParts } from "./parts.js";
 import { benchOf, currentNetwork, isEmptyPlace, judge, Z0 } from "./solutions.js";
+import type { DrawnAs } from "./sourcing.js";
 import { parseValue } from "./values.js";
 
 /** The hash of what is solved, which no part's value changes. */
@@ -96,9 +97,9 @@ export function judgeNetwork(
   { slots, sourceNet, reference }: MatchNetwork,
   of: Pick<MatchResult, "band" | "sweep" | "q">,
   solve: AntennaResult,
-  drawnAs: ReadonlyMap<string, string>,
+  drawnAs: DrawnAs,
 ): Fitted {
-  const [fitted, parts] = [currentNetwork(slotsNow(slots, drawnAs)), fittedParts(slots)];
+  const [fitted, parts] = [currentNetwork(heldParts(slots, drawnAs)), fittedParts(slots)];
   if (parts.length === 0) return { matched: null };
   // A value may not be readable, and an empty place in series is a gap.
   if (!fitted || !reference) return { uncounted: parts };

@@ -12,7 +12,7 @@ import type {
   SourcingFieldNames,
 } from "@gavrovesk/protocol/wire/em";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
-import type { Fields } from "./sourcing.js";
+import type { DrawnAs, Fields } from "./sourcing.js";
 import { formatLike, formatValue, parseValue, sizeCode } from "./values.js";
 
 export interface KnownPart {
@@ -43,13 +43,14 @@ export interface Shelf {
 const SYMBOLS = { C: /^C(?:$|_|P)/i, L: /^(?:L(?:$|_)|FerriteBead)/i, R: /^R(?:$|_)/i };
 
 /** What a part is by its symbol, which may have been replaced under the same reference. */
-export function kindNow({ ref, kind }: MatchSlot, drawnAs: ReadonlyMap<string, string>): MatchSlot["kind"] {
-  const symbol = itemName(drawnAs.get(ref) ?? "");
+export function kindNow({ ref, kind }: MatchSlot, drawnAs: DrawnAs): MatchSlot["kind"] {
+  const symbol = itemName(drawnAs.get(ref)?.libId ?? "");
   return (["C", "L", "R"] as const).find((each) => SYMBOLS[each].test(symbol)) ?? kind;
 }
 
-export const slotsNow = (slots: readonly MatchSlot[], drawnAs: ReadonlyMap<string, string>): MatchSlot[] =>
-  slots.map((slot) => ({ ...slot, kind: kindNow(slot, drawnAs) }));
+/** The parts that the board holds. Where a sheet has another value, it has gone on, and its symbol may be another part's. */
+export const heldParts = (slots: readonly MatchSlot[], drawnAs: DrawnAs): MatchSlot[] =>
+  slots.map((slot) => (drawnAs.get(slot.ref)?.value === slot.value ? { ...slot, kind: kindNow(slot, drawnAs) } : slot));
 
 /** `elements` holds one entry for each slot. */
 export function settle(

@@ -15,10 +15,13 @@ import type { KnownPart } from "./parts.js";
 
 export type Fields = ReadonlyMap<string, string>;
 
+/** The library symbol and the value of each part, by reference. */
+export type DrawnAs = ReadonlyMap<string, Pick<KnownPart, "libId" | "value">>;
+
 export interface SchematicParts {
-  /** The fields and the library symbol of each, by reference. */
+  /** By reference. */
   fields: Map<string, Fields>;
-  drawnAs: Map<string, string>;
+  drawnAs: DrawnAs;
   parts: KnownPart[];
 }
 
@@ -29,7 +32,9 @@ export function readSchematics(texts: readonly string[]): SchematicParts {
     [...fields].find(([name, value]) => names.test(name) && value)?.[1] ?? null;
   return {
     fields: new Map(symbols.map(({ fields }) => [fields.get("Reference")!, fields])),
-    drawnAs: new Map(symbols.map(({ libId, fields }) => [fields.get("Reference")!, libId])),
+    drawnAs: new Map(
+      symbols.map(({ libId, fields }) => [fields.get("Reference")!, { libId, value: fields.get("Value") ?? "" }]),
+    ),
     parts: symbols.map(({ libId, fields }) => ({
       libId,
       value: fields.get("Value") ?? "",
@@ -41,11 +46,10 @@ export function readSchematics(texts: readonly string[]): SchematicParts {
   };
 }
 
-/** The library symbol of each part, by its reference. */
-export const symbolsIn = (texts: readonly string[]): Promise<Map<string, string>> =>
+export const symbolsIn = (texts: readonly string[]): Promise<DrawnAs> =>
   offThread(import.meta.url, readSymbols, [texts]);
 
-export const readSymbols = (texts: readonly string[]): Map<string, string> => readSchematics(texts).drawnAs;
+export const readSymbols = (texts: readonly string[]): DrawnAs => readSchematics(texts).drawnAs;
 
 /** A fab that buys by MPN, or none yet, leaves it to the parts which distributor's numbers they carry. */
 export function sourcingFields(symbols: readonly Fields[], sourcing?: Fab["sourcing"]): SourcingFieldNames {
