@@ -312,9 +312,9 @@ function CheckResults(props: RfPaneProps & { setupId: string; result: NonNullabl
   const { projectId, setupId, result, stale, report, trouble } = props;
   const [cursor, setCursor] = useState<number | null>(null);
   const about = { projectId, setupId };
-  // The parts before an antenna change without a solve.
-  const parts = result.kind === "antenna" ? result.r.matched?.parts : undefined;
-  const options = { version: `${result.r.at} ${parts}` };
+  // The parts before an antenna change without a solve, and one may be of another kind with the same name and value.
+  const { parts, s11 } = (result.kind === "antenna" && result.r.matched) || {};
+  const options = { version: `${result.r.at} ${parts} ${s11}` };
   const plot = useAsk("sim.plot", about, options);
   const smith = useAsk("sim.smith", result.kind === "feed" && about, options);
   const polar = useAsk("sim.polar", result.kind === "antenna" && about, options);
