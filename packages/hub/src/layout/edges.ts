@@ -474,6 +474,7 @@ export function overhangs(
 
 const MARK_LAYERS = ["Dwgs.User", "Cmts.User"];
 const LEAST_MARK = 0.5;
+const WRITTEN_ON = 0.1;
 /** How far a mark may lean and still lie along a side: those that footprints draw themselves are not quite straight. */
 const STRAIGHT = 0.02;
 
@@ -494,12 +495,16 @@ function edgeMark(board: BoardFile, footprint: FootprintInfo): Mark | null {
     );
     if (!text) continue;
     const at = onBoard(footprint.at, footprint.angle, xy(child(text, "at")));
-    const lines = footprintChords(footprint, new Set([layer]), layerName)
-      .filter(({ a, b, arc }) => !arc && Math.hypot(b[0] - a[0], b[1] - a[1]) > LEAST_MARK)
-      .map(({ a, b }) => ({ a, b, off: segmentDistance(at, a, b) }));
-    if (lines.length === 0) continue;
-    const { a, b } = lines.reduce((nearest, line) => (line.off < nearest.off ? line : nearest));
-    return { a, b, cut: [] };
+    const lineAt = (chords: readonly Chord[]) =>
+      greatest(
+        chords.filter(({ a, b, arc }) => !arc && distance(a, b) > LEAST_MARK),
+        ({ a, b }) => -segmentDistance(at, a, b),
+      );
+    // Many USB sockets draw the line with their body, and write on it.
+    const onBody = lineAt(bodyLines(board, footprint));
+    const isWrittenOn = onBody && segmentDistance(at, onBody.a, onBody.b) < WRITTEN_ON;
+    const line = lineAt(footprintChords(footprint, new Set([layer]), layerName)) ?? (isWrittenOn ? onBody : undefined);
+    if (line) return { a: line.a, b: line.b, cut: [] };
   }
   return ownEdge(board, footprint);
 }

@@ -119,6 +119,10 @@ describe("A part put at a side", () => {
     /\)$/,
     '(fp_line (start -4 2) (end 4 2) (layer "Dwgs.User")) (fp_text user "PCB Edge" (at 0 1) (layer "Dwgs.User")))',
   );
+  const onBody = marked
+    .replace("J1", "J17")
+    .replace('(end 4 2) (layer "Dwgs.User")', '(end 4 2) (layer "F.Fab")')
+    .replace("(at 0 1)", "(at 0 2.05)");
   const drawn = sized("X:Y", "RV1", "30 20", "4 3").replace(
     /\)$/,
     '(fp_line (start -4 2) (end 4 2) (layer "Edge.Cuts")))',
@@ -163,6 +167,7 @@ describe("A part put at a side", () => {
   const board = boardOf(
     edge,
     held("J16"),
+    onBody,
     pegged,
     upwards("Connector_USB:USB_C_Receptacle", "J12", 4),
     upwards("Connector_JST:JST_Vertical", "J13", 4),
@@ -207,6 +212,7 @@ describe("A part put at a side", () => {
     [[board, { ref: "U1", edge: "left", along: 20, inset: 0 }], [9, 20], 90],
     [[board, { ref: "AE1", edge: "bottom", along: 20, inset: 0 }], [20, 35], 180],
     [[board, { ref: "J14", edge: "right", along: 20, inset: 0 }], [51, 18.05], 90],
+    [[board, { ref: "J17", edge: "top", along: 20, inset: 0 }], [20, 2], 180],
     [[board, { ref: "J16", edge: "right", along: 20, inset: 0 }], [55.5, 20], 90],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
