@@ -219,7 +219,8 @@ export async function restoreNow(
   };
   const flaw =
     made && before
-      ? ((await finishBoard(hub, projectId, { version: before, to }, plan.writes, made)) ?? (anew || null))
+      ? ((await finishBoard(hub, projectId, { version: before, from: [to, ...change!.begun] }, plan.writes, made)) ??
+        (anew || null))
       : null;
   if (flaw !== null) {
     const hint = await undoFirst(hub, projectId, made!.path, [request.after!, before!], flaw.words);
@@ -379,6 +380,8 @@ interface TakenOut {
   mixed: readonly FileWrite[];
   /** Of these, the board that KiCad has yet to fill and check. */
   made: FileWrite | null;
+  /** The versions from which its later parts went on with that board, after others had changed it. */
+  begun: readonly string[];
   /** Its nets on which tracks would come back beside those that others have led since. */
   anew: readonly string[];
   /** The change, when sheets are among them that KiCad has yet to read. */
@@ -457,6 +460,7 @@ async function changeOnly(
     beside ||= left.beside ?? false;
     if (left.states && path.endsWith(".kicad_sch")) sheetStates.push({ path, states: left.states });
   }
+  const begun = made ? spansOf(steps, made.path).flatMap(({ from }) => (from === to ? [] : (from ?? []))) : [];
   const redrawn = isRedrawn ? { parts: redrawnBy(steps, order, sheetStates), beside } : null;
   const files = own.filter((path) => !apart.has(path));
 
@@ -481,7 +485,7 @@ async function changeOnly(
     const rest = mixed.filter(({ path }) => isLeft(path));
     if (made && !isLeft(made.path)) made = null;
     const isDrawn = rest.some(({ path }) => path.endsWith(".kicad_sch"));
-    const others = { made, anew, redrawn: isDrawn ? redrawn : null, isOver: false, left, unsure, kept };
+    const others = { made, begun, anew, redrawn: isDrawn ? redrawn : null, isOver: false, left, unsure, kept };
     return { files: new Set(files.filter(isLeft)), mixed: rest, ...others };
   }
   const refused = (why: string) => new CodedError(isPart ? "partly" : "changed-since", why);
@@ -508,7 +512,7 @@ async function changeOnly(
     throw refused(`${refusal}. Changed since: ${someFiles(lost)}${bracketed(why)}`);
   }
   const isOver = !step && left.length === 0;
-  return { files: new Set(files), mixed, made, anew, redrawn, isOver, left, unsure, kept: [] };
+  return { files: new Set(files), mixed, made, begun, anew, redrawn, isOver, left, unsure, kept: [] };
 }
 
 interface SheetStates {

@@ -722,3 +722,38 @@ it("refuses an Undo after which a reference is used twice, or a library's part o
     "Not undone. The schematic still uses new.kicad_sch",
   );
 });
+
+it("takes back two replies of one time, the first of which went on with what the other had carried onto the board", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const [sch, pcb] = ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"];
+  const drawn = () => [text(scene, sch), text(scene, pcb).replace(/\n\t\t\(filled_polygon[\s\S]*?\n\t\t\)/g, "")];
+  const start = drawn();
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const draw = async (threadId: string, ...ops: object[]) =>
+    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
+  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
+  const inSeries: SheetOp[] = [
+    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", value: "1K", footprint },
+    { op: "disconnect", pin: "U1.7" },
+    { op: "connect", net: "GRID", pins: ["U1.7", "R9.1"] },
+    { op: "connect", net: "IN", pins: ["R1.1", "R9.2"] },
+  ];
+  const edit = { threadId: one.threadId, sheet: null, ops: inSeries };
+  expect(await hub.editSchematic(projectId, edit)).toMatchObject({ ok: true });
+  await draw(two.threadId, { op: "move", ref: "P4", by: [0, -1], tracks: "remove" }, { op: "sync" });
+  // Its tracks short the two nets now.
+  await draw(one.threadId, { op: "remove_copper", net: "Net-(U1A-G)" });
+  await draw(one.threadId, { op: "place", ref: "R9", at: [155.5, 128] }, { op: "route_step", nets: ["/GRID", "/IN"] });
+  const [first, second] = [await one.stop(), await two.stop()];
+  const end = drawn();
+
+  const undo = ({ to, after }: typeof first) => hub.restore(projectId, to, { after, undo: true });
+  await expect(undo(second)).rejects.toThrow(`Not undone. Changed since: ${pcb} (R9 by chat “One”)`);
+  const undone = [await undo(first), await undo(second)];
+  expect(undone).toMatchObject([{ ok: true, stranded: ["R9"] }, { ok: true }]);
+  expect(drawn()).toEqual(start);
+  for (const redo of undone.reverse())
+    if (redo.ok) expect(await hub.restore(projectId, redo.before!, { after: redo.after! })).toMatchObject({ ok: true });
+  expect(drawn()).toEqual(end);
+});

@@ -83,7 +83,7 @@ async function isSound(
   const history = hub.history(projectId);
   const version = (await history.head(projectChain(projectId)))!;
   if (path.endsWith(".kicad_pcb"))
-    return anew.length === 0 && !(await finishBoard(hub, projectId, { version, to: from }, [write!], write!));
+    return anew.length === 0 && !(await finishBoard(hub, projectId, { version, from: [from] }, [write!], write!));
   const made = { path, data: await history.read(to, path) };
   const parts = [{ from: { version: from, writes: [] }, to: { version: from, writes: [made] } }];
   return (await faultAfter(hub, projectId, version, from, [write!], { parts, beside })) === null;

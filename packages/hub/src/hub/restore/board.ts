@@ -1,6 +1,7 @@
 // The board that is left when a change is taken out of one on which others have worked since. Nobody has seen it yet, so
 // KiCad fills its zones and checks it before it is written.
 
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { endBoard } from "../../design/boardend.js";
 import { fillZones } from "../../design/refill.js";
 import type { FileWrite } from "../../design/write.js";
@@ -25,12 +26,12 @@ export interface Flaw {
 /**
  * Gives one of the writes, a board, its fills. Answers what speaks against the result, or null.
  * @param version the design that the writes go into
- * @param to the version before the change, whose own faults may come back
+ * @param from the versions that the change and its parts began from, whose own faults may come back
  */
 export async function finishBoard(
   hub: Hub,
   projectId: string,
-  { version, to }: { version: string; to: string },
+  { version, from }: { version: string; from: readonly string[] },
   writes: readonly FileWrite[],
   board: FileWrite,
 ): Promise<Flaw | null> {
@@ -65,11 +66,16 @@ export async function finishBoard(
   const now = await versionDrc(hub, projectId, version);
   const faults = faultsBetween(now.findings, made.report.findings);
   if (faults.length === 0) return null;
-  const was = await versionDrc(hub, projectId, to);
   // One that has been there all the time vouches for no other: vias of a net read all alike.
   const kept = made.report.findings.filter((finding) => !faults.includes(finding));
-  const added = beyond(faults, faultsBetween(kept, was.findings));
-  if (added.length === 0) return null;
+  const known: Finding[] = [];
+  let added = faults;
+  for (const start of from) {
+    const was = await versionDrc(hub, projectId, start);
+    known.push(...beyond(faultsBetween(kept, was.findings), known));
+    added = beyond(faults, known);
+    if (added.length === 0) return null;
+  }
   const words = added.flatMap(({ items }) => items.flatMap(({ uuid }) => uuid ?? []));
   return { text: `${pcb} would have ${faultsText(added)}`, words };
 }
