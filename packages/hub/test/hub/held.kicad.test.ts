@@ -272,6 +272,12 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
   await hub.approveDraft(threadId, { force: true });
   const held = () => scene.thread(threadId).draft?.held;
   expect(held()).toMatchObject({ blocked: expect.stringContaining("R4"), where: [SHEET] });
+  // It goes on being told while it is looked at again after another change.
+  const told = () => scene.events("DraftBlocked").map(({ reason }) => reason);
+  const { length } = told();
+  writeFileSync(join(root, SHEET), saved.replace('"1.5K"', '"1.6K"'));
+  observe(hub, projectId, 0);
+  await eventually(() => expect(told().slice(length)).toEqual([expect.stringContaining("R4")]));
   writeFileSync(join(root, SHEET), applied);
   observe(hub, projectId, 0);
   await eventually(() => expect(held()?.blocked).toBeNull());

@@ -91,12 +91,13 @@ export async function waitsForReview(hub: Hub, threadId: string, version: string
   const { projectId, draft } = requireThread(hub, threadId);
   const blocked = draft?.held?.blocked ?? null;
   if (!draft || blocked === null || !["changed", "unreviewed"].includes(readDraftBlock(blocked))) return false;
-  const { made, ...meta } = await readDraftMeta(hub, threadId);
+  const meta = await readDraftMeta(hub, threadId);
+  const { made } = meta;
   const since = made && version !== null ? await hub.history(projectId).diff(draft.base, version) : [];
   const where = [...draft.files.map(({ path }) => path), ...(draft.held?.where ?? [])];
   if (!made || !since.some(({ path }) => where.includes(path))) return true;
+  // The reason stays until the next answer, which takes KiCad seconds, and `made` for a try that gets none.
   await remakeDraft(hub, threadId, { ...meta, base: made.base }, made.head, []);
-  hub.commit({ type: "DraftBlocked", threadId, reason: null });
   return false;
 }
 
