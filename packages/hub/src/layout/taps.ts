@@ -51,8 +51,11 @@ const LEAST_OHMS = 100;
 /** Those of which it is sure that they take no more than a signal. */
 export function lightTaps(board: BoardFile, taps: ReadonlyMap<string, unknown>): { pad: string; net: string }[] {
   const refs = new Set([...taps.keys()].map(refOf));
-  const isLight = ({ reference, value }: FootprintInfo) =>
-    refs.has(reference) && (prefixOf(reference) !== "R" || (quantity(value) ?? 0) >= LEAST_OHMS);
+  const isLight = (part: FootprintInfo) =>
+    refs.has(part.reference) &&
+    (isIc(part.reference)
+      ? isFed(part)
+      : prefixOf(part.reference) !== "R" || (quantity(part.value) ?? 0) >= LEAST_OHMS);
   const pads = board.footprints().flatMap((part) => (isLight(part) ? part.pads.map((pad) => ({ ...pad, part })) : []));
   return pads.flatMap((pad) => (taps.has(nameOf(pad)) && !isSupplyPin(pad) ? { pad: nameOf(pad), net: pad.net! } : []));
 }
@@ -76,6 +79,14 @@ const SUPPLY_INPUT = /^(?:P?VIN|IN|VCC|VDD)$/i;
 
 const isSupplyPin = ({ part, pinfunction, number: pin }: PadInfo & { part: FootprintInfo }): boolean =>
   isIc(part.reference) && SUPPLY_INPUT.test(pinFn({ fn: pinfunction ?? null, pin }));
+
+/** Whether a chip has a pin for its supply. One without may take it by an input, as a valve's heater does. */
+const isFed = (part: FootprintInfo): boolean =>
+  part.pads.some(
+    (pad) =>
+      (pad.pintype?.startsWith("power_in") && pad.net !== undefined && !isGround(pad.net)) ||
+      isSupplyPin({ ...pad, part }),
+  );
 
 const isFeedback = ({ pinfunction: fn = "", number: pin }: Pick<PadInfo, "pinfunction" | "number">): boolean =>
   FEEDBACK.test(pinFn({ fn, pin }));

@@ -216,9 +216,9 @@ describe("The rules on routed copper", () => {
     track("A", "5 0", "15 0", { width: 0.8 }),
     track("A", "15 0", "20 0"),
   ];
-  const INPUT = (fn: string) => [
+  const INPUT = (fn: string, other = "power_in") => [
     part("J1", "0 0", ["A", "0 0"]),
-    part("U1", "9 0", ["A", "0 0", 1, `${typed("input")} (pinfunction "${fn}")`]),
+    part("U1", "9 0", ["A", "0 0", 1, `${typed("input")} (pinfunction "${fn}")`], ["B", "0 3", 1, typed(other)]),
   ];
   const node = (layer: string) => [track("SW", "0 0", "10 0", { width: 1 }), track("A", "5 -3", "5 3", { layer })];
 
@@ -239,6 +239,7 @@ describe("The rules on routed copper", () => {
     [601, "a wide track between two thin ones, with a pull-up at it", [power(2)], [...PULLED, ...STEPPED], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a thin track from between two necks to a pull-up", [power(2)], [...PULLED, part("U3", "0 9", ["A", "0 0", 0.25]), part("U4", "9 9", ["A", "0 0", 0.25]), track("A", "0 9", "1 9", { width: 0.25 }), track("A", "1 9", "8 9", { width: 0.8 }), track("A", "8 9", "9 9", { width: 0.25 }), track("A", "5 9", "9 0")]],
     [601, "a thin track to a chip's supply that its symbol calls an input", [power(2)], [...INPUT("VIN"), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "a thin track to the heater of a valve, which has no other supply", [power(2)], [...INPUT("F1", "passive"), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a thin track to its other input", [power(2)], [...INPUT("EN"), track("A", "0 0", "9 0")]],
     [601, "a thin track to where it senses a supply", [power(2)], [...INPUT("VBUS"), track("A", "0 0", "9 0")]],
     [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm at 20 °C (or 0.381 mm per ampere on a converter path)."],

@@ -31,16 +31,24 @@ function widerAmong(before: BoardFile, gone: readonly CopperItem[], { geometry }
   });
 }
 
-/** Which routes are as wide as what stood there and not as their class asks for, and which are thinner than that. */
+/** Which routes are not as wide as their class asks for, and which are thinner than what stood there. */
 export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Geometry): string[] {
-  const all = routed.flatMap(({ net, from, to, connection, width = geometry(net).width }) => {
-    const stood = connection?.wider?.[0]?.width;
-    return stood === undefined ? [] : { net, ends: `${from} → ${to || "its plane"}`, width, stood };
-  });
+  const ways = routed.flatMap(({ net, from, to, connection, width = geometry(net).width }) =>
+    connection ? { net, ends: `${from} → ${to || "its plane"}`, width, stood: connection.wider?.[0]?.width } : [],
+  );
+  const all = ways.flatMap(({ stood, ...way }) => (stood === undefined ? [] : { ...way, stood }));
+  const thin = ways
+    .filter(({ net, width, stood }) => stood === undefined && width < geometry(net).width)
+    .map(({ net, ends, width }) => `${net} ${ends}, ${width} mm (its class: ${geometry(net).width} mm)`);
   const kept = all.filter(({ net, width, stood }) => width >= stood && width > geometry(net).width);
   const thinner = all.filter(({ width, stood }) => width < stood);
   const wide = unique(kept.map(({ net, width }) => `${net} ${width} mm (its class: ${geometry(net).width} mm)`));
   return [
+    ...(thin.length > 0
+      ? [
+          `As narrow as a signal’s, since they lead to mere inputs, pull-ups or dividers: ${firstFew(thin, SHOWN, "; ")}. connect draws one as wide as its class.`,
+        ]
+      : []),
     ...(wide.length > 0 ? [`Drawn as wide as what stood there: ${firstFew(wide, SHOWN, "; ")}.`] : []),
     ...thinner.map(
       ({ net, ends, width, stood }) =>
