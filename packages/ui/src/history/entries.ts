@@ -201,10 +201,14 @@ export const stepVersion = (commit: string): string => `step-${commit}`;
 /** Of the version that an approval left. */
 export const approvedVersion = (chatId: string, at: number): string => `approved-${chatId}-${at}`;
 
+const CHANGED_OUTSIDE = "Changed outside Gavro Vesk";
+
 /** What others did while an agent was at work. */
 function byOthers(steps: readonly Step[]): string {
-  const by = steps.flatMap(({ others = [] }) => others.map((other) => (other.by === null ? "you" : "another chat")));
-  return ["Changed meanwhile", [...new Set(by)].sort().reverse().join(" and ")].filter(Boolean).join(" by ");
+  const by = steps.flatMap(({ others = [] }) => others.map(({ by }) => by));
+  const chats = by.some((chat) => chat !== null) && "by another chat";
+  if (by.includes(null)) return joined([CHANGED_OUTSIDE, chats], " and ");
+  return joined(["Changed meanwhile", chats], " ");
 }
 
 /** Of a chat's steps, if the chat did anything in them itself. */
@@ -342,8 +346,6 @@ function takeBack(
   const tip = redoes ? `Reapply ${redoneWords(way, what)}` : `Revert ${redoneWords(null, what)}`;
   return { on: "design", label: redoes ? "Redo" : "Undo", commit, after, threadId, undo: !redoes, tip };
 }
-
-const CHANGED_OUTSIDE = "Changed outside Gavro Vesk";
 
 /** What the person saved in KiCad while no agent worked, or git checked out. */
 const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): HistoryEntry[] =>

@@ -284,7 +284,7 @@ test("a reply in which others changed the design offers the version before it", 
     row(others("a.kicad_pcb", { too: true, unsure: true })),
   ]).toEqual([
     "Move R1 | Chat “Route” | Undo",
-    "Changed meanwhile by you | While an agent worked | Restore",
+    "Changed outside Gavro Vesk | While an agent worked | Restore",
     "Move R1 | Chat “Route” | Restore",
   ]);
 
@@ -293,7 +293,7 @@ test("a reply in which others changed the design offers the version before it", 
   const items = CHAT.items.slice(0, 3);
   expect(projectHistoryEntries(project(), { t: { ...idle, items }, u: { ...idle, id: "u", items } })).toHaveLength(1);
   const restores = [restore(9, { to: "c0" })];
-  expect(rows(project({ restores }), { ...idle, items })[0]).toContain("| Before “Changed meanwhile by you” |");
+  expect(rows(project({ restores }), { ...idle, items })[0]).toContain("| Before “Changed outside Gavro Vesk” |");
   // What another chat did has its own row, for as long as that chat is there.
   const watched = { ...idle, items, steps: [others("a.kicad_pcb", { by: "u" })] };
   const told = (more: Record<string, ThreadState>) => projectHistoryEntries(project(), { t: watched, ...more }).length;
@@ -302,18 +302,18 @@ test("a reply in which others changed the design offers the version before it", 
   const saved = { ...CHAT, steps: [CHAT.steps[0]!, others("a.kicad_pcb", { toolId: null }), CHAT.steps[2]!] };
   const steps = [{ ...saved.steps[1]!, toolId: null }, saved.steps[2]!];
   const [made] = projectHistoryEntries(project(), { t: { ...saved, steps, items: CHAT.items.slice(0, 3) } });
-  expect(made?.steps?.map(({ title }) => title)).toEqual(["1 · Changed meanwhile by you", "2 · End of reply"]);
+  expect(made?.steps?.map(({ title }) => title)).toEqual(["1 · Changed outside Gavro Vesk", "2 · End of reply"]);
   // A save while a call ran that changed nothing itself is not the call's, and its row keeps the time of the save.
   const during = [others("a.kicad_pcb"), { ...others("a.kicad_pcb"), commit: "c2", at: 2 }];
   const [found] = projectHistoryEntries(project(), { t: { ...saved, steps: during, items: CHAT.items.slice(0, 3) } });
   expect([found?.at, ...found!.steps!.map(({ title }) => title)]).toEqual([
     2,
-    "1 · Changed meanwhile by you",
-    "2 · Changed meanwhile by you",
+    "1 · Changed outside Gavro Vesk",
+    "2 · Changed outside Gavro Vesk",
   ]);
   expect(resumeState({ ...saved, steps, items: CHAT.items.slice(0, 3) })?.steps).toBe(1);
   expect(made?.version?.meanwhile).toEqual({
-    title: "Changed meanwhile by you",
+    title: "Changed outside Gavro Vesk",
     tree: steps[1]!.tree,
     changes: [{ path: "a.kicad_pcb", from: null, to: "c1" }],
   });
