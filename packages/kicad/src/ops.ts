@@ -52,7 +52,7 @@ export function editSheet(
     syntax: sheetSyntax(sheet),
     paths,
     handles: new Map(),
-    used: project.usedRefs(),
+    used: new Set([...project.usedRefs(), ...(context.taken ?? [])]),
     nets: new NetsNow(context.pinNets ?? new Map()),
     drawn: [],
     summary: [],

@@ -49,7 +49,7 @@ export async function editSchematic(input: SchEditInput): Promise<SchEditResult>
 }
 
 async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promise<SchEditResult> {
-  const { root, design, kicad, ops } = input;
+  const { root, design, kicad, ops, taken = [] } = input;
   const { folder } = copy;
   await copyFiles(root, folder, [design.pro, ...copy.sheets, ...tablesOf(design)]);
   const placing = ops.flatMap((op) => (op.op === "place" ? op.lib : []));
@@ -63,7 +63,7 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promi
     to: join(folder, "vesk-board.kicad_pcb"),
     project: join(folder, design.pro),
   };
-  const job: SheetJob = { copy, sheet, ops, offers, before, board, openInKicad: input.openInKicad };
+  const job: SheetJob = { copy, sheet, ops, taken, offers, before, board, openInKicad: input.openInKicad };
   const hub = askHub({ exportNetlist: () => keptNetlist(kicad, copy, "vesk-check.net") });
   const edited = await offThread(THREAD, named<typeof editAndJudge>("editAndJudge"), [job, hub], { spare });
   if ("refused" in edited) return refused(edited.refused);

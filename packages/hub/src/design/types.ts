@@ -64,6 +64,8 @@ export interface SchEditInput extends EditBase, KicadHolds {
   index: LibraryIndex | null;
   /** Further files to add in the same step. */
   files?: readonly NewFile[];
+  /** References that new parts don't get unless asked for. */
+  taken?: readonly string[];
 }
 
 export interface SchEditDone {

@@ -15,6 +15,7 @@ import type { LayoutRecord } from "../layout/model.js";
 import type { LayoutFacts } from "../layout/walk.js";
 import { logFailure, requireThread } from "./core.js";
 import { draftFolder } from "./drafts/folder.js";
+import { stagedRefs } from "./drafts/meta.js";
 import { draftChanged, draftEdited } from "./drafts/record.js";
 import { workedOut } from "./edits/expand.js";
 import { boardHistory } from "./edits/reasons.js";
@@ -57,6 +58,7 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
     ops,
     index: await libraryIndex(hub),
     files,
+    taken: await stagedRefs(hub, projectId, threadId),
   };
 
   const waits = await waitsForKicad(hub, threadId, /\.kicad_(?:sch|pcb)$/);

@@ -80,9 +80,9 @@ it("makes the reviewed change again on the sheet as saved", async () => {
 it("writes nothing when the person took the new part's reference", async () => {
   const { scene, threadId } = await staged();
   const { hub, projectId } = scene;
-  expect(await hub.editSchematic(projectId, { threadId: null, ops: resistor("1K", 177.8, "GND") })).toMatchObject({
-    ok: true,
-  });
+  const [place, connect] = resistor("1K", 177.8, "GND");
+  const ops = [{ ...place, ref: "R5" } as SheetOp, connect!];
+  expect(await hub.editSchematic(projectId, { threadId: null, ops })).toMatchObject({ ok: true });
   const saved = sheet(scene);
   expect(await hub.approveDraft(threadId)).toEqual({
     ok: false,
@@ -147,9 +147,11 @@ it("ends staged changes of which another chat has made all, and asks nothing abo
   expect(await hub.editSchematic(projectId, { threadId, ops: resistor("10M", 152.4, "GND") })).toMatchObject({
     ok: true,
   });
-  const [place, connect] = resistor("1K", 177.8, "GND");
-  const ops = [{ ...place, ref: "R9" } as SheetOp, connect!];
-  expect(await hub.editSchematic(projectId, { threadId: other, ops })).toMatchObject({ ok: true });
+  // Its number is left to the part that waits.
+  expect(await hub.editSchematic(projectId, { threadId: other, ops: resistor("1K", 177.8, "GND") })).toMatchObject({
+    ok: true,
+    placed: [{ refs: ["R5"] }],
+  });
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
 });
 

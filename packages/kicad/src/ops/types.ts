@@ -116,6 +116,8 @@ export interface SheetEditContext {
   formerly?: ReadonlyMap<string, ReadonlySet<string>>;
   /** Those of these references that only tell units apart, of which nothing tells which make up one part. */
   apart?: ReadonlySet<string>;
+  /** References that new parts don't get unless asked for. */
+  taken?: readonly string[];
   uuid?: () => string;
 }
 

@@ -45,6 +45,7 @@ export interface SheetJob {
   copy: DesignCopy;
   sheet: string;
   ops: readonly SheetOp[];
+  taken: readonly string[];
   offers: ReadonlyMap<string, SymbolOffer>;
   before: NetlistExport;
   board: BoardPlaces;
@@ -119,11 +120,17 @@ interface Numbered extends Pick<Numbering, "count" | "apart"> {
  * Numbers the parts of the sheet that are still called R?, in the copy: KiCad takes all of one such name for one part, and
  * its netlist would not tell which of them an edit joins. What can't be numbered is told apart until that is judged.
  */
-async function numberFirst({ copy, sheet }: SheetJob, project: SchematicProject, hub: Hub): Promise<Numbered | null> {
+async function numberFirst(
+  { copy, sheet, taken }: SheetJob,
+  project: SchematicProject,
+  hub: Hub,
+): Promise<Numbered | null> {
   const drawn = project.sheet(sheet);
   const paths = project.instancePaths(sheet);
   if (!/\(reference "[^"]*\?"/.test(drawn.text)) return null;
-  const { text, count, refs, apart } = annotate(drawn, paths, project.usedRefs(), { tellApart: true });
+  const { text, count, refs, apart } = annotate(drawn, paths, new Set([...project.usedRefs(), ...taken]), {
+    tellApart: true,
+  });
   if (count + apart.size === 0) return null;
   const formerly = new Map<string, Set<string>>();
   for (const symbol of drawn.symbols()) {
@@ -155,7 +162,7 @@ const ownFields = (symbol: string): string[] =>
   );
 
 function applyOps(
-  { sheet, ops, offers }: SheetJob,
+  { sheet, ops, taken, offers }: SheetJob,
   project: SchematicProject,
   netlist: Netlist,
   numbered: Pick<SheetEditContext, "formerly" | "apart"> | null,
@@ -175,6 +182,7 @@ function applyOps(
     const edited = editSheet(project, sheet, ops, {
       library,
       pinNets: pinNets(netlist),
+      taken,
       ...(numbered && { formerly: numbered.formerly, apart: numbered.apart }),
     });
     return { ...edited, summary: [...edited.summary, ...notes] };

@@ -41,6 +41,15 @@ export function furtherFiles({ edits }: DraftMeta): NewFile[] {
   return [...new Map(files.map((file) => [file.path, file])).values()];
 }
 
+/** The references that the staged changes of a project's other chats give their new parts: each is to have its own. */
+export async function stagedRefs(hub: Hub, projectId: string, threadId: string | null): Promise<string[]> {
+  const others = Object.values(hub.state.threads).filter(
+    (thread) => thread.projectId === projectId && thread.draft && thread.id !== threadId,
+  );
+  const edits = await Promise.all(others.map(async ({ id }) => (await readDraftMeta(hub, id)).edits));
+  return edits.flat().flatMap((edit) => (edit.kind === "sch" ? edit.placed.flat() : []));
+}
+
 /** Reads back a Buffer as JSON writes one. */
 const withBytes = (_key: string, value: { type?: unknown; data?: unknown } | null): unknown =>
   value?.type === "Buffer" && Array.isArray(value.data) ? Buffer.from(value.data) : value;
