@@ -536,6 +536,9 @@ export class Hub {
   noteDraft(threadId: string, note: string) {
     drafts.noteDraft(this, threadId, note);
   }
+  endIfMade(threadId: string) {
+    return drafts.endIfMade(this, threadId);
+  }
   approveDraft(threadId: string, options?: drafts.ApprovalOptions) {
     return drafts.approveDraft(this, threadId, options);
   }

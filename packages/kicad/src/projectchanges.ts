@@ -39,6 +39,17 @@ export function projectChanges(before: string, after: string): ProjectChange[] {
   });
 }
 
+/** Whether KiCad checks a board otherwise by one version of the file than by the other. */
+export function rulesDiffer(before: string, after: string): boolean {
+  const [was, is] = [before, after].map(settingsIn);
+  return was && is ? differences([], rulesIn(was), rulesIn(is), false).length > 0 : before !== after;
+}
+
+const rulesIn = ({ board, net_settings }: Readonly<Record<string, unknown>>) => ({
+  design_settings: isObject(board) ? board.design_settings : undefined,
+  net_settings,
+});
+
 function settingsIn(text: string): Readonly<Record<string, unknown>> | null {
   try {
     const settings: unknown = JSON.parse(text);

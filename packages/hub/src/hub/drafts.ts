@@ -11,7 +11,7 @@ import { leftInDesign } from "./drafts/left.js";
 import { draftDir, dropDraft } from "./drafts/meta.js";
 import { PLAN_REFUSALS } from "./gate.js";
 
-export { type ApprovalOptions, approveDraft } from "./drafts/approve.js";
+export { type ApprovalOptions, approveDraft, endIfMade } from "./drafts/approve.js";
 export { workingRoot } from "./drafts/folder.js";
 
 // Changing a draft

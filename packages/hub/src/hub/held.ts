@@ -89,11 +89,16 @@ export async function applyHeld(hub: Hub): Promise<void> {
     if (!draft?.held || hub.closed || runningChats(hub, projectId).length > 0) continue;
     const waits = draft.held.blocked === null && !draft.held.asked;
     const held = waits ? await heldBeyondKicad(hub, projectId) : [];
-    if (draft.files.some(({ path }) => held.includes(path))) continue;
+    const isOpen = draft.files.some(({ path }) => held.includes(path));
     // What was refused is tried again when the reason may be gone, also while KiCad has the files open: it must not go on
-    // being told.
+    // being told. Nor must it that changes wait which others have made.
     const causes = await causesFor(hub, projectId, draft);
-    if (!waits && hub.heldTried.get(threadId) === causes) continue;
+    if ((isOpen || !waits) && hub.heldTried.get(threadId) === causes) continue;
+    if (isOpen) {
+      hub.heldTried.set(threadId, causes);
+      await hub.endIfMade(threadId).catch(logFailure("Looking whether others have made changes that wait"));
+      continue;
+    }
     // The person may be applying it, and meet what has to be reviewed first.
     const answer = await hub
       .approveDraft(threadId, { head: draft.head, unasked: true })

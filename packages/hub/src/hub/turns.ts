@@ -32,6 +32,7 @@ import {
   requireThread,
   shortId,
 } from "./core.js";
+import { closeEmpty } from "./drafts/interrupted.js";
 import { beforeHandEdit, gateAcp, unaskedCall } from "./gate.js";
 import { tellSaved } from "./outside.js";
 import { changedOutside, snapshot, stagedSince } from "./steps.js";
@@ -543,6 +544,7 @@ async function turnEnded(
       ...(error !== undefined && { error }),
       ...(limit && { limit }),
     });
+    await closeEmpty(hub, threadId).catch(logFailure(`Ending the staged changes of chat ${threadId}`));
   };
   await (thread && !quiet(hub, thread) ? hub.exclusive(thread.projectId, close, "the end of a chat's turn") : close());
   if (turnId !== null) afterTurn(hub, threadId, { status, limit: limit !== undefined });

@@ -201,6 +201,27 @@ it("refuses a staged footprint that would lie on a part which has moved there si
   });
 });
 
+it("has a staged board checked again by design rules that changed since", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId, root } = scene;
+  const pro = join(root, "ecc83-pp.kicad_pro");
+  const settings = JSON.parse(readFileSync(pro, "utf8"));
+  const set = (more: object) => writeFileSync(pro, JSON.stringify({ ...settings, ...more }, null, 2));
+  const threadId = hub.createThread(projectId, { mode: "review" });
+  expect(await hub.editPcb(projectId, { threadId, ops: [TRACK], apply: true })).toMatchObject({ ok: true });
+  const { board } = settings;
+  const rules = { ...board.design_settings.rules, min_clearance: 2 };
+  set({ board: { ...board, design_settings: { ...board.design_settings, rules } } });
+  expect(await hub.approveDraft(threadId)).toMatchObject({
+    conflict: expect.stringMatching(
+      /^The design rules changed after these changes were staged, and made again they add \d+ DRC faults?: Clearance/,
+    ),
+    where: ["ecc83-pp.kicad_pro"],
+  });
+  set({ text_variables: { REV: "B" } });
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: false });
+});
+
 it("makes a staged board edit again on the board as saved, and clears the nets that its group had then", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId, root } = scene;

@@ -102,6 +102,21 @@ it("keeps a Staged chat's changes apart until the person approves exactly those"
   expect([text(scene, "b.kicad_sch"), existsSync(join(root, "new.kicad_sch"))]).toEqual(["b", false]);
 });
 
+it("ends staged changes with the turn in which the chat took them back", async () => {
+  const scene = await stage({ watch: false, script: { turns: [[{ hang: "polite" }]] } });
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId, { mode: "review" });
+  const before = text(scene, "amp.kicad_sch");
+  await edit(scene, threadId, { "amp.kicad_sch": "staged" });
+  await hub.send(threadId, "Take that back.");
+  await edit(scene, threadId, { "amp.kicad_sch": before });
+  expect(scene.thread(threadId).draft).toMatchObject({ files: [] });
+  hub.interrupt(threadId);
+  await eventually(() => expect(scene.thread(threadId).draft).toBeNull());
+  expect(scene.events("DraftClosed")).toMatchObject([{ outcome: "approved", files: [], already: "" }]);
+  expect(text(scene, "amp.kicad_sch")).toBe(before);
+});
+
 it("lays a draft over a design that moved elsewhere, and refuses one whose own files moved", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
@@ -371,6 +386,7 @@ it("says why held changes don’t go in for as long as that is so", async () => 
   await hub.send(busy, "Go.");
   await applyHeld(hub);
   expect(scene.thread(threadId).draft?.held?.blocked).toBeNull();
+  await expect(hub.approveDraft(threadId)).rejects.toThrow("These changes go in by themselves once it has finished.");
 
   hub.interrupt(busy);
   await scene.turns(busy, 1);

@@ -300,17 +300,18 @@ it("writes an agent's change of a sheet once the schematic editor has closed it"
   expect(readFileSync(join(root, SHEET), "utf8").match(/"Value" "52K"/g)).toHaveLength(2);
 
   // Where that was all, the board alone is left to follow, or nothing.
-  const end = async (value: string, next: string, files: readonly string[]) => {
+  const end = async (value: string, next: string, files: readonly string[], isOpen = false) => {
     running = true;
     await hub.editSchematic(projectId, { threadId, ops: [{ ...edit, fields: { Value: next } }] });
     for (const file of files) {
       const text = readFileSync(join(root, file), "utf8");
       writeFileSync(join(root, file), text.replace(new RegExp(`("R4"[^]*?"Value" )"${value}"`), `$1"${next}"`));
     }
-    running = false;
+    observe(hub, projectId, 0);
+    running = isOpen;
     await eventually(() => expect(held()).toBeUndefined());
     return scene.events("DraftClosed").at(-1);
   };
   expect(await end("52K", "53K", [SHEET])).toMatchObject({ files: [{ path: PCB }] });
-  expect(await end("53K", "54K", [SHEET, PCB])).toMatchObject({ files: [], already: "you", held: true });
+  expect(await end("53K", "54K", [SHEET, PCB], true)).toMatchObject({ files: [], already: "you", held: true });
 });

@@ -13,6 +13,7 @@ import {
   UNSAVED_IN_KICAD,
   UNSAVED_SINCE_STAGING,
 } from "@gavrovesk/protocol/recorded";
+import type { DraftState } from "@gavrovesk/protocol/state";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { addFiles } from "../../design/further.js";
 import { planRestore, type RestoreOptions, type RestorePlan } from "../../design/restore.js";
@@ -20,11 +21,19 @@ import type { EditorBoard } from "../../design/types.js";
 import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { busyText, logFailure, lostMeanwhile, requireProject, requireThread, runningChats } from "../core.js";
+import {
+  busyText,
+  logFailure,
+  lostMeanwhile,
+  requireProject,
+  requireThread,
+  runningChats,
+  treeAsFound,
+} from "../core.js";
 import { followBoard } from "../edits/follow.js";
 import { kicadHolds } from "../held/files.js";
 import { tellOverKicad } from "../held/over.js";
-import { heldBeforeWriting } from "../held.js";
+import { heldBeforeWriting, heldBeyondKicad } from "../held.js";
 import { tellSaved } from "../outside.js";
 import { filesOf } from "../restore.js";
 import { changeThroughKicad } from "../steps.js";
@@ -32,7 +41,7 @@ import type { NetlistEffect } from "../types.js";
 import { underWay } from "../underway.js";
 import { ledAstray } from "./astray.js";
 import { changeOf } from "./effect.js";
-import { closeApproved, closeMade, settleApproval } from "./interrupted.js";
+import { closeApproved, closeEmpty, closeMade, settleApproval } from "./interrupted.js";
 import { leftInDesign } from "./left.js";
 import {
   type Clashes,
@@ -42,6 +51,7 @@ import {
   differences,
   isMade,
   madeBy,
+  newRules,
   takenOff,
 } from "./meanwhile.js";
 import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
@@ -77,7 +87,12 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
     return { ok: false, again: draft.held ? HELD_MEANWHILE : STAGED_MEANWHILE };
   // Its next version would take these changes for its own.
   const running = runningChats(hub, projectId, { recorded: true });
-  const busy = busyText(running, (them) => `Stop ${them} or wait for ${them} to finish before approving.`);
+  const isNext = running.length > 0 && (await waitsForChats(hub, projectId, draft));
+  const busy = busyText(running, (them) =>
+    isNext
+      ? `These changes go in by themselves once ${them === "it" ? "it has" : "they have"} finished.`
+      : `Stop ${them} or wait for ${them} to finish before approving.`,
+  );
   if (busy !== null) throw new CodedError("chat-running", busy);
   await leftInDesign(hub, threadId);
 
@@ -94,6 +109,13 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
     (answer) => (answer.ok ? answer.files.map(({ path }) => path) : []),
   );
   return result.ok && kicad !== null ? { ...result, kicad, reload } : result;
+}
+
+/** Whether changes go in by themselves, and only running chats keep them out. */
+async function waitsForChats(hub: Hub, projectId: string, { files, held }: DraftState): Promise<boolean> {
+  if (held?.blocked !== null || held.asked) return false;
+  const open = await heldBeyondKicad(hub, projectId);
+  return !files.some(({ path }) => open.includes(path));
 }
 
 function approvedSince(hub: Hub, threadId: string, known: number): Approval {
@@ -115,6 +137,8 @@ export async function approveNow(
 ): Promise<Approval> {
   const { projectId, draft } = requireThread(hub, threadId);
   const { root } = requireProject(hub, projectId);
+  const empty = await closeEmpty(hub, threadId);
+  if (empty) return empty;
   const history = hub.history(projectId);
   const chain = projectChain(projectId);
   await tellSaved(hub, projectId);
@@ -179,6 +203,25 @@ export async function approveNow(
   return { ...closed, replayed };
 }
 
+/** Ends changes that wait for KiCad where others have made them all meanwhile: nothing is left for which to wait. */
+export async function endIfMade(hub: Hub, threadId: string): Promise<void> {
+  const { projectId } = requireThread(hub, threadId);
+  const end = async () => {
+    const { draft, runningTurn } = requireThread(hub, threadId);
+    const paths = draft?.files.map(({ path }) => path) ?? [];
+    // What was written over KiCad's open file may go with its next save.
+    const { overKicad = [] } = requireProject(hub, projectId);
+    if (!draft || runningTurn !== null || overKicad.some(({ open }) => open.some((path) => paths.includes(path))))
+      return;
+    await tellSaved(hub, projectId);
+    await treeAsFound(hub, projectId);
+    const version = await hub.history(projectId).head(projectChain(projectId));
+    if (version !== null && (await isMade(hub, projectId, paths, [draft.base, draft.head, version])))
+      await endMade(hub, threadId, version);
+  };
+  await hub.exclusive(projectId, end, "a look at changes that wait for KiCad");
+}
+
 /** Others have made all that was staged, so that nothing is left to write. */
 async function endMade(hub: Hub, threadId: string, version: string): Promise<Approval> {
   const { projectId, draft } = requireThread(hub, threadId);
@@ -218,9 +261,11 @@ async function prepare(
   const theirs = version === null ? [] : await history.diff(base, version);
   const moved = theirs.map(({ path }) => path);
   const shared = moved.filter((path) => mine.has(path));
-  const replayed = shared.length > 0;
+  // By these nobody has checked the staged board.
+  const rules = shared.length === 0 ? await newRules(hub, projectId, mine, moved, [base, version]) : [];
+  const replayed = shared.length + rules.length > 0;
   // Made again, some edits would fail then, and a part that both turned over would be turned back.
-  const isIn = version !== null && shared.length === mine.size;
+  const isIn = version !== null && mine.size > 0 && shared.length === mine.size;
   if (isIn && (await isMade(hub, projectId, shared, [base, head, version]))) return { made: version };
   const clashes = await clashesIn(hub, projectId, shared, [base, head, version]);
   let target = head;
@@ -228,7 +273,7 @@ async function prepare(
     const again = await replayDraft(hub, threadId, version);
     if (!again.ok) {
       const changed = await changedMeanwhile(hub, projectId, clashes, shared, [base, version]);
-      const where = clashes.size > 0 ? [...clashes.keys()] : shared;
+      const where = clashes.size > 0 ? [...clashes.keys()] : [...shared, ...rules];
       return { ok: false, conflict: `${changed}${again.why}`, ...(!again.unjudged && { where }) };
     }
     // The rest of what others have made alike: a value may have been set on the sheet and not on the board.

@@ -11,7 +11,7 @@ import { kicadHolds } from "../held/files.js";
 import { tellCutOff } from "../held/over.js";
 import { snapshot } from "../steps.js";
 import { hashesOf, takeBack, type UnderWay } from "../underway.js";
-import { dropDraft, readDraftMeta, writeDraftMeta } from "./meta.js";
+import { dropDraft, furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
 
 type Approved = Extract<Approval, { ok: true }>;
 
@@ -32,6 +32,14 @@ export async function closeApproved(
 /** The same where others had made them all. */
 export const closeMade = (hub: Hub, threadId: string, already: string): Promise<Omit<Approved, "replayed">> =>
   close(hub, threadId, { files: [], before: null, after: null, already });
+
+/** The same where the chat has taken all of it back itself. Null while there is something to apply. */
+export async function closeEmpty(hub: Hub, threadId: string): Promise<Approved | null> {
+  if (entryOf(hub.state.threads, threadId)?.draft?.files.length !== 0) return null;
+  const meta = await readDraftMeta(hub, threadId);
+  if (meta.left || meta.approving || furtherFiles(meta).length > 0) return null;
+  return { ...(await closeMade(hub, threadId, "")), replayed: false };
+}
 
 async function close(
   hub: Hub,

@@ -1,5 +1,6 @@
 // What others did to the design since changes were staged, in the words in which the person reads why these don't go in.
 
+import { rulesDiffer } from "@gavrovesk/kicad/projectchanges";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { unique } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew } from "@gavrovesk/protocol/text";
@@ -78,6 +79,23 @@ export async function madeBy(
   return unique(names).join(" and ");
 }
 
+/** The files in which others have changed the design rules by which KiCad checks a staged board. */
+export async function newRules(
+  hub: Hub,
+  projectId: string,
+  staged: ReadonlySet<string>,
+  moved: readonly string[],
+  versions: readonly (string | null)[],
+): Promise<string[]> {
+  const found: string[] = [];
+  for (const path of moved.filter((path) => staged.has(path.replace(/\.kicad_(?:pro|dru)$/, ".kicad_pcb")))) {
+    const [was, is] = path.endsWith(".kicad_pro") ? await readAlike(hub, projectId, versions, path) : [];
+    // KiCad saves the project file for much else.
+    if (!was || !is || rulesDiffer(was, is)) found.push(path);
+  }
+  return found;
+}
+
 async function textsOf(
   hub: Hub,
   projectId: string,
@@ -90,7 +108,8 @@ async function textsOf(
 
 /**
  * How the sentence begins that tells why a draft can't be made again. It names the parts that others changed as the draft
- * does, or else those that they changed in its files, since a staged track may lead to one.
+ * does, or else those that they changed in its files, since a staged track may lead to one. Where none of these changed, it
+ * is made again for the sake of new rules.
  */
 export async function changedMeanwhile(
   hub: Hub,
@@ -99,6 +118,7 @@ export async function changedMeanwhile(
   paths: readonly string[],
   versions: readonly (string | null)[],
 ): Promise<string> {
+  if (paths.length === 0) return "The design rules changed after these changes were staged";
   const names = new Set([...clashes.values()].flat());
   for (const path of clashes.size > 0 ? [] : paths) {
     const [kind, [before, now]] = await textsOf(hub, projectId, path, versions);
