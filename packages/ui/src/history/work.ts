@@ -55,7 +55,8 @@ export function boardEditWork(thread: ThreadState, edit: BoardEdit): Work {
  * The step that a board edit made. Nothing but their order tells which of a reply's steps that is; absent where one of them
  * was not recorded.
  */
-function stepOf(edit: BoardEdit, turnId: string, thread: ThreadState): Step | undefined {
+export function stepOf(edit: BoardEdit, turnId: string | null, thread: ThreadState): Step | undefined {
+  if (turnId === null) return undefined;
   const calls = new Set(
     thread.items.flatMap((item) =>
       item.kind === "tool" && veskToolName(item.name, item.input) === "pcb_edit" ? item.id : [],

@@ -10,6 +10,7 @@ import {
   entryOf,
   ownFiles,
   type ProjectState,
+  type Step,
   type ThreadItem,
   type ThreadItemOf,
   type ThreadMode,
@@ -59,21 +60,29 @@ export function approvalUndone(project: ProjectState, { items }: ThreadState, it
   return closed?.before && closed.step ? undoneBy(project, closed.before, closed.step, closed.at) : null;
 }
 
-/** Whether a part's replacement is wholly out of the design again, by an Undo or a restore of the person's or the agent's. */
-export function swapUndone(project: ProjectState, thread: ThreadState, swap: ThreadItemOf<"swap">): boolean {
+/**
+ * Whether an edit is wholly out of the design again, by an Undo or a restore of the person's, or as the agent went back.
+ * @param made the version that it made, where that is known
+ */
+export function editUndone(
+  project: ProjectState,
+  thread: ThreadState,
+  edit: ThreadItemOf<"swap" | "pcb-step">,
+  made: Step | undefined,
+): boolean {
   const { items, turns, runningTurn } = thread;
-  if (swap.inDraft) {
-    const undone = approvalUndone(project, thread, swap);
+  if (edit.inDraft) {
+    const undone = approvalUndone(project, thread, edit);
     return undone !== null && !undone.part;
   }
-  const end = items.slice(items.indexOf(swap)).find((item) => item.kind === "turn-end");
+  const end = items.slice(items.indexOf(edit)).find((item) => item.kind === "turn-end");
   const place = end && turnPlace(project, thread, end.turnId, end.at);
   if (place?.place === "undone" && !place.part) return true;
   const turnId = end?.turnId ?? runningTurn ?? "";
   const steps = stepsOfTurn(thread, turnId);
-  const made = steps.findIndex(({ parent }) => parent === swap.before);
-  const before = steps[made - 1]?.tree ?? entryOf(turns, turnId)?.baseTree;
-  return made >= 0 && steps.slice(made + 1).some(({ tree }) => tree === before);
+  const at = made ? steps.indexOf(made) : -1;
+  const earlier = [entryOf(turns, turnId)?.baseTree, ...steps.slice(0, Math.max(0, at)).map(({ tree }) => tree)];
+  return at >= 0 && steps.slice(at + 1).some(({ tree }) => earlier.includes(tree));
 }
 
 /** How many faults a reply has added to the board and left there; below zero where it took some away. */

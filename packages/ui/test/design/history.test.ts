@@ -17,9 +17,9 @@ import {
   approvedTurns,
   besideDesign,
   changesOf,
+  editUndone,
   keptFaults,
   resumeState,
-  swapUndone,
   undoneText,
 } from "../../src/lib/turns.js";
 import { baseInEffect, compareBases, compareVersions, previousStep } from "../../src/stages/design/versions.js";
@@ -319,7 +319,7 @@ test("a reply in which others changed the design offers the version before it", 
   });
 });
 
-test("a replacement counts as reverted once all of it is out of the design, by whatever took it out", () => {
+test("an edit counts as reverted once all of it is out of the design, by whatever took it out", () => {
   const swap = { kind: "swap", swap: {}, files: [], inDraft: false, before: "c0", at: 2 } as unknown as SwapItem;
   const staged = { ...swap, inDraft: true, before: undefined, closed: "approved" } as unknown as SwapItem;
   const steps = [{ ...step("c1"), parent: "c0" }, step("c2")];
@@ -327,7 +327,7 @@ test("a replacement counts as reverted once all of it is out of the design, by w
   const turns = { one: { base: "c0", baseTree: "c0-tree", steps: ["c1", "c2"] } };
   const chat = { ...CHAT, steps, items, turns };
   const undone = (restores: RestoreRecord[], thread: ThreadState = chat) =>
-    [swap, staged].map((item) => swapUndone(project({ restores }), thread, item));
+    [swap, staged].map((item) => editUndone(project({ restores }), thread, item, thread.steps[0]));
   expect(undone([])).toEqual([false, false]);
   expect(undone([restore(6, { to: "c0", undid: "c2", undo: true })])).toEqual([true, false]);
   expect(undone([restore(6, { to: "c2", undid: "c3", undo: true })])).toEqual([false, true]);

@@ -1,16 +1,18 @@
 import { movedPart } from "@gavrovesk/protocol/recorded";
-import type { ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
+import type { ProjectState, ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
-import { boardEditWork } from "../../history/work.js";
+import { boardEditWork, stepOf } from "../../history/work.js";
 import { CardLine } from "../../kit.js";
 import { MINUS } from "../../lib/numbers.js";
 import { capitalize, linesOf, reloadNote } from "../../lib/text.js";
+import { editUndone, revertedWord } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
 interface BoardStepCardProps {
   item: ThreadItemOf<"pcb-step">;
   thread: ThreadState;
+  project: ProjectState;
   actions: ChatActions;
 }
 
@@ -18,7 +20,7 @@ interface BoardStepCardProps {
 const STAGED_WORDS = { waiting: "Staged", approved: "Applied", discarded: "Discarded" } as const;
 
 /** One step of board edits, with what it did to the DRC. */
-export function BoardStepCard({ item, thread, actions: { layout } }: BoardStepCardProps) {
+export function BoardStepCard({ item, thread, project, actions: { layout } }: BoardStepCardProps) {
   const { step, drc, ops, inDraft, closed } = item;
   const change = [drc?.added.length && `+${drc.added.length}`, drc?.fixed && MINUS + drc.fixed]
     .filter(Boolean)
@@ -30,10 +32,13 @@ export function BoardStepCard({ item, thread, actions: { layout } }: BoardStepCa
     ops.map(({ target }) => target).join(", "),
     item.readback && "KiCad read back",
   );
+  const standing = inDraft ? STAGED_WORDS[closed ?? "waiting"] : "Saved";
+  const isThere = !inDraft || closed === "approved";
+  const undone = isThere && editUndone(project, thread, item, stepOf(item, item.turnId, thread));
   const what = (
     <>
       {step && `${capitalize(step.state)}, `}
-      {inDraft ? STAGED_WORDS[closed ?? "waiting"] : "Saved"}
+      {undone ? revertedWord({}) : standing}
       {change && <span title={drc?.added.slice(0, 5).join("\n") || undefined}>, DRC {change}</span>}
       <ReloadNote step={item} openedAt={layout.openedAt} />
     </>

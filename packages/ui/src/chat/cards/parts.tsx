@@ -10,7 +10,7 @@ import { useState } from "react";
 import { CardLine, RefChip, Spinner } from "../../kit.js";
 import { isRealNet } from "../../lib/design-index.js";
 import { libName, linesOf, svgDataUrl } from "../../lib/text.js";
-import { revertedWord, swapUndone } from "../../lib/turns.js";
+import { editUndone, revertedWord } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
@@ -97,7 +97,8 @@ export function PartSwapItem({ item, thread, project, actions }: PartSwapProps) 
   const { swap, inDraft, closed, before, at } = item;
   const discarded = inDraft && closed === "discarded";
   const staged = inDraft && !closed;
-  const undone = !discarded && !staged && swapUndone(project, thread, item);
+  const made = thread.steps.find(({ parent }) => parent === before);
+  const undone = !discarded && !staged && editUndone(project, thread, item, made);
   const ends = discarded || undone ? [] : (swap.board?.unconnected ?? []);
   const unconnected = staged || !layout.openNets ? ends : stillOpen(ends, layout.openNets);
   const tag = discarded ? "Discarded" : staged ? "Staged" : undone ? revertedWord({}) : "Replaced";

@@ -1,7 +1,7 @@
 // A run of tool calls: one line that says what they did, and opened, each call and each board step.
 
 import { activityWords, veskToolName } from "@gavrovesk/protocol/progress";
-import type { ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
+import type { ProjectState, ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { Chevron, type GlyphKey, Icon, Spinner } from "../../kit.js";
@@ -32,10 +32,11 @@ const VERB_ICONS: Record<ToolVerb, GlyphKey> = {
 interface ToolGroupProps {
   calls: readonly Call[];
   thread: ThreadState;
+  project: ProjectState;
   actions: ChatActions;
 }
 
-export function ToolGroup({ calls, thread, actions }: ToolGroupProps) {
+export function ToolGroup({ calls, thread, project, actions }: ToolGroupProps) {
   const [open, setOpen] = useState(false);
   const tools = calls.filter((call) => call.kind === "tool");
   const steps = calls.filter((call) => call.kind === "pcb-step");
@@ -61,7 +62,7 @@ export function ToolGroup({ calls, thread, actions }: ToolGroupProps) {
             <CallRow key={at} tool={tool} />
           ))}
           {steps.map((step) => (
-            <BoardStepCard key={step.id} item={step} thread={thread} actions={actions} />
+            <BoardStepCard key={step.id} item={step} {...{ thread, project, actions }} />
           ))}
         </div>
       )}
