@@ -63,13 +63,21 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
 
   const waits = await waitsForKicad(hub, threadId, /\.kicad_(?:sch|pcb)$/);
   const draft = await draftFolder(hub, threadId, true, waits);
+  const at = draft?.root ?? root;
+  const before = threadId === null ? null : await knownCounts(hub, projectId, at);
+  const count = async (written: readonly string[]) => {
+    if (threadId !== null && design.pcb !== null && written.includes(design.pcb))
+      await countBoard(hub, projectId, threadId, before, at);
+  };
   if (draft && threadId !== null) {
     const outcome = await pipelines.editSchematic({ ...input, root: draft.root, openInKicad: [] });
-    if (outcome.ok && outcome.files.length > 0) await draftEdited(hub, threadId, draft, edit, outcome);
+    if (outcome.ok && outcome.files.length > 0) {
+      await draftEdited(hub, threadId, draft, edit, outcome);
+      await count(outcome.files);
+    }
     return unkept(outcome);
   }
 
-  const before = threadId === null ? null : await knownCounts(hub, projectId);
   const { result, kicad, kept } = await changeThroughKicad(
     hub,
     projectId,
@@ -84,9 +92,7 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   const summary = kicad === null ? result.summary : [...result.summary, kicad];
   hub.commit({ type: "DesignEdited", projectId, threadId, files: result.files, summary });
   const saved = await recordEdit(hub, projectId, threadId, { kept, files: result.files, summary });
-  const { pcb } = design;
-  if (threadId !== null && pcb !== null && result.files.includes(pcb))
-    await countBoard(hub, projectId, threadId, before);
+  await count(result.files);
   return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };
 }
 

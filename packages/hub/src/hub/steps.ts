@@ -385,8 +385,9 @@ export async function countBoard(
   projectId: string,
   threadId: string,
   before: BoardCheckCounts | null,
+  root?: string,
 ): Promise<BoardCheckCounts | null> {
-  const now = await boardChecks(hub, projectId);
+  const now = await boardChecks(hub, projectId, root);
   if (!now) return null;
   const since = before ?? now;
   const counts: BoardCheckCounts = { drc: [since.drc[1], now.drc[1]], open: [since.open[1], now.open[1]] };
@@ -394,9 +395,12 @@ export async function countBoard(
   return counts;
 }
 
-/** What KiCad's checks find on the project's board as it is, as the counts of a step that changes nothing. */
-export async function boardChecks(hub: Hub, projectId: string): Promise<BoardCheckCounts | null> {
-  const read = async () => (await hub.walk().facts(projectId)).checks;
+/**
+ * What KiCad's checks find on the project's board as it is, or on that in a draft's folder, as the counts of a step that
+ * changes nothing.
+ */
+export async function boardChecks(hub: Hub, projectId: string, root?: string): Promise<BoardCheckCounts | null> {
+  const read = async () => (await hub.walk().facts(projectId, root)).checks;
   const checks = await read().catch(() => null);
   // A DRC that did not run has found nothing, which says nothing of the board.
   if (!checks || drcProblems(checks).length > 0) return null;
@@ -404,9 +408,9 @@ export async function boardChecks(hub: Hub, projectId: string): Promise<BoardChe
 }
 
 /** The same without running them: null unless they have run on this very board. */
-export async function knownCounts(hub: Hub, projectId: string): Promise<BoardCheckCounts | null> {
+export async function knownCounts(hub: Hub, projectId: string, root?: string): Promise<BoardCheckCounts | null> {
   const found = await hub.designOrNull(projectId).catch(() => null);
-  const findings = found && (await knownDrc(hub, projectId, found).catch(() => null));
+  const findings = found && (await knownDrc(hub, projectId, { ...found, ...(root && { root }) }).catch(() => null));
   return findings && boardCounts(findings, findings);
 }
 

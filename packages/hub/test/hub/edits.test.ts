@@ -178,6 +178,17 @@ it("makes a staged change in the chat's draft", async () => {
   ]);
   expect(scene.events("PcbEdited")).toMatchObject([{ threadId, inDraft: true, readback: true }]);
   expect(scene.events("DesignEdited")).toEqual([]);
+
+  // What the board lacks once it has followed a sheet is counted in the draft, too.
+  const checks = { findings: [{ source: "unconnected" }], problems: [] };
+  const facts = async (_: string, at: string) => ({ checks: at === root ? null : checks });
+  vi.spyOn(hub, "walk").mockReturnValue({ facts } as unknown as Walk);
+  editSchematic.mockImplementation(async ({ root }: SchEditInput) => {
+    await append(root, "amp.kicad_pcb");
+    return { ok: true, files: ["amp.kicad_pcb"], summary: [], placed: [], changes: [] };
+  });
+  await hub.editSchematic(projectId, { threadId, ops: place });
+  expect(scene.events("BoardChecked")).toMatchObject([{ threadId, counts: { open: [1, 1] } }]);
 });
 
 it("records a board edit with what KiCad found, and starts the turn from the board that KiCad held", async () => {
