@@ -519,6 +519,7 @@ test("an arm can't be shortened away, and an antenna needs ground under its port
   const bare = monopole.slice(0, 3);
   for (const [items, way] of [
     [bare, "draw a filled ground zone under the pad, up to there"],
+    [[...bare, area.replace("B.Cu", "F.Cu")], "draw a filled ground zone under the pad, up to there"],
     [[...bare, plane("B.Cu").replace(/\(filled_polygon .*/s, ")")], "the ground zones there have no fill: fill all"],
     [[...bare, area], "the rule area KO_ANT keeps ground away there: draw it anew so that it ends before"],
     [[...bare, part("J1", "0 0", ["X", "0 0"]).replace(/\)$/, `${area})`)], "J1's keepout keeps ground away there"],

@@ -38,6 +38,7 @@ import { antennaPlots } from "../sim/rfspec.js";
 import type { TellRun } from "../sim/runs.js";
 import { KeptThread } from "../threads.js";
 import { antennaCheck, antennaPlan, asFitted } from "./antenna/check.js";
+import { strangeness } from "./antenna/read.js";
 import { SavedBoard } from "./board.js";
 import { type CheckContext, type PlanOptions, patienceMs } from "./check.js";
 import { feedCheck, feedPlan } from "./feed/check.js";
@@ -531,6 +532,8 @@ export class EmService implements KeptResults {
       if (solve) return (drawnAs) => judgeNetwork(network, { ...match, band }, solve, drawnAs);
     }
     if (!solved) return null;
+    // No parts make an antenna of what is none, however good their match looks.
+    if (strangeness(result.zin, result.farfield)) return () => ({ matched: null });
     const network = await board.ask("networkBefore", solved, lines);
     if (!network) return () => ({ matched: null });
     if (Array.isArray(network)) return () => ({ uncounted: network });

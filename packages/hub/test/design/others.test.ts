@@ -119,5 +119,7 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
   };
   expect(told([])).toMatch('remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}. If that');
   expect(told(["A"], null, ["GND"])).toMatch(/cut GND apart\. .* route_step {nets: \["B","GND"\]}\.$/);
-  for (const left of [told(["A"]), told([], "rf")]) expect(left).toMatch(/^Other tracks leave these no way: move/);
+  const many = Array.from({ length: 16 }, (_, i) => `GND${i}`);
+  for (const left of [told(["A"]), told([], "rf"), told(["A"], null, many)])
+    expect(left).toMatch(/^Other tracks leave these no way: move/);
 });

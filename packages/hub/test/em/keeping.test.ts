@@ -262,20 +262,23 @@ test("without a match too, an antenna counts with its parts where it was solved 
   const em = new EmService({ dataDir: root, design, lines: async () => ["SRC"] } as unknown as EmServiceOptions);
   onTestFinished(() => em.close());
   const told = [];
-  for (const [feed, ...parts] of [
-    [undefined, COIL],
-    ["L1.2", COIL],
-    ["TP1.1", COIL],
-    ["L1.2", COIL, ...shunts],
-    ["L1.2", COIL.replace("3n3", "3n3 5%")],
-    ["TP1.1"],
+  for (const [feed, r, ...parts] of [
+    [undefined, 50, COIL],
+    ["L1.2", 50, COIL],
+    ["TP1.1", 50, COIL],
+    ["L1.2", 50, COIL, ...shunts],
+    ["L1.2", 50, COIL.replace("3n3", "3n3 5%")],
+    ["TP1.1", 50],
+    // what can be no antenna, with and without its match
+    ["L1.2", -2, COIL],
+    ["TP1.1", -2, COIL],
   ] as const) {
     const board = boardOf(...BARE, pad, ...parts);
     writeFileSync(join(root, "amp.kicad_pcb"), board.text);
     const request = { kind: "antenna", net: "ANT", sweep: SWEEP, band: ISM, ...(feed && { feed }) } as const;
     const model = antennaModel(board, request);
     const solved = { request, copper: copperHash(model) };
-    const read = { band: { ...ISM, s11: -7 }, sweep: SWEEP, ohms: 50, points: POINTS, curve: null };
+    const read = { band: { ...ISM, s11: -7 }, sweep: SWEEP, ohms: 50, points: POINTS, curve: null, zin: { r } };
     const kept = {
       kind: "antenna",
       antenna: "ANT",
@@ -293,7 +296,7 @@ test("without a match too, an antenna counts with its parts where it was solved 
   const without = "note: S11 −7.0 dB alone, L1 3n3 not counted";
   expect(told).toEqual([
     ...[matched, matched, `TP1.1 ${without}`, `L1.2 ${without}`, `L1.2 ${without.replace(" not", " 5% not")}`],
-    "TP1.1 warning: S11 −7.0 dB",
+    ...["TP1.1", "L1.2", "TP1.1"].map((feed) => `${feed} warning: S11 −7.0 dB`),
   ]);
 });
 
@@ -358,7 +361,7 @@ test("an antenna counts with its match until that is gone from the board, also a
     const analysis = {
       ...kept,
       at,
-      ...{ findings: [], feed: "L1.2", sweep: SWEEP, ohms: 50, points: POINTS, curve: null },
+      ...{ feed: "L1.2", sweep: SWEEP, ohms: 50, points: POINTS, curve: null, zin: { r: 50 } },
       solved: { request: alone, copper: copperHash(antennaModel(of, alone)) },
     };
     await store.keep("P", "antenna", "ANT", analysis as unknown as AntennaResult);

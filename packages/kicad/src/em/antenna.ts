@@ -201,7 +201,7 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
     const grounds = members.zones.filter(({ net }) => isGround(net));
     throw new EmModelError(
       `No ground under ${feed.name}'s port (${at}) on another layer, to which the port runs down from the feed pad: ` +
-        `${wayUnder(board, grounds, edge.at)}.`,
+        `${wayUnder(board, grounds, feedLayer, edge.at)}.`,
     );
   }
   const grounds = cut.shapes.filter(({ role }) => role === "ground");

@@ -8,6 +8,7 @@ import type { NetPad, NetPiece } from "../netpath.js";
 import { toSegment } from "../polyclip.js";
 import type { CopperItem } from "../route/copper.js";
 import { segmentShape, shapeGap } from "../route/distance.js";
+import { copperOn } from "../route/pads.js";
 import { isUnfilled, outlineHolds, type ZoneInfo } from "../zones.js";
 import { type Axes, barrel, nearestFrom } from "./frame.js";
 import { type EmBarrel, type EmLayer, EmModelError, type EmPort, fmt, r6 } from "./model.js";
@@ -93,7 +94,7 @@ function placed(site: PortSite, barrels: readonly EmBarrel[], { pad, away }: Fee
   const strapped = strappedPort(site, barrels, pad, places);
   if (strapped) return strapped;
   throw new EmModelError(
-    `No ground under ${pad.name} on any layer, where the feed's port goes: ${wayToGround(site, pad)}.`,
+    `No ground under ${pad.name} on any layer, where the feed's port goes: ${wayToGround(site, pad, onPad)}.`,
   );
 }
 
@@ -137,17 +138,20 @@ const inwardNote = ({ name }: NetPad, inward: number, where: string): string[] =
 
 const UNFILLED = "the ground zones there have no fill: fill all zones in KiCad (B) and save the board";
 
-/** What to do about a rule area that keeps zones away from a port; null where none does. */
-function wayPastArea(board: BoardFile, at: Point): string | null {
-  const area = ruleAreas(board).find(({ no, points }) => no.pour && pointInPolygon(at, points));
+/** What to do about a rule area that keeps zones away from below a port, which stands on `own`; null where none does. */
+function wayPastArea(board: BoardFile, at: Point, own: string): string | null {
+  const isBelow = (layers: readonly string[]) => copperOn(board, layers).some((layer) => layer !== own);
+  const area = ruleAreas(board).find(
+    ({ no, points, layers }) => no.pour && isBelow(layers) && pointInPolygon(at, points),
+  );
   if (!area) return null;
   const name = area.ref === null ? ["the rule area", area.name].filter(Boolean).join(" ") : `${area.ref}'s keepout`;
   return `${name} keeps ground away there: draw it anew so that it ends before the pad, and fill all zones`;
 }
 
-/** For a port that stands at a pad's edge. */
-export function wayUnder(board: BoardFile, ground: readonly ZoneInfo[], at: Point): string {
-  const past = wayPastArea(board, at);
+/** For a port that stands at a pad's edge on a layer. */
+export function wayUnder(board: BoardFile, ground: readonly ZoneInfo[], layer: string, at: Point): string {
+  const past = wayPastArea(board, at, layer);
   if (past !== null) return past;
   const there = ground.filter((zone) => outlineHolds(zone, at));
   return there.length > 0 && there.every(isUnfilled)
@@ -155,9 +159,9 @@ export function wayUnder(board: BoardFile, ground: readonly ZoneInfo[], at: Poin
     : "draw a filled ground zone under the pad, up to there";
 }
 
-function wayToGround({ board, net, items, ground, isFilled, isGround }: PortSite, pad: NetPad): string {
+function wayToGround({ board, net, items, ground, isFilled, isGround }: PortSite, pad: NetPad, layer: string): string {
   if (!isFilled) return UNFILLED;
-  const past = wayPastArea(board, pad.at);
+  const past = wayPastArea(board, pad.at, layer);
   if (past !== null) return past;
   const place = pad.at.map(fmt).join(", ");
   const others = inTheWay(items, pad, (other) => other !== net && !isGround(other));

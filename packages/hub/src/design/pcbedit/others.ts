@@ -159,10 +159,9 @@ export function closedNote(
 ): string | null {
   const closed = failed.filter(({ closedBy = [], late }) => closedBy.length > 0 && !late);
   if (closed.length === 0) return null;
-  if (cuts.length > 0) {
-    const nets = unique([...closed.map(({ net }) => net), ...cuts]);
-    return `Places that leave room for all would cut ${cuts.join(", ")} apart. A step that names that, too, joins it again: route_step {nets: ${JSON.stringify(nets)}}.`;
-  }
+  const withCuts = unique([...closed.map(({ net }) => net), ...cuts]);
+  if (cuts.length > 0 && withCuts.length <= MOST_NAMED)
+    return `Places that leave room for all would cut ${cuts.join(", ")} apart. A step that names that, too, joins it again: route_step {nets: ${JSON.stringify(withCuts)}}.`;
   const closing = unique(closed.flatMap(({ closedBy = [] }) => closedBy));
   const poured = planes(board, closing);
   const copperOn = (board: BoardFile) => groupBy(copperItems(board), ({ net }) => net);

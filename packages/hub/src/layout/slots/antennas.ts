@@ -91,8 +91,8 @@ const BESIDE = 1;
 const POINT = boxOf([[0, 0]]);
 
 /**
- * The same of arms in tracks, in boxes, each with its arm's net. It ends where the ground begins: the match stands
- * there. `arms` has the net of each track; without ground none is told from its feed line yet.
+ * Where other parts would stand in the field of an arm in tracks, in boxes, each with its arm's net. It ends where the
+ * ground begins: the match stands there. `arms` has the net of each track; without ground none is told from its feed line yet.
  */
 function armSpaces(board: BoardFile, arms: ReadonlyMap<string, string>): { net: string; box: Box }[] {
   if (arms.size === 0) return [];
