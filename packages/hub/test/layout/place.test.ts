@@ -242,16 +242,17 @@ it("stands a radio's balun and match in a row in front of the chip, and beside i
     RFP: "U1.1:RFP C1.1",
     RFN: "U1.2:RFN C2.1",
     DEC: "U1.3:DEC C3.1",
+    DEX: "U1.5:DEX C5.1",
     XI: "U1.4:XI Y1.1",
     BALP: "C1.2 T1.1",
     BALN: "C2.2 T1.2",
     RF: "T1.3 C4.1 L1.1",
     FEED: "L1.2 AE1.1",
     VDD: "U1.8:VDD:power_in T1.5",
-    GND: "U1.6:GND:power_in C3.2 C4.2 T1.4 Y1.2",
+    GND: "U1.6:GND:power_in C3.2 C4.2 C5.2 T1.4 Y1.2",
   };
   const netlist = netlistOf(nets, { T1: { footprint: "RF_Converter:Balun" }, AE1: { footprint: "RF_Antenna:A" } });
-  const twoPads = ["C1", "C2", "C3", "C4", "L1"].map((ref, i) => {
+  const twoPads = ["C1", "C2", "C3", "C4", "C5", "L1"].map((ref, i) => {
     const own = Object.entries(nets).flatMap(([net, pins]) =>
       pins.split(" ").flatMap((pin) => (pin.startsWith(`${ref}.`) ? net : [])),
     );
@@ -259,7 +260,7 @@ it("stands a radio's balun and match in a row in front of the chip, and beside i
   });
   const board = boardOf(
     OUTLINE,
-    part("U1", "20 20", ...["RFP", "RFN", "DEC", "XI", "", "GND"].map((net, i): Pad => [net, `3 ${i / 2}`, 0.3]), [
+    part("U1", "20 20", ...["RFP", "RFN", "DEC", "DEX", "XI", "GND"].map((net, i): Pad => [net, `3 ${i / 2}`, 0.3]), [
       "",
       "-3 -3",
       0.3,
@@ -278,7 +279,7 @@ it("stands a radio's balun and match in a row in front of the chip, and beside i
   );
   const { parts, pins } = lineRow(board, matchedTopology(netlist, new Set(["GND"]), new Set()), "U1", () => true)!;
   expect(pins.toSorted()).toEqual(["1", "2"]);
-  expect([...parts.keys()].slice(2)).toEqual(["T1", "C4", "L1", "C3"]);
+  expect([...parts.keys()].slice(2)).toEqual(["T1", "C4", "L1", "C5", "C3"]);
   const pad = (ref: string, net: string) => parts.get(ref)!.pads.find((each) => each.net === net)!.at;
   for (const at of [pad("C4", "RF"), pad("L1", "RF"), pad("L1", "FEED")]) expect(at[1]).toBeCloseTo(pad("T1", "RF")[1]);
   expect(pad("L1", "FEED")[0]).toBeGreaterThan(pad("T1", "RF")[0]);
@@ -286,6 +287,9 @@ it("stands a radio's balun and match in a row in front of the chip, and beside i
   expect(Math.sign(pad("T1", "BALN")[1] - pad("T1", "BALP")[1])).toBe(
     Math.sign(pad("C2", "RFN")[1] - pad("C1", "RFP")[1]),
   );
+  // The pin that the crystal's line doesn't bound has its capacitor behind the other one's, past which its line runs straight.
+  expect(pad("C3", "DEC")[0]).toBeGreaterThan(pad("C5", "GND")[0]);
+  expect(parts.get("C5")!.box.y1).toBeGreaterThan(21.1);
 });
 
 it("places a crystal behind what stands in its line, and then what each pin has for itself alone", () => {

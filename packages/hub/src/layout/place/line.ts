@@ -35,6 +35,8 @@ type Pad = FootprintInfo["pads"][number];
 
 /** What stands beside the row keeps only so far off it, in mm: every tenth counts for the lines of the next pins. */
 const CLOSE = 0.05;
+/** From the middle of a line straight out of its pin to a courtyard beside it, in mm: that keeps some room round its pads. */
+const PASSING = 0.15;
 /** How much more a crystal's line needs its way than another one. */
 const CLOCK = 4;
 
@@ -137,16 +139,23 @@ class Row {
     const away = (pad: Pad) => towards * (this.#across(pad.at) - this.#across(head.at));
     const reach = (box: Box, sign: number) => sign * Math.max(...boxCorners(box).map((at) => sign * this.#across(at)));
     const limit = towards * Math.max(...[...this.parts.values()].map(({ box }) => towards * reach(box, towards)));
-    const hemmed = lines.filter((pad) => away(pad) > 0 && away(pad) < away(clock)).sort((a, b) => away(a) - away(b));
+    const hemmed = lines
+      .filter((pad) => away(pad) > 0 && away(pad) < away(clock))
+      .sort((a, b) => away(b) - away(a))
+      .flatMap((pad) => {
+        const net = pad.net!;
+        const [cap, ...others] = t.on(net).filter(({ ref }) => ref !== chip.reference);
+        const isOwn = cap && others.length === 0 && prefixOf(cap.ref) === "C" && placed(cap.ref);
+        const ground = isOwn && this.board.footprint(cap.ref) && this.#groundOf(cap.ref, net);
+        return ground ? { ref: cap.ref, pad, turned: this.#facing(cap.ref, [net], ground) } : [];
+      });
     this.#far = this.#front;
-    for (const { net } of hemmed) {
-      const [cap, ...others] = t.on(net!).filter(({ ref }) => ref !== chip.reference);
-      const isOwn = cap && others.length === 0 && prefixOf(cap.ref) === "C" && placed(cap.ref);
-      const ground = isOwn && this.board.footprint(cap.ref) && this.#groundOf(cap.ref, net!);
-      if (!ground) continue;
-      const turned = this.#facing(cap.ref, [net!], ground);
-      this.#stand(cap.ref, turned, reach(turned.box, -towards), limit + towards * CLOSE);
-      this.#goOn([cap.ref]);
+    // The nearest to the crystal stands first: its line can give way there, and the others run straight out past it.
+    for (const [i, { ref, turned }] of hemmed.entries()) {
+      const ways = hemmed.slice(i + 1).map(({ pad }) => towards * this.#across(pad.at) + PASSING);
+      const free = Math.max(towards * limit + CLOSE, ...ways);
+      this.#stand(ref, turned, reach(turned.box, -towards), towards * free);
+      this.#goOn([ref]);
     }
   }
 
