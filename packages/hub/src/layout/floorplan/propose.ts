@@ -31,6 +31,9 @@ const TIGHTNESS = 0.25;
 const BESIDE = 4;
 const BORDER = 2;
 
+/** So many sections or fewer are quickly tried in further orders. */
+const FEW = 12;
+
 /** How far a region may be from what it lies beside, in mm. */
 const NEXT_TO = 5;
 
@@ -97,13 +100,13 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
     tried.push(inManner(manner));
   }
   let best = tried.reduce(better);
-  // A section may have taken the place beside another's connector.
+  // A section may have taken the place beside another's connector, or what else another belongs to.
   const waiting = sections.filter(({ stands }) => !stands);
   const held = waiting.filter(({ pinned }) => pinned.length > 0);
   const tryFirst = (...first: Section[]) => {
     best = better(best, inManner({ ...best.manner, first: [...first, ...best.manner.first] }));
   };
-  for (const section of held) tryFirst(section);
+  for (const section of waiting.length <= FEW ? [...held, ...waiting] : held) tryFirst(section);
   // One that the others have left no room may leave them theirs.
   for (const section of waiting) if (!best.settled.regions.has(section)) tryFirst(section);
   // Or what a section must keep away from has left it no room beside what it belongs to.
