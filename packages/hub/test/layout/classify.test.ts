@@ -235,6 +235,17 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("ask for the current of what a motor's driver feeds", () => {
+    const nets = {
+      "+3V3": "U1.1:VM:power_in",
+      A: "U1.2:OUT1:output J1.1",
+      B: "U1.3:OUT2:output J1.2",
+      IN: "U1.4:IN1 J2.1",
+    };
+    const netlist = netlistOf(nets, { U1: { lib: "Driver_Motor:DRV8837" } });
+    expect(rowsOf({ netlist })).toEqual(["load_u1 high-current LOAD_U1 - A B", "signal signal Default - IN"]);
+  });
+
   it("leave an oscillator's supply a rail", () => {
     const netlist = netlistOf({ "+3V3": "X1.4:Vdd:power_in U1.1", OSC: "X1.3:OUT:output U1.2" });
     expect(rowsOf({ netlist })).toEqual(["pwr_3v3 power PWR_3V3 - +3V3", "clock clock Default - OSC"]);

@@ -11,7 +11,7 @@ import { greatest } from "@gavrovesk/protocol/lists";
 import { matchedNets, probePin } from "../roles/match.js";
 import { isCap, isLed, isRelay, isRes, isSwitch } from "../roles/parts.js";
 import { isControl, isSwitchPin, type NetTopology, netsOf, topology } from "../roles/topology.js";
-import { feeds } from "./feeds.js";
+import { feeds, TERMINALS } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
 import {
   ANALOG_PIN,
@@ -57,6 +57,9 @@ const SLOW_CLOCK = /(?:^|[^a-z])SCL\d*(?:$|[^a-z])/i;
 const DEBUG_CLOCK = /SWD?CLK|SWCK|TCK/i;
 /** What a sensor or an amplifier tells a voltage at; a converter's DOUT and a memory's SO give levels. */
 const ANALOG_OUTPUT = /^(?:[VI]?OUT[\dA-D]?|~?)$/i;
+/** By KiCad's libraries, and what the outputs are called in them. */
+const LOAD_DRIVER = /^Driver_(?:Motor|Relay):/;
+const LOAD_PIN = /^(?:[AB]?OUT[AB]?\d*[AB]?|O[AB]\d)$/i;
 /** A thermistor or a potentiometer. */
 const VARIES: ReadonlySet<string> = new Set(["TH", "RT", "NTC", "RV"]);
 /** A controller's port, which can read a voltage but need not: P0.31/AIN7, PA3/ADC3. */
@@ -93,7 +96,8 @@ export function claimNets(
   const pairs = claimPairs(nets, claims, t);
   for (const net of nets) {
     if (claims.has(net.name)) continue;
-    const claim = asCrystal(net, parts) ?? asPower(net) ?? asClock(net) ?? asAnalog(net, t) ?? asContact(net, t);
+    const claim =
+      asCrystal(net, parts) ?? asLoad(net, t) ?? asPower(net) ?? asClock(net) ?? asAnalog(net, t) ?? asContact(net, t);
     claims.set(net.name, claim ?? plain("signal", "high", "no other evidence"));
   }
   const lines = nets.flatMap(({ name }) => (claims.get(name)!.kind === "rf" ? name : []));
@@ -218,6 +222,17 @@ const isSeries = (t: NetTopology, ref: string) =>
 function power(net: string, why: string, confidence: Claim["confidence"] = "high"): Claim {
   const key = ownName(net).replace(/^Net-\((.*)\)$/, "$1");
   return { kind: "power", row: rowId("pwr_", key), kicad: `PWR_${kicadName(key)}`, confidence, why };
+}
+
+/** What a motor's or a relay's driver feeds through a connector. */
+function asLoad({ name }: NetlistNet, t: NetTopology): Claim | null {
+  const pins = t.on(name);
+  const driver = pins.find(({ ref, fn }) => LOAD_DRIVER.test(t.parts.get(ref)!.lib ?? "") && LOAD_PIN.test(fn));
+  const terminal = pins.find(({ ref }) => TERMINALS.has(prefixOf(ref)));
+  if (!driver || !terminal || pins.some(({ ref }) => isIc(ref) && ref !== driver.ref)) return null;
+  const why = `${pinWord(driver.node)} drives what is at ${terminal.ref}; confirm its current`;
+  const [row, kicad] = [rowId("load_", driver.ref), `LOAD_${kicadName(driver.ref)}`];
+  return { kind: "high-current", row, kicad, confidence: "low", why };
 }
 
 function asPower({ name, nodes, supply }: NetlistNet): Claim | null {

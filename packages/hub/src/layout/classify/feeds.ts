@@ -101,7 +101,7 @@ export function feeds(
   return found;
 }
 
-const TERMINALS: ReadonlySet<string> = new Set(["J", "P", "CN", "BT"]);
+export const TERMINALS: ReadonlySet<string> = new Set(["J", "P", "CN", "BT"]);
 
 /** Such a part may as well clamp or drive a signal. */
 const isSemiconductor = ({ ref }: NetlistNode) => ["D", "Q"].includes(prefixOf(ref));
