@@ -708,7 +708,7 @@ it.each([
 });
 
 it("leaves what was put there for a reason, but for what serves a part that is placed anew", () => {
-  const at: Record<string, string> = { D3: "50 20", C6: "50 30", U2: "50 10" };
+  const at: Record<string, string> = { D3: "50 20", C6: "50 30", U2: "50 10", Y1: "50 35" };
   const parts = staged.map((text, i) => {
     const place = at[GADGET.parts[i]!.ref];
     return place ? text.replace(/\(at \S+ \S+\)/, `(at ${place})`) : text;
@@ -721,9 +721,10 @@ it("leaves what was put there for a reason, but for what serves a part that is p
     return [["C6", "D3"].filter((ref) => ops.some((op) => op.ref === ref)), notes];
   };
   const kept = ["D3 stays where it is (placed for a reason, or an edge item); also: [refs] has them placed anew."];
-  const along =
-    "Placed for a reason, and moved with the block all the same: C6. What must stay is fixed with layout_edit edge {id, fixed: true, reason}.";
-  expect(refsBy(["D3", "C6"], [])).toEqual([["C6"], [...kept, along]]);
+  const along = (refs: string) =>
+    `Placed for a reason, and moved with the block all the same: ${refs}. What must stay is fixed with layout_edit edge {id, fixed: true, reason}.`;
+  expect(refsBy(["D3", "C6"], [])).toEqual([["C6"], [...kept, along("C6")]]);
+  expect(refsBy(["D3", "C6", "Y1"], [])).toEqual([["C6"], [...kept, along("C6, Y1")]]);
   expect(refsBy([], [], planOf({ regions, edges }))).toEqual([["C6"], kept]);
   expect(refsBy(["D3"], ["D3"])).toEqual([["C6", "D3"], []]);
   expect(blockOps(design, planOf({ regions }), rows, "r", { also: ["U2"] })).toContain("region r doesn't hold U2");

@@ -240,7 +240,11 @@ function leftInPlace(
         .filter((pin) => isIc(pin.ref));
     return roles.flatMap((role) => (role.ref === ref ? (role.anchor ?? []) : []));
   };
-  for (const ref of left) if (servedBy(ref).some((pin) => moves(pin.ref))) left.delete(ref);
+  // A crystal's capacitors go along with it, which goes along with its chip.
+  for (let size = Number.POSITIVE_INFINITY; left.size < size; ) {
+    size = left.size;
+    for (const ref of left) if (servedBy(ref).some((pin) => moves(pin.ref))) left.delete(ref);
+  }
   return { left, called: put.filter((ref) => !left.has(ref)) };
 }
 
