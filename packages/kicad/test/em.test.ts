@@ -518,14 +518,14 @@ test("an arm can't be shortened away, and an antenna needs ground under its port
   const area = `(zone (name "KO_ANT") (layer "B.Cu") (keepout (copperpour not_allowed)) (polygon ${corners(17, 0, 40, 20)}))`;
   const bare = monopole.slice(0, 3);
   for (const [items, way] of [
-    [bare, "draw a filled ground zone under the pad, up to there"],
-    [[...bare, area.replace("B.Cu", "F.Cu")], "draw a filled ground zone under the pad, up to there"],
-    [[...bare, plane("B.Cu").replace(/\(filled_polygon .*/s, ")")], "the ground zones there have no fill: fill all"],
-    [[...bare, area], "the rule area KO_ANT keeps ground away there: draw it anew so that it ends before"],
+    [bare, "Draw a filled ground zone under the pad, up to there."],
+    [[...bare, area.replace("B.Cu", "F.Cu")], "Draw a filled ground zone under the pad, up to there."],
+    [[...bare, plane("B.Cu").replace(/\(filled_polygon .*/s, ")")], "The ground zones there have no fill: fill all"],
+    [[...bare, area], "The rule area KO_ANT keeps ground away there: draw it anew so that it ends before"],
     [[...bare, part("J1", "0 0", ["X", "0 0"]).replace(/\)$/, `${area})`)], "J1's keepout keeps ground away there"],
   ] as const)
     expect(() => antennaOf([...items], { net: "ANT" })).toThrow(
-      `No ground under U1.1's port (its edge at 17.5, 10) on another layer, to which the port runs down from the feed pad: ${way}`,
+      `No ground under U1.1's port (its edge at 17.5, 10) on another layer: the port runs from the feed pad down to a ground plane under it. ${way}`,
     );
 });
 

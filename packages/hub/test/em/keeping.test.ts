@@ -329,7 +329,7 @@ test("an antenna counts with its match until that is gone from the board, also a
   expect([await matched(), await matched()]).toEqual([undefined, expect.closeTo(-34.7, 1)]);
   // What it proposes is for this board, until a part of its network is another.
   const drawn = { kind: "antenna", net: "ANT", sweep: SWEEP, band } as const;
-  const tuned = { request: drawn, copper: copperHash(antennaModel(board, drawn)) };
+  const tuned = { request: drawn, copper: copperHash(antennaModel(board, drawn, 0)) };
   const tune = { ...kept, kind: "tune", solved: tuned, uncounted: ["L1 3n3"] };
   await store.keep("P", "tune", "ANT", tune as unknown as TuneResult);
   const areProposed = async () => {

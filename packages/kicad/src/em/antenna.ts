@@ -200,8 +200,8 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
     const at = `its edge at ${fmt(edge.at[0])}, ${fmt(edge.at[1])}`;
     const grounds = members.zones.filter(({ net }) => isGround(net));
     throw new EmModelError(
-      `No ground under ${feed.name}'s port (${at}) on another layer, to which the port runs down from the feed pad: ` +
-        `${wayUnder(board, grounds, feedLayer, edge.at)}.`,
+      `No ground under ${feed.name}'s port (${at}) on another layer: ` +
+        `the port runs from the feed pad down to a ground plane under it. ${wayUnder(board, grounds, feedLayer, edge.at)}.`,
     );
   }
   const grounds = cut.shapes.filter(({ role }) => role === "ground");

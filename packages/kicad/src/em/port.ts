@@ -2,6 +2,7 @@
 
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 as r3 } from "@gavrovesk/protocol/rounding";
+import { capitalize } from "@gavrovesk/protocol/text";
 import type { BoardFile, CopperShape } from "../board.js";
 import { pointInPolygon, ruleAreas } from "../geometry.js";
 import type { NetPad, NetPiece } from "../netpath.js";
@@ -151,12 +152,10 @@ function wayPastArea(board: BoardFile, at: Point, own: string): string | null {
 
 /** For a port that stands at a pad's edge on a layer. */
 export function wayUnder(board: BoardFile, ground: readonly ZoneInfo[], layer: string, at: Point): string {
-  const past = wayPastArea(board, at, layer);
-  if (past !== null) return past;
   const there = ground.filter((zone) => outlineHolds(zone, at));
-  return there.length > 0 && there.every(isUnfilled)
-    ? UNFILLED
-    : "draw a filled ground zone under the pad, up to there";
+  const isToFill = there.length > 0 && there.every(isUnfilled);
+  const way = isToFill ? UNFILLED : "draw a filled ground zone under the pad, up to there";
+  return capitalize(wayPastArea(board, at, layer) ?? way);
 }
 
 function wayToGround({ board, net, items, ground, isFilled, isGround }: PortSite, pad: NetPad, layer: string): string {
