@@ -549,7 +549,7 @@ test("says on which sheet a part is that this one lacks", () => {
   const { files } = run("child.kicad_sch", [[place({ ref: "R5" })]]);
   const root = project().sheet("root.kicad_sch").text;
   const sheets = new SchematicProject("p", "root.kicad_sch", new Map([["root.kicad_sch", root], ...files]));
-  const refused = "No part R5 on root.kicad_sch: it is on child.kicad_sch, so name that sheet.";
+  const refused = "No part R5 on root.kicad_sch. It is on child.kicad_sch: name that sheet.";
   for (const op of [{ op: "move", target: "R5", at: [0, 0] } as const, { op: "no_connect", pin: "R5.1" } as const])
     expect(() => editSheet(sheets, "root.kicad_sch", [op], { library })).toThrow(refused);
 });

@@ -213,7 +213,7 @@ function noPart({ project, sheet }: Call, target: string): string {
     return paths.length > 0 && other.symbols().some((sym) => ownRefs(sym, paths).includes(target));
   });
   const where = holders.map(({ file }) => file).join(" and ");
-  return `No part ${target} on ${sheet.file}${where && `: it is on ${where}, so name that sheet`}.`;
+  return `No part ${target} on ${sheet.file}.${where && ` It is on ${where}: name that sheet.`}`;
 }
 
 /** A part's pin by number or, failing that, by name, in whichever of its units has it. */
