@@ -450,6 +450,13 @@ test("a solution leaves the parts that hold its values as they are", () => {
   expect(fitted(0.7e-12).ops).toEqual([
     { op: "set_fields", target: "L3", fields: { Value: "0.7p", MPN: "GJM-0R7", Manufacturer: "Murata" } },
   ]);
+  // Also where only the symbol is still a coil's.
+  const drawn = slots.map((each) => ({ ...each, kind: "L" as const }));
+  const project = shelf.project.map((part) => ({ ...part, ...(part.mpn === murata.MPN && { libId: "Device:L" }) }));
+  const element = { kind: "C", topology: "series", value: 0.5e-12 } as const;
+  expect(settle(drawn, [undefined, element], { ...shelf, project }).swaps).toEqual([
+    { ref: "L3", symbol: "Device:C", value: "0.5p", fields: murata },
+  ]);
 });
 
 test("a solution takes known parts, and leaves no number of the old part behind", () => {

@@ -1,7 +1,7 @@
 // Picks a real part for each value of a matching network, and writes the schematic edits that would fit it.
 
-import { distributorOf, MANUFACTURER_FIELD_NAMES, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
-import { itemName } from "@gavrovesk/protocol/kicad/libid";
+import { distributorOf, isSourcingField, MANUFACTURER_FIELD_NAMES, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
+import { passiveNamed } from "@gavrovesk/protocol/kicad/passives";
 import type { MatchElement } from "@gavrovesk/protocol/matching";
 import type {
   MatchOp,
@@ -13,7 +13,7 @@ import type {
 } from "@gavrovesk/protocol/wire/em";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import type { DrawnAs, Fields } from "./sourcing.js";
-import { formatLike, formatValue, parseValue, sizeCode } from "./values.js";
+import { formatLike, formatValue, kindOfValue, parseValue, sizeCode } from "./values.js";
 
 export interface KnownPart {
   libId: string;
@@ -40,13 +40,9 @@ export interface Shelf {
   fields: ReadonlyMap<string, Fields>;
 }
 
-const SYMBOLS = { C: /^C(?:$|_|P)/i, L: /^(?:L(?:$|_)|FerriteBead)/i, R: /^R(?:$|_)/i };
-
 /** What a part is by its symbol, which may have been replaced under the same reference. */
-export function kindNow({ ref, kind }: MatchSlot, drawnAs: DrawnAs): MatchSlot["kind"] {
-  const symbol = itemName(drawnAs.get(ref)?.libId ?? "");
-  return (["C", "L", "R"] as const).find((each) => SYMBOLS[each].test(symbol)) ?? kind;
-}
+export const kindNow = ({ ref, kind }: MatchSlot, drawnAs: DrawnAs): MatchSlot["kind"] =>
+  passiveNamed(drawnAs.get(ref)?.libId ?? "") ?? kind;
 
 /** The parts that the board holds. Where a sheet has another value, it has gone on, and its symbol may be another part's. */
 export const heldParts = (slots: readonly MatchSlot[], drawnAs: DrawnAs): MatchSlot[] =>
@@ -78,7 +74,7 @@ export function pickPart(
   const text = formatValue(value, kind);
   const numberOf = ({ lcsc }: KnownPart) => (names.distributor?.id === "LCSC" && lcsc) || null;
   const fits = (part: KnownPart) =>
-    SYMBOLS[kind].test(itemName(part.libId)) &&
+    (kindOfValue(part.value) ?? passiveNamed(part.libId)) === kind &&
     Math.abs((parseValue(part.value) ?? Number.NaN) - value) <= 0.01 * value &&
     (size === "" || sizeCode(part.footprint ?? "") === size);
   const rank = (part: KnownPart) => (part.mpn ? 0 : 2) + (numberOf(part) ? 0 : 1);
@@ -119,8 +115,10 @@ function settingOf(slot: MatchSlot, element: MatchElement | undefined, shelf: Sh
   }
   const { value } = element;
   const own = fieldsOf(ref, shelf);
-  const isHeld = kind === element.kind && holds(slot, value, own);
   const number = [...own].find(([name, text]) => MPN_FIELDS.test(name) && text)?.[1] ?? null;
+  // A coil's symbol may have got a capacitor's value and number already.
+  const isKind = kind === element.kind || (number !== null && kindOfValue(textOf(slot, own)) === element.kind);
+  const isHeld = isKind && holds(slot, value, own);
   const project = isHeld ? shelf.project.filter(({ mpn }) => (mpn || null) === number) : shelf.project;
   return {
     ref,
@@ -128,14 +126,16 @@ function settingOf(slot: MatchSlot, element: MatchElement | undefined, shelf: Sh
     kind: element.kind,
     topology,
     value,
-    text: formatLike(value, element.kind, own.get("Value") ?? slot.value),
+    text: formatLike(value, element.kind, textOf(slot, own)),
     part: pickPart(ref, element, footprint, { ...shelf, project }),
   };
 }
 
+const textOf = (slot: MatchSlot, own: Fields): string => own.get("Value") ?? slot.value;
+
 /** Whether a place's part has a value, however that is written. */
 const holds = (slot: MatchSlot, value: number, own: Fields): boolean =>
-  Math.abs((parseValue(own.get("Value") ?? slot.value) ?? Number.NaN) - value) <= 1e-3 * value;
+  Math.abs((parseValue(textOf(slot, own)) ?? Number.NaN) - value) <= 1e-3 * value;
 
 /** Only what differs: a part that has the value already is somebody's choice. */
 function opsOf(slot: MatchSlot, setting: SlotSetting, shelf: Shelf): MatchOp[] {
@@ -154,7 +154,8 @@ function swapOf(setting: SlotSetting, shelf: Shelf): PartSwapRequest {
   const own = fieldsOf(ref, shelf);
   const footprint = own.get("Footprint");
   const { Value: value, ...fields } = Object.fromEntries(newFields(setting, own, shelf.names));
-  return { ref, symbol: part?.libId ?? `Device:${kind}`, ...(footprint && { footprint }), value: value!, fields };
+  const symbol = part?.libId && passiveNamed(part.libId) === kind ? part.libId : `Device:${kind}`;
+  return { ref, symbol, ...(footprint && { footprint }), value: value!, fields };
 }
 
 const fieldsOf = (ref: string, { fields }: Shelf): Fields => fields.get(ref) ?? new Map<string, string>();
@@ -166,6 +167,11 @@ const newFields = (setting: SlotSetting, own: Fields, names: SourcingFieldNames)
 function wantedFields({ text, part }: SlotSetting, own: Fields, { mpn, distributor }: SourcingFieldNames) {
   const names = [...own.keys()];
   const wanted = new Map<string, string | null>([["Value", text]]);
+  // Those of a part that has been chosen for the value already stay together.
+  if (part?.mpn && names.some((name) => MPN_FIELDS.test(name) && own.get(name) === part.mpn)) {
+    for (const [name, now] of own) if (now && isSourcingField(name)) wanted.set(name, now);
+    return wanted;
+  }
   for (const name of names) if (MPN_FIELDS.test(name) || distributorOf(name)) wanted.set(name, null);
   const numberField = names.find((name) => MPN_FIELDS.test(name)) ?? mpn;
   wanted.set(numberField, part?.mpn ?? null);

@@ -22,10 +22,15 @@ export function parseValue(text: string): number | null {
   return plain && Number(plain[1]) * SCALES[plain[2]!]!;
 }
 
-/** By its unit, where it has one. */
+/** No coil is sold below it, in H. */
+const LEAST_COIL = 0.1e-9;
+
+/** By its unit, or without one by its size, where that tells: 2.4p is a capacitor. */
 export function kindOfValue(text: string): "L" | "C" | null {
   const unit = /\d\s*[fpnuµm]?\d*\s*([FH])$/.exec(text.trim())?.[1];
-  return unit ? (unit === "H" ? "L" : "C") : null;
+  if (unit) return unit === "H" ? "L" : "C";
+  const value = parseValue(text);
+  return value && value < LEAST_COIL ? "C" : null;
 }
 
 export function formatValue(value: number, kind: "L" | "C"): string {

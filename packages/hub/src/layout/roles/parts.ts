@@ -1,11 +1,12 @@
 // What a part is, told from its reference, its symbol, its footprint and its value.
 
+import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { PREFIXES } from "@gavrovesk/protocol/partvalue";
 
 /** What tells a part; a footprint on a board has it, too. */
-export type Told = Pick<NetlistPart, "ref" | "value" | "footprint" | "lib">;
+export type Told = Pick<NetlistPart, "ref" | "value" | "footprint" | "lib" | "prefix">;
 
 export const libraryText = ({ lib = "", footprint }: Told): string => `${lib} ${footprint}`;
 
@@ -14,9 +15,9 @@ const described = (part: Told) => `${libraryText(part)} ${part.value}`;
 const told = (prefixes: readonly string[], library: RegExp) => (part: Told) =>
   prefixes.includes(prefixOf(part.ref)) || library.test(libraryText(part));
 
-export const isCap = told(["C"], /\bDevice:C\b|:C_/);
-export const isRes = told(["R"], /\bDevice:R\b|:R_/);
-export const isInductor = told(["L"], /Inductor|:L_/);
+export const isCap = (part: Told): boolean => passiveOf(part) === "C";
+export const isRes = (part: Told): boolean => passiveOf(part) === "R";
+export const isInductor = (part: Told): boolean => passiveOf(part) === "L";
 export const isCrystal = told(["Y", "X"], /Crystal|Oscillator/);
 export const isConnector = told(["J", "P", "CN"], /Connector/);
 export const isSwitch = told(["SW", "S", "BTN"], /Button_Switch|\bSwitch:/);
