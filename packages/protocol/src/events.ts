@@ -480,6 +480,9 @@ export interface BoardCheckCounts {
 }
 
 /** One step of board edits. */
+/** A part's position on the board in mm, and its angle. */
+export type PartPlace = readonly [x: number, y: number, angle: number];
+
 export interface PcbStep {
   projectId: string;
   turnId: string | null;
@@ -490,6 +493,8 @@ export interface PcbStep {
     target: string;
     /** Why a part was put there. */
     reason?: string;
+    /** Where a part that it moved stands after the step. */
+    at?: PartPlace;
   }[];
   /** KiCad read the written board back and confirmed it. */
   readback: boolean;

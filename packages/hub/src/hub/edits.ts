@@ -18,7 +18,6 @@ import { draftFolder } from "./drafts/folder.js";
 import { stagedRefs } from "./drafts/meta.js";
 import { draftChanged, draftEdited } from "./drafts/record.js";
 import { workedOut } from "./edits/expand.js";
-import { boardHistory } from "./edits/reasons.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "./gate.js";
 import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import * as pipelines from "./pipelines.js";
@@ -189,9 +188,8 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
     ...(threadId !== null && { report: true }),
     ...(signal && { signal }),
   };
-  const past = boardHistory(Object.values(hub.state.threads), { projectId, threadId });
   const change = async (given: typeof input, editor: EditorBoard | null) => {
-    const worked = await workedOut(asked, survey, given, { editor, past });
+    const worked = await workedOut(asked, survey, given, editor);
     if ("error" in worked) return worked;
     const result = await pipelines.changeBoard(worked.input);
     return result.ok ? { ...result, notes: [...worked.notes, ...(result.measured ?? [])] } : result;

@@ -10,6 +10,7 @@ import { type Fab, fabOf, impedanceFab, LEGACY_FAB } from "../fab/registry.js";
 import type { Kicad } from "../kicad/register.js";
 import { type ProposedClass, proposeClasses } from "./classify.js";
 import type { LayoutRecord } from "./model.js";
+import type { PlacedPart } from "./reasoned.js";
 import type { BoardRules, NetSettings } from "./walk/project.js";
 
 /** The facts of one design folder that layout checks and board edits work from. */
@@ -41,6 +42,8 @@ export interface LayoutFacts extends NetSettings {
   /** How the libraries have the design's parts. */
   health: readonly { ref: string; footprint: "ok" | "none" | "missing-lib" | "not-found" }[] | null;
   brief: Brief | null;
+  /** Where parts were once put for a reason. */
+  reasoned?: readonly PlacedPart[];
   problems: string[];
 }
 

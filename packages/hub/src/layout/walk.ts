@@ -18,6 +18,7 @@ import { projectVars, readProject } from "../kicad/project.js";
 import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
 import type { BoardPlace, BoardQuestion } from "../threads/boardthread.js";
 import type { LayoutFacts } from "./context.js";
+import type { PlacedPart } from "./reasoned.js";
 import { BoardText } from "./walk/board.js";
 import { shared } from "./walk/bytes.js";
 import type { Gathering } from "./walk/facts.js";
@@ -47,6 +48,7 @@ export interface WalkDeps {
   health?(netlist: Netlist, projectDir: string): Promise<LayoutFacts["health"]>;
   brief?(projectId: string): Promise<Brief>;
   fab?(projectId: string): Promise<Fab | undefined>;
+  reasoned?(projectId: string): readonly PlacedPart[];
   measure?: Measure;
   /** The product's own KiCad settings. */
   configHome: string;
@@ -210,6 +212,7 @@ export class Walk {
       health,
       ...(fab && { fab }),
       brief,
+      reasoned: this.#deps.reasoned?.(projectId) ?? [],
       problems,
     };
     return { plain, text, sheets };

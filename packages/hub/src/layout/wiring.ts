@@ -8,6 +8,7 @@ import { PERSON_CONTEXT } from "../docstore/types.js";
 import { revision, text } from "../handlers/params.js";
 import { logFailure } from "../hub/core.js";
 import { followPlan } from "../hub/edits/follow.js";
+import { reasonedPlaces } from "../hub/edits/reasons.js";
 import { fabOf } from "../hub/services.js";
 import { documentHost, type Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
@@ -72,6 +73,7 @@ export const makeWalk = (hub: Hub): Walk =>
     health: async (netlist, projectDir) => (await hub.library()).health(netlist, projectDir),
     brief: async (projectId) => (await (await hub.brief()).peek(projectId)).brief,
     fab: (projectId) => fabOf(hub, projectId),
+    reasoned: (projectId) => reasonedPlaces(Object.values(hub.state.threads), projectId),
     // Outside the tool call that asked: the solves may go on long after it.
     measure: (survey, layout) =>
       hub.outside(async () =>

@@ -727,6 +727,11 @@ it("leaves what was put there for a reason, but for what serves a part that is p
   expect(refsBy(["D3", "C6", "Y1"], [])).toEqual([["C6"], [...kept, along("C6, Y1")]]);
   expect(refsBy([], [], planOf({ regions, edges }))).toEqual([["C6"], kept]);
   expect(refsBy(["D3"], ["D3"])).toEqual([["C6", "D3"], []]);
+  const placedAt = (x: number) => {
+    const reasoned = [{ ref: "D3", at: [x, 20, 0] as const }];
+    return madeBy(blockOps({ ...design, reasoned }, planOf({ regions }), rows, "r")).notes;
+  };
+  expect([placedAt(50), placedAt(49)], "it was put back since").toEqual([kept, []]);
   expect(blockOps(design, planOf({ regions }), rows, "r", { also: ["U2"] })).toContain("region r doesn't hold U2");
 });
 

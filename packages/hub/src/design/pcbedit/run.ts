@@ -3,12 +3,14 @@
 // written. Runs in a thread of its own.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { movedPart } from "@gavrovesk/protocol/recorded";
 import { plural } from "@gavrovesk/protocol/text";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import { maskOfFacts } from "../../layout/context.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
 import { hotLoopNotes } from "../../layout/place/hotloop.js";
 import { boardMajor } from "../../layout/walk/project.js";
+import type { PcbOp } from "../pcbops/types.js";
 import { stepOp } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { PcbEditStep } from "../types.js";
@@ -38,7 +40,7 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
   const summary = () => [...(start.fromEditor ? [FROM_EDITOR] : []), ...edited.summary, ...edited.checks];
   const writes = plannedWrites(job, start, edited);
   const step: PcbEditStep = {
-    ops: job.ops.map(stepOp),
+    ops: job.ops.map((op) => toldOp(op, edited.board)),
     readback: false,
     drc: null,
   };
@@ -69,6 +71,14 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
     checkWithKicad({ job, start, edited, writes, step, hub, scratch }),
   );
   return { result: { ...done, summary: summary(), ...told, applied: true }, writes: writes.map(asWrite) };
+}
+
+/** An operation as the step tells it, with the place that a part has then. */
+function toldOp(op: PcbOp, board: BoardFile | null | undefined): PcbEditStep["ops"][number] {
+  const told = stepOp(op);
+  const ref = movedPart(told);
+  const part = ref === undefined ? undefined : board?.footprint(ref);
+  return part ? { ...told, at: [...part.at, part.angle] } : told;
 }
 
 /** A change that leaves a text as it was is none. */

@@ -1,7 +1,6 @@
 // Replaces the operations that stand for many: those that place or repeat a whole region, and those that have the router
 // draw a step. A call holds at most one of them; the gate sees to that.
 
-import type { PcbStep } from "@gavrovesk/protocol/events";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { isKind, stepOp } from "../../design/pcbops/table.js";
 import type { OpsByKind, PcbOp, RouteStepOp } from "../../design/pcbops/types.js";
@@ -22,19 +21,18 @@ const notDone = (why: string): Refused => ({ ok: false, error: `Not done: ${why}
 
 /**
  * The edit with plain operations in place of those, and what there is to say of them. They are worked out on the board that
- * the edit then changes, with KiCad's unsaved work; should somebody change it meanwhile, the edit is refused. `past` has
- * the operations that made the board what it is.
+ * the edit then changes, with KiCad's unsaved work; should somebody change it meanwhile, the edit is refused.
  */
 export async function workedOut(
   asked: readonly PcbOp[],
   survey: Survey,
   given: Given,
-  { editor, past }: { editor: EditorBoard | null; past: PcbStep["ops"] },
+  editor: EditorBoard | null,
 ): Promise<{ input: PcbEditInput; notes: string[] } | Refused> {
   if (!asked.some((op) => isKind(op, "whole"))) return { input: { ...given, ops: asked }, notes: [] };
   const open = await editor?.read();
   const seen = open?.unsaved ? await survey.withBoard(open.text) : survey;
-  const regions = await withoutRegions(asked, seen, given, past);
+  const regions = await withoutRegions(asked, seen, given);
   if ("error" in regions) return regions;
   const { hotLoops } = regions;
   const input = { ...given, boardSha: survey.facts.boardSha, ...(hotLoops && { hotLoops }) };
@@ -50,12 +48,7 @@ const PLACE = import.meta.resolve("../../layout/place.js");
 type RegionOp = Exclude<OpsByKind["whole"], RouteStepOp>;
 const isRegionOp = (op: PcbOp): op is RegionOp => isKind(op, "whole") && op.op !== "route_step";
 
-async function withoutRegions(
-  asked: readonly PcbOp[],
-  survey: Survey,
-  given: Given,
-  past: PcbStep["ops"],
-): Promise<Expanded> {
+async function withoutRegions(asked: readonly PcbOp[], survey: Survey, given: Given): Promise<Expanded> {
   if (!asked.some(isRegionOp)) return { ops: [...asked], notes: [] };
   const ops: PcbOp[] = [];
   const notes: string[] = [];
@@ -67,7 +60,7 @@ async function withoutRegions(
     }
     const seen = await after(ops, survey, given);
     if ("error" in seen) return seen;
-    const made = await expand(call, seen, given, reasonedParts([...past, ...ops.map(stepOp)]));
+    const made = await expand(call, seen, given, reasonedParts(ops.map(stepOp)));
     if (typeof made === "string") return { ok: false, error: made };
     const { hotLoops } = made;
     if (hotLoops) measured = { hotLoops };

@@ -2,21 +2,26 @@
 
 import type { PcbStep } from "@gavrovesk/protocol/events";
 import { movedPart } from "@gavrovesk/protocol/recorded";
-import type { ThreadItemOf, ThreadState } from "@gavrovesk/protocol/state";
+import type { ThreadState } from "@gavrovesk/protocol/state";
+import type { PlacedPart } from "../../layout/reasoned.js";
 
 type StepOps = PcbStep["ops"];
 
-/** The operations that made a project's board what it is for a chat, the oldest first. */
-export function boardHistory(
-  threads: readonly ThreadState[],
-  { projectId, threadId }: { projectId: string; threadId: string | null },
-): StepOps {
-  const isOn = ({ inDraft, closed, ...step }: ThreadItemOf<"pcb-step">, by: string) =>
-    step.projectId === projectId && (!inDraft || (closed ? closed === "approved" : by === threadId));
-  return threads
-    .flatMap(({ id, items }) => items.flatMap((item) => (item.kind === "pcb-step" && isOn(item, id) ? item : [])))
-    .sort((a, b) => a.at - b.at)
-    .flatMap(({ ops }) => ops);
+/**
+ * Where parts were put for a reason, unless they were put there without one later. Steps that were undone, or staged and never
+ * applied, are among them: their parts stand elsewhere.
+ */
+export function reasonedPlaces(threads: readonly ThreadState[], projectId: string): PlacedPart[] {
+  const steps = threads
+    .flatMap(({ items }) => items.flatMap((item) => (item.kind === "pcb-step" ? item : [])))
+    .filter((step) => step.projectId === projectId)
+    .sort((a, b) => a.at - b.at);
+  const places = new Map<string, PlacedPart | null>();
+  for (const op of steps.flatMap(({ ops }) => ops)) {
+    const ref = movedPart(op);
+    if (ref !== undefined && op.at) places.set(`${ref} ${op.at.join(" ")}`, op.reason ? { ref, at: op.at } : null);
+  }
+  return [...places.values()].filter((place) => place !== null);
 }
 
 /** The parts whose last move had a reason. */

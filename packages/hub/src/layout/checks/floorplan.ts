@@ -9,6 +9,7 @@ import type { ProposedClass } from "../classify.js";
 import { type LayoutFacts, unfittedRefs } from "../context.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
+import { placedForReason } from "../reasoned.js";
 import { regionsOfParts } from "../regions.js";
 import { guardsOf } from "../roles.js";
 import { rule } from "../rules.js";
@@ -180,6 +181,7 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
     ...pinned,
     // The plan says why these stand where they do, at an edge or not.
     ...layout.edges.map((item) => item.id),
+    ...placedForReason(facts),
     ...roles.flatMap(({ ref, anchor }) => (anchor && pinned.has(anchor.ref) ? ref : [])),
   ]);
   const regionOf = regionsOfParts(layout, model.blocks);

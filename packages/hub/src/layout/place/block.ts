@@ -27,6 +27,7 @@ import { type EdgeSide, marginFor, nearestSide, overlaps } from "../floorplan/bo
 import { fromBox, toBox } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
+import { placedForReason } from "../reasoned.js";
 import { regionsOfParts, WIDE } from "../regions.js";
 import { type Hanging, hangingGroups, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
@@ -91,7 +92,7 @@ const GRID_PLAY = 0.25;
 interface Known {
   /** The nets of the RF setups' antennas, whose arms stay where they are. */
   antennas?: readonly string[];
-  /** Parts that were placed for a reason, and those that are to be placed anew all the same. */
+  /** Parts that the same call placed for a reason, and those that are to be placed anew all the same. */
   reasoned?: readonly string[];
   also?: readonly string[];
 }
@@ -124,7 +125,11 @@ export function blockOps(
   const strange = also.filter((ref) => !isHere(ref));
   if (strange.length > 0)
     return `Not done: region ${id} doesn't hold ${strange.join(", ")} (layout_get section blocks).`;
-  const meant = new Set([...reasoned, ...layout.edges.map((edge) => edge.id)].filter((ref) => !also.includes(ref)));
+  const meant = new Set(
+    [...placedForReason(facts), ...reasoned, ...layout.edges.map((edge) => edge.id)].filter(
+      (ref) => !also.includes(ref),
+    ),
+  );
   return arranged({ facts, layout, proposal, board, model, region, regionOf, antennas, meant }, members);
 }
 
