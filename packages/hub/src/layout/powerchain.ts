@@ -2,7 +2,8 @@
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames } from "@gavrovesk/protocol/lists";
-import { isNamedInput, isSupply, type NetTopology, netsOf, pinsOfPart } from "./roles/topology.js";
+import { isInductor } from "./roles/parts.js";
+import { isNamedInput, isSupply, type NetTopology, netsOf, partIs, pinsOfPart } from "./roles/topology.js";
 
 const PIN_OUT = /^(?:VOUT|OUT|SW|LX|VO|PH)\d*$/i;
 /** A way over more parts than this is not followed further. */
@@ -80,7 +81,7 @@ function behind(t: NetTopology, regulator: string): string[] {
   const outputs = netsAt(t, regulator, PIN_OUT);
   const direct = outputs.find((net) => t.rails.has(net));
   if (direct !== undefined) return loadsOn(direct);
-  const [coil] = t.isGround(outputs[0]!) ? [] : refsOn(t, outputs[0]!, (ref) => /^(?:L|FB)\d/.test(ref));
+  const [coil] = t.isGround(outputs[0]!) ? [] : refsOn(t, outputs[0]!, (ref) => partIs(t, ref, isInductor));
   const rail = coil && liveNets(t, coil).find((net) => t.rails.has(net));
   return coil && rail ? [coil, ...loadsOn(rail)] : [];
 }

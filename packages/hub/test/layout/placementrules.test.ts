@@ -161,6 +161,28 @@ describe("Placement", () => {
     ]);
   });
 
+  it("goes by what a part is, which its reference may not say", () => {
+    const netlist = netlistOf(
+      { "+3V3": "U2.1:VDD:power_in L1.1 C1.1", SW: "U1.1:SW C2.1 L2.1", GND: "L1.2 C1.2 L2.2" },
+      {
+        L1: { lib: "Device:C" },
+        L2: { lib: "Own:GRM155", prefix: "C" },
+        C1: { lib: "Device:R" },
+        C2: { lib: "Device:L" },
+      },
+    );
+    const board = boardOf(
+      part("U1", "0 0", ["SW", "0 0"]),
+      part("U2", "0 0", ["+3V3", "0 0"]),
+      ...Object.entries({ L1: "7 0", C1: "1 0" }).map(([ref, at]) => part(ref, at, ["+3V3", "0 0"], ["GND", "0 1"])),
+      ...Object.entries({ C2: "10 0", L2: "20 0" }).map(([ref, at]) => part(ref, at, ["SW", "0 0"])),
+    );
+    expect(check("placement", { netlist, board }, { classes }).said(503, 506)).toEqual([
+      "warning +3V3: U2 VDD: L1 is 7.0 mm from the pin (6 mm at most).",
+      "warning C2: C2's pad is 10.0 mm from U1 SW (8 mm at most).",
+    ]);
+  });
+
   it("runs a series part's path to the first part on its far net, whatever the order of the nets", () => {
     const drawn = netlistOf({ NEAR: "U1.1 R1.1", FAR: "R1.2 J2.1 J1.1" });
     const netlist = { ...drawn, parts: drawn.parts.toSorted((a, b) => a.ref.localeCompare(b.ref)) };

@@ -5,8 +5,8 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { powerChain } from "../powerchain.js";
 import { hangingGroups } from "../roles/hanging.js";
-import { isFuse, isSounder } from "../roles/parts.js";
-import { isControl, isSupply, isSwitchPin, pinsOfPart } from "../roles/topology.js";
+import { isCoil, isFuse, isSounder } from "../roles/parts.js";
+import { isControl, isSupply, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { type NetPin, type NetTopology, netsOf } from "../roles.js";
 import { freeSlug, sheetLabel } from "./names.js";
 import { WIDE, type Wiring } from "./wiring.js";
@@ -32,7 +32,7 @@ function regulatorOn(t: NetTopology, rail: string): string | undefined {
     pinsOfPart(t, ref).some((pin) => supplies(pin) && t.on(pin.net).some((on) => on.ref !== ref && isIc(on.ref)));
   const pins = t.on(rail);
   const switching = pins
-    .filter(({ ref }) => ["L", "D"].includes(prefixOf(ref)))
+    .filter(({ ref }) => prefixOf(ref) === "D" || partIs(t, ref, isCoil))
     .flatMap(({ ref }) => netsOf(t, ref).flatMap(t.on))
     .find((pin) => pin.net !== rail && isSwitchPin(t, pin));
   return (pins.find(supplies) ?? switching ?? pins.find((pin) => pin.node.type === "power_in" && feedsOthers(pin)))

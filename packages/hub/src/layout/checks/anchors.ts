@@ -6,6 +6,7 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
+import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
@@ -18,7 +19,7 @@ import type { EdgeSide } from "../edges.js";
 import { fromBox } from "../floorplan/boxes.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
-import { apart, isSupply, pinsOfPart } from "../roles/topology.js";
+import { apart, isSupply, partIs, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates } from "../roles.js";
 import { rule } from "../rules.js";
 import { copperGap, inPieces, netCopper, openGap, padDisc, type Stroke, trackPieces } from "./copper.js";
@@ -80,7 +81,7 @@ function describeAnchors(out: Verdicts, scene: Scene, { anchors }: LayoutRecord)
 
 function rfFeed(out: Verdicts, { board, netlist, brief, t, pad }: Scene, { rate, target }: Row, net: string) {
   const ends = (netlist.nets.find(({ name }) => name === net)?.nodes ?? [])
-    .filter(({ ref }) => t.parts.has(ref) && !/^[CRL]\d/.test(ref))
+    .filter(({ ref }) => partIs(t, ref, (part) => passiveOf(part) === null))
     .map(({ ref, pin }) => pad(ref, pin));
   const routed = sum(trackPieces(board, net).map(({ a, b }) => distance(a, b)));
   const length = routed > 0 ? routed : apart(ends[0], ends.at(-1));

@@ -1,12 +1,14 @@
 // Whether each passive stands at the pin that it serves (LW-503 to LW-510, LW-512). What is not on the board is passed over.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { LayoutRecord } from "../model.js";
-import { apart, isSwitchPin, pinsOfPart } from "../roles/topology.js";
+import { isCap, isCoil } from "../roles/parts.js";
+import { apart, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import { gapFromNodes } from "./anchors.js";
@@ -81,7 +83,7 @@ export function supplyPins(scene: PlacementFacts): Served[] {
   const { t, pad, decoupling } = scene;
   const capsOn = (rail: string) =>
     sortedNames(t.on(rail).map(({ ref }) => ref))
-      .filter((ref) => /^C\d/.test(ref) && netsOf(t, ref).some((net) => t.isGround(net)))
+      .filter((ref) => partIs(t, ref, isCap) && netsOf(t, ref).some((net) => t.isGround(net)))
       .map((cap) => ({ cap, place: padOn(scene, cap, rail) }));
   // A rail may feed hundreds of pins.
   const caps = new Map(unique(decoupling.map(({ net }) => net)).map((rail) => [rail, capsOn(rail)]));
@@ -123,9 +125,9 @@ function groundVias(out: Verdicts, { board, t, roles, pad }: Scene) {
   );
   if (vias.length === 0) return out.skip("LW-504", "No ground vias yet (not routed).");
   for (const { ref, role } of roles) {
-    const isCap =
-      role === "decoupling" || role === "bulk" || (ref.startsWith("C") && ["filter", "hot-loop"].includes(role));
-    const ground = isCap && pinsOfPart(t, ref).find(({ net }) => t.isGround(net));
+    const isCapacitor =
+      role === "decoupling" || role === "bulk" || (["filter", "hot-loop"].includes(role) && partIs(t, ref, isCap));
+    const ground = isCapacitor && pinsOfPart(t, ref).find(({ net }) => t.isGround(net));
     const at = ground && pad(ref, ground.pin);
     if (!at) continue;
     const d = vias.reduce((least, via) => Math.min(least, distance(at, via.points[0]!)), Number.POSITIVE_INFINITY);
@@ -136,7 +138,7 @@ function groundVias(out: Verdicts, { board, t, roles, pad }: Scene) {
 
 function inputCaps(out: Verdicts, scene: Scene) {
   const { pass, warn } = rule("LW-505").params;
-  const caps = serving(scene, "hot-loop").filter(({ ref, near }) => ref.startsWith("C") && near);
+  const caps = serving(scene, "hot-loop").filter(({ ref, near }) => near && partIs(scene.t, ref, isCap));
   // A converter may have several pins at its input.
   const byInput = groupBy(caps, ({ anchor, net }) => `${anchor.ref} ${net}`);
   for (const name of sortedNames(byInput.keys())) {
@@ -163,7 +165,7 @@ function hotLoop(out: Verdicts, scene: Scene) {
   }
   const ics = [...t.pinsOf.keys()].filter(isIc);
   for (const { ref, pin, net } of ics.flatMap((ic) => pinsOfPart(t, ic)).filter((each) => isSwitchPin(t, each))) {
-    for (const coil of new Set(t.on(net).flatMap((other) => (/^L\d/.test(other.ref) ? other.ref : [])))) {
+    for (const coil of new Set(t.on(net).flatMap((other) => (partIs(t, other.ref, isCoil) ? other.ref : [])))) {
       const near = nearest(scene, coil, pad(ref, pin));
       if (near && near.d > inductor)
         out.hit("LW-506", coil, `${coil}'s pad is ${tenths(near.d)} from ${ref} SW (${inductor} mm at most).`, {
@@ -269,7 +271,7 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
 /** The pad that a series part's line runs on to: the first that is no passive's. */
 function farEnd({ t, pad }: Scene, part: string, own: string | null): Point | null {
   const far = netsOf(t, part).find((net) => net !== own);
-  const others = [...t.parts.keys()].filter((ref) => ref !== part && !/^(?:R|C|L|FB)\d/.test(ref));
-  const ends = others.flatMap((ref) => pinsOfPart(t, ref)).filter(({ net }) => net === far);
+  const others = [...t.parts.values()].filter((other) => other.ref !== part && passiveOf(other) === null);
+  const ends = others.flatMap(({ ref }) => pinsOfPart(t, ref)).filter(({ net }) => net === far);
   return ends.map(({ ref, pin }) => pad(ref, pin)).find(Boolean) ?? null;
 }

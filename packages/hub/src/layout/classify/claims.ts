@@ -9,8 +9,8 @@ import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/k
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { matchedNets, probePin } from "../roles/match.js";
-import { isCap, isLed, isRelay, isRes, isSwitch } from "../roles/parts.js";
-import { isControl, isSwitchPin, type NetTopology, netsOf, topology } from "../roles/topology.js";
+import { isCap, isInductor, isLed, isRelay, isRes, isSwitch } from "../roles/parts.js";
+import { isControl, isSwitchPin, type NetTopology, netsOf, partIs, topology } from "../roles/topology.js";
 import { feeds, TERMINALS } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
 import {
@@ -137,7 +137,7 @@ function asGround(net: NetlistNet, main: NetlistNet | undefined): Claim | null {
 
 function asSwitchNode(net: NetlistNet, parts: Parts, t: NetTopology): Claim | null {
   const pin = icPin(net, SWITCH_PIN) ?? t.on(net.name).find((each) => isSwitchPin(t, each))?.node;
-  const coil = net.nodes.find((node) => prefixOf(node.ref) === "L" || libraryOf(parts, node).startsWith("Inductor"));
+  const coil = net.nodes.find((node) => partIs({ parts }, node.ref, isInductor));
   if (!pin || !coil) return null;
   const why = `${pinWord(pin)} with ${coil.ref}`;
   return { kind: "switching", row: rowId("sw_", pin.ref), kicad: `SW_${kicadName(pin.ref)}`, confidence: "high", why };
@@ -217,7 +217,8 @@ function asMeasured(pair: NetPair, t: NetTopology): Claim | null {
 }
 
 const isSeries = (t: NetTopology, ref: string) =>
-  ["R", "L", "FB"].includes(prefixOf(ref)) && !netsOf(t, ref).some((net) => t.isGround(net) || t.rails.has(net));
+  (partIs(t, ref, isRes) || partIs(t, ref, isInductor)) &&
+  !netsOf(t, ref).some((net) => t.isGround(net) || t.rails.has(net));
 
 function power(net: string, why: string, confidence: Claim["confidence"] = "high"): Claim {
   const key = ownName(net).replace(/^Net-\((.*)\)$/, "$1");

@@ -31,8 +31,8 @@ import { placedForReason } from "../reasoned.js";
 import { regionsOfParts, WIDE } from "../regions.js";
 import { type Hanging, hangingGroups, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
-import { isConnector, isLed } from "../roles/parts.js";
-import { isSupply, isSwitchPin, linesOf, pinsOfPart } from "../roles/topology.js";
+import { isCap, isCoil, isConnector, isInductor, isLed, isRes, type Told } from "../roles/parts.js";
+import { isSupply, isSwitchPin, linesOf, partIs, pinsOfPart } from "../roles/topology.js";
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
@@ -239,7 +239,7 @@ function leftInPlace(
   const left = new Set(put.filter((ref) => !keys.includes(ref) || isIn(fromBox(region.box), ref)));
   const moves = (ref: string) => refs.includes(ref) && !left.has(ref) && !pinned.has(ref);
   const servedBy = (ref: string) => {
-    if (isCrystal(ref) || prefixOf(ref) === "L")
+    if (isCrystal(ref) || partIs(t, ref, isCoil))
       return linesOf(t, ref)
         .flatMap(t.on)
         .filter((pin) => isIc(pin.ref));
@@ -869,7 +869,7 @@ class Placing {
   #placeServing({ refs }: BoardBlock): void {
     const { t, roles, decoupling } = this.shared;
     const own = new Set(refs);
-    const lettered = (...prefixes: string[]) => sortedNames(refs).filter((ref) => prefixes.includes(prefixOf(ref)));
+    const those = (is: (part: Told) => boolean) => sortedNames(refs).filter((ref) => partIs(t, ref, is));
     const serving = (...wanted: PassiveRole["role"][]) =>
       roles.filter(({ ref, role }) => own.has(ref) && wanted.includes(role)).sort((a, b) => naturalOrder(a.ref, b.ref));
     const place = (parts: readonly PassiveRole[]) => {
@@ -883,15 +883,15 @@ class Placing {
       if (pin) this.#emit(ref, pin);
     };
     // a diode's value, 1N5819, reads like a capacitor's
-    const capacity = (ref: string) => (prefixOf(ref) === "C" && farads(t.parts.get(ref)?.value ?? "")) || 1;
+    const capacity = (ref: string) => (partIs(t, ref, isCap) && farads(t.parts.get(ref)?.value ?? "")) || 1;
     /** A capacitor that is larger than its IC would take the room beside several pins, so the small parts go first. */
     const large: [ref: string, anchor: PinRef][] = [];
     const placeCapacitor = (ref: string, anchor: PinRef | null) => {
-      if (anchor && prefixOf(ref) === "C" && this.#isLarger(ref, anchor.ref)) large.push([ref, anchor]);
+      if (anchor && partIs(t, ref, isCap) && this.#isLarger(ref, anchor.ref)) large.push([ref, anchor]);
       else this.#emit(ref, anchor);
     };
 
-    for (const ref of lettered("L")) atIcPin(ref, (pin) => isSwitchPin(t, pin));
+    for (const ref of those(isCoil)) atIcPin(ref, (pin) => isSwitchPin(t, pin));
     for (const { ref, anchor } of serving("hot-loop").sort((a, b) => capacity(a.ref) - capacity(b.ref)))
       placeCapacitor(ref, anchor);
     atAnchors("bootstrap");
@@ -903,10 +903,10 @@ class Placing {
     // A crystal's lines must be short and go past nothing. What stands in them comes before it.
     const isLine = ({ net }: NetPin) => !t.isGround(net) && !isSupply(t, net);
     const isClock = (pin: NetPin) => isLine(pin) && t.on(pin.net).some(({ ref }) => isCrystal(ref));
-    for (const ref of lettered("L", "R"))
+    for (const ref of those((part) => isCoil(part) || isRes(part)))
       if (pinsOfPart(t, ref).some(isClock)) atIcPin(ref, (pin) => isLine(pin) && !isClock(pin));
     // A crystal's case is on ground and an oscillator is on a rail, as every IC is.
-    for (const ref of lettered("Y", "X")) atIcPin(ref, isLine);
+    for (const ref of sortedNames(refs).filter(isCrystal)) atIcPin(ref, isLine);
     const supplied = decoupling
       .filter(({ pin }) => own.has(pin.ref))
       .map(({ pin, net, caps }) => ({ pin, net, caps: sortedNames(caps).sort((a, b) => capacity(a) - capacity(b)) }));
@@ -922,14 +922,15 @@ class Placing {
     place(inMatch("filter"));
     // A pin with nothing but capacitors is the output of its chip's own regulator: a crystal's can stand farther off.
     const isOwn = ({ net, anchor }: PassiveRole) =>
-      net !== null && t.on(net).every(({ ref }) => ref === anchor?.ref || ["C", "L"].includes(prefixOf(ref)));
+      net !== null &&
+      t.on(net).every(({ ref }) => ref === anchor?.ref || partIs(t, ref, isCap) || partIs(t, ref, isCoil));
     place(serving("filter").filter(isOwn));
-    place(serving("series").filter(({ ref }) => prefixOf(ref) === "L"));
+    place(serving("series").filter(({ ref }) => partIs(t, ref, isCoil)));
     atAnchors("crystal-load");
     for (const { ref, anchor } of serving("feedback")) if (anchor) this.#emit(ref, anchor, this.#quietSide(anchor));
     // What filters a pin's own supply goes behind its capacitor, before other parts take that place.
     const isFiltered = (net: string) => t.on(net).length <= WIDE && supplied.some((each) => each.net === net);
-    for (const ref of lettered("L", "FB")) if (pinsOfPart(t, ref).some(({ net }) => isFiltered(net))) this.#emit(ref);
+    for (const ref of those(isInductor)) if (pinsOfPart(t, ref).some(({ net }) => isFiltered(net))) this.#emit(ref);
     for (const [ref, anchor] of large.splice(0)) this.#emit(ref, anchor);
     // A pin's further capacitors can stand back.
     for (const { pin, caps } of supplied) for (const ref of caps) placeCapacitor(ref, pin);

@@ -5,7 +5,8 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { distance } from "@gavrovesk/protocol/point";
 import type { PlacementFacts } from "../checks.js";
 import { CONVERTER_INPUT } from "../classify/names.js";
-import { isSwitchPin, type NetTopology, netsOf, pinsOfPart } from "../roles/topology.js";
+import { isCap, isCoil } from "../roles/parts.js";
+import { isSwitchPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
 import { farads, type PassiveRole } from "../roles.js";
 
 /** A stretch between two parts: from a pad of one to the nearest pad of the other, each by its number. */
@@ -52,18 +53,18 @@ export function hotLoopOf(
 ): HotLoop | null {
   const pins = pinsOfPart(t, ic);
   const node = pins.find((pin) => isSwitchPin(t, pin))?.net;
-  const coil = node === undefined ? undefined : t.on(node).find(({ ref }) => prefixOf(ref) === "L");
+  const coil = node === undefined ? undefined : t.on(node).find(({ ref }) => partIs(t, ref, isCoil));
   if (node === undefined || !coil) return null;
   const hot = roles.filter(({ role, anchor }) => role === "hot-loop" && anchor?.ref === ic);
   const diode = hot.find(({ ref }) => prefixOf(ref) === "D")?.ref;
-  const inputs = hot.filter(({ ref }) => prefixOf(ref) === "C");
+  const inputs = hot.filter(({ ref }) => partIs(t, ref, isCap));
 
   const beyond = (ref: string) => netsOf(t, ref).find((net) => net !== node) ?? node;
   const isFed = inputs.some(({ net }) => net === beyond(coil.ref));
   const rectified = diode !== undefined && !t.isGround(beyond(diode)) ? beyond(diode) : undefined;
   const output = rectified ?? (isFed ? pins.find(({ fn }) => OUTPUT_PIN.test(fn))?.net : undefined);
   const outputs = placed.filter(
-    (ref) => prefixOf(ref) === "C" && netsOf(t, ref).some((net) => net === output) && netsOf(t, ref).some(t.isGround),
+    (ref) => partIs(t, ref, isCap) && netsOf(t, ref).some((net) => net === output) && netsOf(t, ref).some(t.isGround),
   );
   const size = (ref: string) => farads(t.parts.get(ref)?.value ?? "") ?? 1;
   const caps = output === undefined ? inputs.map(({ ref }) => ref) : outputs;

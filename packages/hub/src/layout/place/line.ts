@@ -4,13 +4,13 @@
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
-import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
 import { type EdgeSide, nearestSide, OUTWARDS } from "../floorplan/boxes.js";
 import { isLink, matchParts } from "../roles/match.js";
-import { isSupply, type NetTopology, netsOf } from "../roles/topology.js";
+import { isCap } from "../roles/parts.js";
+import { isSupply, type NetTopology, netsOf, partIs } from "../roles/topology.js";
 import { boxTaken, padBox, padExtent, ROTATIONS } from "../slots.js";
 import { CORE_GAP, type Standing, standingAt, type Turned, turnedPiece } from "./laying.js";
 
@@ -145,7 +145,7 @@ class Row {
       .flatMap((pad) => {
         const net = pad.net!;
         const [cap, ...others] = t.on(net).filter(({ ref }) => ref !== chip.reference);
-        const isOwn = cap && others.length === 0 && prefixOf(cap.ref) === "C" && placed(cap.ref);
+        const isOwn = cap && others.length === 0 && partIs(t, cap.ref, isCap) && placed(cap.ref);
         const ground = isOwn && this.board.footprint(cap.ref) && this.#groundOf(cap.ref, net);
         return ground ? { ref: cap.ref, pad, turned: this.#facing(cap.ref, [net], ground) } : [];
       });

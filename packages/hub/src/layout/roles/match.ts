@@ -6,7 +6,7 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { valueNumber } from "@gavrovesk/protocol/partvalue";
 import { ANALOG_PIN, DIFFERENCE_PIN, fnMatches, isAntenna, isCoaxial, isRfEnd, isRfPin } from "../classify/names.js";
-import { isBalun, isCap, isFerrite, isInductor, isRes, isTvs, type Told } from "./parts.js";
+import { isBalun, isCap, isCoil, isInductor, isRes, isTvs, type Told } from "./parts.js";
 import { isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart, topology } from "./topology.js";
 
 /** A net of more pins leads elsewhere. */
@@ -15,8 +15,7 @@ export const MOST_PINS = 6;
 const ZERO_OHMS = /^0(?:[.,R]0*)?\s*(?:R|\u03a9|\u2126|ohms?)?$/i;
 
 /** Whether a part may stand in an RF line, or beside it, as a piece of its match. */
-export const isMatching = (part: Told): boolean =>
-  isCap(part) || (isInductor(part) && !isFerrite(part)) || isLink(part);
+export const isMatching = (part: Told): boolean => isCap(part) || isCoil(part) || isLink(part);
 
 export const isLink = (part: Told): boolean => isRes(part) && ZERO_OHMS.test(part.value);
 

@@ -18,6 +18,8 @@ const told = (prefixes: readonly string[], library: RegExp) => (part: Told) =>
 export const isCap = (part: Told): boolean => passiveOf(part) === "C";
 export const isRes = (part: Told): boolean => passiveOf(part) === "R";
 export const isInductor = (part: Told): boolean => passiveOf(part) === "L";
+/** An inductor, and no ferrite bead. */
+export const isCoil = (part: Told): boolean => isInductor(part) && !isFerrite(part);
 export const isCrystal = told(["Y", "X"], /Crystal|Oscillator/);
 export const isConnector = told(["J", "P", "CN"], /Connector/);
 export const isSwitch = told(["SW", "S", "BTN"], /Button_Switch|\bSwitch:/);

@@ -11,6 +11,7 @@ import { capacitorOwners, isLarge } from "./owners.js";
 import {
   farads,
   isCap,
+  isCoil,
   isConnector,
   isCrystal,
   isFerrite,
@@ -33,6 +34,7 @@ import {
   netsOf,
   type PadLookup,
   type PinRef,
+  partIs,
   pinRef,
   pinsOfPart,
 } from "./topology.js";
@@ -92,8 +94,7 @@ function circuitOf(t: NetTopology, pad: PadLookup, places: SchematicPlaces) {
   const switchPin = (net: string) => switchPins.get(net);
   /** What leads from a switch node to the converter's output; a boost converter's coil, to its input. */
   const isOutlet = (part: NetlistPart) =>
-    ((isInductor(part) && !isFerrite(part)) || prefixOf(part.ref) === "D") &&
-    netsOf(t, part.ref).some((net) => switchPins.has(net));
+    (isCoil(part) || prefixOf(part.ref) === "D") && netsOf(t, part.ref).some((net) => switchPins.has(net));
   const outlets = [...switchPins.keys()].flatMap(t.on).filter(({ ref }) => isOutlet(t.parts.get(ref)!));
   const made = new Set(outlets.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => !switchPins.has(net)));
   return {
@@ -133,7 +134,7 @@ function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | nul
   const matched = match.get(part.ref);
   if (matched) return serving(nets.some(t.isGround) ? "filter" : "series", matched, "matches an RF line");
   if (isCap(part)) return capacitorRole(circuit, part, nets);
-  if (isInductor(part) && !isFerrite(part)) return circuit.isOutlet(part) ? null : coilRole(circuit, nets);
+  if (isCoil(part)) return circuit.isOutlet(part) ? null : coilRole(circuit, nets);
   if (isRes(part) || isFerrite(part)) return resistorRole(circuit, part, nets);
   if (isTvs(part)) {
     const [pin] = entriesOf(t, part.ref).sort(
@@ -277,7 +278,7 @@ function resistorRole({ t, ics, icPin, connectors, leds }: Circuit, part: Netlis
   const ends = nets
     .slice(0, 2)
     .flatMap(t.on)
-    .filter((pin) => isOthers(pin) && !["C", "R"].includes(prefixOf(pin.ref)));
+    .filter((pin) => isOthers(pin) && !partIs(t, pin.ref, isCap) && !partIs(t, pin.ref, isRes));
   // Nothing drives a line against a capacitor: where a pin has one, the signal comes in there.
   const isFiltered = ({ net }: NetPin) => t.on(net).some(({ ref }) => isCap(t.parts.get(ref)!));
   const driving = ends.filter((pin) => pin.node.type === "output" || !(pin.node.type === "input" || isFiltered(pin)));

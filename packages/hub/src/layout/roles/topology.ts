@@ -6,7 +6,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { CONVERTER_INPUT, GROUND, ownName, pinFn, SWITCH_PIN } from "../classify/names.js";
-import { isCap, isFerrite, isInductor, isLed, isTvs } from "./parts.js";
+import { isCap, isCoil, isLed, isTvs, type Told } from "./parts.js";
 
 export interface PinRef {
   ref: string;
@@ -82,6 +82,12 @@ export const pinsOfPart = (t: NetTopology, ref: string): NetPin[] => [...(t.pins
 /** The net of each of a part's pins, so a net may repeat. */
 export const netsOf = (t: NetTopology, ref: string): string[] => pinsOfPart(t, ref).map(({ net }) => net);
 
+/** Asks of a part what it is. The plan may name one that is gone. */
+export const partIs = (t: Pick<NetTopology, "parts">, ref: string, is: (part: Told) => boolean): boolean => {
+  const part = t.parts.get(ref);
+  return part !== undefined && is(part);
+};
+
 export const isSupply = (t: NetTopology, net: string): boolean => t.rails.has(net) || t.power.has(net);
 
 /** A part's nets but for grounds and rails. */
@@ -96,7 +102,7 @@ export function isSwitchPin(t: NetTopology, { ref, fn, net }: NetPin): boolean {
   const parts = t.on(net).map((pin) => t.parts.get(pin.ref)!);
   const toGround = parts.filter((part) => netsOf(t, part.ref).some(t.isGround));
   return (
-    parts.some((part) => isInductor(part) && !isFerrite(part)) &&
+    parts.some(isCoil) &&
     toGround.some((part) => prefixOf(part.ref) === "D" && !isTvs(part) && !isLed(part)) &&
     // A steady output has one.
     !toGround.some(isCap)
