@@ -191,8 +191,8 @@ export interface EventFields {
     /** The turn that made it, when it is told after that turn's end. */
     turnId?: string;
   };
-  /** KiCad checked the board that the chat's edits left. */
-  BoardChecked: { threadId: string; counts: BoardCheckCounts };
+  /** KiCad checked the board that the chat's edits left. Null before that, and for good where its checks fail. */
+  BoardChecked: { threadId: string; counts: BoardCheckCounts | null };
   PcbEdited: PcbStep & { threadId: string | null; counts?: BoardCheckCounts };
   /** Outside any chat. */
   DesignApplied: {

@@ -646,11 +646,12 @@ function closeStaged(turns: ById<DesignTurnCounts>, isApproved: boolean): ById<D
 
 function countChecks(
   thread: ThreadState,
-  counts: BoardCheckCounts | undefined,
+  counts: BoardCheckCounts | null | undefined,
   copies: Copies,
   isStaged: boolean,
 ): ThreadState {
-  if (!counts) return thread;
+  if (counts === undefined) return thread;
+  if (counts === null) return countDesign(thread, copies, isStaged, (turn) => ({ ...turn, stale: true }));
   const paired = (first: BeforeAfter | null, now: BeforeAfter): BeforeAfter => [first ? first[0] : now[0], now[1]];
   const between = (last: BeforeAfter | null, now: BeforeAfter): number => (last ? now[0] - last[1] : 0);
   return countDesign(thread, copies, isStaged, (turn) => {

@@ -387,6 +387,8 @@ export async function countBoard(
   before: BoardCheckCounts | null,
   root?: string,
 ): Promise<BoardCheckCounts | null> {
+  // The reply's last figure is an earlier board's, and may stay its last.
+  hub.commit({ type: "BoardChecked", threadId, counts: null });
   const now = await boardChecks(hub, projectId, root);
   if (!now) return null;
   const since = before ?? now;

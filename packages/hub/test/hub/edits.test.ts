@@ -188,7 +188,7 @@ it("makes a staged change in the chat's draft", async () => {
     return { ok: true, files: ["amp.kicad_pcb"], summary: [], placed: [], changes: [] };
   });
   await hub.editSchematic(projectId, { threadId, ops: place });
-  expect(scene.events("BoardChecked")).toMatchObject([{ threadId, counts: { open: [1, 1] } }]);
+  expect(scene.events("BoardChecked")).toMatchObject([{ counts: null }, { threadId, counts: { open: [1, 1] } }]);
 });
 
 it("records a board edit with what KiCad found, and starts the turn from the board that KiCad held", async () => {

@@ -452,8 +452,10 @@ it("takes back an approval whose result was not recorded, and no more", async ()
 it("lets an agent take back its own steps of the running turn, and nothing else", async () => {
   const scene = await stage(waits);
   const { hub, projectId, root } = scene;
+  let isBroken = false;
   // A board of this test is as many open connections as it says.
   const facts = async () => {
+    if (isBroken) throw new Error("KiCad's checks failed.");
     const findings = Array.from({ length: Number(design(root)["amp.kicad_pcb"]) }, () => ({ source: "unconnected" }));
     return { checks: { findings, problems: [] } };
   };
@@ -491,8 +493,11 @@ it("lets an agent take back its own steps of the running turn, and nothing else"
   });
   expect(design(root)).toEqual(start);
   expect(await hub.restoreOwn(threadId, three)).toMatchObject({ ok: true, facts: ["DRC errors 0, opens 3"] });
-  const { runningTurn, designTurns } = scene.thread(threadId);
-  expect(designTurns![runningTurn!]!.open![1]).toBe(3);
+  const counted = () => scene.thread(threadId).designTurns![scene.thread(threadId).runningTurn!];
+  expect(counted()).toMatchObject({ open: [expect.any(Number), 3], stale: false });
+  isBroken = true;
+  expect(await hub.restoreOwn(threadId, `v${one}`)).toMatchObject({ ok: true, facts: [] });
+  expect(counted()).toMatchObject({ stale: true });
   expect(scene.events("DesignRestored")).toEqual([]);
 
   expect(await refusal("v")).toMatch(/^Not done: v is not a version of this turn\. .* earlier ones in History\.$/);

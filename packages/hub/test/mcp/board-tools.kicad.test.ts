@@ -174,7 +174,7 @@ it("changes a board, finds where its parts fit and what can be routed, and takes
   expect(await call("design_restore", { to: ripped })).toMatch(
     /^Restored\. Saved v\w{7}\.\nDRC errors \d+, opens [1-9]\d*$/,
   );
-  expect(stage.events("BoardChecked").at(-1)!.counts.open).toEqual([0, expect.any(Number)]);
+  expect(stage.events("BoardChecked").at(-1)!.counts!.open).toEqual([0, expect.any(Number)]);
 });
 
 it("refuses calls that ask for nothing it can answer, and writes only what the chat's mode allows", async () => {
