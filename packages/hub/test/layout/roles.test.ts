@@ -104,6 +104,24 @@ describe("what parts are for", () => {
     ]);
   });
 
+  it("stands what measures a current at the shunt, and no pull-up", () => {
+    const nets = {
+      VBAT: "J1.1 R4.1 R5.1",
+      VM: "R4.2 U3.1:VM:power_in R6.1 R7.1",
+      MON1: "R5.2 U2.4:AIN0 C8.1",
+      MON2: "R6.2 U2.5:AIN1 C9.1",
+      RESET: "R7.2 U2.6:RESET:input",
+      GND: "J1.2 C8.2 C9.2 U2.1 U3.2",
+    };
+    const values = { R4: "0.47", R5: "10k", R6: "10k", R7: "4k7" };
+    const given = Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }]));
+    const { roles } = modelsOf(netlistOf(nets, given));
+    const served = roles.flatMap(({ ref, anchor }) =>
+      /^R[567]/.test(ref) ? `${ref} ${anchor?.ref}.${anchor?.pin}` : [],
+    );
+    expect(served).toEqual(["R5 R4.1", "R6 R4.2", "R7 U2.6"]);
+  });
+
   it("stands an RF line's match in a row from the balun on, also what isn't fitted yet", () => {
     const netlist = netlistOf(
       { CHIP: "U1.2:P2 T1.3", LINE: "T1.1 C1.1 R1.1", ANT: "R1.2 C2.1 AE1.1", GND: "C1.2 C2.2 T1.2 U1.3 AE1.2" },

@@ -111,6 +111,7 @@ function circuitOf(t: NetTopology, pad: PadLookup, places: SchematicPlaces) {
     crystals: pinsWhere(isCrystal),
     connectors: pinsWhere(isConnector),
     leds: pinsWhere(isLed),
+    shunts: pinsWhere(isShunt),
     match: matchParts(t),
   };
 }
@@ -247,7 +248,8 @@ function steadied({ t, places, ownersOn }: Circuit, cap: NetlistPart, rail: stri
 }
 
 /** Ferrites too. */
-function resistorRole({ t, ics, icPin, connectors, leds }: Circuit, part: NetlistPart, nets: string[]): Role {
+function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role {
+  const { t, ics, icPin, connectors, leds } = circuit;
   const isOthers = ({ ref }: NetPin) => ref !== part.ref;
   const isFixed = (net: string) => t.isGround(net) || t.rails.has(net);
   const signals = nets.filter((net) => !isFixed(net));
@@ -257,6 +259,8 @@ function resistorRole({ t, ics, icPin, connectors, leds }: Circuit, part: Netlis
   const notRails = nets.filter((net) => !t.rails.has(net));
   const feedback = icPin(notRails, FEEDBACK);
   if (feedback) return serving("feedback", feedback, `on ${named(feedback)}`);
+  const shunt = measuredShunt(circuit, part, nets);
+  if (shunt) return serving("series", shunt, `measures the voltage across ${shunt.ref}`);
   const [signal] = signals;
   const fixed = nets.find(isFixed);
   const transistors = signals.flatMap(t.on).filter(({ ref }) => prefixOf(ref) === "Q");
@@ -287,6 +291,25 @@ function resistorRole({ t, ics, icPin, connectors, leds }: Circuit, part: Netlis
     driving[0] ??
     ends[0];
   return driver ? serving("series", driver, "between two signals") : onNet("series", undefined, "between two signals");
+}
+
+/** The end of a shunt that a chip measures through a resistor, where one like it leads from the other end to the same chip. */
+function measuredShunt({ t, ics, shunts }: Circuit, part: NetlistPart, nets: readonly string[]): NetPin | undefined {
+  const chipsOn = (net: string) => (isSupply(t, net) ? [] : ics(net).map(({ ref }) => ref));
+  const chips = nets.flatMap(chipsOn);
+  const isLike = ({ ref }: NetPin) => ref !== part.ref && t.parts.get(ref)!.value === part.value;
+  const isMeasured = (end: string) =>
+    t.on(end).some(
+      (pin) =>
+        isLike(pin) &&
+        netsOf(t, pin.ref)
+          .flatMap(chipsOn)
+          .some((chip) => chips.includes(chip)),
+    );
+  const isBeyond = (net: string) => !nets.includes(net) && !t.isGround(net);
+  return nets
+    .flatMap((net) => (t.isGround(net) ? [] : shunts(net)))
+    .find(({ ref }) => ref !== part.ref && netsOf(t, ref).some((end) => isBeyond(end) && isMeasured(end)));
 }
 
 /** Of the two rails that a part joins, the supply pin on the one that is for fewer. */
