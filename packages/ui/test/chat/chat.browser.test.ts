@@ -1,4 +1,4 @@
-import { mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { Locator, Page } from "playwright-core";
 import { expect, onTestFinished, test, vi } from "vitest";
@@ -180,6 +180,8 @@ test("a change that waits for KiCad says what is in its way, and where, for as l
   const stillOpen = page.locator(".toast", { hasText: "Open in KiCad" });
   await stillOpen.waitFor();
   editor.kill("SIGKILL");
+  // As an editor does that is closed: what a killed one leaves counts while any other test has an editor open.
+  rmSync(join(root, "~ecc83-pp.kicad_sch.lck"));
   await stillOpen.waitFor({ state: "detached" });
   await apply.click();
   await page.getByText(/^Applied: /).waitFor();
