@@ -95,7 +95,13 @@ export function AgentPane(pane: AgentPaneProps) {
       </header>
       {thread && !listShown && <ChatFacts thread={thread} harness={choice.harness} />}
       {listShown ? (
-        <ChatList threads={pane.threads} current={thread?.id} onPick={select} onRename={pane.onRename} />
+        <ChatList
+          threads={pane.threads}
+          inKicad={pane.inKicad}
+          current={thread?.id}
+          onPick={select}
+          onRename={pane.onRename}
+        />
       ) : thread ? (
         <ChatTimeline
           key={thread.id}
@@ -187,7 +193,7 @@ function AgentStrip({
       )}
       {[...running, ...staged.slice(0, 1)].map((thread) => {
         const { id, title } = thread;
-        const { words, dot } = THREAD_STATUS[threadStatus(thread)!];
+        const { words, dot } = THREAD_STATUS[threadStatus(thread, pane.inKicad)!];
         return (
           <IconButton key={id} label={title} title={`${title} · ${words}`} onClick={() => onSelect(id)}>
             <span className={`dot ${dot}`} />

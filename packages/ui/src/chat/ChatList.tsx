@@ -10,12 +10,13 @@ import { goesInAlone, MODE_LABELS, openInKicad } from "../lib/turns.js";
 
 interface ChatListProps {
   threads: readonly ThreadState[];
+  inKicad: readonly string[] | null;
   current: string | undefined;
   onPick(threadId: string): void;
   onRename(threadId: string, title: string): void;
 }
 
-export function ChatList({ threads, current, onPick, onRename }: ChatListProps) {
+export function ChatList({ threads, inKicad, current, onPick, onRename }: ChatListProps) {
   const [search, setSearch] = useState("");
   const wanted = search.trim().toLowerCase();
   const kept = threads.filter(({ title, anchor }) =>
@@ -29,7 +30,12 @@ export function ChatList({ threads, current, onPick, onRename }: ChatListProps) 
         {kept
           .sort((a, b) => b.updatedAt - a.updatedAt)
           .map((thread) => (
-            <ChatRow key={thread.id} thread={thread} on={thread.id === current} onPick={onPick} onRename={onRename} />
+            <ChatRow
+              key={thread.id}
+              status={threadStatus(thread, inKicad)}
+              on={thread.id === current}
+              {...{ thread, onPick, onRename }}
+            />
           ))}
       </div>
     </div>
@@ -45,10 +51,13 @@ export const THREAD_STATUS = {
   stopped: { words: "Stopped", dot: "faint" },
 };
 
-export function threadStatus({ runningTurn, draft, items }: ThreadState): keyof typeof THREAD_STATUS | null {
+type Status = keyof typeof THREAD_STATUS | null;
+
+/** @param inKicad the files that KiCad has open, null while that can't be told */
+export function threadStatus({ runningTurn, draft, items }: ThreadState, inKicad: readonly string[] | null): Status {
   if (runningTurn) return "working";
   if (draft && !goesInAlone(draft)) return "approval";
-  if (draft) return openInKicad(draft).length > 0 ? "waiting" : "next";
+  if (draft) return openInKicad(draft, inKicad).length > 0 ? "waiting" : "next";
   const end = items.findLast((item) => item.kind === "turn-end");
   if (!end) return null;
   return end.status === "completed" ? "done" : "stopped";
@@ -56,13 +65,13 @@ export function threadStatus({ runningTurn, draft, items }: ThreadState): keyof 
 
 function ChatRow({
   thread,
+  status,
   on,
   onPick,
   onRename,
-}: { thread: ThreadState; on: boolean } & Pick<ChatListProps, "onPick" | "onRename">) {
+}: { thread: ThreadState; status: Status; on: boolean } & Pick<ChatListProps, "onPick" | "onRename">) {
   const { id, title, anchor, steps, usage } = thread;
   const [renaming, setRenaming] = useState(false);
-  const status = threadStatus(thread);
   const facts = [
     MODE_LABELS[thread.mode],
     steps.length > 0 && plural(steps.length, "step"),

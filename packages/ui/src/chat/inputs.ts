@@ -44,6 +44,8 @@ interface ChatProps {
 export interface AgentPaneProps extends ChatProps {
   /** The project's chats. */
   threads: readonly ThreadState[];
+  /** The project's files that KiCad has open, null while that can't be told. */
+  inKicad: readonly string[] | null;
   /** The label of the stage on screen. */
   stage: string;
   suggestions: readonly { label: string; text: string }[];

@@ -28,7 +28,7 @@ export const approveVerb = ({ held }: Pick<DraftState, "held">) => (held ? "Appl
 export const goesInAlone = ({ held }: Pick<DraftState, "held">): boolean => held?.blocked === null && !held.asked;
 
 /** Those of the changed files that KiCad has open; `open` is all that it has, null while that can't be told. */
-export function openInKicad({ files, held }: DraftState, open: readonly string[] | null = null): string[] {
+export function openInKicad({ files, held }: DraftState, open: readonly string[] | null): string[] {
   const all = open ?? held?.files ?? [];
   return files.map(({ path }) => path).filter((path) => all.includes(path));
 }

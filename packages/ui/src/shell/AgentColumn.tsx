@@ -50,6 +50,7 @@ export function AgentColumn({ shell, project }: { shell: Shell; project: Project
     <AgentPane
       project={project}
       threads={place.threads}
+      inKicad={shell.kicad.known}
       thread={thread}
       harnesses={shell.harnesses}
       actions={actions}
