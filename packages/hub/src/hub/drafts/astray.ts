@@ -56,8 +56,10 @@ function astrayPins(before: Netlist, after: Netlist): Astray[] {
 /** Those pins that new copper of their former nets reaches. Threads call it. */
 export function amongTracks(file: string, before: string, after: string, pins: readonly Astray[]): Astray[] {
   const board = new BoardFile(file, after);
-  const drawn = new Set(copperItems(board).flatMap(({ uuid }) => (before.includes(uuid) ? [] : uuid)));
-  const nets = new Set(copperItems(board).flatMap(({ uuid, net }) => (net !== null && drawn.has(uuid) ? net : [])));
+  const known = new Set(copperItems(new BoardFile(file, before)).map(({ uuid }) => uuid));
+  const added = copperItems(board).filter(({ uuid }) => !known.has(uuid));
+  const drawn = new Set(added.map(({ uuid }) => uuid));
+  const nets = new Set(added.flatMap(({ net }) => net ?? []));
   const graph = copperGraph(board, nets);
   return pins.filter(({ pin, net }) => nets.has(net) && [...reach(graph, pin)].some((uuid) => drawn.has(uuid)));
 }
