@@ -74,8 +74,7 @@ export async function restore(
     async () => {
       if (request.known !== undefined) return madeSince(hub, projectId, to, request.known, request);
       const running = runningChats(hub, projectId, { recorded: true });
-      const doing = request.undo ? "undoing" : request.after === undefined ? "restoring" : "redoing";
-      const busy = busyText(running, (them) => `Stop ${them} before ${doing}.`);
+      const busy = busyText(running, (them) => `Stop ${them} before restoring.`);
       if (busy !== null) throw new CodedError("chat-running", busy);
       // The note of one that is still untold would give way to this one's.
       await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));

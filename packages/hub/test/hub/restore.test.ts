@@ -362,14 +362,7 @@ it("refuses a restore that would run into others, and says which files KiCad hol
   await expect(hub.restore(projectId, "HEAD")).rejects.toThrow("Invalid version ID.");
   await expect(hub.restore(projectId, "0123456789")).rejects.toThrow("Version not found in this project’s history.");
   await hub.send(hub.createThread(projectId, { title: "Busy" }), "Go.");
-  for (const [request, doing] of [
-    [{}, "restoring"],
-    [{ undo: true }, "undoing"],
-    [{ after: second }, "redoing"],
-  ] as const) {
-    const refused = `Chat “Busy” is running. Stop it before ${doing}.`;
-    await expect(hub.restore(projectId, second, request)).rejects.toThrow(refused);
-  }
+  await expect(hub.restore(projectId, second)).rejects.toThrow("Chat “Busy” is running. Stop it before restoring.");
 });
 
 it("keeps the board of KiCad's editor when it restores through it", async () => {
