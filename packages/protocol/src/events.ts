@@ -260,7 +260,10 @@ export interface EventFields {
     held?: true;
     /** The files that may hold a part of what was discarded: they were saved after an approval that was cut off. */
     left?: readonly string[];
-    /** Nothing was left to write, as others had made all of it: who, in words for the person; empty where nothing tells. */
+    /**
+     * Nothing was left to write, as others had made all of it: who, in words for the person; empty where nothing tells, and
+     * where the chat had taken all of it back.
+     */
     already?: string;
   };
 

@@ -113,7 +113,7 @@ it("ends staged changes with the turn in which the chat took them back", async (
   expect(scene.thread(threadId).draft).toMatchObject({ files: [] });
   hub.interrupt(threadId);
   await eventually(() => expect(scene.thread(threadId).draft).toBeNull());
-  expect(scene.events("DraftClosed")).toMatchObject([{ outcome: "approved", files: [], already: "" }]);
+  expect(scene.events("DraftClosed")).toMatchObject([{ outcome: "discarded", files: [], already: "" }]);
   expect(text(scene, "amp.kicad_sch")).toBe(before);
 });
 

@@ -121,7 +121,7 @@ async function waitsForChats(hub: Hub, projectId: string, { files, held }: Draft
 function approvedSince(hub: Hub, threadId: string, known: number): Approval {
   const { items, draft } = requireThread(hub, threadId);
   const closed = items.filter((item) => item.kind === "draft").slice(known);
-  const approved = closed.find(({ outcome }) => outcome === "approved");
+  const approved = closed.find(({ outcome, already }) => outcome === "approved" || already !== undefined);
   if (!approved) throw lostMeanwhile(draft?.held ? "Not applied" : "Not approved");
   const { files, before, step: after, already } = approved;
   return { ok: true, files, before, after, replayed: false, ...(already !== undefined && { already }) };

@@ -2,6 +2,7 @@
 // still open, and approved once more it would go in twice. So draft.json tells what is being written, from before the
 // first file until the draft is closed, and whatever comes next first finishes the approval or takes it back.
 
+import type { DraftOutcome } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { threadChain } from "../../history.js";
@@ -33,23 +34,28 @@ export async function closeApproved(
 export const closeMade = (hub: Hub, threadId: string, already: string): Promise<Omit<Approved, "replayed">> =>
   close(hub, threadId, { files: [], before: null, after: null, already });
 
-/** The same where the chat has taken all of it back itself. Null while there is something to apply. */
+/**
+ * The same where the chat has taken all of it back itself, so that its cards must not say "Applied". Null while there is
+ * something to apply.
+ */
 export async function closeEmpty(hub: Hub, threadId: string): Promise<Approved | null> {
   if (entryOf(hub.state.threads, threadId)?.draft?.files.length !== 0) return null;
   const meta = await readDraftMeta(hub, threadId);
   if (meta.left || meta.approving || furtherFiles(meta).length > 0) return null;
-  return { ...(await closeMade(hub, threadId, "")), replayed: false };
+  const nothing = { files: [], before: null, after: null, already: "" };
+  return { ...(await close(hub, threadId, nothing, "discarded")), replayed: false };
 }
 
 async function close(
   hub: Hub,
   threadId: string,
   closed: Pick<Approved, "files" | "before" | "after" | "already">,
+  outcome: DraftOutcome = "approved",
 ): Promise<Omit<Approved, "replayed">> {
   const { draft } = requireThread(hub, threadId);
   const { after: step, ...told } = closed;
   await keepRuns(hub, threadId);
-  hub.commit({ type: "DraftClosed", threadId, outcome: "approved", ...told, step, ...(draft?.held && { held: true }) });
+  hub.commit({ type: "DraftClosed", threadId, outcome, ...told, step, ...(draft?.held && { held: true }) });
   // The changes are in: what is left of the draft must not make that look like a failure.
   await dropDraft(hub, threadId).catch(logFailure("Removing an approved draft"));
   return { ok: true, ...closed };
