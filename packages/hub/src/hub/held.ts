@@ -92,7 +92,7 @@ export async function applyHeld(hub: Hub): Promise<void> {
     const isOpen = draft.files.some(({ path }) => held.includes(path));
     // What was refused is tried again when the reason may be gone, also while KiCad has the files open: it must not go on
     // being told. Nor must it that changes wait which others have made.
-    const causes = await causesFor(hub, projectId, draft);
+    const causes = await causesFor(hub, projectId, draft, isOpen ? held : undefined);
     if ((isOpen || !waits) && hub.heldTried.get(threadId) === causes) continue;
     if (isOpen) {
       hub.heldTried.set(threadId, causes);
@@ -116,8 +116,13 @@ export async function applyHeld(hub: Hub): Promise<void> {
   }
 }
 
-/** All on which it depends whether changes go in, and why not. */
-async function causesFor(hub: Hub, projectId: string, { head, files }: DraftState): Promise<string> {
+/** All on which it depends whether changes go in, and why not; `held` is what KiCad has open, where that is known. */
+async function causesFor(
+  hub: Hub,
+  projectId: string,
+  { head, files }: DraftState,
+  held?: readonly string[],
+): Promise<string> {
   const { root, tree } = requireProject(hub, projectId);
   const folders = unique(files.map(({ path }) => dirname(join(root, path))));
   const canWrite = (folder: string) =>
@@ -125,7 +130,7 @@ async function causesFor(hub: Hub, projectId: string, { head, files }: DraftStat
       () => true,
       () => false,
     );
-  const open = await heldBeforeWriting(hub, projectId);
+  const open = held ?? (await heldBeforeWriting(hub, projectId));
   return JSON.stringify([head, tree, open, await Promise.all(folders.map(canWrite))]);
 }
 

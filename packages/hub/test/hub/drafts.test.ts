@@ -267,18 +267,27 @@ it("tells when KiCad's save takes back what was applied though it had the file o
   const isOpen = { open: ["amp.kicad_sch"], lost: [] };
   expect(await told(sheet("11k", mine))).toEqual([lost, isOpen, isOpen]);
 
-  // One that was written just before the hub failed is told, too.
-  await edit(scene, threadId, { "amp.kicad_sch": sheet("13k", mine) }, ["amp.kicad_sch"]);
+  // One that was written just before the hub failed is told, too, whoever looks for it first.
   const { store } = hub.opts;
   const append = store.append.bind(store);
-  const full = vi.spyOn(store, "append").mockImplementation((event) => {
-    if (event.type === "DraftClosed") throw new Error("No room");
-    return append(event);
-  });
-  await expect(hub.approveDraft(threadId, { force: true })).rejects.toThrow("No room");
-  full.mockRestore();
-  expect(await hub.approveDraft(threadId, { known: 0 })).toMatchObject({ ok: true });
-  expect(hub.state.projects[projectId]!.overKicad).toMatchObject([lost, isOpen, isOpen, isOpen]);
+  for (const [value, look] of [
+    ["13k", () => hub.approveDraft(threadId, { known: 0 })],
+    ["14k", () => applyHeld(hub)],
+  ] as const) {
+    await edit(scene, threadId, { "amp.kicad_sch": sheet(value, mine) }, ["amp.kicad_sch"]);
+    const full = vi.spyOn(store, "append").mockImplementation((event) => {
+      if (event.type === "DraftClosed") throw new Error("No room");
+      return append(event);
+    });
+    await expect(hub.approveDraft(threadId, { force: true })).rejects.toThrow("No room");
+    full.mockRestore();
+    await look();
+    expect(scene.events("DraftClosed").at(-1)).toMatchObject({
+      outcome: "approved",
+      files: [{ path: "amp.kicad_sch" }],
+    });
+  }
+  expect(hub.state.projects[projectId]!.overKicad).toMatchObject([lost, isOpen, isOpen, isOpen, isOpen]);
 });
 
 it("tells apart what KiCad's save took back, and what the person had changed in it", async () => {

@@ -207,6 +207,8 @@ export async function approveNow(
 export async function endIfMade(hub: Hub, threadId: string): Promise<void> {
   const { projectId } = requireThread(hub, threadId);
   const end = async () => {
+    // One that was cut off once all was written made them itself.
+    if (await settleApproval(hub, threadId)) return;
     const { draft, runningTurn } = requireThread(hub, threadId);
     const paths = draft?.files.map(({ path }) => path) ?? [];
     // What was written over KiCad's open file may go with its next save.
