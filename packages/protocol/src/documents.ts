@@ -411,7 +411,7 @@ export function undoneBy(project: ProjectState, before: string, after: string, a
   ]);
   const change = { before, after, at, versions, inFiles: SOME };
   const { held, out } = standing(project, change);
-  return out && { redo: redoOf(project, out, change), ...(held !== 0n && { part: true }) };
+  return out && { redo: redoOf(project, out, change), ...(isInPart(held, out) && { part: true }) };
 }
 
 /** Where a change's files are not known, some of them are as good as others. */
@@ -509,6 +509,8 @@ function madeFirst(
   const made = change ?? approvals.find(({ before }) => before === to);
   return made && { at: made.at, change, isOut: () => undoneBy(project, to, undid, made.at) !== null };
 }
+
+const isInPart = (held: Held, out: RestoreRecord): boolean => held !== 0n || out.items !== undefined;
 
 /** Only a restore changes it: whoever goes on with the design meanwhile does so with what it holds of the change. */
 function standing(project: ProjectState, change: Change): Standing {
@@ -612,7 +614,7 @@ export function turnPlace(
   const isBack = out?.afterTree && project.tree === change.afterTree;
   if (!out || isBack) return { place: "in-place", redo: null };
   const mixed = steps.some(({ others }) => others);
-  return { place: "undone", redo: redoOf(project, out, change, mixed), ...(held !== 0n && { part: true }) };
+  return { place: "undone", redo: redoOf(project, out, change, mixed), ...(isInPart(held, out) && { part: true }) };
 }
 
 /** The chats of which a restore took work out of the design, or brought some back. */

@@ -167,6 +167,8 @@ export interface EventFields {
     undid?: string;
     /** The files in which that change was left as it is, since it can't be told from what others did. */
     kept?: readonly string[];
+    /** What of it was left as it is in other files, since others changed the same. */
+    items?: readonly string[];
   };
   CheckpointCreated: {
     projectId: string;

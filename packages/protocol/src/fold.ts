@@ -270,7 +270,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       });
     case "DesignRestored":
       return inProject(event.projectId, (project) => {
-        const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid, kept } = event;
+        const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid, kept, items } = event;
         const restore = {
           to,
           ...(toAt && { toAt }),
@@ -284,6 +284,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           undo: undo === true,
           ...(undid && { undid }),
           ...(kept && { kept }),
+          ...(items && { items }),
         };
         return {
           ...project,

@@ -133,6 +133,8 @@ export interface RestoreRecord {
   undid?: string;
   /** The files in which that change was left as it is. */
   kept?: readonly string[];
+  /** What of it was left as it is in others. */
+  items?: readonly string[];
 }
 
 export interface CommentRecord {

@@ -5,7 +5,7 @@ import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import { TOLD_APART } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
-import { CodedError } from "@gavrovesk/protocol/failure";
+import { CodedError, failureCode } from "@gavrovesk/protocol/failure";
 import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { bracketed, messageOf } from "@gavrovesk/protocol/text";
@@ -27,9 +27,10 @@ import { heldBeforeWriting, waitingFor } from "./held.js";
 import { tellSaved } from "./outside.js";
 import { tellApart } from "./restore/apart.js";
 import { finishBoard } from "./restore/board.js";
-import { changesInTheWay, undoFirst } from "./restore/clash.js";
+import { changesInTheWay, namesIn, undoFirst } from "./restore/clash.js";
 import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
 import { keepFollowed } from "./restore/followed.js";
+import { readAlike } from "./restore/format.js";
 import {
   type Restoring,
   settleRestore,
@@ -42,7 +43,7 @@ import { namedFiles } from "./restore/named.js";
 import { asRedone, type Reordered, reordered } from "./restore/order.js";
 import { namesOf } from "./restore/since.js";
 import { strandedParts } from "./restore/stranded.js";
-import { fileWithout, isStuck, type Stuck, spansOf } from "./restore/without.js";
+import { type Blocked, blockedIn, fileWithout, isStuck, spansOf, staysWith } from "./restore/without.js";
 import { isRewritten } from "./rewritten.js";
 import {
   changeThroughKicad,
@@ -53,6 +54,7 @@ import {
   versionIn,
   writtenStep,
 } from "./steps.js";
+import { beforeAllBut, type Clash } from "./texts.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
 import { underWay } from "./underway.js";
 import { afterRestore, approvalsIn, changeBetween, chatsOf, type Extent } from "./writers.js";
@@ -162,8 +164,34 @@ export async function changeFrom(hub: Hub, projectId: string, before: string): P
 
 // The restore itself
 
-/** For a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. */
-export async function restoreNow(
+/** What stays of one change that can't be taken out whole. */
+interface Leaving {
+  /** What others changed as well. */
+  items: readonly Clash[];
+  /** All that it did to the files that hold such. */
+  files: boolean;
+}
+
+const NOTHING: Leaving = { items: [], files: false };
+
+/** A refusal for what others changed since. */
+class Blocking extends CodedError {
+  constructor(
+    message: string,
+    /** Without these, the rest of the change may be taken out; none where that can't be told from them. */
+    readonly items: readonly Clash[],
+    /** How many changes are to be undone first, if that is a way out. */
+    readonly first: number,
+  ) {
+    super("changed-since", message);
+  }
+}
+
+/**
+ * For a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. A refusal says whether the
+ * rest of a change can be taken out, which is tried, and what else there is to do.
+ */
+async function restoreNow(
   hub: Hub,
   projectId: string,
   to: string,
@@ -171,13 +199,50 @@ export async function restoreNow(
   viaKicad: readonly string[],
   board: EditorBoard | null,
 ): Promise<RestoreResult> {
+  const { partly, after, undo, step } = request;
+  const attempt = (leaving: Leaving, isTrial = false) =>
+    restoreLeaving(hub, projectId, to, request, viaKicad, board, leaving, isTrial);
+  try {
+    return await attempt(NOTHING);
+  } catch (error) {
+    if (after === undefined || step || failureCode(error) !== "changed-since") throw error;
+    const { items, first } = error instanceof Blocking ? error : { items: [], first: 0 };
+    for (const leaving of [...(items.length > 0 ? [{ items, files: false }] : []), { items: [], files: true }]) {
+      const rest = await attempt(leaving, !partly).catch((reason) => {
+        if (partly && failureCode(reason) !== "changed-since") throw reason;
+        return null;
+      });
+      if (!rest || (rest.ok && rest.files.length === 0)) continue;
+      if (partly || !rest.ok) return rest;
+      const alone = someFiles(rest.files.map(({ path }) => path));
+      const only = leaving.files ? `. Only ${alone} can be ${undo ? "undone" : "redone"} without that` : "";
+      throw new CodedError("partly", `${messageOf(error)}${only}`);
+    }
+    const way = first > 0 ? `. Undo ${first === 1 ? "that" : "those"} first` : "";
+    throw new CodedError("changed-since", `${messageOf(error)}${way}`);
+  }
+}
+
+/** @param isTrial writes nothing, and asks nobody to close KiCad */
+async function restoreLeaving(
+  hub: Hub,
+  projectId: string,
+  to: string,
+  request: RestoreRequest,
+  viaKicad: readonly string[],
+  board: EditorBoard | null,
+  leaving: Leaving,
+  isTrial: boolean,
+): Promise<RestoreResult> {
   const { root } = requireProject(hub, projectId);
   const history = hub.history(projectId);
   const chain = projectChain(projectId);
   await history.capture(chain, null, "before restore");
   let before = await history.head(chain);
   const change =
-    request.after === undefined ? null : await changeOnly(hub, projectId, to, before, request, viaKicad, board);
+    request.after === undefined
+      ? null
+      : await changeOnly(hub, projectId, to, before, request, viaKicad, board, leaving);
   // What was saved since in a mixed file is in its new text, and would pass for this change's own.
   const mixed = change?.mixed.map(({ path }) => path) ?? [];
   const saved = mixed.length > 0 ? await history.capture(chain, null, "before restore") : null;
@@ -191,7 +256,8 @@ export async function restoreNow(
     plan.files.push({ status: "M", path: write.path });
   }
   if (plan.writes.length === 0 && plan.renames.length === 0) {
-    const after = change?.isOver && before ? await tellNothingLeft(hub, projectId, to, before, request) : before;
+    const after =
+      !isTrial && change?.isOver && before ? await tellNothingLeft(hub, projectId, to, before, request) : before;
     return { ok: true, files: [], before, after, ...leftBy(change) };
   }
 
@@ -207,7 +273,7 @@ export async function restoreNow(
     return (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
   };
   const held = await heldNow();
-  if (held.length > 0 && !request.force) return { ok: false, openInKicad: held };
+  if (held.length > 0 && !request.force && !isTrial) return { ok: false, openInKicad: held };
   const fault = isJudged ? await faultAfter(hub, projectId, before!, to, plan.writes, change.redrawn) : null;
   if (fault !== null) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault}`);
   const made = plan.writes.find((write) => write === change?.made);
@@ -223,8 +289,9 @@ export async function restoreNow(
       : null;
   if (flaw !== null) {
     const hint = await undoFirst(hub, projectId, made!.path, [request.after!, before!], flaw.words);
-    leaveOut(plan, change!, `${refusalOf(request)}. ${flaw.text}${hint}`, request);
+    leaveOut(plan, change!, `${refusalOf(request)}. ${flaw.text}${hint}`, leaving);
   }
+  if (isTrial) return { ok: true, files: plan.files, before, after: before };
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
   if (open) before = (await board.keep()) ?? before;
 
@@ -241,6 +308,7 @@ export async function restoreNow(
     undo: request.undo ?? false,
     ...(request.after !== undefined && { undid: request.after }),
     ...(change && change.kept.length > 0 && { kept: change.kept }),
+    ...(change && change.items.length > 0 && { items: change.items }),
   };
   const note = { ...(await underWay(before, plan, plan.writes)), restoring };
   const stranded = isJudged
@@ -279,11 +347,11 @@ async function tellNothingLeft(
 }
 
 /** Leaves the change in a board that KiCad finds fault with, if the person asked for what is left. */
-function leaveOut(plan: RestorePlan, change: TakenOut, refusal: string, { partly }: RestoreRequest): void {
+function leaveOut(plan: RestorePlan, change: TakenOut, refusal: string, leaving: Leaving): void {
   const paths = plan.writes.map(({ path }) => path);
   const kept = withTheirs([change.made!.path], paths);
   const isAll = kept.length === paths.length;
-  if (isAll || !partly) throw new CodedError(isAll ? "changed-since" : "partly", refusal);
+  if (isAll || !leaving.files) throw new CodedError("changed-since", refusal);
   for (const path of kept) {
     const at = plan.writes.findIndex((write) => write.path === path);
     plan.writes.splice(at, 1);
@@ -306,9 +374,15 @@ function withTheirs(kept: readonly string[], all: readonly string[]): string[] {
   return all.filter((path) => kept.includes(path) || (staysDrawn && isDrawn(path)));
 }
 
-function leftBy(change: TakenOut | null): Pick<Extract<RestoreResult, { ok: true }>, "left" | "unsure"> {
-  const left = change ? [...change.left, ...change.kept] : [];
-  return { ...(left.length > 0 && { left }), ...(change && change.unsure.length > 0 && { unsure: change.unsure }) };
+function leftBy(change: TakenOut | null): Pick<Extract<RestoreResult, { ok: true }>, "left" | "unsure" | "items"> {
+  if (!change) return {};
+  const { kept, unsure, items } = change;
+  const left = [...change.left, ...kept];
+  return {
+    ...(left.length > 0 && { left }),
+    ...(unsure.length > 0 && { unsure }),
+    ...(items.length > 0 && { items }),
+  };
 }
 
 /**
@@ -393,6 +467,8 @@ interface TakenOut {
   unsure: readonly string[];
   /** The files in which it stays, since it can't be told from what others did. */
   kept: string[];
+  /** What of it stays in other files. */
+  items: readonly string[];
 }
 
 /**
@@ -407,6 +483,7 @@ async function changeOnly(
   request: RestoreRequest,
   viaKicad: readonly string[],
   board: EditorBoard | null,
+  leaving: Leaving,
 ): Promise<TakenOut> {
   const SUBMODULE = "160000";
   const { after, step } = request;
@@ -440,15 +517,21 @@ async function changeOnly(
   let isRedrawn = false;
   let beside = false;
   const apart = new Set<string>();
-  const stuck = new Map<string, Stuck>();
+  const blocked = new Map<string, Blocked>();
+  const staying = await staysWith(hub, projectId, leaving.items);
   const tellable = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
   const sheetStates: SheetStates[] = [];
   for (const path of tellable) {
     const theirs = others.filter((other) => other.path === path);
-    if (theirs.some(({ too }) => too) || (!order && theirs.length === 0 && !since.includes(path))) continue;
-    const left = await fileWithout(hub, projectId, path, steps, order);
+    if (
+      theirs.some(({ too }) => too) ||
+      (!order && theirs.length === 0 && !since.includes(path) && staying.length === 0)
+    )
+      continue;
+    const left = await fileWithout(hub, projectId, path, steps, order, staying);
     if (left && isStuck(left)) {
-      if (theirs.length > 0 || since.includes(path)) stuck.set(path, left);
+      if (theirs.length > 0 || since.includes(path))
+        blocked.set(path, await blockedIn(hub, projectId, path, steps, order, left));
       continue;
     }
     if (!left || (left.isNew && !judged.includes(path))) continue;
@@ -460,7 +543,9 @@ async function changeOnly(
     if (left.states && path.endsWith(".kicad_sch")) sheetStates.push({ path, states: left.states });
   }
   const begun = made ? spansOf(steps, made.path).flatMap(({ from }) => (from === to ? [] : (from ?? []))) : [];
-  const redrawn = isRedrawn ? { parts: redrawnBy(steps, order, sheetStates), beside } : null;
+  const redrawn = isRedrawn
+    ? { parts: await redrawnBy(hub, projectId, steps, order, sheetStates, staying), beside }
+    : null;
   const files = own.filter((path) => !apart.has(path));
 
   // What passes for the person's may be the chat's own, by a command that can't be read.
@@ -474,20 +559,30 @@ async function changeOnly(
   const left = foreign.filter((_, i) => !rewritten[i]);
   const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
   const refusal = refusalOf(request);
-  const theirs = others.filter(({ path }) => files.includes(path) && !stuck.has(path));
-  const lost = files.filter((path) => since.includes(path) || stuck.has(path));
+  const theirs = others.filter(({ path }) => files.includes(path) && !blocked.has(path));
+  const lost = files.filter((path) => since.includes(path) || blocked.has(path));
   const mixedUp = own.filter((path) => lost.includes(path) || theirs.some((other) => other.path === path));
   const kept = withTheirs(mixedUp, own);
-  const isPart = !step && kept.length > 0 && kept.length < own.length;
-  if (isPart && request.partly) {
+  const isPart = leaving.files && kept.length > 0 && kept.length < own.length;
+  if (isPart) {
     const isLeft = (path: string) => !kept.includes(path);
     const rest = mixed.filter(({ path }) => isLeft(path));
     if (made && !isLeft(made.path)) made = null;
     const isDrawn = rest.some(({ path }) => path.endsWith(".kicad_sch"));
-    const others = { made, begun, anew, redrawn: isDrawn ? redrawn : null, isOver: false, left, unsure, kept };
+    const others = {
+      made,
+      begun,
+      anew,
+      redrawn: isDrawn ? redrawn : null,
+      isOver: false,
+      left,
+      unsure,
+      kept,
+      items: [],
+    };
     return { files: new Set(files.filter(isLeft)), mixed: rest, ...others };
   }
-  const refused = (why: string) => new CodedError(isPart ? "partly" : "changed-since", why);
+  const refused = (why: string) => new CodedError("changed-since", why);
   const surely = theirs.filter(({ unsure }) => !unsure);
   if (theirs.length > 0) {
     const shared = surely.length > 0 ? surely : theirs;
@@ -507,11 +602,26 @@ async function changeOnly(
       `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
     );
   if (lost.length > 0) {
-    const why = await changesInTheWay(hub, projectId, before, lost, stuck, unsaved);
-    throw refused(`${refusal}. Changed since: ${someFiles(lost)}${bracketed(why)}`);
+    const mine = steps.map((step) => step.to);
+    const { text, first } = await changesInTheWay(hub, projectId, before, lost, blocked, mine, unsaved);
+    const isTold = lost.every((path) => blocked.get(path)?.isTold);
+    const items = isTold ? [...blocked.values()].flatMap(({ ways }) => ways.flatMap(({ items }) => items)) : [];
+    throw new Blocking(`${refusal}. Changed since: ${someFiles(lost)}${bracketed(text)}`, items, first);
   }
-  const isOver = !step && left.length === 0;
-  return { files: new Set(files), mixed, made, begun, anew, redrawn, isOver, left, unsure, kept: [] };
+  const isOver = !step && left.length === 0 && staying.length === 0;
+  return {
+    files: new Set(files),
+    mixed,
+    made,
+    begun,
+    anew,
+    redrawn,
+    isOver,
+    left,
+    unsure,
+    kept: [],
+    items: namesIn(leaving.items),
+  };
 }
 
 interface SheetStates {
@@ -519,8 +629,18 @@ interface SheetStates {
   states: readonly [without: string, there: string];
 }
 
-/** The sheets before and after each part of a change. */
-function redrawnBy(steps: Extent["steps"], order: Reordered | null, sheets: readonly SheetStates[]): Redrawn[] {
+/**
+ * The sheets before and after each part of a change.
+ * @param kept the items in which it stays, by their uuids
+ */
+async function redrawnBy(
+  hub: Hub,
+  projectId: string,
+  steps: Extent["steps"],
+  order: Reordered | null,
+  sheets: readonly SheetStates[],
+  kept: readonly string[],
+): Promise<Redrawn[]> {
   if (order) {
     const drawing = (state: 0 | 1) => ({
       version: order.version,
@@ -528,11 +648,18 @@ function redrawnBy(steps: Extent["steps"], order: Reordered | null, sheets: read
     });
     return [{ from: drawing(0), to: drawing(1) }];
   }
-  const recorded = (version: string) => ({ version, writes: [] });
-  return spansOf(steps, /\.kicad_sch$/).map(({ from, to }) => ({
-    from: from === null ? null : recorded(from),
-    to: recorded(to),
-  }));
+  const parts: Redrawn[] = [];
+  const paths = kept.length > 0 ? unique(steps.flatMap(({ files }) => files)) : [];
+  for (const { from, to } of spansOf(steps, /\.kicad_sch$/)) {
+    const writes: FileWrite[] = [];
+    for (const path of paths.filter((path) => from !== null && path.endsWith(".kicad_sch"))) {
+      const [before, after] = await readAlike(hub, projectId, [from, to], path);
+      const data = before && after && (await beforeAllBut("sch", before, after, kept));
+      if (data) writes.push({ path, data });
+    }
+    parts.push({ from: from === null ? null : { version: from, writes }, to: { version: to, writes: [] } });
+  }
+  return parts;
 }
 
 // By an agent

@@ -275,6 +275,25 @@ export async function withoutChange(
   return text.length > LARGE ? offThread(import.meta.url, takenOut, [...args]) : takenOut(...args);
 }
 
+/**
+ * A sheet or board before a change, but with some of its items, by their uuids, as the change left them; null where these
+ * can't be told from the rest.
+ */
+export async function beforeAllBut(
+  kind: TextKind,
+  before: string,
+  after: string,
+  kept: readonly string[],
+): Promise<string | null> {
+  const args = [kind, before, after, kept] as const;
+  return after.length > LARGE ? offThread(import.meta.url, takenBut, [...args]) : takenBut(...args);
+}
+
+export function takenBut(kind: TextKind, before: string, after: string, kept: readonly string[]): string | null {
+  const without = kind === "pcb" ? withoutObjectChange : withoutItemChange;
+  return readable(() => without(after, before, after, kept)?.text ?? null);
+}
+
 function withoutSettings(text: string, before: string, after: string): string | null {
   try {
     return withoutJsonChange(text, before, after);
@@ -283,16 +302,18 @@ function withoutSettings(text: string, before: string, after: string): string | 
   }
 }
 
-export function takenOut(kind: TextKind, text: string, before: string, after: string): Left | null {
-  try {
+export const takenOut = (kind: TextKind, text: string, before: string, after: string): Left | null =>
+  readable(() => {
     const fields = withoutFieldChange(text, before, after);
     if (fields !== null) return { text: fields, isNew: false };
-    if (kind === "pcb") {
-      const board = withoutObjectChange(text, before, after);
-      return board && { ...board, isNew: true };
-    }
-    const items = withoutItemChange(text, before, after);
-    return items && { ...items, isNew: true };
+    const left = (kind === "pcb" ? withoutObjectChange : withoutItemChange)(text, before, after);
+    return left && { ...left, isNew: true };
+  });
+
+/** Null for texts that can't be read. */
+function readable<T>(read: () => T): T | null {
+  try {
+    return read();
   } catch (error) {
     if (error instanceof KicadSyntaxError || error instanceof EditError) return null;
     throw error;

@@ -237,7 +237,7 @@ export interface RestoreRequest {
   undo?: boolean | undefined;
   /** Take out one change: the one that led from the version to this one. */
   after?: string | undefined;
-  /** Leave the change in those files from which it can't be taken, if there are others. */
+  /** Leave the change in what others changed as well. */
   partly?: boolean | undefined;
   /** An agent's own restore: recorded as a step of its chat. */
   step?: boolean | undefined;

@@ -191,7 +191,7 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
   await hub.exclusive(projectId, () => tellFound(hub, projectId));
   const end = files(scene);
   await expect(undo(first)).rejects.toThrow(
-    /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end.*\. Undoing the change of C202 by you may help$/,
+    /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end.*\. Undoing the change of C202 by you may help\. Only complex_hierarchy\.kicad_pro can be undone without that$/,
   );
   expect(files(scene)).toEqual(end);
   expect(await undo(first, true)).toMatchObject({ ok: true, files: [{ path: PRO }], left: [BOARD] });
@@ -373,7 +373,7 @@ it.each([
   },
 );
 
-it("takes a change out of the settings alone when a sheet can't do without it, once the person asks for that", async () => {
+it("takes back all of a change but what others changed as well, once the person asks for that", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;
   const start = files(scene);
@@ -395,14 +395,40 @@ it("takes a change out of the settings alone when a sheet can't do without it, o
 
   const undone = await hub.restore(projectId, to, { ...request, partly: true });
   if (!undone.ok) throw new Error();
-  expect(undone).toMatchObject({ files: [{ path: PRO }], left: [AMP, ROOT] });
-  expect(files(scene)).toEqual({ ...end, [PRO]: start[PRO] });
+  expect(undone).toMatchObject({ files: { length: 2 }, items: ["wire"] });
+  expect(files(scene)).toEqual({ ...end, [PRO]: start[PRO], [ROOT]: start[ROOT] });
   const { at } = scene.thread(threadId).items.at(-1)!;
   const place = () => turnPlace(hub.state.projects[projectId]!, scene.thread(threadId), turnId, at);
   expect(place()).toMatchObject({ place: "undone", part: true });
   expect(await hub.restore(projectId, undone.before!, { after: undone.after!, threadId })).toMatchObject({ ok: true });
   expect(files(scene)).toEqual(end);
   expect(place()).toMatchObject({ place: "in-place" });
+});
+
+it("takes back the value that a chat gave one part, and leaves that of another which a later chat gave anew", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const start = files(scene);
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const give = async (threadId: string, values: Record<string, string>) => {
+    const ops = Object.entries(values).map(
+      ([target, Value]): SheetOp => ({ op: "set_fields", target, fields: { Value } }),
+    );
+    expect(await hub.editSchematic(projectId, { threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+  };
+  await give(two.threadId, { R201: "2.4K" });
+  const alone = files(scene);
+  for (const file of [AMP, BOARD]) writeFileSync(join(scene.root, file), start[file]!);
+  await give(one.threadId, { R201: "2.2K", R202: "2.2K" });
+  await give(two.threadId, { R201: "2.4K" });
+  const [{ to, after }] = [await one.stop(), await two.stop()];
+  const undo = (partly: boolean) => hub.restore(projectId, to, { after, undo: true, partly });
+  await expect(undo(false)).rejects.toMatchObject({
+    code: "partly",
+    message: `Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”)`,
+  });
+  expect(await undo(true)).toMatchObject({ ok: true, files: { length: 2 }, items: ["R201", "R301"] });
+  expect(files(scene)).toEqual(alone);
 });
 
 it("takes replaced parts back in any order, and schematic and board together", async () => {
@@ -749,7 +775,7 @@ it("takes back two replies of one time, the first of which went on with what the
   const end = drawn();
 
   const undo = ({ to, after }: typeof first) => hub.restore(projectId, to, { after, undo: true });
-  await expect(undo(second)).rejects.toThrow(`Not undone. Changed since: ${pcb} (R9 by chat “One”)`);
+  await expect(undo(second)).rejects.toThrow(`Not undone. Changed since: ${pcb} (R9 by chat “One”). Undo that first`);
   const undone = [await undo(first), await undo(second)];
   expect(undone).toMatchObject([{ ok: true, stranded: ["R9"] }, { ok: true }]);
   expect(drawn()).toEqual(start);

@@ -18,8 +18,14 @@ const CONNECTS = /^(?:wire|(?:global_|hierarchical_)?label|symbol) /;
 /**
  * The sheet `text` without the change that led from `before` to `after`; null when one of that change's items is neither
  * as it left it nor as it was before, or when others took off what it drew in place of what would come back.
+ * @param kept the items, by their uuids, that stay as they are
  */
-export function withoutItemChange(text: string, before: string, after: string): SheetWithout | null {
+export function withoutItemChange(
+  text: string,
+  before: string,
+  after: string,
+  kept: readonly string[] = [],
+): SheetWithout | null {
   const texts = [text, before, after];
   if (texts.some((each) => parseCst(each).name !== "kicad_sch")) return null;
   const [saved, old, made] = texts.map((each) => new SheetFile("the sheet", each)) as [SheetFile, SheetFile, SheetFile];
@@ -32,7 +38,7 @@ export function withoutItemChange(text: string, before: string, after: string): 
   const returned: string[] = [];
   for (const key of new Set([...was.keys(), ...is.keys()])) {
     const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
-    if (same(first, second) || same(left, first)) continue;
+    if (same(first, second) || same(left, first) || kept.includes(uuidOf((first ?? second)!.node))) continue;
     if (!same(left, second)) return null;
     if (left && first) edit.replace(left.node, first.text);
     else if (left) edit.remove(left.node);

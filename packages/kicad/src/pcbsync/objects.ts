@@ -34,8 +34,14 @@ export interface BoardWithout {
  * The board `text` without the change that led from `before` to `after`; null when others have changed the same of one of
  * its objects since, or took off what it drew in place of what would come back. What others have removed stays away, and
  * what they have drawn again stays there.
+ * @param kept the objects, by their uuids, that stay as they are
  */
-export function withoutObjectChange(text: string, before: string, after: string): BoardWithout | null {
+export function withoutObjectChange(
+  text: string,
+  before: string,
+  after: string,
+  kept: readonly string[] = [],
+): BoardWithout | null {
   const given = [text, before, after].map((each) => new BoardFile("the board", each));
   // Its objects may have no uuids.
   for (const board of given) refuseOlder("board", board.file, board.version);
@@ -52,6 +58,7 @@ export function withoutObjectChange(text: string, before: string, after: string)
   for (const key of new Set([...was.keys(), ...is.keys()])) {
     const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
     if (same(first, second) || same(left, first) || (!left && second)) continue;
+    if (kept.includes(idOf((first ?? second)!))) continue;
     const node = (first ?? second)!.node as CstList;
     if (FRAME.has(node.name)) return null;
     if (first && left) {

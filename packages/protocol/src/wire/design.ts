@@ -22,7 +22,7 @@ export interface DesignMethods {
       threadId?: string | null;
       undo?: boolean;
       after?: string;
-      /** Leave the change in those files from which it can't be taken: for a request that failed as "partly". */
+      /** Leave the change in what others changed as well: for a request that failed as "partly". */
       partly?: boolean;
       /**
        * For a request whose answer was lost with the connection: how many restores were known when it was made. Nothing is
@@ -72,6 +72,8 @@ export type RestoreResult =
       after: string | null;
       /** Files that others changed at the time of the change taken out: they are as they were. */
       left?: readonly string[];
+      /** What of the change was left as it is in other files, since others changed the same. */
+      items?: readonly string[];
       /** Those of them that the change may have written, too: there it is not taken out. */
       unsure?: readonly string[];
       /** Parts that it took out of the schematic and that are still on the board, as somebody else placed them. */

@@ -42,6 +42,7 @@ import {
   chatLabel,
   chatsText,
   type HistoryGroup,
+  itemsText,
   keptFiles,
   lostFiles,
   restoreToast,
@@ -53,7 +54,7 @@ import {
 } from "../lib/history.js";
 import { capitalize } from "../lib/text.js";
 import { toolTitle } from "../lib/tool-words.js";
-import { approvedTurns, redoneWords } from "../lib/turns.js";
+import { approvedTurns, redoneWords, redoVerb } from "../lib/turns.js";
 
 /** A state of the design that the design stage can show. */
 export interface DesignVersion {
@@ -84,7 +85,7 @@ export type HistoryAction =
   | { on: "setups"; label: "Restore"; id: string }
   | {
       on: "design";
-      label: "Undo" | "Redo" | "Restore";
+      label: "Undo" | "Redo" | "Redo all" | "Restore";
       commit: string;
       after: string | null;
       threadId: string | null;
@@ -344,7 +345,8 @@ function takeBack(
   if (!way) return undefined;
   const { commit, after } = way;
   const tip = redoes ? `Reapply ${redoneWords(way, what)}` : `Revert ${redoneWords(null, what)}`;
-  return { on: "design", label: redoes ? "Redo" : "Undo", commit, after, threadId, undo: !redoes, tip };
+  const label = redoes ? redoVerb(way) : "Undo";
+  return { on: "design", label, commit, after, threadId, undo: !redoes, tip };
 }
 
 /** What the person saved in KiCad while no agent worked, or git checked out. */
@@ -508,7 +510,10 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     const isOver = isBack || lost?.length === restore.files.length;
     const title = restoreToast(restore.undo, restore.files.length, lost);
     const apart = leftApart(project, restore.after);
-    const what = joined([restoredWhat(project, threads, restore, origins), apartText(apart)], " · ");
+    const what = joined(
+      [restoredWhat(project, threads, restore, origins), itemsText(restore.items), apartText(apart)],
+      " · ",
+    );
     const change = isOver ? { ...restore, before: null } : restore;
     return { ...entry("restore", title, change, what, [...lostLine(lost), ...apartLines(apart)].join("\n")), told: 2 };
   };

@@ -137,6 +137,10 @@ export function leftText(files: readonly string[], unsure: readonly string[] = [
   );
 }
 
+/** What an Undo or Redo left as it is in the files that it wrote; empty for nothing. */
+export const itemsText = (items: readonly string[] = []): string =>
+  items.length > 0 ? `${firstFew(items, 4, ", ")} kept for other changes` : "";
+
 /** Who made a change. */
 export function authorText(by: Author | null | undefined, threads: ById<ThreadState>): string {
   if (!by) return "—";

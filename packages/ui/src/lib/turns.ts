@@ -43,6 +43,9 @@ export const MADE_ALREADY = {
 export const redoneWords = (redo: Redo | null | undefined, change = "this reply’s changes"): string =>
   redo?.more ? "all that the restore removed" : change;
 
+/** What the button for that is called. */
+export const redoVerb = (redo: Redo | null | undefined): "Redo" | "Redo all" => (redo?.more ? "Redo all" : "Redo");
+
 export const revertedWord = ({ part }: { part?: true }): string => (part ? "Partly reverted" : "Reverted");
 
 /**

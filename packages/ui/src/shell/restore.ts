@@ -12,7 +12,7 @@ import { useRef, useState } from "react";
 import { useClient } from "../client.js";
 import { restoredWhat } from "../history/entries.js";
 import { useActions } from "../kit.js";
-import { apartLines, apartText, chatsText, leftText, restoreToast } from "../lib/history.js";
+import { apartLines, apartText, chatsText, itemsText, leftText, restoreToast } from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
 import { approveVerb, MADE_ALREADY, REDO_LABEL } from "../lib/turns.js";
 import type { Place } from "./route.js";
@@ -28,7 +28,7 @@ export interface Restore {
   after?: string | null;
   /** Writes also what KiCad holds open. */
   force?: boolean;
-  /** Leaves out what can't be told from others' changes. */
+  /** Leaves out what others changed as well. */
   partly?: boolean;
 }
 
@@ -64,7 +64,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     const holds = (state: HubState) => restoresIn(state) === known;
     const answer = await ask("history.restore", asked, known).catch((error) => {
       if (failureCode(error) === "partly") {
-        const title = "Leave the named files as they are, and take this change out of the others";
+        const title = "Leave what is named as it is, and take back all else of this change";
         const run = () => actions.runRestore({ ...wish, partly: true });
         const action = { label: `${undo ? "Undo" : "Redo"} the rest`, title: undo ? title : undefined, run };
         return toasts.show({ text: messageOf(error), error: true, action, holds });
@@ -84,7 +84,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       return toasts.show({ ...heldInKicad(answer.openInKicad, verb, anyway), holds });
     }
     views.showNow();
-    const { files, before, left = [], unsure, stranded = [] } = answer;
+    const { files, before, left = [], unsure, items = [], stranded = [] } = answer;
     const project = entryOf(client.snapshot.state.projects, projectId);
     // One whose answer was lost may have been told late.
     const lost = project && overKicad(project, answer.after)?.lost;
@@ -92,6 +92,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     const text = [
       files.length > 0 ? restoreToast(undo, files.length, lost) : "No changes",
       files.length > 0 ? whatOf(projectId, answer) : undo && left.length === 0 && "Nothing was left to undo",
+      itemsText(items),
       left.length > 0 && leftText(left, unsure),
       stranded.length > 0 && `${firstFew(stranded, 4, ", ")} kept on the board`,
       apartText(apart),

@@ -420,8 +420,8 @@ test("after a restore to an older version a reply and an approval offer Redo, wh
   const older = restore(6, { toAt: -1000, beforeTree: "now", afterTree: "then" });
   expect(rows(project({ restores: [older], tree: "edited" }))).toEqual([
     "Restored · 1 file |  | Undo b6",
-    "Applied · 1 file | Move R1 · Chat “Route” | Redo b6",
-    "Move R1 | Chat “Route” | Redo b6",
+    "Applied · 1 file | Move R1 · Chat “Route” | Redo all b6",
+    "Move R1 | Chat “Route” | Redo all b6",
   ]);
 });
 

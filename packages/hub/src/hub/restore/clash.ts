@@ -7,17 +7,25 @@ import { joined } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
 import { someFiles } from "../steps.js";
-import { type Clash, changedWith, differingIn, inTheWay } from "../texts.js";
+import { type Clash, changedWith, differingIn } from "../texts.js";
 import { chatsOf } from "../writers.js";
-import { isOlder, readAlike, readLike } from "./format.js";
+import { readAlike, readLike } from "./format.js";
 import { timing } from "./order.js";
 import { changedBy, namesOf, wordsOf, YOU } from "./since.js";
-import type { Stuck } from "./without.js";
+import type { Blocked } from "./without.js";
+
+/** Why a change stays in some files, as a refusal tells that. */
+export interface Reason {
+  text: string;
+  /** How many changes are to be undone first, if that is the way out. */
+  first: number;
+}
 
 /**
- * What keeps a change in some files, and who did it, as a refusal tells that.
+ * What keeps a change in some files, and who did it.
  * @param now the version that holds them
- * @param stuck where that is known
+ * @param blocked where that is known
+ * @param own the change's own versions
  * @param unsaved one that the person is changing in KiCad
  */
 export async function changesInTheWay(
@@ -25,58 +33,74 @@ export async function changesInTheWay(
   projectId: string,
   now: string | null,
   paths: readonly string[],
-  stuck: ReadonlyMap<string, Stuck>,
+  blocked: ReadonlyMap<string, Blocked>,
+  own: readonly string[],
   unsaved: string | null,
-): Promise<string> {
+): Promise<Reason> {
   const found: Obstacle[] = [];
   for (const path of paths) {
-    const at = stuck.get(path);
-    found.push(at ? await obstacleIn(hub, projectId, path, at) : NO_NAMES);
+    const at = blocked.get(path);
+    found.push(...(at ? await obstaclesIn(hub, projectId, path, at, own) : [NO_NAMES]));
   }
   if (found.every(({ by }) => by !== null)) {
-    const told = [...groupBy(found, ({ by }) => by!)].map(([by, all]) => {
-      const items = unique(all.flatMap(({ items }) => items));
+    const byWriter = [...groupBy(found, ({ by }) => by!)];
+    const told = byWriter.map(([by, all]) => {
+      const items = namesIn(all.flatMap(({ items }) => items));
       return `${items.length > 0 ? someFiles(items) : "saved"} by ${by}`;
     });
-    return told.join("; ");
+    return { text: told.join("; "), first: found.every(({ canUndo }) => canUndo) ? byWriter.length : 0 };
   }
-  const items = unique(found.flatMap(({ items }) => items));
+  const items = namesIn(found.flatMap(({ items }) => items));
   const names = await changedBy(hub, projectId, now, paths, unsaved);
   // Who wrote a file last need not have changed these in it.
   const last = items.length > 0 ? `${paths.length === 1 ? "file" : "files"} last changed ` : "";
-  return joined([someFiles(items), names && `${last}by ${names}`], "; ");
+  return { text: joined([someFiles(items), names && `${last}by ${names}`], "; "), first: 0 };
 }
 
 interface Obstacle {
   /** What others changed of the same. */
-  items: readonly string[];
+  items: readonly Clash[];
   /** Who did it last, as far as that can be told. */
   by: string | null;
+  /** It is a change that has an Undo. */
+  canUndo?: boolean;
 }
 
 const NO_NAMES: Obstacle = { items: [], by: null };
 
-async function obstacleIn(
+async function obstaclesIn(
   hub: Hub,
   projectId: string,
   path: string,
-  { now, text, before, after, to }: Stuck,
-): Promise<Obstacle> {
-  const kind = kindOf(path);
-  if (!kind) return NO_NAMES;
-  if (isOlder(after, text)) return { items: [], by: "a newer KiCad" };
-  return lastChanged(hub, projectId, path, { version: to, now }, await inTheWay(kind, text, before, after));
+  { ways, newer }: Blocked,
+  own: readonly string[],
+): Promise<Obstacle[]> {
+  if (newer) return [{ items: [], by: "a newer KiCad" }];
+  const found: Obstacle[] = [];
+  for (const { now, version, items } of ways) {
+    let left = items;
+    while (left.length > 0) {
+      const last = await lastChanged(hub, projectId, path, { version, now, own }, left);
+      found.push(last);
+      left = last.by === null ? [] : left.filter((item) => !last.items.includes(item));
+    }
+  }
+  return found.length > 0 ? found : [NO_NAMES];
 }
+
+/** The value beside a part's name is one of several by now. */
+export const namesIn = (items: readonly Clash[]): string[] =>
+  unique(items.map(({ name }) => name.replace(/ \(.*\)$/, "")));
 
 /** Which of some items of a file were changed last since a version, and who did that. */
 export async function lastChanged(
   hub: Hub,
   projectId: string,
   path: string,
-  { version, now }: { version: string; now: string },
+  { version, now, own = [] }: { version: string; now: string; own?: readonly string[] },
   items: readonly Clash[],
 ): Promise<Obstacle> {
-  const since = items.length > 0 ? await madeSince(hub, projectId, path, version) : [];
+  const since = items.length > 0 ? await madeSince(hub, projectId, path, version, own) : [];
   const changedAfter = async (place: number) => {
     const then = await readLike(hub, projectId, since[place]!.commit, path, now);
     return then === null ? items : differingIn(kindOf(path)!, then, now, items);
@@ -90,9 +114,9 @@ export async function lastChanged(
     if (later.length > 0) [last, low] = [later, middle];
     else high = middle;
   }
-  // The value beside a part's name is one of several by now.
-  const names = unique(last.map(({ name }) => name.replace(/ \(.*\)$/, "")));
-  return { items: names, by: isKnown ? since[high]!.by : null };
+  if (!isKnown) return { items: last, by: null };
+  const { by, canUndo } = since[high]!;
+  return { items: last, by, canUndo };
 }
 
 /**
@@ -112,7 +136,7 @@ export async function undoFirst(
   if (!made || !now) return "";
   const changed = await changedWith("pcb", made, now, words);
   const { items, by } = await lastChanged(hub, projectId, path, { version: versions[0], now }, changed);
-  return by === null ? "" : `. Undoing the change of ${someFiles(items)} by ${by} may help`;
+  return by === null ? "" : `. Undoing the change of ${someFiles(namesIn(items))} by ${by} may help`;
 }
 
 const kindOf = (path: string) => (["pcb", "sch"] as const).find((kind) => path.endsWith(`.kicad_${kind}`));
@@ -121,24 +145,38 @@ interface Made {
   commit: string;
   at: number;
   by: string;
+  canUndo: boolean;
 }
 
-/** The recorded versions after one in which a file was changed, oldest first, with who changed it. */
-async function madeSince(hub: Hub, projectId: string, path: string, version: string): Promise<Made[]> {
+/** The recorded versions after one in which a file was changed, oldest first, with who changed it; without one's own. */
+async function madeSince(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  version: string,
+  own: readonly string[],
+): Promise<Made[]> {
   const project = requireProject(hub, projectId);
   const { applies = [], swaps = [], outside = [], restores } = project;
   const start = await timing(hub, projectId)(version);
   const made: Partial<Made>[] = [];
-  const add = (commit: string | null | undefined, at: number, files: readonly (string | FileChange)[], by: string) => {
+  const add = (
+    commit: string | null | undefined,
+    at: number,
+    files: readonly (string | FileChange)[],
+    by: string,
+    canUndo = true,
+  ) => {
     const isIn = files.some((file) => (typeof file === "string" ? file : file.path) === path);
-    if (commit && at > start && isIn) made.push({ commit, at, by });
+    if (commit && at > start && isIn) made.push({ commit, at, by, canUndo });
   };
   for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
   for (const restore of restores)
-    add(restore.after, restore.at, restore.files, `your ${wordsOf(hub, project, restore)}`);
+    add(restore.after, restore.at, restore.files, `your ${wordsOf(hub, project, restore)}`, false);
   for (const { id, steps, items } of chatsOf(hub, projectId)) {
     for (const { commit, at = 0, files, others = [] } of steps) {
       const other = others.find((other) => other.path === path);
+      if (!other && own.includes(commit)) continue;
       const by = other ? [other.by, ...(other.too ? [id] : [])] : [id];
       add(commit, at, files, namesOf(hub, by));
     }

@@ -41,7 +41,7 @@ export async function asRedone(
   const { again, ...change } = originOf(asked, undos);
   const own = undos.filter((undo) => keyOf(originIn(undo)) === keyOf(change));
   const redo = own.at(-1);
-  if (again || !redo?.before || !redo.after || !originIn(redo).again || own.some(({ kept }) => kept)) return asked;
+  if (again || !redo?.before || !redo.after || !originIn(redo).again || own.some(isInPart)) return asked;
   const madeAt = timing(hub, projectId);
   for (const later of undos.slice(undos.indexOf(redo) + 1))
     if ((await madeAt(originIn(later).after)) > own[0]!.at) return change;
@@ -61,7 +61,7 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
     filesIn(stepsOf(originOf(undoneIn(undo), later))).some((path) => files.includes(path)),
   );
   const [first, last] = [since[0], since.at(-1)];
-  if (!first?.before || since.some(({ kept }) => kept) || madeBy(last!, asked)) return null;
+  if (!first?.before || since.some(isInPart) || madeBy(last!, asked)) return null;
 
   const out = new Map<string, Change>();
   for (const undo of since) {
@@ -102,6 +102,8 @@ export function timesOf(hub: Hub, projectId: string): ReadonlyMap<string, number
   ];
   return new Map(made.flatMap(({ commit, at }) => (commit && at !== undefined ? [[commit, at] as const] : [])));
 }
+
+const isInPart = ({ kept, items }: RestoreRecord): boolean => Boolean(kept || items);
 
 const filesIn = (steps: Steps): string[] =>
   unique(steps.flatMap(({ files }) => files)).filter((path) => TOLD_APART.test(path));

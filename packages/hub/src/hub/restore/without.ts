@@ -1,13 +1,15 @@
 // One change, taken out of a file that others have changed as well.
 
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { unique } from "@gavrovesk/protocol/lists";
 import { type FileWrite, inside } from "../../design/write.js";
-import { nullIfMissing, readHashed } from "../../files.js";
+import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
+import { offThread } from "../../threads.js";
 import { requireProject } from "../core.js";
-import { type Left, withoutChange } from "../texts.js";
+import { beforeAllBut, type Clash, inTheWay, type Left, withoutChange } from "../texts.js";
 import type { Extent } from "../writers.js";
-import { readLike } from "./format.js";
+import { isOlder, readLike } from "./format.js";
 import type { Reordered } from "./order.js";
 
 /** A part of a change: from one version to another. */
@@ -39,9 +41,27 @@ export interface FileWithout {
   states?: readonly [string, string];
 }
 
+/** What others changed of the same as a change did. */
+export interface InTheWay {
+  /** The file as others left it. */
+  now: string;
+  /** The version that a part led to, and others went on from. */
+  version: string;
+  items: readonly Clash[];
+}
+
+/** A file of which only some of a change can be taken out, or nothing. */
+export interface Blocked {
+  ways: readonly InTheWay[];
+  /** A newer KiCad wrote the file anew. */
+  newer: boolean;
+  /** The rest of the change can be told from what is in the way. */
+  isTold: boolean;
+}
+
 /** A part of a change that can't be taken out of a text, since others changed the same. */
 export interface Stuck {
-  /** The file as it is, and what is left of it without the parts that can be taken out. */
+  /** The file as others left it, and what is left of it without the parts that can be taken out. */
   now: string;
   text: string;
   before: string;
@@ -54,6 +74,7 @@ export interface Stuck {
  * The write that takes a change out of a file and leaves what others did to it. Several chats work on the one board, and
  * KiCad completes the project file of a board that is only looked at: none of them could ever be undone otherwise. Null
  * when the file was not there all the time.
+ * @param kept the items, by their uuids, in which it stays
  */
 export async function fileWithout(
   hub: Hub,
@@ -61,10 +82,15 @@ export async function fileWithout(
   path: string,
   steps: Extent["steps"],
   order: Reordered | null,
+  kept: readonly string[] = [],
 ): Promise<FileWithout | Stuck | null> {
   const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
   if (!now) return null;
-  const kind = (/(?:pcb|pro)$/.exec(path)?.[0] ?? "sch") as "pcb" | "pro" | "sch";
+  const kind = kindOf(path);
+  const butKept = async (before: string | null, after: string | null) =>
+    kept.length > 0 && kind !== "pro" && before !== null && after !== null
+      ? beforeAllBut(kind, before, after, kept)
+      : before;
   const at = (version: string) => readLike(hub, projectId, version, path, now.text);
 
   // One by one, as a board may have 70 MB.
@@ -72,11 +98,11 @@ export async function fileWithout(
     if (text === null) return null;
     let left: Left = { text, isNew: false };
     for (const { from, to } of spansOf(steps, path).toReversed()) {
-      const before = from === null ? null : await at(from);
       const after = await at(to);
+      const before = await butKept(from === null ? null : await at(from), after);
       if (before === null || after === null) return null;
       const without = await withoutChange(kind, left.text, before, after);
-      if (!without) return { now: now.text, text: left.text, before, after, to };
+      if (!without) return { now: order ? now.text : left.text, text: left.text, before, after, to };
       left = { text: without.text, isNew: left.isNew || without.isNew, ...both(left, without) };
     }
     return left;
@@ -95,10 +121,53 @@ export async function fileWithout(
   const [less, more] = [await takenOut(start, order.without), await takenOut(start, order.with)];
   if (!less || !more) return null;
   if (isStuck(less) || isStuck(more)) return isStuck(less) ? less : (more as Stuck);
-  const left = await withoutChange(kind, now.text, less.text, more.text);
+  const first = await butKept(less.text, more.text);
+  const left = first === null ? null : await withoutChange(kind, now.text, first, more.text);
   if (!left) return { now: now.text, text: now.text, before: less.text, after: more.text, to: order.version };
-  return { ...written({ ...left, ...both(less, left) }), states: [less.text, more.text] };
+  return { ...written({ ...left, ...both(less, left) }), states: [first!, more.text] };
 }
+
+/** What keeps a change in a file. */
+export async function blockedIn(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  steps: Extent["steps"],
+  order: Reordered | null,
+  stuck: Stuck,
+): Promise<Blocked> {
+  const kind = kindOf(path);
+  const ways: InTheWay[] = [];
+  if (kind === "pro") return { ways, newer: false, isTold: false };
+  let left: FileWithout | Stuck | null = stuck;
+  while (left && isStuck(left)) {
+    const { now, text, before, after, to: version }: Stuck = left;
+    const newer = isOlder(after, text);
+    const known = ways.flatMap(({ items }) => items.map(({ key }) => key));
+    const items = newer ? [] : (await inTheWay(kind, text, before, after)).filter(({ key }) => !known.includes(key));
+    if (items.length === 0) return { ways, newer, isTold: false };
+    ways.push({ now, version, items });
+    left = await fileWithout(hub, projectId, path, steps, order, [...known, ...items.map(({ key }) => key)]);
+  }
+  return { ways, newer: false, isTold: left !== null };
+}
+
+/** Some items by their uuids, each part with its symbol: the one would not fit the other as it was. */
+export async function staysWith(hub: Hub, projectId: string, items: readonly Clash[]): Promise<string[]> {
+  const keys = items.map(({ key }) => key);
+  const found = keys.length > 0 ? await hub.designOrNull(projectId) : null;
+  const board = found?.design.pcb && (await readTextOrNull(inside(found.root, found.design.pcb)));
+  return board ? unique([...keys, ...(await offThread(import.meta.url, partnersOf, [board, keys]))]) : keys;
+}
+
+/** Threads call it. */
+export const partnersOf = (board: string, keys: readonly string[]): string[] =>
+  new BoardFile("the board", board).footprints().flatMap(({ uuid, path }) => {
+    const both = [uuid, path?.split("/").at(-1) ?? uuid];
+    return both.some((key) => keys.includes(key)) ? both : [];
+  });
+
+const kindOf = (path: string) => (/(?:pcb|pro)$/.exec(path)?.[0] ?? "sch") as "pcb" | "pro" | "sch";
 
 export const isStuck = (left: object): left is Stuck => "to" in left;
 

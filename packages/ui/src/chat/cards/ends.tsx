@@ -22,6 +22,7 @@ import {
   MADE_ALREADY,
   type ResumeState,
   redoneWords,
+  redoVerb,
   type TurnEnding,
   todoCounts,
   turnEnding,
@@ -172,7 +173,7 @@ function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, 
           onClick={() => actions.onRestore(way.commit, !redoes, way.after)}
         >
           <Icon c={redoes ? "rotate" : "undo"} />
-          {redoes ? (way.more ? "Redo all" : "Redo") : "Undo"}
+          {redoes ? redoVerb(way) : "Undo"}
         </CardButton>
       )}
     </>
