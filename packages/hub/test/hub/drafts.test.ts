@@ -395,7 +395,9 @@ it("says why held changes don’t go in for as long as that is so", async () => 
   await hub.send(busy, "Go.");
   await applyHeld(hub);
   expect(scene.thread(threadId).draft?.held?.blocked).toBeNull();
-  await expect(hub.approveDraft(threadId)).rejects.toThrow("These changes go in by themselves once it has finished.");
+  await expect(hub.approveDraft(threadId)).rejects.toThrow(
+    "to finish before approving. These changes then go in by themselves.",
+  );
 
   hub.interrupt(busy);
   await scene.turns(busy, 1);

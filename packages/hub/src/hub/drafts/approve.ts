@@ -88,11 +88,8 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
   // Its next version would take these changes for its own.
   const running = runningChats(hub, projectId, { recorded: true });
   const isNext = running.length > 0 && (await waitsForChats(hub, projectId, draft));
-  const busy = busyText(running, (them) =>
-    isNext
-      ? `These changes go in by themselves once ${them === "it" ? "it has" : "they have"} finished.`
-      : `Stop ${them} or wait for ${them} to finish before approving.`,
-  );
+  const after = isNext ? " These changes then go in by themselves." : "";
+  const busy = busyText(running, (them) => `Stop ${them} or wait for ${them} to finish before approving.${after}`);
   if (busy !== null) throw new CodedError("chat-running", busy);
   await leftInDesign(hub, threadId);
 
