@@ -17,7 +17,7 @@ import { detailNote } from "./antenna/fit.js";
 import { impedanceAt, strangeness } from "./antenna/read.js";
 import type { SavedBoard } from "./board.js";
 import { MatchError, solveRequest } from "./match/network.js";
-import { heldParts, kindNow, type PartSource, type Shelf, settle } from "./match/parts.js";
+import { heldParts, kindNow, type PartSource, replacedIn, type Shelf, settle } from "./match/parts.js";
 import {
   benchOf,
   buyable,
@@ -68,11 +68,10 @@ export async function matchAnalysis(
   services: MatchServices,
 ): Promise<MatchResult> {
   const { band, sweep } = request;
-  const { label, network: placed } = await board.ask("networkOf", request, services.lines);
-  const [{ s11, ohms, id, farfield, of, margin }, { shelf, drawnAs }] = await Promise.all([
-    services.solve(solveRequest(request, placed)),
-    shelfOf(services),
-  ]);
+  const { shelf, drawnAs } = await shelfOf(services);
+  const known = { lines: services.lines, replaced: replacedIn(drawnAs) };
+  const { label, network: placed } = await board.ask("networkOf", request, known);
+  const { s11, ohms, id, farfield, of, margin } = await services.solve(solveRequest(request, placed));
   const network = { ...placed, slots: placed.slots.map((slot) => ({ ...slot, kind: kindNow(slot, drawnAs) })) };
   const centre = centreOf(band);
   const q = { ...MATCH_Q, ...request.q, at: centre };

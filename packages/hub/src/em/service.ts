@@ -47,7 +47,8 @@ import { fieldPng, runUrl } from "./field.js";
 import { emLimitBytes, isJobKey, pruneRuns, type RunnableModel } from "./job.js";
 import { antennaAloneRequest } from "./keepout.js";
 import { type Fitted, fittedParts, isMatchOf, judgeNetwork } from "./match/fitted.js";
-import { kindNow, type PartSource } from "./match/parts.js";
+import type { Known } from "./match/network.js";
+import { kindNow, type PartSource, replacedIn } from "./match/parts.js";
 import { type DrawnAs, symbolsIn } from "./match/sourcing.js";
 import { MATCH_Q, matchAnalysis } from "./match.js";
 import { antennaLabel } from "./models.js";
@@ -192,7 +193,7 @@ export class EmService implements KeptResults {
       { setupId, claims, key, label: request.net, kind: "tune" },
       async (board, context) => {
         const solved = { request, copper: "" };
-        const uncounted = await partsBefore(board, solved, await this.#host.lines(projectId));
+        const uncounted = await partsBefore(board, solved, await this.#known(projectId));
         const result = withoutParts(await antennaTune(board, request, context), uncounted);
         await this.#keepProposal(projectId, "tune", key, { request, result }, setupId);
         return result;
@@ -412,6 +413,11 @@ export class EmService implements KeptResults {
     return (await this.#askOnce(["symbols", projectId], of, () => symbolsIn(texts))) ?? new Map();
   }
 
+  async #known(projectId: string, drawnAs = this.#drawnAs(projectId)): Promise<Known> {
+    const [lines, drawn] = await Promise.all([this.#host.lines(projectId), drawnAs]);
+    return { lines, replaced: replacedIn(drawn) };
+  }
+
   async #one<Kind extends "feed" | "antenna" | "tune" | "match">(projectId: string, kind: Kind, name: string) {
     const kept = (await this.#store.all(projectId, kind)).find((each) => nameOfResult(each) === name);
     return kept ? asOfNow(kept, await boardNow(this.#boardFile(projectId))) : null;
@@ -468,13 +474,13 @@ export class EmService implements KeptResults {
     const { kind, antenna, at, solved, boardSha } = result;
     const sha = solved?.copper && (now ?? (await this.boardSha(projectId)));
     if (!sha || boardSha === sha) return result;
-    const lines = await this.#host.lines(projectId);
+    const known = await this.#known(projectId);
     const ask = async () => {
       const board = await this.board(projectId);
-      return result.kind === "tune" ? board.ask("holdsTune", result, lines) : board.ask("holdsMatch", result, lines);
+      return result.kind === "tune" ? board.ask("holdsTune", result, known) : board.ask("holdsMatch", result, known);
     };
     // A setup may keep an earlier one of the same antenna.
-    const isSame = await this.#askOnce([kind, projectId, antenna, `${at}`], JSON.stringify([sha, lines]), ask);
+    const isSame = await this.#askOnce([kind, projectId, antenna, `${at}`], JSON.stringify([sha, keyOf(known)]), ask);
     return isSame ? { ...result, boardSha: sha } : result;
   }
 
@@ -504,13 +510,14 @@ export class EmService implements KeptResults {
     sha: string | null,
   ): Promise<AntennaResult> {
     if (sha === null) return result;
-    const [lines, drawnAs] = await Promise.all([this.#host.lines(projectId), this.#drawnAs(projectId)]);
-    const of = JSON.stringify([sha, result.at, match?.at, lines]);
+    const drawn = this.#drawnAs(projectId);
+    const [known, drawnAs] = await Promise.all([this.#known(projectId, drawn), drawn]);
+    const of = JSON.stringify([sha, result.at, match?.at, keyOf(known)]);
     const judged = await this.#askOnce(["fitted", projectId, result.antenna, result.setupId ?? ""], of, async () => {
       const board = await this.board(projectId);
       const holds = await isOfCopper(board, result, match);
       // A match may have solved the new copper.
-      return { holds, judge: await this.#fittedNow(projectId, board, result, holds ? match : null, lines) };
+      return { holds, judge: await this.#fittedNow(projectId, board, result, holds ? match : null, known) };
     });
     if (!judged?.judge) return result;
     return { ...asFitted(result, judged.judge(drawnAs)), ...(judged.holds && { boardSha: sha }) };
@@ -522,19 +529,19 @@ export class EmService implements KeptResults {
     board: SavedBoard,
     result: AntennaResult,
     match: MatchResult | null,
-    lines: readonly string[],
+    known: Known,
   ): Promise<((drawnAs: DrawnAs) => Fitted) | null> {
     const { band, sweep, solved, feed } = result;
     if (match && isMatchOf(match, result)) {
       const isOfThis = match.boardSha === board.sha && match.network.reference;
-      const network = isOfThis ? match.network : await board.ask("networkNow", match, lines);
+      const network = isOfThis ? match.network : await board.ask("networkNow", match, known);
       const solve = network && (await this.#store.all(projectId, "antenna")).find(({ id }) => id === match.solve);
       if (solve) return (drawnAs) => judgeNetwork(network, { ...match, band }, solve, drawnAs);
     }
     if (!solved) return null;
     // No parts make an antenna of what is none, however good their match looks.
     if (strangeness(result.zin, result.farfield)) return () => ({ matched: null });
-    const network = await board.ask("networkBefore", solved, lines);
+    const network = await board.ask("networkBefore", solved, known);
     if (!network) return () => ({ matched: null });
     if (Array.isArray(network)) return () => ({ uncounted: network });
     if (network.port !== feed) return () => ({ uncounted: fittedParts(network.slots) });
@@ -647,13 +654,15 @@ async function isOfCopper(board: SavedBoard, result: AntennaResult, match: Match
   return solved ? board.ask("hasCopper", solved) : boardSha === match?.boardSha;
 }
 
+const keyOf = ({ lines, replaced = new Map() }: Known) => [lines, ...replaced];
+
 /** The fitted parts of the network before an antenna. */
 async function partsBefore(
   board: SavedBoard,
   solved: NonNullable<AntennaResult["solved"]>,
-  lines: readonly string[],
+  known: Known,
 ): Promise<string[]> {
-  const network = await board.ask("networkBefore", solved, lines);
+  const network = await board.ask("networkBefore", solved, known);
   return Array.isArray(network) ? network : fittedParts(network?.slots ?? []);
 }
 

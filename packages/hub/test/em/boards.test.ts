@@ -11,7 +11,7 @@ import { antennaKeepout } from "@gavrovesk/hub/em/keepout";
 import { matchAnalysis } from "@gavrovesk/hub/em/match";
 import { fiftyOhmNets, saysFifty } from "@gavrovesk/hub/em/match/lines";
 import { findNetwork, networkOf } from "@gavrovesk/hub/em/match/network";
-import { type KnownPart, type Shelf, settle } from "@gavrovesk/hub/em/match/parts";
+import { type KnownPart, replacedIn, type Shelf, settle } from "@gavrovesk/hub/em/match/parts";
 import { benchOf, byPower, currentNetwork, judge, judgeSpread, ranked } from "@gavrovesk/hub/em/match/solutions";
 import { formatLike, formatValue, parseValue } from "@gavrovesk/hub/em/match/values";
 import { antennaModel, feedModel } from "@gavrovesk/hub/em/models";
@@ -256,7 +256,7 @@ test("a network is found from the source to the antenna", () => {
 });
 
 test("a solve that can't be an antenna's proposes no parts", async () => {
-  const found = networkOf(boardOf(...PI), { net: "ANT" }, []);
+  const found = networkOf(boardOf(...PI), { net: "ANT" }, { lines: [] });
   const board = { ask: async () => found } as unknown as SavedBoard;
   const farfield = { efficiency: { radiation: 0.002, total: 0 } } as FarField;
   const s11: EmResponse = { f: [2e9], s11: [[0.97, -0.18]] };
@@ -323,6 +323,15 @@ test.each<[string, string[], string[], string, string, boolean]>([
   expect(network.slots.map(({ ref }) => ref).join(" ")).toBe(slots);
   expect(`${network.sourceNet}: ${network.reference!.why}`).toBe(at);
   expect(network.reference!.assumed).toBe(assumed);
+});
+
+test("a blocking capacitor is none of a radio's match under a coil's reference either", () => {
+  const parts = radio("RF", valued("L2", "100n", "PIN", "RF")).filter((text) => !text.includes('"C15"'));
+  const why = (symbol: string) => {
+    const replaced = replacedIn(new Map([["L2", { libId: `Device:${symbol}`, value: "100n" }]]));
+    return findNetwork(boardOf(...parts), "ANT", { replaced }).reference!.why;
+  };
+  expect([why("L"), why("C")]).toEqual(["if U2 is matched to it by L2", "if U2 has it"]);
 });
 
 test("a net is a 50 Ω line by its name, by the plan's target or by its class", () => {

@@ -308,7 +308,7 @@ test("an antenna counts with its match until that is gone from the board, also a
 
   const band = ISM;
   const request = { kind: "match", net: "ANT", sweep: SWEEP, band } as const;
-  const { network } = networkOf(board, request, []);
+  const { network } = networkOf(board, request, { lines: [] });
   const solved = { request, copper: copperOf(board, request, network) };
   const store = new EmStore(join(root, "em"));
   const kept = { antenna: "ANT", band, boardSha: "earlier", at: 1, findings: [] };

@@ -17,7 +17,7 @@ import { smithTraces } from "@gavrovesk/tline/matching";
 import { sha256 } from "../../files.js";
 import { asSolved } from "../job.js";
 import { type AntennaModel, antennaModel, runnable } from "../models.js";
-import { MatchError, networkOf, solveRequest } from "./network.js";
+import { type Known, MatchError, networkOf, solveRequest } from "./network.js";
 import { heldParts } from "./parts.js";
 import { benchOf, currentNetwork, isEmptyPlace, judge, Z0 } from "./solutions.js";
 import type { DrawnAs } from "./sourcing.js";
@@ -37,19 +37,19 @@ export const hasCopper = (board: BoardFile, { request, copper }: NonNullable<Ant
 export function networkNow(
   board: BoardFile,
   { solved }: Pick<MatchResult, "solved">,
-  lines: readonly string[],
+  known: Known,
 ): MatchNetwork | null {
   if (!solved?.copper) return null;
   const { request, copper } = solved;
   return unlessGone(() => {
-    const { network } = networkOf(board, request, lines);
+    const { network } = networkOf(board, request, known);
     return copperOf(board, request, network) === copper ? network : null;
   });
 }
 
 /** Whether a match still proposes the same: the board has the copper that it solved, and the network as it was. */
-export function holdsMatch(board: BoardFile, match: MatchResult, lines: readonly string[]): boolean {
-  const now = networkNow(board, match, lines);
+export function holdsMatch(board: BoardFile, match: MatchResult, known: Known): boolean {
+  const now = networkNow(board, match, known);
   // The kinds that the match goes by are its schematic's.
   const placed = ({ antennaNet, sourceNet, port, slots }: MatchNetwork) =>
     JSON.stringify([antennaNet, sourceNet, port, slots.map(({ kind: _kind, ...slot }) => slot)]);
@@ -57,9 +57,9 @@ export function holdsMatch(board: BoardFile, match: MatchResult, lines: readonly
 }
 
 /** The same of a tuning, which counts none of the parts before the antenna. */
-export function holdsTune(board: BoardFile, { solved, uncounted = [] }: TuneResult, lines: readonly string[]): boolean {
+export function holdsTune(board: BoardFile, { solved, uncounted = [] }: TuneResult, known: Known): boolean {
   if (!solved || !hasCopper(board, solved)) return false;
-  const now = networkBefore(board, solved, lines);
+  const now = networkBefore(board, solved, known);
   const parts = Array.isArray(now) ? now : fittedParts(now?.slots ?? []);
   return parts.join() === uncounted.join();
 }
@@ -68,11 +68,11 @@ export function holdsTune(board: BoardFile, { solved, uncounted = [] }: TuneResu
 export function networkBefore(
   board: BoardFile,
   { request }: NonNullable<AntennaResult["solved"]>,
-  lines: readonly string[],
+  known: Known,
 ): MatchNetwork | string[] | null {
   return unlessGone(() => {
     try {
-      return networkOf(board, request, lines).network;
+      return networkOf(board, request, known).network;
     } catch (error) {
       if (error instanceof MatchError && error.unclear.length > 0) return fittedParts(error.unclear);
       throw error;

@@ -6,6 +6,7 @@ import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { findPad } from "@gavrovesk/kicad/em";
 import { fabAttributes } from "@gavrovesk/kicad/geometry";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
+import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { distance } from "@gavrovesk/protocol/point";
 import type { AntennaRequest, MatchNetwork, MatchRequest, MatchSlot } from "@gavrovesk/protocol/wire/em";
@@ -13,7 +14,9 @@ import { isCoaxial } from "../../layout/classify/names.js";
 import { NAME_THE_ANTENNA } from "../requests.js";
 import { isGround } from "../stack.js";
 import { saysFifty } from "./lines.js";
+import { heldKind } from "./parts.js";
 import { currentNetwork, isEmptyPlace } from "./solutions.js";
+import type { DrawnAs } from "./sourcing.js";
 import { kindOfValue, parseValue, sizeCode } from "./values.js";
 
 export class MatchError extends Error {
@@ -36,23 +39,24 @@ interface Part {
   pads: [PadInfo, PadInfo];
 }
 
-const KINDS = new Map<string, MatchSlot["kind"]>([
-  ["C", "C"],
-  ["L", "L"],
-  ["FB", "L"],
-  ["R", "R"],
-]);
 const MOST_IN_SERIES = 3;
 const NAME_THEM = "name the network's footprints (parts).";
 
-/** `lines` are the nets that the project keeps to 50 Ω. */
+/** What a project knows of its board, which that doesn't tell. */
+export interface Known {
+  /** The nets that are kept to 50 Ω. */
+  lines: readonly string[];
+  /** The parts that are of another kind than their references say. */
+  replaced?: DrawnAs;
+}
+
 export function networkOf(
   board: BoardFile,
   request: Antenna & Pick<MatchRequest, "parts">,
-  lines: readonly string[],
+  known: Known,
 ): { label: string; network: MatchNetwork } {
   const { antennaNet, antennaRef, label } = antennaOf(board, request);
-  return { label, network: findNetwork(board, antennaNet, { ...request, antennaRef, lines }) };
+  return { label, network: findNetwork(board, antennaNet, { ...request, ...known, antennaRef }) };
 }
 
 /** The antenna as the network sees it. */
@@ -99,18 +103,17 @@ export function antennaOf(
   };
 }
 
-interface Search extends Pick<MatchRequest, "feed" | "parts"> {
+interface Search extends Pick<MatchRequest, "feed" | "parts">, Partial<Known> {
   antennaRef?: string | undefined;
-  lines?: readonly string[];
 }
 
 export function findNetwork(
   board: BoardFile,
   antennaNet: string,
-  { antennaRef, feed, parts: named = [], lines = [] }: Search = {},
+  { antennaRef, feed, parts: named = [], lines = [], replaced }: Search = {},
 ): MatchNetwork {
   if (isGround(antennaNet)) refuse(`${antennaNet} is ground, not the antenna's feed net.`);
-  const parts = candidates(board, antennaRef, named);
+  const parts = candidates(board, antennaRef, named, replaced);
   const isNamed = named.length > 0;
   const chain = seriesChain(parts, antennaNet, feed, (net) => !isNamed && proofOf(board, net) !== null);
   if (chain.series.length === 0)
@@ -223,10 +226,16 @@ function onlyFeed({ reference, pads }: FootprintInfo): PadInfo {
   return offGround[0] ?? refuse(`${reference} has no pad off ground: name the feed pad.`);
 }
 
-function candidates(board: BoardFile, antennaRef: string | undefined, named: readonly string[]): Part[] {
+function candidates(
+  board: BoardFile,
+  antennaRef: string | undefined,
+  named: readonly string[],
+  replaced: DrawnAs = new Map(),
+): Part[] {
   const parts = board.footprints().flatMap((footprint): Part | [] => {
     const ref = footprint.reference;
-    const kind = KINDS.get(/^[A-Za-z]*/.exec(ref)![0].toUpperCase());
+    const told = passiveOf({ ref, footprint: footprint.libId });
+    const kind = told && heldKind({ ref, kind: told, value: footprint.value }, replaced);
     // Small passives have pads of paste alone, without a number, beside their two of copper.
     const pads = footprint.pads.filter(({ type, number }) => type !== "np_thru_hole" && number !== "");
     return kind && ref !== antennaRef && pads.length === 2 ? { footprint, ref, kind, pads: [pads[0]!, pads[1]!] } : [];

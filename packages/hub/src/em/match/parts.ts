@@ -1,7 +1,7 @@
 // Picks a real part for each value of a matching network, and writes the schematic edits that would fit it.
 
 import { distributorOf, isSourcingField, MANUFACTURER_FIELD_NAMES, MPN_FIELDS } from "@gavrovesk/protocol/fabs";
-import { passiveNamed } from "@gavrovesk/protocol/kicad/passives";
+import { passiveNamed, passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import type { MatchElement } from "@gavrovesk/protocol/matching";
 import type {
   MatchOp,
@@ -41,12 +41,21 @@ export interface Shelf {
 }
 
 /** What a part is by its symbol, which may have been replaced under the same reference. */
-export const kindNow = ({ ref, kind }: MatchSlot, drawnAs: DrawnAs): MatchSlot["kind"] =>
+export const kindNow = ({ ref, kind }: Pick<MatchSlot, "ref" | "kind">, drawnAs: DrawnAs): MatchSlot["kind"] =>
   passiveNamed(drawnAs.get(ref)?.libId ?? "") ?? kind;
 
-/** The parts that the board holds. Where a sheet has another value, it has gone on, and its symbol may be another part's. */
+/** The same of the board's part. Where a sheet has another value, it has gone on, and its symbol may be another part's. */
+export const heldKind = (part: Pick<MatchSlot, "ref" | "kind" | "value">, drawnAs: DrawnAs): MatchSlot["kind"] =>
+  drawnAs.get(part.ref)?.value === part.value ? kindNow(part, drawnAs) : part.kind;
+
 export const heldParts = (slots: readonly MatchSlot[], drawnAs: DrawnAs): MatchSlot[] =>
-  slots.map((slot) => (drawnAs.get(slot.ref)?.value === slot.value ? { ...slot, kind: kindNow(slot, drawnAs) } : slot));
+  slots.map((slot) => ({ ...slot, kind: heldKind(slot, drawnAs) }));
+
+/** Of the parts by their symbols, those that are of another kind than their references say. */
+export const replacedIn = (drawnAs: DrawnAs): DrawnAs =>
+  new Map(
+    [...drawnAs].filter(([ref, { libId }]) => (passiveNamed(libId) ?? passiveOf({ ref })) !== passiveOf({ ref })),
+  );
 
 /** `elements` holds one entry for each slot. */
 export function settle(
