@@ -786,6 +786,19 @@ test("a connection that finds no way names the tracks that close it, not what li
   expect(failed).toMatchObject([{ obstacles: ["track on F.Cu at 5, -10 (WALL)"] }]);
 });
 
+test("a net that makes room is led far only after what it makes room for", () => {
+  const own = [part("U1", 0, 0, ["A", 0, 0]), part("C1", 1, 0, ["A", 0, 0]), part("J1", 6, 0, ["A", 0, 0])];
+  const file = board(EDGE, ...own, part("U3", 0, 5, ["B", 0, 0]), part("U4", 9, 5, ["B", 0, 0]));
+  const order = (moved: string[]) => {
+    const spec = step(["A", "B"], { moved });
+    return connections(file, spec, planes(file, spec.nets)).map(({ length }) => length);
+  };
+  expect([order([]), order(["A"])]).toEqual([
+    [1, 5, 9],
+    [1, 9, 5],
+  ]);
+});
+
 test("a supply hops over several ways that would each have to hop over it", () => {
   const across = ["A", "B", "C"].flatMap((net, i) => [
     part(`U${i + 1}`, -8, 2 * i - 2, [net, 0, 0]),

@@ -111,15 +111,16 @@ test("a pad's via to its plane makes room", async () => {
 
 test("an agent is told how tracks that close a way in are drawn again with it", () => {
   const settings = drawnAt(0.2);
-  const told = (tried: string[], kind: ClassKind | null = null, cuts: string[] = []) => {
+  const told = (tried: string[], kind: ClassKind | null = null, cuts: string[] = [], isCutShort = false) => {
     const board = withA(settings);
     const result = { failed, routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
-    const best = { result, moved: [], tried: new Set(tried), cuts };
+    const best = { result, moved: [], tried: new Set(tried), cuts, isCutShort };
     return closedNote(board, { layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
   };
   expect(told([])).toMatch('remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}. If that');
   expect(told(["A"], null, ["GND"])).toMatch(/cut GND apart\. .* route_step {nets: \["B","GND"\]}\.$/);
   const many = Array.from({ length: 16 }, (_, i) => `GND${i}`);
-  for (const left of [told(["A"]), told([], "rf"), told(["A"], null, many)])
+  expect(told(["A"], null, [], true)).toMatch("time was over");
+  for (const left of [told(["A"]), told([], "rf"), told([], "rf", [], true), told(["A"], null, many)])
     expect(left).toMatch(/^Other tracks leave these no way: move/);
 });

@@ -91,7 +91,10 @@ const serves = ({ refs, cutOff }: RouteStepSpec, pad: string) =>
 const takes = (spec: RouteStepSpec, { net, a, b }: UnroutedLink) =>
   spec.moved?.includes(net) || serves(spec, a) || serves(spec, b);
 
-/** The step's open connections, the shortest first. */
+/** How far off the parts are that a net which makes room is led to in its turn, in mm. */
+const BY_PIN = 3;
+
+/** The step's open connections, the shortest first; but long ways of nets that make room come after what they make it for. */
 export function connections(board: BoardFile, spec: RouteStepSpec, planes: Planes): StepConnection[] {
   const open = [...islandsByNet(board, spec.nets)].flatMap(([net, islands]) => {
     const plane = planes.get(net);
@@ -100,8 +103,10 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
     return links(board, spec, net, islands);
   });
   const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
+  const waits = ({ net, length }: StepConnection) => Number(length > BY_PIN && !!spec.moved?.includes(net));
   return wanted.sort(
     (one, other) =>
+      waits(one) - waits(other) ||
       one.length - other.length ||
       naturalOrder(one.net, other.net) ||
       naturalOrder(one.a.name, other.a.name) ||

@@ -142,22 +142,24 @@ const SEVERAL = 3;
 /** Lets a supply change layer where several others had to for it: it was only drawn before them. */
 function hopOverSeveral(work: Work, made: readonly number[]): void {
   const { spec, connections, firstMissing, routes } = work;
+  const enough = Math.min(ENOUGH, work.states + MOST_STATES);
+  /** Of those that are drawn. */
   const costOf = (places: readonly number[]) =>
-    sum(places.map((i) => routes.at(i)!).map(({ length, vias }) => length + spec.cost.via * vias));
+    sum(places.flatMap((i) => routes.at(i) ?? []).map(({ length, vias }) => length + spec.cost.via * vias));
   const isPlain = (i: number) => i >= firstMissing && !connections[i]!.wider;
   for (const [i, { net }] of routes.inOrder()) {
-    if (work.states >= ENOUGH || isOver(spec)) return;
+    if (work.states >= enough || isOver(spec)) return;
     if (!isPlain(i) || spec.viaBudget === 0 || !sizeOf(spec, net).decoupled) continue;
     const way = routes.at(i)!;
     const others = routes.inOrder().filter(([j, other]) => isPlain(j) && other.net !== net);
     const hopping = others.flatMap(([j, other]) => (hopsOver(other, way) ? j : []));
     if (hopping.length < SEVERAL) continue;
     const all = [...hopping, i];
-    const before = costOf(all);
+    const most = costOf(all) - spec.cost.via;
     routes.attempt(() => {
       routes.remove(all);
-      const isDrawn = all.every((j) => draw(work, j, NEAR).ok);
-      return isDrawn && costOf(all) < before - spec.cost.via && made.every((j) => isMade(work, connections[j]!));
+      const isBetter = all.every((j) => draw(work, j, NEAR).ok && costOf(all) < most);
+      return isBetter && made.every((j) => isMade(work, connections[j]!));
     });
   }
 }

@@ -45,6 +45,8 @@ interface Best extends Try {
   tried: ReadonlySet<string>;
   /** Those that the step doesn't name and that alone stood in the way of such places: they would have been cut apart. */
   cuts: readonly string[];
+  /** Whether the step's time was over before all places were tried. */
+  isCutShort: boolean;
 }
 
 /** The step as it is drawn best. */
@@ -77,11 +79,12 @@ export async function routeWithRoom(
       console.error(`Drawing ${moved.join(", ")} again to make room failed:`, error);
       break;
     }
-    if (last.result.failed.length > 0) for (const net of moved) tried.add(net);
+    if (last.result.failed.length > 0 && !isOver(spec)) for (const net of moved) tried.add(net);
     if (isBetter(board, spec, best.result, last, layout, settings)) best = last;
   }
   const left = last === best ? [] : last.result.failed;
-  return { ...best, tried, cuts: left.every(({ cuts }) => cuts) ? unique(left.map(({ cuts }) => cuts!)) : [] };
+  const cuts = left.every(({ cuts }) => cuts) ? unique(left.map(({ cuts }) => cuts!)) : [];
+  return { ...best, tried, cuts, isCutShort: best.result.failed.length > 0 && isOver(spec) };
 }
 
 /** A step of the nets of two, each drawn as in its own. */
@@ -154,7 +157,7 @@ const MOST_NAMED = 16;
 export function closedNote(
   start: BoardFile,
   { layers }: Pick<RouteStepSpec, "layers">,
-  { result: { failed, board }, moved, tried, cuts }: Best,
+  { result: { failed, board }, moved, tried, cuts, isCutShort }: Best,
   { geometry }: CopperSettings,
 ): string | null {
   const closed = failed.filter(({ closedBy = [], late }) => closedBy.length > 0 && !late);
@@ -173,7 +176,10 @@ export function closedNote(
   const together = unique([...closed.map(({ net }) => net), ...plain]);
   const isUntried = plain.some((net) => had.has(net) && !moved.includes(net) && !tried.has(net));
   const room = "move a part that stands close to their pins, or take another pin.";
-  if (!isUntried || together.length > MOST_NAMED) return `Other tracks leave these no way: ${room}`;
+  if (!isUntried || together.length > MOST_NAMED)
+    return isCutShort && plain.length > 0
+      ? `Other tracks leave these no way as they run now, and the step’s time was over while others’ places were tried: name fewer nets in a call, or ${room}`
+      : `Other tracks leave these no way: ${room}`;
   const off = plain.map((net) => `remove_copper {net: "${net}"}`).join(", ");
   const all = `nets: ${JSON.stringify(together)}, layers: ${JSON.stringify(layers)}`;
   const byHand = plain.filter((net) => !has.get(net)!.every(isRouted));
