@@ -250,6 +250,40 @@ it("names the part that keeps a change from being undone, not only its file, nor
   );
 });
 
+it("tells who changed what of a large sheet since, though not at once", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const files = ["amp.kicad_sch"];
+  const part = (value: number, i: number) =>
+    `(symbol (lib_id "R") (uuid "r${i}") (property "Reference" "R${i}") (property "Value" "${value}"))`;
+  const versions: string[] = [];
+  for (const values of [
+    [1, 1],
+    [2, 2],
+    [3, 2],
+    [3, 3],
+  ]) {
+    const text = `(text "${"x".repeat(1 << 20)}" (uuid "t"))`;
+    put(scene, {
+      "amp.kicad_sch": `(kicad_sch (version 20250114) (uuid "s") (lib_symbols) ${text} ${values.map(part)})`,
+    });
+    versions.push((await hub.createCheckpoint(projectId, "")).commit);
+  }
+  const [to, after, ...later] = versions as [string, string, string, string];
+  const told = {
+    type: "DesignApplied",
+    projectId,
+    source: { kind: "tune", id: "A" },
+    label: "",
+    summary: [],
+    files,
+  } as const;
+  for (const [i, commit] of later.entries()) hub.commit({ ...told, before: versions[i + 1]!, after: commit });
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
+    "Not undone. Changed since: amp.kicad_sch (R1 and R0 by you)",
+  );
+});
+
 it("names the parts that an Undo takes out of the schematic and leaves on the board", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;

@@ -82,7 +82,9 @@ async function obstaclesIn(
     while (left.length > 0) {
       const last = await lastChanged(hub, projectId, path, { version, now, own }, left);
       found.push(last);
-      left = last.by === null ? [] : left.filter((item) => !last.items.includes(item));
+      // By their keys: from a thread come copies.
+      const told = new Set(last.items.map(({ key }) => key));
+      left = last.by === null ? [] : left.filter(({ key }) => !told.has(key));
     }
   }
   return found.length > 0 ? found : [NO_NAMES];
