@@ -1,8 +1,10 @@
 // Finds what routes cut apart of other nets' copper once KiCad has filled the zones around them.
 
+import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import type { BoardFile, CopperShape } from "../board.js";
 import { filledArea, islandsByNet, islandsOf, type NetItem } from "../connectivity.js";
+import { boxOf } from "../geometry.js";
 import { disc, shapeGap } from "../route/distance.js";
 import { zones } from "../zones.js";
 import { legsOf } from "./search.js";
@@ -75,41 +77,54 @@ function between(
 ): RoutedConnection[] {
   return routes
     .filter((route) => route.net !== net)
-    .map((route) => {
-      const gaps = copperOf(route).map((copper) =>
-        Math.min(gapTo(piece, copper) + gapTo(rest, copper), gapTo(way, copper)),
-      );
-      return { route, gap: Math.min(...gaps) };
-    })
+    .map((route) => ({ route, gap: gapBetween(copperOf(route), piece, rest, way) }))
     .filter(({ gap }) => gap < FAR)
     .sort((one, other) => one.gap - other.gap)
     .map(({ route }) => route);
+}
+
+/** How near a route lies to both pieces, or to the way that gave way. A plane's edge is long: it is measured where it may tell. */
+function gapBetween(
+  route: readonly Copper[],
+  piece: readonly NetItem[],
+  rest: readonly NetItem[],
+  way: readonly NetItem[],
+): number {
+  const byPiece = route.map((copper) => ({ copper, gap: gapTo(piece, copper, FAR) })).sort((a, b) => a.gap - b.gap);
+  let least = FAR;
+  for (const { copper, gap } of byPiece) {
+    least = gapTo(way, copper, least);
+    if (gap < least) least = Math.min(least, gap + gapTo(rest, copper, least));
+  }
+  return least;
 }
 
 interface Copper {
   /** Null for a via. */
   layer: string | null;
   shape: CopperShape;
+  box: Box;
 }
 
 /** A route's segments and vias, as thin lines. */
 const copperOf = (route: RoutedConnection): Copper[] =>
   legsOf(route).flatMap((step): Copper[] =>
     "via" in step
-      ? [{ layer: null, shape: disc(step.via, 0) }]
-      : step.points.slice(1).map((to, i) => ({
-          layer: step.layer,
-          shape: { parts: [{ pts: [step.points[i]!, to], radius: 0 }] },
-        })),
+      ? [{ layer: null, shape: disc(step.via, 0), box: boxOf([step.via]) }]
+      : step.points.slice(1).map((to, i) => {
+          const pts = [step.points[i]!, to];
+          return { layer: step.layer, shape: { parts: [{ pts, radius: 0 }] }, box: boxOf(pts) };
+        }),
   );
 
 /** Copper on another layer counts as this far off, in mm. */
 const FAR = 1e4;
 
-function gapTo(items: readonly NetItem[], { layer, shape }: Copper): number {
-  let least = FAR;
+/** At most `most`. */
+function gapTo(items: readonly NetItem[], { layer, shape, box }: Copper, most: number): number {
+  let least = most;
   for (const item of items) {
-    if (layer !== null && !item.layers.has(layer)) continue;
+    if ((layer !== null && !item.layers.has(layer)) || !boxesMeet(grow(box, least), item.box)) continue;
     const own = item.kind === "fill" ? { parts: [{ pts: item.poly, radius: 0 }] } : item.shape;
     least = Math.min(least, shapeGap(own, shape));
   }
