@@ -4,6 +4,7 @@
 import { basename, join } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { EmModelError } from "@gavrovesk/kicad/em";
+import { lazily } from "@gavrovesk/kicad/util";
 import type { EmModelView } from "@gavrovesk/protocol/emmodel";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { rounded } from "@gavrovesk/protocol/rounding";
@@ -94,6 +95,11 @@ export interface PlanHow {
 }
 
 type Antenna = { footprint: string } | { net: string };
+
+/** What the schematic tells of the board's parts, read when it is first asked for. */
+interface Drawn {
+  parts: Promise<{ drawnAs: DrawnAs; known: Known }>;
+}
 
 export class EmService implements KeptResults {
   readonly #host: EmServiceOptions;
@@ -193,7 +199,7 @@ export class EmService implements KeptResults {
       { setupId, claims, key, label: request.net, kind: "tune" },
       async (board, context) => {
         const solved = { request, copper: "" };
-        const uncounted = await partsBefore(board, solved, await this.#known(projectId));
+        const uncounted = await partsBefore(board, solved, (await this.#drawn(projectId).parts).known);
         const result = withoutParts(await antennaTune(board, request, context), uncounted);
         await this.#keepProposal(projectId, "tune", key, { request, result }, setupId);
         return result;
@@ -217,13 +223,13 @@ export class EmService implements KeptResults {
     };
     const kept: Promise<MatchResult> = (async () => {
       const board = await this.board(projectId);
-      const [schematics, parts, fab, lines] = await Promise.all([
-        this.#schematics(projectId),
+      const [sheets, parts, fab, lines] = await Promise.all([
+        this.#sheets(projectId),
         this.#host.parts(),
         this.#host.fab(projectId),
         this.#host.lines(projectId),
       ]);
-      const result = await matchAnalysis(board, request, { solve, schematics, parts, fab, lines });
+      const result = await matchAnalysis(board, request, { solve, schematics: sheets.map(String), parts, fab, lines });
       await this.#keepProposal(projectId, "match", matchKeyOf(request), { request, result }, setupId);
       return result;
     })();
@@ -272,6 +278,7 @@ export class EmService implements KeptResults {
       this.#host.setups(projectId),
     ]);
     const matchesNow = await allAsOfNow(matches, now);
+    const drawn = this.#drawn(projectId);
     return {
       install,
       running: this.#queue.running(projectId),
@@ -281,11 +288,11 @@ export class EmService implements KeptResults {
         ),
         rf,
       ).map((result) => served(projectId, result)),
-      antennas: withSetups(await this.#antennasNow(projectId, matchesNow, now), rf).map((result) =>
+      antennas: withSetups(await this.#antennasNow(projectId, matchesNow, now, drawn), rf).map((result) =>
         served(projectId, result),
       ),
-      tunes: await this.#proposalsNow(projectId, tunes, now),
-      matches: await this.#proposalsNow(projectId, matches, now),
+      tunes: await this.#proposalsNow(projectId, tunes, now, drawn),
+      matches: await this.#proposalsNow(projectId, matchesNow, now, drawn),
       boardSha: now?.sha ?? null,
       limitGb: rounded(emLimitBytes() / GB, 1),
     };
@@ -400,22 +407,27 @@ export class EmService implements KeptResults {
   }
 
   /** Sheets that can't be read only cost the choice of this project's own parts. */
-  async #schematics(projectId: string): Promise<string[]> {
+  async #sheets(projectId: string): Promise<Buffer[]> {
     const { root, design } = await this.#host.design(projectId);
     const files = await listSchematics(root, design).catch(() => []);
-    const texts = await Promise.all(files.map((file) => readFile(join(root, file), "utf8").catch(() => "")));
-    return texts.filter((text) => text !== "");
+    const sheets = await Promise.all(files.map((file) => readFile(join(root, file)).catch(() => Buffer.of())));
+    return sheets.filter(({ length }) => length > 0);
   }
 
   async #drawnAs(projectId: string): Promise<DrawnAs> {
-    const texts = await this.#schematics(projectId);
-    const of = await digest("sha256", Buffer.from(texts.join("\n")));
-    return (await this.#askOnce(["symbols", projectId], of, () => symbolsIn(texts))) ?? new Map();
+    const sheets = await this.#sheets(projectId);
+    const of = await digest("sha256", Buffer.concat(sheets));
+    return (await this.#askOnce(["symbols", projectId], of, () => symbolsIn(sheets.map(String)))) ?? new Map();
   }
 
-  async #known(projectId: string, drawnAs = this.#drawnAs(projectId)): Promise<Known> {
-    const [lines, drawn] = await Promise.all([this.#host.lines(projectId), drawnAs]);
-    return { lines, replaced: replacedIn(drawn) };
+  /** To be asked for several results at once: reading a large schematic takes long. */
+  #drawn(projectId: string): Drawn {
+    return lazily<Drawn>({
+      parts: async () => {
+        const [lines, drawnAs] = await Promise.all([this.#host.lines(projectId), this.#drawnAs(projectId)]);
+        return { drawnAs, known: { lines, replaced: replacedIn(drawnAs) } };
+      },
+    });
   }
 
   async #one<Kind extends "feed" | "antenna" | "tune" | "match">(projectId: string, kind: Kind, name: string) {
@@ -427,11 +439,12 @@ export class EmService implements KeptResults {
     projectId: string,
     matches: readonly MatchResult[],
     now: BoardNow | null,
+    drawn = this.#drawn(projectId),
   ): Promise<AntennaResult[]> {
     const kept = await allAsOfNow(await this.#store.all(projectId, "antenna"), now);
     const placed = kept.map((result) => {
       const match = matches.find((each) => isMatchOf(each, result));
-      return this.#asPlaced(projectId, result, match ?? null, now?.sha);
+      return this.#asPlaced(projectId, result, match ?? null, now?.sha, drawn);
     });
     return standing(
       (await Promise.all(placed)).filter((result) => result !== null),
@@ -454,9 +467,10 @@ export class EmService implements KeptResults {
     projectId: string,
     kept: readonly Result[],
     now: BoardNow | null,
+    drawn = this.#drawn(projectId),
   ): Promise<Result[]> {
     const all = await allAsOfNow(kept, now);
-    return Promise.all(all.map((result) => this.#asProposed(projectId, result, now?.sha)));
+    return Promise.all(all.map((result) => this.#asProposed(projectId, result, now?.sha, drawn)));
   }
 
   /** A proposal is for every board on which it would be the same, and a match for the kinds of parts that it goes by. */
@@ -464,9 +478,10 @@ export class EmService implements KeptResults {
     projectId: string,
     result: Result,
     now?: string | null,
+    drawn = this.#drawn(projectId),
   ): Promise<Result> {
     if (result.kind === "match") {
-      const drawnAs = await this.#drawnAs(projectId);
+      const { drawnAs } = await drawn.parts;
       const isSame = result.network.slots.every((slot) => kindNow(slot, drawnAs) === slot.kind);
       // Of no board: this one may hold the very same copper.
       if (!isSame) return { ...result, boardSha: "", drawnSha: undefined };
@@ -474,7 +489,7 @@ export class EmService implements KeptResults {
     const { kind, antenna, at, solved, boardSha } = result;
     const sha = solved?.copper && (now ?? (await this.boardSha(projectId)));
     if (!sha || boardSha === sha) return result;
-    const known = await this.#known(projectId);
+    const { known } = await drawn.parts;
     const ask = async () => {
       const board = await this.board(projectId);
       return result.kind === "tune" ? board.ask("holdsTune", result, known) : board.ask("holdsMatch", result, known);
@@ -490,6 +505,7 @@ export class EmService implements KeptResults {
     result: AntennaResult,
     match: MatchResult | null,
     now?: string | null,
+    drawn = this.#drawn(projectId),
   ): Promise<AntennaResult | null> {
     const sha = now ?? (await this.boardSha(projectId));
     if (sha === null) return result;
@@ -499,7 +515,7 @@ export class EmService implements KeptResults {
       const placed = await this.#askOnce(["part", projectId, part.ref], sha, ask);
       if (placed && placed.libId !== part.libId) return null;
     }
-    return this.#asFitted(projectId, result, match, sha);
+    return this.#asFitted(projectId, result, match, sha, drawn);
   }
 
   /** An antenna's analysis with the parts that the board holds now, also once its copper has changed and it is stale. */
@@ -508,10 +524,10 @@ export class EmService implements KeptResults {
     result: AntennaResult,
     match: MatchResult | null,
     sha: string | null,
+    drawn = this.#drawn(projectId),
   ): Promise<AntennaResult> {
     if (sha === null) return result;
-    const drawn = this.#drawnAs(projectId);
-    const [known, drawnAs] = await Promise.all([this.#known(projectId, drawn), drawn]);
+    const { known, drawnAs } = await drawn.parts;
     const of = JSON.stringify([sha, result.at, match?.at, keyOf(known)]);
     const judged = await this.#askOnce(["fitted", projectId, result.antenna, result.setupId ?? ""], of, async () => {
       const board = await this.board(projectId);
