@@ -190,6 +190,16 @@ it("has the person review tracks to a pin that is on another net by now, and wha
   expect(board.footprint("P5")!.side).toBe("back");
 });
 
+it("puts staged tracks into a design whose schematic has only come since", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const saved = sheet(scene);
+  rmSync(join(scene.root, SHEET));
+  const threadId = scene.hub.createThread(scene.projectId, { mode: "review" });
+  expect(await scene.hub.editPcb(scene.projectId, { threadId, ops: [TRACK], apply: true })).toMatchObject({ ok: true });
+  writeFileSync(join(scene.root, SHEET), saved);
+  expect(await scene.hub.approveDraft(threadId)).toMatchObject({ ok: true, files: [{ path: "ecc83-pp.kicad_pcb" }] });
+});
+
 it("refuses a staged footprint that would lie on a part which has moved there since", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const threadId = scene.hub.createThread(scene.projectId, { mode: "review" });

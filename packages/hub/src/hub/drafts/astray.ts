@@ -9,8 +9,7 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { pinNets } from "../../design/schedit.js";
 import type { Hub } from "../../hub.js";
 import { offThread } from "../../threads.js";
-import { netlistOf } from "../pipelines.js";
-import { inVersion } from "./effect.js";
+import { drawnIn, inVersion } from "./effect.js";
 
 /** A pin that was on a net, and what became of it. */
 interface Astray {
@@ -27,9 +26,9 @@ export async function ledAstray(
   [base, head, version]: readonly [string, string, string],
 ): Promise<string[]> {
   const kicad = await hub.kicad();
-  const sch = (await hub.designOrNull(projectId))?.design.sch;
-  if (!kicad || !sch) return [];
-  const drawn = (version: string) => inVersion(hub, projectId, version, [], (root) => netlistOf(kicad, root, sch));
+  const design = (await hub.designOrNull(projectId))?.design;
+  if (!kicad || !design?.sch) return [];
+  const drawn = (version: string) => inVersion(hub, projectId, version, [], (root) => drawnIn(kicad, root, design));
   const [before, after] = await Promise.all([drawn(base), drawn(version)]);
   const pins = astrayPins(before, after);
   if (pins.length === 0) return [];

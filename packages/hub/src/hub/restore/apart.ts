@@ -11,8 +11,7 @@ import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { offThread } from "../../threads.js";
 import { requireProject } from "../core.js";
-import { inVersion } from "../drafts/effect.js";
-import * as pipelines from "../pipelines.js";
+import { drawnIn, inVersion } from "../drafts/effect.js";
 import { designNetlist } from "../services.js";
 
 /** Tells what a restore has left apart that was not so before, once it is written. */
@@ -56,9 +55,9 @@ async function apartNow(hub: Hub, projectId: string): Promise<PartApart[]> {
 
 async function apartAt(hub: Hub, projectId: string, version: string): Promise<PartApart[]> {
   const kicad = await hub.kicad();
-  const { pcb, sch } = (await hub.design(projectId)).design;
+  const { design } = await hub.design(projectId);
   return inVersion(hub, projectId, version, [], async (root) =>
-    apartIn(root, pcb!, await pipelines.netlistOf(kicad!, root, sch!)),
+    apartIn(root, design.pcb!, await drawnIn(kicad!, root, design)),
   );
 }
 
