@@ -331,7 +331,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return inThread(event.threadId, (thread) => countChecks(thread, event.counts, copies, false));
     case "PcbEdited":
       return inThread(event.threadId, (thread) =>
-        withItem(countChecks(thread, event.counts, copies, event.inDraft), {
+        withItem(countChecks(thread, countsOf(event, true), copies, event.inDraft), {
           kind: "pcb-step",
           id: `pcb-${seq}`,
           turnId: event.turnId,
@@ -383,7 +383,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           // A swap that was written has just been recorded as the chat's step.
           const before = !inDraft && thread.steps.at(-1)?.parent;
           const item = { kind: "swap" as const, swap, files, inDraft, ...(before && { before }), at };
-          return withItem(countChecks(thread, event.counts, copies, inDraft), item);
+          return withItem(countChecks(thread, countsOf(event, files.some(isBoard)), copies, inDraft), item);
         });
       if (!before) return state;
       return inProject(event.projectId, (project) => ({
@@ -644,6 +644,10 @@ function closeStaged(turns: ById<DesignTurnCounts>, isApproved: boolean): ById<D
   });
   return Object.fromEntries(left);
 }
+
+/** Null for a staged change of the board that KiCad couldn't check; `DesignEdited` tells of others. */
+const countsOf = ({ counts, inDraft }: { counts?: BoardCheckCounts; inDraft: boolean }, ofBoard: boolean) =>
+  counts ?? (inDraft && ofBoard ? null : undefined);
 
 function countChecks(
   thread: ThreadState,

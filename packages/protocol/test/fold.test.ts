@@ -183,6 +183,8 @@ describe("a chat", () => {
     expect(turn(first, edited(), { type: "BoardChecked", ...chat, counts: { drc: [2, 2], open: [8, 8] } })).toEqual({
       ...{ changes: 2, board: true, drc: [3, 2], open: [9, 8], stale: false },
     });
+    const staged = { type: "PcbEdited", ...chat, inDraft: true } as unknown as EventBody;
+    expect(turn(first, staged)).toMatchObject({ drc: [3, 1], stale: true });
     // An edit that a start of the hub found: what was checked before it is no longer so.
     const ended: EventBody = { type: "TurnEnded", ...chat, turnId: "t", status: "interrupted" };
     const late = { ...edited(), turnId: "t" } as EventBody;
