@@ -8,7 +8,7 @@ import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { CodedError, failureCode } from "@gavrovesk/protocol/failure";
 import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
-import { bracketed, messageOf } from "@gavrovesk/protocol/text";
+import { bracketed, firstFew, messageOf } from "@gavrovesk/protocol/text";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { refused } from "../design/refused.js";
 import { planRestore, type RestorePlan } from "../design/restore.js";
@@ -25,7 +25,7 @@ import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
 import { tellSaved } from "./outside.js";
-import { tellApart } from "./restore/apart.js";
+import { partsLeftApart, tellApart } from "./restore/apart.js";
 import { finishBoard } from "./restore/board.js";
 import { changesInTheWay, namesIn, undoFirst } from "./restore/clash.js";
 import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
@@ -732,7 +732,17 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   const isBoardBack = result.files.some(({ path }) => path.endsWith(".kicad_pcb"));
   const counts = isBoardBack ? await countBoard(hub, projectId, threadId, before) : before;
   const facts = [...(at === 0 ? ["Back at the start of this turn."] : []), ...countsNow(counts)];
-  return { ok: true, saved: step?.commit.slice(0, 7), facts: kicad === null ? facts : [...facts, kicad] };
+  const apart = await partsLeftApart(hub, projectId, result).catch((error) => {
+    logFailure("Comparing board and schematic after a chat's own restore")(error);
+    return [];
+  });
+  const differing = apart.map(({ ref, how }) => `${ref} (${how.join("; ")})`);
+  const told = differing.length > 0 ? [`Board and schematic now differ in ${firstFew(differing, 8, ", ")}`] : [];
+  return {
+    ok: true,
+    saved: step?.commit.slice(0, 7),
+    facts: [...facts, ...told, ...(kicad === null ? [] : [kicad])],
+  };
 }
 
 /** Of the board as it is now: what a version's own step had found was told against the version before it. */

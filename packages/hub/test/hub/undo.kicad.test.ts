@@ -315,6 +315,18 @@ it("takes back what was done to a net that has got another name since, but bring
   writeFileSync(join(scene.root, AMP), renamed(off));
   expect(await undo()).toMatchObject({ ok: true });
   expect(text(scene, AMP)).toBe(renamed(start));
+
+  // KiCad names a net by its pins.
+  const taken: { to: string; after: string }[] = [];
+  for (const pin of ["R211.1", "D204.1"]) {
+    const { commit } = await hub.createCheckpoint(projectId, "");
+    const edit = { threadId: null, sheet: AMP, ops: [{ op: "disconnect", pin } as const] };
+    expect(await hub.editSchematic(projectId, edit)).toMatchObject({ ok: true });
+    taken.push({ to: commit, after: (await hub.createCheckpoint(projectId, "")).commit });
+  }
+  for (const { to, after } of taken)
+    expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true });
+  expect(text(scene, AMP)).toBe(renamed(start));
 });
 
 it.each([
@@ -590,6 +602,13 @@ it("tells where an Undo or Redo leaves board and schematic apart, as KiCad finds
     { parts: ["R203", "R303"].map((ref) => ({ ref, how })) },
   ]);
   expect(await found()).toEqual(apart()![0]);
+
+  const { threadId } = await working(scene, "One");
+  const edited = await hub.editSchematic(projectId, { threadId, sheet: AMP, ops });
+  if (!edited.ok) throw new Error(edited.error);
+  expect(await hub.editPcb(projectId, { threadId, ops: [{ op: "sync" }], apply: true })).toMatchObject({ ok: true });
+  const own = await hub.restoreOwn(threadId, edited.saved!);
+  expect(own.ok && own.facts.at(-1)).toMatch(/^Board and schematic now differ in C203 \(net of pad 1: .* on the board/);
 });
 
 it("brings connections back where KiCad has tidied the sheet up meanwhile, as it does at every save", async () => {

@@ -14,21 +14,28 @@ import { requireProject } from "../core.js";
 import { drawnIn, inVersion } from "../drafts/effect.js";
 import { designNetlist } from "../services.js";
 
+type Restored = Pick<RestoreRecord, "before" | "after" | "files">;
+
 /** Tells what a restore has left apart that was not so before, once it is written. */
-export async function tellApart(
+export async function tellApart(hub: Hub, projectId: string, restored: Restored): Promise<void> {
+  const { after } = restored;
+  const parts = await partsLeftApart(hub, projectId, restored);
+  if (after && parts.length > 0) hub.commit({ type: "BoardLeftApart", projectId, after, parts });
+}
+
+export async function partsLeftApart(
   hub: Hub,
   projectId: string,
-  { before, after, files }: Pick<RestoreRecord, "before" | "after" | "files">,
-): Promise<void> {
-  if (!before || !after || !files.some(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path))) return;
+  { before, after, files }: Restored,
+): Promise<PartApart[]> {
+  if (!before || !after || !files.some(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path))) return [];
   const now = await apartNow(hub, projectId);
-  if (now.length === 0) return;
+  if (now.length === 0) return [];
   const known = wordsOf(await apartAt(hub, projectId, before));
-  const parts = now.flatMap(({ ref, how }) => {
+  return now.flatMap(({ ref, how }) => {
     const anew = how.filter((what) => !known.get(ref)?.includes(what));
     return anew.length > 0 ? { ref, how: anew.slice(0, MOST) } : [];
   });
-  if (parts.length > 0) hub.commit({ type: "BoardLeftApart", projectId, after, parts });
 }
 
 /** Looks what of it is still so. */

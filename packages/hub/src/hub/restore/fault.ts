@@ -1,7 +1,8 @@
 // Why one change can't be taken out of a design that others went on with, though each file could get back what it held.
 
 import { dirname, join } from "node:path";
-import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Design, Netlist, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { pinNets } from "../../design/schedit.js";
 import { designSheets } from "../../design/sheets.js";
 import type { FileWrite } from "../../design/write.js";
@@ -90,7 +91,8 @@ async function notTakenBack(
     const after = await drawn(to);
     const renamed = renamedSince(after, now);
     const first = from === null ? null : await drawn(from);
-    const was = first ? factsOf(first, renamed) : new Map<string, string>();
+    const before = first && new Map([...renamed, ...throughBoth(renamedSince(first, after), renamed)]);
+    const was = first && before ? factsOf(first, before) : new Map<string, string>();
     const joined = first && beside ? joinedPins(first) : new Set<string>();
     const made = factsOf(after, renamed);
     for (const key of differing(was, made)) {
@@ -105,7 +107,8 @@ async function notTakenBack(
       else expected.set(key, old);
     }
   }
-  return [...astray, ...differing(expected, factsOf(then)).filter((key) => !astray.has(key))];
+  const left = differing(byPins(expected), byPins(factsOf(then)));
+  return [...astray, ...left.filter((key) => !astray.has(key))];
 }
 
 type Facts = ReadonlyMap<string, string>;
@@ -123,22 +126,54 @@ const factsOf = (netlist: Netlist, renamed: Facts = new Map()): Map<string, stri
     ...netlist.parts.map(({ ref, value, footprint }) => [ref, `${value} ${footprint}`] as const),
   ]);
 
-/** The nets of a schematic that have another name by now, which all their pins there share. */
-function renamedSince(then: Netlist, now: Netlist): Facts {
-  const [old, names] = [then, now].map(({ nets }) => new Set(nets.map(({ name }) => name))) as [
-    Set<string>,
-    Set<string>,
-  ];
-  const there = pinNets(now);
-  const found = new Map<string, Set<string>>();
-  for (const [pin, net] of pinNets(then)) {
-    const name = there.get(pin);
-    if (name !== undefined && !names.has(net)) found.set(net, (found.get(net) ?? new Set()).add(name));
-  }
-  return new Map(
-    [...found].flatMap(([net, [name, ...others]]) => (others.length === 0 && !old.has(name!) ? [[net, name!]] : [])),
-  );
+/** KiCad names such a net by its pins, so that it may have another name whenever one comes or goes. */
+const isUnnamed = (net: string): boolean => /^(?:Net|unconnected)-\(/.test(net);
+
+/** The same facts, but with each unnamed net told by the pins that it joins. */
+function byPins(facts: Facts): Facts {
+  const first = new Map<string, string>();
+  for (const [pin, net] of [...facts].sort(([a], [b]) => (a < b ? -1 : 1)))
+    if (isUnnamed(net) && !first.has(net)) first.set(net, pin);
+  return new Map([...facts].map(([pin, net]) => [pin, first.get(net) ?? net]));
 }
+
+/** The nets of a schematic that have another name by now. An unnamed one is still the same where most of its pins are joined. */
+function renamedSince(then: Netlist, now: Netlist): Facts {
+  const [before, there] = [pinNets(then), pinNets(now)];
+  const [old, later] = [netsOf(then), netsOf(now)];
+  const renamed = new Map<string, string>();
+  for (const net of then.nets) {
+    const [first, ...others] = placesOf(net, there);
+    const joined = stillJoined(net, there);
+    const isOne = joined !== undefined && stillJoined(later.get(joined)!, before) === net.name;
+    const name = isOne ? joined : others.length === 0 && !isUnnamed(net.name) ? first?.[0] : undefined;
+    if (name !== undefined) {
+      const isKnown = (!isUnnamed(net.name) && later.has(net.name)) || (!isUnnamed(name) && old.has(name));
+      if (name !== net.name && !isKnown) renamed.set(net.name, name);
+    } else if (isUnnamed(net.name) && later.has(net.name) && !placesOf(net, there).has(net.name))
+      renamed.set(net.name, `Net-(${net.name}`); // another net has its name by now
+  }
+  return renamed;
+}
+
+const netsOf = ({ nets }: Netlist): ReadonlyMap<string, NetlistNet> => new Map(nets.map((net) => [net.name, net]));
+
+/** The nets on which the pins of one are in another schematic. */
+const placesOf = ({ nodes }: NetlistNet, there: Facts): ReadonlyMap<string, string[]> =>
+  groupBy(
+    nodes.flatMap(({ ref, pin }) => there.get(`${ref}.${pin}`) ?? []),
+    (name) => name,
+  );
+
+/** The one of them on which several are. */
+function stillJoined(net: NetlistNet, there: Facts): string | undefined {
+  const [joined, ...others] = [...placesOf(net, there)].filter(([, pins]) => pins.length > 1);
+  return others.length === 0 ? joined?.[0] : undefined;
+}
+
+/** The names that nets got in two goes. */
+const throughBoth = (first: Facts, second: Facts): Facts =>
+  new Map([...first].map(([net, name]) => [net, second.get(name) ?? name]));
 
 /** What the schematic in one folder, with these parts, lacks that the one in another has. */
 async function faultBetween(
