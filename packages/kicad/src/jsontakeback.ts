@@ -147,9 +147,11 @@ export function same(a: unknown, b: unknown): boolean {
 /** What KiCad 10.0 gives a net class that lacks its colors and its tuning profile. */
 const FILLED: readonly unknown[] = ["", "rgba(0, 0, 0, 0.000)"];
 
-/** Whether an entry is as a change made it. KiCad numbers the net classes anew when their settings are left. */
-const isStill = (entry: Json, made: Json): boolean =>
-  Object.keys({ ...entry, ...made }).every(
-    (key) =>
-      key === "priority" || (Object.hasOwn(made, key) ? same(entry[key], made[key]) : FILLED.includes(entry[key])),
+/** Whether KiCad may have given this to a net class by itself: it numbers them anew when their settings are left. */
+export const isFilled = (key: string, value: unknown): boolean => key === "priority" || FILLED.includes(value);
+
+/** Whether an entry is as a change made it. */
+export const isStill = (entry: Json, made: Json): boolean =>
+  Object.keys({ ...entry, ...made }).every((key) =>
+    Object.hasOwn(made, key) && key !== "priority" ? same(entry[key], made[key]) : isFilled(key, entry[key]),
   );

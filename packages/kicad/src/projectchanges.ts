@@ -3,7 +3,18 @@
 import { EDITED } from "@gavrovesk/protocol/kicad/compare";
 import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
-import { BY_TURNS, isNamedList, isObject, NAMED, NOTES, nameOf, onlyFilledIn, same } from "./jsontakeback.js";
+import {
+  BY_TURNS,
+  isFilled,
+  isNamedList,
+  isObject,
+  isStill,
+  NAMED,
+  NOTES,
+  nameOf,
+  onlyFilledIn,
+  same,
+} from "./jsontakeback.js";
 
 export interface ProjectChange {
   /** As what a person knows the settings. */
@@ -34,7 +45,7 @@ export function projectChanges(before: string, after: string): ProjectChange[] {
   return [...HEADINGS.values(), OTHERS].flatMap((heading) => {
     const under = ([key]: [string, unknown]) => (HEADINGS.get(key) ?? OTHERS) === heading;
     const [old, now] = [was, is].map((all) => Object.fromEntries(Object.entries(all).filter(under)));
-    const detail = firstFew(differences([], old, now, false), CHANGES_TOLD, ", ");
+    const detail = firstFew(differences([], old, now, false).map(toldAs), CHANGES_TOLD, ", ");
     return detail ? { heading, before: JSON.stringify(old), after: JSON.stringify(now), detail } : [];
   });
 }
@@ -44,6 +55,28 @@ export function rulesDiffer(before: string, after: string): boolean {
   const [was, is] = [before, after].map(settingsIn);
   return was && is ? differences([], rulesIn(was), rulesIn(is), false).length > 0 : before !== after;
 }
+
+/** What two later versions of the file have both set otherwise than it was, and not alike. */
+export function setTwice(before: string, one: string, other: string): string[] {
+  const [was, mine, theirs] = [before, one, other].map(settingsIn);
+  if (!was || !mine || !theirs) return [];
+  const since = differences([], was, theirs, false);
+  const clash = (set: Setting) => since.some((other) => meet(set.path, other.path) && !alike(set.is, other.is));
+  // KiCad makes the assignments anew whenever it loads the project: the patterns tell what was set.
+  const isOwn = ({ path }: Setting) => !path.includes("netclass_assignments");
+  return unique(
+    differences([], was, mine, false)
+      .filter((set) => isOwn(set) && clash(set))
+      .map(({ path }) => wordsOf(path)),
+  );
+}
+
+/** Whether one of two settings is the other, or holds it. */
+const meet = (one: readonly string[], other: readonly string[]): boolean =>
+  one.every((key, i) => i >= other.length || key === other[i]);
+
+const alike = (one: unknown, other: unknown): boolean =>
+  isObject(one) && isObject(other) ? isStill(one, other) || isStill(other, one) : same(one, other);
 
 const rulesIn = ({ board, net_settings }: Readonly<Record<string, unknown>>) => ({
   design_settings: isObject(board) ? board.design_settings : undefined,
@@ -59,23 +92,33 @@ function settingsIn(text: string): Readonly<Record<string, unknown>> | null {
   }
 }
 
+interface Setting {
+  path: readonly string[];
+  was: unknown;
+  is: unknown;
+}
+
 /** @param isNamed whether the person named the members, so that one that is new is no default of KiCad's */
-function differences(path: readonly string[], was: unknown, is: unknown, isNamed: boolean): string[] {
+function differences(path: readonly string[], was: unknown, is: unknown, isNamed: boolean): Setting[] {
   if (same(was, is)) return [];
   const all = [was, is].map((value) => value ?? (isNamed ? {} : []));
   const areLists = all.every(isNamedList);
   if (areLists || all.every(isObject)) {
     const [old, now] = all.map(membersOf) as [Members, Members];
+    // KiCad gives rules of its own to the Default class alone.
+    const isClass = path.at(-2) === "classes" && path.at(-1) !== "Default";
     return unique([...old.keys(), ...now.keys()]).flatMap((key) => {
-      const isMade = isNamed || areLists || NAMED.has(key);
+      const isMade = isNamed || areLists || NAMED.has(key) || (isClass && !isFilled(key, now.get(key)));
       const isFilledIn = old.has(key) ? !now.has(key) && BY_TURNS.has(key) : !isMade;
       if (isFilledIn || NOTES.has(key)) return [];
       return differences([...path, key], old.get(key), now.get(key), NAMED.has(key));
     });
   }
   if (was && is && onlyFilledIn(JSON.stringify(was), JSON.stringify(is))) return [];
-  return [`${wordsOf(path)} ${changeOf(was, is)}`];
+  return [{ path, was, is }];
 }
+
+const toldAs = ({ path, was, is }: Setting): string => `${wordsOf(path)} ${changeOf(was, is)}`;
 
 type Members = ReadonlyMap<string, unknown>;
 

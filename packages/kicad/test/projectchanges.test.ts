@@ -1,4 +1,4 @@
-import { projectChanges } from "@gavrovesk/kicad/projectchanges";
+import { projectChanges, rulesDiffer, setTwice } from "@gavrovesk/kicad/projectchanges";
 import { expect, test } from "vitest";
 
 const usual = { name: "Default", track_width: 0.2 };
@@ -46,4 +46,25 @@ test.each<[string, object, string[]]>([
 ])("tells what was set in a project file: %s", (_, set, told) => {
   const changes = projectChanges(JSON.stringify(start), JSON.stringify({ ...start, ...set }));
   expect(changes.map(({ heading, detail }) => `${heading}: ${detail}`)).toEqual(told);
+});
+
+test("takes a net class's first clearance for a new rule, and its color for none", () => {
+  const project = (hv: object) => JSON.stringify({ net_settings: { classes: [usual, { name: "HV", ...hv }] } });
+  const differ = [{ clearance: 1 }, { priority: 1, pcb_color: "rgba(0, 0, 0, 0.000)" }].map((more) =>
+    rulesDiffer(project({}), project(more)),
+  );
+  expect(differ).toEqual([true, false]);
+});
+
+test("tells what two have set otherwise, and not alike", () => {
+  const project = (width: number, hv: object[], more: object = {}) =>
+    JSON.stringify({ ...start, net_settings: { classes: [{ ...usual, track_width: width }, ...hv], ...more } });
+  const hv = (clearance: number, priority: number) => ({ name: "HV", clearance, priority });
+  const was = project(0.2, [hv(1, 0)], { netclass_assignments: { "/VIN": "HV" } });
+  const mine = project(0.3, [hv(2, 0)], { netclass_assignments: { "/VIN": "Default" } });
+  expect(setTwice(was, mine, project(0.4, [hv(2, 1)]))).toEqual(["Default track width"]);
+  expect(setTwice(was, mine, project(0.2, []))).toEqual(["HV clearance"]);
+  const fresh = project(0.2, []);
+  expect(setTwice(fresh, project(0.2, [hv(1, 0)]), project(0.2, [hv(1, 1)]))).toEqual([]);
+  expect(setTwice(fresh, project(0.2, [hv(1, 0)]), project(0.2, [hv(2, 0)]))).toEqual(["HV"]);
 });

@@ -217,7 +217,8 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   hub.walk().forget(projectId);
   tellBoardEdit(hub, projectId, threadId, done, draft !== null, kicad);
   if (draft && threadId !== null) {
-    await draftChanged(hub, threadId, draft, { kind: "pcb", ops: done.ops }, done.summary);
+    const edit = { kind: "pcb", ops: done.ops, classes: input.layout.classes } as const;
+    await draftChanged(hub, threadId, draft, edit, done.summary);
     return { outcome: done, kept };
   }
   await moveRoutingSteps(hub, projectId, threadId, input.layout, done);

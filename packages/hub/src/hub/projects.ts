@@ -13,7 +13,7 @@ import { chooseProject, discoverDesigns } from "../kicad/designs.js";
 import { canonical, fromHome, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
 import { guardHistories, logFailure, projectName, push, requireProject, shortId } from "./core.js";
-import { settleApproval } from "./drafts/interrupted.js";
+import { closeEmpty, settleApproval } from "./drafts/interrupted.js";
 import { leftInDesign } from "./drafts/left.js";
 import { followBoard } from "./edits/follow.js";
 import { settleEdit } from "./edits/interrupted.js";
@@ -92,8 +92,12 @@ async function tidyUp(hub: Hub, projectId: string, root: string): Promise<void> 
     await settleEdit(hub, id).catch(logFailure(`Settling an interrupted edit of “${title}”`));
     if (draft) await settleApproval(hub, id).catch(logFailure(`Settling an interrupted approval of “${title}”`));
   }
-  for (const { id, title, draft } of chatsOf(hub, projectId))
-    if (draft) await leftInDesign(hub, id).catch(logFailure(`Taking out a part of the changes of “${title}”`));
+  for (const { id, title, draft } of chatsOf(hub, projectId)) {
+    if (!draft) continue;
+    await leftInDesign(hub, id).catch(logFailure(`Taking out a part of the changes of “${title}”`));
+    // The turn that took them back may have had no end of its own.
+    await closeEmpty(hub, id).catch(logFailure(`Ending the staged changes of “${title}”`));
+  }
 }
 
 function changed(hub: Hub, projectId: string, root: string, { path, version }: FileChange): void {

@@ -232,6 +232,64 @@ it("has a staged board checked again by design rules that changed since", async 
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: false });
 });
 
+it("puts staged net classes in as reviewed, and has them reviewed again where others changed them or the board", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId, root } = scene;
+  const pro = join(root, "ecc83-pp.kicad_pro");
+  const settings = () => JSON.parse(readFileSync(pro, "utf8"));
+  const classOf = (name: string) =>
+    settings().net_settings.classes.find((each: { name: string }) => each.name === name);
+  const layout = await hub.layout();
+  const row = (more: { width?: number; clearance?: number }) => {
+    const plate = { id: "plate", kind: "power", kicad: "Plate" } as const;
+    return layout.edit(
+      projectId,
+      [{ op: "class", ...plate, nets: [TRACK.net], reason: "why", ...more }],
+      PERSON_CONTEXT,
+    );
+  };
+  const threadId = hub.createThread(projectId, { mode: "review" });
+  const stageClasses = async () =>
+    expect(await hub.editPcb(projectId, { threadId, ops: [{ op: "netclasses" }], apply: true })).toMatchObject({
+      ok: true,
+    });
+  const set = (more: object) => writeFileSync(pro, JSON.stringify({ ...settings(), ...more }, null, 2));
+
+  // The table has changed since, and the project file elsewhere.
+  await row({ width: 0.9 });
+  await stageClasses();
+  await row({ width: 0.7 });
+  set({ text_variables: { REV: "B" } });
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
+  expect(classOf("Plate").track_width).toBe(0.9);
+
+  // The person has set the same class meanwhile.
+  await stageClasses();
+  const { net_settings } = settings();
+  const classes = net_settings.classes.map((each: { name: string }) =>
+    each.name === "Plate" ? { ...each, track_width: 0.8 } : each,
+  );
+  set({ net_settings: { ...net_settings, classes } });
+  expect(await hub.approveDraft(threadId)).toMatchObject({
+    again: expect.stringContaining("Plate track width was changed meanwhile, too"),
+  });
+  expect(classOf("Plate").track_width).toBe(0.8);
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  expect(classOf("Plate").track_width).toBe(0.7);
+
+  // By the staged clearance, a track runs too near to other nets' pads that is new since.
+  await row({ clearance: 2.5 });
+  await stageClasses();
+  await row({ clearance: 0.2 });
+  expect(await hub.editPcb(projectId, { threadId: null, ops: [TRACK], apply: true })).toMatchObject({ ok: true });
+  expect(await hub.approveDraft(threadId)).toMatchObject({
+    again: expect.stringMatching(/: by the staged design rules, the board has \d+ DRC faults?: Clearance/),
+    where: ["ecc83-pp.kicad_pcb"],
+  });
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  expect(classOf("Plate").clearance).toBe(2.5);
+});
+
 it("makes a staged board edit again on the board as saved, and clears the nets that its group had then", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId, root } = scene;

@@ -103,7 +103,7 @@ it("keeps a Staged chat's changes apart until the person approves exactly those"
 });
 
 it("ends staged changes with the turn in which the chat took them back", async () => {
-  const scene = await stage({ watch: false, script: { turns: [[{ hang: "polite" }]] } });
+  const scene = await stage({ script: { turns: [[{ hang: "polite" }]] } });
   const { hub, projectId } = scene;
   const threadId = hub.createThread(projectId, { mode: "review" });
   const before = text(scene, "amp.kicad_sch");
@@ -115,6 +115,12 @@ it("ends staged changes with the turn in which the chat took them back", async (
   await eventually(() => expect(scene.thread(threadId).draft).toBeNull());
   expect(scene.events("DraftClosed")).toMatchObject([{ outcome: "discarded", files: [], already: "" }]);
   expect(text(scene, "amp.kicad_sch")).toBe(before);
+
+  // Where the hub was killed in that turn, the next one ends them.
+  for (const sheet of ["staged", before]) await edit(scene, threadId, { "amp.kicad_sch": sheet });
+  expect(scene.thread(threadId).draft).toMatchObject({ files: [] });
+  await scene.restart();
+  await eventually(() => expect(scene.thread(threadId).draft).toBeNull());
 });
 
 it("lays a draft over a design that moved elsewhere, and refuses one whose own files moved", async () => {

@@ -49,6 +49,7 @@ import {
   clashesIn,
   clashLines,
   differences,
+  faultsByRules,
   isMade,
   madeBy,
   newRules,
@@ -282,7 +283,7 @@ async function prepare(
   } else if (theirs.length > 0) target = await overlayDraft(hub, projectId, threadId, version, head, [...mine]);
 
   if (version !== null && theirs.length > 0) {
-    const { differing, where } = await notAsStaged(hub, threadId, clashes, moved, { version, target });
+    const { differing, where } = await notAsStaged(hub, threadId, clashes, moved, { version, target, replayed });
     if (differing.length > 0 && held) return { ok: false, unsaved: unsavedText(hub, threadId), where: [held.path] };
     if (differing.length > 0) {
       await rebaseDraft(hub, threadId, version, target);
@@ -312,7 +313,7 @@ async function notAsStaged(
   threadId: string,
   clashes: Clashes,
   moved: readonly string[],
-  { version, target }: { version: string; target: string },
+  { version, target, replayed }: Pick<Prepared, "target" | "replayed"> & { version: string },
 ): Promise<{ differing: string[]; where: string[] }> {
   const { projectId, draft } = requireThread(hub, threadId);
   const { base, head, files, held } = draft!;
@@ -327,11 +328,14 @@ async function notAsStaged(
   const versions = [base!, head, version] as const;
   const astray = board && sheets.length > 0 ? await ledAstray(hub, projectId, board, versions) : [];
   const lost = board && moved.includes(board) ? await takenOff(hub, projectId, board, [base, version, target]) : [];
+  // KiCad has judged what was made again.
+  const faults = replayed ? [] : await faultsByRules(hub, projectId, draft!, moved, [version, target]);
   return {
-    differing: [...redrawn, ...astray, ...lost, ...clashLines(clashes, redrawn)],
+    differing: [...redrawn, ...astray, ...lost, ...faults, ...clashLines(clashes, redrawn)],
     where: unique([
       ...(redrawn.length + astray.length > 0 ? sheets : []),
       ...(astray.length + lost.length > 0 ? [board!] : []),
+      ...(faults.length > 0 ? moved.filter((path) => path.endsWith(".kicad_pcb")) : []),
       ...clashes.keys(),
     ]),
   };

@@ -35,11 +35,12 @@ export const closeMade = (hub: Hub, threadId: string, already: string): Promise<
   close(hub, threadId, { files: [], before: null, after: null, already });
 
 /**
- * The same where the chat has taken all of it back itself, so that its cards must not say "Applied". Null while there is
- * something to apply.
+ * The same where the chat has taken all of it back itself, so that its cards must not say "Applied". Null while it is at
+ * work, or there is something to apply.
  */
 export async function closeEmpty(hub: Hub, threadId: string): Promise<Approved | null> {
-  if (entryOf(hub.state.threads, threadId)?.draft?.files.length !== 0) return null;
+  const thread = entryOf(hub.state.threads, threadId);
+  if (thread?.draft?.files.length !== 0 || thread.runningTurn !== null) return null;
   const meta = await readDraftMeta(hub, threadId);
   if (meta.left || meta.approving || furtherFiles(meta).length > 0) return null;
   const nothing = { files: [], before: null, after: null, already: "" };

@@ -1,10 +1,14 @@
 // What others did to the design since changes were staged, in the words in which the person reads why these don't go in.
 
-import { rulesDiffer } from "@gavrovesk/kicad/projectchanges";
+import { rulesDiffer, setTwice } from "@gavrovesk/kicad/projectchanges";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
+import { problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
+import type { DraftState } from "@gavrovesk/protocol/state";
 import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
+import { drcProblems } from "../../kicad/checks.js";
+import { faultsText, unreviewedFaults, versionDrc } from "../edits/faults.js";
 import { lastChanged } from "../restore/clash.js";
 import { readAlike } from "../restore/format.js";
 import { YOU } from "../restore/since.js";
@@ -23,8 +27,11 @@ export async function clashesIn(
 ): Promise<Clashes> {
   const clashes = new Map<string, readonly string[]>();
   for (const path of paths) {
-    const [kind, [base, head, now]] = await textsOf(hub, projectId, path, versions);
-    const names = kind && base && head && now ? await changedTwice(kind, base, head, now) : [];
+    const isPro = path.endsWith(".kicad_pro");
+    const [kind, texts] = await textsOf(hub, projectId, path, versions);
+    const [base, head, now] = isPro ? await readAlike(hub, projectId, versions, path) : texts;
+    if (!base || !head || !now) continue;
+    const names = kind ? await changedTwice(kind, base, head, now) : setTwice(base, head, now);
     if (names.length > 0) clashes.set(path, names);
   }
   return clashes;
@@ -79,21 +86,42 @@ export async function madeBy(
   return unique(names).join(" and ");
 }
 
-/** The files in which others have changed the design rules by which KiCad checks a staged board. */
+/** Those of some changed files that hold design rules by which KiCad checks one of these boards, and hold others now. */
 export async function newRules(
   hub: Hub,
   projectId: string,
-  staged: ReadonlySet<string>,
-  moved: readonly string[],
+  boards: ReadonlySet<string>,
+  changed: readonly string[],
   versions: readonly (string | null)[],
 ): Promise<string[]> {
   const found: string[] = [];
-  for (const path of moved.filter((path) => staged.has(path.replace(/\.kicad_(?:pro|dru)$/, ".kicad_pcb")))) {
+  for (const path of changed.filter((path) => boards.has(boardOf(path)))) {
     const [was, is] = path.endsWith(".kicad_pro") ? await readAlike(hub, projectId, versions, path) : [];
     // KiCad saves the project file for much else.
     if (!was || !is || rulesDiffer(was, is)) found.push(path);
   }
   return found;
+}
+
+const boardOf = (rules: string): string => rules.replace(/\.kicad_(?:pro|dru)$/, ".kicad_pcb");
+
+/** A line for what DRC finds by staged design rules on a board that others have changed since: nobody has checked it by them. */
+export async function faultsByRules(
+  hub: Hub,
+  projectId: string,
+  draft: DraftState,
+  moved: readonly string[],
+  versions: readonly [now: string, made: string],
+): Promise<string[]> {
+  const paths = draft.files.map(({ path }) => path);
+  const rules = await newRules(hub, projectId, new Set(moved), paths, [draft.base, draft.head]);
+  if (rules.length === 0) return [];
+  const [before, after] = await Promise.all(versions.map((version) => versionDrc(hub, projectId, version)));
+  const problems = [before!, after!].flatMap(drcProblems);
+  if (problems.length > 0)
+    throw new Error(`DRC did not run on the board with the staged design rules (${problemTexts(problems)}).`);
+  const faults = await unreviewedFaults(hub, projectId, [before!, after!], draft);
+  return faults.length > 0 ? [`by the staged design rules, the board has ${faultsText(faults)}`] : [];
 }
 
 async function textsOf(

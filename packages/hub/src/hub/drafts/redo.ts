@@ -18,7 +18,7 @@ import type { Kicad } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import type { LayoutFacts } from "../../layout/walk.js";
 import { requireThread } from "../core.js";
-import { beyond, boardDrc, faultsBetween, faultsOf, faultsText } from "../edits/faults.js";
+import { boardDrc, faultsText, unreviewedFaults } from "../edits/faults.js";
 import { boardInput, configHome } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex, needKicad } from "../services.js";
@@ -201,9 +201,11 @@ class Replay {
     }
   }
 
-  async #board({ ops }: Extract<DraftEdit, { kind: "pcb" }>): Promise<string | null> {
+  async #board({ ops, classes }: Extract<DraftEdit, { kind: "pcb" }>): Promise<string | null> {
     const input = await boardInput(this.hub, this.projectId, await this.#boardFacts());
-    const outcome = await answered(pipelines.changeBoard({ ...input, ops, apply: true, report: true }));
+    // What the class table says by now, nobody has reviewed.
+    const layout = { ...input.layout, ...(classes && { classes: [...classes] }) };
+    const outcome = await answered(pipelines.changeBoard({ ...input, layout, ops, apply: true, report: true }));
     return outcome.ok ? null : `, and the board step no longer applies: ${reason(outcome)}`;
   }
 
@@ -253,7 +255,6 @@ class Replay {
     return boardDrc(this.root, this.design, kicad);
   }
 
-  /** Those that the edits did not add when they were staged: these went into the draft that the person reviewed. */
   async #newFaults(): Promise<string | null> {
     if (!this.#checked) return null;
     const { kicad, report: before } = this.#checked;
@@ -261,9 +262,7 @@ class Replay {
     const problems = [...drcProblems(before), ...after.problems];
     this.unjudged = problems.length > 0;
     if (this.unjudged) return `, and DRC did not run on them made again (${problemTexts(problems)}).`;
-    const all = faultsBetween(before.findings, after.findings);
-    const { base, head } = this.staged;
-    const faults = all.length > 0 ? beyond(all, await faultsOf(this.hub, this.projectId, base, head)) : all;
+    const faults = await unreviewedFaults(this.hub, this.projectId, [before, after], this.staged);
     if (faults.length === 0) return null;
     return `, and made again they add ${faultsText(faults)}`;
   }

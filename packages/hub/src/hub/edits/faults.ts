@@ -2,6 +2,7 @@
 // it, and what the versions that it is made of had already is not held against it.
 
 import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { DraftState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { drcProblems, runChecks } from "../../kicad/checks.js";
@@ -45,6 +46,20 @@ export async function faultsOf(
   const [before, after] = await Promise.all([from, to].map((version) => versionDrc(hub, projectId, version)));
   if ([before!, after!].some((report) => drcProblems(report).length > 0)) return [];
   return faultsBetween(before!.findings, after!.findings);
+}
+
+/**
+ * The faults that a staged change adds to a board on which it was not staged, but for those that it added where it was:
+ * these went into what the person reviewed.
+ */
+export async function unreviewedFaults(
+  hub: Hub,
+  projectId: string,
+  [before, after]: readonly [CheckReport, CheckReport],
+  { base, head }: Pick<DraftState, "base" | "head">,
+): Promise<Finding[]> {
+  const faults = faultsBetween(before.findings, after.findings);
+  return faults.length > 0 ? beyond(faults, await faultsOf(hub, projectId, base, head)) : [];
 }
 
 /** The faults beyond known ones. Made again, an item has another uuid, and its distances may differ a little. */
