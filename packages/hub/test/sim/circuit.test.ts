@@ -171,7 +171,18 @@ VIN n_a 0 dc 5 ac 1
       expect.stringMatching(/^U2 is on none of the bench’s nets/),
     ],
   });
-  expect(rendered.of.elements.find(({ ref }) => ref === "R1")!.readAs).toEqual({ from: "10k 1%", to: "10k" });
+});
+
+it("says how it read a value only where the value tells more than a rating", () => {
+  const read = ["10k 1%", "10k NTC"].map((value) => {
+    const { of } = render({}, null, { ...design, circuit: readCircuit(`R1 /A GND ${value}`, netlist) });
+    const { tail, readAs } = of.elements.find(({ ref }) => ref === "R1")!;
+    return [tail, readAs];
+  });
+  expect(read).toEqual([
+    [["10k"], undefined],
+    [["10k"], { from: "10k NTC", to: "10k" }],
+  ]);
 });
 
 it("tells how a potentiometer gets a model", () => {

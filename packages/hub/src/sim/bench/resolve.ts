@@ -37,6 +37,7 @@ import {
   sourceValue,
   strictNumber,
   valueWords,
+  varies,
   withDc,
 } from "./values.js";
 
@@ -110,7 +111,7 @@ export interface DeckElement {
   typed: string;
   /** What gives it another value than the schematic: "Override", or "Sweep". */
   given: string | null;
-  /** The value was not taken as KiCad wrote it: "10k 1%" as "10k". */
+  /** The deck has less than the value says: "10k NTC" as "10k". Ratings and tolerances are none of a deck's. */
   readAs?: { from: string; to: string } | undefined;
   /** Its value is read as another than was meant: "“1F” is 1 fF here; write 1". */
   misread?: string | undefined;
@@ -383,7 +384,8 @@ function partValue(
   if (isSpiceValue(value) && params.length === rest.length)
     return { typed: value, tail: [forDeck(value), ...params], misread: wrong };
   const to = shortest(parseSpiceNumber(value)!);
-  return { typed: value, tail: [to, ...params], ...(wrong ? { misread: wrong } : { readAs: { from, to } }) };
+  const readAs = !wrong && varies(from) ? { from, to } : undefined;
+  return { typed: value, tail: [to, ...params], misread: wrong, readAs };
 }
 
 /** "tc1 = 0.1" as one token. */
