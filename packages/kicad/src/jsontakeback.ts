@@ -72,15 +72,18 @@ export const BY_TURNS: ReadonlyMap<string, unknown> = new Map<string, unknown>([
 
 /** Whether a project file only has more members than before, as KiCad adds its defaults: nobody has set anything. */
 export function onlyFilledIn(before: string, after: string): boolean {
-  const keeps = (was: unknown, is: unknown): boolean => {
+  const keeps = (was: unknown, is: unknown, areClasses = false): boolean => {
+    const keep = areClasses ? keepsClass : keeps;
     if (Array.isArray(was) && Array.isArray(is))
-      return was.length === is.length && was.every((entry) => is.some((other) => keeps(entry, other)));
+      return was.length === is.length && was.every((entry) => is.some((other) => keep(entry, other)));
     if (!isObject(was) || !isObject(is)) return same(was, is);
     return Object.entries(was).every(([key, value]) => {
       const there = Object.hasOwn(is, key) ? is[key] : BY_TURNS.get(key);
-      return NOTES.has(key) || (NAMED.has(key) ? same : keeps)(value, there);
+      return NOTES.has(key) || (NAMED.has(key) ? same(value, there) : keeps(value, there, key === "classes"));
     });
   };
+  const keepsClass = (was: unknown, is: unknown): boolean =>
+    keeps(was, is) && (!isObject(was) || !isObject(is) || nameOf(was) === DEFAULT || isStill(is, was));
   try {
     return keeps(JSON.parse(before), JSON.parse(after));
   } catch {
@@ -143,6 +146,9 @@ export function same(a: unknown, b: unknown): boolean {
   const [one, other] = [a, b].map((value) => (Array.isArray(value) && value.length === 1 ? value[0] : value));
   return one === other;
 }
+
+/** KiCad's own net class, the only one that it gives rules by itself. */
+export const DEFAULT = "Default";
 
 /** What KiCad 10.0 gives a net class that lacks its colors and its tuning profile. */
 const FILLED: readonly unknown[] = ["", "rgba(0, 0, 0, 0.000)"];

@@ -5,6 +5,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import {
   BY_TURNS,
+  DEFAULT,
   isFilled,
   isNamedList,
   isObject,
@@ -105,8 +106,7 @@ function differences(path: readonly string[], was: unknown, is: unknown, isNamed
   const areLists = all.every(isNamedList);
   if (areLists || all.every(isObject)) {
     const [old, now] = all.map(membersOf) as [Members, Members];
-    // KiCad gives rules of its own to the Default class alone.
-    const isClass = path.at(-2) === "classes" && path.at(-1) !== "Default";
+    const isClass = path.at(-2) === "classes" && path.at(-1) !== DEFAULT;
     return unique([...old.keys(), ...now.keys()]).flatMap((key) => {
       const isMade = isNamed || areLists || NAMED.has(key) || (isClass && !isFilled(key, now.get(key)));
       const isFilledIn = old.has(key) ? !now.has(key) && BY_TURNS.has(key) : !isMade;

@@ -1,3 +1,4 @@
+import { onlyFilledIn } from "@gavrovesk/kicad/jsontakeback";
 import { projectChanges, rulesDiffer, setTwice } from "@gavrovesk/kicad/projectchanges";
 import { expect, test } from "vitest";
 
@@ -50,10 +51,9 @@ test.each<[string, object, string[]]>([
 
 test("takes a net class's first clearance for a new rule, and its color for none", () => {
   const project = (hv: object) => JSON.stringify({ net_settings: { classes: [usual, { name: "HV", ...hv }] } });
-  const differ = [{ clearance: 1 }, { priority: 1, pcb_color: "rgba(0, 0, 0, 0.000)" }].map((more) =>
-    rulesDiffer(project({}), project(more)),
-  );
-  expect(differ).toEqual([true, false]);
+  const changes = [{ clearance: 1 }, { priority: 1, pcb_color: "rgba(0, 0, 0, 0.000)" }].map(project);
+  expect(changes.map((set) => rulesDiffer(project({}), set))).toEqual([true, false]);
+  expect(changes.map((set) => onlyFilledIn(project({}), set))).toEqual([false, true]);
 });
 
 test("tells what two have set otherwise, and not alike", () => {
