@@ -288,7 +288,14 @@ async function restoreLeaving(
         (anew || null))
       : null;
   if (flaw !== null) {
-    const hint = await undoFirst(hub, projectId, made!.path, [request.after!, before!], flaw.words);
+    const hint = await undoFirst(
+      hub,
+      projectId,
+      made!.path,
+      { to, after: request.after!, own: change!.own },
+      before!,
+      flaw.words,
+    );
     leaveOut(plan, change!, `${refusalOf(request)}. ${flaw.text}${hint}`, leaving);
   }
   if (isTrial) return { ok: true, files: plan.files, before, after: before };
@@ -453,6 +460,8 @@ interface TakenOut {
   mixed: readonly FileWrite[];
   /** Of these, the board that KiCad has yet to fill and check. */
   made: FileWrite | null;
+  /** Its own versions. */
+  own: readonly string[];
   /** The versions from which its later parts went on with that board, after others had changed it. */
   begun: readonly string[];
   /** Its nets on which tracks would come back beside those that others have led since. */
@@ -558,6 +567,7 @@ async function changeOnly(
   const rewritten = await Promise.all(foreign.map((path) => isRewritten(path, at(to, path), at(after!, path))));
   const left = foreign.filter((_, i) => !rewritten[i]);
   const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
+  const mine = steps.map((step) => step.to);
   const refusal = refusalOf(request);
   const theirs = others.filter(({ path }) => files.includes(path) && !blocked.has(path));
   const lost = files.filter((path) => since.includes(path) || blocked.has(path));
@@ -571,6 +581,7 @@ async function changeOnly(
     const isDrawn = rest.some(({ path }) => path.endsWith(".kicad_sch"));
     const others = {
       made,
+      own: mine,
       begun,
       anew,
       redrawn: isDrawn ? redrawn : null,
@@ -602,7 +613,6 @@ async function changeOnly(
       `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
     );
   if (lost.length > 0) {
-    const mine = steps.map((step) => step.to);
     const { text, first } = await changesInTheWay(hub, projectId, before, lost, blocked, mine, unsaved);
     const isTold = lost.every((path) => blocked.get(path)?.isTold);
     const items = isTold ? [...blocked.values()].flatMap(({ ways }) => ways.flatMap(({ items }) => items)) : [];
@@ -613,6 +623,7 @@ async function changeOnly(
     files: new Set(files),
     mixed,
     made,
+    own: mine,
     begun,
     anew,
     redrawn,

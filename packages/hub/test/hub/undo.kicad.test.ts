@@ -768,6 +768,22 @@ it("refuses an Undo after which a reference is used twice, or a library's part o
   );
 });
 
+it("names the chat that has put a part where copper would come back, also while the reply went on", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  for (const [{ threadId }, op] of [
+    [one, { op: "remove_copper", net: "Net-(U1A-G)" }],
+    [two, { op: "move", ref: "P4", by: [0, 1], tracks: "remove" }],
+    [one, { op: "lock", refs: ["C1"] }],
+  ] as const)
+    expect(await hub.editPcb(projectId, { threadId, ops: [op], apply: true })).toMatchObject({ ok: true });
+  const [{ to, after }] = [await one.stop(), await two.stop()];
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
+    /^Not undone\. ecc83-pp\.kicad_pcb would have .*\. Undoing the change of P4 by chat “Two” may help$/,
+  );
+});
+
 it("takes back two replies of one time, the first of which went on with what the other had carried onto the board", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId } = scene;

@@ -124,21 +124,58 @@ export async function lastChanged(
 /**
  * What to undo first where KiCad finds fault with a board that an Undo would leave, as the end of the refusal; empty where
  * nothing tells.
- * @param versions after the change, and now
+ * @param change the versions before and after it, and its own between them
+ * @param now the version that the design is at
  * @param words what stands in the items at fault
  */
 export async function undoFirst(
   hub: Hub,
   projectId: string,
   path: string,
-  versions: readonly [string, string],
+  change: Ours,
+  now: string,
   words: readonly string[],
 ): Promise<string> {
-  const [made, now] = await readAlike(hub, projectId, versions, path);
-  if (!made || !now) return "";
-  const changed = await changedWith("pcb", made, now, words);
-  const { items, by } = await lastChanged(hub, projectId, path, { version: versions[0], now }, changed);
+  const [made, text] = await readAlike(hub, projectId, [change.after, now], path);
+  if (!made || !text) return "";
+  const changed = await changedWith("pcb", made, text, words);
+  const { items, by } =
+    changed.length > 0
+      ? await lastChanged(hub, projectId, path, { version: change.after, now: text }, changed)
+      : await changedMeanwhile(hub, projectId, path, change, words);
   return by === null ? "" : `. Undoing the change of ${someFiles(namesIn(items))} by ${by} may help`;
+}
+
+interface Ours {
+  to: string;
+  after: string;
+  own: readonly string[];
+}
+
+/** What another chat did to the items at fault while the change was made: all later versions of that have it, too. */
+async function changedMeanwhile(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  { to, after, own }: Ours,
+  words: readonly string[],
+): Promise<Obstacle> {
+  const madeAt = timing(hub, projectId);
+  const [start, end] = [await madeAt(to), await madeAt(after)];
+  const theirs = chatsOf(hub, projectId)
+    .flatMap(({ id, steps }) => steps.map((step) => ({ ...step, id })))
+    .filter(({ commit, at = 0 }) => at > start && at <= end && !own.includes(commit))
+    .filter(
+      ({ files, others = [] }) =>
+        files.some((file) => file.path === path) && !others.some((other) => other.path === path),
+    )
+    .sort((a, b) => b.at! - a.at!);
+  for (const { id, parent, commit } of theirs) {
+    const [was, is] = await readAlike(hub, projectId, [parent, commit], path);
+    const items = was && is ? await changedWith("pcb", was, is, words) : [];
+    if (items.length > 0) return { items, by: namesOf(hub, [id]) };
+  }
+  return NO_NAMES;
 }
 
 const kindOf = (path: string) => (["pcb", "sch"] as const).find((kind) => path.endsWith(`.kicad_${kind}`));
