@@ -42,6 +42,19 @@ it("takes out only the route that cuts a plane apart, and looks for no way round
   expect(searches).toBe(1);
 });
 
+it("loses none of many routes that lie nearer to a cut than the one that made it", async () => {
+  const near = Array.from({ length: 20 }, (_, i) => line(`N${i}`, [7, i / 4], [9, i / 4]));
+  const routed = [...near, line("LONG", [10, -10], [10, 10])];
+  const nets = routed.map(({ net }) => net);
+  const result = await routeWhole(whole, specOf(nets), {
+    route: async (_, { cutOff, nets }) =>
+      cutOff ? none : { ...none, routed: routed.filter(({ net }) => nets.includes(net)) },
+    draw: async (routes) => (routes.some(({ net }) => net === "LONG") ? halves : whole),
+    specOf,
+  });
+  expect([result.routed.length, result.failed.map(({ net }) => net)]).toEqual([20, ["LONG"]]);
+});
+
 it("takes both tracks of a pair out where one cuts a plane apart, also of one that runs uncoupled", async () => {
   const [p, n] = [line("P", [7, 0], [9, 0]), line("N", [10, -10], [10, 10])];
   for (const routed of [

@@ -48,6 +48,8 @@ export interface WholeStep extends RouteStepResult {
 const ROUNDS = 3;
 /** After so many boards KiCad is asked for no more than an end needs: it fills a large one in a minute. */
 const BOARDS = 30;
+/** So many of them may tell which routes cut nothing apart, as long as there is a round to draw the others anew. */
+const BACK = 6;
 
 interface Counted extends Tools {
   isSpent(): boolean;
@@ -95,24 +97,27 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     again = [];
     if (found.routed.length === 0) continue;
     const stay = all.routed.filter((_, i) => !found.moved?.includes(i));
-    const whole = await withoutCuts(start, [...stay, ...found.routed], spec, tools);
+    const boards = round < ROUNDS ? BACK : Number.POSITIVE_INFINITY;
+    const whole = await withoutCuts(start, stay, found.routed, spec, tools, boards);
     now = whole.board;
     all.routed = whole.kept;
     rejoined = whole.rejoined;
     const led = round < ROUNDS ? await leadAhead(now, whole.out, tools) : [];
     if (led.length > 0) now = await tools.draw([...all.routed, ...rejoined]);
+    /** What may only have gone with another: the next round tells. */
+    const doubtful: string[] = [];
     for (const { route, net, pads, why } of whole.out) {
       // It is looked for again, round the vias of those pads.
       if (pads.some((pad) => led.includes(pad))) continue;
       reasons.set(nameOf(route), { why, ...(!spec.nets.includes(net) && { cuts: net }) });
       const wentRound = avoided.includes(net) && found.routed.includes(route);
       const ends = route.connection && endsToAvoid(spec, route.connection);
-      if (wentRound || coversAll(start, net, spec.layers))
-        all.failed.push({ ...failedOf(route, why), ...(ends && { ends }) });
-      else spared.add(net);
+      if (!wentRound && !coversAll(start, net, spec.layers)) spared.add(net);
+      else if (whole.isUnsure) doubtful.push(route.net);
+      else all.failed.push({ ...failedOf(route, why), ...(ends && { ends }) });
     }
     open = openOn(now, { ...spec, blocked });
-    again = short();
+    again = unique([...short(), ...doubtful]);
   }
   if (all.failed.length + again.length > 0 && tools.ahead.length > 0) {
     const ahead = tools.ahead.splice(0);
@@ -232,30 +237,45 @@ interface Drawn {
   cuts: Cut[];
 }
 
-/** The board with those routes that leave whole what the step doesn't join again itself. */
+/**
+ * The board with those routes that leave whole what the step doesn't join again itself, as the earlier ones did. At most so
+ * many boards are drawn to put back what went with the others.
+ */
 async function withoutCuts(
   start: BoardFile,
-  routes: readonly RoutedConnection[],
+  earlier: readonly RoutedConnection[],
+  found: readonly RoutedConnection[],
   spec: RouteStepSpec,
   tools: Counted,
-): Promise<Drawn & { out: Removed[] }> {
+  boards: number,
+): Promise<Drawn & { out: Removed[]; isUnsure: boolean }> {
   const draw = (kept: RoutedConnection[]) => withRejoined(start, kept, spec, tools);
+  const routes = [...earlier, ...found];
   const out: Suspect[] = [];
-  let now = await draw([...routes]);
+  let now = await draw(routes);
   // Most pieces hang on one route. Where they don't, more go each time, so that this ends soon.
   for (let most = 1; now.cuts.length > 0; most *= 2) {
     const gone = new Set<RoutedConnection>();
-    for (const { net, pads, routes } of now.cuts)
-      for (const route of routes.slice(0, most).flatMap((each) => withPartner(now.kept, each))) {
+    for (const { net, pads, routes } of now.cuts) {
+      const own = routes.filter((route) => found.includes(route));
+      const suspects = (own.length > 0 ? own : routes).slice(0, most);
+      for (const route of suspects.flatMap((each) => withPartner(now.kept, each))) {
         if (gone.has(route)) continue;
         gone.add(route);
         out.push({ route, net, pads });
       }
+    }
     now = await draw(now.kept.filter((route) => !gone.has(route)));
   }
   const units = out.map(({ route }) => route).filter((route) => !isSecond(route));
-  now = await withBack(now, units, routes, draw, tools.isSpent);
-  const cuts = tools.isSpent() ? "its way, or one near it, cuts" : "its way cuts";
+  let left = boards;
+  const isEnough = () => left <= 0 || tools.isSpent();
+  const drawBack = (kept: RoutedConnection[]) => {
+    left--;
+    return draw(kept);
+  };
+  now = await withBack(now, units, routes, drawBack, isEnough);
+  const cuts = isEnough() ? "its way, or one near it, cuts" : "its way cuts";
   const removed = out
     .filter(({ route }) => !now.kept.includes(route))
     .map(({ route, net, pads }) => {
@@ -263,7 +283,7 @@ async function withoutCuts(
       const way = spec.nets.includes(net) ? "no via fits there" : `a step that names ${net}, too, joins it again`;
       return { route, net, pads, why: `${cuts} ${net} apart${where}; ${way}` };
     });
-  return { ...now, out: removed };
+  return { ...now, out: removed, isUnsure: left <= 0 && !tools.isSpent() };
 }
 
 /** Puts those routes back that cut nothing apart: they went because they lay near one that did. */
