@@ -864,10 +864,13 @@ test("a pad that lacks spokes gets a piece of track into its own pour, clear of 
   // The fill's only spoke may get a track on it where the pad has a second way that KiCad doesn't count.
   const spoke = filled("A", "F.Cu", "a", 0.1, -0.1, 3, 0.1).replace(
     "(polygon",
-    "(fill yes (thermal_gap 0.5)) (polygon",
+    "(fill yes (thermal_gap 0.2)) (polygon",
   );
   const away = '(segment (start 0 0) (end 0 2) (width 0.2) (layer "F.Cu") (net "A"))';
   expect([made([a], spoke), made([a], spoke, away)]).toEqual([[], ["U1.1"]]);
+  // So it may where the spoke leads to the chip's own pad, or to a via.
+  const via = '(via (at 1 0) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "A"))';
+  expect([linked(spoke), made([a], spoke, via)]).toEqual([1, ["U1.1"]]);
 });
 
 test("what a way has joined as it passed gets no second track", () => {

@@ -170,7 +170,7 @@ test("a pad that tracks leave too few spokes into its pour gets a piece of track
   expect(await edit(drawn, area("GND", ["F.Cu"], [0, 0], [40, 20]))).toContain('route_step {nets: ["GND"]} gives');
   expect(await open()).toMatchObject([{ type: "starved_thermal" }]);
   expect(await edit({ op: "route_step", nets: ["GND"] })).toMatch(
-    /^Saved.*a piece of track adds one to each: J1\.1 \(GND\)/s,
+    /^Saved.*a piece of track, which KiCad counts as one, leads from each: J1\.1 \(GND\)/s,
   );
   expect(await open()).toEqual([]);
 });

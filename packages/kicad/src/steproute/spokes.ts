@@ -89,10 +89,7 @@ export function spokesIn(
 
 interface Way {
   ends: [from: Point, to: Point];
-  /** How far it runs between the pad and its pour, in mm. */
-  outside: number;
-  /** Whether copper joins them there already. */
-  isJoined: boolean;
+  cost: number;
 }
 
 /** The shortest straight way from a pad into its pour, on which no copper joins them yet if there is such a one. */
@@ -109,22 +106,25 @@ function wayOut(
   const isIn = (zones: readonly ZoneInfo[], point: Point) =>
     zones.some(({ fills }) => fills.get(layer)!.some((polygon) => fillHolds(polygon, point)));
   const isFilled = (point: Point) => isIn(pours!, point);
-  // Where the pour joins the next pad, that does as well: below a chip is its own, and its pins stand close. KiCad counts no
-  // track that ends beside the fill.
+  const tracks = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
+  // Where the pour joins the next pad or a via, that does as well: below a chip is its own pad, and its pins stand close.
+  // KiCad counts no track that ends beside the fill.
   const beside = padsOf(board).filter(
     (pad) => pad.net === net && pad.layers.includes(layer) && distance(pad.at, at) >= LOOK,
   );
   const isOnPad = (point: Point) =>
-    isFilled(point) && beside.some((pad) => boxHolds(pad.box, point) && shapeDistance(pad.shape, point) === 0);
-  const tracks = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
-  const isJoined = (point: Point) =>
-    isFilled(point) || tracks.some((item) => toItem(point, item) <= (item.width + width) / 2);
+    beside.some((pad) => boxHolds(pad.box, point) && shapeDistance(pad.shape, point) === 0) && isFilled(point);
+  const vias = tracks.filter(({ kind }) => kind === "via");
+  const isOnVia = (point: Point) => vias.some((via) => toItem(point, via) <= via.width / 2) && isFilled(point);
   const own = tracks.filter(({ points }) => points.some((point) => shapeDistance(copper, point) === 0));
-  const isLinked = own.some(({ points }) => points.some(isOnPad));
+  const isLinked = (isThere: (point: Point) => boolean) => own.some(({ points }) => points.some(isThere));
+  const [hasPad, hasVia] = [isLinked(isOnPad), isLinked(isOnVia)];
   // KiCad counts only what ends in the fill. With a track to elsewhere the pad has its second way: that it is not told as
   // starved, a track may lie where copper joins them already.
   const hasUncounted = own.some(({ points }) => !points.some(isFilled));
   const isOnTrack = (point: Point) => tracks.some((item) => toItem(point, item) <= item.width / 2);
+  const isJoined = (point: Point) =>
+    isFilled(point) || tracks.some((item) => toItem(point, item) <= (item.width + width) / 2);
   const gap = Math.max(0, ...pours!.map(reliefOf));
 
   const ways = placesIn(shape, box, at).flatMap((from) =>
@@ -134,31 +134,30 @@ function wayOut(
         roundPoint([from[0] + (direction[0] * mm) / unit, from[1] + (direction[1] * mm) / unit]);
       let edge = 0;
       while (shapeDistance(copper, along(edge)) === 0) edge += LOOK;
-      // Nearer than that, the fill is one of its spokes.
-      let pour = edge + gap;
-      while (pour < edge + REACH && !(isFilled(along(pour)) && shapeDistance(copper, along(pour)) >= gap)) pour += LOOK;
-      let next = edge;
-      while (next < pour && !isOnPad(along(next))) next += LOOK;
-      const isToPad = !isLinked && next < pour;
-      if (isToPad) pour = next;
-      const to = along(pour + width / 2);
-      const middle = along((edge + pour) / 2);
-      const isAgain = !isToPad && isJoined(middle);
-      if (
-        pour >= edge + REACH ||
-        !(isToPad ? isOnPad : isFilled)(to) ||
-        (isAgain && (!hasUncounted || isOnTrack(to))) ||
-        isIn(others!, middle)
-      )
-        return [];
-      const piece = { kind: "segment", net: net!, layer, from, to, width } as const;
-      if (clearanceHits(around, [piece], rules).length > 0) return [];
-      return [{ ends: [from, to], outside: pour - edge, isJoined: isAgain }];
+      /** `again` is what it costs to lie where copper joins them already; null where it may not. */
+      const wayTo = (isThere: (point: Point) => boolean, start: number, again: (to: Point) => number | null): Way[] => {
+        let end = start;
+        while (end < edge + REACH && !isThere(along(end))) end += LOOK;
+        const to = along(end + width / 2);
+        const middle = along((edge + end) / 2);
+        const more = isJoined(middle) ? again(to) : 0;
+        if (end >= edge + REACH || !isThere(to) || more === null || isIn(others!, middle)) return [];
+        const piece = { kind: "segment", net: net!, layer, from, to, width } as const;
+        if (clearanceHits(around, [piece], rules).length > 0) return [];
+        // KiCad counts a track that begins well within the pad.
+        return [{ ends: [from, to], cost: more + end - edge + distance(from, at) / 100 }];
+      };
+      // Nearer than the gap, the fill is one of its spokes.
+      const isInPour = (point: Point) => isFilled(point) && shapeDistance(copper, point) >= gap;
+      return [
+        ...wayTo(isInPour, edge + gap, (to) => (hasUncounted && !isOnTrack(to) ? REACH : null)),
+        ...(hasPad ? [] : wayTo(isOnPad, edge, () => 0)),
+        // The track to its own via joins a pad to the plane whatever becomes of the fill.
+        ...(hasVia ? [] : wayTo(isOnVia, edge, () => REACH)),
+      ];
     }),
   );
-  // KiCad counts a track that begins well within the pad.
-  const costOf = ({ ends, outside, isJoined }: Way) => (isJoined ? REACH : 0) + outside + distance(ends[0], at) / 100;
-  return greatest(ways, (way) => -costOf(way))?.ends;
+  return greatest(ways, ({ cost }) => -cost)?.ends;
 }
 
 /** How far a zone's fill keeps from the pads that it joins by spokes, in mm. */
