@@ -392,6 +392,20 @@ describe("blocks", () => {
     expect(blocks.map(({ anchor, refs }) => [anchor, ...refs].join(" "))).toEqual(["U1 D2 R2 U1", "BZ1 BZ1 D1 Q1 R1"]);
   });
 
+  it("leave a lamp on a wide rail to the chip that switches it, and one that shows the rail to what makes that", () => {
+    const nets = {
+      VIN: "J1.1 U2.1:VIN:power_in",
+      VDD: "U2.2:VOUT:power_out U1.1:VDD:power_in C1.1 C2.1 C3.1 C4.1 D1.2 D2.2",
+      LED_K: "D1.1 R1.1",
+      LED: "R1.2 U1.2:IO",
+      SHOWN: "D2.1 R2.1",
+      GND: "U1.3:GND:power_in U2.3:GND:power_in J1.2 C1.2 C2.2 C3.2 C4.2 R2.2",
+    };
+    const { blocks } = modelsOf(netlistOf(nets, { D1: { value: "LED" }, D2: { value: "LED" } })).model;
+    const blockOf = (ref: string) => blocks.find(({ refs }) => refs.includes(ref))?.anchor;
+    expect(["D1", "R1", "D2", "R2"].map(blockOf)).toEqual(["U1", "U1", "U2", "U2"]);
+  });
+
   it("give a buzzer what drives it also where the plan calls the line between them power", () => {
     const nets = {
       BUZZ: "U1.1:IO R1.1 Q1.1:G:input",

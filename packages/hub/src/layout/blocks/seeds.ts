@@ -98,11 +98,13 @@ export function seedsOf(wiring: Wiring): Seed[] {
     if (new Set(ends).size === 1) join(ref, seedOf.get(ends[0]!));
   }
 
-  const mostSharedWith = (ref: string) => {
-    const neighbours = netsOf(t, ref)
+  const besides = (ref: string) =>
+    netsOf(t, ref)
       .filter((net) => !t.isGround(net) && wiring.partsOn(net).length <= WIDE)
       .flatMap(wiring.partsOn)
-      .flatMap((other) => (root.has(other) && seedOf.get(other)) || []);
+      .filter((other) => root.has(other));
+  const mostSharedWith = (ref: string) => {
+    const neighbours = besides(ref).flatMap((other) => seedOf.get(other) ?? []);
     const met = seeds.filter((seed) => neighbours.includes(seed));
     return greatest(met, (seed) => neighbours.filter((each) => each === seed).length);
   };
@@ -117,10 +119,13 @@ export function seedsOf(wiring: Wiring): Seed[] {
     }
   };
   gather(true);
+  /** Whether it hangs on a block, too, by parts that are in none yet: a lamp does on the chip that switches it. */
+  const leadsOn = (ref: string, seen = new Set<string>()): boolean =>
+    seedOf.has(ref) || (!seen.has(ref) && besides(ref).some((other) => leadsOn(other, seen.add(ref))));
   // What hangs on a rail alone, as a clamp or a lamp does, stands where that comes in.
   const chain = powerChain(t);
   for (const ref of free) {
-    if (waits(ref)) continue;
+    if (waits(ref) || leadsOn(ref)) continue;
     const rail = netsOf(t, ref).find((net) => isSupply(t, net) && !t.isGround(net));
     if (rail === undefined) continue;
     const on = t.on(rail).map((pin) => pin.ref);
