@@ -117,6 +117,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
       names: facts?.names ?? null,
       kicadNames: facts?.kicadNames,
       classWidths: facts?.classWidths,
+      groundClearances: facts?.groundClearances,
       edges: facts?.edgeReadings,
       proposal: facts?.proposal ?? [],
       namesOf: await this.#namesOf(projectId, ops, survey),

@@ -105,11 +105,22 @@ export function layerUse(board: BoardFile): LayerUse[] {
   }));
 }
 
-/** The gap between a line and the ground poured beside it: the line's own clearance, or the pour's where that is more. */
-export function pourGap(board: BoardFile, layer: string, isGround: (net: string) => boolean, own: number): number {
+/**
+ * The gap between a line and the ground poured beside it: the greatest of the line's own clearance, the pour's and that of
+ * the ground's net.
+ */
+export function pourGap(
+  board: BoardFile,
+  layer: string,
+  isGround: (net: string) => boolean,
+  clearanceOf: (net: string) => number,
+  own: number,
+): number {
   const pours = zones(board).filter(({ keepout, teardrop, net }) => !keepout && !teardrop && net && isGround(net));
   const main = greatest(pours, ({ area }) => area.get(layer) ?? 0);
-  return Math.max(own, (main?.area.has(layer) && main.clearance) || 0);
+  const pour = main?.area.has(layer) ? main : null;
+  const net = pour?.net ?? board.netNames().find(isGround);
+  return Math.max(own, pour?.clearance ?? 0, net === undefined ? 0 : clearanceOf(net));
 }
 
 const FINE_PADS = 24;

@@ -72,6 +72,15 @@ it("names the clearance that a class needs for its voltage as soon as that is gi
   ]);
 });
 
+it("says that a controlled line's gap can't be had where the ground's own class keeps more", () => {
+  const notes = (clearance: number, ...more: object[]) => {
+    const usb = { op: "class", id: "usb", adopt: true, clearance } as const;
+    return apply(emptyLayout(), [usb, ...more], { groundClearances: new Map([["GND", 0.2]]) }).notes.length;
+  };
+  const ground = { op: "class", id: "gnd", kind: "ground", kicad: "GND", nets: ["GND"], clearance: 0.15 };
+  expect([notes(0.15), notes(0.2), notes(0.15, ground)]).toEqual([1, 0, 0]);
+});
+
 describe("the file", () => {
   it("reads back as it was written, and fills in what it leaves out", () => {
     expect(FULL).toMatchObject({ errors: [], notes: ["rail: width 1 mm from 2 A (IPC-2221, warming by 20 °C)."] });

@@ -255,14 +255,18 @@ describe("Layers", () => {
     expect(check("layers", { board: boardOf(OUTLINE, STACKUP) }, { classes: [planned] }).fact("rf")).toMatch(
       /\(cpwg, W 0\.27, G 0\.15\) once ground is poured beside it; target 50 Ω$/,
     );
-    for (const [own, gap] of [
-      [0.15, 0.2],
-      [0.3, 0.3],
+    for (const [own, ground, gap] of [
+      [0.15, 0, 0.2],
+      [0.3, 0, 0.3],
+      [0.15, 0.25, 0.25],
     ]) {
       const pour = filled("GND", "F.Cu", "top", 0, 0, 60, 40).replace(/\)$/, " (connect_pads (clearance 0.2)))");
       const rf = row("rf", "rf", [], { ...ohms(50), width: 0.3, clearance: own! });
-      const beside = check("layers", { board: boardOf(OUTLINE, STACKUP, pour) }, { classes: [rf] });
-      expect(beside.fact("rf"), "the pour's gap where that is more").toContain(`(cpwg, W 0.3, G ${gap})`);
+      const gnd = row("gnd", "ground", ["GND"], { clearance: ground! });
+      const beside = check("layers", { board: boardOf(OUTLINE, STACKUP, pour) }, { classes: [rf, gnd] });
+      expect(beside.fact("rf"), "the greatest of the line's, the pour's and the ground's gap").toContain(
+        `(cpwg, W 0.3, G ${gap})`,
+      );
     }
   });
 

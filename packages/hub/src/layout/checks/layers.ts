@@ -12,7 +12,7 @@ import { presetOf, type StackupPreset } from "../../fab/matching.js";
 import type { Fab } from "../../fab/registry.js";
 import { templatesOf } from "../../fab/stackups.js";
 import { isOnlyReported, type ProposedClass } from "../classify.js";
-import { fabOfFacts, type LayoutFacts, maskOfFacts } from "../context.js";
+import { clearanceOf, fabOfFacts, type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayerPlan, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { solve, structureOf } from "../solve.js";
@@ -37,6 +37,7 @@ interface Layers {
   area: number;
   poured: boolean;
   isGround(net: string): boolean;
+  clearanceOf(net: string): number;
 }
 
 interface LayerRole extends LayerUse, Pick<LayerPlan["roles"][number], "role" | "net"> {
@@ -61,6 +62,7 @@ export function checkLayers(
     area: outlineArea(board) ?? 0,
     poured: use.some(({ fills }) => fills.size > 0),
     isGround: (net) => grounds.has(net) || GROUND.test(net),
+    clearanceOf: clearanceOf(facts, layout),
   };
   const { copper, thickness, plies } = boardStack(board);
   const fab = fabOfFacts(facts);
@@ -249,7 +251,7 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
   const target = row.target!;
   const lineWith = (ground: boolean) => {
     const structure = structureOf({ inner, coplanar: ground, pair });
-    const g = ground ? pourGap(layers.board, layer, layers.isGround, clearance!) : undefined;
+    const g = ground ? pourGap(layers.board, layer, layers.isGround, layers.clearanceOf, clearance!) : undefined;
     const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g, mask: maskOfFacts(facts) });
     const section = joined([structure, `W ${w}`, pair && `S ${s}`, ground && `G ${g}`], ", ");
     const isMet = z !== null && Math.abs(z - target.ohms) <= target.tolerance * target.ohms;

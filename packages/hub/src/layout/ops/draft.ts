@@ -39,6 +39,8 @@ export interface LayoutOpsContext {
   kicadNames?: ReadonlySet<string> | undefined;
   /** The track widths that they have, in mm. A current alone makes none narrower. */
   classWidths?: ReadonlyMap<string, number> | undefined;
+  /** What the classes of the ground nets keep from other copper, in mm. */
+  groundClearances?: ReadonlyMap<string, number> | undefined;
   /** What a hit that is to be waived stands for; undefined for one that stands for itself. */
   namesOf?: ((rule: string, target: string) => string[] | undefined) | undefined;
   /** Of the parts that belong at an edge, how they stand on the board. */

@@ -1,6 +1,7 @@
 // The operations on class rows and on groups of nets.
 
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { pick } from "../../docstore/format.js";
 import { clean, refuse, setGiven, type Touched } from "../../docstore/ops.js";
@@ -129,6 +130,19 @@ export function leaveOwned({ layout, adopted, notes }: Draft): void {
         `${row.id}: ${firstFew(held, 5, ", ")} ${stay} in ${other.id}; to move ${them}, give both rows their nets.`,
       );
     }
+}
+
+/** Tells of controlled lines whose gap to ground can't be had: between two nets KiCad keeps the larger clearance. */
+export function tellGaps({ layout, context, notes }: Draft, ops: readonly LayoutOp[]): void {
+  const recorded = (net: string) => layout.classes.find(({ nets }) => nets.includes(net))?.clearance;
+  const grounds = [...(context.groundClearances ?? [])].map(([net, own]) => ({ net, gap: recorded(net) ?? own }));
+  const ground = greatest(grounds, ({ gap }) => -gap);
+  const given = ops.flatMap((op) => (op.op === "class" && (op.clearance || op.target) ? op.id : []));
+  for (const { id, target, clearance } of layout.classes)
+    if (ground && given.includes(id) && target && clearance !== null && clearance < ground.gap)
+      notes.push(
+        `${id}: ground poured beside it stands ${ground.gap} mm away, not ${clearance}: ${ground.net} keeps that by its own class, and KiCad takes the larger. Calculate the width with that gap, or give ${ground.net} a class row with a clearance of ${clearance} mm.`,
+      );
 }
 
 /** The nets that a change has put into two rows. Rows that shared a net before, by an edit of the file, may go on so. */

@@ -5,7 +5,7 @@ import type { PhaseCheck } from "@gavrovesk/protocol/layout/status";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { checkPhase, edgesOf, phaseCheck } from "../checks.js";
 import type { ProposedClass } from "../classify.js";
-import { classWidths, type LayoutFacts } from "../context.js";
+import { classWidths, clearanceOf, type LayoutFacts } from "../context.js";
 import { type FootprintPlace, footprintPlaces, standsAtEdge } from "../edges.js";
 import { toBox } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
@@ -19,6 +19,7 @@ export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: r
   const { design, major, kicadClasses, defaults, netlist, board, classes } = facts;
   const places: Map<string, FootprintPlace> = board ? footprintPlaces(board) : new Map();
   const candidates = board ? edgesOf(board).candidates : [];
+  const ofClass = clearanceOf(facts, { classes: [] });
   return {
     board: design.pcb,
     ...formatOf(major),
@@ -26,6 +27,9 @@ export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: r
     kicadClasses: Object.fromEntries([...(kicadClasses ?? [])].map(([net, names]) => [net, names.join(",")])),
     kicadNames: new Set(classes.map(({ name }) => name)),
     classWidths: classWidths(classes),
+    groundClearances: new Map(
+      proposal.flatMap(({ kind, nets }) => (kind === "ground" ? nets.map((net) => [net, ofClass(net)] as const) : [])),
+    ),
     defaultWidth: defaults.width,
     edges: candidates.map(({ ref, kind, edge, inset, box }) => ({ ref, kind, edge, inset, box: toBox(box) })),
     edgeReadings: new Map(

@@ -32,6 +32,8 @@ export interface WalkFacts extends BoardFormat {
   kicadNames: ReadonlySet<string>;
   /** The track widths of those that have one, in mm. */
   classWidths: ReadonlyMap<string, number>;
+  /** What the classes of the ground nets keep from other copper, in mm. */
+  groundClearances: ReadonlyMap<string, number>;
   defaultWidth: number;
   edges: EdgePartBox[];
   edgeReadings: ReadonlyMap<string, EdgeReading>;

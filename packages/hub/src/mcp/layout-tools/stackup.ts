@@ -9,9 +9,9 @@ import { nominalThickness, presetOf } from "../../fab/matching.js";
 import { type Fab, impedanceFab } from "../../fab/registry.js";
 import { defaultFabTemplate, templateStackup, templatesOf } from "../../fab/stackups.js";
 import type { ProposedClass } from "../../layout/classify.js";
-import { fabOfFacts, type LayoutFacts } from "../../layout/context.js";
+import { clearanceOf, fabOfFacts, type LayoutFacts } from "../../layout/context.js";
 import { listCell, n } from "../../layout/markdown.js";
-import type { ClassRow, LayerPlan } from "../../layout/model.js";
+import type { ClassRow, LayerPlan, LayoutRecord } from "../../layout/model.js";
 import {
   boardStack,
   defaultRoles,
@@ -76,7 +76,7 @@ export const layers: Study<[], { lines: string[]; geometry: ControlledGeometry |
   if (!choice) return { lines, geometry: null };
   const front = use.find(({ layer }) => layer === "F.Cu")?.fills ?? [];
   const coplanar = area !== null && [...front].some(([net, fill]) => isGround(net) && fill > POURED * area);
-  const solves = controlled.map((row) => lineOf(row, facts, choice, coplanar));
+  const solves = controlled.map((row) => lineOf(row, facts, layout, choice, coplanar));
   return { lines, geometry: { label: choice.label, lines: solves } };
 };
 
@@ -123,7 +123,7 @@ export function geometryStackup(
   return layers ? { label, stackup: { layers } } : null;
 }
 
-function lineOf(row: Row, facts: LayoutFacts, { stackup }: StackupChoice, coplanar: boolean) {
+function lineOf(row: Row, facts: LayoutFacts, layout: LayoutRecord, { stackup }: StackupChoice, coplanar: boolean) {
   const own = "clearance" in row ? row : null;
   const kicad = facts.classes.find(({ name }) => name === row.kicad);
   const pair = row.kind === "diff";
@@ -135,7 +135,7 @@ function lineOf(row: Row, facts: LayoutFacts, { stackup }: StackupChoice, coplan
     stackup,
     layer: "F.Cu",
     ...(pair && { s: own?.pair?.gap ?? numberOrNull(kicad?.diff_pair_gap) ?? USUAL_GAP }),
-    ...(coplanar && { g: pourGap(facts.board!, "F.Cu", isGround, clearance) }),
+    ...(coplanar && { g: pourGap(facts.board!, "F.Cu", isGround, clearanceOf(facts, layout), clearance) }),
     solve: { for: "w", target: ohms },
     ...(fab && { fab }),
   };
