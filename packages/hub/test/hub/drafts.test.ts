@@ -3,7 +3,7 @@
 
 import { existsSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { SchEditDone } from "@gavrovesk/hub/design/types";
+import type { NewFile, SchEditDone } from "@gavrovesk/hub/design/types";
 import { PartialWriteError, UnwritableError, writeFiles } from "@gavrovesk/hub/design/write";
 import { draftChain } from "@gavrovesk/hub/history";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
@@ -39,13 +39,14 @@ async function edit(
   threadId: string,
   files: Record<string, string | null>,
   held: readonly string[] = [],
+  beside: readonly NewFile[] = [],
 ): Promise<void> {
   const draft = await draftFolder(hub, threadId, true, held);
   if (!draft) throw new Error("No draft.");
   for (const [path, text] of Object.entries(files))
     if (text === null) rmSync(join(draft.root, path));
     else writeFileSync(join(draft.root, path), text);
-  await draftEdited(hub, threadId, draft, { ops: [] }, done(`${Object.keys(files)} changed`));
+  await draftEdited(hub, threadId, draft, { ops: [], files: beside }, done(`${Object.keys(files)} changed`));
 }
 
 const text = (scene: Stage, path: string) => readFileSync(join(scene.root, path), "utf8");
@@ -163,6 +164,22 @@ it("lays a draft over a design that moved elsewhere, and refuses one whose own f
   expect(existsSync(draftDir(hub, threadId))).toBe(false);
   await hub.discardDraft(threadId);
   expect(scene.events("DraftClosed")).toHaveLength(2);
+});
+
+it("brings in what was staged beside a sheet also where others have made the same of that, and replaces nothing", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId, { mode: "review" });
+  await edit(scene, threadId, { "amp.kicad_sch": "staged" }, [], [{ path: "new.lib", data: ".model new D" }]);
+  save(scene, { "amp.kicad_sch": "staged", "new.lib": "other" });
+  expect(await hub.approveDraft(threadId)).toEqual({
+    ok: false,
+    conflict:
+      "new.lib is already in the project with other contents. Nothing was written. Move or rename that file, then try again.",
+  });
+  rmSync(join(scene.root, "new.lib"));
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, files: [], already: expect.any(String) });
+  expect(text(scene, "new.lib")).toBe(".model new D");
 });
 
 it("stages a project that lies deep in the person's own repository", async () => {

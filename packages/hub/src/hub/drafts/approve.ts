@@ -18,7 +18,7 @@ import type { Approval } from "@gavrovesk/protocol/wire/chats";
 import { addFiles } from "../../design/further.js";
 import { planRestore, type RestoreOptions, type RestorePlan } from "../../design/restore.js";
 import type { EditorBoard } from "../../design/types.js";
-import { inside, PartialWriteError, writeFiles } from "../../design/write.js";
+import { type FileWrite, inside, PartialWriteError, writeFiles } from "../../design/write.js";
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import {
@@ -37,7 +37,7 @@ import { heldBeforeWriting, heldBeyondKicad } from "../held.js";
 import { tellSaved } from "../outside.js";
 import { filesOf } from "../restore.js";
 import { changeThroughKicad } from "../steps.js";
-import type { NetlistEffect } from "../types.js";
+import type { DraftMeta, NetlistEffect } from "../types.js";
 import { underWay } from "../underway.js";
 import { ledAstray } from "./astray.js";
 import { changeOf } from "./effect.js";
@@ -168,9 +168,8 @@ export async function approveNow(
 
   const writes = [...plan.writes];
   const meta = await readDraftMeta(hub, threadId);
-  const further = furtherFiles(meta).filter(({ path }) => !touched.includes(path));
-  const conflict = await addFiles(root, further, writes);
-  if (conflict !== null) return { ok: false, conflict };
+  const refusal = await addFurther(root, meta, touched, writes);
+  if (refusal) return refusal;
 
   await writeDraftMeta(hub, threadId, { ...meta, approving: { ...(await underWay(before, plan, writes)), target } });
   try {
@@ -222,10 +221,27 @@ export async function endIfMade(hub: Hub, threadId: string): Promise<void> {
   await hub.exclusive(projectId, end, "a look at changes that wait for KiCad");
 }
 
-/** Others have made all that was staged, so that nothing is left to write. */
+/** Adds the writes of what was staged beside the design, except those that are among the design's own. */
+async function addFurther(
+  root: string,
+  meta: DraftMeta,
+  touched: readonly string[],
+  writes: FileWrite[],
+): Promise<Refusal | null> {
+  const further = furtherFiles(meta).filter(({ path }) => !touched.includes(path));
+  const conflict = await addFiles(root, further, writes);
+  return conflict === null ? null : { ok: false, conflict: `${conflict} Move or rename that file, then try again.` };
+}
+
+/** Others have made all that was staged in the design, so that at most the files beside it are left to write. */
 async function endMade(hub: Hub, threadId: string, version: string): Promise<Approval> {
   const { projectId, draft } = requireThread(hub, threadId);
   const { base, head, files } = draft!;
+  const { root } = requireProject(hub, projectId);
+  const writes: FileWrite[] = [];
+  const refusal = await addFurther(root, await readDraftMeta(hub, threadId), [], writes);
+  if (refusal) return refusal;
+  await writeFiles(root, writes);
   const paths = files.map(({ path }) => path);
   const already = await madeBy(hub, projectId, paths, [base, head, version]);
   return { ...(await closeMade(hub, threadId, already)), replayed: false };

@@ -9,7 +9,7 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { pinNets } from "../../design/schedit.js";
 import type { Hub } from "../../hub.js";
 import { offThread } from "../../threads.js";
-import { drawnIn, inVersion } from "./effect.js";
+import { drawnAt } from "./effect.js";
 
 /** A pin that was on a net, and what became of it. */
 interface Astray {
@@ -28,9 +28,8 @@ export async function ledAstray(
   const kicad = await hub.kicad();
   const design = (await hub.designOrNull(projectId))?.design;
   if (!kicad || !design?.sch) return [];
-  const drawn = (version: string) => inVersion(hub, projectId, version, [], (root) => drawnIn(kicad, root, design));
-  const [before, after] = await Promise.all([drawn(base), drawn(version)]);
-  const pins = astrayPins(before, after);
+  const [before, after] = await Promise.all([base, version].map((at) => drawnAt(hub, projectId, kicad, design, at)));
+  const pins = astrayPins(before!, after!);
   if (pins.length === 0) return [];
   const history = hub.history(projectId);
   const [was, staged] = await Promise.all([base, head].map((version) => history.read(version, pcb).then(String)));

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
-import type { Kicad } from "../../kicad/register.js";
+import { type Kicad, keyOf } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import * as pipelines from "../pipelines.js";
 import { needKicad } from "../services.js";
@@ -46,6 +46,28 @@ export async function drawnIn(kicad: Kicad, root: string, design: Design): Promi
   return { ...(await pipelines.netlistOf(kicad, root, sch)), twice: await usedTwice(root, design) };
 }
 
+/** An approval compares so many versions: what was staged, and what comes of it, each with the design before. */
+const KEPT = 4;
+const kept = new Map<string, Promise<Drawn>>();
+
+/** The schematic of a recorded version, null as the empty design. */
+export function drawnAt(
+  hub: Hub,
+  projectId: string,
+  kicad: Kicad,
+  design: Design,
+  version: string | null,
+): Promise<Drawn> {
+  if (version === null) return Promise.resolve(NOTHING);
+  const key = JSON.stringify([projectId, version, design, keyOf(kicad)]);
+  const drawn = kept.get(key) ?? inVersion(hub, projectId, version, [], (root) => drawnIn(kicad, root, design));
+  kept.delete(key);
+  kept.set(key, drawn);
+  for (const oldest of [...kept.keys()].slice(0, -KEPT)) kept.delete(oldest);
+  drawn.catch(() => kept.get(key) === drawn && kept.delete(key));
+  return drawn;
+}
+
 /** What going from one version to the other does in KiCad's netlist; null when KiCad can't tell. */
 export async function changeOf(
   hub: Hub,
@@ -56,12 +78,12 @@ export async function changeOf(
   const kicad = await hub.kicad();
   const design = kicad && (await hub.designOrNull(projectId))?.design;
   if (!kicad || !design?.sch) return null;
-  const drawn = async (version: string | null) =>
-    version === null ? NOTHING : inVersion(hub, projectId, version, [], (root) => drawnIn(kicad, root, design));
-  const [before, after] = await Promise.all([drawn(from), drawn(to)]);
+  const [before, after] = await Promise.all(
+    [from, to].map((version) => drawnAt(hub, projectId, kicad, design, version)),
+  );
   return {
-    lines: new Set([...pipelines.connectionChanges(before, after), ...pipelines.partChanges(before, after)]),
-    duplicates: newlyTwice(before, after),
+    lines: new Set([...pipelines.connectionChanges(before!, after!), ...pipelines.partChanges(before!, after!)]),
+    duplicates: newlyTwice(before!, after!),
   };
 }
 
