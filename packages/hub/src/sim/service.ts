@@ -50,6 +50,8 @@ const STEPS: RunSteps = [
 ];
 /** A list of setups waits so long for what a bench takes from a changed schematic; the run counts as out of date until then. */
 const READS_MS = 20_000;
+/** KiCad's export may fail for a reason that passes, such as a busy machine. */
+const FAILED_KEPT_MS = 60_000;
 const MODELS = new URL("./models.js", import.meta.url).href;
 
 /** A bench's run; the person's has no chat. */
@@ -81,6 +83,13 @@ interface LeftRun {
   run: Promise<SimRunSummary>;
 }
 
+interface Reads {
+  /** The schematic and the bench's revision. */
+  of: string;
+  reads: Promise<string | null>;
+  until: number;
+}
+
 export class SimService {
   readonly store: DocumentStore<SimDocument, Setup>;
   /** Benches, and the thermal service's solves. */
@@ -97,7 +106,7 @@ export class SimService {
   /** By chat, folder and bench. */
   readonly #left = new Map<string, LeftRun>();
   /** By project, folder and bench: what it takes from the schematic, for the one that was asked about last. */
-  readonly #reads = new Map<string, { of: string; reads: Promise<string | null> }>();
+  readonly #reads = new Map<string, Reads>();
   readonly #closing = new AbortController();
 
   constructor(host: SimServiceHost) {
@@ -356,21 +365,23 @@ export class SimService {
     return { schematic, models, reads };
   }
 
-  /** Has KiCad export the circuit, once for each state of the schematic. Null where that fails. */
+  /** Has KiCad export the circuit, once for each state of the schematic. Null where that fails, which is tried again later. */
   async #readsNow(projectId: string, benchId: string, where: SimDesign, schematic: string): Promise<string | null> {
     const bench = (await this.read(projectId)).doc.benches.find(({ id }) => id === benchId);
     if (!bench) return null;
     const key = [projectId, where.root, benchId].join("\n");
     const of = `${schematic} ${bench.rev}`;
     const known = this.#reads.get(key);
-    if (known?.of === of) return known.reads;
+    if (known?.of === of && Date.now() < known.until) return known.reads;
     const reads = this.#rig(where)
       .then((rig) => benchReads(rig, bench))
       .catch((error) => {
         logFailure(`Reading what ${benchId} takes from the schematic`)(error);
+        entry.until = Date.now() + FAILED_KEPT_MS;
         return null;
       });
-    this.#reads.set(key, { of, reads });
+    const entry: Reads = { of, reads, until: Infinity };
+    this.#reads.set(key, entry);
     return reads;
   }
 

@@ -4,7 +4,7 @@ import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } fr
 import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
 import type { BenchFields } from "@gavrovesk/protocol/sim/document";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { DEMOS, kicadCli, scratch } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
@@ -130,7 +130,13 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   const sheet = join(stage.root, "mainsheet.kicad_sch");
   const drawn = readFileSync(sheet, "utf8");
   writeFileSync(sheet, drawn.replace('"Value" "1K"', '"Value" "2K"'));
+  // KiCad can't tell which, until it answers again.
+  const busy = vi.spyOn(sim.engine, "install").mockRejectedValue(new Error("busy"));
+  expect((await outcomes())[0]).toBe("stale 1 pass");
+  busy.mockRestore();
+  vi.setSystemTime(Date.now() + 60_000);
   expect((await outcomes()).map((said) => said.split(" ")[0])).toEqual(["ok", "stale", "stale", "stale", "fail"]);
+  vi.useRealTimers();
   writeFileSync(sheet, drawn.replace('"Value" "100"', '"Value" "50"'));
   expect((await outcomes()).map((said) => said.split(" ")[0])).toEqual(["stale", "none", "none", "warn", "stale"]);
   expect(rowsOf(await call("sim_bench_get"))[0]!.at(-1)).toBe("1 pass (the bench or the schematic changed since)");
