@@ -6,6 +6,7 @@ import { basename, join } from "node:path";
 import { atomsOf, type CstList, child, childrenOf, listsNamed, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { depthAt, TextEdit } from "@gavrovesk/kicad/edit";
 import { readFile } from "../files.js";
+import { DRC_REPORT } from "../kicad/export.js";
 import { copyBeside, runPcbnew } from "../kicad/pcbnew.js";
 import type { Kicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
@@ -139,9 +140,8 @@ async function runFiller(job: FillJob): Promise<Filled> {
 
   const report = job.report ?? join(folder, "drc.json");
   await rm(report, { force: true });
-  const args = ["pcb", "drc", "--refill-zones", "--save-board", "--format", "json"];
   // as the hub's own checks, whose report this one stands for
-  if (job.report !== undefined) args.push("--severity-all", "--units", "mm");
+  const args = ["pcb", "drc", "--refill-zones", "--save-board", ...(job.report === undefined ? [] : DRC_REPORT)];
   if (parity) args.push("--schematic-parity");
   const options = { cwd: folder, timeoutMs: REFILL_MS, maxBuffer: 64 * MB };
   const { stderr, crashed } = await withLibrariesOf(kicad, [join(folder, pcb)], (env) =>

@@ -22,7 +22,7 @@ import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { addFile, isFile, readFile } from "../files.js";
 import { offThread } from "../threads.js";
-import { kicadOnCopy } from "./export.js";
+import { DRC_REPORT, kicadOnCopy, REPORT } from "./export.js";
 import { keepNewest } from "./keep.js";
 import { sheetFiles } from "./project.js";
 import { type Kicad, keyOf } from "./register.js";
@@ -182,7 +182,13 @@ async function runErc(root: string, sch: string, kicad: Kicad): Promise<CheckRep
   const files = await sheetFiles(root, sch);
   const read = async (output: string) =>
     JSON.parse(await offThread(import.meta.url, ercFindings, [root, output, files]));
-  const check = { check: "erc", command: ["sch", "erc"], root, files: [sch, ...files.values()], read } as const;
+  const check = {
+    check: "erc",
+    command: ["sch", "erc", ...REPORT],
+    root,
+    files: [sch, ...files.values()],
+    read,
+  } as const;
   const { findings, problems } = await runCheck(kicad, check);
   const missing = [...new Set(files.values())].filter((file) => !isFile(join(root, file)));
   return { findings: [...missing.map(missingSheet), ...findings], problems };
@@ -209,7 +215,7 @@ export async function ercFindings(root: string, output: string, files: ReadonlyM
 }
 
 function runDrc(root: string, design: Design, pcb: string, kicad: Kicad): Promise<CheckReport> {
-  const command = ["pcb", "drc", ...(design.sch === null ? [] : ["--schematic-parity"])];
+  const command = ["pcb", "drc", ...DRC_REPORT, ...(design.sch === null ? [] : ["--schematic-parity"])];
   const read = async (output: string) => {
     const report = await reportIn<DrcReport>(output);
     return report && drcFindings(report, root, design);
@@ -252,9 +258,8 @@ function runCheck(kicad: Kicad, { check, command, root, files, read }: Check): P
   const file = paths[0]!;
   return inScratchFolder(kicad, "gavrovesk-checks-", async (folder) => {
     const output = join(folder, "report.json");
-    const args = [...command, "--format", "json", "--severity-all", "--units", "mm"];
     const { stderr, said } = await withLibrariesOf(kicad, paths, (env) =>
-      kicadOnCopy(kicad, [...args, "-o", output], file, { env }),
+      kicadOnCopy(kicad, [...command, "-o", output], file, { env }),
     );
     const findings = await read(output);
     if (findings) return { findings: inWords(findings, root, files[0]!, said), problems: [] };
@@ -426,7 +431,9 @@ async function ercKey(root: string, design: Design, kicad: Kicad): Promise<strin
 async function drcKey(root: string, design: Design, kicad: Kicad): Promise<string> {
   const files = [design.pcb ?? "", design.pro, design.pro.replace(/\.kicad_pro$/, ".kicad_dru")];
   files.push(...(await sheetsOfDesign(root, design)), ...(await projectLibraries(root, design)));
-  return checkKey(design.sch === null ? "drc" : "drc+parity+values", root, files, kicad, [design.pcb ?? ""]);
+  return checkKey(design.sch === null ? "drc+tracks" : "drc+tracks+parity+values", root, files, kicad, [
+    design.pcb ?? "",
+  ]);
 }
 
 async function sheetsOfDesign(root: string, { sch }: Design): Promise<string[]> {

@@ -8,6 +8,14 @@ import type { Kicad } from "./register.js";
 import { inScratchFolder, onCopy } from "./scratch.js";
 import { cliFailure, kicadEnv } from "./settings.js";
 
+/** What the reports of KiCad's checks are to have. */
+export const REPORT = ["--format", "json", "--severity-all", "--units", "mm"] as const;
+/**
+ * Of a track with several faults, KiCad would tell the one that it finds first, which changes from run to run: then a change
+ * seems to add faults that were there, or hides its own behind them.
+ */
+export const DRC_REPORT = [...REPORT, "--all-track-errors"] as const;
+
 /** `env` stands in place of `kicadEnv`'s. */
 export type ExportOptions = Omit<RunOptions, "cwd">;
 

@@ -11,6 +11,7 @@ import type { Fab } from "../fab/registry.js";
 import { SEVERITY_RANK, veskFinding } from "../fab/rules.js";
 import { fabThread } from "../fab/thread.js";
 import { copyFile, exists, nullIfMissing, readFileSync, replaceJson, scratchRm, sha256 } from "../files.js";
+import { DRC_REPORT } from "../kicad/export.js";
 import type { Kicad } from "../kicad/register.js";
 import { cliFailure, kicadEnv } from "../kicad/settings.js";
 import { MB } from "../run.js";
@@ -271,8 +272,7 @@ async function check(build: Build): Promise<void> {
   const { folder, record, pcb, source, board, settings, fab, kicad } = build;
   if (settings.cuts.type === "vcut") build.plain = await withoutCuts(build);
   const files = { pcb, drc: join(folder, "drc.json"), boardDrc: join(folder, "board-drc.json") };
-  const drc = (of: string, report: string) =>
-    kicadCli(build, LIMIT_MS.drc, ["drc", "--format", "json", "--severity-all", "--units", "mm", "-o", report], of);
+  const drc = (of: string, report: string) => kicadCli(build, LIMIT_MS.drc, ["drc", ...DRC_REPORT, "-o", report], of);
   const [{ stderr }] = await Promise.all([drc(build.plain, files.drc), drc(source, files.boardDrc)]);
   if (build.signal?.aborted) return;
   const { summary, findings, classified } = await fabThread.call(

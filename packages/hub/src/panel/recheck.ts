@@ -5,6 +5,7 @@ import { basename, join } from "node:path";
 import { fillZones } from "../design/refill.js";
 import { fabThread } from "../fab/thread.js";
 import { copyFile } from "../files.js";
+import { DRC_REPORT } from "../kicad/export.js";
 import { copyBeside } from "../kicad/pcbnew.js";
 import { type Kicad, majorOf } from "../kicad/register.js";
 import { kicadEnv } from "../kicad/settings.js";
@@ -47,7 +48,7 @@ async function drc(folder: string, pcb: string, { kicad, configHome }: Pick<Rech
   const report = join(folder, "drc.json");
   const failure = await fillZones({ folder, pcb, major, kicad, pcbnew: kicad, configHome, report });
   if (failure === null && major < 10) {
-    const args = ["pcb", "drc", "--format", "json", "--severity-all", "--units", "mm", "-o", report, pcb];
+    const args = ["pcb", "drc", ...DRC_REPORT, "-o", report, pcb];
     await run(kicad.cli, args, { cwd: folder, env: await kicadEnv(kicad), timeoutMs: DRC_MS, maxBuffer: MB });
   }
   return report;

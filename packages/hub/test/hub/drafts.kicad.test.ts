@@ -218,18 +218,28 @@ it("has a staged board checked again by design rules that changed since", async 
   const settings = JSON.parse(readFileSync(pro, "utf8"));
   const set = (more: object) => writeFileSync(pro, JSON.stringify({ ...settings, ...more }, null, 2));
   const threadId = hub.createThread(projectId, { mode: "review" });
-  expect(await hub.editPcb(projectId, { threadId, ops: [TRACK], apply: true })).toMatchObject({ ok: true });
+  const change = async (op: object) =>
+    expect(await hub.editPcb(projectId, { threadId, ops: [op], apply: true })).toMatchObject({ ok: true });
+  await change({ op: "flip", ref: "P5" });
+  set({ text_variables: { REV: "B" } });
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: false });
+
   const { board } = settings;
-  const rules = { ...board.design_settings.rules, min_clearance: 2 };
-  set({ board: { ...board, design_settings: { ...board.design_settings, rules } } });
+  const clearance = (min_clearance: number) => {
+    const rules = { ...board.design_settings.rules, min_clearance };
+    set({ board: { ...board, design_settings: { ...board.design_settings, rules } } });
+  };
+  await change(TRACK);
+  clearance(3);
   expect(await hub.approveDraft(threadId)).toMatchObject({
     conflict: expect.stringMatching(
-      /^The design rules changed after these changes were staged, and made again they add \d+ DRC faults?: Clearance/,
+      /^The design rules changed after these changes were staged, and the board step no longer applies: .*too close/,
     ),
     where: ["ecc83-pp.kicad_pro"],
   });
-  set({ text_variables: { REV: "B" } });
-  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: false });
+  // Other tracks have faults by this one, several each, and the new one has none.
+  clearance(2);
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
 });
 
 it("puts staged net classes in as reviewed, and has them reviewed again where others changed them or the board", async () => {

@@ -121,7 +121,7 @@ describe.each(demos)("%s", (demo) => {
     const reported: { type: string; severity: string; description: string; items: { uuid: string }[] }[] = [];
     if (sch) for (const sheet of report("sch", "erc", join(copy, sch)).sheets) reported.push(...sheet.violations);
     if (pcb) {
-      const drc = report("pcb", "drc", ...(sch ? ["--schematic-parity"] : []), join(copy, pcb));
+      const drc = report("pcb", "drc", "--all-track-errors", ...(sch ? ["--schematic-parity"] : []), join(copy, pcb));
       reported.push(...drc.violations, ...drc.unconnected_items, ...drc.schematic_parity);
     }
     const told = (all: typeof reported | Finding[]) =>
