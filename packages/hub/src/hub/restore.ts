@@ -27,7 +27,7 @@ import { heldBeforeWriting, waitingFor } from "./held.js";
 import { tellSaved } from "./outside.js";
 import { partsLeftApart, tellApart } from "./restore/apart.js";
 import { finishBoard } from "./restore/board.js";
-import { changesInTheWay, namesIn, undoFirst } from "./restore/clash.js";
+import { changesInTheWay, undoFirst } from "./restore/clash.js";
 import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
 import { keepFollowed } from "./restore/followed.js";
 import { readAlike } from "./restore/format.js";
@@ -534,10 +534,10 @@ async function changeOnly(
     const theirs = others.filter((other) => other.path === path);
     if (
       theirs.some(({ too }) => too) ||
-      (!order && theirs.length === 0 && !since.includes(path) && staying.length === 0)
+      (!order && theirs.length === 0 && !since.includes(path) && staying.keys.length === 0)
     )
       continue;
-    const left = await fileWithout(hub, projectId, path, steps, order, staying);
+    const left = await fileWithout(hub, projectId, path, steps, order, staying.keys);
     if (left && isStuck(left)) {
       if (theirs.length > 0 || since.includes(path))
         blocked.set(path, await blockedIn(hub, projectId, path, steps, order, left));
@@ -553,7 +553,11 @@ async function changeOnly(
   }
   const begun = made ? spansOf(steps, made.path).flatMap(({ from }) => (from === to ? [] : (from ?? []))) : [];
   const redrawn = isRedrawn
-    ? { parts: await redrawnBy(hub, projectId, steps, order, sheetStates, staying), beside }
+    ? {
+        parts: await redrawnBy(hub, projectId, steps, order, sheetStates, staying.keys),
+        beside,
+        isPart: staying.keys.length > 0,
+      }
     : null;
   const files = own.filter((path) => !apart.has(path));
 
@@ -618,7 +622,7 @@ async function changeOnly(
     const items = isTold ? [...blocked.values()].flatMap(({ ways }) => ways.flatMap(({ items }) => items)) : [];
     throw new Blocking(`${refusal}. Changed since: ${someFiles(lost)}${bracketed(text)}`, items, first);
   }
-  const isOver = !step && left.length === 0 && staying.length === 0;
+  const isOver = !step && left.length === 0 && staying.keys.length === 0;
   return {
     files: new Set(files),
     mixed,
@@ -631,7 +635,7 @@ async function changeOnly(
     left,
     unsure,
     kept: [],
-    items: namesIn(leaving.items),
+    items: staying.names,
   };
 }
 

@@ -443,6 +443,49 @@ it("takes back the value that a chat gave one part, and leaves that of another w
   expect(files(scene)).toEqual(alone);
 });
 
+it.each([
+  ["units", "ecc83", "ecc83-pp.kicad_sch", "U1", "C1", ["U1"]],
+  ["twin on a sheet that is used twice", "complex_hierarchy", BOARD, "R201", "R202", ["R201", "R301"]],
+])("leaves a part of which others changed a piece as it is with its %s", async (_, name, file, part, other, stay) => {
+  const scene = await stage({ watch: false, design: join(DEMOS, name), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const values = (ref: string) => {
+    const given = new RegExp(`"Reference" "${ref}".*?"Value" "([^"]*)"`, "gs");
+    return Object.values(files(scene)).flatMap((text) => [...text.matchAll(given)].map(([, value]) => value));
+  };
+  const start = values(other);
+  const one = await working(scene, "One");
+  const ops = [part, other].map((target): SheetOp => ({ op: "set_fields", target, fields: { Value: "1" } }));
+  const sheet = file === BOARD ? AMP : null;
+  expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet, ops })).toMatchObject({ ok: true });
+  const { to, after } = await one.stop();
+  const first = new RegExp(`("Reference" "${part}".*?"Value" )"1"`, "s");
+  writeFileSync(join(scene.root, file), text(scene, file).replace(first, '$1"2"'));
+  const end = stay.map(values);
+  const undone = await hub.restore(projectId, to, { after, undo: true, partly: true });
+  expect(undone).toMatchObject({ ok: true, items: stay });
+  expect([values(other), stay.map(values)]).toEqual([start, end]);
+});
+
+it("leaves no part without the wires that the change had drawn to it", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const edit = async (threadId: string, ...ops: SheetOp[]) =>
+    expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
+  const give = (target: string): SheetOp => ({ op: "set_fields", target, fields: { Value: "1" } });
+  const moved: SheetOp[] = [
+    { op: "move", target: "R3", at: [50.8, 50.8] },
+    { op: "connect", net: "GND", pins: ["R3.2"] },
+  ];
+  await edit(one.threadId, ...moved, give("C1"));
+  await edit(two.threadId, give("R3"));
+  const [{ to, after }] = [await one.stop(), await two.stop()];
+  await expect(hub.restore(projectId, to, { after, undo: true, partly: true })).rejects.toThrow(
+    /^Not undone\. Changed since: .*R3 by chat “Two”\)\. Undo that first$/,
+  );
+});
+
 it("takes replaced parts back in any order, and schematic and board together", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "interf_u"), kicads: KICADS });
   const { hub, projectId } = scene;

@@ -30,6 +30,8 @@ export interface Redrawing {
   parts: readonly Redrawn[];
   /** Connections come back, and others have drawn some since. */
   beside: boolean;
+  /** Some of the change stays. */
+  isPart?: boolean;
 }
 
 /**
@@ -63,6 +65,8 @@ export async function faultAfter(
         inVersion(hub, projectId, version, writes, (root) => drawnIn(kicad, root, design));
       const astray = taken ? await notTakenBack(before, after, taken, drawn) : [];
       if (astray.length > 0) return connectedLater(astray);
+      const open = taken?.isPart ? cutOff(before, after, await drawn({ version: to, writes: [] })) : [];
+      if (open.length > 0) return connectedLater(open);
       return faultBetween(kicad, design, { now, then, parts: after.parts });
     }),
   ).catch((error) => {
@@ -115,6 +119,13 @@ type Facts = ReadonlyMap<string, string>;
 
 const differing = (one: Facts, other: Facts): string[] =>
   [...new Set([...one.keys(), ...other.keys()])].filter((key) => one.get(key) !== other.get(key));
+
+/** Pins of what stays that would lose all that the change had joined them to, and were not open before it either. */
+function cutOff(now: Netlist, then: Netlist, first: Netlist): string[] {
+  const [pins, known] = [pinNets(then), pinNets(first)];
+  const [left, was] = [joinedPins(then), joinedPins(first)];
+  return [...joinedPins(now)].filter((pin) => pins.has(pin) && !left.has(pin) && (was.has(pin) || !known.has(pin)));
+}
 
 const joinedPins = (netlist: Netlist): Set<string> =>
   new Set([...pinNets(netlist)].flatMap(([pin, net]) => (net.startsWith("unconnected-") ? [] : pin)));

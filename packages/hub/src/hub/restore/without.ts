@@ -1,7 +1,9 @@
 // One change, taken out of a file that others have changed as well.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { ownRefs, uuidOf } from "@gavrovesk/kicad/schematic";
 import { unique } from "@gavrovesk/protocol/lists";
+import { type DesignCopy, designSheets, readSheets } from "../../design/sheets.js";
 import { type FileWrite, inside } from "../../design/write.js";
 import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
@@ -9,6 +11,7 @@ import { offThread } from "../../threads.js";
 import { requireProject } from "../core.js";
 import { beforeAllBut, type Clash, inTheWay, type Left, withoutChange } from "../texts.js";
 import type { Extent } from "../writers.js";
+import { namesIn } from "./clash.js";
 import { isOlder, readLike } from "./format.js";
 import type { Reordered } from "./order.js";
 
@@ -152,20 +155,60 @@ export async function blockedIn(
   return { ways, newer: false, isTold: left !== null };
 }
 
-/** Some items by their uuids, each part with its symbol: the one would not fit the other as it was. */
-export async function staysWith(hub: Hub, projectId: string, items: readonly Clash[]): Promise<string[]> {
-  const keys = items.map(({ key }) => key);
-  const found = keys.length > 0 ? await hub.designOrNull(projectId) : null;
-  const board = found?.design.pcb && (await readTextOrNull(inside(found.root, found.design.pcb)));
-  return board ? unique([...keys, ...(await offThread(import.meta.url, partnersOf, [board, keys]))]) : keys;
+/** What stays of a change: items by their uuids, and what a person calls them. */
+export interface Staying {
+  keys: readonly string[];
+  names: readonly string[];
+}
+
+/**
+ * These items, and with each all of its part: neither its footprint and symbol nor its units would fit each other, one as
+ * it was and one as it is. A sheet that is used twice has one symbol for two parts.
+ */
+export async function staysWith(hub: Hub, projectId: string, items: readonly Clash[]): Promise<Staying> {
+  const stays = { keys: items.map(({ key }) => key), names: namesIn(items) };
+  const found = items.length > 0 ? await hub.designOrNull(projectId) : null;
+  if (!found) return stays;
+  const { root: folder, design } = found;
+  const sheets = design.sch === null ? [] : await designSheets(folder, design, design.sch);
+  const copy = { folder, design, sheets: "error" in sheets ? [] : sheets };
+  return offThread(import.meta.url, withWholeParts, [copy, stays]);
 }
 
 /** Threads call it. */
-export const partnersOf = (board: string, keys: readonly string[]): string[] =>
-  new BoardFile("the board", board).footprints().flatMap(({ uuid, path }) => {
-    const both = [uuid, path?.split("/").at(-1) ?? uuid];
-    return both.some((key) => keys.includes(key)) ? both : [];
-  });
+export async function withWholeParts(copy: DesignCopy, { keys, names }: Staying): Promise<Staying> {
+  let others = await piecesOfParts(copy);
+  const [ids, refs] = [new Set(keys), new Set<string>()];
+  for (let size = -1; size < ids.size + refs.size; ) {
+    size = ids.size + refs.size;
+    others = others.filter((piece) => {
+      if (!piece.ids.some((id) => ids.has(id)) && !piece.refs.some((ref) => refs.has(ref))) return true;
+      for (const id of piece.ids) ids.add(id);
+      for (const ref of piece.refs) refs.add(ref);
+      return false;
+    });
+  }
+  return { keys: [...ids], names: unique([...names, ...refs]) };
+}
+
+/** The footprints and symbols of a design, each with the uuids and references that tell which part it belongs to. */
+async function piecesOfParts(copy: DesignCopy): Promise<{ ids: string[]; refs: string[] }[]> {
+  const { folder, design } = copy;
+  const board = design.pcb && (await readTextOrNull(inside(folder, design.pcb)));
+  const footprints = board ? new BoardFile(design.pcb!, board).footprints() : [];
+  const project = (await readSheets(copy).catch(() => null))?.project; // KiCad may read what we can't
+  const numbered = (refs: readonly string[]) => refs.filter((ref) => /\d$/.test(ref));
+  return [
+    ...footprints.map(({ uuid, path, reference }) => ({
+      ids: [uuid, ...(path?.split("/").slice(-1) ?? [])],
+      refs: numbered([reference]),
+    })),
+    ...[...(project?.sheets.values() ?? [])].flatMap((sheet) => {
+      const paths = project!.instancePaths(sheet.file);
+      return sheet.symbols().map((symbol) => ({ ids: [uuidOf(symbol)], refs: numbered(ownRefs(symbol, paths)) }));
+    }),
+  ];
+}
 
 const kindOf = (path: string) => (/(?:pcb|pro)$/.exec(path)?.[0] ?? "sch") as "pcb" | "pro" | "sch";
 
