@@ -217,7 +217,8 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   hub.walk().forget(projectId);
   tellBoardEdit(hub, projectId, threadId, done, draft !== null, kicad);
   if (draft && threadId !== null) {
-    const edit = { kind: "pcb", ops: done.ops, classes: input.layout.classes } as const;
+    const { classes, layers } = input.layout;
+    const edit = { kind: "pcb", ops: done.ops, layout: { classes, layers } } as const;
     await draftChanged(hub, threadId, draft, edit, done.summary);
     return { outcome: done, kept };
   }

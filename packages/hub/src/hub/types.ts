@@ -3,7 +3,7 @@
 import type { FailedConnection } from "@gavrovesk/kicad/steproute";
 import type { Author, EventBody, MessageContext, ThreadMode, TurnStatus } from "@gavrovesk/protocol/events";
 import type { CompareItem } from "@gavrovesk/protocol/kicad/compare";
-import type { ClassRow } from "@gavrovesk/protocol/layout/document";
+import type { LayoutRecord } from "@gavrovesk/protocol/layout/document";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
 import type { DraftState } from "@gavrovesk/protocol/state";
 import type { HubMessage, ParamsOf } from "@gavrovesk/protocol/wire";
@@ -264,8 +264,8 @@ export type DraftEdit =
   | {
       kind: "pcb";
       ops: readonly PcbOp[];
-      /** The layout's class table as it was then; drafts of earlier hubs lack it. */
-      classes?: readonly ClassRow[];
+      /** What nets were drawn by then; drafts of earlier hubs lack it. */
+      layout?: Pick<LayoutRecord, "classes" | "layers">;
     }
   | { kind: "swap"; request: PartSwapRequest }
   | { kind: "part"; partId: string; overwrite: boolean };

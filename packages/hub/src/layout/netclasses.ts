@@ -196,13 +196,19 @@ export function classMismatches(
 
 function writeTargets(classes: readonly ClassRow[], earlier: string | null, summary: string[]): string | null {
   if (earlier !== null) JSON.parse(earlier);
+  const text = impedanceTargets(classes, earlier);
+  const count = classes.filter(({ target }) => target).length;
+  if (text !== null) summary.push(`${plural(count, "impedance target")} in ${IMPEDANCE_JSON}`);
+  return text;
+}
+
+/** The new text of the impedance targets; null where the earlier one, or none, does. */
+export function impedanceTargets(classes: readonly ClassRow[], earlier: string | null): string | null {
   const targets = classes.flatMap(({ id, kicad, target, nets, pairs }) =>
     target ? { class: id, kicad, mode: target.mode, ohms: target.ohms, tolerance: target.tolerance, nets, pairs } : [],
   );
   if (targets.length === 0 && earlier === null) return null;
   const note = "Impedance targets of the layout’s class table, written by Gavro Vesk (pcb_edit netclasses).";
   const text = `${JSON.stringify({ format: 1, note, targets }, null, 2)}\n`;
-  if (text === earlier) return null;
-  summary.push(`${plural(targets.length, "impedance target")} in ${IMPEDANCE_JSON}`);
-  return text;
+  return text === earlier ? null : text;
 }

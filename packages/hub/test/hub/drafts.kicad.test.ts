@@ -250,7 +250,7 @@ it("puts staged net classes in as reviewed, and has them reviewed again where ot
   const classOf = (name: string) =>
     settings().net_settings.classes.find((each: { name: string }) => each.name === name);
   const layout = await hub.layout();
-  const row = (more: { width?: number; clearance?: number }) => {
+  const row = (more: { width?: number; clearance?: number; target?: ReturnType<typeof ohms> }) => {
     const plate = { id: "plate", kind: "power", kicad: "Plate" } as const;
     return layout.edit(
       projectId,
@@ -264,14 +264,19 @@ it("puts staged net classes in as reviewed, and has them reviewed again where ot
       ok: true,
     });
   const set = (more: object) => writeFileSync(pro, JSON.stringify({ ...settings(), ...more }, null, 2));
+  const ohms = (ohms: number) => ({ mode: "single", ohms, tolerance: 0.1 }) as const;
+  const targets = () =>
+    JSON.parse(readFileSync(join(root, ".gavrovesk/impedance.json"), "utf8")).targets.map(
+      (target: { ohms: number }) => target.ohms,
+    );
 
   // The table has changed since, and the project file elsewhere.
-  await row({ width: 0.9 });
+  await row({ width: 0.9, target: ohms(50) });
   await stageClasses();
-  await row({ width: 0.7 });
+  await row({ width: 0.7, target: ohms(60) });
   set({ text_variables: { REV: "B" } });
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
-  expect(classOf("Plate").track_width).toBe(0.9);
+  expect([classOf("Plate").track_width, targets()]).toEqual([0.9, [50]]);
 
   // The person has set the same class meanwhile.
   await stageClasses();
@@ -285,7 +290,16 @@ it("puts staged net classes in as reviewed, and has them reviewed again where ot
   });
   expect(classOf("Plate").track_width).toBe(0.8);
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
-  expect(classOf("Plate").track_width).toBe(0.7);
+  expect([classOf("Plate").track_width, targets()]).toEqual([0.7, [60]]);
+
+  // Only the impedance has changed, which the history doesn't record; then nothing has.
+  await row({ target: ohms(70) });
+  await stageClasses();
+  expect(targets()).toEqual([60]);
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  expect(targets()).toEqual([70]);
+  await stageClasses();
+  expect(scene.thread(threadId).draft).toBeNull();
 
   // By the staged clearance, a track runs too near to other nets' pads that is new since.
   await row({ clearance: 2.5 });
@@ -298,6 +312,19 @@ it("puts staged net classes in as reviewed, and has them reviewed again where ot
   });
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
   expect(classOf("Plate").clearance).toBe(2.5);
+
+  // A via of the size that the layer plan had then, made again on a board that has changed since.
+  const vias = async (size: number) =>
+    layout.edit(projectId, [{ op: "layers", count: 2, vias: [{ size, drill: 0.4 }], reason: "why" }], PERSON_CONTEXT);
+  const pcb = join(root, "ecc83-pp.kicad_pcb");
+  await vias(0.9);
+  const via = { op: "via", net: TRACK.net, at: [160, 117.475] };
+  expect(await hub.editPcb(projectId, { threadId, ops: [via], apply: true })).toMatchObject({ ok: true });
+  await vias(1.1);
+  writeFileSync(pcb, readFileSync(pcb, "utf8").replace('"Value" "47K"', '"Value" "48K"'));
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
+  const board = new BoardFile(pcb, readFileSync(pcb, "utf8"));
+  expect(copperItems(board).flatMap(({ kind, width }) => (kind === "via" ? width : []))).toEqual([0.9]);
 });
 
 it("makes a staged board edit again on the board as saved, and clears the nets that its group had then", async () => {

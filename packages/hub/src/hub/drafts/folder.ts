@@ -5,9 +5,11 @@ import { existsSync } from "node:fs";
 import { mkdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
+import { copyFiles } from "../../design/sheets.js";
 import { readFile, scratchRm } from "../../files.js";
 import { type DesignHistory, draftChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
+import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
 import { requireProject, requireThread } from "../core.js";
 import { drawnFiles, goneSince, snapshot } from "../steps.js";
 import type { DraftFolder, DraftMeta } from "../types.js";
@@ -115,7 +117,10 @@ export async function freshFolder(
   const dir = draftDir(hub, threadId);
   await rm(dir, scratchRm());
   await mkdir(dir, { recursive: true, mode: 0o700 });
-  return { dir, root: await layOut(hub.history(projectId), version, dir) };
+  const root = await layOut(hub.history(projectId), version, dir);
+  // The history leaves them out, and net classes go on from them.
+  await copyFiles(requireProject(hub, projectId).root, root, [IMPEDANCE_JSON]);
+  return { dir, root };
 }
 
 /** Writes a version into a folder, null as the empty design, and answers the project's folder in it. */

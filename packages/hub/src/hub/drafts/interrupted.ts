@@ -5,14 +5,16 @@
 import type { DraftOutcome } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { Approval } from "@gavrovesk/protocol/wire/chats";
+import { writeFiles } from "../../design/write.js";
 import { threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
+import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
 import { logFailure, requireProject, requireThread } from "../core.js";
 import { kicadHolds } from "../held/files.js";
 import { tellCutOff } from "../held/over.js";
 import { snapshot } from "../steps.js";
 import { hashesOf, takeBack, type UnderWay } from "../underway.js";
-import { dropDraft, furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
+import { dropDraft, furtherFiles, readDraftMeta, stagedTargets, writeDraftMeta } from "./meta.js";
 
 type Approved = Extract<Approval, { ok: true }>;
 
@@ -43,6 +45,7 @@ export async function closeEmpty(hub: Hub, threadId: string): Promise<Approved |
   if (thread?.draft?.files.length !== 0 || thread.runningTurn !== null) return null;
   const meta = await readDraftMeta(hub, threadId);
   if (meta.left || meta.approving || furtherFiles(meta).length > 0) return null;
+  if ((await stagedTargets(requireProject(hub, thread.projectId).root, meta)) !== null) return null;
   const nothing = { files: [], before: null, after: null, already: "" };
   return { ...(await close(hub, threadId, nothing, "discarded")), replayed: false };
 }
@@ -56,10 +59,19 @@ async function close(
   const { draft } = requireThread(hub, threadId);
   const { after: step, ...told } = closed;
   await keepRuns(hub, threadId);
+  if (outcome === "approved")
+    await writeTargets(hub, threadId).catch(logFailure("Writing the impedance targets of approved net classes"));
   hub.commit({ type: "DraftClosed", threadId, outcome, ...told, step, ...(draft?.held && { held: true }) });
   // The changes are in: what is left of the draft must not make that look like a failure.
   await dropDraft(hub, threadId).catch(logFailure("Removing an approved draft"));
   return { ok: true, ...closed };
+}
+
+/** Only once the net classes are in: the history could not take the targets back with an approval that is cut off. */
+async function writeTargets(hub: Hub, threadId: string): Promise<void> {
+  const { root } = requireProject(hub, requireThread(hub, threadId).projectId);
+  const data = await stagedTargets(root, await readDraftMeta(hub, threadId));
+  if (data !== null) await writeFiles(root, [{ path: IMPEDANCE_JSON, data }]);
 }
 
 /** Before a draft closes: bench runs on it become the project's own where they ran on what is now its schematic. */

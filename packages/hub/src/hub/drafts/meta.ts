@@ -8,6 +8,7 @@ import type { NewFile } from "../../design/types.js";
 import { readTextOrNull, replaceFile, scratchRm } from "../../files.js";
 import { draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
+import { IMPEDANCE_JSON, impedanceTargets } from "../../layout/netclasses.js";
 import type { DraftMeta } from "../types.js";
 import { onDisk } from "../underway.js";
 
@@ -39,6 +40,18 @@ export async function readDraftMeta(hub: Hub, threadId: string): Promise<DraftMe
 export function furtherFiles({ edits }: DraftMeta): NewFile[] {
   const files = edits.flatMap((edit) => (edit.kind === "sch" ? (edit.files ?? []) : []));
   return [...new Map(files.map((file) => [file.path, file])).values()];
+}
+
+/**
+ * The impedance targets that staged net classes bring into the project, by the class table as it was then; null where it
+ * has them. The history leaves these out, too.
+ */
+export async function stagedTargets(root: string, { edits }: DraftMeta): Promise<string | null> {
+  const tables = edits.flatMap((edit) =>
+    edit.kind === "pcb" && edit.layout && edit.ops.some(({ op }) => op === "netclasses") ? [edit.layout.classes] : [],
+  );
+  const last = tables.at(-1);
+  return last ? impedanceTargets(last, await readTextOrNull(join(root, IMPEDANCE_JSON))) : null;
 }
 
 /** The references that the staged changes of a project's other chats give their new parts: each is to have its own. */

@@ -201,10 +201,10 @@ class Replay {
     }
   }
 
-  async #board({ ops, classes }: Extract<DraftEdit, { kind: "pcb" }>): Promise<string | null> {
+  async #board({ ops, layout: then }: Extract<DraftEdit, { kind: "pcb" }>): Promise<string | null> {
     const input = await boardInput(this.hub, this.projectId, await this.#boardFacts());
-    // What the class table says by now, nobody has reviewed.
-    const layout = { ...input.layout, ...(classes && { classes: [...classes] }) };
+    // What the plan says of nets and layers by now, nobody has reviewed.
+    const layout = { ...input.layout, ...then };
     const outcome = await answered(pipelines.changeBoard({ ...input, layout, ops, apply: true, report: true }));
     return outcome.ok ? null : `, and the board step no longer applies: ${reason(outcome)}`;
   }
