@@ -520,11 +520,12 @@ function standing(project: ProjectState, change: Change): Standing {
   const after = (place: number): Standing => answers[place] ?? { held: all, out: null };
   const places = new Map<string, number>();
   const next = (restore: RestoreRecord, place: number): Standing => {
-    const { to, toAt, undid, kept = [] } = restore;
+    const { to, toAt, undid, kept = [], items } = restore;
     const last = after(place - 1);
     const holding = (held: Held, earlier: RestoreRecord | null = null) => ({
       held,
-      out: held === all ? null : (last.out ?? earlier ?? restore),
+      // A Redo may have left some items of these files as others had made them.
+      out: held === all && !(items && last.out) ? null : (last.out ?? earlier ?? restore),
     });
     if (undid && undid === change.after && to === change.before) return holding(last.held & change.inFiles(kept));
     if (undid) {
@@ -533,6 +534,7 @@ function standing(project: ProjectState, change: Change): Standing {
       const [was, made] = [after(taken - 1), after(taken)];
       // What it did may have been taken back already, and then done again by others.
       const back = (was.held ^ made.held) & ~change.inFiles(kept);
+      if (back === 0n) return last;
       return holding((last.held & ~back) | (was.held & back), was.out);
     }
     const held = heldIn(restore, change);

@@ -205,6 +205,16 @@ describe("where a turn's changes stand", () => {
       ],
       { ...undone, part: true },
     ],
+    [
+      "redone but for an item that others changed, and then another change undone",
+      [
+        ...turn("tree0"),
+        undo,
+        { ...redo, items: ["R1"] },
+        restored("d0", "c4", "c5", { undid: "d1", files: [{ status: "M", path: "b.kicad_sch" }] }),
+      ],
+      { ...undone, part: true },
+    ],
     ["the whole design put back to its start", [...turn("tree0"), back], undone],
     ["put back with what came later", [...turn("tree0"), { ...back, beforeTree: "tree5" }], more],
     [
