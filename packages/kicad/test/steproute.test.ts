@@ -1,4 +1,5 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import {
   buildTrack,
   type ClearanceRules,
@@ -182,6 +183,14 @@ test("a net is linked, and led, round the return current of another's line", () 
   expect(links({ returns })).toEqual(["U1.1 U3.1 0", "U3.1 U2.1 0"]);
   const [route] = routeStep(board(EDGE, ...pads.slice(0, 2)), step(["A"], { returns }), rules).routed;
   expect(route!.length).toBeGreaterThan(8);
+
+  const below = boxCorners({ x1: -1, y1: -3, x2: 1, y2: 3 });
+  const chip = part("U1", 0, 0, ["A", 0, -2.5, "1"], ["A", 0, 2.5, "2"]);
+  const beside = [part("C1", 3, -2.5, ["A", 0, 0]), part("C2", 3, 2.5, ["A", 0, 0])];
+  const inside = step(["A"], { returns: [{ net: "RF", layer: "B.Cu", polygon: below, box: boxOf(below) }] });
+  // No way to the chip's pins leads round what lies below them.
+  const linked = drawn(board(EDGE, chip, ...beside), inside, rules).routed;
+  expect(linked).toEqual(["C1.1 U1.1 0", "C2.1 U1.2 0", "C1.1 C2.1 0"]);
 });
 
 test("a track goes round the pins of other nets that still need a way out of their chip", () => {
@@ -766,6 +775,15 @@ test("a supply pin runs to its capacitor, which drops to the plane for both, if 
   expect(drawn(board(...items), step(["A"], { geometry }), rules).routed).toEqual(["C1.1  1", "U1.1 C1.1 0"]);
   const apart = drawn(board(...items, wall(1, -5, 5)), step(["A"], { geometry }), rules);
   expect(apart).toMatchObject({ routed: ["C1.1  1", "U1.1  1"], why: [] });
+});
+
+test("a supply pin runs to its capacitor also where the way round by others takes shorter steps", () => {
+  const items = [TWO[0]!, part("R1", 1.5, 1.5, ["A", 0, 0]), part("C1", 3, 0, ["A", 0, 0])];
+  const spec = step(["A"]);
+  const ends = () => drawn(board(EDGE, ...items), spec, rules).routed;
+  expect(ends()).not.toContain("C1.1 U1.1 0");
+  spec.geometry.get("A")!.decoupled = true;
+  expect(ends()).toContain("C1.1 U1.1 0");
 });
 
 test("a pad with no room for a via of its own runs to the one beside it that has one", () => {

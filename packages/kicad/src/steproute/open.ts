@@ -115,8 +115,8 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
 }
 
 /**
- * Counts a way across the return currents of other nets as much longer as the router may go round them. A pair's links stay
- * the shortest, by which both its nets join the same parts.
+ * Counts a way across the return currents of other nets as much longer as the router may go round them: no way goes round
+ * those that one of its ends lies in. A pair's links stay the shortest, by which both its nets join the same parts.
  */
 function roundReturns(spec: RouteStepSpec, net: string): Apart | undefined {
   const areas = (spec.returns ?? []).filter((area) => isForeign(area, net));
@@ -124,9 +124,25 @@ function roundReturns(spec: RouteStepSpec, net: string): Apart | undefined {
   return (a, b) => {
     const way = boxOf([a, b]);
     const crosses = ({ box, polygon }: FilledArea) =>
-      boxesMeet(box, way) && someEdge(polygon, way, (c, d) => segmentsCross(a, b, c, d));
+      boxesMeet(box, way) &&
+      someEdge(polygon, way, (c, d) => segmentsCross(a, b, c, d)) &&
+      ![a, b].some((end) => fillHolds(polygon, end));
     return distance(a, b) + (areas.some(crosses) ? ROUND : 0);
   };
+}
+
+/** Joins a supply's pins to the capacitors beside them before all else: these are of no use by a way round through others. */
+function toCapacitors(spec: RouteStepSpec, net: string, pieces: readonly NetItem[][], apart: Apart = distance): Apart {
+  if (!sizeOf(spec, net).decoupled) return apart;
+  const carrying = pieces.map((items) => items.filter(({ id }) => !spec.taps?.has(id)));
+  const beside = new Map(
+    carrying.flat().flatMap((item) => {
+      if (item.kind !== "pad") return [];
+      const capacitor = capacitorBeside(carrying, [], item);
+      return capacitor ? [[item.at, capacitor.at] as const] : [];
+    }),
+  );
+  return (a, b) => (beside.get(a) === b || beside.get(b) === a ? 0 : apart(a, b));
 }
 
 /**
@@ -199,7 +215,7 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
   );
   const joinedBy = ({ from, to }: UnroutedLink): Pieces => [pieceAt.get(from)!, pieceAt.get(to)!];
   const withTaps = tapsLast(spec, islands);
-  const apart = withTaps(elsewhere(spec, net, roundReturns(spec, net)));
+  const apart = withTaps(elsewhere(spec, net, toCapacitors(spec, net, islands, roundReturns(spec, net))));
   // Whichever copper brings two pieces near, their nearest pads tell which parts the link serves.
   const missing = linksBetween(net, islands, withTaps(byCopper(spec, net, pieceAt, apart))).flatMap((link) =>
     linksBetween(net, joinedBy(link), apart),
