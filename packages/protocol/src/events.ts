@@ -249,6 +249,8 @@ export interface EventFields {
     summary: readonly string[];
     /** The files that KiCad holds open; only for a chat that writes directly and waits for them. */
     held?: readonly string[];
+    /** The agent's call that made the latest change. */
+    toolId?: string;
   };
   DraftNoted: { threadId: string; note: string };
   /** `reason`: null once nothing is in the way any more; `where`: the files that it is in. */

@@ -161,9 +161,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return inThread(event.threadId, (thread) => {
         const { turnId, status, error, limit } = event;
         const timeline = copies.timeline(thread.items);
-        const recorded = entryOf(thread.turns, turnId)?.steps.length ?? 0;
-        const wrote = recorded > 0 ? thread.steps.slice(-recorded).filter((step) => ownFiles([step]).length > 0) : [];
-        timeline.stopTools(new Set(wrote.map(({ toolId }) => toolId)));
+        timeline.stopTools();
         timeline.add({ kind: "turn-end", turnId, status, ...(error && { error }), ...(limit && { limit }), at });
         const idle = thread.runningTurn === turnId && { runningTurn: null, runningSince: null };
         return { ...thread, ...idle, items: timeline.items };
@@ -222,12 +220,15 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         const turnId = event.turnId ?? thread.runningTurn;
         const turn = turnId && entryOf(turns, turnId);
         const steps = turn && copies.added(turn.steps, step.commit);
-        const timeline = event.turnId && step.toolId !== null ? copies.timeline(thread.items) : null;
-        // The turn's end took it for a call that did nothing.
-        timeline?.endTools(step.toolId!, true);
+        const timeline = copies.timeline(thread.items);
+        if (step.toolId !== null) {
+          // The end of a turn that is named took it for a call that did nothing.
+          if (event.turnId) timeline.endTools(step.toolId, true);
+          else if (ownFiles([step]).length > 0) timeline.toolMade(step.toolId);
+        }
         return {
           ...countChecks(countOthers(thread, step, copies), counts, copies, false),
-          ...(timeline && { items: timeline.items }),
+          items: timeline.items,
           steps: copies.added(thread.steps, step),
           turns: steps ? copies.with(turns, turnId, { ...turn, steps }) : turns,
         };
@@ -403,7 +404,9 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
 
     case "DraftChanged":
       return inThread(event.threadId, (thread) => {
-        const { base, head, files, summary, held } = event;
+        const { base, head, files, summary, held, toolId } = event;
+        const timeline = copies.timeline(thread.items);
+        if (toolId !== undefined) timeline.toolMade(toolId);
         const board = files.some((file) => isBoard(file.path));
         const counted = countDesign(thread, copies, true, (turn) => ({
           ...turn,
@@ -421,7 +424,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           ...(old?.runs && { runs: old.runs }),
           ...(held && { held: { blocked: null, ...old?.held, files: held } }),
         };
-        return { ...counted, draft };
+        return { ...counted, items: timeline.items, draft };
       });
     case "DraftBlocked":
       return inThread(event.threadId, (thread) => {

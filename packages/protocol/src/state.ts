@@ -431,6 +431,8 @@ export type ThreadItem =
       reason?: string;
       /** An edit that found nothing to change. */
       idle?: true;
+      /** What it changed was recorded or staged while it ran: it did what it says, even if nobody hears of its end. */
+      made?: true;
       at: number;
     }
   | { kind: "turn-end"; turnId: string; status: TurnStatus; error?: string; limit?: UsageLimitHit; at: number }

@@ -30,10 +30,16 @@ export class Timeline {
     this.#replace("tool", this.#places?.ofTool(toolId), (tool) => (tool.id === toolId ? { ...tool, ...end } : tool));
   }
 
-  /** @param done the calls whose work is in the design, though nobody heard of their end */
-  stopTools(done: ReadonlySet<string | null>): void {
+  /** Notes that a call has changed the design. */
+  toolMade(toolId: string): void {
+    this.#replace("tool", this.#places?.ofTool(toolId), (tool) =>
+      tool.id === toolId && tool.state === "running" ? { ...tool, made: true } : tool,
+    );
+  }
+
+  stopTools(): void {
     this.#replace("tool", this.#places?.takeStarted(), (tool) =>
-      tool.state === "running" ? { ...tool, state: done.has(tool.id) ? "ok" : "stopped" } : tool,
+      tool.state === "running" ? { ...tool, state: tool.made ? "ok" : "stopped" } : tool,
     );
   }
 

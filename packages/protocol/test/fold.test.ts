@@ -124,6 +124,16 @@ describe("a chat", () => {
     );
     expect(states(thread.items)).toEqual(["ok", "stopped", "turn-end"]);
 
+    const draft = { base: "c0", head: "d1", files, summary: [] };
+    const { thread: staged } = after(
+      started("mine"),
+      tool("a"),
+      tool("b"),
+      { type: "DraftChanged", ...chat, ...draft, toolId: "a" },
+      { type: "TurnEnded", ...chat, turnId: "mine", status: "interrupted" },
+    );
+    expect(states(staged.items)).toEqual(["ok", "stopped", "turn-end"]);
+
     const late = { commit: "c2", parent: "c1", toolId: "b", files, tree: "t2" };
     const { thread: told } = after(
       started("mine"),

@@ -140,6 +140,11 @@ const LOG = [
   {"type":"DesignEdited","projectId":"p-own","threadId":"t-cut","turnId":"u1","files":["amp.kicad_pcb"],"summary":[],"seq":144,"at":144000},
   {"type":"DraftClosed","threadId":"t-idle","outcome":"approved","files":[],"before":null,"step":null,"already":"chat “Supply”","seq":145,"at":145000},
   {"type":"BoardLeftApart","projectId":"p-own","after":"5555555555555555555555555555555555555555","parts":[{"ref":"R1","how":["Value: 3k on the board, 2k in the schematic"]}],"seq":146,"at":146000},
+  {"type":"ThreadCreated","threadId":"t-killed","projectId":"p-own","title":"Killed","harness":"claude","mode":"review","seq":147,"at":147000},
+  {"type":"TurnStarted","threadId":"t-killed","turnId":"u1","seq":148,"at":148000},
+  {"type":"ToolStarted","threadId":"t-killed","toolId":"call-1","name":"vesk_sch_edit","input":{},"doing":"Updating R1","seq":149,"at":149000},
+  {"type":"DraftChanged","threadId":"t-killed","base":null,"head":"9999999999999999999999999999999999999999","files":[],"summary":["set Value on R1"],"toolId":"call-1","seq":150,"at":150000},
+  {"type":"TurnEnded","threadId":"t-killed","turnId":"u1","status":"interrupted","error":"hub restarted","seq":151,"at":151000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

@@ -57,6 +57,18 @@ export function changesOf({ changes, unstaged, approved = 0 }: DesignTurnCounts)
   return { own: changes - staged, staged };
 }
 
+/** How many changes the chat's last turn made in the design itself, and how many the chat has staged, in any turn. */
+export function changesBy(
+  { designTurns = {} }: ThreadState,
+  { turnId, undone, steps }: Pick<ResumeState, "turnId" | "undone" | "steps">,
+): { made: number; staged: number } {
+  const waiting = ({ changes, unstaged }: DesignTurnCounts) =>
+    unstaged === undefined ? 0 : changes - (unstaged?.changes ?? 0);
+  const turn = entryOf(designTurns, turnId);
+  const made = turn ? (undone ? changesOf(turn).own : turn.changes - waiting(turn)) : steps;
+  return { made, staged: Object.values(designTurns).reduce((sum, each) => sum + waiting(each), 0) };
+}
+
 /** What took the approval of the changes that an item tells of as staged back out of the design, or null. */
 export function approvalUndone(project: ProjectState, { items }: ThreadState, item: ThreadItem): Undone | null {
   const closed = items.slice(items.indexOf(item)).find((later) => later.kind === "draft");

@@ -1,4 +1,5 @@
 import {
+  type DesignTurnCounts,
   noBrief,
   noLayout,
   noSim,
@@ -16,6 +17,7 @@ import {
   addedFaults,
   approvedTurns,
   besideDesign,
+  changesBy,
   changesOf,
   editUndone,
   keptFaults,
@@ -236,6 +238,24 @@ test("a reply's card claims what its own Undo takes back, and tells the staged r
     { own: 2, staged: 1 },
     { own: 0, staged: 3 },
     { own: 3, staged: 0 },
+  ]);
+
+  // What a stopped turn did, and all that waits: an earlier turn may have staged some of it.
+  const summed = (last: DesignTurnCounts | null, undone: "wholly" | null = null) =>
+    changesBy(
+      { ...CHAT, designTurns: { one: { ...counts(2), unstaged: null }, ...(last && { last }) } },
+      { turnId: "last", undone, steps: 4 },
+    );
+  expect([
+    summed({ ...counts(3), unstaged: counts(2) }),
+    summed({ ...counts(3), wasStaged: true, approved: 1 }),
+    summed({ ...counts(3), wasStaged: true, approved: 1 }, "wholly"),
+    summed(null),
+  ]).toEqual([
+    { made: 2, staged: 3 },
+    { made: 3, staged: 2 },
+    { made: 2, staged: 2 },
+    { made: 4, staged: 2 },
   ]);
 
   // Of the faults that it had added, others have mended some or all meanwhile.

@@ -131,13 +131,14 @@ export async function layOut(history: DesignHistory, version: string | null, dir
   return root;
 }
 
-/** Tells how the draft stands; `lines` are the latest change's. */
+/** Tells how the draft stands; `lines` are the latest change's, and `toolId` is the agent's call that made it. */
 export async function tellDraft(
   hub: Hub,
   threadId: string,
   { base, held }: DraftMeta,
   head: string,
   lines: readonly string[],
+  toolId: string | null = null,
 ): Promise<void> {
   const files = await hub.history(requireThread(hub, threadId).projectId).diff(base, head);
   const { mode, draft } = requireThread(hub, threadId);
@@ -149,5 +150,6 @@ export async function tellDraft(
     files,
     summary: [...(draft?.summary ?? []), ...lines],
     ...(mode === "direct" && held && { held }),
+    ...(toolId !== null && { toolId }),
   });
 }

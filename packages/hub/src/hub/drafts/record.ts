@@ -3,6 +3,7 @@ import { draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { requireThread } from "../core.js";
 import { watchHeld } from "../held.js";
+import { writingCall } from "../steps.js";
 import type { DraftEdit, DraftFolder, SchEdit } from "../types.js";
 import { tellDraft } from "./folder.js";
 import { readDraftMeta, writeDraftMeta } from "./meta.js";
@@ -23,7 +24,7 @@ export async function draftChanged(
   await history.capture(chain, null, `draft: ${summary.join("; ").slice(0, 200)}`, dir);
   const head = await history.head(chain);
   if (head === null) return;
-  await tellDraft(hub, threadId, meta, head, summary);
+  await tellDraft(hub, threadId, meta, head, summary, writingCall(hub, threadId));
   watchHeld(hub);
 }
 

@@ -18,7 +18,7 @@ import {
   approvedTurns,
   type Beside,
   besideDesign,
-  changesOf,
+  changesBy,
   MADE_ALREADY,
   type ResumeState,
   redoneWords,
@@ -217,9 +217,7 @@ export function ThreadSummary({
   onResume(state: ResumeState, edit: boolean): void;
 }) {
   const { ending, done, open } = state;
-  const counts = entryOf(thread.designTurns, state.turnId);
-  const changes = counts && (state.undone ? changesOf(counts).own : counts.changes);
-  const phrases = summaryPhrases(state, changes ?? state.steps);
+  const phrases = summaryPhrases(state, changesBy(thread, state));
   // A turn that completed is only summed up for somebody who has been away.
   const left = ending.kind === "completed";
   const reset = ending.kind === "limit" && resetOf(ending, now);
@@ -256,16 +254,20 @@ export function ThreadSummary({
 
 function summaryPhrases(
   { done, open, undone, brief, draft }: ResumeState,
-  changes: number,
+  { made, staged }: ReturnType<typeof changesBy>,
 ): [short: string, long: string][] {
   const tasks = `${done.length} of ${done.length + open.length} tasks`;
   const phrases: [string, string][] = [];
   if (done.length + open.length > 0) phrases.push([tasks, `${tasks} done`]);
-  if (changes > 0) phrases.push([plural(changes, "design change"), plural(changes, "design change")]);
+  if (made > 0) phrases.push([plural(made, "design change"), plural(made, "design change")]);
   const undoing = undone === "partly" ? "undone in part" : "undone";
   if (undone) phrases.push([undoing, `design changes ${undoing}`]);
+  if (staged > 0)
+    phrases.push([
+      made > 0 ? `${staged} more staged` : `${plural(staged, "design change")} staged`,
+      `${plural(draft.length, "file")} in staged changes`,
+    ]);
   if (brief > 0) phrases.push([plural(brief, "Brief item"), `${plural(brief, "Brief item")} changed`]);
-  if (draft.length > 0) phrases.push([`${draft.length} staged`, `${plural(draft.length, "file")} in staged changes`]);
   return phrases;
 }
 
