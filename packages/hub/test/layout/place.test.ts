@@ -77,7 +77,6 @@ it("places the key part, then what must be nearest to its pins, block after bloc
       "place_near Y1 U1.4",
       "place_near C6 Y1.1",
       "place_near R4 U1.8",
-      "place_near R3 U1.7",
       "place_in R5",
       "place_near R9 U1.10",
     ]
@@ -675,7 +674,7 @@ it("places a part in the region that the plan names for it, not in its block's",
     sortedNames(madeBy(blockOps(facts, plan, rows, id)).ops.map(({ ref }) => `${ref}`)),
   );
   expect(refs).toEqual([
-    ["C6", "R3", "R9", "U1", "Y1"],
+    ["C6", "R9", "U1", "Y1"],
     ["D3", "R4", "R5"],
   ]);
 });

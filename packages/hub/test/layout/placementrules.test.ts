@@ -198,6 +198,21 @@ describe("Placement", () => {
     ]);
   });
 
+  it("lets a bus's pull-up stand at any chip there, unless the plan names the pin", () => {
+    const netlist = netlistOf({
+      SDA: "U1.1:P1:bidirectional U2.1:SDA:bidirectional R1.1",
+      "+3V3": "U1.2:VDD:power_in U1.3:VDD:power_in U2.2:VDD:power_in R1.2",
+    });
+    const board = boardOf(
+      part("U1", "0 0", ["SDA", "0 0"], ["+3V3", "0 2"], ["+3V3", "0 4"]),
+      part("U2", "30 0", ["SDA", "0 0"], ["+3V3", "0 2"]),
+      part("R1", "3 0", ["SDA", "0 0"], ["+3V3", "0 1"]),
+    );
+    const planned = item<PassiveOverride>({ ref: "R1", role: "pull", anchor: "U2.1" });
+    const said = [[], [planned]].map((passives) => check("placement", { netlist, board }, { passives }).said(512));
+    expect(said).toEqual([[], ["info R1: R1 (pull) is 27.0 mm from U2 SDA."]]);
+  });
+
   it("takes a converter's input pins for one", () => {
     const netlist = netlistOf({
       VIN: "U1.1:VIN:power_in U1.2:VIN C1.1 C2.1",

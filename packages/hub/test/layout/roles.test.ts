@@ -34,7 +34,7 @@ describe("what parts are for", () => {
       "D2 esd J2.3: protects J2",
       "R1 feedback U2.4: on U2.4 FB",
       "R2 feedback U2.4: on U2.4 FB",
-      "R3 pull U1.7: between /SDA and +3V3",
+      "R3 pull U3.2: between /SDA and +3V3",
       "R4 series U1.8: between two signals",
       "R5 led D3.1: in series with D3",
     ]);
@@ -88,19 +88,24 @@ describe("what parts are for", () => {
     expect(anchored).toEqual(["C15 filter U1.2", "C16 filter L2.2", "L2 series U1.2"]);
   });
 
-  it("gives a pull to the chip that it holds, and a resistor between two rails to what the smaller one feeds", () => {
+  it("gives a pull to the chip or the gate that it holds, a bus's to the smallest chip, and a resistor between two rails to what the smaller one feeds", () => {
     const { roles } = modelsOf(
       netlistOf({
-        "+3V3": "J1.1 J2.1 U1.1:VDD:power_in U2.1:DVDD:power_in R1.1 R2.1 R3.1",
+        "+3V3": "J1.1 J2.1 U1.1:VDD:power_in U2.1:DVDD:power_in R1.1 R2.1 R3.1 R5.1",
         AVDD: "R1.2 U2.2:AVDD:power_in",
         SELECT: "U1.3:PB12:bidirectional U2.3:~{CS}:input R2.2",
         SCL: "U1.4:PB6:bidirectional U2.4:SCL:input R3.2",
+        GATE: "U1.5:PB7:bidirectional Q1.1:G:input R4.1",
+        BEAM: "U1.6:PB8:bidirectional U3.1:C:passive R5.2",
+        GND: "U1.7:GND:power_in Q1.2:S:passive U3.2:E:passive R4.2",
       }),
     );
     expect(roles.map(({ ref, role, anchor }) => `${ref} ${role} ${anchor?.ref}.${anchor?.pin}`)).toEqual([
       "R1 series U2.2",
       "R2 pull U2.3",
-      "R3 pull U1.4",
+      "R3 pull U2.4",
+      "R4 pull Q1.1",
+      "R5 pull U1.6",
     ]);
   });
 
@@ -323,9 +328,9 @@ describe("what parts are for", () => {
 describe("blocks", () => {
   it("gather round the ICs and connectors", () => {
     expect(model.blocks.map(({ id, kind, refs }) => `${id} ${kind} ${refs.join(" ")}`)).toEqual([
-      "u1 mcu C6 D3 R3 R4 R5 U1 Y1",
+      "u1 mcu C6 D3 R4 R5 U1 Y1",
       "u2 converter C1 C2 C3 C4 C5 D1 F1 L1 R1 R2 U2",
-      "u3 rf AE1 C7 U3",
+      "u3 rf AE1 C7 R3 U3",
       "j1 power-entry J1",
       "j2 interface D2 J2",
     ]);

@@ -254,9 +254,9 @@ function esd(out: Verdicts, scene: Scene) {
 
 function nearTheirPins(out: Verdicts, scene: Scene) {
   const { max } = rule("LW-512").params;
-  for (const { ref, role, net, anchor, pin, near } of serving(scene, "pull", "series", "filter")) {
+  for (const { ref, role, net, anchor, planned, pin, near } of serving(scene, "pull", "series", "filter")) {
     const at = padOn(scene, ref, net);
-    if (!pin || !at || !near) continue;
+    if (!pin || !at || !near || (role === "pull" && !planned && fromLine(scene, ref, net) <= max)) continue;
     const end = role === "series" && farEnd(scene, ref, net);
     const d = end ? segmentDistance(at, pin, end) : near.d;
     if (d <= max) continue;
@@ -266,6 +266,14 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
       });
     else out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(d)} from ${pinText(anchor)}.`, { at: near.at });
   }
+}
+
+/** From a pull to the nearest pin on its line: it holds the whole line, and may stand anywhere there. */
+function fromLine(scene: Scene, pull: string, net: string | null): number {
+  const pins = scene.t.on(net ?? "").filter(({ ref }) => ref !== pull && passiveOf(scene.t.parts.get(ref)!) === null);
+  return Math.min(
+    ...pins.map(({ ref, pin }) => nearest(scene, pull, scene.pad(ref, pin))?.d ?? Number.POSITIVE_INFINITY),
+  );
 }
 
 /** The pad that a series part's line runs on to: the first that is no passive's. */

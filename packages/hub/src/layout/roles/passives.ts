@@ -269,8 +269,13 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
     const switched = isShunt(part) && transistors.find((pin) => !isControl(pin));
     if (switched) return serving("other", switched, `carries ${switched.ref}'s current`);
     const pins = ics(signal).filter(isOthers);
-    const pin =
-      pins.find(({ fn, node }) => node.type === "input" && HELD.test(fn)) ?? pins[0] ?? connectors(signal)[0] ?? gate;
+    const held = pins.find(({ fn, node }) => node.type === "input" && HELD.test(fn));
+    // It keeps the transistor off while the chip's pin floats; an array's lines come together at the chip.
+    const driven = signals.length === 1 ? gate : undefined;
+    // A bus's may stand at any chip on it that has the rail, and the smallest has the fewest other lines to bar.
+    const onBus = pins.filter(({ ref }) => netsOf(t, ref).includes(fixed));
+    const smallest = greatest(onBus, ({ ref }) => -t.pinsOf.get(ref)!.size);
+    const pin = held ?? driven ?? smallest ?? pins[0] ?? connectors(signal)[0] ?? gate;
     const why = `between ${signal} and ${t.isGround(fixed) ? "ground" : fixed}`;
     return pin ? serving("pull", pin, why) : onNet("pull", signal, why);
   }
