@@ -4,6 +4,7 @@
 
 import { grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { sum } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, padShape, segmentDistance, shapeDistance } from "./board.js";
@@ -91,6 +92,16 @@ export function netRoute(board: BoardFile, net: string, options: NetRouteOptions
   if (found === null) return route;
   const path = pathTo(found.search, graph.nodeOfPad(found.ends[1]));
   return { ...route, path, ends: found.ends, stubs: stubs(copper, new Set(path), found.ends) };
+}
+
+/** Tells how long the tracks of a net are from one of its pads to another, by their names; null where none lead there. */
+export function trackWays(board: BoardFile, net: string, items = copperItems(board)) {
+  const copper = netCopper(board, items, net);
+  const graph = graphOf(copper);
+  return (...ends: [from: string, to: string]): number | null => {
+    const found = between(graph, copper.pads, ends);
+    return found && sum(pathTo(found.search, graph.nodeOfPad(found.ends[1])).map(({ length }) => length));
+  };
 }
 
 /** The tracks that an open end hangs on: those that every way from it to a pad of the net takes. */

@@ -183,6 +183,23 @@ describe("Placement", () => {
     ]);
   });
 
+  it("tells of a capacitor beside its pin that the tracks reach only by a long way round", () => {
+    const netlist = netlistOf({ "+3V3": "U1.1:VDD:power_in C1.1", GND: "C1.2" });
+    const parts = [part("U1", "0 0", ["+3V3", "0 0"]), part("C1", "2 0", ["+3V3", "0 0"], ["GND", "0 1"])];
+    const said = (...copper: string[]) =>
+      check("placement", { netlist, board: boardOf(...parts, ...copper) }, { classes }).said(503);
+    const round = [track("+3V3", "0 0", "0 10"), track("+3V3", "0 10", "2 10"), track("+3V3", "2 10", "2 0")];
+    expect(said(...round)).toEqual([
+      "warning U1.1: U1 VDD: C1 is 2.0 mm from the pin, but the tracks between them are 22.0 mm long: join them directly.",
+    ]);
+    const direct = track("+3V3", "0 0", "2 0");
+    expect([said(), said(...round, direct), said(...round, filled("+3V3", "F.Cu", "", -9, -9, 9, 9))]).toEqual([
+      [],
+      [],
+      [],
+    ]);
+  });
+
   it("runs a series part's path to the first part on its far net, whatever the order of the nets", () => {
     const drawn = netlistOf({ NEAR: "U1.1 R1.1", FAR: "R1.2 J2.1 J1.1" });
     const netlist = { ...drawn, parts: drawn.parts.toSorted((a, b) => a.ref.localeCompare(b.ref)) };
@@ -383,6 +400,22 @@ describe("The floorplan", () => {
     const close = (ref: string) =>
       check("placement", { ...gadget({ U1: "10 10", [ref]: "13 10" }), checks: pair }, { classes }).said(517).length;
     expect([close("U2"), close("D2")], "what protects its lines may stand at a chip").toEqual([1, 0]);
+  });
+
+  it("lets a passive stand in another block's region, at the pin there that it serves", () => {
+    const regions = [region("mcu", [0, 0, 20, 20], blockOf("U1")), region("radio", [30, 0, 50, 20], blockOf("U3"))];
+    const said = (ref: string) => {
+      const facts = gadget({ U1: "10 10", U3: "40 10", [ref]: "36 10" });
+      const plan = { classes, regions };
+      return [...check("anchors", facts, plan).said(408), ...check("placement", facts, plan).said(516)];
+    };
+    expect([said("R4"), said("R5")]).toEqual([
+      [],
+      [
+        "error radio: RADIO lies over 1 part of other blocks already placed: R5.",
+        "warning mcu: 1 part of MCU is outside its region: R5.",
+      ],
+    ]);
   });
 
   it("wants a sheet's copies alike and in line", () => {

@@ -10,11 +10,12 @@ import { type LayoutFacts, unfittedRefs } from "../context.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { placedForReason } from "../reasoned.js";
-import { regionsOfParts } from "../regions.js";
+import { regionsOfParts, WIDE } from "../regions.js";
+import { apart, pinsOfPart } from "../roles/topology.js";
 import { guardsOf } from "../roles.js";
 import { rule } from "../rules.js";
 import { floorInputFrom, modelFrom, pinnedParts } from "./floor.js";
-import { placementFacts } from "./placed.js";
+import { type PlacementFacts, placementFacts } from "./placed.js";
 import { openNets } from "./reports.js";
 import { outlineOf, partsOf, yardsOf } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
@@ -55,13 +56,27 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
     out.hit("LW-407", id, `${name} (${refs.length} parts) has no region: adopt Vesk's, or record one.`, {
       call: `layout_edit region {id, adopt: true, reason}, or with blocks: ["${id}"]`,
     });
-  const { t } = placementFacts(facts, layout, proposal);
-  const regionOfPart = regionsOfParts(layout, model.blocks, { board, t, pinned: input.pinned });
+  const placed = placementFacts(facts, layout, proposal);
+  const regionOfPart = regionsOfParts(layout, model.blocks, { board, t: placed.t, pinned: input.pinned });
+  const isIn = (region: string) => (ref: string) => regionOfPart.get(ref) === region;
   // What is not fitted is in no block, and stands where it would serve.
   const unfitted = unfittedRefs(facts);
-  regionsFit(out, layout, input, (ref, region) => regionOfPart.get(ref) === region || unfitted.has(ref));
+  const belongs = (ref: string, region: string) =>
+    isIn(region)(ref) || unfitted.has(ref) || standsBeside(placed, ref, isIn(region));
+  regionsFit(out, layout, input, belongs);
   regionsApart(out, model, regionOf);
   copiesAlike(out, model, regionOf);
+}
+
+/** Whether a passive stands at such a part that it is joined to, as a pull-down does at the gate that its chip drives. */
+function standsBeside({ t, roles, pad }: PlacementFacts, ref: string, isOne: (other: string) => boolean): boolean {
+  if (!roles.some((role) => role.ref === ref)) return false;
+  const { max } = rule("LW-512").params;
+  return pinsOfPart(t, ref).some(({ net, pin }) => {
+    if (t.isGround(net) || t.on(net).length > WIDE) return false;
+    const others = t.on(net).filter((other) => other.ref !== ref && isOne(other.ref));
+    return others.some((other) => apart(pad(ref, pin), pad(other.ref, other.pin)) <= max);
+  });
 }
 
 const holdersOf = ({ blocks }: BoardModel): Map<string, BoardBlock> =>
@@ -176,23 +191,24 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
     return out.skip("LW-516", "No region names its blocks.");
   const model = modelFrom(facts, layout, proposal)!;
   const pinned = pinnedParts(board, layout);
-  const { roles } = placementFacts(facts, layout, proposal);
+  const placed = placementFacts(facts, layout, proposal);
   const free = new Set([
     ...pinned,
     // The plan says why these stand where they do, at an edge or not.
     ...layout.edges.map((item) => item.id),
     ...placedForReason(facts),
-    ...roles.flatMap(({ ref, anchor }) => (anchor && pinned.has(anchor.ref) ? ref : [])),
+    ...placed.roles.flatMap(({ ref, anchor }) => (anchor && pinned.has(anchor.ref) ? ref : [])),
   ]);
   const regionOf = regionsOfParts(layout, model.blocks);
   for (const { id, name, box } of layout.regions) {
     const room = grow(fromBox(box), rule("LW-516").params.slack);
+    const isElsewhere = (ref: string) => regionOf.has(ref) && regionOf.get(ref) !== id;
     const outside = [...regionOf]
       .flatMap(([ref, region]) => (region === id ? ref : []))
       .filter((ref) => {
         const yard = yardsOf(board).get(ref);
         const at = yard ? centreOf(yard) : partsOf(board).get(ref)?.at;
-        return !free.has(ref) && at && !boxHolds(room, at);
+        return !free.has(ref) && at && !boxHolds(room, at) && !standsBeside(placed, ref, isElsewhere);
       });
     const verb = outside.length === 1 ? "is" : "are";
     if (outside.length > 0)

@@ -1,6 +1,8 @@
 // Whether each passive stands at the pin that it serves (LW-503 to LW-510, LW-512). What is not on the board is passed over.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import { trackWays } from "@gavrovesk/kicad/netpath";
+import { zones } from "@gavrovesk/kicad/zones";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
@@ -80,13 +82,9 @@ interface Served {
  * beside the pin, and on whichever side. A rail's capacitors may be still to place.
  */
 export function supplyPins(scene: PlacementFacts): Served[] {
-  const { t, pad, decoupling } = scene;
-  const capsOn = (rail: string) =>
-    sortedNames(t.on(rail).map(({ ref }) => ref))
-      .filter((ref) => partIs(t, ref, isCap) && netsOf(t, ref).some((net) => t.isGround(net)))
-      .map((cap) => ({ cap, place: padOn(scene, cap, rail) }));
+  const { pad, decoupling } = scene;
   // A rail may feed hundreds of pins.
-  const caps = new Map(unique(decoupling.map(({ net }) => net)).map((rail) => [rail, capsOn(rail)]));
+  const caps = new Map(unique(decoupling.map(({ net }) => net)).map((rail) => [rail, capsOn(scene, rail)]));
   return decoupling.flatMap(({ pin, net }) => {
     const at = pad(pin.ref, pin.pin);
     if (!at) return [];
@@ -98,12 +96,21 @@ export function supplyPins(scene: PlacementFacts): Served[] {
   });
 }
 
+/** The capacitors from a rail to ground. */
+function capsOn(scene: PlacementFacts, rail: string) {
+  const { t } = scene;
+  return sortedNames(t.on(rail).map(({ ref }) => ref))
+    .filter((ref) => partIs(t, ref, isCap) && netsOf(t, ref).some((net) => t.isGround(net)))
+    .map((cap) => ({ cap, place: padOn(scene, cap, rail) }));
+}
+
 export const isServed = ({ d }: Served): boolean => d <= rule("LW-503").params.warn;
 
 function decoupling(out: Verdicts, scene: Scene) {
   const { pass, warn } = rule("LW-503").params;
   const far: Served[] = [];
-  for (const pin of supplyPins(scene)) {
+  const pins = supplyPins(scene);
+  for (const pin of pins) {
     const { name, lead, net, at, cap, d } = pin;
     const note = (text: string) => out.hit("LW-503", name, `${lead}: ${text}.`, { at, severity: "info" });
     if (cap === null) note(`no capacitor from ${net} to ground`);
@@ -117,6 +124,31 @@ function decoupling(out: Verdicts, scene: Scene) {
       const count = left.length > 1 ? `${left.length} supply pins on ${net} have no capacitor near them. ` : "";
       return `${count}${firstFew(list, 3, "; ")} (${warn} mm at most).`;
     });
+  roundabout(out, scene, pins.filter(isServed));
+}
+
+/** A capacitor beside its pin is of no use where the tracks between them lead far round. A pour joins them by itself. */
+function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[]) {
+  const { board, t } = scene;
+  const { warn } = rule("LW-503").params;
+  const poured = new Set(zones(board).flatMap(({ teardrop, net }) => (teardrop ? [] : net)));
+  for (const [net, own] of groupBy(pins, (pin) => pin.net)) {
+    if (poured.has(net) || !copperByNet(board).has(net)) continue;
+    const wayFrom = trackWays(board, net, copperByNet(board).get(net));
+    const caps = capsOn(scene, net);
+    for (const { name, lead, at } of own) {
+      const ways = caps.flatMap(({ cap, place }) => {
+        const d = apart(at, place);
+        const { pin } = pinsOfPart(t, cap).find((each) => each.net === net)!;
+        return d <= warn ? { cap, d, way: wayFrom(name, `${cap}.${pin}`) } : [];
+      });
+      // One that is still to be joined may get a short way.
+      if (ways.some(({ way }) => way === null || way <= 2 * warn)) continue;
+      const { cap, d, way } = greatest(ways, (each) => -each.way!)!;
+      const text = `${lead}: ${cap} is ${tenths(d)} from the pin, but the tracks between them are ${tenths(way!)} long`;
+      out.hit("LW-503", name, `${text}: join them directly.`, { at });
+    }
+  }
 }
 
 function groundVias(out: Verdicts, { board, t, roles, pad }: Scene) {
