@@ -329,6 +329,30 @@ it("takes back what was done to a net that has got another name since, but bring
   expect(text(scene, AMP)).toBe(renamed(start));
 });
 
+it("takes back the name that a change gave a net, unless others have joined the net by that", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const sheet = () => text(scene, "ecc83-pp.kicad_sch");
+  const edit = async (...ops: SheetOp[]) =>
+    expect(await hub.editSchematic(projectId, { threadId: null, sheet: null, ops })).toMatchObject({ ok: true });
+  const joining = (ref: string, x: number, ...pins: string[]): SheetOp[] => [
+    { op: "place", lib: "Device:R", at: [x, 25.4], ref },
+    { op: "connect", net: "GRID", pins: [`${ref}.1`, ...pins] },
+  ];
+  const start = sheet();
+  const { commit: to } = await hub.createCheckpoint(projectId, "");
+  await edit(...joining("R901", 25.4, "U1.1"));
+  const { commit: after } = await hub.createCheckpoint(projectId, "");
+  const undo = () => hub.restore(projectId, to, { after, undo: true });
+  const end = sheet();
+  await edit(...joining("R902", 38.1));
+  await expect(undo()).rejects.toThrow("Not undone. What came later is connected with this change: ");
+  const valued = (was: string) => was.replace(/("Reference" "R3".*?"Value" )"[^"]*"/s, '$1"1"');
+  writeFileSync(join(scene.root, "ecc83-pp.kicad_sch"), valued(end));
+  expect(await undo()).toMatchObject({ ok: true });
+  expect(sheet()).toBe(valued(start));
+});
+
 it.each([
   ["Two", "a tool"],
   ["Two by hand", "a tool"],

@@ -94,11 +94,17 @@ async function notTakenBack(
   for (const { from, to } of parts.toReversed()) {
     const after = await drawn(to);
     const renamed = renamedSince(after, now);
-    const first = from === null ? null : await drawn(from);
-    const before = first && new Map([...renamed, ...throughBoth(renamedSince(first, after), renamed)]);
-    const was = first && before ? factsOf(first, before) : new Map<string, string>();
-    const joined = first && beside ? joinedPins(first) : new Set<string>();
     const made = factsOf(after, renamed);
+    const first = from === null ? null : await drawn(from);
+    // A name that the change itself gave to a net or took from it goes with it, unless others have joined that since.
+    const isLater = (name: string) => [...expected].some(([pin, net]) => net === name && made.get(pin) !== name);
+    const own = [...(first ? throughBoth(renamedSince(first, after), renamed) : [])];
+    const before = new Map([
+      ...renamed,
+      ...own.filter(([old, name]) => (isUnnamed(old) && isUnnamed(name)) || isLater(name)),
+    ]);
+    const was = first ? factsOf(first, before) : new Map<string, string>();
+    const joined = first && beside ? joinedPins(first) : new Set<string>();
     for (const key of differing(was, made)) {
       const [left, old] = [expected.get(key), was.get(key)];
       // Others have taken it off, or drawn it again: then it would be there twice.
