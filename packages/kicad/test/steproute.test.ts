@@ -27,7 +27,7 @@ import { pairConnections } from "@gavrovesk/kicad/steproute/open";
 import { foldsBack, routePair } from "@gavrovesk/kicad/steproute/pair";
 import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
 import { boxCorners } from "@gavrovesk/protocol/box";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
 import { filled } from "./copper.js";
 
@@ -486,6 +486,15 @@ test("a way changes layer by as many vias as the current of its net asks for", (
     if (path.length === 2) continue;
     expect(path[2]).toMatchObject({ points: [beside, from] });
   }
+});
+
+test("a way that hops below a narrow area keeps its two vias apart", () => {
+  const box = { x1: 4.95, y1: -10, x2: 5.05, y2: 10 };
+  const returns = [{ net: "RF", layer: "F.Cu", polygon: boxCorners(box), box, cost: 200 }];
+  const spec = step(["A"], { returns, dear: new Map([["B.Cu", 3]]) });
+  const [route] = routeStep(board(EDGE, ...TWO), spec, rules).routed;
+  const [from, to] = route!.path.flatMap((leg) => ("via" in leg ? [leg.via] : []));
+  expect(distance(from!, to!)).toBeGreaterThan(0.7);
 });
 
 test("vias of one net stand apart", () => {

@@ -369,12 +369,17 @@ export class States {
     return cost;
   }
 
-  /** The states on the way to one, itself last. A first state was reached from itself. */
+  /** Where a state was reached from: a first one from itself. */
+  from(state: number): number {
+    const number = Math.floor(state / PAGE);
+    return this.#pages[number]![state - number * PAGE + PAGE]!;
+  }
+
+  /** The states on the way to one, itself last. */
   way(state: number): number[] {
     const way = [state];
     for (;;) {
-      const number = Math.floor(state / PAGE);
-      const from = this.#pages[number]![state - number * PAGE + PAGE]!;
+      const from = this.from(state);
       if (from === state) return way.reverse();
       way.push(from);
       state = from;

@@ -250,6 +250,18 @@ export function search(
     return join && [...join, goal.at];
   };
 
+  const apart = sizeOf(spec, net).via.size + rules.clearance(net);
+  /** Whether a via at a state would stand too near to the one by which its way came to the layer. */
+  const isBesideVia = (state: number, i: number, j: number, layer: number): boolean => {
+    for (let on = state, before = states.from(on); before !== on; on = before, before = states.from(on)) {
+      const there = read(before);
+      const [k, l] = grid.cell(there.cell);
+      if (pitch * Math.hypot(i - k, j - l) > apart - SAME) return false;
+      if (there.layer !== layer) return true;
+    }
+    return false;
+  };
+
   /** Drops that would close another pin's way out wait for one that doesn't. */
   const waiting = new Set<number>();
   let taken = 0;
@@ -303,7 +315,7 @@ export function search(
       const length = least * (1 + (cuts[layer]?.(i2, j2) ?? 0) + prices[layer]!(i2, j2));
       enter(reached, spent + length + (bends ? cost.bend : 0), state, i2, j2);
     }
-    if (!mayChangeLayer || direction === NO_DIRECTION || !viaOk(i, j)) continue;
+    if (!mayChangeLayer || direction === NO_DIRECTION || !viaOk(i, j) || isBesideVia(state, i, j, layer)) continue;
     for (let other = 0; other < layers.length; other++) {
       if (other === layer || !steps[other]!.isFree(i, j)) continue;
       const through = sizeOf(spec, net).via.size * viaPrice(i, j) + (wallsIn(i, j) ? WALL : 0);
