@@ -45,10 +45,21 @@ export const isBoughtAlike = (a: number, b: number) => Math.abs(a - b) <= 0.01 *
 export function isOutgrown(number: string, was: string, now: string): boolean {
   const [old, next] = [quantity(was), quantity(now)];
   if (namesValue(number, now)) return false;
-  return old !== null && next !== null ? !isBoughtAlike(old, next) : namesValue(number, was) && !sameValue(was, now);
+  if (old !== null && next !== null) return !isBoughtAlike(old, next);
+  if (MAKERS_NUMBER.test(was.trim()) && OF_PASSIVE.test(now.trim())) return !namesValue(was, now);
+  return namesValue(number, was) && !sameValue(was, now);
 }
 
-interface Valued {
+/** Stands as the value of symbols that are made for one part. */
+const MAKERS_NUMBER = /^(?=.*[A-Z])(?=.*\d{3})[A-Z\d-]{9,}$/i;
+
+/** Farads, henries and ohms: makers write these into their numbers, but seldom volts and hertz. */
+const OF_PASSIVE = /^[\d.,]+\s*(?:[pnu\u00b5\u03bcRFH\u03a9]|[kK](?!Hz)|ohm)/;
+
+/** Whether a part is a resistor, capacitor or inductor: only their values surely tell what is bought. */
+export const isPassive = (ref: string): boolean => /^[RCL]\d/.test(ref);
+
+export interface Valued {
   value: string;
   fields: PartFields;
 }
@@ -80,13 +91,15 @@ const LETTERS = { R: 1, K: 1e3, M: 1e6, P: 1e-12, N: 1e-9, U: 1e-6 };
 
 /** How makers write a value into their numbers: 2.2 kΩ as 2K2, 222 and 2201. */
 function codesOf(amount: number): string[] {
+  if (amount === 0) return ["0R", "000"];
   // Capacitors count in picofarads, inductors in microhenries.
   const units = amount < 1e-3 ? [1e-12, 1e-6] : [1];
   const letters = [...Object.entries(LETTERS), ...units.map((unit) => ["R", unit] as const)].flatMap(
     ([letter, unit]) => {
       const figures = Number((amount / unit).toPrecision(4));
       const [whole, decimals = ""] = String(figures).split(".");
-      return figures >= 1 && figures < 1000 ? `${whole}${letter}${decimals}` : [];
+      if (figures < 1) return letter === "R" && decimals ? `R${decimals}` : [];
+      return figures < 1000 ? `${whole}${letter}${decimals}` : [];
     },
   );
   const digits = units.flatMap((unit) =>

@@ -78,6 +78,50 @@ describe.concurrent("one edit", () => {
     );
   });
 
+  it("tells of a part number that comes with a symbol or from another part, and is another value's", async () => {
+    const { root, design, edit, read } = await open("pic_programmer");
+    const placed = (lib: string, ref: string, x: number, value: string, LCSC?: string): SheetOp => {
+      const fields = LCSC === undefined ? undefined : { LCSC };
+      return { op: "place", lib, ref, at: [x, 25.4], value, ...(fields && { fields }) };
+    };
+    const told = async (...ops: SheetOp[]) =>
+      done(await edit(null, ops)).summary.filter((line) => line.includes("its LCSC"));
+    expect(await told(placed("Device:C", "C901", 25.4, "0.1uF", "C309458"))).toEqual([]);
+    expect(await told(placed("Device:C", "C902", 38.1, "100n", "C309458"))).toEqual([]);
+    const other = "but its LCSC C309458 is also that of C901, which is 0.1uF; set the right one";
+    expect(await told(placed("Device:C", "C903", 50.8, "10uF", "C309458"))).toEqual([`C903 is 10uF, ${other}`]);
+    expect(await told({ op: "set_fields", target: "C903", fields: { LCSC: null } })).toEqual([]);
+
+    // A symbol that is made for one part, as importers of catalogues write them.
+    const name = "CC0402KRX7R6BB104";
+    const sheet = read(design.sch!);
+    const own = new SheetFile(design.sch!, sheet).libSymbol("Device:C")!;
+    const copy = Buffer.from(sheet).subarray(own.start, own.end).toString();
+    const made = copy
+      .replace('"Device:C"', `"made:${name}"`)
+      .replace(/"C(_\d_\d)"/g, `"${name}$1"`)
+      .replace('(property "Value" "C"', `(property "Value" "${name}"`)
+      .replace(
+        /(?=\(property "Footprint")/,
+        '(property "LCSC" "C1525" (at 0 0 0) (effects (font (size 1 1)) (hide yes))) ',
+      );
+    writeFileSync(join(root, design.sch!), sheet.replace(copy, `${copy}\n${made}`));
+    expect(await told(placed(`made:${name}`, "C904", 63.5, "0.1uF"))).toEqual([]);
+    expect(await told(placed(`made:${name}`, "C905", 76.2, "10uF"))).toEqual([
+      `C905 is 10uF now, but its LCSC is C1525, the number of the ${name} part; set the new one's`,
+    ]);
+    const warned = async (request: object) => {
+      const given = { root, design, kicad: KICAD, index: null, openInKicad: [], configHome: scratch("config") };
+      const asked = { kicadFor: (major: number) => KICADS.forBoard(major), apply: false, ...given };
+      const { swap } = await swapPart({ ...asked, request: { ref: "C903", symbol: "", ...request } });
+      return swap?.warnings.filter((line) => line.includes("LCSC"));
+    };
+    expect(await warned({ symbol: `made:${name}` })).toEqual([
+      `LCSC is C1525, the number of the ${name} part; set that of the 10uF part.`,
+    ]);
+    expect(await warned({ fields: { LCSC: "C309458" } })).toEqual([`C903 is 10uF, ${other}.`]);
+  });
+
   it("never joins two nets by a part that lands on another one's pin, whatever else it draws", async () => {
     const { edit } = await open("pic_programmer");
     const place: SheetOp = { op: "place", lib: "Device:R", at: [81.28, 167.64], rotation: 180, as: "new" };

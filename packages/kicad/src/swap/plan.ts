@@ -2,7 +2,7 @@
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
 import { distributorOf, isSourcingField, mpnOf } from "@gavrovesk/protocol/fabs";
-import { outgrownNumbers, quantity } from "@gavrovesk/protocol/partvalue";
+import { isPassive, outgrownNumbers, quantity } from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
@@ -257,7 +257,11 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
   warnings.push(...pins.notes);
   const own = properties(first.symbol);
   if (lib === from) warnings.push(...keptNumbers(own, fields));
-  else warnings.push(...keptFields(own, properties(newLib), fields, request));
+  else {
+    const offered = properties(newLib);
+    warnings.push(...keptFields(own, offered, fields, request));
+    if (isPassive(ref)) warnings.push(...broughtNumbers(own, offered, fields));
+  }
 
   return {
     ref,
@@ -311,6 +315,20 @@ function keptNumbers(own: ReadonlyMap<string, string>, changes: readonly FieldCh
     if (isStale && !isBlank(value) && fields.get(name) === value) warnings.push(keptAs(name, value));
   }
   return warnings;
+}
+
+/** Warnings about numbers of the new symbol's own part, where the value is another one. */
+function broughtNumbers(
+  own: ReadonlyMap<string, string>,
+  offered: ReadonlyMap<string, string>,
+  changes: readonly FieldChange[],
+): string[] {
+  const fields = new Map([...own, ...changes.map(({ name, to }) => [name, to ?? ""] as const)]);
+  const [symbols, value] = [offered, fields].map((each) => each.get("Value") ?? "") as [string, string];
+  if (symbols === value) return [];
+  return outgrownNumbers({ value: symbols, fields: offered }, { value, fields }).map(
+    ([name, number]) => `${name} is ${number}, the number of the ${symbols} part; set that of the ${value} part.`,
+  );
 }
 
 const keptAs = (name: string, value: string): string => `${name} kept as ${value}; update it for the new part.`;

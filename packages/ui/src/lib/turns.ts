@@ -116,6 +116,19 @@ export function keptFaults({ items, designTurns }: ThreadState, turnId: string, 
   return later.every((count) => count >= left);
 }
 
+/**
+ * Whether the board had no connection left to make at the end of a reply since an edit, or of its own; `edit.inDraft`: the
+ * board with the chat's staged changes.
+ */
+export function routedSince(project: ProjectState, thread: ThreadState, edit: ThreadItemOf<"swap">): boolean {
+  return thread.items.slice(thread.items.indexOf(edit)).some((item) => {
+    const counts = item.kind === "turn-end" && entryOf(thread.designTurns, item.turnId);
+    if (!counts || counts.stale || counts.open?.[1] !== 0) return false;
+    const isStaged = counts.wasStaged || changesOf(counts).staged > 0;
+    return isStaged === edit.inDraft && turnPlace(project, thread, item.turnId, item.at)?.place !== "undone";
+  });
+}
+
 /** The turns whose changes went in with one approval, whose Undo takes them all back. */
 export function approvedTurns({ items, designTurns }: ThreadState, approval: ThreadItemOf<"draft">): string[] {
   const earlier = items.slice(0, items.indexOf(approval));

@@ -22,6 +22,7 @@ import {
   editUndone,
   keptFaults,
   resumeState,
+  routedSince,
   undoneText,
 } from "../../src/lib/turns.js";
 import { baseInEffect, compareBases, compareVersions, previousStep } from "../../src/stages/design/versions.js";
@@ -353,6 +354,20 @@ test("an edit counts as reverted once all of it is out of the design, by whateve
   expect(undone([restore(6, { to: "c2", undid: "c3", undo: true })])).toEqual([false, true]);
   // The agent went back itself.
   expect(undone([], { ...chat, steps: [steps[0]!, { ...steps[1]!, tree: "c0-tree" }] })).toEqual([true, false]);
+});
+
+test("copper that a replacement left open counts as routed once a reply that stands left nothing to route", () => {
+  const swap = { kind: "swap", swap: {}, files: [], inDraft: false, before: "c0", at: 2 } as unknown as SwapItem;
+  const counts = { changes: 2, board: true, drc: null, stale: false };
+  const routed = (open: [number, number], more = {}, item = swap, restores: RestoreRecord[] = []) => {
+    const items = CHAT.items.toSpliced(2, 0, item);
+    const designTurns = { one: { ...counts, open, ...more } };
+    return routedSince(project({ restores }), { ...CHAT, items, designTurns }, item);
+  };
+  expect([routed([0, 0]), routed([0, 3]), routed([0, 0], { stale: true })]).toEqual([true, false, false]);
+  expect(routed([0, 0], {}, swap, [restore(6, { to: "c0", undid: "c2", undo: true })])).toBe(false);
+  const staged = { ...swap, inDraft: true };
+  expect([swap, staged].map((item) => routed([0, 0], { unstaged: null }, item))).toEqual([false, true]);
 });
 
 test("a turn that goes on with a request is resumed with that request", () => {

@@ -7,7 +7,7 @@ import { partNumbers } from "@gavrovesk/protocol/fabs";
 import { netKind } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { outgrownNumbers } from "@gavrovesk/protocol/partvalue";
+import { isBoughtAlike, isPassive, outgrownNumbers, quantity, type Valued } from "@gavrovesk/protocol/partvalue";
 
 /** REF.PIN to the name of its net. */
 export const pinNets = ({ nets }: Netlist): Map<string, string> =>
@@ -148,17 +148,45 @@ export function partChanges(before: Netlist, after: Netlist): string[] {
   return lines;
 }
 
-/** A line for each number that would still buy a part with its old value. */
-export function keptNumbers(before: Netlist, after: Netlist): string[] {
+/**
+ * A line for each number that would buy another value than its part has: that of its old value, that of its library symbol,
+ * which `symbols` holds for new parts, or another part's.
+ */
+export function wrongNumbers(before: Netlist, after: Netlist, symbols: ReadonlyMap<string, Valued>): string[] {
   const was = new Map(before.parts.map((part) => [part.ref, part]));
   return after.parts.flatMap((part) => {
     const { ref, value } = part;
     const old = was.get(ref);
-    if (!old || old.value === value) return [];
-    return outgrownNumbers(old, part).map(
-      ([name, number]) =>
-        `${ref} is ${value} now, but its ${name} is still ${number}, the number of the ${old.value} part; set the new one's`,
-    );
+    if (old?.value === value && String(partNumbers(old.fields)) === String(partNumbers(part.fields))) return [];
+    const kept = (from: Valued | undefined, still: string) =>
+      !from || from.value === value
+        ? []
+        : outgrownNumbers(from, part).map(
+            ([name, number]) =>
+              `${ref} is ${value} now, but its ${name} is ${still}${number}, the number of the ${from.value} part; set the new one's`,
+          );
+    const ways = [() => kept(old, "still "), () => kept(symbols.get(ref), ""), () => sharedNumbers(part, after.parts)];
+    for (const way of ways) {
+      const lines = way();
+      if (lines.length > 0) return lines;
+    }
+    return [];
+  });
+}
+
+/** A line for each number of a part by which another one is bought, whose value is not the same. */
+export function sharedNumbers({ ref, value, fields }: NetlistPart, parts: readonly NetlistPart[]): string[] {
+  const amount = quantity(value);
+  if (amount === null || !isPassive(ref)) return [];
+  const others = parts.filter((other) => {
+    const its = isPassive(other.ref) ? quantity(other.value) : null;
+    return its !== null && !isBoughtAlike(its, amount);
+  });
+  return partNumbers(fields).flatMap(([name, number]) => {
+    const other = others.find((one) => partNumbers(one.fields).some((its) => its[0] === name && its[1] === number));
+    return other
+      ? `${ref} is ${value}, but its ${name} ${number} is also that of ${other.ref}, which is ${other.value}; set the right one`
+      : [];
   });
 }
 

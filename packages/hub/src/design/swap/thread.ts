@@ -16,7 +16,14 @@ import { nullIfMissing, readFile, readHashed, readTextOrNull } from "../../files
 import type { BoardExpectation } from "../../kicad/boardfacts.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { type ChangedBoard, endBoard } from "../boardend.js";
-import { checkExpectations, classChanges, keptOnBoard, partChanges, pinNets } from "../schedit/changes.js";
+import {
+  checkExpectations,
+  classChanges,
+  keptOnBoard,
+  partChanges,
+  pinNets,
+  sharedNumbers,
+} from "../schedit/changes.js";
 import {
   type ChangedSheet,
   type DesignCopy,
@@ -82,6 +89,11 @@ export async function planOnSheets({ copy, request, offer, before, to }: PlanJob
   const planned = attempt(() => planSwap(project, asked, context));
   if ("refused" in planned) return planned;
   const { done: plan } = planned;
+  // The plan may tell already that a number is another value's.
+  if (plan.fields.length > 0 && !plan.warnings.some((line) => line.includes(", the number of the "))) {
+    const parts = swappedParts(netlist, plan);
+    plan.warnings.push(...sharedNumbers(parts.find((each) => each.ref === ref)!, parts).map((line) => `${line}.`));
+  }
   const board = copy.design.pcb === null ? null : await lookAtBoard(join(copy.folder, copy.design.pcb), plan.refs);
   const answer = { plan, footprint: part.footprint, board };
   if (plan.errors.length > 0) return { ...answer, swap: { refused: plan.errors.join(" ") } };
@@ -163,14 +175,18 @@ export async function previewBoard(job: BoardJob): Promise<BoardView | { error: 
     flags: (ref) => flagsOf(netlist, ref),
   });
   if ("error" in change) return change;
-  const changed = Object.fromEntries(job.plan.fields.map(({ name, to }) => [name, to ?? ""]));
-  const swapped = netlist.parts.map((part) => ({
-    ...part,
-    value: value ?? part.value,
-    fields: { ...part.fields, ...changed },
-  }));
   const view = boardView(change, job.plan.refs);
+  const swapped = swappedParts(netlist, job.plan);
   return { ...view, notes: [...view.notes, ...numbersOnBoard(change.board, swapped, job.plan)] };
+}
+
+/** The design's parts with what the swap changes. */
+function swappedParts({ parts }: Netlist, { refs, fields }: SwapPlan): NetlistPart[] {
+  const value = fields.find(({ name }) => name === "Value")?.to;
+  const changed = Object.fromEntries(fields.map(({ name, to }) => [name, to ?? ""]));
+  return parts.map((part) =>
+    refs.includes(part.ref) ? { ...part, value: value ?? part.value, fields: { ...part.fields, ...changed } } : part,
+  );
 }
 
 /** What `keptOnBoard` tells of the swapped parts, as they are then. */

@@ -3,7 +3,7 @@
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { isBoughtAlike, namesValue, quantity } from "@gavrovesk/protocol/partvalue";
+import { isBoughtAlike, isPassive, namesValue, quantity } from "@gavrovesk/protocol/partvalue";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, fabs, sourcingLabel } from "../registry.js";
@@ -94,8 +94,7 @@ function mixed(line: readonly PlacedPart[], fab: Fab): FabFinding[] {
   return found;
 }
 
-/** The resistors, capacitors and inductors of a line: only their values surely tell what is bought. */
-const valued = (line: readonly PlacedPart[]) => line.filter(({ ref }) => /^[RCL]\d/.test(ref));
+const valued = (line: readonly PlacedPart[]) => line.filter(({ ref }) => isPassive(ref));
 
 const kindsOf = (parts: readonly PlacedPart[]) => unique(parts.map(({ ref }) => ref[0]!));
 

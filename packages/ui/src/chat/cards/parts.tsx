@@ -10,7 +10,7 @@ import { useState } from "react";
 import { CardLine, RefChip, Spinner } from "../../kit.js";
 import { isRealNet } from "../../lib/design-index.js";
 import { libName, linesOf, svgDataUrl } from "../../lib/text.js";
-import { editUndone, revertedWord } from "../../lib/turns.js";
+import { editUndone, revertedWord, routedSince } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
@@ -100,7 +100,9 @@ export function PartSwapItem({ item, thread, project, actions }: PartSwapProps) 
   const made = thread.steps.find(({ parent }) => parent === before);
   const undone = !discarded && !staged && editUndone(project, thread, item, made);
   const ends = discarded || undone ? [] : (swap.board?.unconnected ?? []);
-  const unconnected = staged || !layout.openNets ? ends : stillOpen(ends, layout.openNets);
+  // Until the board is checked again, what the last replies left tells whether anything is open.
+  const known = staged ? null : layout.openNets;
+  const unconnected = known ? stillOpen(ends, known) : routedSince(project, thread, item) ? [] : ends;
   const tag = discarded ? "Discarded" : staged ? "Staged" : undone ? revertedWord({}) : "Replaced";
   const what = (
     <>
