@@ -266,7 +266,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       head: id(),
       files: some(file),
       summary: ["Moved U1"],
-      ...maybe({ held: some(path), toolId: id() }),
+      ...maybe({ held: some(path), beside: some(path), toolId: id() }),
     }),
     DraftNoted: () => ({ threadId: threadId(), note: "Nearer to the connector." }),
     DraftBlocked: () => ({

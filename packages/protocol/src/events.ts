@@ -245,6 +245,8 @@ export interface EventFields {
     head: string;
     /** From `base` to `head`. */
     files: readonly FileChange[];
+    /** The other files that approving them writes: the history does not record these. */
+    beside?: readonly string[];
     /** Every change so far, oldest first. */
     summary: readonly string[];
     /** The files that KiCad holds open; only for a chat that writes directly and waits for them. */

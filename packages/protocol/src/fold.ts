@@ -404,7 +404,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
 
     case "DraftChanged":
       return inThread(event.threadId, (thread) => {
-        const { base, head, files, summary, held, toolId } = event;
+        const { base, head, files, beside, summary, held, toolId } = event;
         const timeline = copies.timeline(thread.items);
         if (toolId !== undefined) timeline.toolMade(toolId);
         const board = files.some((file) => isBoard(file.path));
@@ -418,6 +418,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           base,
           head,
           files,
+          ...(beside && { beside }),
           summary,
           note: old?.note ?? null,
           at,
@@ -456,6 +457,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           kind: "draft",
           outcome,
           files,
+          ...(thread.draft?.beside && { beside: thread.draft.beside }),
           before,
           step,
           ...(held && { held }),

@@ -329,6 +329,8 @@ export interface DraftState {
   head: string;
   /** From `base` to `head`. */
   files: readonly FileChange[];
+  /** The other files that approving them writes, of which there is no Undo. */
+  beside?: readonly string[];
   /** What each change did, oldest first. */
   summary: readonly string[];
   /** The agent's description. */
@@ -441,6 +443,7 @@ export type ThreadItem =
       kind: "draft";
       outcome: DraftOutcome;
       files: readonly FileChange[];
+      beside?: readonly string[];
       before: string | null;
       step: string | null;
       held?: true;

@@ -297,10 +297,10 @@ export function stagedSince(hub: Hub, { projectId, items }: ThreadState): string
   const since = items.slice(items.findLastIndex((item) => item.kind === "turn-end") + 1);
   return since
     .filter((item) => item.kind === "draft")
-    .map(({ outcome, files, before, step, at, left = [], already }) => {
+    .map(({ outcome, files, beside = [], before, step, at, left = [], already }) => {
       if (already !== undefined)
         return "Nothing of your staged changes was left to apply: the design is already as they would make it.";
-      const paths = someFiles(files.map(({ path }) => path));
+      const paths = someFiles([...files.map(({ path }) => path), ...beside]);
       const told = `Your staged changes to ${paths} were ${outcome}`;
       if (left.length > 0) return `${told}, but ${someFiles(left)} may still hold some of them.`;
       if (outcome !== "approved") return `${told}: they are not in the design.`;

@@ -296,6 +296,7 @@ it("puts staged net classes in as reviewed, and has them reviewed again where ot
   await row({ target: ohms(70) });
   await stageClasses();
   expect(targets()).toEqual([60]);
+  expect(scene.thread(threadId).draft).toMatchObject({ files: [], beside: [".gavrovesk/impedance.json"] });
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
   expect(targets()).toEqual([70]);
   await stageClasses();

@@ -171,6 +171,7 @@ it("brings in what was staged beside a sheet also where others have made the sam
   const { hub, projectId } = scene;
   const threadId = hub.createThread(projectId, { mode: "review" });
   await edit(scene, threadId, { "amp.kicad_sch": "staged" }, [], [{ path: "new.lib", data: ".model new D" }]);
+  expect(scene.thread(threadId).draft).toMatchObject({ files: [{ path: "amp.kicad_sch" }], beside: ["new.lib"] });
   save(scene, { "amp.kicad_sch": "staged", "new.lib": "other" });
   expect(await hub.approveDraft(threadId)).toEqual({
     ok: false,

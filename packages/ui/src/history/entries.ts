@@ -49,6 +49,7 @@ import {
   resumedTurns,
   revisionLabel,
   revisionSourceText,
+  stagedFiles,
   turnRequests,
   wayBack,
 } from "../lib/history.js";
@@ -313,7 +314,7 @@ function approvalEntry(
   const id = approvedVersion(chat.id, at);
   const undone = step ? undoneBy(project, before, step, at) : null;
   const lost = lostFiles(project, step, undone);
-  const title = `${held ? "Applied" : "Approved"} · ${keptFiles(files.length, lost)}`;
+  const title = `${held ? "Applied" : "Approved"} · ${keptFiles(stagedFiles(closed), lost)}`;
   // A chat may have many of these, and is called by its first request.
   const answered = requestsFor(chat, closed, requests);
   const asked = answered.join(" · ");
@@ -326,7 +327,10 @@ function approvalEntry(
     told: answered.length > 1 ? 3 : 2,
     tip: [...requestsFor(chat, closed, requests, TITLE_LENGTH), ...pathsOf(files), ...lostLine(lost)].join("\n"),
     version: step ? { id, name: `${asked || chatLabel(chat)} · ${title}`, commit: step, before, at } : undefined,
-    act: takeBack(project, chat.id, { commit: before, after: step }, undone, "the approved changes"),
+    act:
+      files.length > 0
+        ? takeBack(project, chat.id, { commit: before, after: step }, undone, "the approved changes")
+        : undefined,
   };
 }
 

@@ -5,6 +5,7 @@ import {
   type Author,
   type ById,
   type DocLogEntry,
+  type DraftState,
   entryOf,
   type OverKicad,
   type PartApart,
@@ -76,6 +77,10 @@ export function nextVersionName(name: string): string {
   if (!/\d/.test(name)) return `${name}-2`;
   return name.replace(/\d+(?=\D*$)/, (digits) => String(BigInt(digits) + 1n).padStart(digits.length, "0"));
 }
+
+/** How many files staged changes write, or wrote. */
+export const stagedFiles = ({ files, beside = [] }: Pick<DraftState, "files" | "beside">): number =>
+  files.length + beside.length;
 
 /** The files of a change, and how many of them still have it where KiCad's save took it back in others. */
 export const keptFiles = (files: number, lost: readonly string[] = []): string =>

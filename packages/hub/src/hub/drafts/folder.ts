@@ -14,7 +14,7 @@ import { requireProject, requireThread } from "../core.js";
 import { drawnFiles, goneSince, snapshot } from "../steps.js";
 import type { DraftFolder, DraftMeta } from "../types.js";
 import { settleApproval } from "./interrupted.js";
-import { draftDir, recordFile, writeDraftMeta } from "./meta.js";
+import { besideFiles, draftDir, recordFile, writeDraftMeta } from "./meta.js";
 
 /**
  * The chat's draft folder, or null when its change goes to the project. `open` makes one; `held` are the files that the
@@ -135,12 +135,15 @@ export async function layOut(history: DesignHistory, version: string | null, dir
 export async function tellDraft(
   hub: Hub,
   threadId: string,
-  { base, held }: DraftMeta,
+  meta: DraftMeta,
   head: string,
   lines: readonly string[],
   toolId: string | null = null,
 ): Promise<void> {
-  const files = await hub.history(requireThread(hub, threadId).projectId).diff(base, head);
+  const { base, held } = meta;
+  const { projectId } = requireThread(hub, threadId);
+  const files = await hub.history(projectId).diff(base, head);
+  const beside = await besideFiles(requireProject(hub, projectId).root, meta, files);
   const { mode, draft } = requireThread(hub, threadId);
   hub.commit({
     type: "DraftChanged",
@@ -148,6 +151,7 @@ export async function tellDraft(
     base,
     head,
     files,
+    ...(beside.length > 0 && { beside }),
     summary: [...(draft?.summary ?? []), ...lines],
     ...(mode === "direct" && held && { held }),
     ...(toolId !== null && { toolId }),

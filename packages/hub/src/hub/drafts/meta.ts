@@ -3,7 +3,7 @@
 
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { entryOf } from "@gavrovesk/protocol/state";
+import { entryOf, type FileChange } from "@gavrovesk/protocol/state";
 import type { NewFile } from "../../design/types.js";
 import { readTextOrNull, replaceFile, scratchRm } from "../../files.js";
 import { draftChain } from "../../history.js";
@@ -52,6 +52,13 @@ export async function stagedTargets(root: string, { edits }: DraftMeta): Promise
   );
   const last = tables.at(-1);
   return last ? impedanceTargets(last, await readTextOrNull(join(root, IMPEDANCE_JSON))) : null;
+}
+
+/** The files that approving a draft writes beside those that its version tells. */
+export async function besideFiles(root: string, meta: DraftMeta, files: readonly FileChange[]): Promise<string[]> {
+  const further = furtherFiles(meta).map(({ path }) => path);
+  const targets = (await stagedTargets(root, meta)) === null ? [] : [IMPEDANCE_JSON];
+  return [...further.filter((path) => files.every((file) => file.path !== path)), ...targets];
 }
 
 /** The references that the staged changes of a project's other chats give their new parts: each is to have its own. */

@@ -17,8 +17,9 @@ export async function draftChanged(
   summary: readonly string[],
 ): Promise<void> {
   // What the person has been asked to review is what the chat goes on with.
-  const { made: _, ...meta } = await readDraftMeta(hub, threadId);
-  await writeDraftMeta(hub, threadId, { ...meta, edits: [...meta.edits, edit] });
+  const { made: _, ...earlier } = await readDraftMeta(hub, threadId);
+  const meta = { ...earlier, edits: [...earlier.edits, edit] };
+  await writeDraftMeta(hub, threadId, meta);
   const history = hub.history(requireThread(hub, threadId).projectId);
   const chain = draftChain(threadId);
   await history.capture(chain, null, `draft: ${summary.join("; ").slice(0, 200)}`, dir);

@@ -4,6 +4,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { useSnapshot } from "../../client.js";
 import { useTyped } from "../../desk.js";
 import { CardLine, Spinner, takeFocus, useKeyedState } from "../../kit.js";
+import { stagedFiles } from "../../lib/history.js";
 import { BLOCK_LABELS, GIT_STATUS_WORDS, linesOf } from "../../lib/text.js";
 import { approveVerb, goesInAlone } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
@@ -21,7 +22,7 @@ export function StagedChangesCard({
   running: boolean;
   actions: ChatActions;
 }) {
-  const { files, held } = draft;
+  const { files, beside = [], held } = draft;
   // What the person asks to have changed; null while that box is closed.
   const about = { kind: "staged changes", threadId } as const;
   const { value: request, set: setRequest, open } = useTyped<string | null>(`changes needed ${threadId}`, null, about);
@@ -45,7 +46,7 @@ export function StagedChangesCard({
     : { verb: approveVerb(draft), title: "Write the staged changes to the design files", run: drafts.approve };
   const what = (
     <>
-      {plural(files.length, "file")}, not applied
+      {plural(stagedFiles(draft), "file")}, not applied
       {status && (
         <span className={running ? undefined : "warn"} title={why}>
           , {status[0]!.toLowerCase() + status.slice(1)}
@@ -56,6 +57,7 @@ export function StagedChangesCard({
   const title = linesOf(
     draft.note,
     ...files.map(({ status, path }) => `${GIT_STATUS_WORDS[status]} · ${path}`),
+    ...beside,
     ...draft.summary,
   );
   const menu = [

@@ -11,7 +11,7 @@ import {
 import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { CardLine, Chevron, classes, Icon, type Tone } from "../../kit.js";
-import { apartLines, apartText, keptFiles, lostFiles, wayBack } from "../../lib/history.js";
+import { apartLines, apartText, keptFiles, lostFiles, stagedFiles, wayBack } from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, timeText } from "../../lib/time.js";
 import {
@@ -56,7 +56,7 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
     <div className="turn-end">
       <span className={classes("badge", approved && !undone && lost.length === 0 && "ok")}>
         {approved
-          ? `Applied: ${keptFiles(files.length, lost)}${replies > 1 ? ` of ${replies} replies` : ""}`
+          ? `Applied: ${keptFiles(stagedFiles(item), lost)}${replies > 1 ? ` of ${replies} replies` : ""}`
           : "Discarded"}
       </span>
       {left && (
@@ -64,7 +64,7 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
           Some of it may have stayed in {left.join(", ")}
         </span>
       )}
-      {approved && before && (
+      {approved && before && files.length > 0 && (
         <WayBack
           change={{ commit: before, after: step }}
           files={files.map(({ path }) => path)}

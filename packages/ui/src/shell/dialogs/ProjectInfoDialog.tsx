@@ -4,6 +4,7 @@ import type { ProjectState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { useAsk, useCan } from "../../client.js";
 import { Dialog, ErrorNotice, Icon, IconButton, Spinner } from "../../kit.js";
+import { stagedFiles } from "../../lib/history.js";
 import { homeRelative, revealLabel } from "../../lib/os.js";
 import { MODE_LABELS } from "../../lib/turns.js";
 import type { Shell } from "../state.js";
@@ -60,7 +61,7 @@ export function ProjectInfoDialog({
               <button key={id} type="button" className="item" onClick={() => openThread(id)}>
                 <Icon c="chats" className="accent" />
                 <span className="cut">{title}</span>
-                <span className="end small faint">{plural(draft!.files.length, "file")} staged</span>
+                <span className="end small faint">{plural(stagedFiles(draft!), "file")} staged</span>
               </button>
             ))}
           </div>
