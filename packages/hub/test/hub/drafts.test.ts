@@ -110,11 +110,15 @@ it("ends staged changes with the turn in which the chat took them back", async (
   const before = text(scene, "amp.kicad_sch");
   await edit(scene, threadId, { "amp.kicad_sch": "staged" });
   await hub.send(threadId, "Take that back.");
+  const call = { toolId: "call", name: "mcp__vesk__sch_edit", input: {}, doing: null };
+  hub.commit({ type: "ToolStarted", threadId, ...call });
   await edit(scene, threadId, { "amp.kicad_sch": before });
   expect(scene.thread(threadId).draft).toMatchObject({ files: [] });
   hub.interrupt(threadId);
   await eventually(() => expect(scene.thread(threadId).draft).toBeNull());
   expect(scene.events("DraftClosed")).toMatchObject([{ outcome: "discarded", files: [], already: "" }]);
+  // Nobody heard of the call's end, but what it did was staged.
+  expect(scene.thread(threadId).items.find(({ kind }) => kind === "tool")).toMatchObject({ state: "ok" });
   expect(text(scene, "amp.kicad_sch")).toBe(before);
 
   // Where the hub was killed in that turn, the next one ends them.
