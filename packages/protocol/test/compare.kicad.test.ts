@@ -43,7 +43,9 @@ part.Move(pcbnew.VECTOR2I(1000000, 0))
 part.SetValue("4k7")
 tracks = [board.Tracks()[i] for i in range(9)]
 tracks = [t for t in tracks if t.GetClass() == "PCB_TRACK"]
-layers = [pcbnew.BOARD.GetStandardLayerName(t.GetLayer()) for t in tracks[:3]]
+own = [board.GetLayerName(t.GetLayer()) for t in tracks[:3]]
+standard = [pcbnew.BOARD.GetStandardLayerName(t.GetLayer()) for t in tracks[:3]]
+layers = [a if a == b else f"{a} ({b})" for a, b in zip(own, standard)]
 tracks[0].SetWidth(1234000)
 tracks[1].SetStart(tracks[1].GetStart() + pcbnew.VECTOR2I(100000, 0))
 board.Delete(tracks[2])
@@ -69,7 +71,7 @@ print(json.dumps({"net": via.GetNetname(), "layers": layers}))
     "added Via",
     expect.stringMatching(/^changed R1 \(4k7\): moved, value \S+ → 4k7$/),
     `changed Track on ${shifted}: moved`,
-    expect.stringMatching(new RegExp(`^changed Track on ${wide}: width [0-9.]+ → 1.234$`)),
+    expect.stringMatching(new RegExp(`^changed Track on ${wide.replace(/[()]/g, "\\$&")}: width [0-9.]+ → 1.234$`)),
     `removed Track on ${gone}`,
   ]);
   expect(changes.at(-1)!.type).toBe("removed");

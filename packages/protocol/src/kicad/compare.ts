@@ -288,6 +288,7 @@ function itemsIn(kind: TextKind, forms: Forms): CompareItem[] {
   const { root } = forms;
   const symbols = libSymbols(root);
   const nets = netNames(root);
+  const layers = copperNames(root);
   const unkeyed = new Map<string, number>();
   const keyOf = (form: SexprList, text: string): string => {
     const uuid = firstAtom(form, "uuid") ?? firstAtom(form, "tstamp");
@@ -304,7 +305,7 @@ function itemsIn(kind: TextKind, forms: Forms): CompareItem[] {
     const item: CompareItem = {
       key: keyOf(form, text),
       kind: form.name,
-      label: label(kind, form),
+      label: label(kind, form, layers),
       box: itemBox(kind, form, symbols),
       form: kept,
     };
@@ -348,9 +349,18 @@ export function instanceRefs(symbol: SexprList): string[] {
 
 export const layerOf = (form: SexprList): string => firstAtom(form, "layer") ?? "?";
 
-/** What a person calls an item. */
-export function label(kind: TextKind, form: SexprList): string {
-  return (kind === "pcb" ? boardLabel(form) : sheetLabel(form)).trimEnd();
+/** "GND (In2.Cu)" for each copper layer that the board gives a name of its own: KiCad shows only that one. */
+const copperNames = (root: SexprList): ReadonlyMap<string, string> =>
+  new Map(
+    (child(root, "layers")?.items ?? []).flatMap((entry) => {
+      const [layer = "", , own] = isList(entry) ? atoms(entry) : [];
+      return own && layer.endsWith(".Cu") ? [[layer, `${own} (${layer})`] as const] : [];
+    }),
+  );
+
+/** What a person calls an item. `layers`: names to be shown in place of KiCad's. */
+export function label(kind: TextKind, form: SexprList, layers: ReadonlyMap<string, string> = new Map()): string {
+  return (kind === "pcb" ? boardLabel(form, layers) : sheetLabel(form)).trimEnd();
 }
 
 function partLabel(form: SexprList): string {
@@ -359,15 +369,16 @@ function partLabel(form: SexprList): string {
   return value ? `${ref} (${value})` : ref;
 }
 
-function boardLabel(form: SexprList): string {
+function boardLabel(form: SexprList, layers: ReadonlyMap<string, string>): string {
+  const layer = layers.get(layerOf(form)) ?? layerOf(form);
   switch (form.name) {
     case "footprint":
     case "symbol":
       return partLabel(form);
     case "segment":
-      return `Track on ${layerOf(form)}`;
+      return `Track on ${layer}`;
     case "arc":
-      return `Track arc on ${layerOf(form)}`;
+      return `Track arc on ${layer}`;
     case "via":
       return "Via";
     case "zone": {
@@ -375,7 +386,7 @@ function boardLabel(form: SexprList): string {
       return `${isTeardrop(form) ? "Teardrop" : "Zone"} ${net}`;
     }
   }
-  if (form.name.startsWith("gr_")) return `${form.name.slice(3)} on ${layerOf(form)}`;
+  if (form.name.startsWith("gr_")) return `${form.name.slice(3)} on ${layer}`;
   return form.name.replaceAll("_", " ");
 }
 

@@ -29,7 +29,9 @@ test("a click picks a footprint, a track and a symbol; wheel, drag and Layers ch
   const click = async (x: number, y: number) => page.mouse.click(...(await onScreen(page, x, y)));
   const { items, middleOf } = itemsIn(root, BOARD);
   const length = ({ form }: (typeof items)[number]) => distance(pointOf(form, "start"), pointOf(form, "end"));
-  const [track] = items.filter(({ label }) => label === "Track on F.Cu").sort((a, b) => length(b) - length(a));
+  const [track] = items
+    .filter(({ label }) => label === "Track on top_layer (F.Cu)")
+    .sort((a, b) => length(b) - length(a));
   const [[x1, y1], [x2, y2]] = [pointOf(track!.form, "start"), pointOf(track!.form, "end")];
   const onTrack = [(x1 + x2) / 2, (y1 + y2) / 2] as const;
   await click(...onTrack);
