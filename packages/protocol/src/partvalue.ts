@@ -75,6 +75,42 @@ export function outgrownNumbers(was: Valued, now: Valued): [name: string, number
 export const outgrownOf = (kept: [name: string, number: string][], was: string, now: string) =>
   kept.some(([, number]) => namesValue(number, now)) ? [] : kept.filter(([, number]) => isOutgrown(number, was, now));
 
+/** What a library symbol is made for, and the numbers that it brings. */
+export interface SymbolPart {
+  value: string;
+  numbers: [name: string, number: string][];
+}
+
+/** The numbers that a resistor, capacitor or inductor has from its library symbol, though that is for another value. */
+export function symbolsNumbers({ ref, value, fields }: Valued & { ref: string }, symbol: SymbolPart) {
+  const own = new Map(symbol.numbers);
+  const kept = partNumbers(fields).filter(([name, number]) => own.get(name) === number);
+  const vouched = kept.some(([, number]) => namesValue(number, value));
+  return isPassive(ref) && !vouched && isForAnother(ref[0]!, symbol.value, value) ? kept : [];
+}
+
+function isForAnother(kind: string, symbol: string, value: string): boolean {
+  const [own, drawn] = [amountOf(kind, symbol), amountOf(kind, value)];
+  if (drawn === null) return false;
+  if (own !== null) return !isBoughtAlike(own, drawn);
+  return MAKERS_NUMBER.test(symbol) && VALUE_CODE[kind]?.test(symbol) === true && !namesValue(symbol, value);
+}
+
+/** Null where it isn't sure: a capacitor's "0.1" means microfarads, and some makers' numbers are all digits. */
+function amountOf(kind: string, value: string): number | null {
+  const amount = /^\d{5,}$/.test(value.trim()) ? null : quantity(value);
+  return amount !== null && kind !== "R" && amount >= 1e-3 ? null : amount;
+}
+
+/**
+ * Where a maker's number surely holds a value: before the letter of a tolerance, or at the end. 220M may be the microfarads of
+ * an electrolytic capacitor, and each maker of inductors has a way of its own.
+ */
+const VALUE_CODE: Readonly<Record<string, RegExp>> = {
+  R: /\d[RKM]\d*(?=L?$|[BDFGJ])|(?<!\d)[1-9]\d{2,3}(?=[BDFGJTVX]|$)/i,
+  C: /(?:10|12|15|18|22|27|33|39|47|56|68|82)(?:\d(?=[BCDFGJKZ]|$)|[1-9](?=M))/i,
+};
+
 /** Behind it may stand a tolerance or a voltage: "100n 50V", "10k/1%". */
 export const quantity = (value: string) => valueNumber(value) ?? valueNumber(value.trim().split(/[\s/;]/)[0]!);
 

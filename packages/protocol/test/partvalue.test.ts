@@ -1,4 +1,4 @@
-import { isOutgrown, outgrownNumbers } from "@gavrovesk/protocol/partvalue";
+import { isOutgrown, outgrownNumbers, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
 import { expect, it } from "vitest";
 
 it.each([
@@ -32,4 +32,32 @@ it("takes a kept number for right where another kept one names the new value", (
     return outgrownNumbers({ value: old, fields }, { value: now, fields }).map(([name]) => name);
   };
   expect([kept("1k", "10k"), kept("10k", "1k")]).toEqual([[], ["MPN", "LCSC"]]);
+});
+
+it.each([
+  ["C1", "CC0402KRX7R6BB104", "10uF", true],
+  ["C1", "GRM21BZ71A226ME15L", "100n", true],
+  ["R1", "RC0402FR-075K1L", "10k", true],
+  ["R1", "0402WGF1002TCE", "4k7 1%", true],
+  ["L1", "2.2uH", "10uH", true],
+  // The same value.
+  ["C1", "CC0402KRX7R6BB104", "0.1uF/25V", false],
+  ["C1", "100nF", "0.1", false],
+  ["R1", "ERJ2RKF2100X", "210", false],
+  ["R1", "RL2512FK-070R01L", "10m / 1W", false],
+  // Makers write these in ways of their own.
+  ["C1", "16SEPC220MD", "220uF", false],
+  ["C1", "FYD0H104ZF", "0.1F", false],
+  ["L1", "XAL4030-332ME", "3.3uH", false],
+  ["L1", "74437324022", "2.2uH", false],
+  // Names.
+  ["C1", "C", "10uF", false],
+  ["C1", "CAP-0402-X7R-16V", "100n", false],
+  ["C1", "0402CG220J500NT", "22pF_NM", false],
+  ["J1", "2", "4", false],
+])("whether the number that %s has from a symbol for %s is wrong for %s", (ref, symbol, value, wrong) => {
+  const numbers: [string, string][] = [["LCSC", "C1525"]];
+  const part = { ref, value, fields: { LCSC: "C1525" } };
+  expect(symbolsNumbers(part, { value: symbol, numbers })).toEqual(wrong ? numbers : []);
+  expect(symbolsNumbers({ ...part, fields: { LCSC: "C7" } }, { value: symbol, numbers })).toEqual([]);
 });

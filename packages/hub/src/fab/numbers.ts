@@ -3,6 +3,7 @@
 
 import { join } from "node:path";
 import { type PartFields, partNumbers } from "@gavrovesk/protocol/fabs";
+import type { SymbolPart } from "@gavrovesk/protocol/partvalue";
 import { readObject, replacePrivate } from "../files.js";
 import { logFailure } from "../hub/core.js";
 
@@ -18,6 +19,7 @@ export interface NumberedPart {
   ref: string;
   value: string;
   fields: PartFields;
+  symbol?: SymbolPart;
 }
 
 /** By "R1 MPN": the number, and the value that the part had when it got it; empty where that isn't sure. */

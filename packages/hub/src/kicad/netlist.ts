@@ -3,6 +3,7 @@
 
 import { stat } from "node:fs/promises";
 import { join } from "node:path";
+import { partNumbers } from "@gavrovesk/protocol/fabs";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { groupBy } from "@gavrovesk/protocol/lists";
@@ -139,9 +140,9 @@ export function parseNetlist(text: string, sheets: ReadonlyMap<string, string> =
   if (!root) throw new Error("The netlist is not readable.");
   const tool = value(child(root, "design") ?? root, "tool");
   const major = Number(/(\d+)\./.exec(tool)?.[1] ?? 0);
-  const prefixes = prefixesOf(root);
+  const symbols = symbolsOf(root);
   return {
-    parts: children(child(root, "components") ?? root, "comp").map((comp) => partOf(comp, sheets, prefixes)),
+    parts: children(child(root, "components") ?? root, "comp").map((comp) => partOf(comp, sheets, symbols)),
     nets: children(child(root, "nets") ?? root, "net").map((net) => netOf(net, major)),
   };
 }
@@ -151,20 +152,23 @@ const value = (list: SexprList, name: string): string => atoms(child(list, name)
 
 const symbolIn = (list: SexprList): string => `${value(list, "lib")}:${value(list, "part")}`;
 
-/** By symbol. */
-const prefixesOf = (root: SexprList): Map<string, string> =>
+/** What the library symbols tell of their parts, by their names. */
+const symbolsOf = (root: SexprList): Map<string, Pick<NetlistPart, "prefix" | "symbol">> =>
   new Map(
     children(child(root, "libparts") ?? root, "libpart").map((symbol) => {
-      const fields = children(child(symbol, "fields") ?? symbol, "field");
-      const reference = fields.find((field) => value(field, "name") === "Reference");
-      return [symbolIn(symbol), (reference && atoms(reference)[0]) ?? ""];
+      const all = children(child(symbol, "fields") ?? symbol, "field");
+      const fields = new Map(all.map((field) => [value(field, "name"), atoms(field)[0] ?? ""]));
+      const prefix = fields.get("Reference");
+      const numbers = partNumbers(fields);
+      const own = { value: fields.get("Value") ?? "", numbers };
+      return [symbolIn(symbol), { ...(prefix && { prefix }), ...(numbers.length > 0 && { symbol: own }) }];
     }),
   );
 
 function partOf(
   comp: SexprList,
   sheets: ReadonlyMap<string, string>,
-  prefixes: ReadonlyMap<string, string>,
+  symbols: ReturnType<typeof symbolsOf>,
 ): NetlistPart {
   // without a prototype, since a field may be called "constructor"
   const fields: Record<string, string> = Object.create(null);
@@ -189,8 +193,7 @@ function partOf(
   const source = child(comp, "libsource");
   const lib = source ? symbolIn(source) : ":";
   if (lib !== ":") part.lib = lib;
-  const prefix = prefixes.get(lib);
-  if (prefix) part.prefix = prefix;
+  Object.assign(part, symbols.get(lib));
   const properties = new Map(children(comp, "property").map((each) => [value(each, "name"), value(each, "value")]));
   if (properties.has("dnp")) part.dnp = true;
   if (properties.has("exclude_from_bom")) part.excludeFromBom = true;

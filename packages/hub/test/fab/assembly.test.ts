@@ -137,7 +137,7 @@ describe("the assembly files", () => {
       { fab: fabOf() },
     );
     const errors = (was: string) => toldOnce(made, [{ ref: "R2", was }]).map(({ short }) => short);
-    expect(errors("10k")).toEqual([]);
+    for (const was of ["10k", "RC0402FR-0710KL"]) expect(errors(was)).toEqual([]);
     expect(errors("22k")).toEqual(["One MPN for different values: R1, R2, R3"]);
   });
 

@@ -315,6 +315,15 @@ test("a number that stayed behind as its part's value changed is an error of the
       ),
     },
   ]);
+  // One that came with the library symbol, of a part that had another value when it was first read.
+  for (const [file, layer] of [[sheet], [board, '(layer "F.Fab")']] as const) {
+    const own = number(layer).replace("RES-100K", "RES-7").replace("R3", "R2");
+    const symbols = '(property "MPN" "RES-7" (at 0 0 0)) (property "Value" "22K"';
+    const old = readFileSync(file, "utf8").replace('(property "Value" "R"', symbols);
+    writeFileSync(file, old.replace('(property "Reference" "R2"', own));
+  }
+  const ofSymbol = /^Ordered as RES-7, the number that the library symbol has for 22K, but drawn as 1\.5K: R2\./;
+  expect((await outgrown()).map(({ text }) => text)).toContainEqual(expect.stringMatching(ofSymbol));
 });
 
 test("a panel is plotted as saved, else as built, and never when it is out of date", async () => {

@@ -3,6 +3,7 @@
 
 import type { Box } from "../box.js";
 import { groupBy } from "../lists.js";
+import type { SymbolPart } from "../partvalue.js";
 
 /** A KiCad design: three files with one stem. */
 export interface Design {
@@ -125,6 +126,8 @@ export interface NetlistPart {
   lib?: string;
   /** With which the references of its symbol begin, whatever this one's does: "D" for an LED. */
   prefix?: string;
+  /** Where its symbol comes with part numbers. */
+  symbol?: SymbolPart;
   dnp?: true;
   excludeFromBom?: true;
   /** The uuids from the root sheet down to the symbol. */

@@ -3,7 +3,7 @@
 import { posix } from "node:path";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { isBoughtAlike, outgrownOf, quantity } from "@gavrovesk/protocol/partvalue";
+import { isBoughtAlike, outgrownOf, quantity, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding, OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { PIECES } from "../../panel/tabs.js";
@@ -165,11 +165,13 @@ interface Outgrown {
   number: string;
   /** The value that the number was for. */
   was: string;
+  /** The number came with the library symbol, and that has the value. */
+  ofSymbol: boolean;
 }
 
 /**
- * Those whose value has changed since they got the number that `ordered` has for them. That is the schematic's, or where
- * this has none what stands on the board.
+ * Those whose value has changed since they got the number that `ordered` has for them, or since that came with their library
+ * symbol. It is the schematic's, or where this has none what stands on the board.
  */
 export function outgrownParts(
   drawn: readonly NumberedPart[],
@@ -182,20 +184,26 @@ export function outgrownParts(
   const numbered = new Set(own.map(({ ref }) => ref));
   const others = placed.filter(({ ref }) => !numbered.has(ref));
   const kept = [...keptNumbers(own, given("schematic"), fab), ...keptNumbers(others, given("board"), fab)];
-  return kept.filter(({ ref, number }) => ordered.get(ref) === number);
+  const known = new Set(kept.map(({ ref }) => ref));
+  const brought = broughtNumbers(own, fab).filter(({ ref }) => !known.has(ref));
+  return [...kept, ...brought].filter(({ ref, number }) => ordered.get(ref) === number);
 }
 
 export function outgrownNumbers(outgrown: readonly Outgrown[], fab: Fab): FabFinding[] {
-  const advice =
-    "If the number is right, and only the old value was wrong: remove the number, write the files, and enter it again.";
-  return [...groupBy(outgrown, ({ value, number, was }) => JSON.stringify([value, number, was])).values()].map(
-    (same) => {
-      const { value, number, was } = same[0]!;
-      const old = `${number}, the number from when the value was ${was}`;
-      return ofAnotherValue({ number: old, value, refs: same.map(({ ref }) => ref) }, advice, fab);
-    },
-  );
+  const alike = groupBy(outgrown, ({ ref, ...rest }) => JSON.stringify(rest));
+  return [...alike.values()].map((same) => {
+    const { value, number, was, ofSymbol } = same[0]!;
+    const [whose, advice] = ofSymbol
+      ? [`the number that the library symbol has for ${was}`, SYMBOLS_ADVICE]
+      : [`the number from when the value was ${was}`, CHANGED_ADVICE];
+    return ofAnotherValue({ number: `${number}, ${whose}`, value, refs: same.map(({ ref }) => ref) }, advice, fab);
+  });
 }
+
+const CHANGED_ADVICE =
+  "If the number is right, and only the old value was wrong: remove the number, write the files, and enter it again.";
+const SYMBOLS_ADVICE =
+  "If the number is right, correct the value; if that is right too, correct the library symbol’s, and update the symbol in the schematic.";
 
 type Found = Pick<OrderReading, "findings" | "shared">;
 
@@ -203,7 +211,9 @@ type Found = Pick<OrderReading, "findings" | "shared">;
 export function toldOnce({ findings, shared }: Found, outgrown: readonly Pick<Outgrown, "ref" | "was">[]) {
   const before = new Map(outgrown.map(({ ref, was }) => [ref, was]));
   const again = shared.filter(({ parts }) => {
-    const amounts = parts.map(({ ref, value }) => quantity(before.get(ref) ?? value));
+    // What a maker's number stood for is not known.
+    const sure = parts.filter(({ ref }) => quantity(before.get(ref) ?? "0") !== null);
+    const amounts = sure.map(({ ref, value }) => quantity(before.get(ref) ?? value));
     const [first] = amounts;
     return amounts.every((amount) => amount !== null && isBoughtAlike(amount, first!));
   });
@@ -219,6 +229,17 @@ function keptNumbers(parts: readonly NumberedPart[], given: GivenNumbers, fab: F
       const [same, when] = given.get(`${ref} ${name}`) ?? [];
       return same === now && when === was;
     });
-    return outgrownOf(sinceThen, was, value).some(([name]) => name === label) ? { ref, value, number, was } : [];
+    return outgrownOf(sinceThen, was, value).some(([name]) => name === label)
+      ? { ref, value, number, was, ofSymbol: false }
+      : [];
+  });
+}
+
+function broughtNumbers(parts: readonly NumberedPart[], fab: Fab): Outgrown[] {
+  const label = sourcingLabel(fab);
+  return parts.flatMap((part) => {
+    const { ref, value, symbol } = part;
+    const brought = symbol && symbolsNumbers(part, symbol).find(([name]) => name === label);
+    return brought ? { ref, value, number: brought[1], was: symbol.value, ofSymbol: true } : [];
   });
 }
