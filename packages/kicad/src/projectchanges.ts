@@ -46,7 +46,7 @@ export function projectChanges(before: string, after: string): ProjectChange[] {
   return [...HEADINGS.values(), OTHERS].flatMap((heading) => {
     const under = ([key]: [string, unknown]) => (HEADINGS.get(key) ?? OTHERS) === heading;
     const [old, now] = [was, is].map((all) => Object.fromEntries(Object.entries(all).filter(under)));
-    const detail = firstFew(differences([], old, now, false).map(toldAs), CHANGES_TOLD, ", ");
+    const detail = firstFew(differences([], old, now, false).flatMap(toldAs), CHANGES_TOLD, ", ");
     return detail ? { heading, before: JSON.stringify(old), after: JSON.stringify(now), detail } : [];
   });
 }
@@ -109,7 +109,8 @@ function differences(path: readonly string[], was: unknown, is: unknown, isNamed
     const isClass = path.at(-2) === "classes" && path.at(-1) !== DEFAULT;
     return unique([...old.keys(), ...now.keys()]).flatMap((key) => {
       const isMade = isNamed || areLists || NAMED.has(key) || (isClass && !isFilled(key, now.get(key)));
-      const isFilledIn = old.has(key) ? !now.has(key) && BY_TURNS.has(key) : !isMade;
+      const isLeftOut = BY_TURNS.has(key) || (path.at(-2) === "classes" && isFilled(key, old.get(key)));
+      const isFilledIn = old.has(key) ? !now.has(key) && isLeftOut : !isMade;
       if (isFilledIn || NOTES.has(key)) return [];
       return differences([...path, key], old.get(key), now.get(key), NAMED.has(key));
     });
@@ -118,7 +119,11 @@ function differences(path: readonly string[], was: unknown, is: unknown, isNamed
   return [{ path, was, is }];
 }
 
-const toldAs = ({ path, was, is }: Setting): string => `${wordsOf(path)} ${changeOf(was, is)}`;
+/** Nothing for what reads the same, such as an empty text and none. */
+function toldAs({ path, was, is }: Setting): string | [] {
+  const change = changeOf(was, is);
+  return change === null ? [] : `${wordsOf(path)} ${change}`;
+}
 
 type Members = ReadonlyMap<string, unknown>;
 
@@ -140,10 +145,11 @@ const wordsOf = (path: readonly string[]): string =>
     .map((key) => (/^[a-z0-9_]+$/.test(key) ? key.replaceAll("_", " ") : key))
     .join(" ");
 
-function changeOf(was: unknown, is: unknown): string {
+function changeOf(was: unknown, is: unknown): string | null {
   const [old, now] = [was, is].map((value) => (Array.isArray(value) ? value : [value]));
   if (old!.some(isObject) || now!.some(isObject))
     return was === undefined ? "added" : is === undefined ? "removed" : EDITED;
   const [from, to] = [old, now].map((values) => values!.join(" ") || "—");
+  if (from === to) return null;
   return from!.length > LONGEST || to!.length > LONGEST ? EDITED : `${from} → ${to}`;
 }

@@ -54,6 +54,10 @@ test("takes a net class's first clearance for a new rule, and its color for none
   const changes = [{ clearance: 1 }, { priority: 1, pcb_color: "rgba(0, 0, 0, 0.000)" }].map(project);
   expect(changes.map((set) => rulesDiffer(project({}), set))).toEqual([true, false]);
   expect(changes.map((set) => onlyFilledIn(project({}), set))).toEqual([false, true]);
+  // Whoever made the class anew left out what KiCad had filled in.
+  expect(rulesDiffer(project({ priority: 0, tuning_profile: "" }), project({}))).toBe(false);
+  const texts = ["", undefined].map((REV) => JSON.stringify({ ...start, text_variables: { REV } }));
+  expect(projectChanges(texts[0]!, texts[1]!)).toEqual([]);
 });
 
 test("tells what two have set otherwise, and not alike", () => {

@@ -25,7 +25,13 @@ import {
   routedSince,
   undoneText,
 } from "../../src/lib/turns.js";
-import { baseInEffect, compareBases, compareVersions, previousStep } from "../../src/stages/design/versions.js";
+import {
+  baseInEffect,
+  compareBases,
+  compareVersions,
+  previousStep,
+  rowView,
+} from "../../src/stages/design/versions.js";
 
 type SwapItem = ThreadItemOf<"swap">;
 
@@ -498,6 +504,10 @@ test("a comparison starts from the chosen base, else the chat's start, else the 
   expect(new Set(compareVersions(twice, null).map(({ name }) => name)).size).toBe(2);
   const [reply] = historyVersions(state, [CHAT]);
   expect(baseInEffect(`before:${reply!.id}`, compareBases([], CHAT, null, reply), [])?.commit).toBe("c0");
+  // What a row changed, not what its chat or anybody did since another version.
+  expect(rowView({ base: "start" }, reply!)).toEqual({ checkpoint: reply!.id, base: `before:${reply!.id}` });
+  expect(rowView({ base: `before:${reply!.id}` }, null)).toEqual({ checkpoint: null, base: "start" });
+  expect(rowView({ base: "cp:k" }, reply!)).toEqual({ checkpoint: reply!.id });
 });
 
 test("the previous step is the one before what is shown", () => {

@@ -6,7 +6,7 @@ import { Icon, Select, StageBar, ToolButton } from "../../kit.js";
 import { sheetLabel } from "../../lib/text.js";
 import type { DesignViewState } from "../../lib/view-state.js";
 import type { DesignStageProps } from "../inputs.js";
-import { versionLabel } from "./versions.js";
+import { rowView, versionLabel } from "./versions.js";
 
 interface DesignBarProps {
   stage: DesignStageProps;
@@ -41,7 +41,7 @@ export function DesignBar({ stage, file, version, change, children }: DesignBarP
           type="button"
           className="badge accent shown-version"
           title="Show your files"
-          onClick={() => change({ checkpoint: null })}
+          onClick={() => change(rowView(stage.view, null))}
         >
           <span className="cut">{versionLabel(version)}</span>
           <Icon c="close" size={12} />

@@ -16,7 +16,7 @@ import { useDrawer } from "./drawer.js";
 import { FileView, type Place } from "./FileView.js";
 import { LayersPanel } from "./LayersPanel.js";
 import { PlanPanel, usePlan } from "./plan.js";
-import { baseInEffect, compareBases, compareVersions, previousStep } from "./versions.js";
+import { baseInEffect, compareBases, compareVersions, previousStep, rowView } from "./versions.js";
 import "./design.css";
 
 const MODES = [
@@ -128,8 +128,7 @@ function Stage(props: DesignStageProps & { file: string }) {
       stackup: props.stackup,
       plan: () => <PlanPanel asked={plan.asked} />,
       compare: () => changes,
-      history: () =>
-        props.historyPanel({ shown: version?.id, onShow: (next) => change({ checkpoint: next?.id ?? null }) }),
+      history: () => props.historyPanel({ shown: version?.id, onShow: (row) => change(rowView(view, row)) }),
     });
 
   const corners = board && (

@@ -98,6 +98,13 @@ export function compareBases(
   return [...before, ...ofChat, ...named];
 }
 
+/** Shows a row of the history, or the files again. A comparison tells what the row changed, unless the person chose another. */
+export function rowView({ base }: Pick<DesignViewState, "base">, row: DesignVersion | null): Partial<DesignViewState> {
+  const checkpoint = row?.id ?? null;
+  if (base !== "start" && !base.startsWith("before:")) return { checkpoint };
+  return { checkpoint, base: row?.before ? `before:${row.id}` : "start" };
+}
+
 /** The base that the person chose while it exists, else the chat's start, else the newest version to go back to. */
 export function baseInEffect(
   chosen: DesignViewState["base"],
