@@ -1,7 +1,7 @@
 // Sorts KiCad's DRC of a panel into three heaps: what the panel's own features cause, what the board has by itself, and
 // what is new.
 
-import { findingPlace } from "@gavrovesk/protocol/kicad/reports";
+import { findingPlace, mostListed } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, FabSeverity } from "@gavrovesk/protocol/wire/fab";
@@ -98,7 +98,9 @@ export function classifyDrc(
       `Board DRC ×copies: ${fewOf(inherited)}`,
     );
   const full = [...byType(allEntries(panel))]
-    .filter(([type, all]) => all.length >= mostOf(type) && all.some((entry) => isError(entry) && !expected.has(entry)))
+    .filter(
+      ([type, all]) => all.length >= mostListed(type) && all.some((entry) => isError(entry) && !expected.has(entry)),
+    )
     .map(([type]) => type);
   if (full.length > 0)
     tell(
@@ -138,9 +140,6 @@ function placeOf({ items = [] }: DrcEntry): string {
 const isError = ({ severity }: DrcEntry) => severity === "error";
 
 const isTold = (entry: DrcEntry) => isError(entry) || entry.severity === "warning";
-
-/** How many of a type KiCad 9 and 10 list at most. */
-const mostOf = (type: string) => (type === "clearance" || type === "unconnected_items" ? 499 : 199);
 
 const allEntries = ({ violations = [], unconnected_items: open = [] }: DrcReport) => [...violations, ...open];
 

@@ -27,6 +27,18 @@ describe("What KiCad finds after an edit", () => {
     expect(newFaults([], [old, fresh, { ...old, source: "erc" }])).toEqual([old]);
   });
 
+  it("is neither new nor gone where a full list lacked it, unless its item was not there", () => {
+    const hole = (uuid: string) =>
+      finding("drill_out_of_range", [], { items: [{ description: "Via [GND]", uuid, x: 0, y: 0 }] });
+    const holes = Array.from({ length: 200 }, (_, i) => hole(`via-${i}`));
+    const board = holes.flatMap(({ items }) => items.map(({ uuid }) => `(uuid "${uuid}")`)).join("");
+    const [before, after] = [holes.slice(0, 199), [...holes.slice(2), hole("new")]];
+    expect(freshFindings(before, after)).toEqual([]);
+    expect(freshFindings(before, after, board)).toEqual([hole("new")]);
+    expect(freshFindings(after, before)).toEqual([]);
+    expect(freshFindings(before.slice(1), after)).toEqual([holes[199], hole("new")]);
+  });
+
   it("tells of all open connections unless its list is full or leaves them out", () => {
     const ignored = JSON.stringify({
       board: { design_settings: { rule_severities: { unconnected_items: "ignore" } } },

@@ -46,6 +46,9 @@ export function countFaults(findings: readonly Finding[]): { drc: number; open: 
   };
 }
 
+/** How many of a type KiCad 9 and 10 list at most. */
+export const mostListed = (type: string): number => (type === "clearance" || type === "unconnected_items" ? 499 : 199);
+
 /** The part that an item of the DRC belongs to. KiCad writes "Footprint C1" and "Pad 2 [GND] of R3 on F.Cu". */
 export const partIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>
   /(?:^Footprint| of) ([A-Za-z]+\d+)(?= on |$)/.exec(description)?.[1];

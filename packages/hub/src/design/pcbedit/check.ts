@@ -17,7 +17,7 @@ import { replaceFile } from "../sheets.js";
 import { teardropsNote } from "../teardrops.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
 import { type DrcDelta, didLine, factsLines, planeAreas } from "./facts.js";
-import { findingKey, freshFindings, newOpens, REFUSING, reliefHint, wholeOpens } from "./findings.js";
+import { freshFindings, newOpens, REFUSING, reliefHint, wholeOpens } from "./findings.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { type Edited, partsOf, refuse, type Start } from "./operations.js";
 import { lostPlanes, readBack, readZones } from "./readback.js";
@@ -148,7 +148,11 @@ const sentence = ({ type, description, items }: Finding): string =>
   `${type}: ${description}${items.length > 0 ? ` (${items.map((item) => item.description).join(", ")})` : ""}`;
 
 /** Refuses new faults, and tells of everything else that changed. */
-function judge({ job, edited, step }: Checking, before: readonly Finding[], after: readonly Finding[]): DrcDelta {
+function judge(
+  { job, start, edited, step }: Checking,
+  before: readonly Finding[],
+  after: readonly Finding[],
+): DrcDelta {
   const { report = false, ops } = job;
   const { checks, warnings } = edited;
   step.counts = boardCounts(before, after);
@@ -156,7 +160,7 @@ function judge({ job, edited, step }: Checking, before: readonly Finding[], afte
   const compared = (found: readonly Finding[]) =>
     found.filter(({ source }) => source === "drc" || (syncs && source === "parity"));
   const [had, has] = [compared(before), compared(after)];
-  const fresh = freshFindings(had, has);
+  const fresh = freshFindings(had, has, start.board?.text);
 
   const faults = fresh.filter(({ source, type }) => source === "parity" || (!report && REFUSING.has(type)));
   if (faults.length > 0)
@@ -175,8 +179,7 @@ function judge({ job, edited, step }: Checking, before: readonly Finding[], afte
       ...opened.slice(0, SHOWN).map(({ text }) => `- ${text}`),
     );
 
-  const left = new Set(has.map(findingKey));
-  const fixed = [...new Set(had.map(findingKey))].filter((key) => !left.has(key)).length;
+  const fixed = freshFindings(has, had).length;
   step.drc = { added: fresh.slice(0, 20).map(sentence), fixed };
   if (fresh.length > 0)
     checks.push(`DRC: ${plural(fresh.length, "new finding")}: ${fresh.slice(0, 4).map(sentence).join("; ")}`);

@@ -4,10 +4,10 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { zones } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import { type Finding, type FindingItem, findingKinds, findingPlace } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
-import { findingNet, freshFindings, openCounts, openFindings } from "./findings.js";
+import { findingNet, freshFindings, listsFullOpens, openCounts, openFindings } from "./findings.js";
 
 /** KiCad's findings before and after an edit. */
 export interface DrcDelta {
@@ -49,10 +49,10 @@ export function factsLines(
   return over < 0 ? lines : [...lines.slice(0, over), 'More: board_get {what: "findings"}.'];
 }
 
-function errorsLine({ before, after }: DrcDelta, { drc }: BoardCheckCounts): string {
+function errorsLine({ before, after, fresh }: DrcDelta, { drc }: BoardCheckCounts): string {
   const errors = (findings: readonly Finding[]) =>
     findings.filter(({ source, severity }) => source === "drc" && severity === "error").length;
-  const added = errors(freshFindings(before, after));
+  const added = errors(fresh);
   const gone = errors(freshFindings(after, before));
   return `DRC errors ${drc[0]}→${drc[1]}${added + gone > 0 ? ` (+${added} −${gone})` : ""}`;
 }
@@ -107,7 +107,8 @@ function placeOf(items: readonly FindingItem[]): string {
 function opensLine({ before, after, working }: DrcDelta, { open }: BoardCheckCounts): string {
   const had = openCounts(before);
   const has = openCounts(after);
-  const changed = [...new Set([...had.keys(), ...has.keys()])].flatMap((net) => {
+  const nets = [before, after].some(listsFullOpens) ? [] : unique([...had.keys(), ...has.keys()]);
+  const changed = nets.flatMap((net) => {
     const [from, to] = [had.get(net) ?? 0, has.get(net) ?? 0];
     if (from === to) return [];
     const foreign = !working.has(net);
@@ -115,8 +116,8 @@ function opensLine({ before, after, working }: DrcDelta, { open }: BoardCheckCou
     const where = first ? ` ${first.items.map(endOf).join("–")}${placeOf(first.items)}` : "";
     return `${net}${foreign ? "!" : ""} ${from}→${to}${where}`;
   });
-  const nets = changed.length > 0 ? `: ${changed.slice(0, SHOWN).join("; ")}` : "";
-  return `Opens ${open[0]}→${open[1]}${nets}`;
+  const told = changed.length > 0 ? `: ${changed.slice(0, SHOWN).join("; ")}` : "";
+  return `Opens ${open[0]}→${open[1]}${told}`;
 }
 
 /** One end of an open connection: a pad by its name, anything else as KiCad describes it. */

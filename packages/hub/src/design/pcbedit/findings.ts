@@ -1,7 +1,7 @@
 // Compares what KiCad's checks find before and after a board edit.
 
-import { type Finding, isLive } from "@gavrovesk/protocol/kicad/reports";
-import { unique } from "@gavrovesk/protocol/lists";
+import { type Finding, isLive, mostListed } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 
 /** The DRC findings that an edit may not add. */
 export const REFUSING: ReadonlySet<string> = new Set([
@@ -24,14 +24,34 @@ export const REFUSING: ReadonlySet<string> = new Set([
 export const findingKey = ({ source, type, description, items }: Finding): string =>
   [source, type, description, ...items.map((item) => item.uuid ?? item.description).sort()].join("|");
 
-/** The findings that were not there before, each once; what somebody excluded is left out. */
-export function freshFindings(before: readonly Finding[], after: readonly Finding[]): Finding[] {
+/** The types of which KiCad may have found more than it lists. */
+export function fullTypes(findings: readonly Finding[]): ReadonlySet<string> {
+  const types = groupBy(
+    findings.filter(({ source }) => source !== "erc"),
+    ({ type }) => type,
+  );
+  return new Set([...types].flatMap(([type, { length }]) => (length >= mostListed(type) ? type : [])));
+}
+
+/**
+ * The findings that were not there before, each once; what somebody excluded is left out. One that a full list lacked may
+ * have been there, unless it is of an item that was not.
+ * @param board the board's text before
+ */
+export function freshFindings(
+  before: readonly Finding[],
+  after: readonly Finding[],
+  board: string | null = null,
+): Finding[] {
   const seen = new Set(before.map(findingKey));
+  const full = fullTypes(before);
+  const isOfNew = ({ items }: Finding) =>
+    board !== null && items.some(({ uuid }) => uuid !== null && !board.includes(uuid));
   return after.filter((finding) => {
     const key = findingKey(finding);
     if (seen.has(key)) return false;
     seen.add(key);
-    return isLive(finding);
+    return isLive(finding) && (!full.has(finding.type) || isOfNew(finding));
   });
 }
 
@@ -41,14 +61,13 @@ export function newFaults(before: readonly Finding[], after: readonly Finding[])
   return freshFindings(drc(before), drc(after)).filter(({ type }) => REFUSING.has(type));
 }
 
-/** The most open connections that KiCad 9 and 10 list. */
-const LISTED = 499;
-
 /** KiCad's findings where they name every open connection; null when its list is full, or the project has them ignored. */
 export function wholeOpens(found: readonly Finding[] | null, project: string | null): readonly Finding[] | null {
-  const listed = found?.filter(({ source }) => source === "unconnected").length ?? 0;
-  return listed >= LISTED || ignoresOpens(project) ? null : found;
+  return (found && listsFullOpens(found)) || ignoresOpens(project) ? null : found;
 }
+
+/** Then nobody knows which nets have how many. */
+export const listsFullOpens = (findings: readonly Finding[]): boolean => fullTypes(findings).has("unconnected_items");
 
 function ignoresOpens(project: string | null): boolean {
   try {
@@ -94,6 +113,7 @@ export function newOpens(
   after: readonly Finding[],
   working: ReadonlySet<string>,
 ): { net: string; text: string }[] {
+  if (listsFullOpens(before)) return [];
   const had = openCounts(before);
   const now = new Map<string, number>();
   return openFindings(after).flatMap((finding) => {

@@ -2,6 +2,7 @@
 // KiCad may name the nets of a short in either order, and any segment of a track.
 
 import { type Finding, netIn } from "@gavrovesk/protocol/kicad/reports";
+import { fullTypes } from "../pcbedit/findings.js";
 
 /** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
 export function findingKey({ source, type, description, items }: Finding, refs: readonly string[]): string {
@@ -59,7 +60,8 @@ export function newBoardFindings(
     !items.some((item) => refs.some((ref) => item.description === `Footprint ${ref}`));
   const onBoard = (findings: readonly Finding[]) =>
     findings.filter((finding) => finding.source !== "erc" && !ofLibrary(finding));
-  const fresh = added(onBoard(before), onBoard(after), refs);
+  const full = fullTypes(before);
+  const fresh = added(onBoard(before), onBoard(after), refs).filter(({ type }) => !full.has(type));
   const ofPart = (text: string) => [...text.matchAll(/\bof (\S+)/g)].some(([, ref]) => refs.includes(ref!));
   const isStale = ({ items }: Finding) =>
     stale &&
