@@ -81,10 +81,12 @@ export function movesFixed({ edges }: LayoutRecord, ops: readonly Moving[]): str
 /** The rule by which a board has parts on one side only. */
 const ONE_SIDE = "LW-511";
 
-function leavesSide({ decisions }: LayoutRecord, ops: readonly Asked[]): string | null {
-  const decision = decisions.find(
-    (each) => each.kind === "decision" && decisionAgreed(each) && each.links.includes(ONE_SIDE),
-  );
+/** What the person agreed to that keeps the parts on one side. */
+export const oneSideDecision = ({ decisions }: LayoutRecord) =>
+  decisions.find((each) => each.kind === "decision" && decisionAgreed(each) && each.links.includes(ONE_SIDE));
+
+function leavesSide(layout: LayoutRecord, ops: readonly Asked[]): string | null {
+  const decision = oneSideDecision(layout);
   const leaving = ops.find(mayBringToBack);
   if (!decision || !leaving) return null;
   const part = typeof leaving.ref === "string" ? leaving.ref : "A part";

@@ -9,6 +9,7 @@ export { type FitSpot, fitsFor, type PadRules } from "./slots/fit.js";
 export { bestSpot, type PartSpot, type Pull, type SpotOptions, spotFor } from "./slots/region.js";
 export { inTheWay } from "./slots/room.js";
 export { alignMoves, distributeMoves, type Move } from "./slots/rows.js";
+export { belongsOnBack, isBehind, onBack } from "./slots/sides.js";
 export {
   type Blocker,
   boardTest,

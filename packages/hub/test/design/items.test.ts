@@ -49,6 +49,32 @@ it("puts a part beside its pin where its pads keep their clearance from other ne
   await expect(gapWith(20)).rejects.toThrow("its pads would be too close to copper of other nets");
 });
 
+it("puts a new part on the side of the pin that it serves, and leaves any other on its own", async () => {
+  const chip = part("U1", "20 20", ["A", "0 0"], ["G", "3 0"]);
+  const behind = chip.replaceAll('"F.', '"B.');
+  const drilled = part("U1", "20 20", ["A", "0 0", 1, THROUGH]);
+  const [waiting, standing] = ["50 60", "50 30"].map((at) => part("C1", at, ["A", "0 0"], ["G", "2 0"])) as [
+    string,
+    string,
+  ];
+  const placedWith = async (chip: string, capacitor: string, oneSide = false) => {
+    const start = boardOf('(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))', chip, capacitor);
+    const rules = { pads: { clearance: () => 0.2, holeClearance: 0.25 }, oneSide };
+    const ops = await itemOps(start, [{ op: "place_near", ref: "C1", anchor: "U1.1" }], library, rules);
+    const { side, pads } = editItems(start, ops, {}).board.footprint("C1")!;
+    const [x, y] = pads[0]!.at;
+    return [side, Math.hypot(x - 20, y - 20) < 3];
+  };
+  expect(await placedWith(behind, waiting)).toEqual(["back", true]);
+  const onFront = [placedWith(chip, waiting), placedWith(drilled, waiting), placedWith(behind, standing)];
+  for (const placed of [...onFront, placedWith(behind, waiting, true)]) expect(await placed).toEqual(["front", true]);
+  expect(await placedWith(chip, waiting.replaceAll('"F.', '"B.'))).toEqual(["back", true]);
+  const full = part("X1", "30 20", ...[-24, -12, 0, 12, 24].map((x): [string, string] => ["", `${x} 0`]));
+  const crowded =
+    behind + full.replace(/\)$/, '(fp_rect (start -30 -20) (end 30 20) (layer "F.CrtYd")))').replaceAll('"F.', '"B.');
+  expect(await placedWith(crowded, waiting)).toEqual(["front", true]);
+});
+
 it.each([
   ["an RF setup names", "L1", ["ANT"]],
   ["a part at its foot names", "AE1", []],

@@ -27,6 +27,7 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { copyOf, kicadCli, kicadMajor, openEditor, press, scratch } from "../../../../testing/kicad.js";
 import { KICAD } from "../../../../testing/register.js";
+import { boardOf, part } from "../../../kicad/test/copper.js";
 
 const tmp = scratch("tmp");
 beforeAll(() => void vi.stubEnv("TMPDIR", tmp));
@@ -156,6 +157,19 @@ test("adds one more of its own parts to a board without libraries, and keeps a p
   expect([added.side, pads(added)]).toEqual(["front", pads(lost)]);
   expect(summary).toContainEqual(expect.stringMatching(/^Zones refilled by KiCad/));
   expect(summary.join("\n")).not.toContain("Zone [GND]");
+});
+
+test("says which parts stand on the other side of the board from the pins that they serve", async () => {
+  const { root, design, edit } = await open("ecc83");
+  const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
+  const parts = [part("U1", "20 20", ["A", "0 0"]), part("C1", "50 30", ["A", "0 0"], ["G", "2 0"])];
+  writeFileSync(join(root, design.pcb!), boardOf(outline, ...parts).text);
+  const near = { op: "place_near", ref: "C1", anchor: "U1.1" };
+  const warned = async (...ops: object[]) => done(await edit(ops, { memory: true })).warnings;
+  expect(await warned({ op: "flip", ref: "C1" }, near)).toEqual([
+    expect.stringContaining("a via away: C1 (U1.1). flip"),
+  ]);
+  expect(await warned(near)).toEqual([]);
 });
 
 test("draws removed nets again without a new fault", async () => {

@@ -1,6 +1,6 @@
 // In which order, and by which pins, a region's parts are placed.
 
-import { shortsAt } from "@gavrovesk/hub/design/pcbops";
+import { itemOps, shortsAt } from "@gavrovesk/hub/design/pcbops";
 import { modelFrom } from "@gavrovesk/hub/layout/checks";
 import { fromBox } from "@gavrovesk/hub/layout/floorplan";
 import { cuts } from "@gavrovesk/hub/layout/floorplan/boxes";
@@ -14,6 +14,7 @@ import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
 import { keptOff, padExtent, tracksOn } from "@gavrovesk/hub/layout/slots";
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { editItems } from "@gavrovesk/kicad/pcbops";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
@@ -90,6 +91,35 @@ it("places the key part, then what must be nearest to its pins, block after bloc
   const around = placed(["U1"], [55, 35, 5, 5], [fixed]);
   expect(around.ops.filter(({ ref }) => ref === "R5")).toEqual([]);
   expect(around.notes).toEqual(["R5 stays where it is (fixed or at an edge)."]);
+});
+
+it("brings new parts to the back where the pins are that they serve", async () => {
+  const nets = {
+    "+3V3": "J1.1 U1.1:VDD:power_in C1.1",
+    EN: "U1.2:EN:input R1.1 C2.1",
+    GND: "J1.2 U1.3:GND:power_in C1.2 C2.2 R1.2",
+  };
+  const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "100n" } });
+  const chip = part("U1", "30 20", ["+3V3", "0 0"], ["EN", "2 0"], ["GND", "4 0"]);
+  const others = [
+    part("J1", "5 5", ["+3V3", "0 0"], ["GND", "2 0"]),
+    part("C1", "0 60", ["+3V3", "0 0"], ["GND", "2 0"]),
+    ...["C2", "R1"].map((ref, i) => part(ref, `${10 + 10 * i} 60`, ["EN", "0 0"], ["GND", "2 0"])),
+  ];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [15, 5, 55, 35], blocks: ["u1"] })];
+  const sides = async (chip: string) => {
+    let board = boardOf(OUTLINE, chip, ...others);
+    const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r"));
+    for (const op of ops)
+      board = editItems(board, await itemOps(board, [op as unknown as SpotOp], async () => null), {}).board;
+    const at = board.footprint("U1")!.at;
+    return ["C1", "C2", "R1"].map((ref) => {
+      const part = board.footprint(ref)!;
+      return distance(part.at, at) < 8 && part.side;
+    });
+  };
+  expect(await sides(chip)).toEqual(["front", "front", "front"]);
+  expect(await sides(chip.replaceAll('"F.', '"B.'))).toEqual(["back", "back", "back"]);
 });
 
 it("places a converter's smallest input capacitor nearest to its pins", () => {

@@ -17,9 +17,10 @@ import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { clearInset, shoulderInset } from "../../layout/edges.js";
-import { movesFixed } from "../../layout/gate.js";
+import { movesFixed, oneSideDecision } from "../../layout/gate.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { rule } from "../../layout/rules.js";
+import { isBehind } from "../../layout/slots.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
@@ -153,7 +154,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
   }
   if (refused.length > 0) refuse(`Not done: ${unique(refused).join("\n")}`);
   refuseDrilled(edited);
-  edited.warnings.push(...strayHoles(edited), ...shorts(edited));
+  edited.warnings.push(...strayHoles(edited), ...shorts(edited), ...behindPins(edited, layout));
   return edited;
 }
 
@@ -175,6 +176,21 @@ function shorts({ start, board, ops }: Edited): string[] {
       );
     return `A short: ${short.text}. Take that copper off (remove_copper), or place ${ref} elsewhere.`;
   });
+}
+
+/** The parts that were put beside a pin, but on the other side of the board. */
+function behindPins({ board, ops }: Edited, layout: EditJob["layout"]): string[] {
+  const behind = ops.flatMap((op) =>
+    op.op === "place_near" && isBehind(board!, op.ref, op.anchor) ? `${op.ref} (${op.anchor})` : [],
+  );
+  if (behind.length === 0) return [];
+  const decision = oneSideDecision(layout);
+  const why = decision
+    ? `${decision.id} keeps every part on one side.`
+    : "flip brings a part over, and board_get fits finds room there.";
+  return [
+    `On the other side of the board from the pin served, a via away: ${firstFew(unique(behind), 8, ", ")}. ${why}`,
+  ];
 }
 
 /** Refuses mounting holes through tracks and vias, whatever their nets. */
@@ -390,13 +406,14 @@ class Operations {
 
   async #item(start: BoardFile, op: Exclude<PcbOp, CopperOp>): Promise<void> {
     const { edited, hub } = this;
-    const { antennas } = this.job;
+    const { antennas, layout } = this.job;
     if ("tracks" in op && op.tracks === "remove")
       this.#clear("arranged" in op && op.arranged ? this.#arranged() : thatMove(start, op, partsOf(op)));
     const board = edited.board ?? start;
     const { geometry, hole: holeClearance } = this.settings;
     const pads = { clearance: (net: string | null) => geometry(net).clearance, holeClearance };
-    const changes = await itemOps(board, [op], (id) => hub.footprint(id), { pads, antennas });
+    const oneSide = oneSideDecision(layout) !== undefined;
+    const changes = await itemOps(board, [op], (id) => hub.footprint(id), { pads, antennas, oneSide });
     if (changes.length === 0 && "axis" in op) edited.summary.push(`${op.op}: the parts stand so already`);
     const done = editItems(board, changes, this.#project);
     edited.board = done.board;

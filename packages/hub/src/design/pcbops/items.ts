@@ -17,11 +17,13 @@ import { edgePlacement } from "../../layout/edges.js";
 import { rule } from "../../layout/rules.js";
 import {
   alignMoves,
+  belongsOnBack,
   bestSpot,
   distributeMoves,
   keptOff,
   type Move,
   type OffCopper,
+  onBack,
   type PadRules,
   type PartSpot,
   placeNear,
@@ -46,6 +48,8 @@ interface ItemRules {
   pads?: PadRules;
   /** The nets on which RF setups have an antenna. */
   antennas?: readonly string[];
+  /** Whether no part goes to the other side of the board. */
+  oneSide?: boolean;
   stackups?: FabStackups;
 }
 
@@ -139,6 +143,7 @@ function movesOf(board: BoardFile, op: OpsByKind["part" | "parts"], rules: ItemR
     case "edge":
       return [placed(op.ref, edgePlacement(board, op))];
     case "place_near":
+      return [besidePin(board, op, rules)];
     case "place_in":
       return [placed(op.ref, spotOf(board, op, offStanding(board, op, rules)))];
     case "align":
@@ -165,8 +170,8 @@ function changesOf(
   }
 }
 
-const placed = (ref: string, { at, rotation }: { at: Point; rotation: number }): PartChange => ({
-  op: "place",
+const placed = (ref: string, { at, rotation }: { at: Point; rotation: number }) => ({
+  op: "place" as const,
   ref,
   at,
   rotation,
@@ -208,14 +213,31 @@ const offStanding = (board: BoardFile, { within }: PlaceNearOp | PlaceInOp, { pa
 
 const boxFrom = ([x1, y1, x2, y2]: readonly [number, number, number, number]): Box => ({ x1, y1, x2, y2 });
 
-function slotBy(board: BoardFile, op: PlaceNearOp, off?: OffCopper): PartSpot {
+function slotBy(board: BoardFile, op: PlaceNearOp, off?: OffCopper, tight = false): PartSpot {
   const { ref, anchor, gap, side, within, ignore } = op;
   return placeNear(board, ref, anchor, {
     ...(gap !== undefined && { gap }),
     ...(side && { side }),
     ...(within && { within: boxFrom(within), ...(ignore && { ignore: new Set(ignore) }) }),
     offCopper: off,
+    tight,
   });
+}
+
+/** A new part goes to its pin's side of the board, close to others if need be; it keeps its own where there is no room. */
+function besidePin(board: BoardFile, op: PlaceNearOp, rules: ItemRules): PartChange {
+  // The parts of a block have their sides before.
+  if (!op.within && !rules.oneSide && belongsOnBack(board, op.ref, op.anchor)) {
+    const turned = onBack(board, op.ref);
+    const off = offStanding(turned, op, rules);
+    for (const tight of op.gap === undefined ? [false, true] : [false])
+      try {
+        return { ...placed(op.ref, slotBy(turned, op, off, tight)), side: "back" };
+      } catch {
+        // No room there.
+      }
+  }
+  return placed(op.ref, spotOf(board, op, offStanding(board, op, rules)));
 }
 
 /** In the region, else anywhere on the board. */

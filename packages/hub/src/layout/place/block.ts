@@ -25,6 +25,7 @@ import { clearanceOf, type LayoutFacts } from "../context.js";
 import { edgePlacement, tabFor } from "../edges.js";
 import { type EdgeSide, marginFor, nearestSide, overlaps } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
+import { oneSideDecision } from "../gate.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { placedForReason } from "../reasoned.js";
@@ -32,7 +33,7 @@ import { regionsOfParts, WIDE } from "../regions.js";
 import { type Hanging, hangingGroups, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
 import { isCap, isCoil, isConnector, isInductor, isLed, isRes, type Told } from "../roles/parts.js";
-import { isSupply, isSwitchPin, linesOf, partIs, pinsOfPart } from "../roles/topology.js";
+import { isSupply, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
@@ -60,6 +61,7 @@ import { type HotLoop, hotLoopOf } from "./hotloop.js";
 import { CORE_GAP } from "./laying.js";
 import { antennasMatch, type LineRow, lineRow } from "./line.js";
 import { type RowLine, rowBehind } from "./row.js";
+import { pinsServed, sideOps } from "./sides.js";
 import {
   areaOfPart,
   type Clear,
@@ -171,7 +173,11 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   const staying = new Set([...pinned, ...recorded.map(({ ref }) => ref)]);
   const known = placementFacts(facts, layout, proposal);
   const waiting = new Set(refs.filter((ref) => !staying.has(ref)));
-  const { ops: guards, board } = guardOps({ ...site, board: begun }, known, waiting);
+  const unfitted = unfittedOps(facts, layout, proposal, { refs, staying, within: fromBox(region.box) });
+  const { ops: flips, board: sided } = oneSideDecision(layout)
+    ? { ops: [], board: begun }
+    : sideOps(begun, known, waiting, unfitted);
+  const { ops: guards, board } = guardOps({ ...site, board: sided }, known, waiting);
   for (const { ref } of guards) staying.add(ref);
   const shared = { ...known, pad: padAt(board) };
   const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);
@@ -180,10 +186,9 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   // A copy that reaches over its region's edge would be repeated onto its neighbour.
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
-  const unfitted = unfittedOps(facts, layout, proposal, { refs, staying, within: fromBox(region.box) });
   const held = refs.filter((ref) => pinned.has(ref) && !left.has(ref) && partsOf(board).has(ref));
   const answer = ({ ops, notes }: Placed): Expanded => ({
-    ops: [...recorded, ...guards, ...ops],
+    ops: [...recorded, ...flips, ...guards, ...ops],
     notes: [...notes, ...stayingNotes(held, [...left], refsOf(planned), refsOf(cards)), ...calledNotes(called)],
     ...(hotLoops.length > 0 && { hotLoops }),
   });
@@ -227,7 +232,7 @@ function leftInPlace(
   pinned: ReadonlySet<string>,
 ): { left: ReadonlySet<string>; called: string[] } {
   const outline = boardOutline(board).box;
-  const { t, roles } = placementFacts(facts, layout, proposal);
+  const known = placementFacts(facts, layout, proposal);
   const refs = members.flatMap((block) => block.refs);
   const keys = members.map(({ anchor }) => anchor);
   const planned = layout.anchors.flatMap(({ ref, position }) => (position ? ref : []));
@@ -238,17 +243,10 @@ function leftInPlace(
   const put = refs.filter((ref) => meant.has(ref) && !pinned.has(ref) && !planned.includes(ref) && isIn(outline, ref));
   const left = new Set(put.filter((ref) => !keys.includes(ref) || isIn(fromBox(region.box), ref)));
   const moves = (ref: string) => refs.includes(ref) && !left.has(ref) && !pinned.has(ref);
-  const servedBy = (ref: string) => {
-    if (isCrystal(ref) || partIs(t, ref, isCoil))
-      return linesOf(t, ref)
-        .flatMap(t.on)
-        .filter((pin) => isIc(pin.ref));
-    return roles.flatMap((role) => (role.ref === ref ? (role.anchor ?? []) : []));
-  };
   // A crystal's capacitors go along with it, which goes along with its chip.
   for (let size = Number.POSITIVE_INFINITY; left.size < size; ) {
     size = left.size;
-    for (const ref of left) if (servedBy(ref).some((pin) => moves(pin.ref))) left.delete(ref);
+    for (const ref of left) if (pinsServed(known, ref).some((pin) => moves(pin.ref))) left.delete(ref);
   }
   return { left, called: put.filter((ref) => !left.has(ref)) };
 }

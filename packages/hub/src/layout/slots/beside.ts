@@ -179,7 +179,7 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   return { at: slot.at, rotation: slot.rotation, distance: slot.distance };
 }
 
-function anchorPad({ footprints }: Parts, anchor: string): Served | undefined {
+export function anchorPad({ footprints }: Parts, anchor: string): Served | undefined {
   const dot = anchor.lastIndexOf(".");
   const owner = footprints.find(({ reference }) => reference === anchor.slice(0, dot));
   const pad = owner?.pads.find(({ number }) => number === anchor.slice(dot + 1));

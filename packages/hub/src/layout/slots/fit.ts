@@ -28,6 +28,7 @@ import {
   nearest,
   ROTATIONS,
   SLACK,
+  TIGHT_GAP,
   turn,
 } from "./taken.js";
 
@@ -62,7 +63,6 @@ export interface FitSpot {
 const FIT_GRID = 0.25;
 const FIT_APART = 3;
 const FIT_EDGE = 1;
-const FIT_GAP = 0.1;
 
 interface FitPad {
   net: string | null;
@@ -86,7 +86,7 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
   const isOwn = (one: Obstacle) => one.ref === ref;
   const padHoles = standing.list.filter((one) => one.kind === "hole" && one.ref !== undefined && !isOwn(one));
   const blockers: Blocker[] = [
-    ...others.filter((other) => other.side === side).map(({ box }) => ({ box, gap: FIT_GAP })),
+    ...others.filter((other) => other.side === side).map(({ box }) => ({ box, gap: TIGHT_GAP })),
     ...[...keepouts, ...padHoles.map(({ box }) => box)].map((box) => ({ box, gap: 0 })),
   ];
   const netPads = new Map<string, Point[]>();

@@ -16,6 +16,8 @@ import type { BoardSide } from "../model.js";
 export interface Around {
   /** To other courtyards; from 0.2 to 1 mm. */
   gap?: number;
+  /** Whether it goes as close to them as it may, whatever the gap. */
+  tight?: boolean;
   /** References of parts that are not in the way. */
   ignore?: ReadonlySet<string>;
 }
@@ -206,7 +208,10 @@ export function drilledPads(part: FootprintInfo): Box[] {
   return part.pads.flatMap((pad, i) => (isDrilled(pad) ? boxOfShape(padShape(part, lists[i]!)) : []));
 }
 
-export const gapOf = ({ gap = 0.3 }: Around) => Math.min(1, Math.max(0.2, gap));
+/** The least between two courtyards. */
+export const TIGHT_GAP = 0.1;
+
+export const gapOf = ({ gap = 0.3, tight = false }: Around) => (tight ? TIGHT_GAP : Math.min(1, Math.max(0.2, gap)));
 
 /**
  * The grid points, row by row, where a part's box lies in a region and clear of the blockers. `box` is relative to the
