@@ -215,13 +215,14 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   }
 
   hub.walk().forget(projectId);
-  tellBoardEdit(hub, projectId, threadId, done, draft !== null, kicad);
   if (draft && threadId !== null) {
     const { classes, layers } = input.layout;
     const edit = { kind: "pcb", ops: done.ops, layout: { classes, layers } } as const;
     await draftChanged(hub, threadId, draft, edit, done.summary);
+    tellBoardEdit(hub, projectId, threadId, done, true, kicad);
     return { outcome: done, kept };
   }
+  tellBoardEdit(hub, projectId, threadId, done, false, kicad);
   await moveRoutingSteps(hub, projectId, threadId, input.layout, done);
   hub.commit({
     type: "DesignEdited",

@@ -13,6 +13,7 @@ import { chooseProject, discoverDesigns } from "../kicad/designs.js";
 import { canonical, fromHome, relativeIn, samePath } from "../paths.js";
 import { type FileChange, ProjectWatcher } from "../watch.js";
 import { guardHistories, logFailure, projectName, push, requireProject, shortId } from "./core.js";
+import { dropUntold } from "./drafts/folder.js";
 import { closeEmpty, settleApproval } from "./drafts/interrupted.js";
 import { leftInDesign } from "./drafts/left.js";
 import { followBoard } from "./edits/follow.js";
@@ -90,7 +91,9 @@ async function tidyUp(hub: Hub, projectId: string, root: string): Promise<void> 
   await settleChange(hub, projectId).catch(logFailure("Settling an interrupted change of the person's"));
   for (const { id, title, draft } of chatsOf(hub, projectId)) {
     await settleEdit(hub, id).catch(logFailure(`Settling an interrupted edit of “${title}”`));
-    if (draft) await settleApproval(hub, id).catch(logFailure(`Settling an interrupted approval of “${title}”`));
+    if (!draft) continue;
+    await settleApproval(hub, id).catch(logFailure(`Settling an interrupted approval of “${title}”`));
+    await dropUntold(hub, id).catch(logFailure(`Taking back an interrupted change of “${title}”`));
   }
   for (const { id, title, draft } of chatsOf(hub, projectId)) {
     if (!draft) continue;

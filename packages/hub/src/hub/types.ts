@@ -276,6 +276,8 @@ export interface DraftMeta {
   edits: DraftEdit[];
   /** Whether `edits` holds everything that was changed. */
   replayable: boolean;
+  /** The draft's `at` before the last edit, which has not been told while the draft still has it. */
+  after?: number;
   /** The files for which a chat that writes directly waits until KiCad lets go of them. */
   held?: readonly string[];
   /** What the chat made of them, while the person has to review them on what others had changed. */

@@ -26,7 +26,7 @@ const EDITED = sheet("22k", "100k", "2k");
 
 /**
  * Changes the design, and kills itself before the n-th time that it moves, links or removes a file of the project or tells
- * a version, or the first time that it does so with a file of this name.
+ * a change, or the first time that it does so with a file or an event of this name.
  */
 const killedIn = (change: string) => `
   import fs from "node:fs";
@@ -52,7 +52,7 @@ const killedIn = (change: string) => `
   const store = new EventStore(home + "/events.sqlite");
   const { append } = store;
   store.append = (event) => {
-    if (["StepRecorded", "DesignApplied", "DesignEdited"].includes(event.type)) step("");
+    if (["StepRecorded", "DesignApplied", "DesignEdited", "DraftChanged"].includes(event.type)) step(event.type);
     return append.call(store, event);
   };
   const hub = new Hub({ store, harnesses: [], dataDir: home, watch: false, library: false, heldPollMs: 0 });
@@ -356,6 +356,52 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   expect(late).toMatchObject({ made: false, found: { ...before, "amp.kicad_sch": EDITED } });
   expect(late.items.at(-1)).toMatchObject({ kind: "notice", files: ["amp.kicad_sch", "amp.kicad_pro"] });
   await late.next.close();
+});
+
+/** A turn in which a tool of ours stages one more change. */
+const stageMore = (projectId: string) => `exclusive("${projectId}", async () => {
+  const { draftFolder } = await import("@gavrovesk/hub/hub/drafts/folder");
+  const { draftEdited } = await import("@gavrovesk/hub/hub/drafts/record");
+  const chat = { threadId: id, turnId: "turn" };
+  hub.commit({ type: "TurnStarted", ...chat });
+  hub.commit({ type: "ToolStarted", ...chat, toolId: "call", name: "mcp__vesk__sch_edit", input: {} });
+  const draft = await draftFolder(hub, id, true);
+  fs.writeFileSync(draft.root + "/amp.kicad_sch", "more");
+  step("written");
+  const files = [{ path: "models/more.lib", data: ".model more D" }];
+  await draftEdited(hub, id, draft, { ops: [], files }, { placed: [], summary: ["More"] });
+  return { ok: true };
+})`;
+
+it("takes a further staged change that it had not told out of the draft again", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId, { mode: "review" });
+  const draft = (await draftFolder(hub, threadId, true))!;
+  writeFileSync(join(draft.root, "amp.kicad_sch"), "staged");
+  const done: SchEditDone = { ok: true, files: [], summary: ["Staged"], placed: [], changes: [] };
+  await draftEdited(hub, threadId, draft, { ops: [], files: [MODEL] }, done);
+  await hub.close();
+
+  for (const [step, text, models, state] of [
+    ["written", "staged", ["new.lib"], "stopped"],
+    ["DraftChanged", "staged", ["new.lib"], "stopped"],
+    [0, "more", ["more.lib", "new.lib"], "ok"],
+  ] as const) {
+    const { root, hub: next } = await afterKill(scene, stageMore(projectId), threadId, step);
+    expect(next.state.threads[threadId]!.items.find(({ kind }) => kind === "tool")).toMatchObject({ state });
+    const staged = design(await next.workingRoot(threadId));
+    expect(await next.approveDraft(threadId)).toMatchObject({ ok: true });
+    for (const files of [staged, design(root)]) {
+      expect(files["amp.kicad_sch"]).toBe(text);
+      expect(
+        Object.keys(files)
+          .filter((name) => name.endsWith(".lib"))
+          .sort(),
+      ).toEqual(models);
+    }
+    await next.close();
+  }
 });
 
 /** A change of the person's own. */

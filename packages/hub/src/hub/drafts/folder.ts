@@ -6,6 +6,7 @@ import { mkdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { copyFiles } from "../../design/sheets.js";
+import { writeFiles } from "../../design/write.js";
 import { readFile, scratchRm } from "../../files.js";
 import { type DesignHistory, draftChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
@@ -14,7 +15,7 @@ import { requireProject, requireThread } from "../core.js";
 import { drawnFiles, goneSince, snapshot } from "../steps.js";
 import type { DraftFolder, DraftMeta } from "../types.js";
 import { settleApproval } from "./interrupted.js";
-import { besideFiles, draftDir, recordFile, writeDraftMeta } from "./meta.js";
+import { besideFiles, draftDir, furtherFiles, readDraftMeta, recordFile, writeDraftMeta } from "./meta.js";
 
 /**
  * The chat's draft folder, or null when its change goes to the project. `open` makes one; `held` are the files that the
@@ -72,21 +73,37 @@ const orNull = (read: Promise<Buffer>): Promise<Buffer | null> => read.catch(() 
 /** By folder: the draft being made again. Tools read a draft without waiting for one another. */
 const remaking = new Map<string, Promise<DraftFolder>>();
 
-async function presentFolder(hub: Hub, { id, projectId, draft }: ThreadState): Promise<DraftFolder> {
+async function presentFolder(hub: Hub, thread: ThreadState): Promise<DraftFolder> {
+  const dir = draftDir(hub, thread.id);
+  if (existsSync(recordFile(hub, thread.id))) return { dir, root: await hub.history(thread.projectId).rootIn(dir) };
+  return remake(hub, thread);
+}
+
+/** Makes the draft's folder again as it was last told. */
+function remake(hub: Hub, { id, projectId, draft }: ThreadState): Promise<DraftFolder> {
   const dir = draftDir(hub, id);
-  if (existsSync(recordFile(hub, id))) return { dir, root: await hub.history(projectId).rootIn(dir) };
-  let job = remaking.get(dir);
-  if (!job) {
-    const remake = async () => {
-      const { base, head, held } = draft!;
-      const folder = await freshFolder(hub, projectId, id, head);
-      await writeDraftMeta(hub, id, { base, edits: [], replayable: false, ...(held && { held: held.files }) });
-      return folder;
-    };
-    job = remake().finally(() => remaking.delete(dir));
-    remaking.set(dir, job);
-  }
+  const make = async () => {
+    const { after, ...meta } = await readDraftMeta(hub, id);
+    if (after === draft!.at) meta.edits.pop();
+    const folder = await freshFolder(hub, projectId, id, draft!.head);
+    await writeFiles(folder.root, furtherFiles(meta));
+    await writeDraftMeta(hub, id, meta);
+    return folder;
+  };
+  const job = remaking.get(dir) ?? make().finally(() => remaking.delete(dir));
+  remaking.set(dir, job);
   return job;
+}
+
+/**
+ * Takes out of the draft's folder what a killed hub had written there and not told: the call reads as stopped, and
+ * approving would leave the change out, while the agent found it there.
+ */
+export async function dropUntold(hub: Hub, threadId: string): Promise<void> {
+  const thread = requireThread(hub, threadId);
+  // Without the project's disk the folder could not be made again.
+  if (thread.draft && hub.cutOff.has(threadId) && (await hub.history(thread.projectId).existing()))
+    await remake(hub, thread);
 }
 
 async function openFolder(

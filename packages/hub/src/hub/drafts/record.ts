@@ -18,9 +18,10 @@ export async function draftChanged(
 ): Promise<void> {
   // What the person has been asked to review is what the chat goes on with.
   const { made: _, ...earlier } = await readDraftMeta(hub, threadId);
-  const meta = { ...earlier, edits: [...earlier.edits, edit] };
+  const { projectId, draft } = requireThread(hub, threadId);
+  const meta = { ...earlier, edits: [...earlier.edits, edit], ...(draft && { after: draft.at }) };
   await writeDraftMeta(hub, threadId, meta);
-  const history = hub.history(requireThread(hub, threadId).projectId);
+  const history = hub.history(projectId);
   const chain = draftChain(threadId);
   await history.capture(chain, null, `draft: ${summary.join("; ").slice(0, 200)}`, dir);
   const head = await history.head(chain);
