@@ -125,16 +125,18 @@ export function namesValue(number: string, value: string): boolean {
 
 const LETTERS = { R: 1, K: 1e3, M: 1e6, P: 1e-12, N: 1e-9, U: 1e-6 };
 
-/** How makers write a value into their numbers: 2.2 kΩ as 2K2, 222 and 2201. */
+/** Patterns of how makers write a value into their numbers: 2.2 kΩ as 2K2, 222 and 2201. */
 function codesOf(amount: number): string[] {
-  if (amount === 0) return ["0R", "000"];
+  // 10R and 1000 are no zero.
+  if (amount === 0) return ["(?<![1-6]0*)0R", "(?<![1-9]0*)000", "0000"];
   // Capacitors count in picofarads, inductors in microhenries.
   const units = amount < 1e-3 ? [1e-12, 1e-6] : [1];
   const letters = [...Object.entries(LETTERS), ...units.map((unit) => ["R", unit] as const)].flatMap(
     ([letter, unit]) => {
       const figures = Number((amount / unit).toPrecision(4));
       const [whole, decimals = ""] = String(figures).split(".");
-      if (figures < 1) return letter === "R" && decimals ? `R${decimals}` : [];
+      // X7R1H is a capacitor's dielectric and voltage.
+      if (figures < 1) return letter === "R" && decimals ? `(?<!X\\d)R${decimals}` : [];
       return figures < 1000 ? `${whole}${letter}${decimals}` : [];
     },
   );

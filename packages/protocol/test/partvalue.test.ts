@@ -7,6 +7,9 @@ it.each([
   ["C21002", "2.2k", "10k", true],
   ["SN74LS125N", "74LS125", "74HC125", true],
   ["C309458", "CC0402KRX7R6BB104", "10uF", true],
+  ["0402WGF1000TCE", "100R", "0R", true],
+  ["RC0603FR-0710RL", "10R", "0R", true],
+  ["C1608X7R1H103K", "10nF", "100nF", true],
   // The same, or corrected to what the number says.
   ["C17414", "2K2", "2.2 kΩ", false],
   ["C23185", "50R", "49.9R", false],
@@ -16,6 +19,8 @@ it.each([
   ["SRN6045-4R7Y", "47uH", "4.7u", false],
   ["C309458", "CC0402KRX7R6BB104", "0.1uF", false],
   ["C17477", "0805W8F0000T5E", "0R", false],
+  ["RC0402JR-070RL", "10k", "0R", false],
+  ["CRCW06030000Z0EA", "10k", "0", false],
   ["C25334", "RLP25FEER100", "0.1R", false],
   // Makers seldom write these values into their numbers.
   ["C8598", "BZX84C5V1LT1G", "5.1V", false],
