@@ -284,7 +284,7 @@ export function resumeState(thread: ThreadState, project?: ProjectState | null):
     steps: undone ? 0 : stepsOfTurn(thread, turnId).filter((step) => ownFiles([step]).length > 0).length,
     files: undone ? [] : filesOfTurn(thread, turnId),
     undone,
-    draft: thread.draft?.files.map((file) => file.path) ?? [],
+    draft: [...(thread.draft?.files.map((file) => file.path) ?? []), ...(thread.draft?.beside ?? [])],
     brief: Object.keys(entryOf(thread.briefTurns, turnId)?.items ?? {}).length,
   };
 }

@@ -132,9 +132,11 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       views.showNow();
       if (answer.already !== undefined)
         return toasts.show({ text: [MADE_ALREADY.title, MADE_ALREADY.by(answer.already)].filter(Boolean).join(" · ") });
-      const text = `${verb === "Apply" ? "Applied" : "Approved"} · ${plural(answer.files.length, "file")}`;
+      const files = answer.files.length + (thread?.draft?.beside?.length ?? 0);
+      const text = `${verb === "Apply" ? "Applied" : "Approved"} · ${plural(files, "file")}`;
       const replayed = answer.replayed ? "Edits were reapplied to the current design and re-verified." : "";
-      toasts.show({ ...outcome(text, answer, replayed), ...(thread && undoable(thread.projectId, answer, threadId)) });
+      const back = thread && answer.files.length > 0 && undoable(thread.projectId, answer, threadId);
+      toasts.show({ ...outcome(text, answer, replayed), ...back });
     } else if ("openInKicad" in answer)
       toasts.show({ ...heldInKicad(answer.openInKicad, verb, again(true)), ...refused });
     else if ("again" in answer) {
