@@ -28,7 +28,8 @@ test("counts what kicad-cli reports, and nothing of a DRC that failed", async ()
   writeFileSync(pcb, edit.apply().replaceAll("(width 0.8)", "(width 0.01)"));
 
   const json = join(scratch("drc"), "drc.json");
-  kicadCli("pcb", "drc", "--schematic-parity", "--severity-all", "--format", "json", "-o", json, pcb);
+  const all = ["--schematic-parity", "--severity-all", "--all-track-errors"];
+  kicadCli("pcb", "drc", ...all, "--format", "json", "-o", json, pcb);
   const report = JSON.parse(readFileSync(json, "utf8"));
   const errors = report.violations.filter(({ severity }: { severity: string }) => severity === "error");
   const counts = [errors, report.unconnected_items, report.schematic_parity].map(({ length }) => length);
