@@ -13,6 +13,7 @@ import { neckRooms, placesOn, segmentsOf } from "../route/neck.js";
 import {
   breachOf,
   type ClearanceRules,
+  HOLE_TO_HOLE,
   LEAST_REACH,
   largestNeed,
   needFrom,
@@ -61,6 +62,8 @@ export interface Corridor {
   haste: number;
   /** How much coarser its grid is than usual. */
   coarse: number;
+  /** Whether a way's vias keep apart: only where they would not, as this costs other ways. */
+  keepsApart?: boolean;
 }
 
 export const CORRIDORS: readonly Corridor[] = [
@@ -171,7 +174,7 @@ export function search(
   viaPenalty: number,
   plane: Plane | undefined,
 ): SearchResult {
-  const { reach, cap, haste, coarse } = corridor;
+  const { reach, cap, haste, coarse, keepsApart = false } = corridor;
   const { net, a, b, minRun, startDir = NO_DIRECTION, endDir } = connection;
   const { layers, cost } = spec;
   const width = connection.width ?? sizeOf(spec, net).width;
@@ -250,7 +253,8 @@ export function search(
     return join && [...join, goal.at];
   };
 
-  const apart = sizeOf(spec, net).via.size + rules.clearance(net);
+  const { via } = sizeOf(spec, net);
+  const apart = via.size + rules.clearance(net);
   /** Whether a via at a state would stand too near to the one by which its way came to the layer. */
   const isBesideVia = (state: number, i: number, j: number, layer: number): boolean => {
     for (let on = state, before = states.from(on); before !== on; on = before, before = states.from(on)) {
@@ -297,9 +301,11 @@ export function search(
       };
       const found = pathOf(trail, end, drops, tidy);
       const path = neckedPath(found.path, (layer) => around[layers.indexOf(layer)]!);
-      if (path) return { ok: true, ...found, path, states: taken };
+      const isTight = !keepsApart && hasViasWithin(found.path, via.drill + (rules.holeToHole ?? HOLE_TO_HOLE));
+      if (path && !isTight) return { ok: true, ...found, path, states: taken };
       const { neck: _, ...wide } = spec;
-      const again = search(obstacles, connection, wide, rules, corridor, viaPenalty, plane);
+      const next = isTight ? { ...corridor, keepsApart: true } : corridor;
+      const again = search(obstacles, connection, path ? spec : wide, rules, next, viaPenalty, plane);
       return { ...again, states: taken + again.states };
     }
 
@@ -315,7 +321,8 @@ export function search(
       const length = least * (1 + (cuts[layer]?.(i2, j2) ?? 0) + prices[layer]!(i2, j2));
       enter(reached, spent + length + (bends ? cost.bend : 0), state, i2, j2);
     }
-    if (!mayChangeLayer || direction === NO_DIRECTION || !viaOk(i, j) || isBesideVia(state, i, j, layer)) continue;
+    if (!mayChangeLayer || direction === NO_DIRECTION || !viaOk(i, j)) continue;
+    if (keepsApart && isBesideVia(state, i, j, layer)) continue;
     for (let other = 0; other < layers.length; other++) {
       if (other === layer || !steps[other]!.isFree(i, j)) continue;
       const through = sizeOf(spec, net).via.size * viaPrice(i, j) + (wallsIn(i, j) ? WALL : 0);
@@ -552,6 +559,12 @@ function pathOf(
   const length = cleaned.reduce((sum, step) => sum + ("via" in step ? 0 : lineLength(step.points)), 0);
   const vias = cleaned.filter((step) => "via" in step).length;
   return { path: cleaned, length: round6(length), vias: vias + (drops ? 1 : 0), ...(drops && { drop }) };
+}
+
+/** Whether two vias that follow each other on a way are nearer than this. */
+function hasViasWithin(path: readonly RouteLeg[], least: number): boolean {
+  const vias = path.flatMap((step) => ("via" in step ? [step.via] : []));
+  return vias.some((via, i) => i > 0 && distance(via, vias[i - 1]!) < least - SAME);
 }
 
 /** A way with its necks; null where it would need one elsewhere than before a pad. */
