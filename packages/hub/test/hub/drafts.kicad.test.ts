@@ -183,7 +183,7 @@ it("has the person review tracks to a pin that is on another net by now, and wha
   const theirs = { ...TRACK, net: "Net-(U1B-K)", points: cathode };
   expect(await change(null, flip, theirs)).toMatchObject({ ok: true });
   expect(await hub.approveDraft(threadId)).toMatchObject({
-    again: expect.stringContaining("what was drawn meanwhile would go: Track on F.Cu of Net-(U1B-K)"),
+    again: expect.stringContaining("what was drawn meanwhile would go: Track on top_cu (F.Cu) of Net-(U1B-K)"),
   });
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
   const board = new BoardFile("", readFileSync(join(root, "ecc83-pp.kicad_pcb"), "utf8"));
