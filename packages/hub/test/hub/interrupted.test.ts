@@ -12,6 +12,7 @@ import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { changedOutside, stagedSince } from "@gavrovesk/hub/hub/steps";
 import { EventStore } from "@gavrovesk/hub/store";
+import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { expect, it } from "vitest";
 import { rounds, scratch } from "../../../../testing/kicad.js";
@@ -373,6 +374,21 @@ const stageMore = (projectId: string) => `exclusive("${projectId}", async () => 
   return { ok: true };
 })`;
 
+/** What the next hub's start does after that, which is killed as well. */
+const dropMore = (projectId: string) => `exclusive("${projectId}", async () => {
+  const { dropUntold } = await import("@gavrovesk/hub/hub/drafts/folder");
+  const chat = { threadId: id, turnId: "turn" };
+  hub.commit({ type: "TurnStarted", ...chat });
+  hub.commit({ type: "TurnEnded", ...chat, status: "interrupted", error: "hub restarted" });
+  const { renameSync } = fs;
+  fs.renameSync = (from, to) => {
+    step(from + " is renamed");
+    renameSync(from, to);
+  };
+  syncBuiltinESMExports();
+  await dropUntold(hub, id);
+})`;
+
 it("takes a further staged change that it had not told out of the draft again", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
@@ -383,12 +399,16 @@ it("takes a further staged change that it had not told out of the draft again", 
   await draftEdited(hub, threadId, draft, { ops: [], files: [MODEL] }, done);
   await hub.close();
 
-  for (const [step, text, models, state] of [
+  // The next hub may have been killed as soon as it had told the turn's end.
+  const end = { threadId, turnId: "turn", status: "interrupted", error: HUB_RESTARTED } as const;
+  const again = (_root: string, log: EventStore) => void log.append({ type: "TurnEnded", ...end });
+  for (const [step, text, models, state, meanwhile] of [
     ["written", "staged", ["new.lib"], "stopped"],
+    ["written", "staged", ["new.lib"], "stopped", again],
     ["DraftChanged", "staged", ["new.lib"], "stopped"],
     [0, "more", ["more.lib", "new.lib"], "ok"],
   ] as const) {
-    const { root, hub: next } = await afterKill(scene, stageMore(projectId), threadId, step);
+    const { root, hub: next } = await afterKill(scene, stageMore(projectId), threadId, step, meanwhile);
     expect(next.state.threads[threadId]!.items.find(({ kind }) => kind === "tool")).toMatchObject({ state });
     const staged = design(await next.workingRoot(threadId));
     expect(await next.approveDraft(threadId)).toMatchObject({ ok: true });
@@ -400,6 +420,15 @@ it("takes a further staged change that it had not told out of the draft again", 
           .sort(),
       ).toEqual(models);
     }
+    await next.close();
+  }
+
+  // The record of what was staged beside the design is nowhere else.
+  for (const step of ["draft.json", ".new is renamed"]) {
+    const { code, root, hub: next } = await afterKill(scene, dropMore(projectId), threadId, step);
+    expect(code).toBeNull();
+    expect(await next.approveDraft(threadId)).toMatchObject({ ok: true });
+    expect(design(root)).toMatchObject({ "amp.kicad_sch": "staged", "new.lib": MODEL.data });
     await next.close();
   }
 });

@@ -1,21 +1,22 @@
 // A draft's folder: a private copy of the design, laid out like the project's work tree, with the record draft.json.
 
 import { AsyncLocalStorage } from "node:async_hooks";
-import { existsSync } from "node:fs";
+import { existsSync, renameSync } from "node:fs";
 import { mkdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
+import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
 import { copyFiles } from "../../design/sheets.js";
 import { writeFiles } from "../../design/write.js";
-import { readFile, scratchRm } from "../../files.js";
+import { readFile, retryBusy, scratchRm } from "../../files.js";
 import { type DesignHistory, draftChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
-import { requireProject, requireThread } from "../core.js";
+import { logFailure, requireProject, requireThread } from "../core.js";
 import { drawnFiles, goneSince, snapshot } from "../steps.js";
 import type { DraftFolder, DraftMeta } from "../types.js";
 import { settleApproval } from "./interrupted.js";
-import { besideFiles, draftDir, furtherFiles, readDraftMeta, recordFile, writeDraftMeta } from "./meta.js";
+import { besideFiles, draftDir, furtherFiles, lastDir, readDraftMeta, recordIn, writeRecord } from "./meta.js";
 
 /**
  * The chat's draft folder, or null when its change goes to the project. `open` makes one; `held` are the files that the
@@ -75,7 +76,7 @@ const remaking = new Map<string, Promise<DraftFolder>>();
 
 async function presentFolder(hub: Hub, thread: ThreadState): Promise<DraftFolder> {
   const dir = draftDir(hub, thread.id);
-  if (existsSync(recordFile(hub, thread.id))) return { dir, root: await hub.history(thread.projectId).rootIn(dir) };
+  if (existsSync(recordIn(dir))) return { dir, root: await hub.history(thread.projectId).rootIn(dir) };
   return remake(hub, thread);
 }
 
@@ -85,10 +86,8 @@ function remake(hub: Hub, { id, projectId, draft }: ThreadState): Promise<DraftF
   const make = async () => {
     const { after, ...meta } = await readDraftMeta(hub, id);
     if (after === draft!.at) meta.edits.pop();
-    const folder = await freshFolder(hub, projectId, id, draft!.head);
-    await writeFiles(folder.root, furtherFiles(meta));
-    await writeDraftMeta(hub, id, meta);
-    return folder;
+    // A new base may not have been told either.
+    return freshFolder(hub, projectId, id, draft!.head, { ...meta, base: draft!.base });
   };
   const job = remaking.get(dir) ?? make().finally(() => remaking.delete(dir));
   remaking.set(dir, job);
@@ -101,8 +100,9 @@ function remake(hub: Hub, { id, projectId, draft }: ThreadState): Promise<DraftF
  */
 export async function dropUntold(hub: Hub, threadId: string): Promise<void> {
   const thread = requireThread(hub, threadId);
+  const end = thread.items.findLast((item) => item.kind === "turn-end");
   // Without the project's disk the folder could not be made again.
-  if (thread.draft && hub.cutOff.has(threadId) && (await hub.history(thread.projectId).existing()))
+  if (thread.draft && end?.error === HUB_RESTARTED && (await hub.history(thread.projectId).existing()))
     await remake(hub, thread);
 }
 
@@ -117,27 +117,47 @@ async function openFolder(
     throw new Error(`History could not be recorded, so changes cannot be staged for review: ${failure}`);
   const history = hub.history(projectId);
   const base = await history.head(threadChain(id));
-  const folder = await freshFolder(hub, projectId, id, base);
   // The steps of an earlier draft must not carry over.
   await history.dropChain(draftChain(id));
-  await writeDraftMeta(hub, id, { base, edits: [], replayable: true, ...(mode === "direct" && { held }) });
-  return folder;
+  const meta = { base, edits: [], replayable: true, ...(mode === "direct" && { held }) };
+  return freshFolder(hub, projectId, id, base, meta);
 }
 
-/** Replaces whatever is at a chat's draft folder by a version of the design; the record is still to be written. */
+/**
+ * Replaces whatever is at a chat's draft folder by a version of the design, with its record and what that brings. The edits
+ * are nowhere else, so the folder there stays until the new one is whole.
+ */
 export async function freshFolder(
   hub: Hub,
   projectId: string,
   threadId: string,
   version: string | null,
+  meta: DraftMeta,
 ): Promise<DraftFolder> {
+  const history = hub.history(projectId);
   const dir = draftDir(hub, threadId);
-  await rm(dir, scratchRm());
-  await mkdir(dir, { recursive: true, mode: 0o700 });
-  const root = await layOut(hub.history(projectId), version, dir);
+  const made = `${dir}.new`;
+  await rm(made, scratchRm());
+  await mkdir(made, { recursive: true, mode: 0o700 });
+  const root = await layOut(history, version, made);
   // The history leaves them out, and net classes go on from them.
   await copyFiles(requireProject(hub, projectId).root, root, [IMPEDANCE_JSON]);
-  return { dir, root };
+  await writeFiles(root, furtherFiles(meta));
+  await writeRecord(made, meta, true);
+  await putInPlace(made, dir);
+  return { dir, root: await history.rootIn(dir) };
+}
+
+/** Whenever a kill comes, one of the folders has a record. */
+async function putInPlace(made: string, dir: string): Promise<void> {
+  const last = lastDir(dir);
+  await rm(existsSync(recordIn(dir)) ? last : dir, scratchRm());
+  await retryBusy(async () => {
+    // Nothing may look for the draft in between.
+    if (existsSync(dir)) renameSync(dir, last);
+    renameSync(made, dir);
+  });
+  await rm(last, scratchRm()).catch(logFailure("Removing a draft's last folder"));
 }
 
 /** Writes a version into a folder, null as the empty design, and answers the project's folder in it. */

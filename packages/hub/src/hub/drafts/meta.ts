@@ -1,5 +1,4 @@
-// draft.json, the record beside a draft's files. It is written last, so a folder without it was left half made and is
-// made again.
+// draft.json, the record beside a draft's files. A folder without it is made again.
 
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
@@ -14,12 +13,16 @@ import { onDisk } from "../underway.js";
 
 export const draftDir = (hub: Hub, threadId: string): string => join(hub.draftsRoot, threadId);
 
-export const recordFile = (hub: Hub, threadId: string): string => join(draftDir(hub, threadId), "draft.json");
+/** Where a draft's folder is while another takes its place. */
+export const lastDir = (dir: string): string => `${dir}.last`;
+
+export const recordIn = (dir: string): string => join(dir, "draft.json");
 
 /** The record as far as it can be told: without a readable one, from the state, which keeps no edits. */
 export async function readDraftMeta(hub: Hub, threadId: string): Promise<DraftMeta> {
   // One that is there and can't be read may tell of an approval that was cut off.
-  const text = await readTextOrNull(recordFile(hub, threadId));
+  const dir = draftDir(hub, threadId);
+  const text = (await readTextOrNull(recordIn(dir))) ?? (await readTextOrNull(recordIn(lastDir(dir))));
   try {
     return JSON.parse(text ?? "", withBytes);
   } catch {
@@ -74,15 +77,20 @@ export async function stagedRefs(hub: Hub, projectId: string, threadId: string |
 const withBytes = (_key: string, value: { type?: unknown; data?: unknown } | null): unknown =>
   value?.type === "Buffer" && Array.isArray(value.data) ? Buffer.from(value.data) : value;
 
-export async function writeDraftMeta(hub: Hub, threadId: string, meta: DraftMeta): Promise<void> {
-  const file = recordFile(hub, threadId);
+export const writeDraftMeta = (hub: Hub, threadId: string, meta: DraftMeta): Promise<void> =>
+  writeRecord(draftDir(hub, threadId), meta, meta.approving !== undefined);
+
+/** @param lasting whether a power cut must not lose it */
+export async function writeRecord(dir: string, meta: DraftMeta, lasting: boolean): Promise<void> {
+  const file = recordIn(dir);
   replaceFile(file, JSON.stringify(meta));
-  if (meta.approving) await onDisk(file);
+  if (lasting) await onDisk(file);
 }
 
 /** Removes the draft's folder and its chain. */
 export async function dropDraft(hub: Hub, threadId: string): Promise<void> {
-  await rm(draftDir(hub, threadId), scratchRm());
+  const dir = draftDir(hub, threadId);
+  for (const folder of [lastDir(dir), `${dir}.new`, dir]) await rm(folder, scratchRm());
   const thread = entryOf(hub.state.threads, threadId);
   if (thread && entryOf(hub.state.projects, thread.projectId))
     await hub

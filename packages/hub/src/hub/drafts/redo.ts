@@ -25,7 +25,7 @@ import { libraryIndex, needKicad } from "../services.js";
 import { someFiles } from "../steps.js";
 import type { DraftEdit, DraftMeta } from "../types.js";
 import { freshFolder, layOut, tellDraft } from "./folder.js";
-import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
+import { readDraftMeta } from "./meta.js";
 
 /**
  * Works on a version in a scratch folder; `record` answers the changed folder as a version. Its chain is gone
@@ -110,9 +110,7 @@ async function remakeDraft(
 ): Promise<void> {
   const { projectId } = requireThread(hub, threadId);
   const history = hub.history(projectId);
-  const { dir, root } = await freshFolder(hub, projectId, threadId, version);
-  await writeFiles(root, furtherFiles(meta));
-  await writeDraftMeta(hub, threadId, meta);
+  const { dir } = await freshFolder(hub, projectId, threadId, version, meta);
   const chain = draftChain(threadId);
   await history.dropChain(chain);
   await history.capture(chain, null, "draft remade on the current design", dir);
