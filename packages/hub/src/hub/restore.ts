@@ -571,7 +571,8 @@ async function changeOnly(
   const rewritten = await Promise.all(foreign.map((path) => isRewritten(path, at(to, path), at(after!, path))));
   const left = foreign.filter((_, i) => !rewritten[i]);
   const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
-  const mine = steps.map((step) => step.to);
+  // Chats that work at one time note each other's versions as steps, too, without files of their own.
+  const mine = steps.filter(({ files }) => files.length > 0).map((step) => step.to);
   const refusal = refusalOf(request);
   const theirs = others.filter(({ path }) => files.includes(path) && !blocked.has(path));
   const lost = files.filter((path) => since.includes(path) || blocked.has(path));

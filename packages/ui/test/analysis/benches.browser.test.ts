@@ -1,6 +1,6 @@
 // Circuit benches from the form to the plot, with ngspice. R1 and C1 of the demo are a low-pass from /in to /subsheet1/in.
 
-import { writeFileSync } from "node:fs";
+import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
@@ -141,7 +141,8 @@ test("an agent's benches of every kind are saved untouched without a request, an
   await page.getByRole("cell", { name: "5 V" }).first().waitFor();
   await page.getByText("The supply is ideal.").waitFor();
   await look(page, "bench-operating-point");
-  writeFileSync(join(root, "subsheet2.kicad_sch"), "\n", { flag: "a" });
+  const sheet = join(root, "mainsheet.kicad_sch");
+  writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "100"', '"Value" "200"'));
   await page.getByText("Schematic changed").waitFor();
   await button(page, /^Review/).click();
   await page.getByText(/^The design has changed since Simulation ran at /).waitFor();
