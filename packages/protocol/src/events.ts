@@ -488,10 +488,10 @@ export interface BoardCheckCounts {
   open: BeforeAfter;
 }
 
-/** One step of board edits. */
 /** A part's position on the board in mm, and its angle. */
 export type PartPlace = readonly [x: number, y: number, angle: number];
 
+/** One step of board edits. */
 export interface PcbStep {
   projectId: string;
   turnId: string | null;
