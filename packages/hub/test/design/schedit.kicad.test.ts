@@ -93,19 +93,25 @@ describe.concurrent("one edit", () => {
     expect(await told({ op: "set_fields", target: "C903", fields: { LCSC: null } })).toEqual([]);
 
     // A symbol that is made for one part, as importers of catalogues write them.
-    const name = "CC0402KRX7R6BB104";
+    const [name, inductor] = ["CC0402KRX7R6BB104", "XAL4030-332ME"];
     const sheet = read(design.sch!);
     const own = new SheetFile(design.sch!, sheet).libSymbol("Device:C")!;
     const copy = Buffer.from(sheet).subarray(own.start, own.end).toString();
-    const made = copy
-      .replace('"Device:C"', `"made:${name}"`)
-      .replace(/"C(_\d_\d)"/g, `"${name}$1"`)
-      .replace('(property "Value" "C"', `(property "Value" "${name}"`)
-      .replace(
-        /(?=\(property "Footprint")/,
-        '(property "LCSC" "C1525" (at 0 0 0) (effects (font (size 1 1)) (hide yes))) ',
-      );
-    writeFileSync(join(root, design.sch!), sheet.replace(copy, `${copy}\n${made}`));
+    const made = [
+      [name, "C1525"],
+      [inductor, "C408412"],
+    ].map(([name, number]) =>
+      copy
+        .replace('"Device:C"', `"made:${name}"`)
+        .replace(/"C(_\d_\d)"/g, `"${name}$1"`)
+        .replace('(property "Value" "C"', `(property "Value" "${name}"`)
+        .replace(
+          /(?=\(property "Footprint")/,
+          `(property "LCSC" "${number}" (at 0 0 0) (effects (font (size 1 1)) (hide yes))) `,
+        ),
+    );
+    writeFileSync(join(root, design.sch!), sheet.replace(copy, [copy, ...made].join("\n")));
+    expect(await told(placed(`made:${inductor}`, "L901", 88.9, "3.3uH"))).toEqual([]);
     expect(await told(placed(`made:${name}`, "C904", 63.5, "0.1uF"))).toEqual([]);
     expect(await told(placed(`made:${name}`, "C905", 76.2, "10uF"))).toEqual([
       `C905 is 10uF now, but its LCSC is C1525, the number of the ${name} part; set the new one's`,

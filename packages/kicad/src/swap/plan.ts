@@ -1,8 +1,8 @@
 // Forecasts a part swap, and turns one placed unit over to its new symbol. A part is one reference with all its units,
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
-import { distributorOf, isSourcingField, mpnOf } from "@gavrovesk/protocol/fabs";
-import { isPassive, outgrownNumbers, quantity } from "@gavrovesk/protocol/partvalue";
+import { distributorOf, isSourcingField, mpnOf, partNumbers } from "@gavrovesk/protocol/fabs";
+import { outgrownNumbers, quantity, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
@@ -260,7 +260,7 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
   else {
     const offered = properties(newLib);
     warnings.push(...keptFields(own, offered, fields, request));
-    if (isPassive(ref)) warnings.push(...broughtNumbers(own, offered, fields));
+    warnings.push(...broughtNumbers(ref, own, offered, fields));
   }
 
   return {
@@ -319,15 +319,16 @@ function keptNumbers(own: ReadonlyMap<string, string>, changes: readonly FieldCh
 
 /** Warnings about numbers of the new symbol's own part, where the value is another one. */
 function broughtNumbers(
+  ref: string,
   own: ReadonlyMap<string, string>,
   offered: ReadonlyMap<string, string>,
   changes: readonly FieldChange[],
 ): string[] {
   const fields = new Map([...own, ...changes.map(({ name, to }) => [name, to ?? ""] as const)]);
-  const [symbols, value] = [offered, fields].map((each) => each.get("Value") ?? "") as [string, string];
-  if (symbols === value) return [];
-  return outgrownNumbers({ value: symbols, fields: offered }, { value, fields }).map(
-    ([name, number]) => `${name} is ${number}, the number of the ${symbols} part; set that of the ${value} part.`,
+  const value = fields.get("Value") ?? "";
+  const symbol = { value: offered.get("Value") ?? "", numbers: partNumbers(offered) };
+  return symbolsNumbers({ ref, value, fields }, symbol).map(
+    ([name, number]) => `${name} is ${number}, the number of the ${symbol.value} part; set that of the ${value} part.`,
   );
 }
 

@@ -7,7 +7,7 @@ import { partNumbers } from "@gavrovesk/protocol/fabs";
 import { netKind } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { isBoughtAlike, isPassive, outgrownNumbers, quantity, type Valued } from "@gavrovesk/protocol/partvalue";
+import { isBoughtAlike, isPassive, outgrownNumbers, quantity, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
 
 /** REF.PIN to the name of its net. */
 export const pinNets = ({ nets }: Netlist): Map<string, string> =>
@@ -149,23 +149,25 @@ export function partChanges(before: Netlist, after: Netlist): string[] {
 }
 
 /**
- * A line for each number that would buy another value than its part has: that of its old value, that of its library symbol,
- * which `symbols` holds for new parts, or another part's.
+ * A line for each number that would buy another value than its part has: that of its old value, that of its library symbol
+ * or another part's.
  */
-export function wrongNumbers(before: Netlist, after: Netlist, symbols: ReadonlyMap<string, Valued>): string[] {
+export function wrongNumbers(before: Netlist, after: Netlist): string[] {
   const was = new Map(before.parts.map((part) => [part.ref, part]));
   return after.parts.flatMap((part) => {
-    const { ref, value } = part;
+    const { ref, value, symbol } = part;
     const old = was.get(ref);
     if (old?.value === value && String(partNumbers(old.fields)) === String(partNumbers(part.fields))) return [];
-    const kept = (from: Valued | undefined, still: string) =>
-      !from || from.value === value
-        ? []
-        : outgrownNumbers(from, part).map(
-            ([name, number]) =>
-              `${ref} is ${value} now, but its ${name} is ${still}${number}, the number of the ${from.value} part; set the new one's`,
-          );
-    const ways = [() => kept(old, "still "), () => kept(symbols.get(ref), ""), () => sharedNumbers(part, after.parts)];
+    const told = (numbers: [name: string, number: string][], still: string, from: string) =>
+      numbers.map(
+        ([name, number]) =>
+          `${ref} is ${value} now, but its ${name} is ${still}${number}, the number of the ${from} part; set the new one's`,
+      );
+    const ways = [
+      () => (old && old.value !== value ? told(outgrownNumbers(old, part), "still ", old.value) : []),
+      () => (symbol ? told(symbolsNumbers(part, symbol), "", symbol.value) : []),
+      () => sharedNumbers(part, after.parts),
+    ];
     for (const way of ways) {
       const lines = way();
       if (lines.length > 0) return lines;

@@ -23,7 +23,6 @@ import {
   uuidOf,
 } from "@gavrovesk/kicad/schematic";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { isPassive, type Valued } from "@gavrovesk/protocol/partvalue";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
 import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import {
@@ -103,7 +102,7 @@ export async function editAndJudge(
   const text = files.get(job.sheet) ?? read.project.sheet(job.sheet).text;
   const after = sheets.length === 0 || apart.size === 0 ? judged : await nameAgain(job, text, apart, hub);
   const written = apart.size === 0 ? now : await readNetlist(after);
-  summary.push(...wrongNumbers(original, written, ownParts(job.sheet, text, placed)));
+  summary.push(...wrongNumbers(original, written));
   const board = sheets.length === 0 ? null : await follow(job.board, original, written);
   // of units that share a name, the netlist that tells them apart shows what changed
   const changes = apart.size === 0 ? netChanges(original, now) : netChanges(before, now);
@@ -154,22 +153,6 @@ async function nameAgain(
   const named = text.replace(/\(reference "[^"]*"\)/g, (reference) => withoutApart(reference, apart));
   await replaceFile(join(copy.folder, sheet), named);
   return hub.exportNetlist();
-}
-
-/** By reference: the value and the fields that the library symbols of placed resistors, capacitors and inductors have. */
-function ownParts(file: string, text: string, placed: readonly PlacedPart[]): Map<string, Valued> {
-  const uuids = new Map(placed.flatMap(({ uuid, refs }) => (refs.some(isPassive) ? [[uuid, refs] as const] : [])));
-  if (uuids.size === 0) return new Map();
-  const sheet = new SheetFile(file, text);
-  return new Map(
-    sheet.symbols().flatMap((symbol) => {
-      const refs = uuids.get(uuidOf(symbol));
-      const lib = refs && sheet.placedLib(symbol);
-      if (!lib) return [];
-      const fields = properties(lib);
-      return refs.map((ref) => [ref, { value: fields.get("Value") ?? "", fields }] as const);
-    }),
-  );
 }
 
 /** What a library symbol says of one part, such as a part number of the house's own. */
