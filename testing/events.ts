@@ -155,6 +155,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       ...maybe({ counts: counts() }),
     }),
     HistoryFailed: () => ({ projectId: projectId(), threadId: orNull(threadId), error: "No space left on device" }),
+    HistoryWorks: () => ({ projectId: projectId() }),
     DesignObserved: () => ({
       projectId: projectId(),
       tree: id(),
@@ -223,6 +224,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       ...maybe({ after: id() }),
     }),
     ChangeCutOff: () => ({ projectId: projectId(), before: id(), files: some(path) }),
+    ChangeMended: () => ({ projectId: projectId(), cutOff: 1 }),
     PartMade: () => ({
       projectId: projectId(),
       threadId: threadId(),

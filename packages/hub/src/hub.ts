@@ -211,7 +211,12 @@ export class Hub {
     });
     this.usageStats.onChange((state) => core.push(this, { kind: "usage", state }));
 
-    this.kicads.onChange(() => this.outside(() => core.kicadChanged(this)));
+    this.kicads.onChange(() =>
+      this.outside(() => {
+        core.kicadChanged(this);
+        projects.compareAgain(this);
+      }),
+    );
     void this.kicad();
 
     this.replies = new Replies(opts.store);

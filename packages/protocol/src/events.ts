@@ -118,7 +118,14 @@ export interface EventFields {
     blockers: readonly string[];
   };
   /** Design files changed outside the chat's rights ("outside"), or a tool call was blocked ("refused"). */
-  GateNotice: { threadId: string; kind: NoticeTone; text: string; files: readonly string[] };
+  GateNotice: {
+    threadId: string;
+    kind: NoticeTone;
+    text: string;
+    files: readonly string[];
+    /** Of a change that was cut off: when `ChangeCutOff` told it. */
+    cutOff?: number;
+  };
 
   // Design history
   StepRecorded: {
@@ -130,6 +137,8 @@ export interface EventFields {
     turnId?: string;
   };
   HistoryFailed: { projectId: string /** Null: the project's own history. */; threadId: string | null; error: string };
+  /** It records again, and found nothing new; else the step tells that. */
+  HistoryWorks: { projectId: string };
   DesignObserved: {
     projectId: string;
     tree: string;
@@ -206,8 +215,18 @@ export interface EventFields {
     before: string;
     after?: string;
   };
-  /** Outside any chat, and these files may hold a part of it. */
-  ChangeCutOff: { projectId: string; before: string | null; files: readonly string[] };
+  /** These files may hold a part of it. */
+  ChangeCutOff: {
+    projectId: string;
+    before: string | null;
+    files: readonly string[];
+    /** The chat whose edit it was; left out for a change outside any chat. */
+    threadId?: string;
+    /** By what the same change is known when it is made again. */
+    again?: string;
+  };
+  /** They don't any more; `cutOff`: when that was told. */
+  ChangeMended: { projectId: string; cutOff: number };
   PartMade: {
     projectId: string;
     threadId: string;

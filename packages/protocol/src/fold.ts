@@ -206,9 +206,10 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         }),
       );
     case "GateNotice":
-      return inThread(event.threadId, (thread) =>
-        withItem(thread, { kind: "notice", tone: event.kind, text: event.text, files: event.files, at }),
-      );
+      return inThread(event.threadId, (thread) => {
+        const { kind: tone, text, files, cutOff } = event;
+        return withItem(thread, { kind: "notice", tone, text, files, ...(cutOff && { cutOff }), at });
+      });
 
     case "StepRecorded": {
       const { threadId, counts } = event;
@@ -249,6 +250,8 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         ...project,
         historyError: { error: event.error, threadId: event.threadId, at },
       }));
+    case "HistoryWorks":
+      return inProject(event.projectId, (project) => ({ ...project, historyError: null }));
     case "DesignObserved":
       return inProject(event.projectId, (project) => ({
         ...project,
@@ -357,12 +360,15 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       }));
     }
     case "ChangeCutOff": {
-      const { before, files } = event;
+      const { before, files, threadId, again } = event;
+      const change = { before, files, ...(threadId && { threadId }), ...(again && { again }), at };
+      return inProject(event.projectId, (project) => ({ ...project, cutOff: copies.added(project.cutOff, change) }));
+    }
+    case "ChangeMended":
       return inProject(event.projectId, (project) => ({
         ...project,
-        cutOff: copies.added(project.cutOff, { before, files, at }),
+        cutOff: (project.cutOff ?? []).filter((change) => change.at !== event.cutOff),
       }));
-    }
     case "PartMade":
       return inThread(event.threadId, (thread) => {
         const { partId, name, footprint, checks, summary } = event;

@@ -192,6 +192,10 @@ export interface ProjectOutside {
 export interface ProjectCutOff {
   before: string | null;
   files: readonly string[];
+  /** The chat whose edit it was. */
+  threadId?: string;
+  /** By what the same change is known when it is made again. */
+  again?: string;
   at: number;
 }
 
@@ -438,7 +442,15 @@ export type ThreadItem =
       at: number;
     }
   | { kind: "turn-end"; turnId: string; status: TurnStatus; error?: string; limit?: UsageLimitHit; at: number }
-  | { kind: "notice"; tone: NoticeTone; text: string; files: readonly string[]; at: number }
+  | {
+      kind: "notice";
+      tone: NoticeTone;
+      text: string;
+      files: readonly string[];
+      /** It holds as long as the project's `cutOff` has the change that was told then. */
+      cutOff?: number;
+      at: number;
+    }
   | {
       kind: "draft";
       outcome: DraftOutcome;

@@ -18,12 +18,13 @@ import { closeEmpty, settleApproval } from "./drafts/interrupted.js";
 import { leftInDesign } from "./drafts/left.js";
 import { followBoard } from "./edits/follow.js";
 import { settleEdit } from "./edits/interrupted.js";
+import { followCutOff } from "./edits/mended.js";
 import { tellFound } from "./outside.js";
 import { settleChange } from "./parts/interrupted.js";
 import { followApart } from "./restore/apart.js";
 import { settleRestore } from "./restore/interrupted.js";
 import { documentsChanged, prebuild3d } from "./services.js";
-import { recordBetweenCalls } from "./steps.js";
+import { recordBetweenCalls, recordFailed } from "./steps.js";
 import { dismiss } from "./turns.js";
 import { chatsOf } from "./writers.js";
 
@@ -162,13 +163,33 @@ export function beforeFirstSave(hub: Hub, projectId: string): void {
   if (entryOf(hub.state.projects, projectId)?.tree === null) observe(hub, projectId, 0);
 }
 
+/** How many files KiCad had open when that was last asked. */
+const openBefore = new WeakMap<ProjectWatcher, number>();
+
+/** Looks again at what is told of files that KiCad may save, once it has closed one: nobody hears of that when it saves nothing. */
+export function followClosed(hub: Hub, projectId: string, open: readonly string[]): void {
+  const watcher = hub.watchers.get(projectId);
+  if (!watcher) return;
+  const before = openBefore.get(watcher) ?? 0;
+  openBefore.set(watcher, open.length);
+  const { cutOff = [], overKicad = [] } = requireProject(hub, projectId);
+  if (open.length < before && cutOff.length + overKicad.length > 0) observe(hub, projectId, 0);
+}
+
+/** Compares boards and schematics again that are told to differ: without KiCad, nobody could tell whether they still do. */
+export function compareAgain(hub: Hub): void {
+  for (const { id, apart = [] } of Object.values(hub.state.projects)) if (apart.length > 0) observe(hub, id);
+}
+
 async function recordFound(hub: Hub, projectId: string): Promise<void> {
   // The log may have had no room for it.
   await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
   await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));
   await tellFound(hub, projectId);
+  await followCutOff(hub, projectId).catch(logFailure("Looking for what a change that was cut off has left"));
   await followApart(hub, projectId).catch(logFailure("Comparing board and schematic again"));
   await recordBetweenCalls(hub, projectId);
+  await recordFailed(hub, projectId);
   if (hub.boardTouched.delete(projectId))
     await followBoard(hub, projectId).catch(
       logFailure(`Following ${projectName(hub, projectId)}'s board in its routing steps`),

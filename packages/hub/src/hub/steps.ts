@@ -57,7 +57,11 @@ export async function snapshot(
     return null;
   }
   hub.historyErrors.delete(threadId);
-  if (!captured) return null;
+  if (!captured) {
+    const told = entryOf(hub.state.projects, projectId)?.historyError;
+    if (told?.threadId === threadId) hub.commit({ type: "HistoryWorks", projectId });
+    return null;
+  }
   const others = await hub.writers.others(threadId, project.root, captured.files, () => allHeld(hub, projectId));
   // Between turns all is somebody else's but what an approval wrote, and may be a whole library.
   const step = withOthers(captured, runningRecord(hub, threadId) ? others : others.filter(({ too }) => too));
@@ -67,6 +71,12 @@ export async function snapshot(
   if (byTool && mode !== "direct" && files.length > 0)
     hub.commit({ type: "GateNotice", threadId, kind: "outside", text: CHANGED_OUTSIDE[mode], files });
   return step;
+}
+
+/** Tries again for an idle chat whose version could not be recorded: it may not be used again, and others can be undone. */
+export async function recordFailed(hub: Hub, projectId: string): Promise<void> {
+  const threadId = requireProject(hub, projectId).historyError?.threadId;
+  if (threadId && entryOf(hub.state.threads, threadId)?.runningTurn === null) await snapshot(hub, threadId, null);
 }
 
 /**

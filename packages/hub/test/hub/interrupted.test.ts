@@ -471,6 +471,7 @@ it("gives the person's own change that it had written its Undo, and takes back o
   expect(next.state.threads[threadId]!.items).toMatchObject([{ kind: "notice", files: ["amp.kicad_sch"] }]);
   const [cutOff] = next.state.projects[projectId]!.cutOff!;
   expect(cutOff!.files).toEqual(["amp.kicad_sch"]);
+  expect(next.state.threads[threadId]!.items).toMatchObject([{ cutOff: cutOff!.at }]);
   await next.restore(projectId, cutOff!.before!);
   expect(design(root)).toEqual(before);
   await next.close();

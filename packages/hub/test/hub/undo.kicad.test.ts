@@ -656,6 +656,10 @@ it("tells where an Undo or Redo leaves board and schematic apart, as KiCad finds
   await hub.restore(projectId, undone.before!, { after: undone.after! });
   expect(apart()).toEqual([["C203", "C303", "R203", "R303"]]);
   expect(await found()).toEqual(apart()![0]);
+  const kicad = vi.spyOn(hub.kicads, "current").mockResolvedValue(null);
+  await hub.exclusive(projectId, () => followApart(hub, projectId));
+  kicad.mockRestore();
+  expect(apart(), "without KiCad nobody can tell").toEqual([["C203", "C303", "R203", "R303"]]);
 
   // The board follows in the values.
   const board = text(scene, BOARD).replace(/("Reference" "R[23]03".*?"Value" )"22K"/gs, '$1"9K9"');

@@ -145,6 +145,12 @@ const LOG = [
   {"type":"ToolStarted","threadId":"t-killed","toolId":"call-1","name":"vesk_sch_edit","input":{},"doing":"Updating R1","seq":149,"at":149000},
   {"type":"DraftChanged","threadId":"t-killed","base":null,"head":"9999999999999999999999999999999999999999","files":[],"beside":[".gavrovesk/impedance.json"],"summary":["set Value on R1"],"toolId":"call-1","seq":150,"at":150000},
   {"type":"TurnEnded","threadId":"t-killed","turnId":"u1","status":"interrupted","error":"hub restarted","seq":151,"at":151000},
+  {"type":"ChangeCutOff","projectId":"p-own","before":"5555555555555555555555555555555555555555","files":["sub.kicad_sch"],"threadId":"t-killed","again":"R1","seq":152,"at":152000},
+  {"type":"GateNotice","threadId":"t-killed","kind":"outside","text":"A change was cut off. These files may hold a part of it:","files":["sub.kicad_sch"],"cutOff":152000,"seq":153,"at":153000},
+  {"type":"ChangeCutOff","projectId":"p-own","before":"5555555555555555555555555555555555555555","files":["amp.kicad_pcb"],"seq":154,"at":154000},
+  {"type":"ChangeMended","projectId":"p-own","cutOff":154000,"seq":155,"at":155000},
+  {"type":"HistoryFailed","projectId":"p-own","threadId":"t-killed","error":"No space left on device","seq":156,"at":156000},
+  {"type":"HistoryWorks","projectId":"p-own","seq":157,"at":157000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

@@ -120,7 +120,7 @@ function Row({ entry, chat, summarized }: { entry: Entry; chat: Chat; summarized
     case "pointer":
       return <PointerItem item={item} />;
     case "notice":
-      return <GateNoticeItem item={item} />;
+      return <GateNoticeItem item={item} project={chat.project} />;
     case "draft":
       return <DraftEndItem item={item} {...chat} />;
     case "part":

@@ -468,7 +468,8 @@ const requestIn = (requests: Requests, turnId: string, length = NAME_LENGTH): st
 
 function cutOffEntries({ cutOff = [] }: ProjectState): HistoryEntry[] {
   const tip = before("change");
-  return cutOff.map(({ before: commit, files, at }) => ({
+  const outside = cutOff.filter(({ threadId }) => threadId === undefined);
+  return outside.map(({ before: commit, files, at }) => ({
     id: `cut-off-${at}`,
     at,
     group: "design",

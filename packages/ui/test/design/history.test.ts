@@ -91,7 +91,10 @@ test("everything that changed the project has a row with its way back, the newes
     applies: [{ label: "tune", before: "c4", after: "c5", files: [], at: 7 }],
     swaps: [{ ref: "U1", to: "LM358", before: "", files: [], at: 8 }],
     restores: [restore(9, { files: [] })],
-    cutOff: [{ before: "c6", files: ["a.kicad_sch"], at: 10 }],
+    cutOff: [
+      { before: "c6", files: ["a.kicad_sch"], at: 10 },
+      { before: "c6", files: ["b.kicad_sch"], threadId: "t1", at: 11 },
+    ],
     brief: { ...noBrief(0), head: "r2", log: [revision(1, "edit", ["REQ-1"]), revision(2, "undo")] },
     layout: { ...noLayout(0), log: [revision(3, "edit", ["a", "b", "c", "d"]), revision(4, "board")] },
     sim: { ...noSim(0), removed: [{ id: "RF-1", name: "Chip", before: "s1", at: 15, by: { kind: "person" } }] },

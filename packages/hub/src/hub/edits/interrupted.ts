@@ -1,7 +1,7 @@
 // A design edit of a chat that a kill cut off. The turn's end, which the next start tells first, has it as not done. So
 // once all its files are written it still becomes that turn's, with an Undo, and one that is half written is taken back.
 
-import type { OthersFile } from "@gavrovesk/protocol/events";
+import type { EventBody, OthersFile } from "@gavrovesk/protocol/events";
 import { entryOf, ownFiles, type ThreadState } from "@gavrovesk/protocol/state";
 import type { FileWrite } from "../../design/write.js";
 import { threadChain } from "../../history.js";
@@ -68,32 +68,38 @@ export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
   if (!note) return;
   try {
     const thread = requireThread(hub, threadId);
+    const { projectId } = thread;
+    const tellLeft = (left: readonly Written[]) =>
+      tellCutOff(hub, { projectId, threadId, before: note.before }, threadId, left);
     const isLeft = (error: unknown) => {
-      tellLeft(hub, threadId, note.writes);
+      tellLeft(note.writes);
       throw error;
     };
     if (isTold(thread, note)) return;
     // An earlier start may have failed before it came to this.
-    if (hasGoneOn(thread, note)) tellLeft(hub, threadId, note.writes);
-    else tellLeft(hub, threadId, await settleNoted(hub, thread, note).catch(isLeft));
+    if (hasGoneOn(thread, note)) tellLeft(note.writes);
+    else tellLeft(await settleNoted(hub, thread, note).catch(isLeft));
   } finally {
     // Tried once: later, others may have gone on from what is there.
     await dropNote(hub, threadId);
   }
 }
 
-/** Tells in a chat which files may still hold a part of a change. */
-export function tellLeft(hub: Hub, threadId: string, left: readonly Written[]): void {
+type CutOff = Omit<EventBody<"ChangeCutOff">, "type" | "files">;
+
+/** Tells, also in a chat, which files may still hold a part of a change. */
+function tellCutOff(hub: Hub, change: CutOff, chat: string | undefined, left: readonly Written[]): void {
+  if (left.length === 0) return;
   const files = left.map(({ path }) => path);
-  if (files.length > 0) hub.commit({ type: "GateNotice", threadId, kind: "outside", text: LEFT_IN_DESIGN, files });
+  const { at: cutOff } = hub.commit({ type: "ChangeCutOff", ...change, files });
+  if (chat === undefined) return;
+  hub.commit({ type: "GateNotice", threadId: chat, kind: "outside", text: LEFT_IN_DESIGN, files, cutOff });
 }
 
 /** The same of a change outside any chat: in History, and in the chat that was used last. */
-export function tellParts(hub: Hub, projectId: string, before: string | null, left: readonly Written[]): void {
-  if (left.length === 0) return;
-  hub.commit({ type: "ChangeCutOff", projectId, before, files: left.map(({ path }) => path) });
-  const [chat] = chatsOf(hub, projectId).sort((a, b) => b.updatedAt - a.updatedAt);
-  if (chat) tellLeft(hub, chat.id, left);
+export function tellParts(hub: Hub, change: CutOff, left: readonly Written[]): void {
+  const [chat] = chatsOf(hub, change.projectId).sort((a, b) => b.updatedAt - a.updatedAt);
+  tellCutOff(hub, change, chat?.id, left);
 }
 
 /** Whether a later turn has begun to work; one that was just started waits for this. */

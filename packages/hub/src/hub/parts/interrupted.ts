@@ -65,7 +65,8 @@ export async function settleChange(hub: Hub, projectId: string): Promise<void> {
       const { after } = await recordForPerson(hub, projectId, "vesk edit", given);
       hub.commit({ ...changing, before, ...(after !== null && { after }), files });
     });
-    tellParts(hub, projectId, before, left);
+    const again = changing.type === "PartSwapped" ? changing.swap.ref : changing.label;
+    tellParts(hub, { projectId, before, again }, left);
   }
   await dropNote(hub, noteId(projectId));
 }

@@ -30,7 +30,7 @@ export async function partsLeftApart(
 ): Promise<PartApart[]> {
   if (!before || !after || !files.some(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path))) return [];
   const now = await apartNow(hub, projectId);
-  if (now.length === 0) return [];
+  if (!now?.length) return [];
   const known = wordsOf(await apartAt(hub, projectId, before));
   return now.flatMap(({ ref, how }) => {
     const anew = how.filter((what) => !known.get(ref)?.includes(what));
@@ -42,7 +42,9 @@ export async function partsLeftApart(
 export async function followApart(hub: Hub, projectId: string): Promise<void> {
   const { apart = [] } = requireProject(hub, projectId);
   if (apart.length === 0) return;
-  const now = wordsOf(await apartNow(hub, projectId));
+  const found = await apartNow(hub, projectId);
+  if (!found) return;
+  const now = wordsOf(found);
   for (const { after, parts } of apart) {
     const left = parts.filter(({ ref, how }) => how.some((what) => now.get(ref)?.includes(what)));
     if (left.length < parts.length) hub.commit({ type: "BoardLeftApart", projectId, after, parts: left });
@@ -54,23 +56,27 @@ const MOST = 3;
 
 const wordsOf = (parts: readonly PartApart[]) => new Map(parts.map(({ ref, how }) => [ref, how]));
 
-async function apartNow(hub: Hub, projectId: string): Promise<PartApart[]> {
+/** Null where that can't be told now: KiCad may be missing, or the disk with the project. */
+async function apartNow(hub: Hub, projectId: string): Promise<PartApart[] | null> {
   const found = (await hub.kicad()) && (await hub.designOrNull(projectId));
-  if (!found?.design.pcb || !found.design.sch) return [];
-  return apartIn(found.root, found.design.pcb, await designNetlist(hub, projectId));
+  if (!found) return null;
+  const { pcb, sch } = found.design;
+  return pcb && sch ? apartIn(found.root, pcb, await designNetlist(hub, projectId)) : [];
 }
 
 async function apartAt(hub: Hub, projectId: string, version: string): Promise<PartApart[]> {
   const kicad = await hub.kicad();
   const { design } = await hub.design(projectId);
-  return inVersion(hub, projectId, version, [], async (root) =>
+  const found = await inVersion(hub, projectId, version, [], async (root) =>
     apartIn(root, design.pcb!, await drawnIn(kicad!, root, design)),
   );
+  return found ?? [];
 }
 
-async function apartIn(root: string, pcb: string, netlist: Netlist): Promise<PartApart[]> {
+/** Null without the board's file. */
+async function apartIn(root: string, pcb: string, netlist: Netlist): Promise<PartApart[] | null> {
   const text = await readTextOrNull(join(root, pcb));
-  if (text === null) return [];
+  if (text === null) return null;
   return text.length > LARGE
     ? offThread(import.meta.url, compared, [pcb, text, netlist])
     : compared(pcb, text, netlist);

@@ -9,6 +9,7 @@ import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
 import { tellParts } from "../edits/interrupted.js";
+import { restoreKey } from "../edits/mended.js";
 import { tellCutOff } from "../held/over.js";
 import { dropNote, keepWritten, notingWritten, readNote, settleWrites, type UnderWay, writeNote } from "../underway.js";
 import { tellApart } from "./apart.js";
@@ -101,7 +102,7 @@ export async function settleRestore(hub: Hub, projectId: string): Promise<void> 
         logFailure("Comparing board and schematic after an interrupted restore"),
       );
     });
-    tellParts(hub, projectId, before, left);
+    tellParts(hub, { projectId, before, again: restoreKey(restoring) }, left);
   }
   await dropNote(hub, projectId);
 }

@@ -1,7 +1,7 @@
 // Rows of one line: what the agent points at, and what the gate has to say.
 
 import { readNotice } from "@gavrovesk/protocol/recorded";
-import type { ThreadItemOf } from "@gavrovesk/protocol/state";
+import type { ProjectState, ThreadItemOf } from "@gavrovesk/protocol/state";
 import { classes, Icon, NetChip, RefChip } from "../../kit.js";
 
 export function PointerItem({ item }: { item: ThreadItemOf<"pointer"> }) {
@@ -19,7 +19,14 @@ export function PointerItem({ item }: { item: ThreadItemOf<"pointer"> }) {
   );
 }
 
-export function GateNoticeItem({ item: { tone, text, files } }: { item: ThreadItemOf<"notice"> }) {
+export function GateNoticeItem({ item, project }: { item: ThreadItemOf<"notice">; project: ProjectState }) {
+  const { tone, text, files, cutOff } = item;
+  if (cutOff !== undefined && !project.cutOff?.some(({ at }) => at === cutOff))
+    return (
+      <p className="gate-notice small muted">
+        A change was cut off, and has been put right since: <span className="mono">{files.join(", ")}</span>
+      </p>
+    );
   const notice = readNotice(tone, text);
   const refused = notice && "blocked" in notice ? notice : null;
   const changed = notice && "changedIn" in notice && (notice.changedIn === "plan" ? "in Plan" : "outside Staged");

@@ -1,0 +1,62 @@
+// What a change that was cut off may have left in files. It is told until it is so no more: the person may have gone back,
+// made the same change again, or closed KiCad, which could have saved a part of it once more.
+
+import { join } from "node:path";
+import type { ProjectCutOff, RestoreRecord } from "@gavrovesk/protocol/state";
+import { nullIfMissing, readFile, requireFolder } from "../../files.js";
+import type { Hub } from "../../hub.js";
+import { requireProject } from "../core.js";
+import { kicadHolds } from "../held/files.js";
+import { isRewritten } from "../rewritten.js";
+
+/** By what a restore, Undo or Redo is known when it is made again. */
+export const restoreKey = ({ to, undid = "" }: Pick<RestoreRecord, "to" | "undid">): string => `${to} ${undid}`;
+
+/** Tells which of such changes are no longer in part in the design. */
+export async function followCutOff(hub: Hub, projectId: string): Promise<void> {
+  for (const change of requireProject(hub, projectId).cutOff ?? [])
+    if ((await isSettledSince(hub, projectId, change)) || (await isNowhere(hub, projectId, change)))
+      hub.commit({ type: "ChangeMended", projectId, cutOff: change.at });
+}
+
+/** Whether the person has gone back to before the change since, or made it again. */
+async function isSettledSince(hub: Hub, projectId: string, { at, before, files, again }: ProjectCutOff) {
+  const { restores, applies = [], swaps = [] } = requireProject(hub, projectId);
+  const isLater = (made: { at: number }) => made.at > at;
+  const whole = restores.filter(
+    (restore) => isLater(restore) && !restore.items && !restore.kept?.some((path) => files.includes(path)),
+  );
+  const made = [
+    ...whole.map(restoreKey),
+    ...applies.filter(isLater).map(({ label }) => label),
+    ...swaps.filter(isLater).map(({ ref }) => ref),
+  ];
+  if (again !== undefined && made.includes(again)) return true;
+  if (before === null || whole.length === 0) return false;
+  const start = (await hub.history(projectId).commitInfo(before))?.at ?? 0;
+  return whole.some(({ to, toAt = Number.POSITIVE_INFINITY }) => to === before || toAt <= start);
+}
+
+/** Whether all the files are as before the change, and KiCad has none of them open. */
+async function isNowhere(hub: Hub, projectId: string, { before, files }: ProjectCutOff): Promise<boolean> {
+  const { root } = requireProject(hub, projectId);
+  await requireFolder(root);
+  const history = hub.history(projectId);
+  const recorded = before === null ? null : await history.tree(before);
+  for (const path of files) {
+    const now = await readFile(join(root, path)).catch(nullIfMissing);
+    const was = before !== null && recorded?.has(path) ? await history.read(before, path) : null;
+    if (now === null || was === null) {
+      if (now !== was) return false;
+    } else if (
+      !now.equals(was) &&
+      !(await isRewritten(
+        path,
+        async () => was,
+        async () => now,
+      ))
+    )
+      return false;
+  }
+  return (await kicadHolds(hub, projectId, files)).length === 0;
+}
