@@ -378,8 +378,11 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return inThread(event.threadId, (thread) => {
         const { partId, symbol, footprint, inDraft } = event;
         const timeline = copies.timeline(thread.items);
+        // One that was written has just been recorded as the chat's step.
+        const step = inDraft ? undefined : thread.steps.at(-1);
+        const made = step?.parent && { made: { before: step.parent, after: step.commit, at } };
         timeline.change("part", (part) =>
-          part.partId === partId ? { ...part, saved: { symbol, footprint, inDraft } } : part,
+          part.partId === partId ? { ...part, saved: { symbol, footprint, inDraft, ...made } } : part,
         );
         return { ...thread, items: timeline.items };
       });
@@ -457,7 +460,8 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         timeline.change("pcb-step", (edit) => (edit.inDraft && !edit.closed ? { ...edit, closed: outcome } : edit));
         timeline.change("part", (part) => {
           if (!part.saved?.inDraft) return part;
-          return { ...part, saved: outcome === "approved" ? { ...part.saved, inDraft: false } : null };
+          const made = before && step && { made: { before, after: step, at } };
+          return { ...part, saved: outcome === "approved" ? { ...part.saved, inDraft: false, ...made } : null };
         });
         timeline.add({
           kind: "draft",

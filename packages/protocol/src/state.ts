@@ -470,7 +470,7 @@ export type ThreadItem =
       footprint: string;
       checks: readonly PartCheck[];
       summary: readonly string[];
-      saved: { symbol: string; footprint: string; inDraft: boolean } | null;
+      saved: SavedInLibrary | null;
       at: number;
     }
   | {
@@ -529,6 +529,14 @@ export type ThreadItem =
       outputs: readonly FabOutput[];
       at: number;
     };
+
+export interface SavedInLibrary {
+  symbol: string;
+  footprint: string;
+  inDraft: boolean;
+  /** The versions around it, once it is in the design. */
+  made?: { before: string; after: string; at: number };
+}
 
 export type ThreadItemOf<Kind extends ThreadItem["kind"]> = Extract<ThreadItem, { kind: Kind }>;
 

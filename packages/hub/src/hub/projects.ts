@@ -172,8 +172,9 @@ export function followClosed(hub: Hub, projectId: string, open: readonly string[
   if (!watcher) return;
   const before = openBefore.get(watcher) ?? 0;
   openBefore.set(watcher, open.length);
+  if (open.length >= before) return;
   const { cutOff = [], overKicad = [] } = requireProject(hub, projectId);
-  if (open.length < before && cutOff.length + overKicad.length > 0) observe(hub, projectId, 0);
+  if (cutOff.length > 0 || overKicad.some((change) => change.open.length > 0)) observe(hub, projectId, 0);
 }
 
 /** Compares boards and schematics again that are told to differ: without KiCad, nobody could tell whether they still do. */

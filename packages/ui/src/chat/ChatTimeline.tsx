@@ -124,7 +124,7 @@ function Row({ entry, chat, summarized }: { entry: Entry; chat: Chat; summarized
     case "draft":
       return <DraftEndItem item={item} {...chat} />;
     case "part":
-      return <NewPartItem item={item} planning={chat.thread.mode === "plan"} actions={chat.actions} />;
+      return <NewPartItem item={item} {...chat} />;
     case "swap":
       return <PartSwapItem item={item} {...chat} />;
     case "next-steps":

@@ -10,6 +10,7 @@ import {
   entryOf,
   ownFiles,
   type ProjectState,
+  type SavedInLibrary,
   type Step,
   type ThreadItem,
   type ThreadItemOf,
@@ -98,6 +99,18 @@ export function editUndone(
   const at = made ? steps.indexOf(made) : -1;
   const earlier = [entryOf(turns, turnId)?.baseTree, ...steps.slice(0, Math.max(0, at)).map(({ tree }) => tree)];
   return at >= 0 && steps.slice(at + 1).some(({ tree }) => earlier.includes(tree));
+}
+
+/** Whether a part that was saved to the library is out of it again, by the Undo of its approval or reply or a restore. */
+export function saveUndone(project: ProjectState, thread: ThreadState, { made }: SavedInLibrary): boolean {
+  if (!made) return false;
+  const { before, after, at } = made;
+  const isOut = (undone: { part?: true } | null) => undone !== null && !undone.part;
+  if (isOut(undoneBy(project, before, after, at))) return true;
+  const ends = thread.items.filter((item) => item.kind === "turn-end");
+  const end = ends.find(({ turnId }) => entryOf(thread.turns, turnId)?.steps.includes(after));
+  const place = end && turnPlace(project, thread, end.turnId, end.at);
+  return place?.place === "undone" && isOut(place);
 }
 
 /** How many faults a reply has added to the board and left there; below zero where it took some away. */

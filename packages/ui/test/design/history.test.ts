@@ -23,6 +23,7 @@ import {
   keptFaults,
   resumeState,
   routedSince,
+  saveUndone,
   undoneText,
 } from "../../src/lib/turns.js";
 import {
@@ -358,9 +359,24 @@ test("an edit counts as reverted once all of it is out of the design, by whateve
   const chat = { ...CHAT, steps, items, turns };
   const undone = (restores: RestoreRecord[], thread: ThreadState = chat) =>
     [swap, staged].map((item) => editUndone(project({ restores }), thread, item, thread.steps[0]));
-  expect(undone([])).toEqual([false, false]);
-  expect(undone([restore(6, { to: "c0", undid: "c2", undo: true })])).toEqual([true, false]);
-  expect(undone([restore(6, { to: "c2", undid: "c3", undo: true })])).toEqual([false, true]);
+  const unsaved = (...restores: RestoreRecord[]) =>
+    [
+      { before: "c0", after: "c1", at: 2 },
+      { before: "c2", after: "c3", at: 5 },
+    ].map((made) => saveUndone(project({ restores }), chat, { symbol: "", footprint: "", inDraft: false, made }));
+  const [reply, approval] = [restore(6, { to: "c0", undid: "c2", undo: true }), restore(6, { to: "c2", undid: "c3" })];
+  expect([undone([]), unsaved()]).toEqual([
+    [false, false],
+    [false, false],
+  ]);
+  expect([undone([reply]), unsaved(reply)]).toEqual([
+    [true, false],
+    [true, false],
+  ]);
+  expect([undone([approval]), unsaved(approval)]).toEqual([
+    [false, true],
+    [false, true],
+  ]);
   // The agent went back itself.
   expect(undone([], { ...chat, steps: [steps[0]!, { ...steps[1]!, tree: "c0-tree" }] })).toEqual([true, false]);
 });

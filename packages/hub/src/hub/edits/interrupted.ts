@@ -70,7 +70,7 @@ export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
     const thread = requireThread(hub, threadId);
     const { projectId } = thread;
     const tellLeft = (left: readonly Written[]) =>
-      tellCutOff(hub, { projectId, threadId, before: note.before }, threadId, left);
+      tellPartly(hub, { projectId, threadId, before: note.before }, threadId, left);
     const isLeft = (error: unknown) => {
       tellLeft(note.writes);
       throw error;
@@ -88,7 +88,7 @@ export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
 type CutOff = Omit<EventBody<"ChangeCutOff">, "type" | "files">;
 
 /** Tells, also in a chat, which files may still hold a part of a change. */
-function tellCutOff(hub: Hub, change: CutOff, chat: string | undefined, left: readonly Written[]): void {
+function tellPartly(hub: Hub, change: CutOff, chat: string | undefined, left: readonly Written[]): void {
   if (left.length === 0) return;
   const files = left.map(({ path }) => path);
   const { at: cutOff } = hub.commit({ type: "ChangeCutOff", ...change, files });
@@ -99,7 +99,7 @@ function tellCutOff(hub: Hub, change: CutOff, chat: string | undefined, left: re
 /** The same of a change outside any chat: in History, and in the chat that was used last. */
 export function tellParts(hub: Hub, change: CutOff, left: readonly Written[]): void {
   const [chat] = chatsOf(hub, change.projectId).sort((a, b) => b.updatedAt - a.updatedAt);
-  tellCutOff(hub, change, chat?.id, left);
+  tellPartly(hub, change, chat?.id, left);
 }
 
 /** Whether a later turn has begun to work; one that was just started waits for this. */

@@ -14,9 +14,12 @@ export const restoreKey = ({ to, undid = "" }: Pick<RestoreRecord, "to" | "undid
 
 /** Tells which of such changes are no longer in part in the design. */
 export async function followCutOff(hub: Hub, projectId: string): Promise<void> {
-  for (const change of requireProject(hub, projectId).cutOff ?? [])
-    if ((await isSettledSince(hub, projectId, change)) || (await isNowhere(hub, projectId, change)))
+  for (const change of requireProject(hub, projectId).cutOff ?? []) {
+    const isMended = (await isSettledSince(hub, projectId, change)) || (await isNowhere(hub, projectId, change));
+    // What KiCad has open, it may save again.
+    if (isMended && (await kicadHolds(hub, projectId, change.files)).length === 0)
       hub.commit({ type: "ChangeMended", projectId, cutOff: change.at });
+  }
 }
 
 /** Whether the person has gone back to before the change since, or made it again. */
@@ -37,26 +40,18 @@ async function isSettledSince(hub: Hub, projectId: string, { at, before, files, 
   return whole.some(({ to, toAt = Number.POSITIVE_INFINITY }) => to === before || toAt <= start);
 }
 
-/** Whether all the files are as before the change, and KiCad has none of them open. */
+/** Whether all the files are as before the change. */
 async function isNowhere(hub: Hub, projectId: string, { before, files }: ProjectCutOff): Promise<boolean> {
   const { root } = requireProject(hub, projectId);
   await requireFolder(root);
   const history = hub.history(projectId);
   const recorded = before === null ? null : await history.tree(before);
+  const given = (data: Buffer) => async () => data;
   for (const path of files) {
     const now = await readFile(join(root, path)).catch(nullIfMissing);
     const was = before !== null && recorded?.has(path) ? await history.read(before, path) : null;
-    if (now === null || was === null) {
-      if (now !== was) return false;
-    } else if (
-      !now.equals(was) &&
-      !(await isRewritten(
-        path,
-        async () => was,
-        async () => now,
-      ))
-    )
-      return false;
+    const isAsBefore = now && was ? now.equals(was) || (await isRewritten(path, given(was), given(now))) : now === was;
+    if (!isAsBefore) return false;
   }
-  return (await kicadHolds(hub, projectId, files)).length === 0;
+  return true;
 }

@@ -10,22 +10,23 @@ import { useState } from "react";
 import { CardLine, RefChip, Spinner } from "../../kit.js";
 import { isRealNet } from "../../lib/design-index.js";
 import { libName, linesOf, svgDataUrl } from "../../lib/text.js";
-import { editUndone, revertedWord, routedSince } from "../../lib/turns.js";
+import { editUndone, revertedWord, routedSince, saveUndone } from "../../lib/turns.js";
 import type { ChatActions } from "../../shell/actions.js";
 import { CardButton } from "./CardButton.js";
 
 const NO_PICTURES = { symbolSvg: null, footprintSvg: null };
 
-export function NewPartItem({
-  item,
-  planning,
-  actions,
-}: {
-  item: ThreadItemOf<"part">;
-  planning: boolean;
+interface PartProps<Kind extends "part" | "swap"> {
+  item: ThreadItemOf<Kind>;
+  thread: ThreadState;
+  project: ProjectState;
   actions: ChatActions;
-}) {
-  const { partId, name, footprint, checks, summary, saved } = item;
+}
+
+export function NewPartItem({ item, thread, project, actions }: PartProps<"part">) {
+  const { partId, name, footprint, checks, summary } = item;
+  const planning = thread.mode === "plan";
+  const saved = item.saved && saveUndone(project, thread, item.saved) ? null : item.saved;
   const { parts } = actions.drafts;
   const [open, setOpen] = useState(false);
   const [pictures, setPictures] = useState<ResultOf<"part.preview"> | null>(null);
@@ -85,14 +86,7 @@ export function NewPartItem({
   );
 }
 
-interface PartSwapProps {
-  item: ThreadItemOf<"swap">;
-  thread: ThreadState;
-  project: ProjectState;
-  actions: ChatActions;
-}
-
-export function PartSwapItem({ item, thread, project, actions }: PartSwapProps) {
+export function PartSwapItem({ item, thread, project, actions }: PartProps<"swap">) {
   const { drafts, layout } = actions;
   const { swap, inDraft, closed, before, at } = item;
   const discarded = inDraft && closed === "discarded";
