@@ -3,7 +3,7 @@
 import { type ById, entryOf, type UsageTotals } from "@gavrovesk/protocol/state";
 import { percent, plural } from "@gavrovesk/protocol/text";
 import type { LimitWindow } from "@gavrovesk/protocol/wire/agents";
-import { classes, Meter } from "../kit.js";
+import { classes, Meter, useNow } from "../kit.js";
 import { linesOf } from "../lib/text.js";
 
 export function UsageMeter({ usage }: { usage: UsageTotals }) {
@@ -33,7 +33,10 @@ const WARN_ABOVE = 0.8;
 
 /** Shows the fullest window. `names` are what the agent's template calls them. */
 export function LimitBadge({ windows, names }: { windows: readonly LimitWindow[]; names?: ById<string> }) {
-  const fullest = windows.toSorted((a, b) => b.utilization - a.utilization)[0];
+  const now = useNow(60_000);
+  // Of one that was reset since, only the agent's next reply tells how much is used.
+  const running = windows.filter(({ resetsAt }) => !resetsAt || resetsAt > now);
+  const fullest = running.toSorted((a, b) => b.utilization - a.utilization)[0];
   if (!fullest) return null;
   const line = ({ name, utilization, resetsAt }: LimitWindow) => {
     const time = new Date(resetsAt).toLocaleString(undefined, { weekday: "short", hour: "numeric", minute: "2-digit" });
@@ -42,7 +45,7 @@ export function LimitBadge({ windows, names }: { windows: readonly LimitWindow[]
   return (
     <span
       className={classes("badge limit", fullest.utilization > WARN_ABOVE && "warn")}
-      title={windows.map(line).join("\n")}
+      title={running.map(line).join("\n")}
     >
       Usage {percent(fullest.utilization)} · {entryOf(names, fullest.name) ?? fullest.name}
     </span>
