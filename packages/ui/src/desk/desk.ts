@@ -94,9 +94,13 @@ export class Desk {
     const was = this.#values.get(subject)?.field;
     if (entry) this.#values.set(subject, entry);
     else this.#values.delete(subject);
-    const stands = was && [...this.#values.values()].some(({ field }) => field?.reason === was.reason);
-    if (was?.reason && !stands) this.queue(was.work).lift(was.reason);
+    if (was?.reason && !this.stands(was.reason)) this.queue(was.work).lift(was.reason);
     this.#tell();
+  }
+
+  /** Whether a field still holds something back for this reason. */
+  stands(reason: string | null): boolean {
+    return reason !== null && [...this.#values.values()].some(({ field }) => field?.reason === reason);
   }
 
   #reasonAgainst(work: string, action: string): string | null {

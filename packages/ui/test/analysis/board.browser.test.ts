@@ -10,7 +10,7 @@ import { pcbnew, scratch } from "../../../../testing/kicad.js";
 import { makeRadio } from "../../../hub/test/em/radio.js";
 import { useStandIn } from "../../../hub/test/em/solver.js";
 import { camera, colorAt, openDesign, sharp } from "../design/page.js";
-import { button, combo, enter, field, tab } from "./page.js";
+import { button, combo, enter, field, holdBack, release, tab } from "./page.js";
 
 const stage = (page: Page, name: string) =>
   page
@@ -36,12 +36,18 @@ test("a thermal case is set up and run, and its heat lies on the part that has t
   await button(page, "New case").click();
   for (const ref of ["u1", "C1"]) await enter(combo(page, "Part"), ref);
   await enter(field(page, "U1 power"), "1");
+  // What a field refuses is told until it is corrected, also when the field before it is saved meanwhile.
+  const refusal = page.getByRole("alert").getByText("Ambient: “2000” is more than 200");
+  await holdBack(page, "sim.edit");
   await enter(field(page, "C1 power"), "0,001");
   await enter(field(page, "Ambient"), "2000");
-  await page.getByRole("alert").getByText("Ambient: “2000” is more than 200").waitFor();
+  await refusal.waitFor();
+  await release(page);
+  await page.getByRole("cell", { name: "1.001 W" }).waitFor();
+  expect(await refusal.count()).toBe(1);
   await enter(field(page, "Ambient"), "");
   await expect.poll(() => field(page, "Ambient").inputValue()).toBe("25");
-  await page.getByRole("cell", { name: "1.001 W" }).waitFor();
+  await refusal.waitFor({ state: "detached" });
   await button(page, "Run").click();
   await page.getByText(/^Max · /).waitFor();
   const layer = (await ask("thermal.latest", { projectId }))!.result.max.layer;
@@ -260,6 +266,6 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
   await remove();
   await look(page, "rf-removed");
   await stage(page, "Layout");
-  await page.getByText("Resonance", { exact: true }).waitFor({ timeout: 20_000 });
+  await page.getByText("Resonance", { exact: true }).waitFor();
   await look(page, "rf-tool-removed");
 });

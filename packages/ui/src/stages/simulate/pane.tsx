@@ -6,7 +6,7 @@ import type { SimDocument, SimOp } from "@gavrovesk/protocol/sim/document";
 import type { RunKind, RunProgress, RunStep } from "@gavrovesk/protocol/wire/runs";
 import type { SimRead, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import { type FormEvent, type ReactNode, useEffect, useRef, useState } from "react";
-import { FieldView, useKept, useWork, type Work } from "../../desk.js";
+import { FieldView, useDesk, useKept, useWork, type Work } from "../../desk.js";
 import {
   ErrorNotice,
   Icon,
@@ -144,12 +144,16 @@ export function unlessStopped(failure: unknown): void {
   if (failureCode(failure) !== "stopped") throw failure;
 }
 
-/** A solve that failed is told whichever setup shows, until that setup is changed. */
+/**
+ * A solve that failed is told whichever setup shows, until that setup is changed. What a field refused stands until the field
+ * is corrected: the change may be of another one, saved just before.
+ */
 export function SolveFailure({ setupId, rev }: { setupId: string; rev: number }) {
-  const { error, setError } = useSolve(setupId);
+  const { desk } = useDesk();
+  const { error, setError, queue } = useSolve(setupId);
   const seen = useRef(rev);
   useOnChange(rev, () => {
-    if (rev !== seen.current) setError(null);
+    if (rev !== seen.current && !desk.stands(queue.state.error)) setError(null);
     seen.current = rev;
   });
   return (
