@@ -62,6 +62,7 @@ export interface Workbench {
   ask<M extends Method>(method: M, params: ParamsOf<M>): Promise<ResultOf<M>>;
   /** A page of another browser, which is signed in nowhere. */
   stranger(options?: BrowserContextOptions): Promise<Page>;
+  /** Both answer once the page has noticed. What it shows of a connection may change by itself before that. */
   killHub(): Promise<void>;
   /** At the same address. The scene must say `restarts`. */
   startHub(): Promise<void>;
@@ -76,12 +77,12 @@ export async function openWorkbench(scene: Scene = {}): Promise<Workbench> {
   const env = { PATH: process.env.PATH ?? "", HOME: home, GAVROVESK_KICAD_CLI: "", ...scene.env };
   let hub: Started;
   let port = scene.restarts ? await lastingPort() : "0";
-  const startHub = async () => {
+  const launch = async () => {
     hub = start(["--port", port], env);
     port = await hub.line(READY);
   };
   browser ??= launchChromium();
-  await startHub();
+  await launch();
   const base = `http://127.0.0.1:${port}`;
   const token = await hub!.line(/#token=(\w{64})/);
   const ask: Workbench["ask"] = (method, params) => askOnce(base, token, method, params);
@@ -96,11 +97,17 @@ export async function openWorkbench(scene: Scene = {}): Promise<Workbench> {
     await page.addInitScript(`if (location.host) localStorage["gavrovesk.harness"] ??= ${JSON.stringify(harness)}`);
   if (scene.initScript) await page.context().addInitScript(scene.initScript);
   await page.goto(scene.stage ? `${link}&s=${scene.stage}` : link);
-  await page.locator('.workspace[aria-busy="false"]').waitFor();
+  const connected = (is: boolean) => page.locator(`.workspace[aria-busy="${!is}"]`).waitFor();
+  await connected(true);
 
   const killHub = async () => {
     hub.child.kill("SIGKILL");
     await hub.ended;
+    await connected(false);
+  };
+  const startHub = async () => {
+    await launch();
+    await connected(true);
   };
   return { page, base, link, home, projectId, root, harness, ask, stranger: watchedPage, killHub, startHub };
 }

@@ -78,7 +78,6 @@ test("what is typed while the hub is away is saved when it is back, and a refusa
   });
   await button(section(page, "Summary"), "Edit").click();
   await killHub();
-  await page.getByText("Connecting…").waitFor();
   await field(page, "Summary").fill("A sensor for two rooms.");
   await page.getByText("Not connected to the hub.").waitFor();
   await startHub();

@@ -304,11 +304,10 @@ test("a chat whose agent is removed stays open, with what was typed and the agen
   await page.getByText("Hello.").waitFor();
   await composer(page).fill("Second");
   await ask("agents.remove", { id: harness });
-  await killHub();
-  await page.getByText("Connecting…").waitFor();
+  // The wait begins first: after a while the page says more.
+  await Promise.all([page.getByText("Connecting…").waitFor(), killHub()]);
   await page.getByText(/^The hub has ended/).waitFor();
   await startHub();
-  await page.getByText(/^The hub has ended/).waitFor({ state: "detached" });
   await page.locator(".meta .badge", { hasText: "Stand-in" }).waitFor();
   expect(await composer(page).inputValue()).toBe("Second");
   await say(page, "Second");
@@ -365,7 +364,6 @@ test("the page comes back by itself after the hub was killed in a turn, with eve
   await page.reload();
   await page.getByText("It needs 10 µF").waitFor();
   await killHub();
-  await page.getByText("Connecting…").waitFor();
   await page.locator(".dock").getByText("Not connected", { exact: true }).waitFor();
   await say(page, "Second");
   await page.getByRole("alert").getByText("Not connected to the hub.").waitFor();
@@ -375,8 +373,8 @@ test("the page comes back by itself after the hub was killed in a turn, with eve
   await page.getByRole("button", { name: /^Brief/ }).click();
   await say(page, "Second");
 
-  await startHub();
-  await page.getByText("Connected again. Your last action was not completed.").waitFor();
+  const note = page.getByText("Connected again. Your last action was not completed.");
+  await Promise.all([note.waitFor(), startHub()]);
   await page.getByText("Interrupted").waitFor();
   await page.getByText("Empty Brief").waitFor();
   expect(await said(page)).toEqual(["First"]);

@@ -56,7 +56,6 @@ test.each(Object.entries(BOARDS))(
     await killHub();
     await startHub();
     await again;
-    await page.locator('.workspace[aria-busy="false"]').waitFor();
     expect(await page.getByRole("button", { name: "Rebuild 3D" }).count()).toBe(0);
 
     appendFileSync(join(root, file), "\n");
