@@ -7,7 +7,7 @@ import type { BenchFields } from "@gavrovesk/protocol/sim/document";
 import { expect, it, vi } from "vitest";
 import { DEMOS, kicadCli, scratch } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
-import { eventually } from "../../../../testing/wait.js";
+import { eventually, WAIT_MS } from "../../../../testing/wait.js";
 import { chat, rowsOf } from "../mcp/chat.js";
 
 const SIMULATION = join(DEMOS, "simulation");
@@ -119,6 +119,7 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   expect((await sim.plot(projectId, ac.id))!.series.map(({ axis }) => axis).join()).toBe("left,right,left,right");
 
   const outcomes = async () => (await sim.list(projectId)).map(({ last }) => `${last?.status} ${last?.verdict}`);
+  const statuses = async () => (await outcomes()).map((said) => said.split(" ")[0]);
   expect(await outcomes()).toEqual(["ok 1 pass", "none Ran", "none Ran", "warn Ran · 1 doubt", "fail Failed"]);
   const settings = join(stage.root, "mainsheet.kicad_pro");
   const before = readFileSync(settings, "utf8");
@@ -135,10 +136,10 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   expect((await outcomes())[0]).toBe("stale 1 pass");
   busy.mockRestore();
   vi.setSystemTime(Date.now() + 60_000);
-  expect((await outcomes()).map((said) => said.split(" ")[0])).toEqual(["ok", "stale", "stale", "stale", "fail"]);
+  await expect.poll(statuses).toEqual(["ok", "stale", "stale", "stale", "fail"]);
   vi.useRealTimers();
   writeFileSync(sheet, drawn.replace('"Value" "100"', '"Value" "50"'));
-  expect((await outcomes()).map((said) => said.split(" ")[0])).toEqual(["stale", "none", "none", "warn", "stale"]);
+  await expect.poll(statuses).toEqual(["stale", "none", "none", "warn", "stale"]);
   expect(rowsOf(await call("sim_bench_get"))[0]!.at(-1)).toBe("1 pass (the bench or the schematic changed since)");
   expect(await call("sim_bench_get", { id: "SB-9" })).toMatch(/^✗ No bench SB-9\. Benches: SB-1 Try, /);
 });
@@ -183,20 +184,29 @@ it("says why a bench did not run, and records nothing of one that is stopped", a
   expect(await ask(id, 1)).toBeNull();
   await solving(); // only the changed bench
   await sim.cancelSetup(projectId, id);
-  expect(await ask(id, 5000)).toMatchObject({ ok: false, error: "cancelled" });
+  expect(await ask(id, WAIT_MS)).toMatchObject({ ok: false, error: "cancelled" });
+  await eventually(() => expect(sim.running(projectId)).toEqual([]));
   expect(stage.events("SimRan")).toHaveLength(3);
-  expect(sim.running(projectId)).toEqual([]);
 
-  // One that ends after a later one is not the last.
+  // One that ends after a later one is not the last: it is held back until that has ended.
   const quick = { elements: [source("VIN", "/in", "1")], analysis: { kind: "op" as const } };
   const { id: overtaken } = await run({ scope: LOW_PASS, ...quick });
   const change = (patch: Partial<BenchFields>) =>
     call("sim_bench_edit", { ops: [{ op: "set", id: overtaken, patch }] });
   await change({ ...endless, options: { timeout: 1 } });
+  const solve = sim.cache.cachedOrRun.bind(sim.cache);
+  let letEnd = () => {};
+  const laterEnded = new Promise<void>((resolve) => (letEnd = resolve));
+  const solves = vi.spyOn(sim.cache, "cachedOrRun").mockImplementationOnce(async (...job) => {
+    const index = await solve(...job);
+    await laterEnded;
+    return index;
+  });
   expect(await ask(overtaken, 1)).toBeNull();
-  await solving();
+  await eventually(() => expect(solves).toHaveBeenCalled());
   await change(quick);
   expect(await sim.start(projectId, overtaken, PERSON_CONTEXT)).toMatchObject({ ok: true });
+  letEnd();
   await eventually(() => expect(sim.running(projectId)).toEqual([]));
   expect(stage.events("SimRan").at(-1)).toMatchObject({ run: { ok: false }, overtaken: true });
   expect(sim.lastRun(projectId, overtaken)).toMatchObject({ ok: true });
