@@ -301,7 +301,7 @@ export const movesPart = (op: string): boolean => OP_WORDS.get(op) === moving;
 const toldBy = (words: OpWords, ops: readonly Input[]) => ops.filter((op) => OP_WORDS.get(word(op, "op")) === words);
 
 /** A board edit call, told by its last operation. */
-function pcbWords(input: Input): string {
+export function pcbWords(input: Input): string {
   const ops = operations(input);
   const last = ops.at(-1) ?? {};
   return OP_WORDS.get(word(last, "op"))?.(last, ops) ?? "Editing the board";

@@ -29,12 +29,14 @@ export type ConnectReply = { ok: true; result: ConnectResult | RouteStepResult }
 export const CONNECT_WORKER = import.meta.url;
 
 /** The board's text is an argument of its own, so that a large one crosses into the thread in pieces. */
-export function searchBoard(job: ConnectJob, text: string): ConnectReply {
+export function searchBoard(job: ConnectJob, text: string, onMade?: (made: number, of: number) => void): ConnectReply {
   try {
     const board = new BoardFile(job.file, text);
     const rules = rulesOf(job);
     const result =
-      job.kind === "route" ? routeStep(board, job.spec, rules) : connectPath(board, obstacles(board), job.spec, rules);
+      job.kind === "route"
+        ? routeStep(board, job.spec, rules, onMade)
+        : connectPath(board, obstacles(board), job.spec, rules);
     return { ok: true, result };
   } catch (error) {
     return { ok: false, error: (error instanceof Error && error.message) || String(error) };

@@ -3,6 +3,7 @@
 
 import { mkdir, readdir, stat, symlink } from "node:fs/promises";
 import { dirname, join, relative, sep } from "node:path";
+import { joined } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { exportFacts } from "../kicad/boardfacts.js";
 import { keepDrcReport, runChecks } from "../kicad/checks.js";
@@ -62,6 +63,7 @@ function plainOf({
   footprint: _footprint,
   heldNow: _heldNow,
   signal: _signal,
+  tell: _tell,
   board,
   ...plain
 }: PcbEditInput): EditJob {
@@ -80,8 +82,11 @@ function inThread<Given, Answer>(job: Job<[Given, HubCalls, AbortSignal], Answer
   });
 }
 
-function hubCalls({ root, design, kicad, pcbnew, configHome, footprint, board }: PcbEditInput): HubCalls {
+function hubCalls(input: PcbEditInput): HubCalls {
+  const { root, design, kicad, pcbnew, configHome, footprint, board, tell = () => {} } = input;
   const { pro, pcb, sch } = design;
+  let made = "";
+  const tellStep = (step: string) => tell(joined([made, step], ", "));
   return {
     footprint,
     async openBoard() {
@@ -95,11 +100,22 @@ function hubCalls({ root, design, kicad, pcbnew, configHome, footprint, board }:
       await copyFiles(root, folder, files);
       await linkLibraries(root, dirname(join(root, pro)), kicad, folder, scratch);
     },
-    check: (folder) => runChecks(folder ?? root, design, kicad),
+    check(folder) {
+      tellStep("DRC");
+      return runChecks(folder ?? root, design, kicad);
+    },
     keepReport: (folder, report) => keepDrcReport(folder, design, kicad, report),
-    fillZones,
+    fillZones(job) {
+      tellStep(job.report === undefined ? "refilling zones" : "refilling zones, DRC");
+      return fillZones(job);
+    },
     exportFacts: (folder) => exportFacts(kicad, join(folder, pcb!)),
     classes: (folder) => boardClasses(pcbnew, folder, pcb!, configHome),
+    async tellMade(now) {
+      made = now ?? made;
+      if (now === null) tellStep("vias to planes");
+      else tell(made);
+    },
   };
 }
 

@@ -105,6 +105,8 @@ export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openIn
   /** For an agent: what the checks find is told instead of refused, as far as that is safe. */
   report?: boolean;
   signal?: AbortSignal;
+  /** Hears in a few words how far the edit is. */
+  tell?: ((stage: string) => void) | undefined;
   /** Only answer the board's text. */
   memory?: boolean;
   /** SHA-256 of the board file that the operations were worked out on; another one refuses them. */

@@ -173,10 +173,16 @@ export class FabOutputs {
     });
   }
 
-  async write(projectId: string, request: unknown, by: Actor): Promise<OrderFilesResult> {
+  /** `tell` hears what is being made. */
+  async write(
+    projectId: string,
+    request: unknown,
+    by: Actor,
+    tell: (stage: string) => void = () => {},
+  ): Promise<OrderFilesResult> {
     const asked = checked(requestSchema, request);
     const { profile } = await this.profile(projectId);
-    return writeOrderFiles(this.#host, projectId, asked, by, profile.assembly.type === "none");
+    return writeOrderFiles(this.#host, projectId, asked, by, profile.assembly.type === "none", tell);
   }
 
   /** How the board differs from its schematic; null where that can't be known. */

@@ -105,12 +105,14 @@ export interface PcbCall {
   ops: readonly unknown[];
   /** False writes and records nothing. */
   apply: boolean;
+  /** Hears in a few words how far it is. */
+  tell?: (stage: string) => void;
 }
 
 export async function editPcb(
   hub: Hub,
   projectId: string,
-  { threadId, ops: raw, apply }: PcbCall,
+  { threadId, ops: raw, apply, tell }: PcbCall,
 ): Promise<PcbOutcome> {
   if (threadId !== null) requireThread(hub, threadId);
   const gate = async () =>
@@ -137,7 +139,7 @@ export async function editPcb(
     const search = new AbortController();
     if (threadId !== null) hub.searches.set(threadId, search);
     try {
-      return (await pcbStep(hub, projectId, { threadId, ops, apply, gate, signal: search.signal })).outcome;
+      return (await pcbStep(hub, projectId, { threadId, ops, apply, gate, tell, signal: search.signal })).outcome;
     } finally {
       if (threadId !== null && hub.searches.get(threadId) === search) hub.searches.delete(threadId);
     }
@@ -163,7 +165,7 @@ interface CheckedPcbCall extends PcbCall {
 
 /** The step itself, for a caller that holds the project's section. */
 export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall): Promise<Kept<PcbOutcome>> {
-  const { threadId, ops: asked, apply, gate, signal } = call;
+  const { threadId, ops: asked, apply, gate, signal, tell } = call;
   const refusal = await gate();
   if (refusal !== null) return unkept(refused(refusal));
   if (!(await hub.kicad())) return unkept(refused(`Not done: ${NO_KICAD_CLI}`));
@@ -187,6 +189,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
     apply,
     ...(threadId !== null && { report: true }),
     ...(signal && { signal }),
+    tell,
   };
   const change = async (given: typeof input, editor: EditorBoard | null) => {
     const worked = await workedOut(asked, survey, given, editor);

@@ -32,15 +32,22 @@ import { trimmedTables, withLibrariesOf } from "./trimmed.js";
 
 export type { CheckReport, Finding, FindingItem };
 
-/**
- * Runs the checks that a design has files for. `fresh` runs them even when a result is kept, but joins a run of the same
- * files that is under way: KiCad needs most of a minute for a large board, and impatient callers ask again.
- */
+interface CheckOptions {
+  /**
+   * Runs the checks even when a result is kept, but joins a run of the same files that is under way: KiCad needs most of a
+   * minute for a large board, and impatient callers ask again.
+   */
+  fresh?: boolean;
+  /** Hears which of the two still runs once the other has ended. */
+  onLeft?: (check: "ERC" | "DRC") => void;
+}
+
+/** Runs the checks that a design has files for. */
 export async function runChecks(
   root: string,
   design: Design,
   kicad: Kicad,
-  options: { fresh?: boolean } = {},
+  options: CheckOptions = {},
 ): Promise<CheckReport> {
   const { erc, drc } = await runEachCheck(root, design, kicad, options);
   const runs = [erc, drc].filter((run) => run !== null);
@@ -55,15 +62,18 @@ export async function runEachCheck(
   root: string,
   design: Design,
   kicad: Kicad,
-  { fresh = false }: { fresh?: boolean } = {},
+  { fresh = false, onLeft }: CheckOptions = {},
 ): Promise<CheckRuns> {
   const { sch, pcb } = design;
   const ercKeyNow = () => ercKey(root, design, kicad);
   const drcKeyNow = () => drcKey(root, design, kicad);
-  const [erc, drc] = await Promise.all([
+  const runs = [
     sch === null ? null : kept(root, ercKeyNow, fresh, () => runErc(root, sch, kicad)),
     pcb === null ? null : kept(root, drcKeyNow, fresh, () => runDrc(root, design, pcb, kicad)),
-  ]);
+  ] as const;
+  if (onLeft && runs[0] && runs[1])
+    Promise.race([runs[0].then(() => "DRC" as const), runs[1].then(() => "ERC" as const)]).then(onLeft, () => {});
+  const [erc, drc] = await Promise.all(runs);
   return { erc, drc };
 }
 

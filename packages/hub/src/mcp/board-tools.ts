@@ -1,6 +1,7 @@
 // The tools with which a chat's agent reads and changes the board, and takes the design back to an earlier version of its
 // turn. What they write, and whether they may, is the hub's matter.
 
+import { pcbWords } from "@gavrovesk/protocol/progress";
 import type { McpServer } from "@modelcontextprotocol/server";
 import { z } from "zod";
 import { PCB_OPS } from "../design/pcbops/table.js";
@@ -9,6 +10,7 @@ import { BOARD_GET, boardGet, boardGetInput } from "./board-tools/get.js";
 import { PCB_EDIT } from "./board-tools/words.js";
 import { editHead, projectOf, unchanged } from "./design.js";
 import { capped } from "./layout-tools/format.js";
+import { progressLine } from "./progress.js";
 import { DESTROYS, READS, type Registration, type ToolContext, tool } from "./registry.js";
 
 const operation = z.looseObject({
@@ -16,6 +18,9 @@ const operation = z.looseObject({
   ref: z.string().max(40).optional(),
   classes: z.array(z.string().max(40)).max(300).optional(),
 });
+
+/** How often the router tells how far it is. */
+const TELL_MS = 1000;
 
 /** Agents may say `rip_up` for `remove_copper`. */
 const named = (asked: z.output<typeof operation>) =>
@@ -37,9 +42,12 @@ const tools: readonly Registration[] = [
       }),
       annotations: DESTROYS,
     },
-    async (chat, { ops }) => {
+    async (chat, { ops }, request) => {
       const { projectId } = projectOf(chat);
-      const done = await chat.hub.editPcb(projectId, { threadId: chat.threadId, ops: ops.map(named), apply: true });
+      const { tell, end } = progressLine("pcb_edit", pcbWords({ ops }), chat, request, TELL_MS);
+      const done = await chat.hub
+        .editPcb(projectId, { threadId: chat.threadId, ops: ops.map(named), apply: true, tell })
+        .finally(end);
       if (!done.ok) return fail(done.error);
       const { files, saved, did, facts, keep = [], summary, warnings } = done;
       const head = saved === undefined ? await editHead(chat, files) : `Saved v${saved}.`;

@@ -8,6 +8,7 @@ import type { Actor } from "../fab/service.js";
 import { fail, text } from "./answers.js";
 import { projectOf } from "./design.js";
 import { describeNotes, describeOutputs, describeProfile, paragraphs } from "./fab-tools/describe.js";
+import { progressLine } from "./progress.js";
 import { READS, type Registration, type ToolContext, tool, WRITES } from "./registry.js";
 
 const target = z.enum(["board", "panel"]);
@@ -82,7 +83,7 @@ const outputs = tool(
     }),
     annotations: WRITES,
   },
-  async (chat, { target: asked, panel, folder, leave_off: leaveOff, rotations, remember }) => {
+  async (chat, { target: asked, panel, folder, leave_off: leaveOff, rotations, remember }, request) => {
     const { projectId, mode } = projectOf(chat);
     const target = asked ?? (panel ? "panel" : "board");
     if (!asked && !panel && (await hasPanel(chat, projectId)))
@@ -90,7 +91,8 @@ const outputs = tool(
     const by: Actor = { kind: "agent", threadId: chat.threadId, review: mode !== "direct" };
     const fab = await chat.hub.fab();
     if (remember) await fab.setSettings(projectId, { leaveOff, rotations });
-    const written = await fab.write(projectId, { target, panel, folder, leaveOff, rotations }, by);
+    const { tell, end } = progressLine("fab_outputs", "Writing order files", chat, request);
+    const written = await fab.write(projectId, { target, panel, folder, leaveOff, rotations }, by, tell).finally(end);
     // The files are written: notes that fail must not read as if they were not.
     const notes = await fab.notes(projectId, target, { toAgent: true, written, asked: panel }).catch(() => null);
     return text(paragraphs(describeOutputs(target, written), notes && describeNotes(notes)));

@@ -4,21 +4,41 @@ import type { DesignTool } from "@gavrovesk/protocol/progress";
 import type { ServerContext } from "@modelcontextprotocol/server";
 import type { ToolContext } from "./registry.js";
 
-/** Tells a tool's progress to the chat, behind the title, and to the agent if it asked for that. */
-export function progressLine(tool: DesignTool, title: string, { hub, threadId }: ToolContext, request: ServerContext) {
+/**
+ * Tells a tool's progress to the chat, behind the title, and to the agent if it asked for that. Of what comes more often than
+ * `everyMs`, the latest is told.
+ */
+export function progressLine(
+  tool: DesignTool,
+  title: string,
+  { hub, threadId }: ToolContext,
+  request: ServerContext,
+  everyMs = 0,
+) {
   let told = 0;
   let ended = false;
+  let next = 0;
+  let timer: NodeJS.Timeout | undefined;
+  /** Without a percentage the messages are counted. */
+  const tell = (message: string, percent?: number): void => {
+    clearTimeout(timer);
+    // A job that goes on after the call must not bring the chat's line back.
+    if (ended) return;
+    const wait = Math.min(next - Date.now(), everyMs);
+    if (wait > 0) {
+      timer = setTimeout(tell, wait, message, percent);
+      return;
+    }
+    next = Date.now() + everyMs;
+    hub.toolProgress(threadId, tool, `${title}: ${message}`);
+    const progress = percent === undefined ? { progress: told++ } : { progress: percent, total: 100 };
+    tellAgent(request, { ...progress, message });
+  };
   return {
-    /** Without a percentage the messages are counted. */
-    tell(message: string, percent?: number): void {
-      // A job that goes on after the call must not bring the chat's line back.
-      if (ended) return;
-      hub.toolProgress(threadId, tool, `${title}: ${message}`);
-      const progress = percent === undefined ? { progress: told++ } : { progress: percent, total: 100 };
-      tellAgent(request, { ...progress, message });
-    },
+    tell,
     end(): void {
       ended = true;
+      clearTimeout(timer);
       hub.toolProgress(threadId, tool, null);
     },
   };

@@ -33,8 +33,10 @@ describe("Searches in threads", () => {
 
   it("answer what they find", async () => {
     expect(await connectOffLoop(board, connect, rules)).toMatchObject({ ok: true, points: expect.any(Array) });
-    const { routed, failed } = await routeOffLoop(board, step.spec, step.rules);
-    expect([routed.length, failed.length]).toEqual([1, 0]);
+    const told: string[] = [];
+    const tell = (made: number, of: number) => told.push(`${made} of ${of}`);
+    const { routed, failed } = await routeOffLoop(board, step.spec, step.rules, undefined, undefined, tell);
+    expect([routed.length, failed.length, ...told]).toEqual([1, 0, "0 of 1", "1 of 1"]);
   });
 
   it("fail with a sentence", async () => {

@@ -24,11 +24,13 @@ async function open(demo: string) {
     const { findings } = await runChecks(root, design, KICAD);
     return findings.flatMap(({ source, type }) => (source === "erc" ? [] : type));
   };
-  return { call, saved, board, root };
+  const told: (string | null)[] = [];
+  stage.hub.subscribe((message) => message.kind === "progress" && told.push(message.text));
+  return { call, saved, board, root, told };
 }
 
 test("a net is routed at the width of its class's pattern, and no track crosses a text", async () => {
-  const { call, saved, board } = await open("pic_programmer");
+  const { call, saved, board, told } = await open("pic_programmer");
   const across = {
     op: "track",
     net: "GND",
@@ -47,6 +49,8 @@ test("a net is routed at the width of its class's pattern, and no track crosses 
     { op: "route_step", nets: ["VCC"] },
   );
   expect(found.filter((type) => /unconnected|short|clearance/.test(type))).toEqual([]);
+  expect(told).toContainEqual(expect.stringMatching(/^Routing 1 net: (\d+) of \1 connections? made/));
+  expect(told.at(-1)).toBeNull();
   const before = new Set(
     copperItems(new BoardFile("", readFileSync(join(DEMOS, "pic_programmer/pic_programmer.kicad_pcb"), "utf8"))).map(
       ({ uuid }) => uuid,

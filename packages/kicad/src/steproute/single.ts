@@ -101,18 +101,22 @@ export const notTried = (ends: Pick<FailedConnection, "net" | "from" | "to">): F
   obstacles: [],
 });
 
-/** Draws all that is missing, and says why not where it can't. */
-export function drawAll(work: Work): FailedConnection[] {
+/** Draws all that is missing, and says why not where it can't. `tell` hears how many are made. */
+export function drawAll(work: Work, tell: (made: number) => void): FailedConnection[] {
   const failed: FailedConnection[] = [];
   let made = [...work.connections.keys()].slice(work.firstMissing);
+  let waiting = made.length;
+  const all = waiting;
   for (let ripped = -1; ripped < work.ripped; ) {
     ripped = work.ripped;
     // What a way has joined as it passed is open again once that way is moved.
     made = made.filter((i) => {
-      if (isMade(work, work.connections[i]!)) return true;
-      const why = drawMissing(work, i);
+      const isThere = isMade(work, work.connections[i]!);
+      const why = isThere ? null : drawMissing(work, i);
       if (why) failed.push(why);
-      return false;
+      waiting = Math.max(0, waiting - 1);
+      tell(all - waiting - failed.length);
+      return isThere;
     });
   }
   if (work.ripped > 0) widen(work, made);

@@ -17,7 +17,13 @@ import { sizeOf } from "./search.js";
 import { type Across, acrossOf, drawAll, isOver, MOST_NAMED, newCopper, notTried, type Work } from "./single.js";
 import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
 
-export function routeStep(board: BoardFile, given: RouteStepSpec, rules: ClearanceRules): RouteStepResult {
+/** @param onMade hears how many of the step's connections have a way, and how many there are */
+export function routeStep(
+  board: BoardFile,
+  given: RouteStepSpec,
+  rules: ClearanceRules,
+  onMade: (made: number, of: number) => void = () => {},
+): RouteStepResult {
   const outline = boardOutline(board).box;
   const returns = [...(given.returns ?? []), ...escapes(board)];
   const spec = { ...given, returns, areas: [...areasOn(board, outline, given.spared), ...returns] };
@@ -38,7 +44,12 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
       return { ...connection, a: from!, ...(to && { b: to }), ...(wider && { wider: wider.map(cleared) }) };
     });
 
-  const coupled = inBestOrder(pairs, (order) => drawPairs(board, order, spec, rules, outline, fixed, movable));
+  // What leads pads to their planes again was not asked for.
+  const before = earlier.filter(({ connection, drop }) => connection || !drop).length;
+  const all = before + 2 * pairs.length + missing.length;
+  const tell = (made: number) => onMade(before + made, all);
+  tell(0);
+  const coupled = inBestOrder(pairs, (order) => drawPairs(board, order, spec, rules, outline, fixed, movable, tell));
   const work: Work = {
     ...{ board, spec, rules, outline, planes: planesOf },
     connections: [...movable.map(({ connection }) => connection!), ...missing],
@@ -47,7 +58,7 @@ export function routeStep(board: BoardFile, given: RouteStepSpec, rules: Clearan
     states: coupled.states,
     ripped: 0,
   };
-  const failed = [...coupled.failed, ...drawAll(work)];
+  const failed = [...coupled.failed, ...drawAll(work, (made) => tell(coupled.routed.length + made))];
 
   const stays = new Set(movable.filter((route, i) => work.routes.at(i) === route));
   const routed = [...coupled.routed, ...work.routes.inOrder().flatMap(([, route]) => (stays.has(route) ? [] : route))];
@@ -81,6 +92,7 @@ function drawPairs(
   outline: Box | null,
   fixed: Obstacles,
   movable: readonly RoutedConnection[],
+  tell: (made: number) => void,
 ) {
   const routed: RoutedConnection[] = [];
   const failed: FailedConnection[] = [];
@@ -96,6 +108,7 @@ function drawPairs(
     states += result.states;
     if (result.ok) {
       routed.push(...result.routed);
+      tell(routed.length);
       around = over(around, result.routed, spec);
       continue;
     }

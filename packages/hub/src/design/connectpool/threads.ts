@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { ClearanceRules, ConnectResult, ConnectSpec } from "@gavrovesk/kicad/route";
 import type { RouteStepResult, RouteStepSpec } from "@gavrovesk/kicad/steproute";
-import { type CallOptions, offThread } from "../../threads.js";
+import { type CallOptions, offThread, tellHub } from "../../threads.js";
 import { CONNECT_WORKER, type ConnectJob, searchBoard } from "../connect-worker.js";
 
 const SEARCH_MS = 5_000;
@@ -32,13 +32,14 @@ export function connectOffLoop(
   ) as Promise<ConnectResult>;
 }
 
-/** Draws a routing step. Fails as `connectOffLoop` does. */
+/** Draws a routing step. Fails as `connectOffLoop` does. `onMade` hears how many of its connections have a way. */
 export function routeOffLoop(
   board: BoardFile,
   spec: RouteStepSpec,
   rules: ClearanceRules,
   limit = STEP_MS,
   signal?: AbortSignal,
+  onMade?: (made: number, of: number) => void,
 ): Promise<RouteStepResult> {
   return search(
     board,
@@ -48,6 +49,7 @@ export function routeOffLoop(
       limit: { ms: limit, late: `route_step: the router did not answer in ${Math.round(limit / 60_000)} minutes.` },
       silent: "route_step: the router ended without an answer",
     },
+    onMade,
   ) as Promise<RouteStepResult>;
 }
 
@@ -62,8 +64,14 @@ function jobBoard(board: BoardFile, rules: ClearanceRules) {
   };
 }
 
-async function search(board: BoardFile, job: ConnectJob, options: CallOptions) {
-  const reply = await offThread(CONNECT_WORKER, searchBoard, [job, board.text], options);
+async function search(
+  board: BoardFile,
+  job: ConnectJob,
+  options: CallOptions,
+  onMade?: (made: number, of: number) => void,
+) {
+  const args: Parameters<typeof searchBoard> = [job, board.text, onMade && tellHub(onMade)];
+  const reply = await offThread(CONNECT_WORKER, searchBoard, args, options);
   if (!reply.ok) throw new Error(reply.error);
   return reply.result;
 }

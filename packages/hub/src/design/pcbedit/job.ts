@@ -7,7 +7,7 @@ import type { FillJob } from "../refill.js";
 import type { PcbEditInput, PcbEditResult } from "../types.js";
 import type { FileWrite } from "../write.js";
 
-export interface EditJob extends Omit<PcbEditInput, "footprint" | "heldNow" | "board" | "signal"> {
+export interface EditJob extends Omit<PcbEditInput, "footprint" | "heldNow" | "board" | "signal" | "tell"> {
   /** Whether KiCad's board editor holds the board, so that its copy counts. */
   open: boolean;
 }
@@ -26,6 +26,8 @@ export interface HubCalls {
   exportFacts(folder: string): Promise<ExportedFacts>;
   /** Each net's classes as KiCad resolves them. */
   classes(folder: string): Promise<Map<string, string[]> | null>;
+  /** Tells who waits how far the router is: null while it leads pads to their planes again. */
+  tellMade(made: string | null): Promise<void>;
 }
 
 export interface EditOutcome {

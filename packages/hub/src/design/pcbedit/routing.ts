@@ -17,6 +17,7 @@ import {
 } from "@gavrovesk/kicad/steproute";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
+import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { isGround } from "../../layout/checks/routing/planes.js";
 import { heatNote, heatVias } from "../../layout/heatvias.js";
@@ -66,7 +67,8 @@ export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal
     if (!board) return refuse("Not done: route_step needs the board.");
     const fill = (board: BoardFile) => filled(job, board, hub);
     const starved = (board: BoardFile, nets: readonly string[]) => starvedPads(job, board, nets, hub);
-    return await draw(job, { before: before!, start: await fill(board) }, project, { fill, starved }, signal);
+    const judge = { fill, starved, tellMade: (made: string | null) => void hub.tellMade(made) };
+    return await draw(job, { before: before!, start: await fill(board) }, project, judge, signal);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
     return { ok: false, error: error.message };
@@ -77,6 +79,7 @@ export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal
 interface Judge {
   fill(board: BoardFile): Promise<BoardFile>;
   starved(board: BoardFile, nets: readonly string[]): Promise<Starved>;
+  tellMade(made: string | null): void;
 }
 
 interface Boards {
@@ -96,7 +99,7 @@ async function draw(
   { call, layout, kicadClasses }: RouteJob,
   { before, start }: Boards,
   project: string | null,
-  { fill, starved }: Judge,
+  { fill, starved, tellMade }: Judge,
   signal: AbortSignal,
 ): Promise<DrawnStep> {
   const step = stepOf(call, layout, start);
@@ -138,7 +141,8 @@ async function draw(
   const board = heat.length > 0 ? await fill(draws(start, heatOps)) : start;
   const route = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
-      route: (board, spec) => routeOffLoop(board, spec, rules, undefined, signal),
+      route: (board, spec) =>
+        routeOffLoop(board, spec, rules, undefined, signal, (made, of) => tellMade(madeWords(spec, made, of))),
       draw: (routed) => fill(draws(start, [...giving(routed), ...routedOps({ routed }, step.id)])),
       specOf,
     }).catch((error: Error) => {
@@ -176,6 +180,13 @@ async function draw(
     ...feet,
   ];
   return { ok: true, ops, notes };
+}
+
+/** How far the router is with a step; null for one that only leads pads to their planes again. */
+function madeWords({ cutOff, moved = [] }: RouteStepSpec, made: number, of: number): string | null {
+  if (cutOff) return null;
+  const others = moved.length > 0 ? `, with ${plural(moved.length, "net")} making room` : "";
+  return `${made} of ${plural(of, "connection")} made${others}`;
 }
 
 /** Those operations that find room, each after the ones before it. */

@@ -30,13 +30,17 @@ export interface PlotJob {
   out: string;
   /** The settings folder for KiCad's Python. */
   configHome: string;
+  tell(stage: string): void;
 }
 
 /** Answers the names of the plotted files, in order. */
 export async function plot(job: PlotJob): Promise<{ names: string[]; findings: FabFinding[] }> {
-  const { kicad, fab, out } = job;
+  const { kicad, fab, out, tell } = job;
   await mkdir(out);
-  const findings = majorOf(kicad) < 10 && job.hasZones ? await refill(job) : [];
+  const refills = majorOf(kicad) < 10 && job.hasZones;
+  if (refills) tell("refilling zones");
+  const findings = refills ? await refill(job) : [];
+  tell("Gerbers");
   await exported(job, "Gerber export", /\.gtl$/i, [
     "gerbers",
     ...(fab.outputs.gerber.x2 ? [] : ["--no-x2"]),
@@ -44,6 +48,7 @@ export async function plot(job: PlotJob): Promise<{ names: string[]; findings: F
     ...(majorOf(kicad) >= 10 ? ["--check-zones"] : []),
     ...["--layers", [...copperLayers(job.copperLayers), ...TECHNICAL_LAYERS].join(",")],
   ]);
+  tell("drill files");
   const names = await exported(job, "Drill export", /\.drl$/i, [
     "drill",
     ...["--format", "excellon", "--drill-origin", "absolute", "--excellon-units", "mm"],

@@ -70,6 +70,7 @@ export async function writeOrderFiles(
   request: OrderFilesRequest,
   by: Actor,
   bare: boolean,
+  tell: (stage: string) => void,
 ): Promise<OrderFilesResult> {
   const { target } = request;
   const { root, design } = await host.design(projectId);
@@ -95,7 +96,7 @@ export async function writeOrderFiles(
   // KiCad exports it while the board is plotted. Without one, the schematic is not compared.
   const exporting = design.sch === null ? null : host.netlist(root, design.sch).catch(() => null);
   const ofBoard = target === "panel" ? await host.panels.board(projectId) : null;
-  const { order, files, plotted, ...made } = await make(host, projectId, source, {
+  const { order, files, plotted, ...made } = await make(host, projectId, source, tell, {
     fab,
     target,
     parts: ofBoard && ofBoard.src.sha === source.sourceSha ? ofBoard.parts : null,
@@ -241,6 +242,7 @@ async function make(
   host: FabOutputsOptions,
   projectId: string,
   { file: source, beforeEdits }: Source,
+  tell: (stage: string) => void,
   asked: OrderAsked,
 ) {
   const cache = join(host.dataDir, "cache");
@@ -265,11 +267,15 @@ async function make(
     const out = join(scratch, "gerber");
     const { copperLayers, hasZones } = order;
     const configHome = join(host.dataDir, "kicad-config");
-    const { names, findings } = await plot({ kicad, fab: asked.fab, board, copperLayers, hasZones, out, configHome });
+    const { names, findings } = await plot({
+      ...{ kicad, fab: asked.fab, board, copperLayers, hasZones, out, configHome },
+      tell,
+    });
     if (majorOf(kicad) < 10 && order.withoutTeardrops.length > 0)
       findings.push(withoutTeardrops(order.withoutTeardrops, asked.target));
     if (beforeEdits) {
       const { src, fitted } = await host.panels.board(projectId);
+      tell("DRC of the panel");
       const { checked, errors } = await recheckPanel({
         panel: board,
         board: src.pcb,

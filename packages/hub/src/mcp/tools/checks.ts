@@ -8,6 +8,7 @@ import { runChecks } from "../../kicad/checks.js";
 import { within } from "../../within.js";
 import { lines, text } from "../answers.js";
 import { designOf, table } from "../design.js";
+import { progressLine } from "../progress.js";
 import { READS, tool } from "../registry.js";
 
 /** Agents give a call up after a minute, which KiCad needs for a large board. */
@@ -25,10 +26,12 @@ export const checksRun = tool(
     }),
     annotations: READS,
   },
-  async (chat, { limit = 40, refresh = false }) => {
+  async (chat, { limit = 40, refresh = false }, request) => {
     const { root, design } = await designOf(chat);
-    const run = runChecks(root, design, await needKicad(chat.hub), { fresh: refresh });
-    const report = await within(run, PATIENCE_MS);
+    const { tell, end } = progressLine("checks_run", "Running ERC and DRC", chat, request);
+    const onLeft = (check: string) => tell(`only ${check} is left`);
+    const run = runChecks(root, design, await needKicad(chat.hub), { fresh: refresh, onLeft });
+    const report = await within(run, PATIENCE_MS).finally(end);
     return text(
       report
         ? checksAnswer(report, limit, design)
