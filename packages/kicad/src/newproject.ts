@@ -1,5 +1,6 @@
 // The files of a new, empty KiCad project. KiCad adds every setting that is missing with its default.
 
+import { WRITTEN_OUT } from "@gavrovesk/protocol/kicad/layers";
 import { format, type KicadExpr, L, num, str } from "./format.js";
 import { formatJson } from "./jsonsplice.js";
 import { FORMATS } from "./versions.js";
@@ -17,24 +18,24 @@ export interface NewProjectOptions {
   uuid: string;
 }
 
-/** Number, name and the name people see; in the order KiCad lists them, which is not that of the numbers. */
-const USER_LAYERS: readonly [number: number, name: string, shown?: string][] = [
-  [9, "F.Adhes", "F.Adhesive"],
-  [11, "B.Adhes", "B.Adhesive"],
+/** In the order KiCad lists them, which is not that of the numbers. */
+const USER_LAYERS: readonly [number: number, name: string][] = [
+  [9, "F.Adhes"],
+  [11, "B.Adhes"],
   [13, "F.Paste"],
   [15, "B.Paste"],
-  [5, "F.SilkS", "F.Silkscreen"],
-  [7, "B.SilkS", "B.Silkscreen"],
+  [5, "F.SilkS"],
+  [7, "B.SilkS"],
   [1, "F.Mask"],
   [3, "B.Mask"],
-  [17, "Dwgs.User", "User.Drawings"],
-  [19, "Cmts.User", "User.Comments"],
-  [21, "Eco1.User", "User.Eco1"],
-  [23, "Eco2.User", "User.Eco2"],
+  [17, "Dwgs.User"],
+  [19, "Cmts.User"],
+  [21, "Eco1.User"],
+  [23, "Eco2.User"],
   [25, "Edge.Cuts"],
   [27, "Margin"],
-  [31, "F.CrtYd", "F.Courtyard"],
-  [29, "B.CrtYd", "B.Courtyard"],
+  [31, "F.CrtYd"],
+  [29, "B.CrtYd"],
   [35, "F.Fab"],
   [33, "B.Fab"],
 ];
@@ -132,9 +133,10 @@ export function newBoard(options: Omit<NewProjectOptions, "uuid">): string {
       L(
         "layers",
         ...newCopperLayers(options.layers).map(({ number, name }) => L(String(number), str(name), "signal")),
-        ...USER_LAYERS.map(([number, name, shown]) =>
-          L(String(number), str(name), "user", shown ? str(shown) : undefined),
-        ),
+        ...USER_LAYERS.map(([number, name]) => {
+          const shown = WRITTEN_OUT.get(name);
+          return L(String(number), str(name), "user", shown ? str(shown) : undefined);
+        }),
       ),
       L("setup", L("pad_to_mask_clearance", 0), L("allow_soldermask_bridges_in_footprints", "no")),
       // The unnamed net.

@@ -1,5 +1,6 @@
 // Reads a board's physical stackup as one plain record. Never trust a ply's numbers alone: a ply named in `unset` has
 // defaults where the board gives nothing. Each of a dielectric's sublayers counts in series.
+import { ownNames } from "@gavrovesk/protocol/kicad/layers";
 import { type BoardStackup, emptyStackup } from "@gavrovesk/protocol/stackup";
 import { type BoardFile, kiRound } from "./board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf } from "./cst.js";
@@ -23,11 +24,13 @@ export function readStackup(board: BoardFile): BoardStackup {
   const setup = child(board.root, "setup") ?? board.root;
   const general = child(board.root, "general") ?? board.root;
   const stackup = child(setup, "stackup");
+  const names = ownNames([...board.layerNames].map(([shown, layer]) => [layer, shown]));
   const read: BoardStackup = {
     ...emptyStackup(),
     source: stackup ? "board" : "none",
     thickness: numberIn(general, "thickness") ?? null,
     copper: board.layers.copper,
+    ...(names.length > 0 && { names }),
   };
   if (stackup === undefined) return read;
 

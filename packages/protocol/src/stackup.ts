@@ -1,6 +1,8 @@
 // A board's stackup as its file gives it, and as the impedance calculator takes it:
 // a list of copper and dielectric layers, top to bottom.
 
+import type { OwnNames } from "./kicad/layers.js";
+
 /** Relative permittivity taken for a dielectric whose stackup gives none: FR-4's. */
 export const ER_FALLBACK = 4.5;
 
@@ -20,6 +22,8 @@ export interface BoardStackup {
   thickness: number | null;
   /** How many copper layers the board's layer table has, whatever the stackup lists. */
   copper: number;
+  /** Of the layers that have names of their own, if any do. */
+  names?: OwnNames;
   /** What lies between each copper layer and the next. */
   gaps: StackupGap[];
   /** The plies named anywhere in `unset`. */

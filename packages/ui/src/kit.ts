@@ -45,6 +45,7 @@ export {
   useStoredSwitch,
 } from "./kit/hooks.js";
 export { Chevron, type GlyphKey, ICONS, Icon, type IconKey, SeverityIcon } from "./kit/icons.js";
+export { useLayerLabel } from "./kit/layers.js";
 export { lazyView } from "./kit/lazy.js";
 export { Meter } from "./kit/Meter.js";
 export { type Kind, Menu, type MenuItem, MoreMenu, NewMenu, Popover } from "./kit/menus.js";

@@ -10,6 +10,14 @@ import type { Layer } from "./layer.js";
 import { numberNets } from "./numbernets.js";
 import { sheetScene } from "./sheet.js";
 
+export interface BoardLayer {
+  /** KiCad's canonical name, such as "In2.Cu". */
+  name: string;
+  /** What the person calls it, where the board gives it a name of its own. */
+  label?: string;
+  color: string;
+}
+
 /** What the page needs to know of a scene. */
 export interface Outline {
   background: string;
@@ -17,7 +25,7 @@ export interface Outline {
   /** Round the drawings on Edge.Cuts and all footprints; absent when that has no width or height. */
   board?: Box;
   /** A board's layers in the order of KiCad's layer list. */
-  layers: { name: string; color: string }[];
+  layers: BoardLayer[];
 }
 
 /** What a click can hit. */

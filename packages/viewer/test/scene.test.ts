@@ -44,6 +44,12 @@ test("texts get the variables that the file knows, and a reference its unit's le
   expect(texts("sch", SHEET)).toContain("U1B");
 });
 
+test("layers with a name that KiCad doesn't give them have it in front", () => {
+  const table = `(0 "F.Cu" signal) (4 "In1.Cu" power "GND") (5 "F.SilkS" user "F.Silkscreen") (39 "User.1" user "Notes")`;
+  const { layers } = readScene("pcb", "a", `(kicad_pcb (layers ${table}))`).outline;
+  expect(layers.map(({ name, label }) => label ?? name)).toEqual(["F.Cu", "GND (In1.Cu)", "F.SilkS", "Notes (User.1)"]);
+});
+
 test("a click finds footprints, symbols and sheets, and tracks and vias on the layers that show", () => {
   const [board, sheet] = [readScene("pcb", "a", BOARD), readScene("sch", "a", SHEET)];
   const ids = (...args: Parameters<typeof candidatesAt>) => candidatesAt(...args).map(({ id }) => id);

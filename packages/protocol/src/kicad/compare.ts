@@ -6,6 +6,7 @@ import { addPoint, type Box, emptyBox } from "../box.js";
 import type { Point } from "../point.js";
 import { firstFew, joined } from "../text.js";
 import { byteMap } from "./bytes.js";
+import { layerLabel, layerNames, type OwnNames } from "./layers.js";
 import { unescapeNet } from "./nets.js";
 import { type SettingsChange, settingsChanged } from "./settings.js";
 import { atoms, child, children, isList, num, parseSexpr, plainPoints, type SexprList, unread } from "./sexpr.js";
@@ -288,7 +289,7 @@ function itemsIn(kind: TextKind, forms: Forms): CompareItem[] {
   const { root } = forms;
   const symbols = libSymbols(root);
   const nets = netNames(root);
-  const layers = copperNames(root);
+  const layers = layerNames(root);
   const unkeyed = new Map<string, number>();
   const keyOf = (form: SexprList, text: string): string => {
     const uuid = firstAtom(form, "uuid") ?? firstAtom(form, "tstamp");
@@ -349,17 +350,8 @@ export function instanceRefs(symbol: SexprList): string[] {
 
 export const layerOf = (form: SexprList): string => firstAtom(form, "layer") ?? "?";
 
-/** "GND (In2.Cu)" for each copper layer that the board gives a name of its own: KiCad shows only that one. */
-const copperNames = (root: SexprList): ReadonlyMap<string, string> =>
-  new Map(
-    (child(root, "layers")?.items ?? []).flatMap((entry) => {
-      const [layer = "", , own] = isList(entry) ? atoms(entry) : [];
-      return own && layer.endsWith(".Cu") ? [[layer, `${own} (${layer})`] as const] : [];
-    }),
-  );
-
-/** What a person calls an item. `layers`: names to be shown in place of KiCad's. */
-export function label(kind: TextKind, form: SexprList, layers: ReadonlyMap<string, string> = new Map()): string {
+/** What a person calls an item. */
+export function label(kind: TextKind, form: SexprList, layers: OwnNames = []): string {
   return (kind === "pcb" ? boardLabel(form, layers) : sheetLabel(form)).trimEnd();
 }
 
@@ -369,8 +361,8 @@ function partLabel(form: SexprList): string {
   return value ? `${ref} (${value})` : ref;
 }
 
-function boardLabel(form: SexprList, layers: ReadonlyMap<string, string>): string {
-  const layer = layers.get(layerOf(form)) ?? layerOf(form);
+function boardLabel(form: SexprList, layers: OwnNames): string {
+  const layer = layerLabel(layerOf(form), layers);
   switch (form.name) {
     case "footprint":
     case "symbol":

@@ -1,5 +1,5 @@
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
-import { CanvasCorner } from "../kit.js";
+import { CanvasCorner, useLayerLabel } from "../kit.js";
 import { pictureRange } from "../lib/marks.js";
 import { MINUS } from "../lib/numbers.js";
 import { celsius, heatGradient } from "../lib/sim/thermal.js";
@@ -15,8 +15,10 @@ export function RangeLegend({ overlay, layer }: { overlay: BoardOverlay | null; 
     <CanvasCorner at="bl" className="small">
       <span>{text(range.min)}</span>
       <i className="heat-ramp" style={{ background: heatGradient() }} />
-      {layer && <span className="faint">{layer}</span>}
+      {layer && <LayerName layer={layer} />}
       <span>{text(range.max)}</span>
     </CanvasCorner>
   );
 }
+
+const LayerName = ({ layer }: { layer: string }) => <span className="faint">{useLayerLabel()(layer)}</span>;

@@ -1,5 +1,6 @@
 // A board's layer build: drawn beside its table, as a drawer's tab, and as the one line that opens that tab.
 
+import { layerLabel } from "@gavrovesk/protocol/kicad/layers";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
 import { plural } from "@gavrovesk/protocol/text";
 import type { DesignStackup } from "@gavrovesk/protocol/wire/fab";
@@ -60,12 +61,19 @@ export function OpenInKicad({ onClick }: { onClick: (() => void) | undefined }) 
   );
 }
 
-function Plies({ stackup: { plies, missing }, compact }: { stackup: BoardStackup; compact: boolean | undefined }) {
+function Plies({
+  stackup: { plies, missing, names },
+  compact,
+}: {
+  stackup: BoardStackup;
+  compact: boolean | undefined;
+}) {
   const [hovered, setHovered] = useState<number | null>(null);
   const heights = stackupRowHeights(plies, ROW_PIXELS * plies.length);
   const rows = plies.map((ply, at) => ({
     ...ply,
     key: `${at} ${ply.name}`,
+    label: layerLabel(ply.name, names),
     height: heights[at],
     on: hovered === at && "on",
     lacking: missing.includes(ply.name),
@@ -82,8 +90,8 @@ function Plies({ stackup: { plies, missing }, compact }: { stackup: BoardStackup
         <tbody>
           {rows.map((ply) => (
             <tr key={ply.key} className={classes(ply.on, ply.lacking && "warn")} {...ply.hover}>
-              <td className="cut" title={ply.name}>
-                {ply.name}
+              <td className="cut" title={ply.label}>
+                {ply.label}
               </td>
               <td className="num">{thicknessText(ply.thickness)}</td>
               <td>{isDielectric(ply) && `εr ${ply.er ?? "—"}`}</td>

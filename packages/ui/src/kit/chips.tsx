@@ -14,6 +14,8 @@ import { useRowTab } from "./rows.js";
 export interface Design {
   index: DesignIndex | null;
   brief: BriefMap | null;
+  /** The project's board as it is now. */
+  board: { projectId: string; version: string } | null;
   /** With `attach`, these open nothing but toggle the thing among the chat's attachments. */
   openRef(ref: string, attach: boolean): void;
   openNet(name: string, attach: boolean): void;
@@ -23,6 +25,7 @@ export interface Design {
 export const DesignContext = createContext<Design>({
   index: null,
   brief: null,
+  board: null,
   openRef() {},
   openNet() {},
   openBrief() {},

@@ -28,7 +28,8 @@ export function stageFor({ kind }: InspectTarget, stage: StageId, partStage: Sta
 export type Selection = ReturnType<typeof useSelection>;
 
 export function useSelection({ projectId, stage, navigate }: Place, design: ProjectDesign, desk: Desk) {
-  const { index, briefIndex } = design;
+  const { index, briefIndex, versions } = design;
+  const boardVersion = design.board && versions.board;
   const { all: attachments, attach, ...attached } = useAttachments(desk, design);
   const [target, setTarget] = useKeptOn<InspectTarget | null>(desk, "inspected", null);
   const [briefMarks, setBriefMarks] = useKeyedState<readonly string[]>(projectId, []);
@@ -110,8 +111,11 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
     picked: useMemo(() => attachments.filter(({ ref, uuid }) => ref || uuid), [attachments]),
     lines: useMemo(() => attachments.flatMap(({ line }) => line ?? []), [attachments]),
     designContext: useMemo<Design>(
-      () => ({ index, brief: briefIndex, openRef, openNet, openBrief }),
-      [index, briefIndex, openRef, openNet, openBrief],
+      () => ({
+        ...{ index, brief: briefIndex, openRef, openNet, openBrief },
+        board: projectId === null || boardVersion === null ? null : { projectId, version: boardVersion },
+      }),
+      [index, briefIndex, openRef, openNet, openBrief, projectId, boardVersion],
     ),
     briefMarks,
     briefItem,

@@ -4,6 +4,7 @@
 import { areaOf, type Box, grow } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import type { XY } from "@gavrovesk/viewer/camera";
+import type { BoardLayer } from "@gavrovesk/viewer/scene";
 import { Viewer } from "@gavrovesk/viewer/viewer";
 
 /** Where a click fell, and how far from it counts as a hit; all in mm. */
@@ -13,10 +14,7 @@ export interface PickPoint {
   tol: number;
 }
 
-export interface LayerRow {
-  /** KiCad's canonical name, such as "F.Cu". */
-  name: string;
-  color: string;
+export interface LayerRow extends BoardLayer {
   visible: boolean;
 }
 

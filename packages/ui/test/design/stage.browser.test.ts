@@ -53,10 +53,10 @@ test("a click picks a footprint, a track and a symbol; wheel, drag and Layers ch
   await page.mouse.move(pointer[0] - 60, pointer[1] + 40);
   await page.mouse.up({ button: "middle" });
   expect(distance(await onScreen(page, ...onTrack), [pointer[0] - 60, pointer[1] + 40])).toBeLessThan(12);
-  await page.getByRole("button", { name: "F.Cu", exact: true }).click();
+  await page.getByRole("button", { name: "top_layer (F.Cu)", exact: true }).click();
   const onCopper = [onTrack[0] + (x2 - x1) / 8, onTrack[1] + (y2 - y1) / 8] as const;
   await expect.poll(() => colorAt(page, ...onCopper)).toBe("200,52,52,255");
-  await page.getByRole("button", { name: "Hide F.Cu" }).click();
+  await page.getByRole("button", { name: "Hide top_layer (F.Cu)" }).click();
   await expect.poll(() => colorAt(page, ...onCopper)).toBe("0,16,35,255");
   await page.getByRole("button", { name: "Fit" }).click();
   expect(await camera(page)).toEqual(before);

@@ -1,7 +1,9 @@
 // A board's layers in KiCad's default colours, and the order in which they lie on each other with the front on top.
+import { layerLabel, layerNames } from "@gavrovesk/protocol/kicad/layers";
 import { isList } from "@gavrovesk/protocol/kicad/sexpr";
 import { type Form, part, wordAt } from "../forms.js";
 import { Layer } from "../layer.js";
+import type { BoardLayer } from "../scene.js";
 
 export const BACKGROUND = "#001023";
 export const PAGE_EDGE = "#848484";
@@ -63,7 +65,7 @@ export interface Ply {
 export class Stack {
   /** From the front to the back. */
   readonly copper: string[];
-  readonly list: { name: string; color: string }[];
+  readonly list: BoardLayer[];
   readonly plies = new Map<string, Ply>();
   readonly sheet = new Layer("#c872ab", undefined, "sheet");
   readonly throughPads = new Layer("#e3b72e");
@@ -82,7 +84,12 @@ export class Stack {
     const depth = (name: string) => (name === "F.Cu" ? 0 : name === "B.Cu" ? 99 : numberIn(name));
     this.copper = names.filter((name) => name.endsWith(".Cu")).sort((a, b) => depth(a) - depth(b));
     const known = [...COLORS.keys()].filter((name) => names.includes(name));
-    this.list = [...new Set([...this.copper, ...known, ...names])].map((name) => ({ name, color: layerColor(name) }));
+    const named = layerNames(root);
+    this.list = [...new Set([...this.copper, ...known, ...names])].map((name) => ({
+      name,
+      ...(named.some(([layer]) => layer === name) && { label: layerLabel(name, named) }),
+      color: layerColor(name),
+    }));
     for (const { name, color } of this.list)
       this.plies.set(name, {
         items: new Layer(color, name),

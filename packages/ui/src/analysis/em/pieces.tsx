@@ -11,7 +11,7 @@ import type {
 } from "@gavrovesk/protocol/wire/em";
 import type { ReactNode } from "react";
 import { downloadFile } from "../../client.js";
-import { Collapsed, classes, Icon } from "../../kit.js";
+import { Collapsed, classes, Icon, useLayerLabel } from "../../kit.js";
 import { secondsText } from "../../lib/numbers.js";
 import { isFitted, matchRows, replaceText, stackBadges, type VerdictTone } from "../../lib/rf/figures.js";
 import { PlotOf, type SharedCursor, SmithOf } from "../../plots.js";
@@ -37,9 +37,10 @@ export const StaleBadge = ({ stale }: { stale: boolean | undefined }) =>
   stale && <span className="badge warn">Stale</span>;
 
 export function StackLine({ stack }: { stack: EmStackUsed }) {
+  const layerLabel = useLayerLabel();
   return (
     <div className="wrap">
-      {stackBadges(stack).map(({ text, assumed }, at) => (
+      {stackBadges(stack, layerLabel).map(({ text, assumed }, at) => (
         // biome-ignore lint/suspicious/noArrayIndexKey: two plies may read the same
         <span key={at} className={classes("badge", assumed && "warn")} title={assumed ? "Default" : undefined}>
           {text}

@@ -4,7 +4,7 @@ import type { Box } from "@gavrovesk/protocol/box";
 import type { BoardImpedance, ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { useAsk } from "../../client.js";
 import { useKept } from "../../desk.js";
-import { classes, ErrorNotice, NetChip, Segmented, Spinner, useDesign, useOnChange } from "../../kit.js";
+import { classes, ErrorNotice, NetChip, Segmented, Spinner, useDesign, useLayerLabel, useOnChange } from "../../kit.js";
 import { CALC_DEFAULTS, type CalcForm } from "../../lib/impedance/calculator.js";
 import {
   calcNote,
@@ -195,6 +195,7 @@ function ControlledLineRow({
   onCalc: (() => void) | null;
 }) {
   const { line, status } = shown;
+  const layerLabel = useLayerLabel();
   const routed = status !== "unrouted";
   // Only a line with a target is judged, here as in Review.
   const judged = line.target !== null;
@@ -230,7 +231,7 @@ function ControlledLineRow({
         {judged && status === "error" && <span className="badge error">Error</span>}
       </div>
       {unmeasured && <p className="small muted">{unmeasured}</p>}
-      {routed && <FiguresTable figures={lineFigures(shown, report.stackup)} />}
+      {routed && <FiguresTable figures={lineFigures(shown, report.stackup, layerLabel)} />}
       <div className="wrap">
         {lineFindingBadges(report.findings, line).map(([label, details]) => (
           <span key={label} className={classes("badge", judged && "error")} title={details.join("\n")}>

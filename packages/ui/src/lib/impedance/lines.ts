@@ -86,7 +86,7 @@ export function calcNote(report: LineReport, stackup: BoardStackup): string | nu
   return said ? `${said}, which makes the line ${z.toFixed(1)} Ω.` : null;
 }
 
-export function lineFigures(report: LineReport, stackup: string): Figure[] {
+export function lineFigures(report: LineReport, stackup: string, layerLabel: (layer: string) => string): Figure[] {
   const { line, length, coupled, uncoupled, skew, vias, layers, sections, launches, stubs } = report;
   const aside = sum(stubs.map((stub) => stub.length));
   const main = mainSection(report);
@@ -110,7 +110,7 @@ export function lineFigures(report: LineReport, stackup: string): Figure[] {
     Coupled: line.pair && coupled !== null && mm(coupled) + (uncoupled ? ` · apart ${mm(uncoupled)}` : ""),
     Skew: line.pair && skew && mm(skew.mm, 3) + (skew.ps === null ? "" : ` · ${rounded(skew.ps, 1)} ps`),
     Vias: `${vias}${vias > 0 && aside > 0 ? ", the stubs’ among them" : ""}`,
-    Layers: layers.join(", ") || "—",
+    Layers: layers.map(layerLabel).join(", ") || "—",
     Structure: main && (main.structure === "none" ? "No plane" : STRUCTURE_WORDS[main.structure].label),
     Width: range("w"),
     "Pair gap": range("s"),

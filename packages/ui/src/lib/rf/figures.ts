@@ -257,14 +257,21 @@ function partText({ fit, part }: SlotSetting): string {
 // The model
 
 /** From the top down. Heights are 0 at the top of the first ply, and negative below. */
-export function stackBadges({ layers, plies, floor }: EmStackUsed): { text: string; assumed?: boolean }[] {
+export function stackBadges(
+  { layers, plies, floor }: EmStackUsed,
+  layerLabel: (layer: string) => string,
+): { text: string; assumed?: boolean }[] {
   const waiting = layers.toSorted((a, b) => b.z - a.z);
   const badges: { text: string; assumed?: boolean }[] = [];
   let height = 0;
   for (const { thickness, er, tand, assumed } of plies) {
-    while (waiting[0] && waiting[0].z >= height - 1e-6) badges.push({ text: waiting.shift()!.name });
+    while (waiting[0] && waiting[0].z >= height - 1e-6) badges.push({ text: layerLabel(waiting.shift()!.name) });
     badges.push({ text: `${thickness} mm εr ${er} tanδ ${tand}`, assumed });
     height -= thickness;
   }
-  return [...badges, ...waiting.map(({ name }) => ({ text: name })), ...(floor ? [{ text: `${floor} floor` }] : [])];
+  return [
+    ...badges,
+    ...waiting.map(({ name }) => ({ text: layerLabel(name) })),
+    ...(floor ? [{ text: `${layerLabel(floor)} floor` }] : []),
+  ];
 }

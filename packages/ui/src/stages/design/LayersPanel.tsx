@@ -36,9 +36,9 @@ export function LayersPanel({ layers, view, heat, onChange }: LayersPanelProps) 
         </label>
       </div>
       <div className="group list layers">
-        {layers.map(({ name, color }) => {
+        {layers.map(({ name, label, color }) => {
           const off = view.hidden.has(name);
-          const shown = layerDisplayName(name);
+          const shown = label ?? layerDisplayName(name);
           return (
             <div key={name} className={classes("item layer", off && "off")}>
               <span className="swatch" style={{ color }} />

@@ -6,7 +6,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { useMemo } from "react";
 import { type Asked, useAsk } from "../../client.js";
 import { useRequester } from "../../desk.js";
-import { ErrorNotice, Loading } from "../../kit.js";
+import { ErrorNotice, Loading, useLayerLabel } from "../../kit.js";
 import { MARK_COLORS, type Mark } from "../../lib/marks.js";
 import { capitalize, linesOf } from "../../lib/text.js";
 
@@ -27,8 +27,11 @@ export function usePlan({ id: projectId, layout }: ProjectState, open: boolean) 
 }
 
 export function PlanPanel({ asked: { answer, error, loading } }: { asked: Asked<LayoutRecord | null> }) {
+  const layerLabel = useLayerLabel();
   if (loading && !answer) return <Loading />;
-  const all = answer ? Object.values(GROUPS).map(([heading, rowsOf]) => [heading, rowsOf(answer)] as const) : [];
+  const all = answer
+    ? Object.values(GROUPS).map(([heading, rowsOf]) => [heading, rowsOf(answer, layerLabel)] as const)
+    : [];
   const groups = all.filter(([, rows]) => rows.length > 0);
   return (
     <div className="plan scroll">
@@ -73,8 +76,10 @@ function Row({ name, detail, why, box }: PlanRow) {
   );
 }
 
+type RowsOf = (plan: LayoutRecord, layerLabel: (layer: string) => string) => PlanRow[];
+
 /** By the kind of item, so that a plan holds none that is not shown. */
-const GROUPS: { [Kind in LayoutKind]: [heading: string, rows: (plan: LayoutRecord) => PlanRow[]] } = {
+const GROUPS: { [Kind in LayoutKind]: [heading: string, rows: RowsOf] } = {
   step: [
     "Routing steps",
     ({ steps }) =>
@@ -124,9 +129,9 @@ const GROUPS: { [Kind in LayoutKind]: [heading: string, rows: (plan: LayoutRecor
   ],
   layers: [
     "Layers",
-    ({ layers }) =>
+    ({ layers }, layerLabel) =>
       (layers?.roles ?? []).map(({ layer, role, net }) => ({
-        name: layer,
+        name: layerLabel(layer),
         detail: [role, net].filter(Boolean).join(" "),
         why: layers!.reason,
       })),

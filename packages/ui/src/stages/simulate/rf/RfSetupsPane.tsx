@@ -20,6 +20,7 @@ import {
   Spinner,
   StopButton,
   useDesign,
+  useLayerLabel,
 } from "../../../kit.js";
 import { unnumberedText } from "../../../lib/rf/figures.js";
 import {
@@ -261,6 +262,7 @@ interface PictureProps extends RfPaneProps {
 function Picture({ projectId, pcb, pcbVersion, setup, result, model, trouble }: PictureProps) {
   const [chosen, setChosen] = useKept<(typeof VIEWS)[number]["value"]>("rf picture", "2d");
   const field = result?.r.field;
+  const layerLabel = useLayerLabel();
   const view = !setup || (chosen === "field" && !field) ? "2d" : chosen;
   const about = setup && { projectId, setupId: setup.id };
   const version = `${setup?.rev} ${pcbVersion} ${result?.r.id}`;
@@ -278,8 +280,11 @@ function Picture({ projectId, pcb, pcbVersion, setup, result, model, trouble }: 
       />
       {solid.answer && <span className="small muted">{solid.answer.run ? "Solved" : "Plan"}</span>}
       {view === "field" && field && (
-        <span className="small muted" title={`In dB below its strongest, ${field.lift} mm above ${field.layer}`}>
-          E field · {field.layer} · {(field.f / 1e6).toFixed(1)} MHz
+        <span
+          className="small muted"
+          title={`In dB below its strongest, ${field.lift} mm above ${layerLabel(field.layer)}`}
+        >
+          E field · {layerLabel(field.layer)} · {(field.f / 1e6).toFixed(1)} MHz
         </span>
       )}
     </CanvasCorner>

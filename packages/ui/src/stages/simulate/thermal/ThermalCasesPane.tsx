@@ -4,7 +4,7 @@ import type { ThermalCase, ThermalFields } from "@gavrovesk/protocol/sim/documen
 import { RangeLegend } from "../../../analysis/RangeLegend.js";
 import { useAsk, useClient } from "../../../client.js";
 import { NumberField, useKept } from "../../../desk.js";
-import { CanvasCorner, EmptyState, Field, Segmented, SelectField } from "../../../kit.js";
+import { CanvasCorner, EmptyState, Field, Segmented, SelectField, useLayerLabel } from "../../../kit.js";
 import { NoBoard } from "../../absent.js";
 import {
   type BoardPaneProps,
@@ -41,6 +41,7 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
     version: `${read.doc.rev} ${pcbVersion} ${progress?.runId} ${solve.ended}`,
   });
   const result = judged.answer?.result;
+  const layerLabel = useLayerLabel();
   const layers = result?.layers.map(({ name }) => name) ?? [];
   const layer = layers.includes(chosenLayer) ? chosenLayer : layers[0];
   const overlay = useAsk("sim.overlay", shown && pcb !== null && { projectId, setupId: shown.id, layer }, {
@@ -98,7 +99,7 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
                 <CanvasCorner at="tl" className="scroll">
                   <Segmented
                     label="Layer"
-                    options={layers.map((value) => ({ value, label: value }))}
+                    options={layers.map((value) => ({ value, label: layerLabel(value) }))}
                     value={layer ?? null}
                     onChange={setChosenLayer}
                   />

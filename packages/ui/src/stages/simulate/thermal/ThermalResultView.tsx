@@ -1,17 +1,18 @@
 import { hottestFirst, isTjTooLow, thermalNotes, thermalTone } from "@gavrovesk/protocol/thermal";
 import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
 import { NumberTable } from "../../../analysis/NumberTable.js";
-import { Collapsed, Notice, RefChip } from "../../../kit.js";
+import { Collapsed, Notice, RefChip, useLayerLabel } from "../../../kit.js";
 import { RUN_TONES } from "../../../lib/sim/runs.js";
 import { celsius, junctionText, powerText } from "../../../lib/sim/thermal.js";
 
 export function ThermalResultView({ result, stale }: JudgedThermal) {
   const { max, parts, layers, stats, bench, left } = result;
+  const layerLabel = useLayerLabel();
   return (
     <>
       <div className="wrap">
         <span className={`figure-line ${RUN_TONES[thermalTone(result)]}`}>{celsius(max.t)}</span>
-        <span className="small muted">Max · {max.layer}</span>
+        <span className="small muted">Max · {layerLabel(max.layer)}</span>
         {stale && <span className="badge warn">Changed since</span>}
       </div>
       {parts.length > 0 && (
@@ -40,7 +41,7 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
         <div className="small muted">
           {layers.map(({ name, min, max }) => (
             <p key={name}>
-              {name} {min.toFixed(1)}–{celsius(max)}
+              {layerLabel(name)} {min.toFixed(1)}–{celsius(max)}
             </p>
           ))}
           <p>
