@@ -37,8 +37,12 @@ export const layerNames = (root: SexprList): OwnNames =>
     }),
   );
 
-/** "GND (In2.Cu)" for a layer with a name of its own, else KiCad's name. */
-export function layerLabel(layer: string, names: OwnNames = []): string {
-  const own = names.find(([name]) => name === layer)?.[1];
-  return own === undefined ? layer : `${own} (${layer})`;
+/** As KiCad shows it: "GND" for a layer with a name of its own, else KiCad's name. */
+export const shownName = (layer: string, names: OwnNames = []): string =>
+  names.find(([name]) => name === layer)?.[1] ?? layer;
+
+/** The same with KiCad's name after a layer's own, which tools and agents go by: "GND (In2.Cu)". */
+export function layerLabel(layer: string, names?: OwnNames): string {
+  const shown = shownName(layer, names);
+  return shown === layer ? layer : `${shown} (${layer})`;
 }

@@ -1,6 +1,6 @@
 // A board's layer build: drawn beside its table, as a drawer's tab, and as the one line that opens that tab.
 
-import { layerLabel } from "@gavrovesk/protocol/kicad/layers";
+import { layerLabel, shownName } from "@gavrovesk/protocol/kicad/layers";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
 import { plural } from "@gavrovesk/protocol/text";
 import type { DesignStackup } from "@gavrovesk/protocol/wire/fab";
@@ -74,6 +74,7 @@ function Plies({
     ...ply,
     key: `${at} ${ply.name}`,
     label: layerLabel(ply.name, names),
+    shown: shownName(ply.name, names),
     height: heights[at],
     on: hovered === at && "on",
     lacking: missing.includes(ply.name),
@@ -91,7 +92,7 @@ function Plies({
           {rows.map((ply) => (
             <tr key={ply.key} className={classes(ply.on, ply.lacking && "warn")} {...ply.hover}>
               <td className="cut" title={ply.label}>
-                {ply.label}
+                {ply.shown}
               </td>
               <td className="num">{thicknessText(ply.thickness)}</td>
               <td>{isDielectric(ply) && `εr ${ply.er ?? "—"}`}</td>
