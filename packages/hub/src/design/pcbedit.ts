@@ -22,7 +22,7 @@ import { copyFiles, designSheets } from "./sheets.js";
 import type { PcbEditInput, PcbEditResult } from "./types.js";
 import { ConflictError, UnwritableError, writeFiles } from "./write.js";
 
-export { freshFindings, newFaults, newOpens } from "./pcbedit/findings.js";
+export { compareFindings, newFaults, REFUSING } from "./pcbedit/findings.js";
 export { copperSettings } from "./pcbedit/settings.js";
 
 export async function changeBoard(input: PcbEditInput): Promise<PcbEditResult> {

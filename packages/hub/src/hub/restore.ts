@@ -282,11 +282,11 @@ async function restoreLeaving(
     text: connectedLater(nets),
     words: nets.map((net) => `(net ${JSON.stringify(net)})`),
   };
-  const flaw =
+  const finished =
     made && before
-      ? ((await finishBoard(hub, projectId, { version: before, from: [to, ...change!.begun] }, plan.writes, made)) ??
-        (anew || null))
+      ? await finishBoard(hub, projectId, { version: before, from: [to, ...change!.begun] }, plan.writes, made)
       : null;
+  const flaw = finished && (finished.flaw ?? (anew || null));
   if (flaw !== null) {
     const hint = await undoFirst(
       hub,
@@ -332,7 +332,16 @@ async function restoreLeaving(
   tellOverKicad(hub, projectId, { before, after }, opened);
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
     await followBoard(hub, projectId).catch(logFailure("Following a restored board in its routing steps"));
-  return { ok: true, files: plan.files, before, after, ...leftBy(change), ...(stranded.length > 0 && { stranded }) };
+  const fullLists = made && plan.writes.includes(made) ? (finished?.fullLists ?? []) : [];
+  return {
+    ok: true,
+    files: plan.files,
+    before,
+    after,
+    ...leftBy(change),
+    ...(stranded.length > 0 && { stranded }),
+    ...(fullLists.length > 0 && { fullLists }),
+  };
 }
 
 /**

@@ -1,7 +1,7 @@
 // Sorts KiCad's DRC of a panel into three heaps: what the panel's own features cause, what the board has by itself, and
 // what is new.
 
-import { findingPlace, mostListed } from "@gavrovesk/protocol/kicad/reports";
+import { findingPlace, fullTypes } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import type { FabFinding, FabSeverity } from "@gavrovesk/protocol/wire/fab";
@@ -97,11 +97,10 @@ export function classifyDrc(
       `From the board itself, once per copy: ${firstOf(inherited, 8)}.`,
       `Board DRC ×copies: ${fewOf(inherited)}`,
     );
-  const full = [...byType(allEntries(panel))]
-    .filter(
-      ([type, all]) => all.length >= mostListed(type) && all.some((entry) => isError(entry) && !expected.has(entry)),
-    )
-    .map(([type]) => type);
+  const errorTypes = new Set(
+    allEntries(panel).flatMap((entry) => (isError(entry) && !expected.has(entry) ? entry.type : [])),
+  );
+  const full = fullTypes(allEntries(panel)).filter((type) => errorTypes.has(type));
   if (full.length > 0)
     tell(
       "warning",

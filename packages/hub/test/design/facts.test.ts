@@ -1,5 +1,12 @@
 import { type DrcDelta, didLine, FACTS_MAX, factsLines } from "@gavrovesk/hub/design/pcbedit/facts";
-import { freshFindings, itemNet, newFaults, newOpens, wholeOpens } from "@gavrovesk/hub/design/pcbedit/findings";
+import {
+  compareFindings,
+  freshFindings,
+  itemNet,
+  newFaults,
+  newOpens,
+  wholeOpens,
+} from "@gavrovesk/hub/design/pcbedit/findings";
 import { routingFacts, stepsOnBoard } from "@gavrovesk/hub/design/pcbedit/steps";
 import { type Fab, fabOf, TYPICAL_MASK } from "@gavrovesk/hub/fab/registry";
 import { movesOn } from "@gavrovesk/hub/hub/edits/follow";
@@ -37,6 +44,11 @@ describe("What KiCad finds after an edit", () => {
     expect(freshFindings(before, after, board)).toEqual([hole("new")]);
     expect(freshFindings(after, before)).toEqual([]);
     expect(freshFindings(before.slice(1), after)).toEqual([holes[199], hole("new")]);
+    // What nobody can tell is said.
+    const unsure = { maybe: [holes[199]], full: ["drill_out_of_range"] };
+    expect(compareFindings(before, after, board)).toEqual({ fresh: [hole("new")], ...unsure });
+    expect(compareFindings(before, before.slice(1))).toEqual({ fresh: [], maybe: [], full: [] });
+    expect(compareFindings([], before)).toEqual({ fresh: before, maybe: [], full: unsure.full });
   });
 
   it("tells of all open connections unless its list is full or leaves them out", () => {
@@ -67,7 +79,7 @@ describe("What an agent reads of its edit", () => {
   const plane = (x2: number) => boardOf(filled("GND", "B.Cu", "plane", 0, 0, x2, 10));
   const read = (delta: Partial<DrcDelta>, rules: string[] = []) =>
     factsLines(
-      { before: [], after: [], fresh: [], working: new Set(), ...delta },
+      { before: [], after: [], fresh: [], doubts: [], working: new Set(), ...delta },
       { drc: [3, 4], open: [1, 2] },
       plane(10),
       plane(9),

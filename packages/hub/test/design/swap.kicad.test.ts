@@ -228,6 +228,15 @@ it("tells new findings from known ones in other words", () => {
     "Zone fills around U1 were made for the old pads (1 DRC finding). Refill zones in KiCad (Edit › Fill All Zones) before running DRC or plotting.",
     "Shorting (nets A and B): Track [/D[0]] on F.Cu, length 3 mm; Via [B] on F.Cu",
   ]);
+  const near = (ref: string) => finding("drc", "courtyards_overlap", "Overlap", `Footprint ${ref}`, "Footprint U1");
+  const others = Array.from({ length: 199 }, (_, i) =>
+    finding("drc", "courtyards_overlap", "Overlap", `Footprint C${i}`),
+  );
+  const other = finding("drc", "courtyards_overlap", "Overlap", "Footprint C200");
+  expect(newBoardFindings(others, [...others.slice(2), near("C1"), other], ["U1"], true)).toEqual([
+    "Overlap: Footprint C1; Footprint U1",
+    expect.stringMatching(/list was full for courtyards_overlap .* can’t tell/),
+  ]);
   expect(newErcFindings(before, after, ["U1"])).toEqual([
     "Pins: Symbol U1 Pin 7 [VCC, Power input, Line] (a.kicad_sch)",
     "Open: Symbol U10 Pin 3 [X, Input, Line] (a.kicad_sch)",

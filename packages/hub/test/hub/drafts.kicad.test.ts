@@ -242,6 +242,31 @@ it("has a staged board checked again by design rules that changed since", async 
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
 });
 
+it("says that KiCad's list of a fault is full, where it can't tell whether a change adds one", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId, root } = scene;
+  const file = join(root, "ecc83-pp.kicad_pcb");
+  const [agent, review] = [hub.createThread(projectId), hub.createThread(projectId, { mode: "review" })];
+  const edit = (threadId: string, op: object) => hub.editPcb(projectId, { threadId, ops: [op], apply: true });
+  expect(await edit(review, TRACK)).toMatchObject({ ok: true });
+  const thin = Array.from({ length: 200 }, (_, i) => {
+    const [x, y] = [20 + (i % 20), 20 + Math.floor(i / 20)];
+    const uuid = `00000000-0000-4000-8000-${String(i).padStart(12, "0")}`;
+    return `\t(segment (start ${x} ${y}) (end ${x + 0.5} ${y}) (width 0.01) (layer "F.Cu") (uuid "${uuid}"))\n`;
+  });
+  writeFileSync(file, readFileSync(file, "utf8").replace(/\)\s*$/, `${thin.join("")})\n`));
+
+  const fullLists = expect.arrayContaining(["track_width"]);
+  const approved = await hub.approveDraft(review);
+  expect(approved).toMatchObject({ ok: true, replayed: true, fullLists });
+  expect(await edit(agent, { op: "flip", ref: "P5" })).toMatchObject({
+    summary: expect.arrayContaining(["DRC: no new findings listed."]),
+    facts: expect.arrayContaining([expect.stringMatching(/list was full for .*track_width.* can’t tell whether/)]),
+  });
+  const { before, after } = approved as Extract<typeof approved, { ok: true }>;
+  expect(await hub.restore(projectId, before!, { after: after!, undo: true })).toMatchObject({ ok: true, fullLists });
+});
+
 it("puts staged net classes in as reviewed, and has them reviewed again where others changed them or the board", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId, root } = scene;

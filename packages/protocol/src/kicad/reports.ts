@@ -46,8 +46,21 @@ export function countFaults(findings: readonly Finding[]): { drc: number; open: 
   };
 }
 
-/** How many of a type KiCad 9 and 10 list at most. */
-export const mostListed = (type: string): number => (type === "clearance" || type === "unconnected_items" ? 499 : 199);
+/** How many of a type the DRC of KiCad 9 and 10 lists at most. */
+const mostListed = (type: string): number => (type === "clearance" || type === "unconnected_items" ? 499 : 199);
+
+/** The types of which KiCad's DRC lists no more, so that it may have found others. */
+export function fullTypes(listed: readonly { type: string; source?: Finding["source"] }[]): string[] {
+  const types = groupBy(
+    listed.filter(({ source }) => source !== "erc"),
+    ({ type }) => type,
+  );
+  return [...types].flatMap(([type, { length }]) => (length >= mostListed(type) ? type : []));
+}
+
+/** What nobody knows of a change, where the list of some types was full before or after it. */
+export const fullListsText = (types: readonly string[]): string =>
+  `KiCad’s DRC list was full for ${types.join(", ")} (it holds only so many of a type), so it can’t tell whether this added more.`;
 
 /** The part that an item of the DRC belongs to. KiCad writes "Footprint C1" and "Pad 2 [GND] of R3 on F.Cu". */
 export const partIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>

@@ -78,6 +78,8 @@ export type RestoreResult =
       unsure?: readonly string[];
       /** Parts that it took out of the schematic and that are still on the board, as somebody else placed them. */
       stranded?: readonly string[];
+      /** The types of DRC faults of which it may have added some: KiCad's list of them was full. */
+      fullLists?: readonly string[];
       /** What became of the change in KiCad's board editor, if that has the board open. */
       kicad?: string;
       reload?: ReloadOutcome | undefined;

@@ -3,9 +3,10 @@
 
 import { chatsMovedBy, leftApart, overKicad } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
+import { fullListsText } from "@gavrovesk/protocol/kicad/reports";
 import { type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
 import { entryOf, type HubState } from "@gavrovesk/protocol/state";
-import { clipLine, firstFew, messageOf, plural } from "@gavrovesk/protocol/text";
+import { clipLine, firstFew, joined, listed, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { useRef, useState } from "react";
@@ -84,7 +85,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       return toasts.show({ ...heldInKicad(answer.openInKicad, verb, anyway), holds });
     }
     views.showNow();
-    const { files, before, left = [], unsure, items = [], stranded = [] } = answer;
+    const { files, before, left = [], unsure, items = [], stranded = [], fullLists = [] } = answer;
     const project = entryOf(client.snapshot.state.projects, projectId);
     // One whose answer was lost may have been told late.
     const lost = project && overKicad(project, answer.after)?.lost;
@@ -96,8 +97,9 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       left.length > 0 && leftText(left, unsure),
       stranded.length > 0 && `${firstFew(stranded, 4, ", ")} kept on the board`,
       apartText(apart),
+      listed("DRC list full: ", fullLists),
     ];
-    const detail = [...(left.length > 1 ? left : []), ...apartLines(apart)].join("\n");
+    const detail = [...(left.length > 1 ? left : []), ...apartLines(apart), ...doubtOf(fullLists)].join("\n");
     const back = before &&
       files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };
     toasts.show({
@@ -133,10 +135,16 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       if (answer.already !== undefined)
         return toasts.show({ text: [MADE_ALREADY.title, MADE_ALREADY.by(answer.already)].filter(Boolean).join(" · ") });
       const files = answer.files.length + (thread?.draft?.beside?.length ?? 0);
-      const text = `${verb === "Apply" ? "Applied" : "Approved"} · ${plural(files, "file")}`;
-      const replayed = answer.replayed ? "Edits were reapplied to the current design and re-verified." : "";
+      const { replayed, fullLists = [] } = answer;
+      const done = `${verb === "Apply" ? "Applied" : "Approved"} · ${plural(files, "file")}`;
+      const text = joined([done, listed("DRC list full: ", fullLists)], " · ");
+      const verified = fullLists.length > 0 ? "" : " and re-verified";
+      const detail = [
+        ...(replayed ? [`Edits were reapplied to the current design${verified}.`] : []),
+        ...doubtOf(fullLists),
+      ].join("\n");
       const back = thread && answer.files.length > 0 && undoable(thread.projectId, answer, threadId);
-      toasts.show({ ...outcome(text, answer, replayed), ...back });
+      toasts.show({ ...outcome(text, answer, detail), ...back });
     } else if ("openInKicad" in answer)
       toasts.show({ ...heldInKicad(answer.openInKicad, verb, again(true)), ...refused });
     else if ("again" in answer) {
@@ -219,6 +227,8 @@ function heldInKicad(files: readonly string[], verb: keyof typeof GERUNDS, anywa
     action: { label: `${verb} anyway`, title, run: anyway },
   };
 }
+
+const doubtOf = (fullLists: readonly string[]): string[] => (fullLists.length > 0 ? [fullListsText(fullLists)] : []);
 
 /** The text, and what there is to say of KiCad's board editor, unless that went well. */
 function outcome(text: string, { kicad, reload }: { kicad?: string; reload?: ReloadOutcome }, detail = ""): ToastNote {

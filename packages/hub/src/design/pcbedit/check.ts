@@ -5,7 +5,8 @@
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import { type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, fullListsText, partIn, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import { plural } from "@gavrovesk/protocol/text";
 import { type CheckReport, drcProblems } from "../../kicad/checks.js";
 import { maskOfFacts } from "../../layout/context.js";
@@ -17,7 +18,15 @@ import { replaceFile } from "../sheets.js";
 import { teardropsNote } from "../teardrops.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
 import { type DrcDelta, didLine, factsLines, planeAreas } from "./facts.js";
-import { freshFindings, newOpens, REFUSING, reliefHint, wholeOpens } from "./findings.js";
+import {
+  compareFindings,
+  freshFindings,
+  listsFullOpens,
+  newOpens,
+  REFUSING,
+  reliefHint,
+  wholeOpens,
+} from "./findings.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { type Edited, partsOf, refuse, type Start } from "./operations.js";
 import { lostPlanes, readBack, readZones } from "./readback.js";
@@ -160,7 +169,7 @@ function judge(
   const compared = (found: readonly Finding[]) =>
     found.filter(({ source }) => source === "drc" || (syncs && source === "parity"));
   const [had, has] = [compared(before), compared(after)];
-  const fresh = freshFindings(had, has, start.board?.text);
+  const { fresh, maybe, full } = compareFindings(had, has, start.board?.text);
 
   const faults = fresh.filter(({ source, type }) => source === "parity" || (!report && REFUSING.has(type)));
   if (faults.length > 0)
@@ -183,8 +192,21 @@ function judge(
   step.drc = { added: fresh.slice(0, 20).map(sentence), fixed };
   if (fresh.length > 0)
     checks.push(`DRC: ${plural(fresh.length, "new finding")}: ${fresh.slice(0, 4).map(sentence).join("; ")}`);
-  else checks.push(`DRC: no new findings${fixed > 0 ? `; ${fixed} fewer` : ""}.`);
-  return { before, after, fresh, working };
+  else checks.push(`DRC: no new findings${full.length > 0 ? " listed" : ""}${fixed > 0 ? `; ${fixed} fewer` : ""}.`);
+  const opens = [before, after].some(listsFullOpens) ? ["unconnected_items"] : [];
+  const doubts = doubtLines(unique([...full, ...opens]), maybe, ops);
+  checks.push(...doubts);
+  return { before, after, fresh, doubts, working };
+}
+
+/** What full lists leave open, and what they tell now of the parts that the edit named. */
+function doubtLines(full: readonly string[], maybe: readonly Finding[], ops: EditJob["ops"]): string[] {
+  if (full.length === 0) return [];
+  const named = new Set<string | undefined>(ops.flatMap((op) => partsOf(op)));
+  const own = maybe.filter(({ items }) => items.some((item) => named.has(partIn(item))));
+  const told = own.slice(0, 3).map(sentence).join("; ");
+  const more = own.length > 3 ? `; and ${own.length - 3} more` : "";
+  return [fullListsText(full), ...(own.length > 0 ? [`Not listed before, so maybe new: ${told}${more}`] : [])];
 }
 
 /** The nets that the edit named, and those of the parts that it moved, by the names in KiCad's reports. */

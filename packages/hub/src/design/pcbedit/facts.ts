@@ -15,6 +15,8 @@ export interface DrcDelta {
   after: readonly Finding[];
   /** Those that are new. */
   fresh: readonly Finding[];
+  /** Lines on what nobody knows, as KiCad's lists were full. */
+  doubts: readonly string[];
   /** The nets that the edit worked on. */
   working: ReadonlySet<string>;
 }
@@ -37,6 +39,7 @@ export function factsLines(
 ): string[] {
   const lines: string[] = [];
   if (counts) lines.push(errorsLine(delta, counts));
+  lines.push(...delta.doubts);
   lines.push(...freshLines(delta.fresh));
   if (counts) lines.push(opensLine(delta, counts));
   lines.push(...planesLine(before, after), ...rules);

@@ -1,7 +1,7 @@
 // Compares what KiCad's checks find before and after a board edit.
 
-import { type Finding, isLive, mostListed } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { type Finding, fullTypes, isLive } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 
 /** The DRC findings that an edit may not add. */
 export const REFUSING: ReadonlySet<string> = new Set([
@@ -24,36 +24,56 @@ export const REFUSING: ReadonlySet<string> = new Set([
 export const findingKey = ({ source, type, description, items }: Finding): string =>
   [source, type, description, ...items.map((item) => item.uuid ?? item.description).sort()].join("|");
 
-/** The types of which KiCad may have found more than it lists. */
-export function fullTypes(findings: readonly Finding[]): ReadonlySet<string> {
-  const types = groupBy(
-    findings.filter(({ source }) => source !== "erc"),
-    ({ type }) => type,
-  );
-  return new Set([...types].flatMap(([type, { length }]) => (length >= mostListed(type) ? type : [])));
+/** What two runs of KiCad's checks tell of the change between them. */
+export interface Comparison {
+  /** New, each once; what somebody excluded is left out. */
+  fresh: Finding[];
+  /** Not listed before, when the list was full: they may have been there. */
+  maybe: Finding[];
+  /** The types of which there may be more new ones, since a list of them was full. */
+  full: string[];
 }
 
 /**
- * The findings that were not there before, each once; what somebody excluded is left out. One that a full list lacked may
- * have been there, unless it is of an item that was not.
+ * What the lists of both runs can tell, which is all that may be said of the change. What was not listed before a change in a
+ * full list is new all the same where it is of an item that was not there.
  * @param board the board's text before
  */
-export function freshFindings(
+export function compareFindings(
   before: readonly Finding[],
   after: readonly Finding[],
   board: string | null = null,
-): Finding[] {
+): Comparison {
   const seen = new Set(before.map(findingKey));
-  const full = fullTypes(before);
-  const isOfNew = ({ items }: Finding) =>
-    board !== null && items.some(({ uuid }) => uuid !== null && !board.includes(uuid));
-  return after.filter((finding) => {
+  const unseen = after.filter((finding) => {
     const key = findingKey(finding);
     if (seen.has(key)) return false;
     seen.add(key);
-    return isLive(finding) && (!full.has(finding.type) || isOfNew(finding));
+    return isLive(finding);
   });
+  const wereFull = new Set(fullTypes(before));
+  const unlisted = unseen.filter(({ type }) => wereFull.has(type));
+  const added = board === null || unlisted.length === 0 ? new Set() : itemsBeyond(board, unlisted);
+  const maybe = new Set(unlisted.filter(({ items }) => !items.some(({ uuid }) => added.has(uuid))));
+  return {
+    fresh: unseen.filter((finding) => !maybe.has(finding)),
+    maybe: [...maybe],
+    full: unique([...fullTypes(after), ...[...maybe].map(({ type }) => type)]),
+  };
 }
+
+/** The items, by their uuids, that a board lacks. It may have 70 MB, so it is read once for all of them. */
+function itemsBeyond(board: string, findings: readonly Finding[]): Set<string | null> {
+  const uuids = new Set(findings.flatMap(({ items }) => items.flatMap(({ uuid }) => uuid ?? [])));
+  for (const [, uuid] of board.matchAll(/\((?:uuid|tstamp) "?([^")]+)/g)) uuids.delete(uuid!);
+  return uuids;
+}
+
+export const freshFindings = (
+  before: readonly Finding[],
+  after: readonly Finding[],
+  board: string | null = null,
+): Finding[] => compareFindings(before, after, board).fresh;
 
 /** The DRC findings after a change that it must not add. */
 export function newFaults(before: readonly Finding[], after: readonly Finding[]): Finding[] {
@@ -67,7 +87,8 @@ export function wholeOpens(found: readonly Finding[] | null, project: string | n
 }
 
 /** Then nobody knows which nets have how many. */
-export const listsFullOpens = (findings: readonly Finding[]): boolean => fullTypes(findings).has("unconnected_items");
+export const listsFullOpens = (findings: readonly Finding[]): boolean =>
+  fullTypes(findings).includes("unconnected_items");
 
 function ignoresOpens(project: string | null): boolean {
   try {

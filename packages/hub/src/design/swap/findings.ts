@@ -1,8 +1,8 @@
 // Finds what a part swap adds to KiCad's checks. Two findings are the same when they are of one kind about one thing:
 // KiCad may name the nets of a short in either order, and any segment of a track.
 
-import { type Finding, netIn } from "@gavrovesk/protocol/kicad/reports";
-import { fullTypes } from "../pcbedit/findings.js";
+import { type Finding, fullListsText, fullTypes, netIn } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 
 /** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
 export function findingKey({ source, type, description, items }: Finding, refs: readonly string[]): string {
@@ -45,8 +45,9 @@ const lineOf = ({ description, items }: Finding): string =>
   items.length === 0 ? description : `${description}: ${items.map((item) => item.description).join("; ")}`;
 
 /**
- * A line for each new finding on the board. While the fills are `stale`, made for the old pads, those of zones around the
- * part are told in one: KiCad's command-line tool checks fills as they were saved.
+ * A line for each new finding on the board, and one for what full lists leave open: of their types, only what is of the new
+ * part is known to be new. While the fills are `stale`, made for the old pads, those of zones around the part are told in
+ * one: KiCad's command-line tool checks fills as they were saved.
  */
 export function newBoardFindings(
   before: readonly Finding[],
@@ -60,15 +61,23 @@ export function newBoardFindings(
     !items.some((item) => refs.some((ref) => item.description === `Footprint ${ref}`));
   const onBoard = (findings: readonly Finding[]) =>
     findings.filter((finding) => finding.source !== "erc" && !ofLibrary(finding));
-  const full = fullTypes(before);
-  const fresh = added(onBoard(before), onBoard(after), refs).filter(({ type }) => !full.has(type));
-  const ofPart = (text: string) => [...text.matchAll(/\bof (\S+)/g)].some(([, ref]) => refs.includes(ref!));
+  const [had, has] = [onBoard(before), onBoard(after)];
+  const ofPart = (text: string) =>
+    [...text.matchAll(/(?:\bof|^Footprint) (\S+)/g)].some(([, ref]) => refs.includes(ref!));
+  const wereFull = fullTypes(had);
+  const unlisted = added(had, has, refs);
+  const fresh = unlisted.filter(
+    ({ type, items }) => !wereFull.includes(type) || items.some(({ description }) => ofPart(description)),
+  );
+  const maybe = unlisted.filter((finding) => !fresh.includes(finding));
+  const full = unique([...fullTypes(has), ...maybe.map(({ type }) => type)]);
   const isStale = ({ items }: Finding) =>
     stale &&
     items.some(({ description }) => /^Zone\b/.test(description)) &&
     items.some(({ description }) => ofPart(description));
   const old = fresh.filter(isStale).length;
   const lines = fresh.filter((finding) => !isStale(finding)).map(lineOf);
+  if (full.length > 0) lines.push(fullListsText(full));
   if (old === 0) return lines;
   const count = `${old} DRC ${old === 1 ? "finding" : "findings"}`;
   return [

@@ -30,6 +30,7 @@ import {
   runningChats,
   treeAsFound,
 } from "../core.js";
+import { faultsText } from "../edits/faults.js";
 import { followBoard } from "../edits/follow.js";
 import { kicadHolds } from "../held/files.js";
 import { tellOverKicad } from "../held/over.js";
@@ -160,7 +161,7 @@ export async function approveNow(
     }
   }
 
-  const { plan, target, replayed } = prepared;
+  const { plan, target, replayed, fullLists } = prepared;
   const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
   const held = (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
   const isPersons = options.unasked && draft?.held?.asked;
@@ -197,7 +198,7 @@ export async function approveNow(
   tellOverKicad(hub, projectId, closed, held);
   if (touched.some((path) => path.endsWith(".kicad_pcb")))
     await followBoard(hub, projectId).catch(logFailure("Following an approved board in its routing steps"));
-  return { ...closed, replayed };
+  return { ...closed, replayed, ...(fullLists.length > 0 && { fullLists }) };
 }
 
 /** Ends changes that wait for KiCad where others have made them all meanwhile: nothing is left for which to wait. */
@@ -257,6 +258,8 @@ interface Prepared {
   target: string;
   /** The draft's edits were made again. */
   replayed: boolean;
+  /** As in `Approval`. */
+  fullLists: readonly string[];
 }
 
 /**
@@ -285,6 +288,7 @@ async function prepare(
   if (isIn && (await isMade(hub, projectId, shared, [base, head, version]))) return { made: version };
   const clashes = await clashesIn(hub, projectId, shared, [base, head, version]);
   let target = head;
+  let fullLists: readonly string[] = [];
   if (replayed) {
     const again = await replayDraft(hub, threadId, version);
     if (!again.ok) {
@@ -295,11 +299,14 @@ async function prepare(
     // The rest of what others have made alike: a value may have been set on the sheet and not on the board.
     const rest = again.head === null ? [...mine].filter((path) => !shared.includes(path)) : [];
     if (again.head === null && rest.length === 0) return { made: version! };
+    fullLists = again.fullLists;
     target = again.head ?? (await overlayDraft(hub, projectId, threadId, version, head, rest));
   } else if (theirs.length > 0) target = await overlayDraft(hub, projectId, threadId, version, head, [...mine]);
 
   if (version !== null && theirs.length > 0) {
-    const { differing, where } = await notAsStaged(hub, threadId, clashes, moved, { version, target, replayed });
+    const result = await notAsStaged(hub, threadId, clashes, moved, { version, target, replayed });
+    const { differing, where } = result;
+    fullLists = [...fullLists, ...result.fullLists];
     if (differing.length > 0 && held) return { ok: false, unsaved: unsavedText(hub, threadId), where: [held.path] };
     if (differing.length > 0) {
       await rebaseDraft(hub, threadId, version, target);
@@ -316,7 +323,7 @@ async function prepare(
     ...(theirs.length === 0 && { only: mine }),
     ...(held && { held }),
   });
-  return { ok: true, plan, target, replayed };
+  return { ok: true, plan, target, replayed, fullLists };
 }
 
 /**
@@ -330,7 +337,7 @@ async function notAsStaged(
   clashes: Clashes,
   moved: readonly string[],
   { version, target, replayed }: Pick<Prepared, "target" | "replayed"> & { version: string },
-): Promise<{ differing: string[]; where: string[] }> {
+): Promise<{ differing: string[]; where: string[]; fullLists: readonly string[] }> {
   const { projectId, draft } = requireThread(hub, threadId);
   const { base, head, files, held } = draft!;
   const [reviewed, result] = await Promise.all([
@@ -345,15 +352,18 @@ async function notAsStaged(
   const astray = board && sheets.length > 0 ? await ledAstray(hub, projectId, board, versions) : [];
   const lost = board && moved.includes(board) ? await takenOff(hub, projectId, board, [base, version, target]) : [];
   // KiCad has judged what was made again.
-  const faults = replayed ? [] : await faultsByRules(hub, projectId, draft!, moved, [version, target]);
+  const byRules = replayed ? null : await faultsByRules(hub, projectId, draft!, moved, [version, target]);
+  const { faults = [], full = [] } = byRules ?? {};
+  const broken = faults.length > 0 ? [`by the staged design rules, the board has ${faultsText(faults)}`] : [];
   return {
-    differing: [...redrawn, ...astray, ...lost, ...faults, ...clashLines(clashes, redrawn)],
+    differing: [...redrawn, ...astray, ...lost, ...broken, ...clashLines(clashes, redrawn)],
     where: unique([
       ...(redrawn.length + astray.length > 0 ? sheets : []),
       ...(astray.length + lost.length > 0 ? [board!] : []),
       ...(faults.length > 0 ? moved.filter((path) => path.endsWith(".kicad_pcb")) : []),
       ...clashes.keys(),
     ]),
+    fullLists: full,
   };
 }
 

@@ -82,8 +82,11 @@ async function isSound(
 ): Promise<boolean> {
   const history = hub.history(projectId);
   const version = (await history.head(projectChain(projectId)))!;
-  if (path.endsWith(".kicad_pcb"))
-    return anew.length === 0 && !(await finishBoard(hub, projectId, { version, from: [from] }, [write!], write!));
+  if (path.endsWith(".kicad_pcb")) {
+    if (anew.length > 0) return false;
+    const { flaw, fullLists } = await finishBoard(hub, projectId, { version, from: [from] }, [write!], write!);
+    return flaw === null && fullLists.length === 0;
+  }
   const made = { path, data: await history.read(to, path) };
   const parts = [{ from: { version: from, writes: [] }, to: { version: from, writes: [made] } }];
   return (await faultAfter(hub, projectId, version, from, [write!], { parts, beside })) === null;

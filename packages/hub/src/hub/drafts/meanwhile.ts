@@ -8,7 +8,7 @@ import type { DraftState } from "@gavrovesk/protocol/state";
 import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { drcProblems } from "../../kicad/checks.js";
-import { faultsText, unreviewedFaults, versionDrc } from "../edits/faults.js";
+import { type BoardFaults, unreviewedFaults, versionDrc } from "../edits/faults.js";
 import { lastChanged } from "../restore/clash.js";
 import { readAlike } from "../restore/format.js";
 import { YOU } from "../restore/since.js";
@@ -105,23 +105,22 @@ export async function newRules(
 
 const boardOf = (rules: string): string => rules.replace(/\.kicad_(?:pro|dru)$/, ".kicad_pcb");
 
-/** A line for what DRC finds by staged design rules on a board that others have changed since: nobody has checked it by them. */
+/** What DRC finds by staged design rules on a board that others have changed since: nobody has checked it by them. */
 export async function faultsByRules(
   hub: Hub,
   projectId: string,
   draft: DraftState,
   moved: readonly string[],
   versions: readonly [now: string, made: string],
-): Promise<string[]> {
+): Promise<BoardFaults> {
   const paths = draft.files.map(({ path }) => path);
   const rules = await newRules(hub, projectId, new Set(moved), paths, [draft.base, draft.head]);
-  if (rules.length === 0) return [];
+  if (rules.length === 0) return { faults: [], full: [] };
   const [before, after] = await Promise.all(versions.map((version) => versionDrc(hub, projectId, version)));
   const problems = [before!, after!].flatMap(drcProblems);
   if (problems.length > 0)
     throw new Error(`DRC did not run on the board with the staged design rules (${problemTexts(problems)}).`);
-  const faults = await unreviewedFaults(hub, projectId, [before!, after!], draft);
-  return faults.length > 0 ? [`by the staged design rules, the board has ${faultsText(faults)}`] : [];
+  return unreviewedFaults(hub, projectId, [before!, after!], draft);
 }
 
 async function textsOf(

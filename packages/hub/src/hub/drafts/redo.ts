@@ -126,7 +126,9 @@ export async function replayDraft(
   hub: Hub,
   threadId: string,
   before: string | null,
-): Promise<{ ok: true; head: string | null } | { ok: false; why: string; unjudged?: boolean }> {
+): Promise<
+  { ok: true; head: string | null; fullLists: readonly string[] } | { ok: false; why: string; unjudged?: boolean }
+> {
   const { projectId, draft } = requireThread(hub, threadId);
   const { edits, replayable, left = [] } = await readDraftMeta(hub, threadId);
   const refused = (why: string) => ({ ok: false as const, why });
@@ -149,7 +151,7 @@ export async function replayDraft(
     if (why !== null) return { ...refused(why), unjudged: replay.unjudged };
     const step = await record("draft made again on the current design");
     const isSame = !step || step.tree === (await history.treeOf(before));
-    return { ok: true, head: isSame ? null : step.commit };
+    return { ok: true, head: isSame ? null : step.commit, fullLists: replay.fullLists };
   });
 }
 
@@ -158,6 +160,8 @@ class Replay {
   /** The DRC findings before the first edit that works on the board, and the KiCad that found them. */
   #checked: { kicad: Kicad; report: CheckReport } | null = null;
   unjudged = false;
+  /** The types of DRC faults of which the edits may add some here: KiCad's list of them was full. */
+  fullLists: readonly string[] = [];
 
   constructor(
     readonly hub: Hub,
@@ -260,7 +264,8 @@ class Replay {
     const problems = [...drcProblems(before), ...after.problems];
     this.unjudged = problems.length > 0;
     if (this.unjudged) return `, and DRC did not run on them made again (${problemTexts(problems)}).`;
-    const faults = await unreviewedFaults(this.hub, this.projectId, [before, after], this.staged);
+    const { faults, full } = await unreviewedFaults(this.hub, this.projectId, [before, after], this.staged);
+    this.fullLists = full;
     if (faults.length === 0) return null;
     return `, and made again they add ${faultsText(faults)}`;
   }

@@ -2,6 +2,7 @@
 // it, and what the versions that it is made of had already is not held against it.
 
 import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { DraftState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
@@ -27,24 +28,32 @@ export async function versionDrc(hub: Hub, projectId: string, version: string | 
   return inVersion(hub, projectId, version, [], (root) => boardDrc(root, design, kicad));
 }
 
+/** What KiCad's lists tell of a change's faults. */
+export interface BoardFaults {
+  /** Those that it adds. */
+  faults: readonly Finding[];
+  /** The types of which it may add more, since a list of them was full. */
+  full: readonly string[];
+}
+
+const NO_FAULTS: BoardFaults = { faults: [], full: [] };
+
 /** Copper whose other end has moved or gone. */
 const DANGLING = /^(?:track|via)_dangling$/;
 
 /** What speaks against a board that nobody has seen as it is put together. */
-export const faultsBetween = (before: readonly Finding[], after: readonly Finding[]): Finding[] => [
-  ...pipelines.newFaults(before, after),
-  ...pipelines.freshFindings(before, after).filter(({ type }) => DANGLING.test(type)),
-];
+export function faultsBetween(before: readonly Finding[], after: readonly Finding[]): BoardFaults {
+  const { fresh, full } = pipelines.compareFindings(before, after);
+  return {
+    faults: [...pipelines.newFaults(before, after), ...fresh.filter(({ type }) => DANGLING.test(type))],
+    full: full.filter((type) => pipelines.REFUSING.has(type) || DANGLING.test(type)),
+  };
+}
 
 /** The same of a change from one version to another; none where KiCad did not check both. */
-export async function faultsOf(
-  hub: Hub,
-  projectId: string,
-  from: string | null,
-  to: string,
-): Promise<readonly Finding[]> {
+export async function faultsOf(hub: Hub, projectId: string, from: string | null, to: string): Promise<BoardFaults> {
   const [before, after] = await Promise.all([from, to].map((version) => versionDrc(hub, projectId, version)));
-  if ([before!, after!].some((report) => drcProblems(report).length > 0)) return [];
+  if ([before!, after!].some((report) => drcProblems(report).length > 0)) return NO_FAULTS;
   return faultsBetween(before!.findings, after!.findings);
 }
 
@@ -57,20 +66,27 @@ export async function unreviewedFaults(
   projectId: string,
   [before, after]: readonly [CheckReport, CheckReport],
   { base, head }: Pick<DraftState, "base" | "head">,
-): Promise<Finding[]> {
-  const faults = faultsBetween(before.findings, after.findings);
-  return faults.length > 0 ? beyond(faults, await faultsOf(hub, projectId, base, head)) : [];
+): Promise<BoardFaults> {
+  const made = faultsBetween(before.findings, after.findings);
+  return made.faults.length > 0 ? beyond(made, await faultsOf(hub, projectId, base, head)) : made;
 }
 
-/** The faults beyond known ones. Made again, an item has another uuid, and its distances may differ a little. */
-export function beyond(faults: readonly Finding[], known: readonly Finding[]): Finding[] {
+/**
+ * The faults beyond known ones; of a type whose known ones KiCad did not all list, nobody can say which these are. Made
+ * again, an item has another uuid, and its distances may differ a little.
+ */
+export function beyond({ faults, full }: BoardFaults, known: BoardFaults): BoardFaults {
   const keyOf = ({ type, items }: Finding) => [type, ...items.map(({ description }) => description).sort()].join("|");
-  const left = known.map(keyOf);
-  return faults.filter((fault) => {
+  const left = known.faults.map(keyOf);
+  const more = faults.filter((fault) => {
     const at = left.indexOf(keyOf(fault));
     if (at >= 0) left.splice(at, 1);
     return at < 0;
   });
+  return {
+    faults: more.filter(({ type }) => !known.full.includes(type)),
+    full: unique([...full, ...known.full.filter((type) => more.some((fault) => fault.type === type))]),
+  };
 }
 
 /** How many faults, and the first of them. */

@@ -1,7 +1,6 @@
 // The board that is left when a change is taken out of one on which others have worked since. Nobody has seen it yet, so
 // KiCad fills its zones and checks it before it is written.
 
-import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { endBoard } from "../../design/boardend.js";
 import { fillZones } from "../../design/refill.js";
 import type { FileWrite } from "../../design/write.js";
@@ -10,7 +9,15 @@ import { drcProblems, keepDrcReport } from "../../kicad/checks.js";
 import { majorOf } from "../../kicad/register.js";
 import { askHub, named, offThread } from "../../threads.js";
 import { inVersion } from "../drafts/effect.js";
-import { beyond, boardDrc, checksKicad, faultsBetween, faultsText, versionDrc } from "../edits/faults.js";
+import {
+  type BoardFaults,
+  beyond,
+  boardDrc,
+  checksKicad,
+  faultsBetween,
+  faultsText,
+  versionDrc,
+} from "../edits/faults.js";
 import { configHome } from "../edits.js";
 
 const END = new URL("../../design/boardend.js", import.meta.url).href;
@@ -23,8 +30,14 @@ export interface Flaw {
   words: readonly string[];
 }
 
+export interface Finished {
+  flaw: Flaw | null;
+  /** The types of DRC faults of which there may be more new ones, since KiCad's list of them was full. */
+  fullLists: readonly string[];
+}
+
 /**
- * Gives one of the writes, a board, its fills. Answers what speaks against the result, or null.
+ * Gives one of the writes, a board, its fills. Answers what speaks against the result.
  * @param version the design that the writes go into
  * @param from the versions that the change and its parts began from, whose own faults may come back
  */
@@ -34,7 +47,7 @@ export async function finishBoard(
   { version, from }: { version: string; from: readonly string[] },
   writes: readonly FileWrite[],
   board: FileWrite,
-): Promise<Flaw | null> {
+): Promise<Finished> {
   const { path: pcb } = board;
   const kicad = await checksKicad(hub, projectId);
   const found = await hub.design(projectId);
@@ -64,20 +77,22 @@ export async function finishBoard(
   if (drcProblems(made.report).length > 0) return unjudged(`KiCad could not check ${pcb}`);
   board.data = made.bytes;
   const now = await versionDrc(hub, projectId, version);
-  const faults = faultsBetween(now.findings, made.report.findings);
-  if (faults.length === 0) return null;
+  const all = faultsBetween(now.findings, made.report.findings);
   // One that has been there all the time vouches for no other: vias of a net read all alike.
-  const kept = made.report.findings.filter((finding) => !faults.includes(finding));
-  const known: Finding[] = [];
-  let added = faults;
+  const kept = made.report.findings.filter((finding) => !all.faults.includes(finding));
+  let known: BoardFaults = { faults: [], full: [] };
+  let added = all;
   for (const start of from) {
+    if (added.faults.length === 0) break;
     const was = await versionDrc(hub, projectId, start);
-    known.push(...beyond(faultsBetween(kept, was.findings), known));
-    added = beyond(faults, known);
-    if (added.length === 0) return null;
+    const more = beyond(faultsBetween(kept, was.findings), known);
+    known = { faults: [...known.faults, ...more.faults], full: [...known.full, ...more.full] };
+    added = beyond(all, known);
   }
-  const words = added.flatMap(({ items }) => items.flatMap(({ uuid }) => uuid ?? []));
-  return { text: `${pcb} would have ${faultsText(added)}`, words };
+  const { faults, full } = added;
+  if (faults.length === 0) return { flaw: null, fullLists: full };
+  const words = faults.flatMap(({ items }) => items.flatMap(({ uuid }) => uuid ?? []));
+  return { flaw: { text: `${pcb} would have ${faultsText(faults)}`, words }, fullLists: full };
 }
 
-const unjudged = (text: string): Flaw => ({ text, words: [] });
+const unjudged = (text: string): Finished => ({ flaw: { text, words: [] }, fullLists: [] });
