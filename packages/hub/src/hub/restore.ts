@@ -510,10 +510,11 @@ async function changeOnly(
   const differing = changes
     .filter(({ oldMode, newMode }) => oldMode !== SUBMODULE && newMode !== SUBMODULE)
     .map(({ path }) => path);
-  const { steps, others } = changeBetween(hub, projectId, to, after!) ?? {
+  const extent: Extent = changeBetween(hub, projectId, to, after!) ?? {
     steps: [{ from: to, to: after!, files: differing }],
     others: [],
   };
+  const { steps, others } = extent;
   const order = step ? null : await reordered(hub, projectId, { to, after: after! });
   const isOwn = (path: string) => steps.some(({ files }) => files.includes(path));
   // One may have done again what another had undone meanwhile: its file is then as it was.
@@ -627,7 +628,8 @@ async function changeOnly(
       `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
     );
   if (lost.length > 0) {
-    const { text, first } = await changesInTheWay(hub, projectId, before, lost, blocked, mine, unsaved);
+    const made = { by: extent.by, versions: mine };
+    const { text, first } = await changesInTheWay(hub, projectId, before, lost, blocked, made, unsaved);
     const isTold = lost.every((path) => blocked.get(path)?.isTold);
     const items = isTold ? [...blocked.values()].flatMap(({ ways }) => ways.flatMap(({ items }) => items)) : [];
     throw new Blocking(`${refusal}. Changed since: ${someFiles(lost)}${bracketed(text)}`, items, first);

@@ -220,6 +220,8 @@ const found = (file: string): Promise<Identity | null> => idAt(file).catch(() =>
 
 /** What a change did between two versions of the design, which also hold what others did meanwhile. */
 export interface Extent {
+  /** The chat that made it in a turn. */
+  by?: string;
   /** Its recorded steps, oldest first, with the files that each wrote. */
   steps: readonly { from: string | null; to: string; files: readonly string[] }[];
   /** The files that others wrote. */
@@ -255,7 +257,7 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
       approval.files,
       othersOf(to).filter(({ too }) => too),
     );
-  for (const { steps, turns } of chats) {
+  for (const { id, steps, turns } of chats) {
     const end = steps.findLastIndex(({ commit }) => commit === to);
     if (end === -1) continue;
     const turn = Object.values(turns).find(({ base, steps }) => base === from && steps.includes(to));
@@ -264,6 +266,7 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
     const made = steps.slice(first, end + 1);
     const own = ownFiles(made);
     return {
+      by: id,
       steps: made.map((step) => ({
         from: step.parent,
         to: step.commit,

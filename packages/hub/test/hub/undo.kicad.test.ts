@@ -467,6 +467,20 @@ it("takes back the value that a chat gave one part, and leaves that of another w
   expect(files(scene)).toEqual(alone);
 });
 
+it("names the chat that stands in the way, and not the one whose change it is, which went on there", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  for (const [{ threadId }, Value] of [[one, "1"] as const, [two, "2"] as const, [one, "3"] as const]) {
+    const ops: SheetOp[] = [{ op: "set_fields", target: "R201", fields: { Value } }];
+    expect(await hub.editSchematic(projectId, { threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+  }
+  const [{ to, after }] = [await one.stop(), await two.stop()];
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
+    `Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”). Undo that first`,
+  );
+});
+
 it.each([
   ["units", "ecc83", "ecc83-pp.kicad_sch", "U1", "C1", ["U1"]],
   ["twin on a sheet that is used twice", "complex_hierarchy", BOARD, "R201", "R202", ["R201", "R301"]],

@@ -21,11 +21,17 @@ export interface Reason {
   first: number;
 }
 
+/** The change that is to be taken out. */
+export interface Own {
+  /** The chat that made it; none for the person's, or an approved one. */
+  by?: string | undefined;
+  versions: readonly string[];
+}
+
 /**
  * What keeps a change in some files, and who did it.
  * @param now the version that holds them
  * @param blocked where that is known
- * @param own the change's own versions
  * @param unsaved one that the person is changing in KiCad
  */
 export async function changesInTheWay(
@@ -34,7 +40,7 @@ export async function changesInTheWay(
   now: string | null,
   paths: readonly string[],
   blocked: ReadonlyMap<string, Blocked>,
-  own: readonly string[],
+  own: Own,
   unsaved: string | null,
 ): Promise<Reason> {
   const found: Obstacle[] = [];
@@ -73,7 +79,7 @@ async function obstaclesIn(
   projectId: string,
   path: string,
   { ways, newer }: Blocked,
-  own: readonly string[],
+  own: Own,
 ): Promise<Obstacle[]> {
   if (newer) return [{ items: [], by: "a newer KiCad" }];
   const found: Obstacle[] = [];
@@ -94,31 +100,41 @@ async function obstaclesIn(
 export const namesIn = (items: readonly Clash[]): string[] =>
   unique(items.map(({ name }) => name.replace(/ \(.*\)$/, "")));
 
-/** Which of some items of a file were changed last since a version, and who did that. */
+/**
+ * Which of some items of a file were changed last since a version, and who did that.
+ * @param own a change that is not in `now`, though later versions have it
+ */
 export async function lastChanged(
   hub: Hub,
   projectId: string,
   path: string,
-  { version, now, own = [] }: { version: string; now: string; own?: readonly string[] },
+  { version, now, own }: { version: string; now: string; own?: Own },
   items: readonly Clash[],
 ): Promise<Obstacle> {
   const since = items.length > 0 ? await madeSince(hub, projectId, path, version, own) : [];
-  const changedAfter = async (place: number) => {
+  const changedAfter = async (place: number, items: readonly Clash[]) => {
     const then = await readLike(hub, projectId, since[place]!.commit, path, now);
     return then === null ? items : differingIn(kindOf(path)!, then, now, items);
   };
   let [last, low, high] = [items, -1, since.length - 1];
-  const isKnown = high >= 0 && (await changedAfter(high)).length === 0;
+  while (high >= 0) {
+    // By their keys: from a thread come copies.
+    const later = new Set((await changedAfter(high, items)).map(({ key }) => key));
+    last = items.filter(({ key }) => !later.has(key));
+    if (own ? last.length > 0 : later.size === 0) break;
+    high = since.findLastIndex(({ isOwn }, place) => isOwn && place <= high) - 1;
+  }
+  if (high < 0) return { items, by: null };
   // Between these two versions the last of them became as they are now.
-  while (isKnown && high - low > 1) {
+  const known = last;
+  while (high - low > 1) {
     const middle = (low + high) >> 1;
-    const later = await changedAfter(middle);
+    const later = await changedAfter(middle, known);
     if (later.length > 0) [last, low] = [later, middle];
     else high = middle;
   }
-  if (!isKnown) return { items: last, by: null };
-  const { by, canUndo } = since[high]!;
-  return { items: last, by, canUndo };
+  const { by, canUndo, isOwn } = since[high]!;
+  return isOwn ? { items: last, by: null } : { items: last, by, canUndo };
 }
 
 /**
@@ -185,15 +201,16 @@ interface Made {
   at: number;
   by: string;
   canUndo: boolean;
+  isOwn: boolean;
 }
 
-/** The recorded versions after one in which a file was changed, oldest first, with who changed it; without one's own. */
+/** The recorded versions after one in which a file was changed, oldest first, with who changed it. */
 async function madeSince(
   hub: Hub,
   projectId: string,
   path: string,
   version: string,
-  own: readonly string[],
+  own: Own = { versions: [] },
 ): Promise<Made[]> {
   const project = requireProject(hub, projectId);
   const { applies = [], swaps = [], outside = [], restores } = project;
@@ -205,9 +222,10 @@ async function madeSince(
     files: readonly (string | FileChange)[],
     by: string,
     canUndo = true,
+    isOwn = false,
   ) => {
     const isIn = files.some((file) => (typeof file === "string" ? file : file.path) === path);
-    if (commit && at > start && isIn) made.push({ commit, at, by, canUndo });
+    if (commit && at > start && isIn) made.push({ commit, at, by, canUndo, isOwn });
   };
   for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
   for (const restore of restores)
@@ -215,9 +233,11 @@ async function madeSince(
   for (const { id, steps, items } of chatsOf(hub, projectId)) {
     for (const { commit, at = 0, files, others = [] } of steps) {
       const other = others.find((other) => other.path === path);
-      if (!other && own.includes(commit)) continue;
+      // Another chat at work notes it as well, which may be later than what came next.
+      if (other && other.by === own.by && !other.too) continue;
       const by = other ? [other.by, ...(other.too ? [id] : [])] : [id];
-      add(commit, at, files, namesOf(hub, by));
+      const isOwn = !other && (own.by ?? id) === id && own.versions.includes(commit);
+      add(commit, at, files, namesOf(hub, by), true, isOwn);
     }
     for (const item of items)
       if (item.kind === "draft" && item.outcome === "approved") add(item.step, item.at, item.files, namesOf(hub, [id]));
