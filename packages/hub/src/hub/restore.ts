@@ -588,26 +588,25 @@ async function changeOnly(
   const lost = files.filter((path) => since.includes(path) || blocked.has(path));
   const mixedUp = own.filter((path) => lost.includes(path) || theirs.some((other) => other.path === path));
   const kept = withTheirs(mixedUp, own);
-  const isPart = leaving.files && kept.length > 0 && kept.length < own.length;
-  if (isPart) {
-    const isLeft = (path: string) => !kept.includes(path);
-    const rest = mixed.filter(({ path }) => isLeft(path));
-    if (made && !isLeft(made.path)) made = null;
-    const isDrawn = rest.some(({ path }) => path.endsWith(".kicad_sch"));
-    const others = {
-      made,
+  const without = (kept: string[]): TakenOut => {
+    const isOut = (path: string) => !kept.includes(path);
+    const written = mixed.filter(({ path }) => isOut(path));
+    return {
+      files: new Set(files.filter(isOut)),
+      mixed: written,
+      made: made && isOut(made.path) ? made : null,
       own: mine,
       begun,
       anew,
-      redrawn: isDrawn ? redrawn : null,
-      isOver: false,
+      redrawn: written.some(({ path }) => path.endsWith(".kicad_sch")) ? redrawn : null,
+      isOver: !step && kept.length === 0 && staying.keys.length === 0 && left.length === 0,
       left,
       unsure,
       kept,
-      items: [],
+      items: staying.names,
     };
-    return { files: new Set(files.filter(isLeft)), mixed: rest, ...others };
-  }
+  };
+  if (leaving.files && kept.length > 0 && kept.length < own.length) return without(kept);
   const refused = (why: string) => new CodedError("changed-since", why);
   const surely = theirs.filter(({ unsure }) => !unsure);
   if (theirs.length > 0) {
@@ -634,21 +633,7 @@ async function changeOnly(
     const items = isTold ? [...blocked.values()].flatMap(({ ways }) => ways.flatMap(({ items }) => items)) : [];
     throw new Blocking(`${refusal}. Changed since: ${someFiles(lost)}${bracketed(text)}`, items, first);
   }
-  const isOver = !step && left.length === 0 && staying.keys.length === 0;
-  return {
-    files: new Set(files),
-    mixed,
-    made,
-    own: mine,
-    begun,
-    anew,
-    redrawn,
-    isOver,
-    left,
-    unsure,
-    kept: [],
-    items: staying.names,
-  };
+  return without([]);
 }
 
 interface SheetStates {
