@@ -363,13 +363,22 @@ interface Change {
   inFiles(files: readonly string[]): Held;
 }
 
-/** A bit for each file of each step of a change that is in the design. */
+/**
+ * A bit for each file of each step of a change that is in the design. Above them, each restore has one that stands for what it
+ * took out where it left some items of the change: which these are is not known by now.
+ */
 type Held = bigint;
 
 interface Standing {
   held: Held;
-  /** What took the change, or a part of it, out of the design; null while all of it is there. */
-  out: RestoreRecord | null;
+  /** What took the change, or parts of it, out of the design, in order; empty while all of it is there. */
+  out: readonly TakenOut[];
+}
+
+interface TakenOut {
+  by: RestoreRecord;
+  /** What is out since. */
+  parts: Held;
 }
 
 /** What became of a change that was written though KiCad had files of it open; `after` is the version that it led to. */
@@ -405,13 +414,17 @@ export interface Undone extends Pick<TurnPlace, "redo" | "part"> {
  */
 export function undoneBy(project: ProjectState, before: string, after: string, at = 0): Undone | null {
   if (overKicad(project, after)?.gone) return { redo: null, gone: true };
+  const change = changeFrom(before, after, at);
+  const { held, out } = standing(project, change);
+  return out.length > 0 ? { redo: redoOf(project, out, change), ...(held !== 0n && { part: true }) } : null;
+}
+
+function changeFrom(before: string, after: string, at: number): Change {
   const versions = new Map([
     [after, 3n],
     [before, 0n],
   ]);
-  const change = { before, after, at, versions, inFiles: SOME };
-  const { held, out } = standing(project, change);
-  return out && { redo: redoOf(project, out, change), ...(isInPart(held, out) && { part: true }) };
+  return { before, after, at, versions, inFiles: SOME };
 }
 
 /** Where a change's files are not known, some of them are as good as others. */
@@ -432,7 +445,8 @@ export interface Made {
   at: number;
   /** What was done outside the chats. */
   change?: ProjectApply | ProjectOutside | ProjectSwap;
-  isOut(): boolean;
+  /** Whether all that an Undo or a Redo did to it is taken back; null where that was nothing. */
+  isBackFrom(restore: RestoreRecord): boolean | null;
 }
 
 export type Origins = ReadonlyMap<RestoreRecord, Origin>;
@@ -460,8 +474,9 @@ export function isTakenBack(project: ProjectState, origins: Origins, restore: Re
   if (!undid) return isWrittenBack(project, origins, restore);
   // Each Redo and the next Undo have versions of their own, but are about the one change that was made first.
   const { earlier, made } = origins.get(restore)!;
-  if (earlier) return !isTakenBack(project, origins, earlier);
-  return made ? !made.isOut() : undoneBy(project, to, undid, at) === null;
+  const isBack = made?.isBackFrom(restore) ?? null;
+  if (isBack !== null) return isBack;
+  return earlier ? !isTakenBack(project, origins, earlier) : undoneBy(project, to, undid, made?.at ?? at) === null;
 }
 
 /**
@@ -487,7 +502,7 @@ function isLedBack(project: ProjectState, { to, before, beforeTree, afterTree, a
   const versions = new Map([[to, 0n]]);
   if (afterTree) versions.set(afterTree, 0n);
   for (const version of [before, beforeTree]) if (version) versions.set(version, 1n);
-  return standing(project, { before: to, after: before!, at, versions, inFiles: SOME }).out === null;
+  return standing(project, { before: to, after: before!, at, versions, inFiles: SOME }).out.length === 0;
 }
 
 /** What an Undo was the first to take out of the design. */
@@ -498,47 +513,68 @@ function madeFirst(
 ): Made | undefined {
   if (undid === undefined) return undefined;
   const chat = entryOf(threads, threadId ?? "");
+  const madeBy = (change: Change): Pick<Made, "at" | "isBackFrom"> => ({
+    at: change.at,
+    isBackFrom: (restore) => isBackFrom(project, change, restore),
+  });
   for (const item of chat?.items ?? []) {
     const turn = item.kind === "turn-end" ? entryOf(chat!.turns, item.turnId) : undefined;
-    if (item.kind === "turn-end" && turn?.base === to && turn.steps.at(-1) === undid)
-      return { at: item.at, isOut: () => turnPlace(project, chat!, item.turnId, item.at)?.place === "undone" };
+    if (item.kind !== "turn-end" || turn?.base !== to || turn.steps.at(-1) !== undid) continue;
+    return madeBy(changeOfTurn(chat!, item.turnId, item.at) ?? changeFrom(to, undid, item.at));
   }
   const approvals = chat?.items.filter((item) => item.kind === "draft") ?? [];
   const isIt = ({ before, after }: NonNullable<Made["change"]>) => before === to && after === undid;
   const change = project.applies?.find(isIt) ?? project.swaps?.find(isIt) ?? project.outside?.find(isIt);
   const made = change ?? approvals.find(({ before }) => before === to);
-  return made && { at: made.at, change, isOut: () => undoneBy(project, to, undid, made.at) !== null };
+  return made && { ...madeBy(changeFrom(to, undid, made.at)), change };
 }
 
-const isInPart = (held: Held, out: RestoreRecord): boolean => held !== 0n || out.items !== undefined;
-
 /** Only a restore changes it: whoever goes on with the design meanwhile does so with what it holds of the change. */
-function standing(project: ProjectState, change: Change): Standing {
-  const all = change.versions.get(change.after)!;
-  const restores = restoresInEffect(project).filter(({ at }) => at >= change.at);
-  const answers: Standing[] = [];
-  const after = (place: number): Standing => answers[place] ?? { held: all, out: null };
+const standing = (project: ProjectState, change: Change): Standing => standings(project, change).at(-1)!;
+
+function isBackFrom(project: ProjectState, change: Change, restore: RestoreRecord): boolean | null {
+  const place = restoresSince(project, change).indexOf(restore);
+  const all = standings(project, change);
+  const [was, made, now] = [all[place], all[place + 1], all.at(-1)!];
+  const moved = was && made ? was.held ^ made.held : 0n;
+  return moved === 0n ? null : ((now.held ^ was!.held) & moved) === 0n;
+}
+
+const restoresSince = (project: ProjectState, { at: madeAt }: Change): RestoreRecord[] =>
+  restoresInEffect(project).filter(({ at }) => at >= madeAt);
+
+/** Before the first restore, after each of them, and now. */
+function standings(project: ProjectState, change: Change): Standing[] {
+  const restores = restoresSince(project, change);
+  const files = change.versions.get(change.after)!;
+  const size = files.toString(2).length;
+  const items = -1n << BigInt(size);
+  const itemsOf = (place: number): Held => 1n << BigInt(size + place);
+  const start: Standing = { held: files | items, out: [] };
+  const answers = [start];
+  const after = (place: number): Standing => answers[place + 1] ?? start;
   const places = new Map<string, number>();
   const next = (restore: RestoreRecord, place: number): Standing => {
-    const { to, toAt, undid, kept = [], items } = restore;
+    const { to, toAt, undid, kept = [], items: left } = restore;
     const last = after(place - 1);
-    const holding = (held: Held, earlier: RestoreRecord | null = null) => ({
-      held,
-      // A Redo may have left some items of these files as others had made them.
-      out: held === all && !(items && last.out) ? null : (last.out ?? earlier ?? restore),
-    });
-    if (undid && undid === change.after && to === change.before) return holding(last.held & change.inFiles(kept));
+    if (undid && undid === change.after && to === change.before) {
+      const still = [...kept, ...(overKicad(project, restore.after)?.lost ?? [])];
+      const some = left ? items & ~itemsOf(place) : still.length > 0 ? items : 0n;
+      const held = last.held & (change.inFiles(still) | some);
+      return holding(last, held, (parts) => [{ by: restore, parts }]);
+    }
     if (undid) {
       // An earlier restore is taken back, which may have taken the change out or brought it back.
       const taken = places.get(`${to} ${undid}`) ?? -1;
       const [was, made] = [after(taken - 1), after(taken)];
       // What it did may have been taken back already, and then done again by others.
-      const back = (was.held ^ made.held) & ~change.inFiles(kept);
+      const back = (was.held ^ made.held) & ~(change.inFiles(kept) | (left ? itemsOf(taken) : 0n));
       if (back === 0n) return last;
-      return holding((last.held & ~back) | (was.held & back), was.out);
+      const held = (last.held & ~back) | (was.held & back);
+      return holding(last, held, (parts) => was.out.map((out) => ({ ...out, parts: out.parts & parts })));
     }
     const held = heldIn(restore, change);
-    if (held !== null) return holding(held);
+    if (held !== null) return holding(last, held && held | items, (parts) => [{ by: restore, parts }]);
     // the whole design as it was at an earlier time
     return toAt ? after(restores.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt))) : last;
   };
@@ -546,7 +582,17 @@ function standing(project: ProjectState, change: Change): Standing {
     answers.push(next(restore, place));
     places.set(`${restore.before} ${restore.after ?? restore.to}`, place);
   }
-  return after(restores.length - 1);
+  const last = after(restores.length - 1);
+  const first = last.out[0]?.by;
+  // KiCad may have saved what it still held. Where nothing was left to undo, the design had been like this without the change.
+  const isBack = first?.afterTree && first.afterTree !== change.afterTree && project.tree === change.afterTree;
+  return [...answers, isBack ? start : last];
+}
+
+/** @param taking what has taken those parts out that were there until now */
+function holding(last: Standing, held: Held, taking: (parts: Held) => readonly TakenOut[]): Standing {
+  const still = last.out.map((out) => ({ ...out, parts: out.parts & ~held }));
+  return { held, out: [...still, ...taking(last.held & ~held)].filter(({ parts }) => parts !== 0n) };
 }
 
 /** The history tells the times of versions in whole seconds. */
@@ -560,14 +606,28 @@ function heldIn({ to, toAt, afterTree }: RestoreRecord, { versions, at }: Change
   return held ?? (toAt !== undefined && toAt + SECOND_MS <= at ? 0n : null);
 }
 
-/** @param mixed others changed the design while the change was made */
-function redoOf({ restores }: ProjectState, restore: RestoreRecord, change: Change, mixed = false): Redo | null {
+/**
+ * What brings back the part that was taken out last.
+ * @param mixed others changed the design while the change was made
+ */
+function redoOf(project: ProjectState, out: readonly TakenOut[], change: Change, mixed = false): Redo | null {
+  for (const { by } of out.toReversed()) {
+    const redo = redoOfOne(project, by, change, mixed);
+    if (redo) return redo;
+  }
+  return null;
+}
+
+function redoOfOne({ restores }: ProjectState, restore: RestoreRecord, change: Change, mixed: boolean): Redo | null {
   const { to, before, after, undid, beforeTree, afterTree } = restore;
   if (!before || !after) return null;
-  // It found nothing left to take out. What others had done may be undone since, and then there is something to bring back.
-  const since = restores.slice(restores.indexOf(restore) + 1);
-  const isEmpty = beforeTree && beforeTree === afterTree;
-  if (isEmpty && (since.length === 0 || since.some(({ undid }) => !undid))) return null;
+  if (beforeTree && beforeTree === afterTree) {
+    // It found nothing left to take out. What others had done there may be undone since, and then there is something to
+    // bring back.
+    const since = restores.slice(restores.indexOf(restore) + 1);
+    const isThere = ({ files }: RestoreRecord) => change.inFiles(files.map(({ path }) => path)) !== 0n;
+    if (!since.some(isThere) || since.some(({ undid }) => !undid)) return null;
+  }
   const fromEnd = beforeTree ? beforeTree === change.afterTree : before === change.after;
   const toStart = to === change.before || afterTree === change.beforeTree;
   const more = !undid && (mixed || !fromEnd || !toStart);
@@ -599,11 +659,22 @@ export function turnPlace(
   turnId: string,
   endedAt: number,
 ): TurnPlace | null {
+  const change = changeOfTurn(thread, turnId, endedAt);
+  if (!change) return null;
+  const { held, out } = standing(project, change);
+  // The agent may have gone back itself.
+  const isOver = change.beforeTree && change.beforeTree === change.afterTree;
+  if (out.length === 0) return { place: isOver ? "undone" : "in-place", redo: null };
+  const mixed = stepsOfTurn(thread, turnId).some(({ others }) => others);
+  return { place: "undone", redo: redoOf(project, out, change, mixed), ...(held !== 0n && { part: true }) };
+}
+
+function changeOfTurn(thread: ThreadState, turnId: string, endedAt: number): Change | null {
   const turn = entryOf(thread.turns, turnId);
   const end = turn?.steps.at(-1);
   const steps = stepsOfTurn(thread, turnId);
   if (!turn?.base || !end || ownFiles(steps).length === 0) return null;
-  const change: Change = {
+  return {
     before: turn.base,
     after: end,
     at: endedAt,
@@ -611,12 +682,6 @@ export function turnPlace(
     afterTree: steps.find(({ commit }) => commit === end)?.tree,
     ...heldByVersion(turn, steps),
   };
-  const { held, out } = standing(project, change);
-  // KiCad may have saved what it still held.
-  const isBack = out?.afterTree && project.tree === change.afterTree;
-  if (!out || isBack) return { place: "in-place", redo: null };
-  const mixed = steps.some(({ others }) => others);
-  return { place: "undone", redo: redoOf(project, out, change, mixed), ...(isInPart(held, out) && { part: true }) };
 }
 
 /** The chats of which a restore took work out of the design, or brought some back. */

@@ -179,6 +179,9 @@ describe("where a turn's changes stand", () => {
   const undone = { place: "undone", redo: { commit: "c2", after: "c3" } };
   const undo = restored("c0", "c2", "c3", { undid: "c2" });
   const redo = restored("c2", "c3", "c4", { undid: "c3" });
+  const partly = [{ ...undo, items: ["R1"] }, restored("c0", "c4", "c5", { undid: "c2" })];
+  const nothing = { beforeTree: "tree2", afterTree: "tree2" };
+  const over = { place: "undone", redo: null };
   const back = restored("c0", "c2", "c3", { beforeTree: "tree2", afterTree: "tree0" });
   /** The whole design put back to what was recorded at a time, here in ms. */
   const version = (toAt: number) => restored("c9", "c2", "c3", { toAt, beforeTree: "tree2", afterTree: "tree9" });
@@ -215,6 +218,24 @@ describe("where a turn's changes stand", () => {
       ],
       { ...undone, part: true },
     ],
+    ["undone but for an item", [...turn("tree0"), partly[0]], { ...undone, part: true }],
+    ["then that too", [...turn("tree0"), ...partly], { place: "undone", redo: { commit: "c4", after: "c5" } }],
+    [
+      "and that redone",
+      [...turn("tree0"), ...partly, restored("c4", "c5", "c6", { undid: "c5" })],
+      { ...undone, part: true },
+    ],
+    ["undone where nothing was left of it", [...turn("tree0"), { ...undo, ...nothing }], over],
+    [
+      "and then a change of other files undone",
+      [
+        ...turn("tree0"),
+        { ...undo, ...nothing },
+        restored("d0", "c3", "c4", { undid: "d1", files: [{ status: "M", path: "b.kicad_sch" }] }),
+      ],
+      over,
+    ],
+    ["taken back by its agent", [...turn("tree0").slice(0, 3), step("c2", "tree0"), ...turn().slice(-1)], over],
     ["the whole design put back to its start", [...turn("tree0"), back], undone],
     ["put back with what came later", [...turn("tree0"), { ...back, beforeTree: "tree5" }], more],
     [

@@ -122,12 +122,24 @@ class Story {
     });
   }
 
+  /** Does what a reply's card offers, which may leave a file in which others changed the same. */
   undoOrRedo(): void {
     const reply = this.pick(this.replies);
     if (!reply) return;
-    const { place, redo } = this.placeOf(reply.threadId);
-    if (place === "in-place") this.takeOut(reply.base, reply.end, reply.threadId);
-    else this.takeOut(redo!.commit, redo!.after!, reply.threadId);
+    const { threadId, base, end } = reply;
+    const { place, part, redo } = this.placeOf(threadId);
+    const undo = { commit: base, after: end };
+    const way = place === "in-place" ? undo : part ? this.pick([undo, redo!])! : redo!;
+    const [was, made] = [this.designOf(way.commit), this.designOf(way.after!)];
+    const changed = differing(was, made);
+    const there = changed.filter((file) => this.design.has(file) === made.has(file));
+    expect(there, `what is left to do of ${threadId}`).not.toEqual([]);
+    if (way === redo && there.length < changed.length) return;
+    const kept = way === undo && there.length > 1 && this.next() < 0.4 ? there.slice(0, 1) : [];
+    const taken = there.filter((file) => !kept.includes(file));
+    const design = [...this.design, ...was].filter((file) => (taken.includes(file) ? was : this.design).has(file));
+    const inPart = kept.length > 0 && { kept };
+    this.put(new Set(design), way.commit, { undid: way.after!, threadId, ...inPart });
   }
 
   takeBack(): void {

@@ -519,7 +519,11 @@ async function changeOnly(
   const isOwn = (path: string) => steps.some(({ files }) => files.includes(path));
   // One may have done again what another had undone meanwhile: its file is then as it was.
   const shared = others.map(({ path }) => path).filter((path) => isOwn(path) && TOLD_APART.test(path));
-  const own = unique([...differing.filter(isOwn), ...shared, ...(order?.files ?? [])]);
+  // An earlier Undo may have taken out a part. What can be told apart is looked into item by item.
+  const away = before === null ? null : new Set((await history.diffRaw(to, before)).map(({ path }) => path));
+  const isBack = (path: string) => away !== null && !away.has(path) && !TOLD_APART.test(path);
+  const all = unique([...differing.filter(isOwn), ...shared, ...(order?.files ?? [])]);
+  const own = all.filter((path) => !isBack(path));
   const moved = before && new Set((await history.diffRaw(after!, before)).map(({ path }) => path));
   const since = own.filter((path) => !moved || moved.has(path));
   const held = own.find((path) => viaKicad.includes(path));
@@ -576,7 +580,7 @@ async function changeOnly(
     const writers = others.filter((other) => other.path === path);
     return writers.length > 0 && writers.every(({ by, too, unsure }) => by !== null && !too && !unsure);
   };
-  const foreign = differing.filter((path) => !own.includes(path) && !isTheirs(path));
+  const foreign = differing.filter((path) => !all.includes(path) && !isTheirs(path));
   const at = (version: string, path: string) => () => history.read(version, path);
   const rewritten = await Promise.all(foreign.map((path) => isRewritten(path, at(to, path), at(after!, path))));
   const left = foreign.filter((_, i) => !rewritten[i]);
@@ -599,7 +603,7 @@ async function changeOnly(
       begun,
       anew,
       redrawn: written.some(({ path }) => path.endsWith(".kicad_sch")) ? redrawn : null,
-      isOver: !step && kept.length === 0 && staying.keys.length === 0 && left.length === 0,
+      isOver: !step && kept.length === 0 && staying.keys.length === 0 && (all.length > 0 || left.length === 0),
       left,
       unsure,
       kept,

@@ -436,6 +436,20 @@ it("takes back all of a change but what others changed as well, once the person 
   const { at } = scene.thread(threadId).items.at(-1)!;
   const place = () => turnPlace(hub.state.projects[projectId]!, scene.thread(threadId), turnId, at);
   expect(place()).toMatchObject({ place: "undone", part: true });
+
+  // Once that is gone, the rest can be taken back, too, and each part brought back.
+  const move = (from: string, to: string) => writeFileSync(join(scene.root, AMP), text(scene, AMP).replace(from, to));
+  move("(xy 27.94 12.7)", "(xy 25.4 12.7)");
+  const both = files(scene);
+  const rest = await hub.restore(projectId, to, request);
+  if (!rest.ok) throw new Error();
+  expect(text(scene, AMP)).not.toContain("(xy 25.4 12.7)");
+  expect(place()).toEqual({ place: "undone", redo: { commit: rest.before, after: rest.after } });
+  expect(await hub.restore(projectId, rest.before!, { after: rest.after!, threadId })).toMatchObject({ ok: true });
+  expect(files(scene)).toEqual(both);
+  expect(place()).toMatchObject({ part: true, redo: { commit: undone.before } });
+  move("(xy 25.4 12.7)", "(xy 27.94 12.7)");
+
   expect(await hub.restore(projectId, undone.before!, { after: undone.after!, threadId })).toMatchObject({ ok: true });
   expect(files(scene)).toEqual(end);
   expect(place()).toMatchObject({ place: "in-place" });

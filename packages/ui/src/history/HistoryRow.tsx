@@ -1,6 +1,6 @@
 import type { ReactNode } from "react";
 import { Chevron, type MenuItem, MoreMenu } from "../kit.js";
-import { shortDate } from "../lib/history.js";
+import { shortDate, UNDO_REST } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
 import type { DesignVersion, HistoryEntry } from "./entries.js";
 import type { Naming } from "./HistoryPanel.js";
@@ -151,11 +151,16 @@ function Action({ entry: { act }, panel, confirming, onConfirming }: HistoryRowP
   );
 }
 
-function menuOf({ entry: { version, checkpoint }, panel, onNaming }: HistoryRowProps): MenuItem[] {
+function menuOf({ entry: { version, rest, checkpoint }, panel, onNaming }: HistoryRowProps): MenuItem[] {
   const { actions, shown, onShow } = panel;
-  if (!version) return [];
+  const items: MenuItem[] = [];
+  if (rest) {
+    const run = () => void actions.restore(rest.commit, rest.threadId, true, rest.after);
+    items.push({ ...UNDO_REST, c: "undo", disabled: actions.restoring, run });
+  }
+  if (!version) return items;
   const { commit } = version;
-  const items: MenuItem[] = [{ label: "Name version", c: "checkpoint", run: () => onNaming({ mode: "name", commit }) }];
+  items.push({ label: "Name version", c: "checkpoint", run: () => onNaming({ mode: "name", commit }) });
   if (actions.canFork) items.push({ label: "New revision", c: "fork", run: () => onNaming({ mode: "fork", commit }) });
   if (checkpoint) {
     const run = () => {

@@ -113,6 +113,8 @@ export interface HistoryEntry {
   tip: string;
   version?: DesignVersion;
   act?: HistoryAction;
+  /** What takes back the rest of a change that is undone in part. */
+  rest?: (Redo & { threadId: string | null }) | undefined;
   /** Of a reply that has more than one. */
   steps?: StepEntry[];
   /** The id of a saved version. */
@@ -256,7 +258,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
     tip: before(own.length > 0 ? "reply" : "change"),
   };
   const change = { commit: turn.base, after: last };
-  const back = whole && !undone?.redo ? restore : takeBack(project, chat.id, change, undone);
+  const back = whole && !undone?.redo ? { act: restore } : takeBack(project, chat.id, change, undone);
   return {
     id,
     at,
@@ -275,7 +277,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
       turn.steps.length > 1
         ? steps.map((step, i) => stepEntry(step, i + 1, reply, steps[i - 1]?.commit ?? turn.base!, at))
         : undefined,
-    act: atWork ? undefined : back,
+    ...(!atWork && back),
   };
 }
 
@@ -327,30 +329,29 @@ function approvalEntry(
     told: answered.length > 1 ? 3 : 2,
     tip: [...requestsFor(chat, closed, requests, TITLE_LENGTH), ...pathsOf(files), ...lostLine(lost)].join("\n"),
     version: step ? { id, name: `${asked || chatLabel(chat)} · ${title}`, commit: step, before, at } : undefined,
-    act:
-      files.length > 0
-        ? takeBack(project, chat.id, { commit: before, after: step }, undone, "the approved changes")
-        : undefined,
+    ...(files.length > 0 &&
+      takeBack(project, chat.id, { commit: before, after: step }, undone, "the approved changes")),
   };
 }
 
 const lostLine = (lost: readonly string[] = []) =>
   lost.length > 0 ? [`Taken back by KiCad’s save: ${lost.join(", ")}`] : [];
 
-/** None for a change that was taken out when the result was not recorded. */
+/** Nothing brings back a change that was taken out when the result was not recorded. */
 function takeBack(
   project: ProjectState,
   threadId: string | null,
   change: Redo,
   undone: Undone | null,
   what?: string,
-): HistoryAction | undefined {
-  const { redoes, way } = wayBack(project, change, undone);
-  if (!way) return undefined;
-  const { commit, after } = way;
+): Pick<HistoryEntry, "act" | "rest"> {
+  const { redoes, way, rest } = wayBack(project, change, undone);
   const tip = redoes ? `Reapply ${redoneWords(way, what)}` : `Revert ${redoneWords(null, what)}`;
   const label = redoes ? redoVerb(way) : "Undo";
-  return { on: "design", label, commit, after, threadId, undo: !redoes, tip };
+  return {
+    act: way ? { on: "design", label, commit: way.commit, after: way.after, threadId, undo: !redoes, tip } : undefined,
+    rest: rest ? { ...rest, threadId } : undefined,
+  };
 }
 
 /** What the person saved in KiCad while no agent worked, or git checked out. */
@@ -369,7 +370,7 @@ const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): H
       told: 2,
       tip: files.join("\n"),
       version: { id, name: CHANGED_OUTSIDE, commit: after, before, at },
-      act: takeBack(project, null, { commit: before, after }, undone, "these changes"),
+      ...takeBack(project, null, { commit: before, after }, undone, "these changes"),
     };
   });
 
@@ -502,11 +503,12 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     };
   };
   /** One that was taken out of the design goes back in as what took it out is undone. */
-  const asStands = (change: Change): Change => {
+  const made = (kind: string, title: string, change: Change): HistoryEntry => {
     const { at, before, after } = change;
-    if (!before || !after) return change;
-    const { redoes, way } = wayBack(project, { commit: before, after }, undoneBy(project, before, after, at));
-    return redoes ? { at, before: way?.commit ?? null, after: way?.after ?? null, undo: true } : change;
+    if (!before || !after) return entry(kind, title, change);
+    const { redoes, way, rest } = wayBack(project, { commit: before, after }, undoneBy(project, before, after, at));
+    const stands = redoes ? { at, before: way?.commit ?? null, after: way?.after ?? null, undo: true } : change;
+    return { ...entry(kind, title, stands), rest: rest ? { ...rest, threadId: null } : undefined };
   };
   const restored = (restore: RestoreRecord): HistoryEntry => {
     const isBack = isTakenBack(project, origins, restore);
@@ -523,8 +525,8 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     return { ...entry("restore", title, change, what, [...lostLine(lost), ...apartLines(apart)].join("\n")), told: 2 };
   };
   return [
-    ...applies.map((apply) => entry("apply", applyTitle(apply), asStands(apply))),
-    ...swaps.map((swap) => entry("swap", swapTitle(swap), asStands(swap))),
+    ...applies.map((apply) => made("apply", applyTitle(apply), apply)),
+    ...swaps.map((swap) => made("swap", swapTitle(swap), swap)),
     ...restores.filter(({ files }) => files.length > 0).map(restored),
   ];
 }

@@ -96,24 +96,34 @@ export const lostFiles = (
   undone: Undone | null,
 ): readonly string[] => (undone && !undone.gone ? [] : (overKicad(project, after)?.lost ?? []));
 
-/** What the one button of a change does: Undo, or Redo once that is done. After a save in which KiCad took the Undo back, Undo again. */
-export function wayBack(
-  project: ProjectState,
-  change: Redo,
-  undone: Undone | null,
-): { redoes: boolean; way: Redo | null; over: OverKicad | undefined; apart: readonly PartApart[] } {
+export const UNDO_REST = { label: "Undo the rest", title: "Revert what the design still has of this change" };
+
+export interface WayBack {
+  redoes: boolean;
+  way: Redo | null;
+  /** What takes back the part of an undone change that is still in the design. */
+  rest: Redo | null;
+  over: OverKicad | undefined;
+  apart: readonly PartApart[];
+}
+
+/** What the button of a change does: Undo, or Redo once that is done. After a save in which KiCad took the Undo back, Undo again. */
+export function wayBack(project: ProjectState, change: Redo, undone: Undone | null): WayBack {
   if (undone?.gone) {
     const over = overKicad(project, change.after);
     // Some of it may still be in the design, until an Undo has found nothing.
     const isOver = project.restores.some(
       ({ to, undid, files }) => to === change.commit && undid === change.after && files.length === 0,
     );
-    return { redoes: false, way: over?.anew || isOver ? null : change, over, apart: [] };
+    return { redoes: false, way: over?.anew || isOver ? null : change, rest: null, over, apart: [] };
   }
   const last = undone ? undone.redo?.after : lastMade(project, change);
-  const over = overKicad(project, last) ?? (undone ? undefined : overKicad(project, change.after));
+  const found = overKicad(project, last) ?? (undone ? undefined : overKicad(project, change.after));
+  // What KiCad's save took back of an Undo may have been undone since.
+  const over = found && undone && !undone.part ? { ...found, lost: [] } : found;
   const redoes = undone !== null && !over?.lost.length;
-  return { redoes, way: redoes ? undone.redo : change, over, apart: leftApart(project, last) };
+  const rest = redoes && undone.part ? change : null;
+  return { redoes, way: redoes ? undone.redo : change, rest, over, apart: leftApart(project, last) };
 }
 
 /** The parts of which a restore has left one thing on the board and another in the schematic; empty for none. */

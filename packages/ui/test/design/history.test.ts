@@ -421,6 +421,20 @@ test("a turn that goes on with a request is resumed with that request", () => {
   ]);
 });
 
+test("a change that is undone in part offers to undo the rest, until that is done or nothing was left", () => {
+  const part = restore(6, { to: "c0", undid: "c2", undo: true, items: ["R1"] });
+  const offered = (...restores: RestoreRecord[]) => {
+    const { act, rest } = projectHistoryEntries(project({ restores }), { t: CHAT }).at(-1)!;
+    return [act?.label, act?.on === "design" && act.commit, rest?.commit, rest?.after];
+  };
+  expect(offered(part)).toEqual(["Redo", "b6", "c0", "c2"]);
+  const rest = restore(7, { to: "c0", undid: "c2", undo: true });
+  expect(offered(part, rest)).toEqual(["Redo", "b7", undefined, undefined]);
+  const nothing = { ...rest, files: [], beforeTree: "x", afterTree: "x" };
+  expect(offered(part, nothing)).toEqual(["Redo", "b6", undefined, undefined]);
+  expect(offered(nothing)).toEqual([undefined, false, undefined, undefined]);
+});
+
 test("what was applied and undone since offers Redo", () => {
   const applies = [{ label: "tune", before: "c4", after: "c5", files: [], at: 7 }];
   const restores = [restore(8, { to: "c4", undid: "c5", undo: true })];

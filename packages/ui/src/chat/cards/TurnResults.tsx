@@ -1,6 +1,6 @@
 // Under a turn: what it changed in the design, the Brief, the layout plan and the simulations, and what it asks.
 
-import { overKicad, type TurnPlace, turnPlace } from "@gavrovesk/protocol/documents";
+import { turnPlace } from "@gavrovesk/protocol/documents";
 import type { BeforeAfter } from "@gavrovesk/protocol/events";
 import { type DocCard, type DocTurn, entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
@@ -45,7 +45,7 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   const end = thread.items.find((item) => item.kind === "turn-end" && item.turnId === turnId);
   const approval = !place && end && counts.wasStaged ? approvalUndone(project, thread, end) : null;
   const undone = place?.place === "undone" ? place : approval;
-  const word = undone && revertedNow(project, undone);
+  const word = undone && revertedWord(undone);
   const checked = endedAt !== null && !undone && !counts.stale;
   const name = (what: string) => (staged > 0 || counts.wasStaged ? `staged ${what}` : what);
   // They went into a design that may have had other faults than the copy that was checked.
@@ -80,15 +80,6 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
       </CardLine>
     </div>
   );
-}
-
-/** KiCad's save may have taken the Undo back in all of its files, or in some; these stand beside its button. */
-function revertedNow(project: ProjectState, undone: Pick<TurnPlace, "redo" | "part">): string | null {
-  const after = undone.redo?.after;
-  const lost = overKicad(project, after)?.lost.length ?? 0;
-  if (lost === 0) return revertedWord(undone);
-  const files = project.restores.find((restore) => restore.after === after)?.files.length ?? lost;
-  return lost < files ? revertedWord({ part: true }) : null;
 }
 
 interface CounterProps {

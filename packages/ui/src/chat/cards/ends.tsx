@@ -11,7 +11,7 @@ import {
 import { clipLine, plural } from "@gavrovesk/protocol/text";
 import { useState } from "react";
 import { CardLine, Chevron, classes, Icon, type Tone } from "../../kit.js";
-import { apartLines, apartText, keptFiles, lostFiles, stagedFiles, wayBack } from "../../lib/history.js";
+import { apartLines, apartText, keptFiles, lostFiles, stagedFiles, UNDO_REST, wayBack } from "../../lib/history.js";
 import { linesOf } from "../../lib/text.js";
 import { durationText, timeText } from "../../lib/time.js";
 import {
@@ -150,7 +150,8 @@ const NOTHING: Beside = { documents: false, files: [] };
 
 /** Undo and Redo are one button, and never `disabled`: a keyboard keeps its place. The shell runs one restore at a time. */
 function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, actions }: WayBackProps) {
-  const { redoes, way, over, apart } = wayBack(project, change, undone);
+  const { redoes, way, rest, over, apart } = wayBack(project, change, undone);
+  const busy = { "aria-disabled": actions.restoring, "data-disabled": actions.restoring || undefined };
   return (
     <>
       {redoes && undone && (
@@ -168,12 +169,22 @@ function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, 
         <CardButton
           look="ghost"
           title={redoes ? redoTitle : files.join("\n")}
-          aria-disabled={actions.restoring}
-          data-disabled={actions.restoring || undefined}
+          {...busy}
           onClick={() => actions.onRestore(way.commit, !redoes, way.after)}
         >
           <Icon c={redoes ? "rotate" : "undo"} />
           {redoes ? redoVerb(way) : "Undo"}
+        </CardButton>
+      )}
+      {rest && (
+        <CardButton
+          look="ghost"
+          title={UNDO_REST.title}
+          {...busy}
+          onClick={() => actions.onRestore(rest.commit, true, rest.after)}
+        >
+          <Icon c="undo" />
+          {UNDO_REST.label}
         </CardButton>
       )}
     </>
