@@ -163,8 +163,8 @@ export class Hub {
   heldTimer: Timer | null = null;
   /** Stops hearing of KiCad's checks. */
   readonly endChecked: () => void;
-  /** By chat: why its changes that wait for KiCad last failed to go in; what their last refusal depended on. */
-  readonly heldFailures = new Map<string, string>();
+  /** By chat: how its changes that wait for KiCad last failed to go in; what their last refusal depended on. */
+  readonly heldFailures = new Map<string, held.HeldFailure>();
   readonly heldTried = new Map<string, string>();
 
   constructor(opts: HubOptions) {

@@ -69,9 +69,24 @@ export const heldChats = (hub: Hub): ThreadState[] =>
     ({ mode, draft, projectId }) => mode === "direct" && draft?.held && entryOf(hub.state.projects, projectId),
   );
 
+/** A failure that may pass, after so many tries in a row. */
+export interface HeldFailure {
+  reason: string;
+  tries: number;
+  /** As `causesFor` tells them. */
+  causes: string;
+  /** When the next try is due while they stay, in ms since the epoch. */
+  due: number;
+}
+
+const periodOf = (hub: Hub): number => hub.opts.heldPollMs ?? 3000;
+
+/** Twice as long after each failure, up to so many periods: a try may keep KiCad and the project busy for a minute. */
+const LONGEST_PAUSE = 64;
+
 /** Has the waiting changes tried again for as long as there are any. */
 export function watchHeld(hub: Hub): void {
-  const period = hub.opts.heldPollMs ?? 3000;
+  const period = periodOf(hub);
   if (period <= 0 || hub.heldTimer || hub.closed || heldChats(hub).length === 0) return;
   hub.heldTimer = hub.outside(() =>
     setTimeout(async () => {
@@ -84,7 +99,10 @@ export function watchHeld(hub: Hub): void {
 
 /** One try to put the waiting changes into the design, or to tell what is in the way of those that the person applies. */
 export async function applyHeld(hub: Hub): Promise<void> {
-  for (const { id: threadId, projectId, draft } of heldChats(hub)) {
+  const triesOf = ({ id }: ThreadState) => hub.heldFailures.get(id)?.tries ?? 0;
+  // What has failed lets the others go first.
+  const chats = heldChats(hub).sort((a, b) => triesOf(a) - triesOf(b));
+  for (const { id: threadId, projectId, draft } of chats) {
     // A running chat's next version would take these changes for its own.
     if (!draft?.held || hub.closed || runningChats(hub, projectId).length > 0) continue;
     const waits = draft.held.blocked === null && !draft.held.asked;
@@ -99,10 +117,12 @@ export async function applyHeld(hub: Hub): Promise<void> {
       await hub.endIfMade(threadId).catch(logFailure("Looking whether others have made changes that wait"));
       continue;
     }
+    const failed = hub.heldFailures.get(threadId);
+    if (failed?.causes === causes && Date.now() < failed.due) continue;
     // The person may be applying it, and meet what has to be reviewed first.
     const answer = await hub
       .approveDraft(threadId, { head: draft.head, unasked: true })
-      .catch((error) => whyNotApplied(hub, threadId, error));
+      .catch((error) => whyNotApplied(hub, threadId, causes, error));
     if (!answer) continue;
     if (!("passing" in answer)) {
       hub.heldFailures.delete(threadId);
@@ -141,14 +161,22 @@ async function causesFor(
 function whyNotApplied(
   hub: Hub,
   threadId: string,
+  causes: string,
   error: unknown,
 ): { ok: false; conflict: string; passing?: true } | null {
   const reason = messageOf(error);
-  if (!entryOf(hub.state.threads, threadId)?.draft) return null; // the person was quicker
+  if (!entryOf(hub.state.threads, threadId)?.draft) {
+    // the person was quicker
+    hub.heldFailures.delete(threadId);
+    return null;
+  }
   if (error instanceof UnwritableError || error instanceof PartialWriteError) return { ok: false, conflict: reason };
-  if (hub.heldFailures.get(threadId) === reason) return { ok: false, conflict: reason, passing: true };
+  const last = hub.heldFailures.get(threadId);
+  const tries = last?.causes === causes ? last.tries + 1 : 1;
+  const due = Date.now() + periodOf(hub) * Math.min(2 ** tries, LONGEST_PAUSE);
+  hub.heldFailures.set(threadId, { reason, tries, causes, due });
+  if (last?.reason === reason) return { ok: false, conflict: reason, passing: true };
   logFailure(`Applying the changes of chat ${threadId} that waited for KiCad`)(error);
-  hub.heldFailures.set(threadId, reason);
   return null;
 }
 

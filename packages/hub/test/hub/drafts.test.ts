@@ -264,6 +264,43 @@ it("holds an Agent chat's changes while KiCad has their file open, and writes th
   expect(text(scene, "amp.kicad_sch")).toBe("later");
 });
 
+it("waits longer after each failure to write what waited, and lets others go first", async () => {
+  // No timer fires in this test.
+  const scene = await stage({ watch: false, heldPollMs: 1_000_000 });
+  const { hub, projectId } = scene;
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  const start = Date.now();
+  const clock = vi.spyOn(Date, "now");
+  const [failing, other] = [hub.createThread(projectId), hub.createThread(projectId)];
+  const approve = vi.spyOn(hub, "approveDraft");
+  const tried = async () => {
+    approve.mockClear();
+    await applyHeld(hub);
+    return approve.mock.calls.map(([threadId]) => threadId);
+  };
+  const later = (periods: number) => {
+    clock.mockReturnValue(start + periods * 1_000_000);
+  };
+  const fail = () => approve.mockRejectedValueOnce(new Error("Busy"));
+
+  await edit(scene, failing, { "amp.kicad_sch": "held" }, ["amp.kicad_sch"]);
+  fail();
+  expect(await tried()).toEqual([failing]);
+  expect(await tried()).toEqual([]);
+  later(3);
+  fail();
+  expect(await tried()).toEqual([failing]);
+  expect(scene.thread(failing).draft?.held?.blocked).toBe("Busy");
+  later(6);
+  expect(await tried()).toEqual([]);
+  // What it depends on has changed.
+  await edit(scene, failing, { "amp.kicad_sch": "held again" });
+  await edit(scene, other, { "b.kicad_sch": "held" }, ["amp.kicad_sch"]);
+  expect(await tried()).toEqual([other, failing]);
+  expect([text(scene, "amp.kicad_sch"), text(scene, "b.kicad_sch")]).toEqual(["held again", "held"]);
+  for (const spy of [logged, clock]) spy.mockRestore();
+});
+
 it("tells when KiCad's save takes back what was applied though it had the file open", async () => {
   const scene = await stage({ watch: false, heldPollMs: 0, kicadRunning: async () => true });
   const { hub, projectId, root } = scene;
