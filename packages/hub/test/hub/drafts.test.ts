@@ -301,6 +301,22 @@ it("waits longer after each failure to write what waited, and lets others go fir
   for (const spy of [logged, clock]) spy.mockRestore();
 });
 
+it("writes what waits only beside the design, and takes it for nobody else's", async () => {
+  const scene = await stage({ watch: false, heldPollMs: 0 });
+  const { hub, projectId } = scene;
+  const threadId = hub.createThread(projectId);
+  const model = { path: "models/new.lib", data: ".model new D" };
+  const sheet = text(scene, "amp.kicad_sch");
+  await edit(scene, threadId, { "amp.kicad_sch": sheet }, ["amp.kicad_sch"], [model]);
+  expect(scene.thread(threadId).draft).toMatchObject({ files: [], beside: [model.path] });
+  await hub.endIfMade(threadId);
+  expect(scene.thread(threadId).draft).not.toBeNull();
+  await applyHeld(hub);
+  expect(text(scene, model.path)).toBe(model.data);
+  expect(scene.events("DraftClosed")).toMatchObject([{ outcome: "approved" }]);
+  expect(scene.events("DraftClosed")[0]).not.toHaveProperty("already");
+});
+
 it("tells when KiCad's save takes back what was applied though it had the file open", async () => {
   const scene = await stage({ watch: false, heldPollMs: 0, kicadRunning: async () => true });
   const { hub, projectId, root } = scene;

@@ -284,7 +284,7 @@ async function prepare(
   const rules = shared.length === 0 ? await newRules(hub, projectId, mine, moved, [base, version]) : [];
   const replayed = shared.length + rules.length > 0;
   // Made again, some edits would fail then, and a part that both turned over would be turned back.
-  const isIn = version !== null && mine.size > 0 && shared.length === mine.size;
+  const isIn = version !== null && shared.length === mine.size;
   if (isIn && (await isMade(hub, projectId, shared, [base, head, version]))) return { made: version };
   const clashes = await clashesIn(hub, projectId, shared, [base, head, version]);
   let target = head;

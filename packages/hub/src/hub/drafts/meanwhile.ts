@@ -49,13 +49,17 @@ export async function takenOff(
   return names.length > 0 ? [`what was drawn meanwhile would go: ${firstFew(names, 4, ", ")}`] : [];
 }
 
-/** Whether a version has all that a draft changed, from `base` to `head`, whoever did it there. */
+/**
+ * Whether a version has all that a draft changed, from `base` to `head`, whoever did it there. What was staged only beside
+ * the design, no version tells.
+ */
 export async function isMade(
   hub: Hub,
   projectId: string,
   paths: readonly string[],
   [base, head, now]: readonly [string | null, string, string],
 ): Promise<boolean> {
+  if (paths.length === 0) return false;
   const differing = new Set((await hub.history(projectId).diff(head, now)).map(({ path }) => path));
   for (const path of paths.filter((path) => differing.has(path))) {
     const [kind, [was, made, is]] = await textsOf(hub, projectId, path, [base, head, now]);
