@@ -187,6 +187,41 @@ it("brings in what was staged beside a sheet also where others have made the sam
   expect(text(scene, "new.lib")).toBe(".model new D");
 });
 
+it("takes an edit that it could not record out of the staged changes again", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const history = hub.history(projectId);
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
+  const threadId = hub.createThread(projectId, { mode: "review" });
+  const sheet = async () => readFileSync(join(await hub.workingRoot(threadId), "amp.kicad_sch"), "utf8");
+  const capture = history.capture.bind(history);
+  const full = new Error("No space left on device");
+  const fails = async (hasRoom = true) => {
+    const recording = vi.spyOn(history, "capture").mockImplementation(async (chain, ...more) => {
+      if (typeof chain === "string" || chain.kind !== "drafts") return capture(chain, ...more);
+      recording.mockRestore();
+      throw full;
+    });
+    if (!hasRoom) vi.spyOn(history, "materialize").mockRejectedValueOnce(full);
+    const beside = [{ path: "models/failed.lib", data: ".model failed D" }];
+    await expect(edit(scene, threadId, { "amp.kicad_sch": "failed" }, [], beside)).rejects.toThrow("No space left");
+  };
+  await fails();
+  expect([scene.thread(threadId).draft, existsSync(draftDir(hub, threadId))]).toEqual([null, false]);
+  await edit(scene, threadId, { "amp.kicad_sch": "staged" });
+  await fails();
+  expect(await sheet()).toBe("staged");
+  // Without room for the folder, it is made again once there is some.
+  await fails(false);
+  await edit(scene, threadId, { "b.kicad_sch": "more" });
+  expect(await sheet()).toBe("staged");
+  await fails(false);
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  expect([text(scene, "amp.kicad_sch"), text(scene, "b.kicad_sch")]).toEqual(["staged", "more"]);
+  expect(existsSync(join(scene.root, "models"))).toBe(false);
+  logged.mockRestore();
+});
+
 it("stages a project that lies deep in the person's own repository", async () => {
   const scene = await stage({ watch: false });
   const outer = join(scene.root, "..");

@@ -42,6 +42,7 @@ import type { DraftMeta, NetlistEffect } from "../types.js";
 import { underWay } from "../underway.js";
 import { ledAstray } from "./astray.js";
 import { changeOf } from "./effect.js";
+import { presentFolder } from "./folder.js";
 import { closeApproved, closeEmpty, closeMade, settleApproval } from "./interrupted.js";
 import { leftInDesign } from "./left.js";
 import {
@@ -93,6 +94,7 @@ async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Pr
   const after = isNext ? " These changes then go in by themselves." : "";
   const busy = busyText(running, (them) => `Stop ${them} or wait for ${them} to finish before approving.${after}`);
   if (busy !== null) throw new CodedError("chat-running", busy);
+  await presentFolder(hub, requireThread(hub, threadId));
   await leftInDesign(hub, threadId);
 
   const held = await heldBeforeWriting(hub, projectId);

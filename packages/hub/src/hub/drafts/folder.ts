@@ -16,7 +16,17 @@ import { logFailure, requireProject, requireThread } from "../core.js";
 import { drawnFiles, goneSince, snapshot } from "../steps.js";
 import type { DraftFolder, DraftMeta } from "../types.js";
 import { settleApproval } from "./interrupted.js";
-import { besideFiles, draftDir, furtherFiles, lastDir, readDraftMeta, recordIn, writeRecord } from "./meta.js";
+import {
+  asTold,
+  besideFiles,
+  draftDir,
+  dropDraft,
+  furtherFiles,
+  lastDir,
+  readDraftMeta,
+  recordIn,
+  writeRecord,
+} from "./meta.js";
 
 /**
  * The chat's draft folder, or null when its change goes to the project. `open` makes one; `held` are the files that the
@@ -74,7 +84,8 @@ const orNull = (read: Promise<Buffer>): Promise<Buffer | null> => read.catch(() 
 /** By folder: the draft being made again. Tools read a draft without waiting for one another. */
 const remaking = new Map<string, Promise<DraftFolder>>();
 
-async function presentFolder(hub: Hub, thread: ThreadState): Promise<DraftFolder> {
+/** The folder of a chat's draft, which is made again where it is missing. */
+export async function presentFolder(hub: Hub, thread: ThreadState): Promise<DraftFolder> {
   const dir = draftDir(hub, thread.id);
   if (existsSync(recordIn(dir))) return { dir, root: await hub.history(thread.projectId).rootIn(dir) };
   return remake(hub, thread);
@@ -84,8 +95,7 @@ async function presentFolder(hub: Hub, thread: ThreadState): Promise<DraftFolder
 function remake(hub: Hub, { id, projectId, draft }: ThreadState): Promise<DraftFolder> {
   const dir = draftDir(hub, id);
   const make = async () => {
-    const { after, ...meta } = await readDraftMeta(hub, id);
-    if (after === draft!.at) meta.edits.pop();
+    const meta = asTold(await readDraftMeta(hub, id), draft);
     // A new base may not have been told either.
     return freshFolder(hub, projectId, id, draft!.head, { ...meta, base: draft!.base });
   };
@@ -104,6 +114,20 @@ export async function dropUntold(hub: Hub, threadId: string): Promise<void> {
   // Without the project's disk the folder could not be made again.
   if (thread.draft && end?.error === HUB_RESTARTED && (await hub.history(thread.projectId).existing()))
     await remake(hub, thread);
+}
+
+/**
+ * Takes an edit that could not be recorded out of the draft's folder: it was reported as failed, and would pass for a part
+ * of the next one.
+ */
+export async function dropFailed(hub: Hub, threadId: string): Promise<void> {
+  const thread = requireThread(hub, threadId);
+  if (!thread.draft) return dropDraft(hub, threadId);
+  const dir = draftDir(hub, threadId);
+  await rm(lastDir(dir), scratchRm());
+  // A full disk has room for this. Whoever needs the folder next makes it again, if that fails now.
+  await retryBusy(async () => renameSync(dir, lastDir(dir)));
+  await remake(hub, thread);
 }
 
 async function openFolder(

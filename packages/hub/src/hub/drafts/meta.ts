@@ -2,7 +2,7 @@
 
 import { rm } from "node:fs/promises";
 import { join } from "node:path";
-import { entryOf, type FileChange } from "@gavrovesk/protocol/state";
+import { type DraftState, entryOf, type FileChange } from "@gavrovesk/protocol/state";
 import type { NewFile } from "../../design/types.js";
 import { readTextOrNull, replaceFile, scratchRm } from "../../files.js";
 import { draftChain } from "../../history.js";
@@ -22,11 +22,13 @@ export const recordIn = (dir: string): string => join(dir, "draft.json");
 export async function readDraftMeta(hub: Hub, threadId: string): Promise<DraftMeta> {
   // One that is there and can't be read may tell of an approval that was cut off.
   const dir = draftDir(hub, threadId);
-  const text = (await readTextOrNull(recordIn(dir))) ?? (await readTextOrNull(recordIn(lastDir(dir))));
+  const text = await readTextOrNull(recordIn(dir));
+  const draft = entryOf(hub.state.threads, threadId)?.draft;
   try {
-    return JSON.parse(text ?? "", withBytes);
+    if (text !== null) return JSON.parse(text, withBytes);
+    // Nobody is about to tell an edit of a folder that was taken away.
+    return asTold(JSON.parse((await readTextOrNull(recordIn(lastDir(dir)))) ?? "", withBytes), draft);
   } catch {
-    const draft = entryOf(hub.state.threads, threadId)?.draft;
     return {
       base: draft?.base ?? null,
       edits: [],
@@ -34,6 +36,12 @@ export async function readDraftMeta(hub: Hub, threadId: string): Promise<DraftMe
       ...(draft?.held && { held: draft.held.files }),
     };
   }
+}
+
+/** A record without the last edit, if that has not been told. */
+export function asTold({ after, ...meta }: DraftMeta, draft: DraftState | null | undefined): DraftMeta {
+  const isTold = after === undefined || after !== draft?.at;
+  return isTold ? meta : { ...meta, edits: meta.edits.slice(0, -1) };
 }
 
 /**

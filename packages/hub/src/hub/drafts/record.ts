@@ -1,15 +1,31 @@
 import type { SchEditDone } from "../../design/types.js";
 import { draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { requireThread } from "../core.js";
+import { logFailure, requireThread } from "../core.js";
 import { watchHeld } from "../held.js";
 import { writingCall } from "../steps.js";
 import type { DraftEdit, DraftFolder, SchEdit } from "../types.js";
-import { tellDraft } from "./folder.js";
+import { dropFailed, tellDraft } from "./folder.js";
 import { readDraftMeta, writeDraftMeta } from "./meta.js";
 
-/** Records a change that was made in the draft folder. */
+/** Records a change that was made in the draft folder, which is without it if that fails. */
 export async function draftChanged(
+  hub: Hub,
+  threadId: string,
+  draft: DraftFolder,
+  edit: DraftEdit,
+  summary: readonly string[],
+): Promise<void> {
+  try {
+    await record(hub, threadId, draft, edit, summary);
+  } catch (error) {
+    await dropFailed(hub, threadId).catch(logFailure("Taking a failed edit out of the staged changes"));
+    throw error;
+  }
+  watchHeld(hub);
+}
+
+async function record(
   hub: Hub,
   threadId: string,
   { dir }: DraftFolder,
@@ -27,7 +43,6 @@ export async function draftChanged(
   const head = await history.head(chain);
   if (head === null) return;
   await tellDraft(hub, threadId, meta, head, summary, writingCall(hub, threadId));
-  watchHeld(hub);
 }
 
 /** The same for a schematic edit. */
