@@ -73,6 +73,7 @@ export {
   SAFE_ID,
   settingsChain,
   simChain,
+  targetsChain,
   threadChain,
   VESK_BRANCH,
   VESK_MADE,

@@ -6,7 +6,7 @@ export interface Chain {
   id: string;
 }
 
-export type ChainKind = "threads" | "projects" | "drafts" | "briefs" | "layouts" | "sims" | "settings";
+export type ChainKind = "threads" | "projects" | "drafts" | "briefs" | "layouts" | "sims" | "settings" | "targets";
 
 /** The design after each step of a chat. */
 export const threadChain = (threadId: string): Chain => ({ kind: "threads", id: threadId });
@@ -19,6 +19,9 @@ export const layoutChain = (projectId: string): Chain => ({ kind: "layouts", id:
 export const simChain = (projectId: string): Chain => ({ kind: "sims", id: projectId });
 /** The fab and panel settings. */
 export const settingsChain = (projectId: string): Chain => ({ kind: "settings", id: projectId });
+
+/** What a change did to the impedance targets, by the version of the design that it made. */
+export const targetsChain = (version: string): Chain => ({ kind: "targets", id: version });
 
 /** Ids that may stand in a ref and a file name. */
 export const SAFE_ID = /^[A-Za-z0-9_-]{1,64}$/;

@@ -5,6 +5,7 @@ import { dirname, join } from "node:path";
 import { recordOf } from "@gavrovesk/protocol/json";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
+import { isDesignFile } from "../design/gate.js";
 import { refused } from "../design/refused.js";
 import type { EditorBoard, PcbEditDone, PcbEditInput, PcbOp, SchEditInput } from "../design/types.js";
 import { projectChain } from "../history.js";
@@ -23,6 +24,7 @@ import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import * as pipelines from "./pipelines.js";
 import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
 import { changeThroughKicad, countBoard, keepUnsaved, knownCounts, ownStep } from "./steps.js";
+import { keepTargets, readTargets } from "./targets.js";
 import type { Kept, PcbOutcome, SchEdit, SchOutcome } from "./types.js";
 
 export { createProject } from "./edits/project.js";
@@ -191,6 +193,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
     ...(signal && { signal }),
     tell,
   };
+  const targets = classes && apply ? await readTargets(facts.root) : null;
   const change = async (given: typeof input, editor: EditorBoard | null) => {
     const worked = await workedOut(asked, survey, given, editor);
     if ("error" in worked) return worked;
@@ -220,7 +223,8 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   hub.walk().forget(projectId);
   if (draft && threadId !== null) {
     const { classes, layers } = input.layout;
-    const edit = { kind: "pcb", ops: done.ops, layout: { classes, layers } } as const;
+    const found = targets !== null && { targets };
+    const edit = { kind: "pcb", ops: done.ops, layout: { classes, layers }, ...found } as const;
     await draftChanged(hub, threadId, draft, edit, done.summary);
     tellBoardEdit(hub, projectId, threadId, done, true, kicad);
     return { outcome: done, kept };
@@ -236,6 +240,11 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
     ...(done.step.counts && { checked: true }),
   });
   const saved = await recordEdit(hub, projectId, threadId, { kept, files: done.files, summary: done.summary });
+  // A version that holds nothing of this change would have it undone with somebody else's.
+  if (classes && threadId !== null && saved !== undefined && done.files.some(isDesignFile)) {
+    const { commit } = requireThread(hub, threadId).steps.at(-1)!;
+    await keepTargets(hub, projectId, commit, { was: targets, is: await readTargets(facts.root) });
+  }
   return { outcome: { ...done, ...(saved !== undefined && { saved }) }, kept };
 }
 

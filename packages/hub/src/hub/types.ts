@@ -266,6 +266,8 @@ export type DraftEdit =
       ops: readonly PcbOp[];
       /** What nets were drawn by then; drafts of earlier hubs lack it. */
       layout?: Pick<LayoutRecord, "classes" | "layers">;
+      /** The impedance targets that net classes found; none where there was no such file. */
+      targets?: string;
     }
   | { kind: "swap"; request: PartSwapRequest }
   | { kind: "part"; partId: string; overwrite: boolean };

@@ -2,8 +2,9 @@
 // spliced, and its impedance targets into a file beside the plan. All in memory.
 
 import { spliceJson } from "@gavrovesk/kicad/jsonsplice";
+import { unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
-import { plural } from "@gavrovesk/protocol/text";
+import { messageOf, plural } from "@gavrovesk/protocol/text";
 import { withoutComments } from "../kicad/project.js";
 import type { ClassRow, LayoutRecord } from "./model.js";
 
@@ -208,7 +209,53 @@ export function impedanceTargets(classes: readonly ClassRow[], earlier: string |
     target ? { class: id, kicad, mode: target.mode, ohms: target.ohms, tolerance: target.tolerance, nets, pairs } : [],
   );
   if (targets.length === 0 && earlier === null) return null;
-  const note = "Impedance targets of the layout’s class table, written by Gavro Vesk (pcb_edit netclasses).";
-  const text = `${JSON.stringify({ format: 1, note, targets }, null, 2)}\n`;
+  const text = targetsText(targets);
   return text === earlier ? null : text;
+}
+
+type Target = { class: string } & Record<string, unknown>;
+
+function targetsText(targets: readonly Target[]): string {
+  const note = "Impedance targets of the layout’s class table, written by Gavro Vesk (pcb_edit netclasses).";
+  return `${JSON.stringify({ format: 1, note, targets }, null, 2)}\n`;
+}
+
+function targetsIn(text: string | null): Target[] {
+  if (text === null) return [];
+  try {
+    return (JSON.parse(text) as { targets?: Target[] }).targets ?? [];
+  } catch (error) {
+    throw new Error(`${IMPEDANCE_JSON} can’t be read (${messageOf(error)}). Mend or remove it, then try again.`);
+  }
+}
+
+/** What one change did to the text of the impedance targets, null for no file. */
+export interface TargetsChange {
+  was: string | null;
+  is: string | null;
+}
+
+/**
+ * The text of the impedance targets with one change in it, and all that others wrote there left as it is.
+ * @param gently leaves also the rows that others have changed as well
+ */
+export function withTargets(now: string | null, { was, is }: TargetsChange, gently = false): string | null {
+  const [here, before, after] = [now, was, is].map((text) => new Map(targetsIn(text).map((row) => [row.class, row])));
+  const next = [...here!.values()];
+  const order = [...after!.keys()];
+  let isChanged = false;
+  for (const id of unique([...before!.keys(), ...order])) {
+    const [old, made, found] = [before!.get(id), after!.get(id), here!.get(id)];
+    if (same(old, made) || same(found, made) || (gently && !same(found, old))) continue;
+    isChanged = true;
+    const place = next.findIndex((row) => row.class === id);
+    if (place >= 0) next.splice(place, 1, ...(made ? [made] : []));
+    else if (made) {
+      // In the table's order, or the next one written from it would seem to change something.
+      const earlier = order.slice(0, order.indexOf(id));
+      next.splice(next.findLastIndex((row) => earlier.includes(row.class)) + 1, 0, made);
+    }
+  }
+  if (!isChanged) return now;
+  return next.length === 0 && is === null ? null : targetsText(next);
 }

@@ -353,6 +353,54 @@ it("puts staged net classes in as reviewed, and has them reviewed again where ot
   expect(copperItems(board).flatMap(({ kind, width }) => (kind === "via" ? width : []))).toEqual([0.9]);
 });
 
+it("brings in and takes back only a change's own impedance targets", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId, root } = scene;
+  const layout = await hub.layout();
+  const row = async (id: string, kicad: string, net: string, ohms: number | null) => {
+    const target = ohms === null ? null : ({ mode: "single", ohms, tolerance: 0.1 } as const);
+    const more = { kicad, nets: [net], width: 0.9, target, reason: "why" };
+    await layout.edit(projectId, [{ op: "class", id, kind: "power", ...more }], PERSON_CONTEXT);
+  };
+  const write = async (threadId: string, ...classes: string[]) =>
+    expect(await hub.editPcb(projectId, { threadId, ops: [{ op: "netclasses", classes }], apply: true })).toMatchObject(
+      { ok: true },
+    );
+  const targets = () =>
+    JSON.parse(readFileSync(join(root, ".gavrovesk/impedance.json"), "utf8")).targets.map(
+      ({ class: id, ohms }: { class: string; ohms: number }) => `${id} ${ohms}`,
+    );
+  const direct = hub.createThread(projectId);
+  const staged = hub.createThread(projectId, { mode: "review" });
+  await row("grid", "Grid", "Net-(P3-P1)", 60);
+  await write(direct, "grid");
+  await row("plate", "Plate", TRACK.net, 50);
+  await write(staged, "plate");
+
+  // Others change their own row meanwhile, and plan without the staged one.
+  await row("plate", "Plate", TRACK.net, null);
+  await row("grid", "Grid", "Net-(P3-P1)", 70);
+  await write(direct, "grid");
+  expect(targets()).toEqual(["grid 70"]);
+  const approved = await hub.approveDraft(staged);
+  if (!approved.ok) throw new Error(JSON.stringify(approved));
+  expect(targets()).toEqual(["grid 70", "plate 50"]);
+  const undo = (to: string, after: string) => hub.restore(projectId, to, { undo: true, after });
+  const undone = await undo(approved.before!, approved.after!);
+  expect(targets()).toEqual(["grid 70"]);
+  if (!undone.ok) throw new Error(JSON.stringify(undone));
+  expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
+  expect(targets()).toEqual(["grid 70", "plate 50"]);
+
+  // The same for a chat that writes directly.
+  await row("screen", "Screen", "Net-(P2-P1)", 80);
+  await write(direct, "screen");
+  expect(targets()).toEqual(["grid 70", "screen 80"]);
+  const { parent, commit } = scene.thread(direct).steps.at(-1)!;
+  expect(await undo(parent!, commit)).toMatchObject({ ok: true });
+  expect(targets()).toEqual(["grid 70", "plate 50"]);
+});
+
 it("makes a staged board edit again on the board as saved, and clears the nets that its group had then", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId, root } = scene;

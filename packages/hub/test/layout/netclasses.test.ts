@@ -1,5 +1,5 @@
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
-import { classMismatches, keepClasses, netclassWrite, parse } from "@gavrovesk/hub/layout/netclasses";
+import { classMismatches, keepClasses, netclassWrite, parse, withTargets } from "@gavrovesk/hub/layout/netclasses";
 import { expect, test } from "vitest";
 
 const row = (id: string, kicad: string, nets: string[], more: Partial<ClassRow> = {}) =>
@@ -122,4 +122,30 @@ test("tells which nets KiCad has in another class", () => {
     ["N4", []],
   ]);
   expect(classMismatches(layout, read)).toEqual([{ net: "N2", want: "A", got: "B,A" }]);
+});
+
+test("puts one change into the impedance targets, and leaves what others wrote there", () => {
+  const text = (rows: Record<string, number> | null) =>
+    rows && JSON.stringify({ targets: Object.entries(rows).map(([id, ohms]) => ({ class: id, ohms })) });
+  const rowsIn = (text: string | null) =>
+    text &&
+    Object.fromEntries(JSON.parse(text).targets.map((row: { class: string; ohms: number }) => [row.class, row.ohms]));
+  type Rows = Record<string, number> | null;
+  const cases: [now: Rows, was: Rows, is: Rows, result: Rows, gently: Rows][] = [
+    [null, null, { a: 50 }, { a: 50 }, { a: 50 }],
+    [{ c: 1 }, null, { a: 50, c: 90 }, { a: 50, c: 90 }, { a: 50, c: 1 }],
+    [{ a: 50, b: 60 }, { a: 50 }, { a: 70 }, { a: 70, b: 60 }, { a: 70, b: 60 }],
+    [{ a: 55, b: 60 }, { a: 50 }, { a: 70 }, { a: 70, b: 60 }, { a: 55, b: 60 }],
+    [{ a: 50, b: 60 }, { a: 50 }, null, { b: 60 }, { b: 60 }],
+    [{ a: 50 }, { a: 50 }, null, null, null],
+    [{ a: 50 }, { a: 50 }, {}, {}, {}],
+  ];
+  for (const [now, was, is, result, gently] of cases) {
+    const change = { was: text(was), is: text(is) };
+    expect([false, true].map((isGentle) => rowsIn(withTargets(text(now), change, isGentle)))).toEqual([result, gently]);
+  }
+  // In the table's order.
+  const made = withTargets(text({ a: 1, c: 3 }), { was: null, is: text({ a: 1, b: 2, c: 3 }) });
+  expect(Object.keys(rowsIn(made)!)).toEqual(["a", "b", "c"]);
+  expect(() => withTargets("<<<", { was: null, is: text({ a: 1 }) })).toThrow("impedance.json can’t be read");
 });

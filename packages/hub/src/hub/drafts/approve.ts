@@ -57,7 +57,7 @@ import {
   newRules,
   takenOff,
 } from "./meanwhile.js";
-import { furtherFiles, readDraftMeta, writeDraftMeta } from "./meta.js";
+import { furtherFiles, readDraftMeta, stagedTargets, writeDraftMeta } from "./meta.js";
 import { overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
 
 export interface ApprovalOptions {
@@ -232,6 +232,8 @@ async function addFurther(
   writes: FileWrite[],
 ): Promise<Refusal | null> {
   const further = furtherFiles(meta).filter(({ path }) => !touched.includes(path));
+  // Targets are written last. Where they can't be read, this fails while nothing is written yet.
+  await stagedTargets(root, meta);
   const conflict = await addFiles(root, further, writes);
   return conflict === null ? null : { ok: false, conflict: `${conflict} Move or rename that file, then try again.` };
 }

@@ -6,7 +6,6 @@ import { mkdir, rm, stat } from "node:fs/promises";
 import { join } from "node:path";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
-import { copyFiles } from "../../design/sheets.js";
 import { writeFiles } from "../../design/write.js";
 import { readFile, retryBusy, scratchRm } from "../../files.js";
 import { type DesignHistory, draftChain, threadChain } from "../../history.js";
@@ -14,6 +13,7 @@ import type { Hub } from "../../hub.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
 import { logFailure, requireProject, requireThread } from "../core.js";
 import { drawnFiles, goneSince, snapshot } from "../steps.js";
+import { readTargets } from "../targets.js";
 import type { DraftFolder, DraftMeta } from "../types.js";
 import { settleApproval } from "./interrupted.js";
 import {
@@ -25,6 +25,7 @@ import {
   lastDir,
   readDraftMeta,
   recordIn,
+  stagedTargets,
   writeRecord,
 } from "./meta.js";
 
@@ -165,8 +166,12 @@ export async function freshFolder(
   await mkdir(made, { recursive: true, mode: 0o700 });
   const root = await layOut(history, version, made);
   // The history leaves them out, and net classes go on from them.
-  await copyFiles(requireProject(hub, projectId).root, root, [IMPEDANCE_JSON]);
-  await writeFiles(root, furtherFiles(meta));
+  const project = requireProject(hub, projectId).root;
+  const targets = (await stagedTargets(project, meta))?.is ?? (await readTargets(project));
+  await writeFiles(root, [
+    ...furtherFiles(meta),
+    ...(targets === null ? [] : [{ path: IMPEDANCE_JSON, data: targets }]),
+  ]);
   await writeRecord(made, meta, true);
   await putInPlace(made, dir);
   return { dir, root: await history.rootIn(dir) };

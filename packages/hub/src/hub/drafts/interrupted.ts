@@ -13,6 +13,7 @@ import { logFailure, requireProject, requireThread } from "../core.js";
 import { kicadHolds } from "../held/files.js";
 import { tellCutOff } from "../held/over.js";
 import { snapshot } from "../steps.js";
+import { keepTargets } from "../targets.js";
 import { hashesOf, takeBack, type UnderWay } from "../underway.js";
 import { dropDraft, furtherFiles, readDraftMeta, stagedTargets, writeDraftMeta } from "./meta.js";
 
@@ -60,18 +61,24 @@ async function close(
   const { after: step, ...told } = closed;
   await keepRuns(hub, threadId);
   if (outcome === "approved")
-    await writeTargets(hub, threadId).catch(logFailure("Writing the impedance targets of approved net classes"));
+    await writeTargets(hub, threadId, step).catch(logFailure("Writing the impedance targets of approved net classes"));
   hub.commit({ type: "DraftClosed", threadId, outcome, ...told, step, ...(draft?.held && { held: true }) });
   // The changes are in: what is left of the draft must not make that look like a failure.
   await dropDraft(hub, threadId).catch(logFailure("Removing an approved draft"));
   return { ok: true, ...closed };
 }
 
-/** Only once the net classes are in: the history could not take the targets back with an approval that is cut off. */
-async function writeTargets(hub: Hub, threadId: string): Promise<void> {
-  const { root } = requireProject(hub, requireThread(hub, threadId).projectId);
-  const data = await stagedTargets(root, await readDraftMeta(hub, threadId));
-  if (data !== null) await writeFiles(root, [{ path: IMPEDANCE_JSON, data }]);
+/**
+ * Only once the net classes are in: the history could not take the targets back with an approval that is cut off.
+ * @param version the one that the approval made, by which an Undo finds them
+ */
+async function writeTargets(hub: Hub, threadId: string, version: string | null): Promise<void> {
+  const { projectId } = requireThread(hub, threadId);
+  const { root } = requireProject(hub, projectId);
+  const change = await stagedTargets(root, await readDraftMeta(hub, threadId));
+  if (!change) return;
+  if (version !== null) await keepTargets(hub, projectId, version, change);
+  await writeFiles(root, [{ path: IMPEDANCE_JSON, data: change.is }]);
 }
 
 /** Before a draft closes: bench runs on it become the project's own where they ran on what is now its schematic. */

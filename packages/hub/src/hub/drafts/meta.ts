@@ -7,7 +7,8 @@ import type { NewFile } from "../../design/types.js";
 import { readTextOrNull, replaceFile, scratchRm } from "../../files.js";
 import { draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { IMPEDANCE_JSON, impedanceTargets } from "../../layout/netclasses.js";
+import { IMPEDANCE_JSON, impedanceTargets, type TargetsChange, withTargets } from "../../layout/netclasses.js";
+import { readTargets } from "../targets.js";
 import type { DraftMeta } from "../types.js";
 import { onDisk } from "../underway.js";
 
@@ -54,15 +55,18 @@ export function furtherFiles({ edits }: DraftMeta): NewFile[] {
 }
 
 /**
- * The impedance targets that staged net classes bring into the project, by the class table as it was then; null where it
- * has them. The history leaves these out, too.
+ * What staged net classes do to the project's impedance targets, by the class table as it was then; null for nothing. The
+ * history leaves these out, too.
  */
-export async function stagedTargets(root: string, { edits }: DraftMeta): Promise<string | null> {
-  const tables = edits.flatMap((edit) =>
-    edit.kind === "pcb" && edit.layout && edit.ops.some(({ op }) => op === "netclasses") ? [edit.layout.classes] : [],
-  );
-  const last = tables.at(-1);
-  return last ? impedanceTargets(last, await readTextOrNull(join(root, IMPEDANCE_JSON))) : null;
+export async function stagedTargets(root: string, { edits }: DraftMeta): Promise<TargetsChange | null> {
+  const was = await readTargets(root);
+  let is = was;
+  for (const edit of edits) {
+    if (edit.kind !== "pcb" || !edit.layout || !edit.ops.some(({ op }) => op === "netclasses")) continue;
+    const found = edit.targets ?? null;
+    is = withTargets(is, { was: found, is: impedanceTargets(edit.layout.classes, found) ?? found });
+  }
+  return is === was ? null : { was, is };
 }
 
 /** The files that approving a draft writes beside those that its version tells. */

@@ -11,6 +11,7 @@ import { logFailure, requireProject } from "../core.js";
 import { tellParts } from "../edits/interrupted.js";
 import { restoreKey } from "../edits/mended.js";
 import { tellCutOff } from "../held/over.js";
+import { followTargets } from "../targets.js";
 import { dropNote, keepWritten, notingWritten, readNote, settleWrites, type UnderWay, writeNote } from "../underway.js";
 import { tellApart } from "./apart.js";
 
@@ -77,6 +78,7 @@ export async function tellRestored(
   } catch (error) {
     throw new Untold(new UnrecordedRestore(error, files));
   }
+  await followTargets(hub, restoring, after).catch(logFailure("Taking back a change of the impedance targets"));
 }
 
 /**
