@@ -2,7 +2,7 @@
 // of everything else; and the moves that line parts up. Nothing is written. What can't be done is thrown as a sentence for
 // the agent. A rotation is the part's final angle; offsets are from its position.
 
-export { type Printed, printedCopper, printedRoom, withArms } from "./slots/antennas.js";
+export { type ArmField, armFields, type Printed, printedCopper, printedRoom, withArms } from "./slots/antennas.js";
 export { type Compass, offsets, placeNear, pullsOn, pullTo } from "./slots/beside.js";
 export { keptOff, type OffCopper, tracksOn } from "./slots/copper.js";
 export { type FitSpot, fitsFor, type PadRules } from "./slots/fit.js";

@@ -1,4 +1,6 @@
 import { copperOn, type FabStackups, type ItemOp, itemOps, parsePcbOps, shortsAt } from "@gavrovesk/hub/design/pcbops";
+import { armFields } from "@gavrovesk/hub/layout/slots";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
@@ -88,7 +90,8 @@ it.each([
   const arm = [track("ANT", "20 14", "20 4"), track("ANT", "20 4", "40 4")];
   const placed = async (ref: string, anchor: string, ...ground: string[]) => {
     const board = boardOf('(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))', ...parts, ...arm, ...ground);
-    const rules = { pads: { clearance: () => 0.2, holeClearance: 0.25 }, antennas };
+    const pads = { clearance: () => 0.2, holeClearance: 0.25 };
+    const rules = { pads, arms: (board: BoardFile) => armFields(board, antennas) };
     const ops = await itemOps(board, [{ op: "place_near", ref, anchor }], library, rules);
     return editItems(board, ops, {})
       .board.footprint(ref)!

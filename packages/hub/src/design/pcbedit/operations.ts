@@ -20,14 +20,23 @@ import { clearInset, shoulderInset } from "../../layout/edges.js";
 import { movesFixed, oneSideDecision } from "../../layout/gate.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { rule } from "../../layout/rules.js";
-import { isBehind } from "../../layout/slots.js";
+import { type ArmField, armFields, isBehind } from "../../layout/slots.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
 import type { CopperSettings } from "../copper/types.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
 import type { ConnectOp, EdgeOp, TrackOp } from "../pcbops/types.js";
-import { type CopperOp, drilledThrough, isKind, itemOps, type NetclassesOp, shortsAt, thatMove } from "../pcbops.js";
+import {
+  type CopperOp,
+  copperOn,
+  drilledThrough,
+  isKind,
+  itemOps,
+  type NetclassesOp,
+  shortsAt,
+  thatMove,
+} from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { PcbOp } from "../types.js";
 import type { EditJob, HubCalls } from "./job.js";
@@ -298,6 +307,8 @@ function stoodFor({ start, vacated }: Edited, board: BoardFile, settings: Copper
 class Operations {
   /** The last board whose zones were filled for a stitch. */
   #filled: BoardFile | null = null;
+  /** A block's parts go one by one, and most of them change no antenna's arm. */
+  #arms: readonly ArmField[] | null = null;
 
   constructor(
     readonly job: EditJob,
@@ -394,6 +405,7 @@ class Operations {
     const { antennas = [] } = this.job;
     const plan = copperOps(board, [op], this.settings, { ...this.#project, antennas, ...(searched && { searched }) });
     edited.board = plan.board;
+    this.#arms = null;
     edited.copper.push({ expect: plan.expect, nets: plan.nets });
     if (op.op === "remove_copper") for (const net of plan.nets) edited.nets.add(net);
     edited.segments += plan.segments;
@@ -407,17 +419,20 @@ class Operations {
   async #item(start: BoardFile, op: Exclude<PcbOp, CopperOp>): Promise<void> {
     const { edited, hub } = this;
     const { antennas, layout } = this.job;
+    const arms = (board: BoardFile) => (this.#arms ??= armFields(board, antennas));
     if ("tracks" in op && op.tracks === "remove")
       this.#clear("arranged" in op && op.arranged ? this.#arranged() : thatMove(start, op, partsOf(op)));
     const board = edited.board ?? start;
     const { geometry, hole: holeClearance } = this.settings;
     const pads = { clearance: (net: string | null) => geometry(net).clearance, holeClearance };
     const oneSide = oneSideDecision(layout) !== undefined;
-    const changes = await itemOps(board, [op], (id) => hub.footprint(id), { pads, antennas, oneSide });
+    const changes = await itemOps(board, [op], (id) => hub.footprint(id), { pads, arms, oneSide });
     if (changes.length === 0 && "axis" in op) edited.summary.push(`${op.op}: the parts stand so already`);
     const done = editItems(board, changes, this.#project);
     edited.board = done.board;
     const moved = new Set(done.expect.map(({ ref }) => ref));
+    const touchesCopper = (ref: string) => copperOn(board, ref) > 0 || copperOn(done.board, ref) > 0;
+    if (this.#arms && (done.copper || [...moved].some(touchesCopper))) this.#arms = null;
     edited.parts = edited.parts.filter(({ kind, ref }) => kind !== "footprint" || !moved.has(ref));
     edited.parts.push(...done.expect);
     edited.summary.push(...done.summary);
@@ -455,6 +470,7 @@ class Operations {
     }
     const done = editBoard(board, ops, this.#project);
     edited.board = new BoardFile(board.file, done.text);
+    this.#arms = null;
     if (changesPads(board, edited.board, ops)) edited.needsFill = edited.vacated = true;
     edited.parts.push(...done.expect);
     edited.summary.push(...done.summary.map((line) => `sync: ${line}`));

@@ -16,7 +16,9 @@ import { plural } from "@gavrovesk/protocol/text";
 import { edgePlacement } from "../../layout/edges.js";
 import { rule } from "../../layout/rules.js";
 import {
+  type ArmField,
   alignMoves,
+  armFields,
   belongsOnBack,
   bestSpot,
   distributeMoves,
@@ -46,8 +48,8 @@ export type FootprintReader = (id: string) => Promise<string | null | undefined>
 interface ItemRules {
   /** What the pads of a part that a place is searched for keep from the copper that stays. */
   pads?: PadRules;
-  /** The nets on which RF setups have an antenna. */
-  antennas?: readonly string[];
+  /** Where parts would stand in the field of an antenna's arm. */
+  arms?: (board: BoardFile) => readonly ArmField[];
   /** Whether no part goes to the other side of the board. */
   oneSide?: boolean;
   stackups?: FabStackups;
@@ -208,8 +210,8 @@ export const spotOf = (board: BoardFile, op: PlaceNearOp | PlaceInOp, off?: OffC
   searched(() => (op.op === "place_near" ? slotBy(board, op, off) : spotIn(board, op, off)));
 
 /** Off the copper that stays: of a block only the tracks, as its other parts are still to find their places. */
-const offStanding = (board: BoardFile, { within }: PlaceNearOp | PlaceInOp, { pads, antennas }: ItemRules) =>
-  pads && keptOff(withArms(within ? tracksOf(board) : obstacles(board), board, antennas), pads);
+const offStanding = (board: BoardFile, { within }: PlaceNearOp | PlaceInOp, { pads, arms = armFields }: ItemRules) =>
+  pads && keptOff(withArms(within ? tracksOf(board) : obstacles(board), arms(board)), pads);
 
 const boxFrom = ([x1, y1, x2, y2]: readonly [number, number, number, number]): Box => ({ x1, y1, x2, y2 });
 

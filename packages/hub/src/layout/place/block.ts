@@ -37,6 +37,7 @@ import { isSupply, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js"
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
+  armFields,
   boardTest,
   boxTaken,
   type Compass,
@@ -257,7 +258,8 @@ function offTracks(
   refs: readonly string[],
 ): OffCopper | undefined {
   if (copperItems(board).length === 0) return;
-  const standing = withArms(tracksOn(board, copperGoing(board, new Set(refs), antennas)), board, antennas);
+  const tracks = tracksOn(board, copperGoing(board, new Set(refs), antennas));
+  const standing = withArms(tracks, armFields(board, antennas));
   return keptOff(standing, { clearance: clearanceOf(facts, layout), holeClearance: HOLE_CLEARANCE });
 }
 

@@ -71,10 +71,21 @@ export const antennaSpaces = once((board: BoardFile): { ref: string; box: Box }[
   });
 });
 
-/** What stands on a board, with the space that antennas' arms need. `recorded` are the nets of the RF setups' antennas. */
-export function withArms(standing: Obstacles, board: BoardFile, recorded: readonly string[] = []): Obstacles {
+/** Where other parts would stand in the field of an arm. */
+export interface ArmField {
+  /** The arm's net. */
+  net: string;
+  box: Box;
+}
+
+/** Takes up to a tenth of a second where a board has arms. `recorded` are the nets of the RF setups' antennas. */
+export const armFields = (board: BoardFile, recorded: readonly string[] = []): ArmField[] =>
+  armSpaces(board, armsOn(board, recorded));
+
+/** What stands on a board, with the space that antennas' arms need. */
+export function withArms(standing: Obstacles, fields: readonly ArmField[]): Obstacles {
   const all = new Obstacles(standing);
-  for (const { net, box } of armSpaces(board, armsOn(board, recorded))) {
+  for (const { net, box } of fields) {
     const shape = { parts: [{ pts: boxCorners(box), radius: 0 }] };
     const blocks = { tracks: false, vias: false };
     all.add({ kind: "drawing", net, label: "antenna", at: centreOf(box), shape, box, blocks, smd: null }, [
@@ -94,7 +105,7 @@ const POINT = boxOf([[0, 0]]);
  * Where other parts would stand in the field of an arm in tracks, in boxes, each with its arm's net. It ends where the
  * ground begins: the match stands there. `arms` has the net of each track; without ground none is told from its feed line yet.
  */
-function armSpaces(board: BoardFile, arms: ReadonlyMap<string, string>): { net: string; box: Box }[] {
+function armSpaces(board: BoardFile, arms: ReadonlyMap<string, string>): ArmField[] {
   if (arms.size === 0) return [];
   const grounds = zones(board).filter(({ keepout, teardrop, net }) => !keepout && !teardrop && net && isGround(net));
   const fills = grounds.flatMap((zone) => [...zone.fills.values()].flat());

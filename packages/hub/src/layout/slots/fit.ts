@@ -16,7 +16,7 @@ import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { overlaps } from "../floorplan/boxes.js";
 import type { BoardSide } from "../model.js";
-import { withArms } from "./antennas.js";
+import { armFields, withArms } from "./antennas.js";
 import { roomFor } from "./room.js";
 import {
   type Blocker,
@@ -82,7 +82,7 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
   const side = options.side ?? part.side;
   const flipped = side !== part.side;
 
-  const standing = withArms(obstacles(board, skip), board, antennas);
+  const standing = withArms(obstacles(board, skip), armFields(board, antennas));
   const isOwn = (one: Obstacle) => one.ref === ref;
   const padHoles = standing.list.filter((one) => one.kind === "hole" && one.ref !== undefined && !isOwn(one));
   const blockers: Blocker[] = [
