@@ -212,6 +212,22 @@ describe("Places for one part", () => {
     expect([isBefore("NC"), isBefore("OUT")]).toEqual([true, false]);
   });
 
+  it("in a block, off the ways out between pins at a fine pitch, and still near its own", () => {
+    const lines = [-2, -1.5, -1, -0.5, 0.5, 1, 1.5, 2].map((x): [string, string, number] => [`IO${x}`, `${x} 0`, 0.3]);
+    const pins = part("U1", "20 20", ["VCC", "0 0", 0.3], ...lines, ["GND", "0 -2"]);
+    const nets = [...lines.map(([net]) => net), "GND", "GND", "GND"];
+    const header = part("J1", "50 60", ...nets.map((net, i): [string, string] => [net, `0 ${i * 2}`]));
+    const crowded = boardOf(edge, pins, header, chip("C1", "50 30", "VCC", "GND"));
+    const within = { x1: 5, y1: 5, x2: 35, y2: 35 };
+    const { at, rotation, distance } = placeNear(crowded, "C1", "U1.1", { within });
+    const pads = ["1", "2"].map((pin) => padAfter(crowded.footprint("C1")!, at, rotation, pin)!);
+    const barred = lines.filter(([, x]) =>
+      pads.some(([u, v]) => Math.abs(u - 20 - Number.parseFloat(x)) < 0.59 && v - 0.3 < 22.3),
+    );
+    expect(barred).toEqual([]);
+    expect(distance).toBeLessThan(3);
+  });
+
   it("in a block, a crystal beside lines that need their ways out, neither of its own over another pad", () => {
     const lines = [0, 1, 2, 3].map((i): [string, string, number] => [`IO${i}`, `${0.5 * i + 1} 0`, 0.3]);
     const chip = part("U1", "20 25", ["XO", "0 0", 0.3], ["XI", "0.5 0", 0.3], ...lines, ["", "0 5", 0.3]);

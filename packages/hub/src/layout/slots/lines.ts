@@ -27,6 +27,9 @@ const BEHIND = 3;
 const TWISTED = 5;
 /** A crystal's lines count so often: they can't go round, nor to the other side. */
 const CLOCK = 2;
+/** So often counts a pad in front of a pin whose neighbours are nearer than `FINE`, in mm: between theirs, its line can't swerve. */
+const HEMMED = 1.5;
+const FINE = 0.65;
 /** What a track needs beside its middle, of the usual width and clearance, in mm. */
 const TRACK = 0.3;
 
@@ -41,6 +44,8 @@ interface Link {
   b: Point;
   /** How often it counts. */
   weight?: number;
+  /** The same where a pad stands in its way: a track that crosses it can go round. */
+  walled?: number;
 }
 
 /**
@@ -60,8 +65,10 @@ export function lineCosts(
   if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, outline);
   const isLine = ({ at, net }: PadInfo) =>
     !GROUND.test(ownName(net ?? "")) && ties.some(({ to, weight }) => to === at && weight === TIE_WEIGHT);
-  const cut = owner.pads.some(isLine) ? CUT_BY_PAIR : CUT;
-  const links = stands ? [...linksOf(parts, part, stands), ...waysOutOf(parts, part, owner, stands)] : [];
+  const isPair = owner.pads.some(isLine);
+  const cut = isPair ? CUT_BY_PAIR : CUT;
+  const ways = stands ? waysOutOf(parts, part, owner, stands, isPair ? 1 : HEMMED) : [];
+  const links = stands ? [...linksOf(parts, part, stands), ...ways] : [];
   const near = links.filter(({ a }) => distance(a, pin.at) < RADIUS);
   const beside = stands ? padsRound(parts, served, part, stands) : [];
   return (turned: (point: Point) => Point) => {
@@ -80,7 +87,7 @@ export function lineCosts(
           b: [at[0] + from[0], at[1] + from[1]] as Point,
           net,
         }));
-        const barred = near.filter((link) => isBarred(link, lines[0]!, movedBox(all, at)));
+        const barred = near.map((link) => barring(link, lines[0]!, movedBox(all, at)));
         const over = lines.filter((line) => pads.some((pad) => leadsOver(line, movedBox(pad, at))));
         const led = lines.map((line) =>
           Math.max(0, ...beside.map(({ box, net, cost }) => (net !== line.net && cuts(line, box) ? cost : 0))),
@@ -88,9 +95,7 @@ export function lineCosts(
         const crossed = lines.filter((line, i) =>
           lines.slice(0, i).some(({ a, b }) => segmentsCross(line.a, line.b, a, b)),
         );
-        return (
-          cut * sum(barred.map(({ weight = 1 }) => weight)) + BEHIND * over.length + sum(led) + TWISTED * crossed.length
-        );
+        return cut * sum(barred) + BEHIND * over.length + sum(led) + TWISTED * crossed.length;
       },
     };
   };
@@ -117,11 +122,12 @@ function padsRound(
 /** Whether a line passes one of its part's pads on its way to another one. */
 const leadsOver = (line: Link, pad: Box): boolean => !isWithin(pad, line.b) && cuts(line, pad);
 
-/** Whether a part's pads stand in a line's way, or its own line crosses that. */
-function isBarred(link: Link, own: Link, { x1, y1, x2, y2 }: Box): boolean {
-  const [upright, level] = [0, 1].map((axis) => (link.a[axis] === link.b[axis] ? TRACK : 0)) as Point;
-  const pads = { x1: x1 - upright, y1: y1 - level, x2: x2 + upright, y2: y2 + level };
-  return cuts(link, pads) || segmentsCross(link.a, link.b, own.a, own.b);
+/** How often a line counts that a part's pads stand in the way of, or that its own line crosses. */
+function barring(link: Link, own: Link, { x1, y1, x2, y2 }: Box): number {
+  const { a, b, weight = 1, walled = weight } = link;
+  const [upright, level] = [0, 1].map((axis) => (a[axis] === b[axis] ? TRACK : 0)) as Point;
+  if (cuts(link, { x1: x1 - upright, y1: y1 - level, x2: x2 + upright, y2: y2 + level })) return walled;
+  return segmentsCross(a, b, own.a, own.b) ? weight : 0;
 }
 
 /** The nets of crystals, with the ground and the rails among them. */
@@ -149,8 +155,11 @@ export function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (oth
 
 /** So many a bus has, or a chip's own filtered supply; a rail for the whole board has more. */
 const WAY_PADS = 8;
-/** How far a line needs the board in front of its chip, from the pin's middle, in mm. */
-const WAY_OUT = 2.5;
+/**
+ * How far a line needs the board in front of its chip, from the pin's middle, in mm. A capacitor that stands behind that is
+ * still as near to its pin as the layout rules ask.
+ */
+const WAY_OUT = 2.4;
 /** A part with more pads is a chip or a connector, whose lines need their ways out. */
 const FEW_PADS = 4;
 
@@ -163,6 +172,7 @@ function waysOutOf(
   part: FootprintInfo,
   served: FootprintInfo,
   stands: (other: FootprintInfo) => boolean,
+  hemmed: number,
 ): Link[] {
   const own = new Set(part.pads.map(({ net }) => net));
   const onNet = groupBy(
@@ -176,12 +186,16 @@ function waysOutOf(
   const clocks = clockNets(footprints);
   return footprints
     .filter((chip) => chip === served || (chip !== part && chip.pads.length > FEW_PADS && stands(chip)))
-    .flatMap((chip) =>
-      chip.pads
+    .flatMap((chip) => {
+      const usual = { weight: 1, walled: isFine(chip) ? hemmed : 1 };
+      return chip.pads
         .filter(isLine)
-        .map((pad) => ({ a: pad.at, b: outOf(chip, pad), weight: clocks.has(pad.net) ? CLOCK : 1 })),
-    );
+        .map((pad) => ({ a: pad.at, b: outOf(chip, pad), ...(clocks.has(pad.net) ? { weight: CLOCK } : usual) }));
+    });
 }
+
+const isFine = ({ pads }: FootprintInfo): boolean =>
+  pads.some(({ at }, i) => i > 0 && distance(at, pads[i - 1]!.at) < FINE);
 
 /** The end of the straight way out of a chip from one of its pins. */
 function outOf(chip: FootprintInfo, pad: PadInfo): Point {
