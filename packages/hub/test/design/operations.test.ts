@@ -4,7 +4,7 @@ import type { PcbOp } from "@gavrovesk/hub/design/types";
 import { emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
-import { boardOf, track as drawn, part } from "../../../kicad/test/copper.js";
+import { boardOf, track as drawn, filled, part } from "../../../kicad/test/copper.js";
 
 const board = boardOf(
   part("U1", "0 0", ["A", "0 0"], ["B", "0 3"], ["C", "0 6"]),
@@ -76,4 +76,17 @@ it.each<[string, PcbOp]>([
     [2, isTold],
     [0, false],
   ]);
+});
+
+it("keeps parts out of an antenna's field only as long as the call leaves the arm there", async () => {
+  const resistors = ["R1", "R2", "R3"].map((ref, i) => part(ref, `${10 * i} 60`, ["A", "0 0"], ["GND", "2 0"]));
+  const on = boardOf(
+    '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))',
+    ...[part("U1", "34 6", ["A", "0 0"]), part("L1", "20 14", ["ANT", "0 0"]), ...resistors],
+    ...[drawn("ANT", "20 14", "20 4"), drawn("ANT", "20 4", "40 4"), filled("GND", "B.Cu", "plane", 0, 10, 60, 40)],
+  );
+  const near = (ref: string): PcbOp => ({ op: "place_near", ref, anchor: "U1.1" });
+  const ops = [near("R1"), near("R2"), { op: "remove_copper", net: "ANT" } as PcbOp, near("R3")];
+  const { board: after } = await run(ops, emptyLayout(), on, ["ANT"]);
+  expect(["R1", "R2", "R3"].map((ref) => after!.footprint(ref)!.at[1] > 9)).toEqual([true, true, false]);
 });
