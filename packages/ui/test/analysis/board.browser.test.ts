@@ -36,6 +36,8 @@ test("a thermal case is set up and run, and its heat lies on the part that has t
   await button(page, "New case").click();
   for (const ref of ["u1", "C1"]) await enter(combo(page, "Part"), ref);
   await enter(field(page, "U1 power"), "1");
+  const watts = async () => (await ask("sim.read", { projectId })).doc.thermal[0]?.power.map((row) => row.watts);
+  await expect.poll(watts).toEqual([1, 0]);
   // What a field refuses is told until it is corrected, also when the field before it is saved meanwhile.
   const refusal = page.getByRole("alert").getByText("Ambient: “2000” is more than 200");
   await holdBack(page, "sim.edit");
