@@ -51,10 +51,25 @@ export function compareFindings(
     seen.add(key);
     return isLive(finding);
   });
+  let added: ReadonlySet<string | null> | undefined;
+  return judgeUnseen(before, after, unseen, ({ items }) => {
+    added ??= board === null ? new Set() : itemsBeyond(board, unseen);
+    return items.some(({ uuid }) => added!.has(uuid));
+  });
+}
+
+/**
+ * What the findings that were not listed before a change tell of it.
+ * @param isOfNew whether one is of an item that was not there
+ */
+export function judgeUnseen(
+  before: readonly Finding[],
+  after: readonly Finding[],
+  unseen: readonly Finding[],
+  isOfNew: (finding: Finding) => boolean,
+): Comparison {
   const wereFull = new Set(fullTypes(before));
-  const unlisted = unseen.filter(({ type }) => wereFull.has(type));
-  const added = board === null || unlisted.length === 0 ? new Set() : itemsBeyond(board, unlisted);
-  const maybe = new Set(unlisted.filter(({ items }) => !items.some(({ uuid }) => added.has(uuid))));
+  const maybe = new Set(unseen.filter((finding) => wereFull.has(finding.type) && !isOfNew(finding)));
   return {
     fresh: unseen.filter((finding) => !maybe.has(finding)),
     maybe: [...maybe],

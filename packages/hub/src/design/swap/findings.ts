@@ -1,8 +1,8 @@
 // Finds what a part swap adds to KiCad's checks. Two findings are the same when they are of one kind about one thing:
 // KiCad may name the nets of a short in either order, and any segment of a track.
 
-import { type Finding, fullListsText, fullTypes, netIn } from "@gavrovesk/protocol/kicad/reports";
-import { unique } from "@gavrovesk/protocol/lists";
+import { type Finding, fullListsText, netIn } from "@gavrovesk/protocol/kicad/reports";
+import { judgeUnseen } from "../pcbedit/findings.js";
 
 /** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
 export function findingKey({ source, type, description, items }: Finding, refs: readonly string[]): string {
@@ -64,13 +64,9 @@ export function newBoardFindings(
   const [had, has] = [onBoard(before), onBoard(after)];
   const ofPart = (text: string) =>
     [...text.matchAll(/(?:\bof|^Footprint) (\S+)/g)].some(([, ref]) => refs.includes(ref!));
-  const wereFull = fullTypes(had);
-  const unlisted = added(had, has, refs);
-  const fresh = unlisted.filter(
-    ({ type, items }) => !wereFull.includes(type) || items.some(({ description }) => ofPart(description)),
+  const { fresh, full } = judgeUnseen(had, has, added(had, has, refs), ({ items }) =>
+    items.some(({ description }) => ofPart(description)),
   );
-  const maybe = unlisted.filter((finding) => !fresh.includes(finding));
-  const full = unique([...fullTypes(has), ...maybe.map(({ type }) => type)]);
   const isStale = ({ items }: Finding) =>
     stale &&
     items.some(({ description }) => /^Zone\b/.test(description)) &&
