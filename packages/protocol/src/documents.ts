@@ -558,7 +558,7 @@ function standings(project: ProjectState, change: Change): Standing[] {
     const { to, toAt, undid, kept = [], items: left } = restore;
     const last = after(place - 1);
     if (undid && undid === change.after && to === change.before) {
-      const still = [...kept, ...(overKicad(project, restore.after)?.lost ?? [])];
+      const still = [...kept, ...lackingFiles(project, restore.after)];
       const some = left ? items & ~itemsOf(place) : still.length > 0 ? items : 0n;
       const held = last.held & (change.inFiles(still) | some);
       return holding(last, held, (parts) => [{ by: restore, parts }]);

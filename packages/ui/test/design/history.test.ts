@@ -4,6 +4,7 @@ import {
   noLayout,
   noSim,
   noUsage,
+  type OverKicad,
   type ProjectState,
   type RestoreRecord,
   type ThreadItem,
@@ -492,15 +493,21 @@ test("a change that KiCad's save took back is no longer told as done", () => {
   // An Undo that KiCad took back in one of its files is offered again until that is done, or there was nothing to do.
   const both = [...files, { path: "a.kicad_sch", status: "M" as const }];
   const half = { ...undo, files: both };
-  const overKicad = [{ before: "x", after: "a6", open: [], lost: paths }];
+  const over = { before: "x", after: "a6", open: [], lost: paths };
   const again = restore(7, { to: "c2", undid: "c3", undo: true, threadId: "t" });
   const nothing = { ...again, files: [], beforeTree: "x", afterTree: "x" };
-  const way = (...restores: RestoreRecord[]) => {
-    const rows = projectHistoryEntries(project({ restores, overKicad }), { t: CHAT });
+  const way = (over: OverKicad, ...restores: RestoreRecord[]) => {
+    const rows = projectHistoryEntries(project({ restores, overKicad: [over] }), { t: CHAT });
     const { act } = rows.find(({ id }) => id.startsWith("approved-"))!;
     return act?.on === "design" && `${act.label} ${act.commit}`;
   };
-  expect([way(half), way(half, again), way(half, nothing)]).toEqual(["Undo c2", "Redo b7", "Redo b6"]);
+  expect([way(over, half), way(over, half, again), way(over, half, nothing)]).toEqual([
+    "Undo c2",
+    "Redo b7",
+    "Redo b6",
+  ]);
+  // Somebody may have taken the rest out by hand.
+  expect(way({ ...over, anew: paths }, half)).toBe("Redo b6");
 });
 
 test("after a restore to an older version a reply and an approval offer Redo, whatever was edited since", () => {
