@@ -378,9 +378,10 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return inThread(event.threadId, (thread) => {
         const { partId, symbol, footprint, inDraft } = event;
         const timeline = copies.timeline(thread.items);
-        // One that was written has just been recorded as the chat's step.
+        // One that was written has just been recorded as the chat's step, unless that failed or the library had it already.
         const step = inDraft ? undefined : thread.steps.at(-1);
-        const made = step?.parent && { made: { before: step.parent, after: step.commit, at } };
+        const isIt = step?.files.some((file) => file.path.endsWith(".kicad_sym"));
+        const made = isIt && step?.parent && { made: { before: step.parent, after: step.commit, at } };
         timeline.change("part", (part) =>
           part.partId === partId ? { ...part, saved: { symbol, footprint, inDraft, ...made } } : part,
         );

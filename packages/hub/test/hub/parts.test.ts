@@ -10,6 +10,7 @@ import * as pipelines from "@gavrovesk/hub/hub/pipelines";
 import { observe } from "@gavrovesk/hub/hub/projects";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import type { PartCheck, SwapView } from "@gavrovesk/protocol/events";
+import type { ThreadItemOf } from "@gavrovesk/protocol/state";
 import { afterEach, beforeEach, expect, it, vi } from "vitest";
 import { kicadAt, registerOf } from "../../../../testing/kicads.js";
 import { append, fullLog, type Scene, type Stage, stage } from "./stage.js";
@@ -91,12 +92,21 @@ it("saves a made part as a step of the chat, or into its draft", async () => {
   expect(scene.events("PartSaved").map(({ inDraft }) => inDraft)).toEqual([true, false]);
 
   // What the person saved meanwhile is a step apart from the chat's own, which it may take back.
-  appendFileSync(join(root, "amp.kicad_sch"), "\n");
-  savePlan.mockResolvedValueOnce({ writes: [{ path: "amp.kicad_sym", data: "more" }], symbol: "", footprint: "" });
-  await hub.savePart(threadId, PART, { overwrite: true });
+  const part = { partId: PART, name: "X1", footprint: "", checks: [], summary: [] };
+  hub.commit({ type: "PartMade", projectId, threadId, ...part });
+  const saveMore = async () => {
+    appendFileSync(join(root, "amp.kicad_sch"), "\n");
+    savePlan.mockResolvedValueOnce({ writes: [{ path: "amp.kicad_sym", data: "more" }], symbol: "", footprint: "" });
+    await hub.savePart(threadId, PART, { overwrite: true });
+    const item = scene.thread(threadId).items.find(({ kind }) => kind === "part");
+    return (item as ThreadItemOf<"part">).saved?.made?.after;
+  };
+  const version = await saveMore();
   const steps = scene.thread(threadId).steps.slice(-2);
   expect(steps.map(({ files }) => files.map(({ path }) => path))).toEqual([["amp.kicad_sch"], ["amp.kicad_sym"]]);
   expect(steps.map(({ commit }) => hub.ownSteps.get(threadId)!.has(commit))).toEqual([false, true]);
+  // The last version of the chat may be another change's, whose Undo leaves the part in the library.
+  expect([version, await saveMore()]).toEqual([steps[1]!.commit, undefined]);
 });
 
 it("replaces a part for a chat, and for the person as a version to go back to", async () => {
