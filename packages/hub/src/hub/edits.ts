@@ -193,7 +193,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
     ...(signal && { signal }),
     tell,
   };
-  const targets = classes && apply ? await readTargets(facts.root) : null;
+  const targets = classes && apply ? await readTargets(facts.root) : undefined;
   const change = async (given: typeof input, editor: EditorBoard | null) => {
     const worked = await workedOut(asked, survey, given, editor);
     if ("error" in worked) return worked;
@@ -223,7 +223,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   hub.walk().forget(projectId);
   if (draft && threadId !== null) {
     const { classes, layers } = input.layout;
-    const found = targets !== null && { targets };
+    const found = targets !== undefined && { targets };
     const edit = { kind: "pcb", ops: done.ops, layout: { classes, layers }, ...found } as const;
     await draftChanged(hub, threadId, draft, edit, done.summary);
     tellBoardEdit(hub, projectId, threadId, done, true, kicad);
@@ -241,7 +241,7 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
   });
   const saved = await recordEdit(hub, projectId, threadId, { kept, files: done.files, summary: done.summary });
   // A version that holds nothing of this change would have it undone with somebody else's.
-  if (classes && threadId !== null && saved !== undefined && done.files.some(isDesignFile)) {
+  if (targets !== undefined && threadId !== null && saved !== undefined && done.files.some(isDesignFile)) {
     const { commit } = requireThread(hub, threadId).steps.at(-1)!;
     await keepTargets(hub, projectId, commit, { was: targets, is: await readTargets(facts.root) });
   }

@@ -18,6 +18,7 @@ import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } 
 import { copyFile, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
+import { IMPEDANCE_JSON } from "../layout/netclasses.js";
 import { busyText, logFailure, lostMeanwhile, requireProject, requireThread, runningChats, shortId } from "./core.js";
 import { followBoard } from "./edits/follow.js";
 import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
@@ -54,6 +55,7 @@ import {
   versionIn,
   writtenStep,
 } from "./steps.js";
+import { followTargets } from "./targets.js";
 import { beforeAllBut, type Clash } from "./texts.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
 import { underWay } from "./underway.js";
@@ -256,9 +258,9 @@ async function restoreLeaving(
     plan.files.push({ status: "M", path: write.path });
   }
   if (plan.writes.length === 0 && plan.renames.length === 0) {
-    const after =
-      !isTrial && change?.isOver && before ? await tellNothingLeft(hub, projectId, to, before, request) : before;
-    return { ok: true, files: [], before, after, ...leftBy(change) };
+    const told =
+      !isTrial && change?.isOver && before ? await tellNothingLeft(hub, projectId, to, before, request) : null;
+    return { ok: true, files: [], before, after: before, ...told, ...leftBy(change) };
   }
 
   const isJudged = change && before && !request.step;
@@ -345,8 +347,8 @@ async function restoreLeaving(
 }
 
 /**
- * Tells that nothing of a change was left to take out, or to bring back: its card would go on offering that. Answers the
- * version after.
+ * Tells that nothing of a change was left in the design to take out, or to bring back: its card would go on offering that.
+ * Its impedance targets, which no version holds, may still have been there. Answers the version after, and their file then.
  */
 async function tellNothingLeft(
   hub: Hub,
@@ -354,12 +356,13 @@ async function tellNothingLeft(
   to: string,
   before: string,
   { threadId = null, undo = false, after: undid }: RestoreRequest,
-): Promise<string> {
+): Promise<{ after: string; files: FileChange[] }> {
   const { commit: after, tree } = await hub.history(projectId).mark(projectChain(projectId), `restore to ${to}`);
   const trees = { beforeTree: tree, afterTree: tree };
-  const change = { to, before, after, files: [], threadId, undo, ...(undid !== undefined && { undid }) };
-  hub.commit({ type: "DesignRestored", projectId, ...change, ...trees });
-  return after;
+  const change = { projectId, to, before, ...(undid !== undefined && { undid }) };
+  const files: FileChange[] = (await followTargets(hub, change, after)) ? [{ status: "M", path: IMPEDANCE_JSON }] : [];
+  hub.commit({ type: "DesignRestored", ...change, after, files: [], threadId, undo, ...trees });
+  return { after, files };
 }
 
 /** Leaves the change in a board that KiCad finds fault with, if the person asked for what is left. */

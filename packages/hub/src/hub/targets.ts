@@ -37,14 +37,25 @@ async function keptTargets(hub: Hub, projectId: string, version: string): Promis
   return { was: await text("was"), is: await text("is") };
 }
 
-/** Takes out of the targets what the change that is undone, or done again, did to them, as far as it is still there. */
-export async function followTargets(
+type Restoring = Pick<EventBody<"DesignRestored">, "projectId" | "to" | "undid" | "before" | "kept">;
+
+/**
+ * Takes out of the targets what the change that is undone, or done again, did to them, as far as it is still there. Answers
+ * whether there was anything. Never fails: the design is as asked for by then.
+ */
+export const followTargets = (hub: Hub, restoring: Restoring, after: string | null): Promise<boolean> =>
+  follow(hub, restoring, after).catch((error) => {
+    logFailure("Taking back a change of the impedance targets")(error);
+    return false;
+  });
+
+async function follow(
   hub: Hub,
-  { projectId, to, undid, before, kept = [] }: Omit<EventBody<"DesignRestored">, "after" | "files">,
+  { projectId, to, undid, before, kept = [] }: Restoring,
   after: string | null,
-): Promise<void> {
+): Promise<boolean> {
   // They belong to the net classes.
-  if (undid === undefined || kept.some((path) => path.endsWith(".kicad_pro"))) return;
+  if (undid === undefined || kept.some((path) => path.endsWith(".kicad_pro"))) return false;
   const { root } = requireProject(hub, projectId);
   const now = await readTargets(root);
   let text = now;
@@ -52,7 +63,8 @@ export async function followTargets(
     const change = await keptTargets(hub, projectId, step.to);
     if (change) text = withTargets(text, { was: change.is, is: change.was }, true);
   }
-  if (text === now) return;
+  if (text === now) return false;
   if (after !== null && after !== before) await keepTargets(hub, projectId, after, { was: now, is: text });
   await writeFiles(root, [{ path: IMPEDANCE_JSON, data: text }]);
+  return true;
 }

@@ -266,8 +266,8 @@ export type DraftEdit =
       ops: readonly PcbOp[];
       /** What nets were drawn by then; drafts of earlier hubs lack it. */
       layout?: Pick<LayoutRecord, "classes" | "layers">;
-      /** The impedance targets that net classes found; none where there was no such file. */
-      targets?: string;
+      /** The impedance targets that net classes found, null for no such file; drafts of earlier hubs lack it. */
+      targets?: string | null;
     }
   | { kind: "swap"; request: PartSwapRequest }
   | { kind: "part"; partId: string; overwrite: boolean };

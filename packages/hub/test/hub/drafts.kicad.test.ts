@@ -399,6 +399,28 @@ it("brings in and takes back only a change's own impedance targets", async () =>
   const { parent, commit } = scene.thread(direct).steps.at(-1)!;
   expect(await undo(parent!, commit)).toMatchObject({ ok: true });
   expect(targets()).toEqual(["grid 70", "plate 50"]);
+
+  // Where the person has taken out the net class already, the target is all that is left.
+  const classless = readFileSync(join(root, "ecc83-pp.kicad_pro"), "utf8");
+  await write(direct, "screen");
+  const again = scene.thread(direct).steps.at(-1)!;
+  writeFileSync(join(root, "ecc83-pp.kicad_pro"), classless);
+  const last = await undo(again.parent!, again.commit);
+  expect(last).toMatchObject({ ok: true, files: [{ path: ".gavrovesk/impedance.json" }] });
+  expect(targets()).toEqual(["grid 70", "plate 50"]);
+  const { before: back, after } = last as Extract<typeof last, { ok: true }>;
+  expect(await hub.restore(projectId, back!, { after: after! })).toMatchObject({ ok: true, files: { length: 1 } });
+  expect(targets()).toEqual(["grid 70", "screen 80"]);
+
+  // Targets alone make no version of the design, and stay when the one before them is undone.
+  expect(await hub.editPcb(projectId, { threadId: staged, ops: [TRACK], apply: true })).toMatchObject({ ok: true });
+  const track = await hub.approveDraft(staged);
+  await row("grid", "Grid", "Net-(P3-P1)", 75);
+  await write(staged, "grid");
+  expect(await hub.approveDraft(staged)).toMatchObject({ ok: true, files: [] });
+  const { before: start, after: end } = track as Extract<typeof track, { ok: true }>;
+  expect(await undo(start!, end!)).toMatchObject({ ok: true });
+  expect(targets()).toContain("grid 75");
 });
 
 it("makes a staged board edit again on the board as saved, and clears the nets that its group had then", async () => {

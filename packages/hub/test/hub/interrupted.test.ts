@@ -3,7 +3,7 @@
 
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { cpSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SchEditDone } from "@gavrovesk/hub/design/types";
 import { Hub } from "@gavrovesk/hub/hub";
@@ -260,11 +260,15 @@ const WRITE = `
   const write = async (_held, heldNow) => {
     await heldNow(files);
     const found = await Promise.all(files.map((path) => readHashed(root + "/" + path)));
-    await writeFiles(root, files.map((path, i) => ({ path, data: ${JSON.stringify(EDITED)}, expect: found[i].hash })));
+    const writes = files.map((path, i) => ({ path, data: ${JSON.stringify(EDITED)}, expect: found[i].hash }));
+    await writeFiles(root, [...writes, ...beside]);
   };`;
 
+const TARGETS = { path: ".gavrovesk/impedance.json", data: '{ "targets": [{ "class": "usb" }] }' };
+
 /** A turn in which a tool of ours does so. */
-const edit = (projectId: string) => `exclusive("${projectId}", async () => {${WRITE}
+const edit = (projectId: string, beside: readonly (typeof TARGETS)[]) => `exclusive("${projectId}", async () => {
+  const beside = ${JSON.stringify(beside)};${WRITE}
   const chat = { threadId: id, turnId: "turn" };
   hub.commit({ type: "TurnStarted", ...chat });
   await snapshot(hub, id, null);
@@ -284,8 +288,12 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   const threadId = hub.createThread(projectId);
   await hub.close();
 
-  const killedAt = async (step: number | string, meanwhile?: (root: string, log: EventStore) => void) => {
-    const { code, root, hub: next } = await afterKill(scene, edit(projectId), threadId, step, meanwhile);
+  const killedAt = async (
+    step: number | string,
+    meanwhile?: (root: string, log: EventStore) => void,
+    ...beside: (typeof TARGETS)[]
+  ) => {
+    const { code, root, hub: next } = await afterKill(scene, edit(projectId, beside), threadId, step, meanwhile);
     const { turns, steps, items, designTurns } = next.state.threads[threadId]!;
     const [version] = turns.turn?.steps ?? [];
     const found = design(root);
@@ -347,6 +355,13 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   );
   expect(setBack.step!.files.map(({ path }) => path)).toEqual(["amp.kicad_pro", "amp.kicad_sch"]);
   await setBack.next.close();
+
+  // No version holds the impedance targets.
+  const classes = await killedAt("DesignEdited", undefined, TARGETS);
+  expect(readFileSync(join(classes.root, TARGETS.path), "utf8")).toBe(TARGETS.data);
+  expect(await classes.undo()).toMatchObject({ ok: true });
+  expect(existsSync(join(classes.root, TARGETS.path))).toBe(false);
+  await classes.next.close();
 
   // An earlier start failed before it came to this, and the chat has gone on.
   const late = await killedAt("amp.kicad_pro", (_root, log) => {
@@ -434,7 +449,8 @@ it("takes a further staged change that it had not told out of the draft again", 
 });
 
 /** A change of the person's own. */
-const apply = (projectId: string) => `exclusive("${projectId}", async () => {${WRITE}
+const apply = (projectId: string) => `exclusive("${projectId}", async () => {
+  const beside = [];${WRITE}
   const { withChangeNoted } = await import("@gavrovesk/hub/hub/parts/interrupted");
   const { recordForPerson } = await import("@gavrovesk/hub/hub/parts/record");
   const changing = { type: "DesignApplied", projectId: "${projectId}", source: {}, label: "tune", summary: [] };

@@ -61,7 +61,9 @@ async function close(
   const { after: step, ...told } = closed;
   await keepRuns(hub, threadId);
   if (outcome === "approved")
-    await writeTargets(hub, threadId, step).catch(logFailure("Writing the impedance targets of approved net classes"));
+    await writeTargets(hub, threadId, closed.files.length > 0 ? step : null).catch(
+      logFailure("Writing the impedance targets of approved net classes"),
+    );
   hub.commit({ type: "DraftClosed", threadId, outcome, ...told, step, ...(draft?.held && { held: true }) });
   // The changes are in: what is left of the draft must not make that look like a failure.
   await dropDraft(hub, threadId).catch(logFailure("Removing an approved draft"));
@@ -70,7 +72,7 @@ async function close(
 
 /**
  * Only once the net classes are in: the history could not take the targets back with an approval that is cut off.
- * @param version the one that the approval made, by which an Undo finds them
+ * @param version the one that the approval made, by which an Undo finds them; null where it changed nothing that versions hold
  */
 async function writeTargets(hub: Hub, threadId: string, version: string | null): Promise<void> {
   const { projectId } = requireThread(hub, threadId);

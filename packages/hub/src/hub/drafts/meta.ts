@@ -63,7 +63,8 @@ export async function stagedTargets(root: string, { edits }: DraftMeta): Promise
   let is = was;
   for (const edit of edits) {
     if (edit.kind !== "pcb" || !edit.layout || !edit.ops.some(({ op }) => op === "netclasses")) continue;
-    const found = edit.targets ?? null;
+    // Without it, all of the table is the edit's own.
+    const found = edit.targets === undefined ? is : edit.targets;
     is = withTargets(is, { was: found, is: impedanceTargets(edit.layout.classes, found) ?? found });
   }
   return is === was ? null : { was, is };

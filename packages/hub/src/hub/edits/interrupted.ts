@@ -6,7 +6,9 @@ import { entryOf, ownFiles, type ThreadState } from "@gavrovesk/protocol/state";
 import type { FileWrite } from "../../design/write.js";
 import { threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { requireThread } from "../core.js";
+import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
+import { requireProject, requireThread } from "../core.js";
+import { keepTargets, readTargets } from "../targets.js";
 import {
   changedBeside,
   dropNote,
@@ -32,6 +34,8 @@ interface Note extends UnderWay {
   shared: readonly string[];
   /** How many edits the turn had told before this one. */
   edits: number;
+  /** The impedance targets before, null for none, if it writes them. */
+  targets?: string | null;
 }
 
 /** Notes what an edit of the chat's running turn is about to write; the design as it is now has just been recorded. */
@@ -42,12 +46,15 @@ export async function noteEdit(
   writes: readonly FileWrite[],
   shared: readonly string[],
 ): Promise<void> {
-  const { runningTurn: turnId, turns } = requireThread(hub, threadId);
+  const { projectId, runningTurn: turnId, turns } = requireThread(hub, threadId);
   const turn = turnId === null ? undefined : entryOf(turns, turnId);
   if (turnId === null || !turn?.base) return;
   const inBytes = writes.map(asBytes);
   const under = await underWay(turn.steps.at(-1) ?? turn.base, { files: [] }, inBytes);
-  const note: Note = { ...under, turnId, toolId, shared, edits: editsOf(hub, threadId, turnId) };
+  const targets = writes.some(({ path }) => path === IMPEDANCE_JSON) && {
+    targets: await readTargets(requireProject(hub, projectId).root),
+  };
+  const note: Note = { ...under, turnId, toolId, shared, edits: editsOf(hub, threadId, turnId), ...targets };
   await writeNote(hub, threadId, note);
   await keepWritten(hub, threadId, inBytes);
 }
@@ -137,7 +144,7 @@ async function settleNoted(hub: Hub, thread: ThreadState, note: Note): Promise<W
 async function tellEdit(
   hub: Hub,
   { id: threadId, projectId, steps }: ThreadState,
-  { before, writes, turnId, toolId, shared, edits }: Note,
+  { before, writes, turnId, toolId, shared, edits, targets }: Note,
   made: readonly string[],
   saved: readonly SavedOver[],
 ): Promise<void> {
@@ -150,6 +157,10 @@ async function tellEdit(
   const given = [...(await changedBeside(hub, projectId, before!, { files: [], writes })), ...saved];
   const step = await history.capture(chain, toolId, undefined, undefined, given);
   if (!step) return;
+  if (targets !== undefined && made.includes(IMPEDANCE_JSON)) {
+    const is = await readTargets(requireProject(hub, projectId).root);
+    await keepTargets(hub, projectId, step.commit, { was: targets, is });
+  }
   const own = [...made, ...saved.filter(({ isEdited }) => isEdited).map(({ path }) => path)];
   const theirs = step.files
     .filter(({ path }) => !own.includes(path) || shared.includes(path))

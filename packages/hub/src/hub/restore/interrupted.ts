@@ -73,12 +73,13 @@ export async function tellRestored(
     .history(restoring.projectId)
     .treeOf(after)
     .catch(() => null);
+  // Once the restore is told, nobody would make up for this after a kill.
+  await followTargets(hub, restoring, after);
   try {
     hub.commit({ ...restoring, after, files, afterTree });
   } catch (error) {
     throw new Untold(new UnrecordedRestore(error, files));
   }
-  await followTargets(hub, restoring, after).catch(logFailure("Taking back a change of the impedance targets"));
 }
 
 /**
