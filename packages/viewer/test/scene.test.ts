@@ -42,6 +42,10 @@ test("texts get the variables that the file knows, and a reference its unit's le
     readScene(kind, "a", text).layers.flatMap((layer) => layer.texts.map(({ text }) => text));
   expect(texts("pcb", BOARD)).toEqual(expect.arrayContaining(["R1/B ${PROJECT_ONLY}", "Rev: B", "File: a"]));
   expect(texts("sch", SHEET)).toContain("U1B");
+  // On a sheet with several uses, the part that a click selects.
+  const uses = ["U7", "U1"].map((ref, i) => `(path "/${i}" (reference "${ref}") (unit 2))`).join("");
+  const shared = SHEET.replace('(uuid "gate")', `$& (instances (project "a" ${uses}))`);
+  expect(texts("sch", shared)).toContain("U1B");
 });
 
 test("layers with a name that KiCad doesn't give them have it in front", () => {

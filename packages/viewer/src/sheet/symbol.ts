@@ -13,9 +13,9 @@ import { COLORS, type Site, sheetText, textPen, writeTurned } from "./site.js";
 
 export function paintSymbol(sheet: Site, form: Form): void {
   const library = sheet.library.get(drawnFrom(form));
-  const use = part(part(part(form, "instances"), "project"), "path");
-  const unit = numberOf(use, "unit", symbolUnit(form));
   const fields = new Map(children(form, "property").map((field) => [wordAt(field, 0).toUpperCase(), wordAt(field, 1)]));
+  const use = shownUse(form, fields.get("REFERENCE"));
+  const unit = numberOf(use, "unit", symbolUnit(form));
   const reference = (wordOf(use, "reference") || (fields.get("REFERENCE") ?? "")) + unitLetter(library, unit);
   fields.set("REFERENCE", reference);
   const site: Site = {
@@ -57,6 +57,16 @@ function placeOf(symbol: Form): Place {
   const place = placement(symbol);
   const [[x, y], [ax, ay], [bx, by]] = [place(0, 0), place(1, 0), place(0, 1)];
   return [ax - x, ay - y, bx - x, by - y, x, y];
+}
+
+/**
+ * The use that the symbol's own reference belongs to: that is the part which a click on the symbol selects. A sheet that
+ * stands several times in the design has a use for each, in no telling order.
+ */
+function shownUse(symbol: Form, reference: string | undefined): Form | undefined {
+  const instances = part(symbol, "instances");
+  const uses = instances ? children(instances, "project").flatMap((project) => children(project, "path")) : [];
+  return uses.find((use) => wordOf(use, "reference") === reference) ?? uses[0];
 }
 
 /** "A", "B" … "AA" after the reference of a part that has several units. */
