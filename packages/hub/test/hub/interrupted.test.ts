@@ -3,9 +3,10 @@
 
 import { spawn } from "node:child_process";
 import { once } from "node:events";
-import { cpSync, existsSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { dirname, join } from "node:path";
 import type { SchEditDone } from "@gavrovesk/hub/design/types";
+import { contentHash, type FileWrite } from "@gavrovesk/hub/design/write";
 import { Hub } from "@gavrovesk/hub/hub";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
@@ -264,10 +265,12 @@ const WRITE = `
     await writeFiles(root, [...writes, ...beside]);
   };`;
 
+type Beside = Pick<FileWrite, "path" | "data" | "expect">;
+
 const TARGETS = { path: ".gavrovesk/impedance.json", data: '{ "targets": [{ "class": "usb" }] }' };
 
 /** A turn in which a tool of ours does so. */
-const edit = (projectId: string, beside: readonly (typeof TARGETS)[]) => `exclusive("${projectId}", async () => {
+const edit = (projectId: string, beside: readonly Beside[]) => `exclusive("${projectId}", async () => {
   const beside = ${JSON.stringify(beside)};${WRITE}
   const chat = { threadId: id, turnId: "turn" };
   hub.commit({ type: "TurnStarted", ...chat });
@@ -291,7 +294,7 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   const killedAt = async (
     step: number | string,
     meanwhile?: (root: string, log: EventStore) => void,
-    ...beside: (typeof TARGETS)[]
+    ...beside: Beside[]
   ) => {
     const { code, root, hub: next } = await afterKill(scene, edit(projectId, beside), threadId, step, meanwhile);
     const { turns, steps, items, designTurns } = next.state.threads[threadId]!;
@@ -356,7 +359,16 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   expect(setBack.step!.files.map(({ path }) => path)).toEqual(["amp.kicad_pro", "amp.kicad_sch"]);
   await setBack.next.close();
 
-  // No version holds the impedance targets.
+  // No version holds the impedance targets, which may have been there before.
+  const earlier = '{ "targets": [] }';
+  mkdirSync(dirname(join(scene.root, TARGETS.path)), { recursive: true });
+  writeFileSync(join(scene.root, TARGETS.path), earlier);
+  const rules = { path: "amp.kicad_dru", data: "" };
+  const cut = await killedAt(rules.path, undefined, { ...TARGETS, expect: contentHash(earlier) }, rules);
+  expect([cut.made, cut.items.filter(({ kind }) => kind === "notice")]).toEqual([false, []]);
+  expect(readFileSync(join(cut.root, TARGETS.path), "utf8")).toBe(earlier);
+  await cut.next.close();
+  rmSync(join(scene.root, TARGETS.path));
   const classes = await killedAt("DesignEdited", undefined, TARGETS);
   expect(readFileSync(join(classes.root, TARGETS.path), "utf8")).toBe(TARGETS.data);
   expect(await classes.undo()).toMatchObject({ ok: true });

@@ -3,7 +3,7 @@
 
 import type { EventBody, OthersFile } from "@gavrovesk/protocol/events";
 import { entryOf, ownFiles, type ThreadState } from "@gavrovesk/protocol/state";
-import type { FileWrite } from "../../design/write.js";
+import { ConflictError, type FileWrite, writeFiles } from "../../design/write.js";
 import { threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
@@ -121,7 +121,9 @@ function isTold({ turns, steps }: ThreadState, { turnId, before }: Note): boolea
 
 /** Takes the edit back or tells it. Answers the files that may hold a part of it all the same. */
 async function settleNoted(hub: Hub, thread: ThreadState, note: Note): Promise<Written[]> {
-  const { made, left } = await settled(hub, thread.projectId, note);
+  const { made, left: found } = await settled(hub, thread.projectId, note);
+  const isBack = made === null && (await giveTargetsBack(hub, thread.projectId, note));
+  const left = found.filter(({ path }) => !isBack || path !== IMPEDANCE_JSON);
   const saved: SavedOver[] = [];
   for (const { path } of left) {
     const found = await savedOver(hub, thread.projectId, thread.id, note, path);
@@ -135,6 +137,21 @@ async function settleNoted(hub: Hub, thread: ThreadState, note: Note): Promise<W
   }
   if (made.length > 0 || left.some(isKnown)) await tellEdit(hub, thread, note, made, saved);
   return left.filter((file) => !isKnown(file));
+}
+
+/** The same for the impedance targets, which no version holds. Answers whether they are as before. */
+async function giveTargetsBack(hub: Hub, projectId: string, { writes, targets }: Note): Promise<boolean> {
+  const made = writes.find(({ path }) => path === IMPEDANCE_JSON);
+  if (!made || targets === undefined) return false;
+  try {
+    const write = { path: IMPEDANCE_JSON, data: targets, expect: made.is };
+    await writeFiles(requireProject(hub, projectId).root, [write]);
+    return true;
+  } catch (error) {
+    // Not written yet, or changed since.
+    if (error instanceof ConflictError) return false;
+    throw error;
+  }
 }
 
 /**
