@@ -150,6 +150,7 @@ export class FabOutputs {
       board: reading?.facts ?? null,
       controlled: (await classes) ?? null,
       markers: reading?.markers ?? [],
+      antennas: reading?.antennas ?? [],
       panel,
       build,
       panelFindings: (isLast ? panel.lastBuild!.findings : planned) ?? [],

@@ -5,7 +5,7 @@ import { type CheckRun, type Design, isLive } from "@gavrovesk/protocol/kicad/re
 import { PHASES } from "@gavrovesk/protocol/layout";
 import { countedIn, type OtherChecks } from "@gavrovesk/protocol/layout/status";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
-import type { JudgedAnalysis } from "@gavrovesk/protocol/wire/sim";
+import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { Hub } from "../hub.js";
 import { knownChecks } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
@@ -22,18 +22,21 @@ export interface DesignFindings {
   /** How many connections the last DRC found to differ from the schematic's; KiCad only warns of them. */
   conflicts: number;
   analyses: readonly JudgedAnalysis[];
+  /** Those that were set up and never ran. */
+  unrun: readonly UnrunAnalysis[];
 }
 
 const RULES_MS = 5000;
 
 export async function designFindings(hub: Hub, projectId: string): Promise<DesignFindings> {
-  const judged = hub.sim().then((sim) => sim.judged(projectId));
-  const [errors, conflicts, analyses] = await Promise.all([
+  const sim = await hub.sim();
+  const [errors, conflicts, analyses, unrun] = await Promise.all([
     checkErrors(hub, projectId),
     netConflicts(hub, projectId),
-    judged,
+    sim.judged(projectId),
+    sim.unrun(projectId),
   ]);
-  return { errors, conflicts, analyses };
+  return { errors, conflicts, analyses, unrun };
 }
 
 async function netConflicts(hub: Hub, projectId: string): Promise<number> {

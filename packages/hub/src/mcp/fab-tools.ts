@@ -70,7 +70,7 @@ const outputs = tool(
     title: "Order files",
     description: [
       `Writes the order files for the board or its panel as the profile's fab wants them: Gerbers and Excellon drill files in a zip; the BOM, one line per part as the fab buys it (${boughtBy.join(", ")}: a part without it is left off); and the placement file with the fab's rotation corrections. On a panel every copy of a part is <ref>_<board>, the boards numbered from the top left.`,
-      "Checks for assembled parts without a part number, parts on both sides, and schematic parts missing from the board. The answer includes the order notes, which also name each check and analysis of the design that failed or is out of date.",
+      "Checks for assembled parts without a part number, parts on both sides, and schematic parts missing from the board. The answer includes the order notes, which also name each check and analysis of the design that failed, is out of date or never ran.",
       "target: board, or panel (the saved panel, or the latest build that matches the board); needed once there is a panel. panel: which of the two, only where a refusal names it and the person has chosen. folder: relative to the design's folder; default the fab's. leave_off: references not to assemble (DNP parts and parts excluded from BOM or placement are always left off). rotations: degrees to add, by footprint name or /pattern/, over the fab's rotation table when one is installed. remember: keep leave_off and rotations in .gavrovesk/fab.json.",
     ].join(" "),
     inputSchema: z.object({

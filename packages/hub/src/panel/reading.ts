@@ -7,6 +7,7 @@ import { type Box, boxesMeet } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { BoardFab } from "@gavrovesk/protocol/wire/fab";
+import { type CopperAntenna, copperAntennas } from "../em/printed.js";
 import { assembled, type BoardPart, type BoughtPart, boardFab, boardParts, boughtParts, isBare } from "../fab/board.js";
 import { isFitted, type PanelFacts, panelFacts } from "./facts.js";
 import { boardPath, readSource, type SourceFiles } from "./source.js";
@@ -30,6 +31,7 @@ export interface BoardReading {
   allParts: BoardPart[];
   /** Those of the markers asked for that its text holds. */
   markers: string[];
+  antennas: CopperAntenna[];
 }
 
 /** `markers` are regular expressions, matched without regard to case. */
@@ -57,6 +59,7 @@ export async function readBoard(root: string, design: Design, markers: string[])
     parts: boughtParts(footprints),
     allParts: boardParts(footprints),
     markers: markers.filter((marker) => new RegExp(marker, "i").test(text)),
+    antennas: copperAntennas(board),
   };
 }
 

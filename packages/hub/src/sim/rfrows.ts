@@ -16,11 +16,11 @@ import {
   type TuneResult,
 } from "@gavrovesk/protocol/wire/em";
 import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs";
-import type { JudgedAnalysis, SetupOutcome, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
+import type { JudgedAnalysis, SetupOutcome, SimSetupRow, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import { antennaVerdict, s11Verdict, worstS11 } from "../em/card.js";
 import { signedMm } from "../em/numbers.js";
 import { antennaOf } from "../em/owners.js";
-import { analysisKey, rfKey, rfOwnKey, unlessRefused } from "./rf.js";
+import { analysisKey, rfKey, rfOwnKey, sameBand, unlessRefused } from "./rf.js";
 import { runningSince } from "./rows.js";
 
 export type RfResult = Served<FeedResult> | Served<AntennaResult>;
@@ -84,6 +84,27 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
     (a, b) => isStale(a) - isStale(b) || (b.judged.last.at ?? 0) - (a.judged.last.at ?? 0),
   );
   return [...groupBy(freshest, ({ result }) => questionOf(result)).values()].map(([first]) => first!.judged);
+}
+
+/** The setups without a check, but for those that ask what another's of the same net or antenna has answered. */
+export function unrunRf(setups: readonly RfSetup[], em: EmProjectStatus): UnrunAnalysis[] {
+  const results: RfResult[] = [...em.results, ...em.antennas.filter((each) => !isBare(each))];
+  return setups.flatMap((setup) => {
+    const { id, kind, name, footprint, net, ends } = setup;
+    const subject = (kind === "antenna" && footprint) || net || undefined;
+    const bands = kind === "antenna" ? setup.bands.slice(0, 1) : setup.bands;
+    const isAnswer = (result: RfResult) => {
+      const [judged, ports] = "kind" in result ? [[result.band], [result.feed]] : [result.bands, result.ends];
+      return (
+        kind === ("kind" in result ? "antenna" : "feed") &&
+        subject === subjectOf(result) &&
+        (!ends || ports.every((port) => ends.includes(port))) &&
+        bands.every((band) => judged.some((one) => sameBand(one, band)))
+      );
+    };
+    if (rfResult(setup, em) || results.some(isAnswer)) return [];
+    return { kind, setupId: id, name, ...(subject && { subject }) };
+  });
 }
 
 /** What is asked of a net or an antenna, however widely it is swept. */

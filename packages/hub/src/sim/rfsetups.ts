@@ -14,12 +14,12 @@ import type {
   TuneRequest,
 } from "@gavrovesk/protocol/wire/em";
 import type { AntennaAnalysis } from "@gavrovesk/protocol/wire/runs";
-import type { JudgedAnalysis, SetupRan, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
+import type { JudgedAnalysis, SetupRan, SimSetupRow, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import { fieldOverlay } from "../em/field.js";
 import { emMatchRequest, emTuneRequest } from "../em/requests.js";
 import type { EmService, PlanHow } from "../em/service.js";
 import { rfMatchRequest, rfRequest, rfTuneRequest, unlessRefused } from "./rf.js";
-import { judgedRf, keptStale, ownStale, type RfResult, rfBlocked, rfResult, rfRow } from "./rfrows.js";
+import { judgedRf, keptStale, ownStale, type RfResult, rfBlocked, rfResult, rfRow, unrunRf } from "./rfrows.js";
 import { antennaPlot, antennaPlots, antennaPolar, antennaSmith, feedPlot, feedSmith } from "./rfspec.js";
 
 export interface RfHost {
@@ -56,6 +56,10 @@ export class RfSetups {
 
   async judged(projectId: string, { rf }: { rf: readonly RfSetup[] }): Promise<JudgedAnalysis[]> {
     return judgedRf(rf, await (await this.#host.em()).status(projectId));
+  }
+
+  async unrun(projectId: string, { rf }: { rf: readonly RfSetup[] }): Promise<UnrunAnalysis[]> {
+    return rf.length > 0 ? unrunRf(rf, await (await this.#host.em()).status(projectId)) : [];
   }
 
   /** An antenna setup's Tune and Match. */

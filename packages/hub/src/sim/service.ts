@@ -19,6 +19,7 @@ import type {
   SimRead,
   SimRunSummary,
   SimSetupRow,
+  UnrunAnalysis,
 } from "@gavrovesk/protocol/wire/sim";
 import { type ChangeContext, DocumentStore } from "../docstore.js";
 import { namesIn } from "../files.js";
@@ -444,6 +445,19 @@ export class SimService {
         const last = solved?.get(setup.id);
         return last ? judgedThermal(setup, last) : [];
       }),
+    ];
+  }
+
+  /** The setups whose question nothing has answered yet. */
+  async unrun(projectId: string): Promise<UnrunAnalysis[]> {
+    const { benches, rf, thermal } = (await this.read(projectId)).doc;
+    const solved = thermal.length > 0 ? await (await this.#host.thermal()).results(projectId) : null;
+    return [
+      ...benches.flatMap(({ id, name }) =>
+        this.lastRun(projectId, id) ? [] : { kind: "bench" as const, setupId: id, name },
+      ),
+      ...(await this.rf.unrun(projectId, { rf })),
+      ...thermal.flatMap(({ id, name }) => (solved?.has(id) ? [] : { kind: "thermal" as const, setupId: id, name })),
     ];
   }
 

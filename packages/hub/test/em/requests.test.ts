@@ -10,7 +10,7 @@ import {
   feedKeyOf,
 } from "@gavrovesk/hub/em/requests";
 import { rfKey, rfMatchRequest, rfOwnKey, rfRequest, setupFor, setupsWithKey, sweepFor } from "@gavrovesk/hub/sim/rf";
-import { judgedRf, rfRow } from "@gavrovesk/hub/sim/rfrows";
+import { judgedRf, rfRow, unrunRf } from "@gavrovesk/hub/sim/rfrows";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { AntennaResult, EmProjectStatus, SetupResults } from "@gavrovesk/protocol/wire/em";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
@@ -156,4 +156,14 @@ test("each setup of an antenna has its own result, and the freshest that holds s
   expect(judge(result(6, { ...first, boardSha: "b" }), result(5, second!))).toEqual([6, 5, "RF-2 5"]);
   // An agent's, of a sweep that no setup has
   expect(judge(result(6, { key: "other" }), result(5, second!))).toEqual([6, 5, "RF-2 5"]);
+
+  // What one has answered, the other need not ask; its second band nobody has.
+  const unrun = (setups: RfSetup[], ...results: unknown[]) => {
+    const antennas = withSetups(results as AntennaResult[], setups);
+    return unrunRf(setups, { results: [], antennas } as unknown as EmProjectStatus).map(({ setupId }) => setupId);
+  };
+  const wide = setup({ id: "RF-3", bands: [{ start: 5e9, stop: 5.5e9 }] });
+  const feed = setup({ id: "RF-4", kind: "feed" });
+  expect(unrun([...rf, wide, feed])).toEqual(["RF-1", "RF-2", "RF-3", "RF-4"]);
+  expect(unrun([...rf, wide, feed], result(5, second!))).toEqual(["RF-3", "RF-4"]);
 });

@@ -283,6 +283,7 @@ describe("the order notes", () => {
       },
     ],
     markers: ["JLCJLCJLCJLC"],
+    antennas: [],
     panel: null,
     build: null,
     panelFindings: [],
@@ -292,7 +293,7 @@ describe("the order notes", () => {
     filesMissing: [],
     written: null,
     gaps: null,
-    design: { errors: new Map(), conflicts: 0, analyses: [] },
+    design: { errors: new Map(), conflicts: 0, analyses: [], unrun: [] },
     preview: null,
   };
 
@@ -323,6 +324,7 @@ Before ordering
       kind: setupId ? ("bench" as const) : ("antenna" as const),
       setupId,
       name,
+      subject: name,
       failed: !verdict.includes("pass"),
       last: { at: 1, status, verdict },
     });
@@ -338,9 +340,17 @@ Before ordering
       analysis(null, "AE1", "stale", "S11 −1.1 dB"),
       { ...analysis(null, "AE2", "warn", "S11 −1.2 dB alone, L2 0R not counted"), failed: false, uncounted: true },
     ];
-    const told = { ...input, design: { errors, conflicts: 2, analyses } };
+    const unrun = [
+      { kind: "thermal" as const, setupId: "TH-1", name: "Full load" },
+      { kind: "antenna" as const, setupId: "RF-1", name: "BLE", subject: "/ANT" },
+    ];
+    const antennas = ["AE1 AE1", "/ANT AE4 /ANT", "AE3 AE3 /RF"].map((names) => {
+      const [name, ...subjects] = names.split(" ");
+      return { name: name!, subjects };
+    });
+    const told = { ...input, antennas, design: { errors, conflicts: 2, analyses, unrun } };
     const { missing } = orderNotes(told);
-    expect(missing.slice(0, 7)).toEqual([
+    expect(missing.slice(0, 8)).toEqual([
       { text: "DRC: 2 errors (Review).", short: "DRC: 2 errors · Review" },
       {
         text: "The board is connected otherwise than its schematic: 2 warnings of the DRC (Review). Update the board from the schematic in KiCad (F8).",
@@ -355,15 +365,20 @@ Before ordering
         text: "Not judged with its match: AE2, S11 −1.2 dB alone, L2 0R not counted (Layout › RF).",
         short: "AE2 not judged with its match · Layout › RF",
       },
+      {
+        text: "No antenna analysis known: RF-1 BLE and AE3 (Simulate and Layout › RF). The board’s size, ground and thickness can move an antenna’s resonance by over 10%.",
+        short: "No antenna analysis: RF-1, AE3",
+      },
       { text: "Still running when these notes were made: Impedance (Review).", short: "Was still running: Impedance" },
       {
-        text: "To run on the design as it is now: Layout rules and SB-2 Ripple (Review and Simulate).",
-        short: "To run: Layout rules, SB-2",
+        text: "To run on the design as it is now: Layout rules, SB-2 Ripple and TH-1 Full load (Review and Simulate).",
+        short: "To run: Layout rules, SB-2, TH-1",
       },
     ]);
     const agents = orderNotes({ ...told, toAgent: true }).missing;
     expect(agents[3]!.text).toContain("(Layout › RF, or em_run)");
-    expect(agents[6]!.text).toContain("(Review and Simulate, or layout_check and sim_run)");
+    expect(agents[5]!.text).toContain("(Simulate and Layout › RF, or em_run)");
+    expect(agents[7]!.text).toContain("(Review and Simulate, or layout_check, sim_run and thermal_run)");
     expect(orderNotes({ ...input, design: null }).missing[0]!.text).toContain("can’t be read");
     expect(orderNotes({ ...input, controlled: null }).missing[0]!.short).toBe("Controlled lines unknown");
   });

@@ -11,6 +11,7 @@ import { allRules, finding } from "@gavrovesk/hub/fab/rules";
 import { readFabSettings, writeFabSettings } from "@gavrovesk/hub/fab/settings";
 import { stackupTemplate, templateStackup } from "@gavrovesk/hub/fab/stackups";
 import { handlers } from "@gavrovesk/hub/handlers";
+import { designFindings } from "@gavrovesk/hub/hub/findings";
 import { applyPatch, defaultSettings, readPanelFile } from "@gavrovesk/hub/panel/settings";
 import { dataPath } from "@gavrovesk/hub/shipped/data";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -285,6 +286,29 @@ describe("the settings files", () => {
     mkdirSync(join(root, ".gavrovesk"), { recursive: true });
     writeFileSync(join(root, ".gavrovesk/layout.json"), "{");
     expect(await todos()).toContain("Controlled lines unknown");
+  });
+
+  it("an antenna in the board's copper is to be analyzed before ordering, and so is each setup to be run", async () => {
+    const { hub, projectId, root } = await stage({ watch: false });
+    const arm = '(fp_poly (pts (xy 0 0) (xy 15 0) (xy 15 4)) (layer "F.Cu") (fill yes))';
+    const pad = '(pad "1" smd rect (at 0 0) (size 0.5 0.5) (layers "F.Cu") (net 1 "ANT"))';
+    const part = `(footprint "L:IFA" (layer "F.Cu") (at 9 9) (property "Reference" "AE1") ${pad} ${arm})`;
+    const layers = '(layers (0 "F.Cu" signal) (2 "B.Cu" signal))';
+    writeFileSync(join(root, "amp.kicad_pcb"), `(kicad_pcb (version 20241229) ${layers} (net 1 "ANT") ${part})`);
+    const known = async () => {
+      const { missing } = await (await hub.fab()).notes(projectId, "board");
+      return missing.flatMap(({ short }) => (/^(?:No antenna|To run)/.test(short ?? "") ? short : []));
+    };
+    expect(await known()).toEqual(["No antenna analysis: AE1", expect.not.stringContaining("TH-1")]);
+    const band = { name: "ISM", start: 2.4e9, stop: 2.4835e9 };
+    const ops = [
+      { op: "add", rf: { name: "BLE", kind: "antenna", footprint: "AE1", bands: [band] } },
+      { op: "add", thermal: { name: "Full load", ambient: 40, air: "still", power: [{ ref: "U1", watts: 1 }] } },
+    ];
+    expect(await handlers(hub).get("sim.edit")!({ projectId, ops }, {})).toMatchObject({ ok: true });
+    const { analyses, unrun } = await designFindings(hub, projectId);
+    expect([analyses, unrun.map(({ setupId }) => setupId)]).toEqual([[], ["RF-1", "TH-1"]]);
+    expect(await known()).toEqual(["No antenna analysis: RF-1", expect.stringContaining("To run: ")]);
   });
 
   it("a panel's defaults reach the fab's least size, and a cut brings its spacing and tabs", () => {

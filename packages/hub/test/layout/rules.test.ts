@@ -424,6 +424,25 @@ describe("Edges", () => {
     ]);
   });
 
+  it("say of each antenna in the board's copper, whatever keepout it has, that they don't tell how it resonates", () => {
+    const arm = (from: number) => `(fp_poly (pts (xy ${from} -4) (xy 0 -4) (xy 0 0)) (layer "F.Cu") (fill yes))`;
+    const drawn = (ref: string, from: number, libId = "L:P") =>
+      part(ref, "30 6", ["RF", "0 0"])
+        .replace("L:P", libId)
+        .replace(/\)$/, ` ${arm(from)})`);
+    const bar = `(zone (net "") (layers "*.Cu") (keepout (copperpour not_allowed)) (polygon ${corners(1, 1, 59, 39)}))`;
+    const told = (...items: string[]) =>
+      ["AE1", "U1", "E1", "RF"].flatMap((name) => on(OUTLINE, bar, ...items).fact(`Antenna ${name}`) ?? []);
+    const solve = "no layout rule tells how it resonates on this board; ";
+    expect(told(drawn("AE1", -15))).toEqual([expect.stringMatching(`^${solve}solve it before you lay out`)]);
+    expect(told(drawn("AE1", -15), track("RF", "30 6", "30 9"))).toEqual([expect.stringMatching(`^${solve}em_result`)]);
+    expect(told(drawn("U1", -15, "RF_Antenna:IFA"))).toHaveLength(1);
+    expect(told(part("AE1", "30 6", ["RF", "0 0"]), track("RF", "30 6", "30 26"))).toHaveLength(1);
+    // The pads of a chip's body, an electrode and a tag's coil
+    expect(told(drawn("AE1", -2), drawn("E1", -15))).toEqual([]);
+    expect(told(drawn("AE1", -15, "RF_Antenna:NFC"))).toEqual([]);
+  });
+
   it.each<[string, string[]]>([
     ["5.005 5 360", []],
     [

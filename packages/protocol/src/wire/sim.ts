@@ -69,6 +69,9 @@ export interface JudgedAnalysis {
   last: SetupOutcome;
 }
 
+/** One that has not run yet. */
+export type UnrunAnalysis = Pick<JudgedAnalysis, "kind" | "setupId" | "name" | "subject">;
+
 export interface AnalysisLine {
   last: SetupOutcome | null;
   blocked: RfBlock;

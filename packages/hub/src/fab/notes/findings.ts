@@ -3,7 +3,8 @@
 
 import { unique } from "@gavrovesk/protocol/lists";
 import { joined, plural } from "@gavrovesk/protocol/text";
-import type { JudgedAnalysis } from "@gavrovesk/protocol/wire/sim";
+import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
+import type { CopperAntenna } from "../../em/printed.js";
 import type { DesignCheck } from "../../hub/findings.js";
 import { allOf, fewOf } from "../rules.js";
 import { type Form, type NotesInput, place, todo } from "./form.js";
@@ -25,10 +26,10 @@ const ANALYSES = {
   thermal: ["Simulate", "thermal_run"],
 } as const satisfies Record<JudgedAnalysis["kind"], Seen>;
 
-function seenOf({ kind, setupId, last }: JudgedAnalysis): Seen {
+function seenOf({ kind, setupId, last }: UnrunAnalysis & Partial<JudgedAnalysis>): Seen {
   const [where, tool] = ANALYSES[kind];
   // em_result only tells what there is.
-  const isToRun = last.status === "stale" && tool === "em_result";
+  const isToRun = (!last || last.status === "stale") && tool === "em_result";
   return [setupId ? "Simulate" : where, isToRun ? "em_run" : tool];
 }
 
@@ -45,7 +46,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, text, "Checks unknown · see Review");
     return;
   }
-  const { errors, conflicts, analyses } = input.design;
+  const { errors, conflicts, analyses, unrun } = input.design;
   const unknown: Unknown[] = [];
   const running: Unknown[] = [];
   for (const [check, count] of errors) {
@@ -79,13 +80,33 @@ export function designFaults(form: Form, input: NotesInput): void {
       todo(form, text, `${short} not judged with its match · ${seen[0]}`);
     }
   }
+  const subjects = [...analyses, ...unrun].flatMap(({ kind, subject }) => (kind === "antenna" && subject) || []);
+  const unplanned = input.antennas.filter((antenna) => !antenna.subjects.some((one) => subjects.includes(one)));
+  const antennas: Unknown[] = [];
+  for (const analysis of [...unrun, ...unplanned.map(unasked)]) {
+    const { kind, setupId, name } = analysis;
+    const one = { name: joined([setupId, name], " "), short: setupId ?? name, seen: seenOf(analysis) };
+    (kind === "antenna" ? antennas : unknown).push(one);
+  }
+  notKnown(form, input, "No antenna analysis known", "No antenna analysis", antennas, DETUNED);
   notKnown(form, input, "Still running when these notes were made", "Was still running", running);
   notKnown(form, input, "To run on the design as it is now", "To run", unknown);
 }
 
-function notKnown(form: Form, input: NotesInput, why: string, short: string, all: readonly Unknown[]): void {
+const unasked = ({ name }: CopperAntenna): UnrunAnalysis => ({ kind: "antenna", setupId: null, name });
+
+const DETUNED = " The board’s size, ground and thickness can move an antenna’s resonance by over 10%.";
+
+function notKnown(
+  form: Form,
+  input: NotesInput,
+  why: string,
+  short: string,
+  all: readonly Unknown[],
+  reason = "",
+): void {
   if (all.length === 0) return;
   const [where, tools] = [0, 1].map((i) => allOf(unique(all.map(({ seen }) => seen[i]!))));
-  const text = `${why}: ${allOf(all.map(({ name }) => name))} (${place(input, where!, tools!)}).`;
+  const text = `${why}: ${allOf(all.map(({ name }) => name))} (${place(input, where!, tools!)}).${reason}`;
   todo(form, text, `${short}: ${fewOf(all.map((one) => one.short))}`);
 }

@@ -11,6 +11,7 @@ import type {
   ProfileStatus,
 } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings, PanelStatus, PanelSummary } from "@gavrovesk/protocol/wire/panel";
+import type { CopperAntenna } from "../../em/printed.js";
 import type { DesignFindings } from "../../hub/findings.js";
 import type { OrderField } from "../entry.js";
 import type { Fab } from "../registry.js";
@@ -44,6 +45,8 @@ export interface NotesInput {
   controlled: readonly ControlledClass[] | null;
   /** The fabs' markers that the board's text holds. */
   markers: readonly string[];
+  /** Those in its copper. */
+  antennas: readonly CopperAntenna[];
   /** For the panel target. */
   panel: Pick<PanelStatus, "settings" | "plan" | "lastBuild" | "buildCurrent" | "boardSha"> | null;
   build: MeasuredPanel | null;

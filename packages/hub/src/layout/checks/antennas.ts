@@ -1,4 +1,4 @@
-// Whether antennas have the room free of copper that they need (LW-305).
+// Whether antennas have the room free of copper that they need (LW-305), and what that leaves open.
 
 import { type BoardFile, copperLayers, expandLayers } from "@gavrovesk/kicad/board";
 import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
@@ -9,6 +9,7 @@ import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
+import { copperAntennas } from "../../em/printed.js";
 import type { LayoutFacts } from "../context.js";
 import { type EdgeSide, insetsOf, OUTWARDS, SIDES } from "../floorplan/boxes.js";
 import { clearPlaces, movedBox, type Printed, printedRoom } from "../slots.js";
@@ -52,6 +53,15 @@ export function antennaKeepouts(
       at: inside[0]!.points[0],
     });
   }
+}
+
+/** What no keepout settles. Whether an antenna is solved isn't known here. */
+export function antennaResonance(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
+  const how = isRouted(facts, board)
+    ? "em_result does, once em_run has solved it"
+    : "solve it before you lay out the board round it, with places for a matching network at its feed (em_run, then em_match)";
+  for (const { name } of copperAntennas(board))
+    out.fact(`Antenna ${name}`, `no layout rule tells how it resonates on this board; ${how}`);
 }
 
 const counted = (items: readonly CopperItem[]) => plural(items.length, "track or via", "tracks and vias");

@@ -13,7 +13,7 @@ import { EDGE_SIDES, type EdgeCandidate, isForEdge, type OutlineLoops, overhangs
 import { OUTWARDS } from "../floorplan/boxes.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
-import { antennaKeepouts } from "./antennas.js";
+import { antennaKeepouts, antennaResonance } from "./antennas.js";
 import { edgePartsOf, pinnedParts } from "./floor.js";
 import { mountingHoles } from "./holes.js";
 import { drcOf, drcOfType, findingAt, isRouted, refIn, tellOverlaps } from "./reports.js";
@@ -67,6 +67,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   const antennas = parts.filter(({ kind }) => kind === "antenna");
   if (antennas.length === 0) out.skip("LW-305", "No antenna.");
   for (const { ref } of antennas) antennaKeepouts(out, facts, board, ref, areas);
+  antennaResonance(out, facts, board);
   collisions(out, facts, layout, edgePartsOf(board, layout));
 
   const sides = overhangs(parts);
