@@ -6,7 +6,8 @@ export { type ArmField, armFields, type Printed, printedCopper, printedRoom, wit
 export { type Compass, offsets, placeNear, pullsOn, pullTo } from "./slots/beside.js";
 export { keptOff, type OffCopper, tracksOn } from "./slots/copper.js";
 export { type FitSpot, fitsFor, type PadRules } from "./slots/fit.js";
-export { bestSpot, type PartSpot, type Pull, type SpotOptions, spotFor } from "./slots/region.js";
+export { isFine } from "./slots/lines.js";
+export { bestSpot, type PartSpot, type Pull, SPOT_GRID, type SpotOptions, spotFor } from "./slots/region.js";
 export { inTheWay } from "./slots/room.js";
 export { alignMoves, distributeMoves, type Move } from "./slots/rows.js";
 export { belongsOnBack, isBehind, onBack } from "./slots/sides.js";

@@ -580,6 +580,30 @@ it("stands the capacitor of a chip's own regulator nearer to it than those of th
   expect(away("C1", "DEC")).toBeLessThan(3);
 });
 
+it("leaves the ways out between a chip's fine-pitch pins to what is in no hurry, and stands the others at theirs", () => {
+  const nets = {
+    EN: "U1.2:EN:input R1.1 C1.1",
+    LEVEL: "U1.3:IO R2.1 C2.1",
+    REF: "U1.4:VREF:input C3.1",
+    FLOAT: "R2.2 J1.1",
+    VDD: "U1.1:VDD:power_in R1.2 C4.1",
+    GND: "U1.8:GND:power_in C1.2 C2.2 C3.2 C4.2",
+  };
+  const values = { R1: "10k", C1: "1u", R2: "10k", C2: "100n", C3: "100n", C4: "100n" };
+  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const small = inARow(netlist, () => 0.5).filter((text) => !text.includes('"U1"'));
+  const on = ["VDD", "EN", "LEVEL", "REF", "", "", "", "GND"];
+  const chip = part("U1", "0 80", ...on.map((net, i): Pad => [net, `${i < 4 ? -2 : 2} ${0.5 * (i % 4)}`, 0.3]));
+  const away = placedIn(netlist, [...small, chip], [12, 8, 48, 32]);
+  const [near, far] = [
+    ["C3 REF", "C4 VDD"],
+    ["R1 EN", "C1 EN", "C2 LEVEL"],
+  ].map((parts) => parts.map((each) => away(...(each.split(" ") as [string, string]))));
+  expect(Math.max(...near!)).toBeLessThan(3);
+  expect(Math.min(...far!)).toBeGreaterThan(2.2);
+  expect(Math.max(...far!)).toBeLessThan(7);
+});
+
 it("keeps an antenna's feed short, wherever the chip's other lines lead", () => {
   const lines = [2, 3, 4, 5, 6, 7].map((pin) => [`N${pin}`, `U1.${pin} J1.${pin}`]);
   const radio = { RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", GND: "U1.8:GND:power_in AE1.2" };
@@ -859,6 +883,25 @@ it("packs the large parts of a tight region first, and keeps what still finds no
     expect.any(Array),
     "Here is tight: K1 went in first, packed from one end.",
   ]);
+});
+
+it("turns a large part that is packed at one end with its heavy lines to their terminal", () => {
+  const nets = { LOAD: "J1.1 K1.3", FEED: "J1.2 F1.1", FUSED: "F1.2 K1.4", COIL: "K1.1", "+5V": "K1.2" };
+  const room = (text: string, [x1, y1, x2, y2]: number[]) =>
+    text.replace(/\)$/, `(fp_rect (start ${x1} ${y1}) (end ${x2} ${y2}) (layer "F.CrtYd")))`);
+  const relay = part("K1", "0 70", ["COIL", "-3 0"], ["+5V", "3 0"], ["LOAD", "-3 20"], ["FUSED", "3 20"]);
+  const parts = [
+    part("J1", "26 8", ["LOAD", "-3 0"], ["FEED", "3 0"]),
+    room(relay, [-5, -2, 5, 22]),
+    room(part("F1", "30 70", ["FEED", "-5 0"], ["FUSED", "5 0"]), [-6, -5, 6, 5]),
+  ];
+  const design = factsOf({ netlist: netlistOf(nets), board: boardOf(OUTLINE, ...parts) });
+  const classes = [row("load", "high-current", ["LOAD", "FEED", "FUSED"], { current: 5 })];
+  const edges = [item<EdgeItem>({ id: "J1", fixed: { at: [26, 8], rotation: 0, side: "front" } })];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 14, 50, 25], blocks: ["j1"] })];
+  const { ops, notes } = madeBy(blockOps(design, planOf({ regions, classes, edges }), [], "r"));
+  expect(notes).toContain("Here is tight: K1 went in first, packed from one end.");
+  expect(ops.find(({ ref }) => ref === "K1")!.rotation).toBe(270);
 });
 
 it.each<[string, number, Parameters<typeof netlistOf>[1]]>([

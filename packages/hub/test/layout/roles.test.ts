@@ -397,6 +397,20 @@ describe("blocks", () => {
     expect(blocks.map(({ anchor, refs }) => [anchor, ...refs].join(" "))).toEqual(["U1 D2 R2 U1", "BZ1 BZ1 D1 Q1 R1"]);
   });
 
+  it("give a relay what drives its coil, and it goes where its contacts lead", () => {
+    const nets = {
+      ON: "U1.1:IO R1.1",
+      BASE: "R1.2 R2.1 Q1.1:B:input",
+      COIL: "Q1.2:C K1.2 D1.2",
+      LOAD: "K1.3 J1.1",
+      FEED: "K1.4 J1.2",
+      VDD: "U1.3:VDD:power_in K1.1 D1.1 C1.1 C2.1 C3.1 C4.1",
+      GND: "U1.4:GND:power_in J1.3 R2.2 Q1.3:E C1.2 C2.2 C3.2 C4.2",
+    };
+    const { blocks } = modelsOf(netlistOf(nets)).model;
+    expect(blocks.find(({ id }) => id === "j1")!.refs).toEqual(["D1", "J1", "K1", "Q1", "R1", "R2"]);
+  });
+
   it("leave a lamp on a wide rail to the chip that switches it, and one that shows the rail to what makes that", () => {
     const nets = {
       VIN: "J1.1 U2.1:VIN:power_in",

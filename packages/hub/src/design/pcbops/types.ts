@@ -170,6 +170,8 @@ export interface PlaceInOp extends PlacingOp {
   ignore: string[];
   /** The gap that the block keeps from the parts of others. */
   channel?: { gap: number; own: string[] };
+  /** Keeps out of the short lines between others. */
+  offLines?: boolean;
 }
 
 interface ArrangeOp {

@@ -4,7 +4,7 @@
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { powerChain } from "../powerchain.js";
-import { hangingGroups } from "../roles/hanging.js";
+import { coilPin, hangingGroups } from "../roles/hanging.js";
 import { isCoil, isFuse, isSounder } from "../roles/parts.js";
 import { isControl, isSupply, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { type NetPin, type NetTopology, netsOf } from "../roles.js";
@@ -109,7 +109,8 @@ export function seedsOf(wiring: Wiring): Seed[] {
     return greatest(met, (seed) => neighbours.filter((each) => each === seed).length);
   };
   // A part goes where the one that it serves goes, and that may be known only after a few rounds.
-  const served = new Map(roles.flatMap(({ ref, anchor }) => (anchor ? [[ref, anchor.ref] as const] : [])));
+  const serving = [...[...root].map((ref) => ({ ref, anchor: coilPin(t, ref) })), ...roles];
+  const served = new Map(serving.flatMap(({ ref, anchor }) => (anchor ? [[ref, anchor.ref] as const] : [])));
   const waits = (ref: string) => free.has(served.get(ref) ?? "");
   const gather = (patient: boolean) => {
     for (let before = Number.POSITIVE_INFINITY; free.size < before; ) {

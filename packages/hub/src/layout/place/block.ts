@@ -10,6 +10,7 @@ import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
@@ -30,9 +31,9 @@ import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { placedForReason } from "../reasoned.js";
 import { regionsOfParts, WIDE } from "../regions.js";
-import { type Hanging, hangingGroups, leadsOf } from "../roles/hanging.js";
+import { coilPin, type Hanging, hangingGroups, isUnhurried, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
-import { isCap, isCoil, isConnector, isInductor, isLed, isRes, type Told } from "../roles/parts.js";
+import { isCap, isCoil, isConnector, isInductor, isLed, isRelay, isRes, type Told } from "../roles/parts.js";
 import { isSupply, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
@@ -42,6 +43,7 @@ import {
   boxTaken,
   type Compass,
   inTheWay,
+  isFine,
   keptOff,
   type OffCopper,
   type PartSpot,
@@ -67,6 +69,7 @@ import {
   areaOfPart,
   type Clear,
   isTight,
+  type Packing,
   packBulky,
   placeOp,
   type Spot,
@@ -201,9 +204,10 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     return { ops: [...ops, ...last.ops], notes: [...notes, ...homelessNotes(last.homeless)] };
   };
   try {
-    const lead = placing().lead();
+    const first = placing();
+    const packing: Packing = { lead: first.lead(), pulls: (ref) => first.pullsFor(ref) };
     const plan = (cores: Spots) =>
-      fitted(board, region, { avoid, offCopper, lead, triesAll }, cores, (settled) => placing().run(settled));
+      fitted(board, region, { avoid, offCopper, ...packing, triesAll }, cores, (settled) => placing().run(settled));
     const cores = hotLoops.length > 0 ? placing().cores(hotLoops) : placing().row();
     let best = plan(cores);
     if (cores.size > 0 && best.spilt > 0 && board.text.length < LARGE) {
@@ -389,7 +393,7 @@ type Spots = ReadonlyMap<string, Spot>;
 function fitted(
   board: BoardFile,
   { name, box: corners }: LayoutRegion,
-  { lead, triesAll, ...clear }: Clear & { lead: Point; triesAll: boolean },
+  { lead, pulls, triesAll, ...clear }: Clear & Packing & { triesAll: boolean },
   cores: Spots,
   after: (settled: Spots) => Placed,
 ): Placed & { spilt: number } {
@@ -414,7 +418,7 @@ function fitted(
     const packed =
       begun &&
       lost(best).length > 0 &&
-      packBulky(begun, first.filter(mayGo), refs.filter(isFree), box, { lead, ...clear });
+      packBulky(begun, first.filter(mayGo), refs.filter(isFree), box, { lead, pulls, ...clear });
     if (!packed || packed.size === 0) continue;
     const other = tried(after(new Map([...cores, ...packed])));
     other.notes.push(`${name} is tight: ${[...packed.keys()].join(", ")} went in first, packed from one end.`);
@@ -564,7 +568,7 @@ class Placing {
     const part = key ? this.#footprints.get(key) : undefined;
     if (!key || !part) return [this.#box.x2, this.#box.y2];
     if (this.#stands(key)) return part.at;
-    const pulls = this.#pullsFor(key);
+    const pulls = this.pullsFor(key);
     const weight = sum(pulls.map(({ w }) => w));
     const mean = (axis: 0 | 1) => sum(pulls.map(({ to, w }) => to[axis] * w)) / weight;
     return weight > 0 ? [mean(0), mean(1)] : [this.#box.x2, this.#box.y2];
@@ -603,7 +607,7 @@ class Placing {
     const share = areaOf(this.#box) / sum(this.#refs.map((ref) => areaOfPart(board, ref)));
     const own = new Set(this.members.find(({ refs }) => refs.includes(loop.ic))!.refs);
     const channel = { gap: rule("LW-517").params.channel, own };
-    const pulls = this.#pullsFor(loop.ic);
+    const pulls = this.pullsFor(loop.ic);
     for (const offCopper of this.offCopper ? [coreTest(this.offCopper, core), undefined] : [undefined])
       for (const part of pack ? [0] : [1, 0.5, 0]) {
         const company = grow(core.box, marginFor(core.box, 1 + part * (share - 1)));
@@ -694,7 +698,7 @@ class Placing {
     const box = this.#box;
     const gap = rule("LW-517").params.channel;
     const row = this.#rowAt(this.board, ref);
-    const pulls = row ? this.#pullsPast(row, ref) : this.#pullsFor(ref);
+    const pulls = row ? this.#pullsPast(row, ref) : this.pullsFor(ref);
     const own = sortedNames([...block.refs, ...guardsOf(this.shared.t, this.shared.roles, ref)]);
     if (this.#keepsPlace(ref)) {
       this.#done.add(ref);
@@ -796,7 +800,7 @@ class Placing {
 
   /** The chip's pulls, with its radio line drawn to the antenna where the row of its parts ends. */
   #pullsPast({ pins, end }: LineRow, ref: string): Pull[] {
-    const pulls = this.#pullsFor(ref);
+    const pulls = this.pullsFor(ref);
     const nets = [end.net, ...this.#atAntenna.values()];
     const ends = nets.flatMap(this.shared.t.on).filter((pin) => !this.#waits(pin.ref));
     const points = ends.map((pin) => (this.#stands(pin.ref) ? this.#pointOf(pin) : this.#otherRegionOf(pin.ref)));
@@ -934,7 +938,7 @@ class Placing {
     for (const [ref, anchor] of large.splice(0)) this.#emit(ref, anchor);
     // A pin's further capacitors can stand back.
     for (const { pin, caps } of supplied) for (const ref of caps) placeCapacitor(ref, pin);
-    place(serving("filter").filter(isAtChip));
+    place(serving("filter").filter((each) => isAtChip(each) && !isUnhurried(t, each)));
     for (const { ref, anchor, beside, net } of serving("decoupling", "bulk")) {
       const pin =
         anchor ??
@@ -943,7 +947,10 @@ class Placing {
       if (pin) placeCapacitor(ref, pin);
     }
     for (const role of LATER)
-      for (const each of serving(role)) this.#emit(each.ref, this.#otherHalf(each) ?? each.anchor);
+      for (const each of serving(role)) {
+        const half = this.#otherHalf(each);
+        if (half || !isUnhurried(t, each) || !this.#placeOff(each)) this.#emit(each.ref, half ?? each.anchor);
+      }
     for (const [ref, anchor] of large) this.#emit(ref, anchor);
   }
 
@@ -955,9 +962,7 @@ class Placing {
       const lines = leadsOf(t, key);
       const line = lines.includes(at.net) ? at.net : lines[0];
       const { pin } = pinsOfPart(t, key).find(({ net }) => net === line)!;
-      const isKey = (ref: string) => isIc(ref) || this.members.some(({ anchor }) => anchor === ref);
-      const channel = { gap: rule("LW-517").params.channel, own: this.#refs.filter((ref) => !isKey(ref)) };
-      this.#add({ op: "place_in", ref: key, pulls: [{ pin, to: `${at.ref}.${at.pin}`, w: 1 }], channel });
+      this.#add({ op: "place_in", ref: key, pulls: [{ pin, to: `${at.ref}.${at.pin}`, w: 1 }], ...this.#offChips() });
     }
     // The others follow from those that have their places.
     const met = refs.filter((ref) => !this.#waits(ref));
@@ -969,6 +974,26 @@ class Placing {
         met.push(next);
       }
     for (const ref of refs) this.#emit(ref);
+  }
+
+  /** Places a part a way off its pin where that is one of many at a fine pitch, which need their ways out; tells whether it is. */
+  #placeOff({ ref, anchor }: PassiveRole): boolean {
+    const chip = anchor && isIc(anchor.ref) && this.#footprints.get(anchor.ref);
+    if (!chip || !isFine(chip) || !this.#waits(ref)) return false;
+    this.#emit(anchor.ref);
+    const { t } = this.shared;
+    const net = t.pinsOf.get(anchor.ref)?.get(anchor.pin)?.net;
+    const own = pinsOfPart(t, ref).find((pin) => pin.net === net);
+    if (!own || !this.#canAnchor(anchor)) return false;
+    const pulls = [{ pin: own.pin, to: `${anchor.ref}.${anchor.pin}`, w: 1 }];
+    this.#add({ op: "place_in", ref, pulls, ...this.#offChips(), offLines: true });
+    return true;
+  }
+
+  /** Keeps a part as far off the region's chips as off other blocks. */
+  #offChips(): Pick<PlaceInOp, "channel"> {
+    const isKey = (ref: string) => isIc(ref) || this.members.some(({ anchor }) => anchor === ref);
+    return { channel: { gap: rule("LW-517").params.channel, own: this.#refs.filter((ref) => !isKey(ref)) } };
   }
 
   /** Of a divider's second resistor, the first one's pin that they share. */
@@ -996,10 +1021,17 @@ class Placing {
   }
 
   /** Places a part by the pin that it serves, else by its strongest partner, else anywhere in the region. */
-  #emit(ref: string, served?: PinRef | null, side?: Compass): void {
+  #emit(ref: string, pin?: PinRef | null, side?: Compass): void {
     if (!this.#waits(ref)) return;
-    // What it serves comes first: a block may hold several ICs and transistors.
-    if (served && served.ref !== ref && (isIc(served.ref) || prefixOf(served.ref) === "Q")) this.#emit(served.ref);
+    const { t } = this.shared;
+    const served = pin ?? coilPin(t, ref);
+    // What it serves comes first: a block may hold several ICs, transistors and relays.
+    if (
+      served &&
+      served.ref !== ref &&
+      (isIc(served.ref) || prefixOf(served.ref) === "Q" || partIs(t, served.ref, isRelay))
+    )
+      this.#emit(served.ref);
     const kept = served && this.#canAnchor(served) ? served : undefined;
     const anchor = kept ?? this.#feedingPin(ref) ?? this.#partner(ref, false) ?? this.#partner(ref, true);
     if (anchor)
@@ -1008,7 +1040,7 @@ class Placing {
         ...(kept && side && { side }),
         ...(isCrystal(ref) && { gap: ROUND_CRYSTAL }),
       });
-    else this.#add({ op: "place_in", ref, pulls: this.#pullsFor(ref) });
+    else this.#add({ op: "place_in", ref, pulls: this.pullsFor(ref) });
   }
 
   /** Where the supply comes from to a fuse or a diode in its way, which stands on that side of the block. */
@@ -1065,7 +1097,7 @@ class Placing {
   }
 
   /** Where each of a part's nets goes: to parts that stay, else to the regions of those that are still to come. */
-  #pullsFor(ref: string): Pull[] {
+  pullsFor(ref: string): Pull[] {
     const { t } = this.shared;
     const feeder = this.#feederOf(ref);
     const pulls = pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
@@ -1073,7 +1105,7 @@ class Placing {
       // A supply comes from one side, wherever else it goes.
       const feeding = others.filter((other) => other.ref === feeder);
       if (others.length > WIDE || feeding.length > 0) others = feeding;
-      else if (!isSupply(t, net)) others = this.#beyond(net, ref);
+      else if (!this.#isRail(net)) others = this.#beyond(net, ref);
       if (t.isGround(net)) return [];
       const known = (point: Point | null) => point !== null;
       let targets = others.map((other) => (this.#stands(other.ref) ? this.#pointOf(other) : null)).filter(known);
@@ -1095,7 +1127,7 @@ class Placing {
     const nets = new Set([line]);
     const met: NetPin[] = [];
     for (const net of nets) {
-      if (t.isGround(net) || isSupply(t, net) || t.on(net).length > WIDE) continue;
+      if (t.isGround(net) || this.#isRail(net) || t.on(net).length > WIDE) continue;
       for (const pin of t.on(net)) {
         if (pin.ref === from) continue;
         met.push(pin);
@@ -1121,8 +1153,18 @@ class Placing {
   }
 
   #weightOf(net: string): number {
-    const { t, rows } = this.shared;
-    return isSupply(t, net) ? 1 : WEIGHT[rows.find(({ nets }) => nets.includes(net))?.kind ?? "signal"];
+    const kind = this.#kindOf(net);
+    return isSupply(this.shared.t, net) && kind !== "high-current" ? 1 : WEIGHT[kind];
+  }
+
+  /** A load's line carries much as well, but only between what switches it and its terminal. */
+  #isRail(net: string): boolean {
+    const { t } = this.shared;
+    return isSupply(t, net) && (t.rails.has(net) || this.#kindOf(net) !== "high-current");
+  }
+
+  #kindOf(net: string): ClassKind {
+    return this.shared.rows.find(({ nets }) => nets.includes(net))?.kind ?? "signal";
   }
 
   #pointOf({ ref, pin }: PinRef): Point | null {

@@ -12,7 +12,17 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { spotOf } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp, PlaceOp } from "../../design/pcbops/types.js";
 import { rule } from "../rules.js";
-import { bestSpot, boxTaken, holds, type OffCopper, type PartSpot, pullsOn, pullTo } from "../slots.js";
+import {
+  bestSpot,
+  boxTaken,
+  holds,
+  type OffCopper,
+  type PartSpot,
+  type Pull,
+  pullsOn,
+  pullTo,
+  SPOT_GRID,
+} from "../slots.js";
 
 /** What puts one part somewhere: a place that is settled, or a search for one. */
 export type SpotOp = (PlaceOp & Spot) | PlaceNearOp | PlaceInOp;
@@ -87,24 +97,35 @@ function foundSpot(board: BoardFile, op: PlaceNearOp | PlaceInOp, off?: OffCoppe
   }
 }
 
+export interface Packing {
+  /** Where the region's lines lead: parts are packed away from there. */
+  lead: Point;
+  /** What turns a part once it has its place at the end. */
+  pulls(ref: string): Pull[];
+}
+
 /**
- * Places for the large ones of some parts, the largest first, as close to one end of the region as they go, away from where
- * the region's lines lead. The parts that are `waiting` for their places are in nobody's way.
+ * Places for the large ones of some parts, the largest first, as close to one end of the region as they go. The parts that
+ * are `waiting` for their places are in nobody's way.
  */
 export function packBulky(
   start: BoardFile,
   refs: readonly string[],
   waiting: readonly string[],
   region: Box,
-  { lead, offCopper }: { lead: Point; offCopper?: OffCopper | undefined },
+  { lead, pulls, offCopper }: Packing & { offCopper?: OffCopper | undefined },
 ): Map<string, PartSpot> {
   const area = (ref: string) => areaOfPart(start, ref);
   const ignore = new Set(waiting);
   const packed = new Map<string, PartSpot>();
   let board = start;
   for (const ref of refs.filter((each) => area(each) >= BULKY * areaOf(region)).sort((a, b) => area(b) - area(a))) {
-    const spot = bestSpot(board, ref, region, [], { ignore, pack: lead, offCopper });
-    if (!spot) continue;
+    const end = bestSpot(board, ref, region, [], { ignore, pack: lead, offCopper });
+    if (!end) continue;
+    // It takes the same room the other way round.
+    const room = commonBox(region, grow(boxOfPart(withPart(board, ref, end), ref)!, SPOT_GRID));
+    const drawn = pulls(ref);
+    const spot = (drawn.length > 0 && bestSpot(board, ref, room, drawn, { ignore, offCopper })) || end;
     packed.set(ref, spot);
     ignore.delete(ref);
     board = withPart(board, ref, spot);

@@ -4,9 +4,10 @@
 import { once } from "@gavrovesk/kicad/util";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { isCap, isConnector, isLed, isSounder, isSwitch } from "./parts.js";
-import { FEEDBACK } from "./passives.js";
-import { isControl, isSupply, type NetPin, type NetTopology, netsOf } from "./topology.js";
+import { quantity } from "@gavrovesk/protocol/partvalue";
+import { farads, isCap, isConnector, isLed, isRelay, isRes, isSounder, isSwitch } from "./parts.js";
+import { FEEDBACK, type PassiveRole } from "./passives.js";
+import { isControl, isSupply, type NetPin, type NetTopology, netsOf, partIs, pinsOfPart } from "./topology.js";
 
 export interface Hanging {
   /** The chip's pin. */
@@ -18,15 +19,36 @@ export interface Hanging {
  * A part's lines, those among them that a transistor switches for its load alone: the plan may call such a net power, for the
  * width of its tracks.
  */
-export function leadsOf(t: NetTopology, ref: string): string[] {
-  const isSwitched = (net: string) => {
-    const pins = t.rails.has(net) ? [] : t.on(net);
-    return (
-      pins.some((pin) => prefixOf(pin.ref) === "Q" && !isControl(pin)) &&
-      !pins.some((pin) => isIc(pin.ref) || isConnector(t.parts.get(pin.ref)!))
-    );
-  };
-  return netsOf(t, ref).filter((net) => !t.isGround(net) && (!isSupply(t, net) || isSwitched(net)));
+export const leadsOf = (t: NetTopology, ref: string): string[] =>
+  netsOf(t, ref).filter((net) => !t.isGround(net) && (!isSupply(t, net) || isSwitched(t, net)));
+
+function isSwitched(t: NetTopology, net: string): boolean {
+  const pins = t.rails.has(net) ? [] : t.on(net);
+  return (
+    pins.some((pin) => prefixOf(pin.ref) === "Q" && !isControl(pin)) &&
+    !pins.some((pin) => isIc(pin.ref) || isConnector(t.parts.get(pin.ref)!))
+  );
+}
+
+/** The pin of a relay's coil that a transistor switches or a diode lies across: what drives a coil stands at it. */
+export function coilPin(t: NetTopology, ref: string): NetPin | undefined {
+  if (!["Q", "D"].includes(prefixOf(ref))) return;
+  return pinsOfPart(t, ref)
+    .filter((pin) => !isControl(pin) && !t.isGround(pin.net) && isSwitched(t, pin.net))
+    .flatMap(({ net }) => t.on(net))
+    .find((pin) => partIs(t, pin.ref, isRelay));
+}
+
+/** The least time constant, in seconds, of a line that a longer track does no harm to. */
+const SLOW = 1e-5;
+
+/** Whether a part needn't stand at the pin that it serves: a pull, or a capacitor that a resistor charges slowly. */
+export function isUnhurried(t: NetTopology, { ref, role, net }: PassiveRole): boolean {
+  if (role === "pull") return true;
+  const capacity = role === "filter" && partIs(t, ref, isCap) && farads(t.parts.get(ref)!.value);
+  if (!capacity || net === null || isSupply(t, net)) return false;
+  const resistors = t.on(net).flatMap((pin) => (partIs(t, pin.ref, isRes) ? t.parts.get(pin.ref)! : []));
+  return resistors.some(({ value }) => (quantity(value) ?? 0) * capacity >= SLOW);
 }
 
 export const hangingGroups = once((t: NetTopology): readonly Hanging[] => {

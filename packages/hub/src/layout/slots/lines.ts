@@ -194,7 +194,8 @@ function waysOutOf(
     });
 }
 
-const isFine = ({ pads }: FootprintInfo): boolean =>
+/** Whether a chip's pins are so close together that a line between two others can't swerve. */
+export const isFine = ({ pads }: FootprintInfo): boolean =>
   pads.some(({ at }, i) => i > 0 && distance(at, pads[i - 1]!.at) < FINE);
 
 /** The end of the straight way out of a chip from one of its pins. */

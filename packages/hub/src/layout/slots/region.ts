@@ -59,7 +59,7 @@ export interface SpotOptions extends Around {
   pack?: Point | undefined;
 }
 
-const SPOT_GRID = 0.25;
+export const SPOT_GRID = 0.25;
 
 /** The best spot in a region: its pins near where they are pulled, else in the middle. Null when there is no room. */
 export function spotFor(
