@@ -358,6 +358,20 @@ test.each([
   expect(ripUpSet(board(...CHAIN), nets, options).map(({ uuid }) => uuid)).toEqual(uuids);
 });
 
+test("what joins two pads goes with its last bits on them, and without another way's first", () => {
+  const way = [track("A", "0 0", "4.2 0"), track("A", "4.2 0", "4.6 0"), track("A", "4.6 0", "5 0")];
+  const other = [track("A", "0 0", "0 0.4"), track("A", "0 0.4", "0 5"), track("A", "5 0", "9 0")];
+  const pads = [pad("U1", "A", "0 0"), pad("R3", "A", "5 0", 2), pad("C5", "A", "9 0"), pad("C6", "A", "0 5")];
+  const uuids = (items: readonly { uuid: string }[]) => items.map(({ uuid }) => uuid);
+  const file = board(...pads, ...way, ...other);
+  expect(uuids(ripUpSet(file, ["A"], { between: ["U1.1", "R3.1"] }))).toEqual([
+    "0 0>4.2 0",
+    "4.2 0>4.6 0",
+    "4.6 0>5 0",
+  ]);
+  expect([...copperServing(file, new Set(["U1"]))]).toContain("4.6 0>5 0");
+});
+
 test.each([
   [
     "leaves a track",

@@ -3,7 +3,7 @@
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { type BoardFile, segmentDistance } from "../board.js";
+import { type BoardFile, segmentDistance, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
 import { pointInPolygon } from "../geometry.js";
 import { SpatialIndex } from "../spatial.js";
@@ -38,13 +38,46 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
       if (pads.length + former.size === 0) throw new EditError(`rip_up: no pad ${name} on ${namesOf(nets)}.`);
       return new Set([...own, ...former]);
     });
-    return items.filter(({ uuid }) => a!.has(uuid) && b!.has(uuid));
+    return withTips(
+      board,
+      items.filter(({ uuid }) => a!.has(uuid) && b!.has(uuid)),
+    );
   }
   if (near === undefined) return items.filter(({ net }) => nets?.includes(net!));
   const { pads, ...reached } = reachedBy(board, ({ ref }) => ref === near, nets);
   const served = servedBy(board, reached, false);
   if (pads.length + served.size === 0) throw new EditError(`rip_up: ${near} has no pad on ${namesOf(nets)}.`);
   return copperItems(board).filter(({ uuid }) => served.has(uuid));
+}
+
+/**
+ * The items, in file order, with the last bits of their ways that lie whole on a pad, and lead on to its centre: these touch
+ * the pad alone, and join nothing that it doesn't.
+ */
+function withTips(board: BoardFile, items: readonly CopperItem[]): CopperItem[] {
+  const nets = new Set(items.map(({ net }) => net));
+  const pads = padsOf(board).filter(({ net }) => nets.has(net));
+  const ending = new Map<string, CopperItem[]>();
+  for (const item of copperItems(board)) {
+    if (item.kind === "via" || !nets.has(item.net)) continue;
+    for (const end of endsOf(item)) ending.set(`${end}`, [...(ending.get(`${end}`) ?? []), item]);
+  }
+  const leadsIn = ({ net, layers, points }: CopperItem, from: Point) =>
+    pads.some(
+      ({ at, shape, ...pad }) =>
+        pad.net === net &&
+        layers.some((layer) => pad.layers.includes(layer)) &&
+        points.every((point) => shapeDistance(shape, point) === 0 && distance(point, at) <= distance(from, at)),
+    );
+  const gone = new Set(items);
+  // A set that grows while it is walked gives what was added, too.
+  for (const last of gone)
+    for (const end of endsOf(last))
+      for (const next of ending.get(`${end}`) ?? []) {
+        const isOn = next.net === last.net && next.layers.some((layer) => last.layers.includes(layer));
+        if (isOn && !gone.has(next) && leadsIn(next, end)) gone.add(next);
+      }
+  return copperItems(board).filter((item) => gone.has(item));
 }
 
 const namesOf = (nets: readonly string[] | null) => nets?.join(", ") || "any net";
@@ -94,7 +127,9 @@ function reachedBy(
 /** Of what a former net has left goes what would lead nowhere else; `looseOnly` keeps all that joins other pads. */
 function servedBy(board: BoardFile, { own, left, former }: Reached, looseOnly: boolean): Set<string> {
   const hanging = withHanging(board, left, looseOnly);
-  return new Set([...own, ...hanging.flatMap(({ uuid }) => (former.has(uuid) ? uuid : []))]);
+  const served = new Set([...own, ...hanging.flatMap(({ uuid }) => (former.has(uuid) ? uuid : []))]);
+  const items = copperItems(board).filter(({ uuid }) => served.has(uuid));
+  return new Set(withTips(board, items).map(({ uuid }) => uuid));
 }
 
 /** The tracks and vias that end on pads, but on none that has their net. */
