@@ -778,6 +778,31 @@ test("a pair that a shorter one would close in is drawn before it", () => {
   expect([routed.map(({ net }) => net), failed]).toEqual([["P", "N", "Q", "R"], []]);
 });
 
+test("a pair that joins three parts leaves both its links a way", () => {
+  const parts = [
+    part(
+      "D1",
+      0,
+      0,
+      ["P", -0.95, 0.94, "1", 0.6, 1.48],
+      ["N", 0.95, 0.94, "2", 0.6, 1.48],
+      ["X", 0, -0.94, "3", 0.6, 1.48],
+    ),
+    part("J1", -2, 8, ["P", 0, 0, "1", 2.5], ["N", 5, 0, "2", 2.5]),
+    part("U1", 4.2, -2, ...["N", "P", "X"].map((net, i): Pad => [net, 0, 1.27 * i - 1.27, `${i + 6}`, 1.95, 0.6])),
+  ];
+  const spec = step(["P", "N"], { layers: ["F.Cu"], pairs: [{ nets: ["P", "N"], width: 0.25, gap: 0.2 }] });
+  const past = (...walls: string[]) =>
+    routeStep(board(EDGE, ...parts, ...walls), spec, { ...rules, clearance: () => 0.2 });
+  const { routed, failed } = past();
+  const links = routed.map(({ from, to, across }) => [from, to, ...(across ?? [])].join(" "));
+  expect([links, failed]).toEqual([["D1.1 J1.1", "D1.2 J1.2", "D1.1 U1.7 D1.1 J1.1", "D1.2 U1.6"], []]);
+  const narrow = past(wall(-3.7, -10, 10), wall(5.6, -10, 10));
+  const why = expect.stringContaining("the pair’s own tracks to another part are in its way: swap");
+  expect(narrow.failed).toEqual(["P", "N"].map((net) => expect.objectContaining({ net, why })));
+  expect(narrow.failed[0]).not.toHaveProperty("closedBy");
+});
+
 test("a supply pin runs to its capacitor, which drops to the plane for both, if a short track does", () => {
   const items = [EDGE, TWO[0]!, part("C1", 2, 0, ["A", 0, 0]), filled("A", "In1.Cu", "plane", -9, -9, 29, 9)];
   const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, decoupled: true }]]);

@@ -6,6 +6,7 @@ import { islandsByNet, isPour } from "@gavrovesk/kicad/connectivity";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { ClearanceRules } from "@gavrovesk/kicad/route";
 import {
+  CROSSED,
   crossedBy,
   type RoutedConnection,
   type RouteStepResult,
@@ -273,6 +274,11 @@ export function routeNotes(
       return `${net} at ${from}: its current asks for ${wanted} vias to the plane, and ${limit} ${more.length + 1}.`;
     }),
     ...routed.flatMap((first, i) => (first.apart === "first" ? apartNote(first, routed[i + 1]!) : [])),
+    ...routed.flatMap(({ net, from, to, across }, i) =>
+      across
+        ? `${net}/${routed[i + 1]!.net} ${from} → ${to} goes far round the pair’s own tracks ${across.join(" → ")}, as those would go round it: ${CROSSED}.`
+        : [],
+    ),
     ...(late.length > 0 ? [lateNote(late)] : []),
     ...tried.map(({ net, from, to, why, obstacles }) => {
       const near = obstacles.length > 0 ? ` (near: ${obstacles.slice(0, SHOWN_OBSTACLES).join("; ")})` : "";

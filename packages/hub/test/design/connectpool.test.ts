@@ -439,12 +439,13 @@ it("tells and draws what the router found", () => {
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
   ]);
   const short: RoutedConnection[] = [
-    { ...line, net: "D+", apart: "first", single: 3.2 },
+    { ...line, net: "D+", apart: "first", single: 3.2, across: ["U1.1", "J1.1"] },
     { ...line, net: "D-", length: 6.25, apart: "second", single: 4.45 },
   ];
   expect(routeNotes(namedStep(["D+", "D-"], [], null), { ...result, routed: short, failed: [], ripped: 0 })).toEqual([
     "route_step nets (2 nets): 2 of 2 connections drawn.",
     "D+/D- U1.1 → U2.1: skew 1.25 mm; coupled 1.8 mm, apart 4.45 mm.",
+    expect.stringMatching(/^D\+\/D- U1\.1 → U2\.1 goes far round the pair’s own tracks U1\.1 → J1\.1, .*: swap /),
   ]);
   const board = boardOf();
   expect(untriedNote(namedStep(["S"], [], null), ["F.Cu"], board)).toMatch(/on F\.Cu alone, since .* B\.Cu among/);

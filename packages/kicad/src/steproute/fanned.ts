@@ -116,7 +116,7 @@ export function routeFanned(
 }
 
 /** The longer track, its way that is not coupled, and what the other lacks of its length. */
-function costOf([p, n]: Tracks): number {
+export function costOf([p, n]: Tracks): number {
   const single = Math.max(p.single ?? 0, n.single ?? 0);
   return Math.max(p.length, n.length) + (APART - 1) * single + Math.abs(p.length - n.length);
 }

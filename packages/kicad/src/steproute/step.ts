@@ -1,7 +1,7 @@
 // Draws what a routing step lacks on the board: its coupled pairs, then the other connections, the shortest first.
 
 import type { Box } from "@gavrovesk/protocol/box";
-import { unique } from "@gavrovesk/protocol/lists";
+import { sum, unique } from "@gavrovesk/protocol/lists";
 import type { BoardFile } from "../board.js";
 import { boardOutline } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
@@ -9,7 +9,7 @@ import { neckRooms } from "../route/neck.js";
 import { type ClearanceRules, clearanceHits, Obstacles, obstacles } from "../route/obstacles.js";
 import { onClearPart } from "./ends.js";
 import { escapes } from "./escapes.js";
-import { routeFanned } from "./fanned.js";
+import { costOf, routeFanned } from "./fanned.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
 import { foldsBack, type PairResult, routeApart, routePair } from "./pair.js";
 import { add, over, Routes } from "./routes.js";
@@ -50,6 +50,7 @@ export function routeStep(
   const tell = (made: number) => onMade(before + made, all);
   tell(0);
   const coupled = inBestOrder(pairs, (order) => drawPairs(board, order, spec, rules, outline, fixed, movable, tell));
+  const undrawn = coupled.failed.map((each) => besideOwn(each, pairs));
   const work: Work = {
     ...{ board, spec, rules, outline, planes: planesOf },
     connections: [...movable.map(({ connection }) => connection!), ...missing],
@@ -58,7 +59,7 @@ export function routeStep(
     states: coupled.states,
     ripped: 0,
   };
-  const failed = [...coupled.failed, ...drawAll(work, (made) => tell(coupled.routed.length + made))];
+  const failed = [...undrawn, ...drawAll(work, (made) => tell(coupled.routed.length + made))];
 
   const stays = new Set(movable.filter((route, i) => work.routes.at(i) === route));
   const routed = [...coupled.routed, ...work.routes.inOrder().flatMap(([, route]) => (stays.has(route) ? [] : route))];
@@ -68,20 +69,58 @@ export function routeStep(
 
 type DrawnPairs = ReturnType<typeof drawPairs>;
 
-/** Draws the pairs again where some have closed others in, which then come first. */
+/** A pair that runs so many times as far as its pads lie apart has been left a way round others. */
+const ROUND = 2;
+
+/** Draws the pairs again where some have closed others in, or left them a long way round: these then come first. */
 function inBestOrder(
   pairs: readonly PairConnection[],
   draw: (order: readonly PairConnection[]) => DrawnPairs,
 ): DrawnPairs {
+  const behindIn = ({ routed, failed }: DrawnPairs) => {
+    const drawn = routed.map(({ net }) => net);
+    return pairs.filter(
+      (pair) =>
+        failed.some((each) => isOf(pair, each) && each.closedBy?.some((net) => drawn.includes(net))) ||
+        routed.some((route) => isOf(pair, route) && route.length > ROUND * pair.length),
+    );
+  };
   const first = draw(pairs);
-  const drawn = first.routed.map(({ net }) => net);
-  const closedIn = first.failed.filter(({ closedBy = [] }) => closedBy.some((net) => drawn.includes(net)));
-  if (closedIn.length === 0) return first;
-  const isClosedIn = ({ a }: PairConnection) => closedIn.some(({ from }) => from === a[0]);
-  const second = draw([...pairs.filter(isClosedIn), ...pairs.filter((pair) => !isClosedIn(pair))]);
-  const best = second.failed.length < first.failed.length ? second : first;
+  const behind = behindIn(first);
+  const order = [...behind, ...pairs.filter((pair) => !behind.includes(pair))];
+  if (order.every((pair, i) => pair === pairs[i])) return first;
+  const second = draw(order);
+  const isBetter = second.failed.length - first.failed.length || lengthOf(second) - lengthOf(first);
+  const [best, other] = isBetter < 0 ? [second, first] : [first, second];
+  const [now, then] = [behindIn(best), behindIn(other)];
+  // Of two links of one pair that each go round the other, one crosses it.
+  for (const pair of now) {
+    const across = then.find((each) => !now.includes(each) && each.nets[0] === pair.nets[0]);
+    const route = best.routed.find((each) => isOf(pair, each));
+    if (across && route && !then.includes(pair)) route.across = [across.a[0], across.b[0]];
+  }
   return { ...best, states: first.states + second.states };
 }
+
+/** Whether a way is a pair's first. Two links of one pair may begin at the same pads. */
+const isOf = ({ a, b }: PairConnection, { from, to }: { from: string; to: string }) => from === a[0] && to === b[0];
+
+/** What helps where two links of one pair are in each other's way. */
+export const CROSSED = "swap the pair’s two nets on a part whose pins are alike, as a connector’s are, or turn a part";
+
+/** Tells of a pair's link that its own tracks to another part close it: no other net can make room there. */
+function besideOwn(failed: FailedConnection, pairs: readonly PairConnection[]): FailedConnection {
+  const { closedBy = [], ...rest } = failed;
+  const own = pairs.find(({ nets }) => nets.includes(failed.net))!.nets;
+  const others = closedBy.filter((net) => !own.includes(net));
+  if (others.length === closedBy.length) return failed;
+  const why = `${failed.why}; the pair’s own tracks to another part are in its way: ${CROSSED}`;
+  return { ...rest, why, ...(others.length > 0 && { closedBy: others }) };
+}
+
+/** What the pairs count together. A pair's tracks follow each other. */
+const lengthOf = ({ routed }: DrawnPairs): number =>
+  sum(routed.flatMap((p, i) => (i % 2 === 0 ? costOf([p, routed[i + 1]!]) : [])));
 
 /** The pairs that were drawn, on top of the obstacles that never give way, and those that were not. */
 function drawPairs(
@@ -113,7 +152,8 @@ function drawPairs(
       continue;
     }
     // Where it would run without others' tracks, these are the cause.
-    const across = acrossTracks(board, all, pair, spec, rules, outline);
+    const isFirst = routed.length + movable.length === 0;
+    const across = acrossTracks(board, all, pair, spec, rules, outline, isFirst);
     const remedy = across.size === 0 && result.remedy ? `; ${result.remedy}` : "";
     const closedBy = [...across.keys()].filter((net) => net !== null);
     const told = {
@@ -141,7 +181,7 @@ function bestPair(...args: Parameters<typeof routePair>): PairResult {
   return { ...coupled, states };
 }
 
-/** What a pair would run across that can't be drawn. */
+/** What a pair would run across that can't be drawn. `isFirst` tells that the step itself has drawn nothing yet. */
 function acrossTracks(
   board: BoardFile,
   all: Obstacles,
@@ -149,10 +189,11 @@ function acrossTracks(
   spec: RouteStepSpec,
   rules: ClearanceRules,
   outline: Box | null,
+  isFirst: boolean,
 ): Across {
   const isOther = ({ net }: { net: string | null }) => net === null || !pair.nets.includes(net);
   const standing = outline ? all.near(outline, null).filter(({ kind }) => kind === "track" || kind === "via") : [];
-  if (!standing.some(isOther)) return new Map();
+  if (isFirst && !standing.some(isOther)) return new Map();
   const others = copperItems(board).filter(isOther);
   const bare = obstacles(board, new Set(others.map(({ uuid }) => uuid)));
   const found = bestPair(board, bare, pair, spec, rules, outline);

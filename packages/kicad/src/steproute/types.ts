@@ -207,6 +207,8 @@ export interface RoutedConnection {
   apart?: "first" | "second";
   /** How much of it does so, in mm. */
   single?: number;
+  /** On the first track of a pair: the ends of its nets' other link that it goes far round, as that would go round it. */
+  across?: [from: string, to: string];
 }
 
 export interface FailedConnection {
