@@ -803,6 +803,22 @@ test("a pair that joins three parts leaves both its links a way", () => {
   expect(narrow.failed[0]).not.toHaveProperty("closedBy");
 });
 
+test("a large current goes round on one layer to any pad of its net, where a small one changes layer", () => {
+  const file = board(
+    EDGE,
+    ...[part("D1", 0, -4, ["A", 0, 0]), part("J1", 0, 8, ["A", 0, 0]), part("K1", 10, -4, ["A", 0, 0])],
+    '(segment (start -10 0) (end 9 0) (width 0.3) (layer "F.Cu") (net "WALL"))',
+  );
+  const by = (vias: number) => {
+    const geometry = new Map([["A", { width: 0.5, via: { size: 0.6, drill: 0.3 }, vias }]]);
+    return drawn(file, step(["A"], { geometry }), rules).routed;
+  };
+  expect([by(1), by(6)]).toEqual([
+    ["D1.1 K1.1 0", "D1.1 J1.1 2"],
+    ["D1.1 K1.1 0", "J1.1 K1.1 0"],
+  ]);
+});
+
 test("a supply pin runs to its capacitor, which drops to the plane for both, if a short track does", () => {
   const items = [EDGE, TWO[0]!, part("C1", 2, 0, ["A", 0, 0]), filled("A", "In1.Cu", "plane", -9, -9, 29, 9)];
   const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, decoupled: true }]]);

@@ -253,8 +253,10 @@ export function search(
     return join && [...join, goal.at];
   };
 
-  const { via } = sizeOf(spec, net);
+  const { via, vias = 1, width: usual } = sizeOf(spec, net);
   const apart = via.size + rules.clearance(net);
+  /** What a change of layer adds. A large current asks for several vias at each. */
+  const change = cost.via * viaPenalty * (width < usual ? 1 : vias);
   /** Whether a via at a state would stand too near to the one by which its way came to the layer. */
   const isBesideVia = (state: number, i: number, j: number, layer: number): boolean => {
     for (let on = state, before = states.from(on); before !== on; on = before, before = states.from(on)) {
@@ -325,8 +327,8 @@ export function search(
     if (keepsApart && isBesideVia(state, i, j, layer)) continue;
     for (let other = 0; other < layers.length; other++) {
       if (other === layer || !steps[other]!.isFree(i, j)) continue;
-      const through = sizeOf(spec, net).via.size * viaPrice(i, j) + (wallsIn(i, j) ? WALL : 0);
-      enter(stateAt(i, j, other, NO_DIRECTION, 0), spent + cost.via * viaPenalty + through, state, i, j);
+      const through = via.size * viaPrice(i, j) + (wallsIn(i, j) ? WALL : 0);
+      enter(stateAt(i, j, other, NO_DIRECTION, 0), spent + change + through, state, i, j);
     }
   }
 

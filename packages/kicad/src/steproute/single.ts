@@ -2,8 +2,8 @@
 // its way if all of them can be drawn again after it.
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
-import { sum, unique } from "@gavrovesk/protocol/lists";
-import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
+import { distance, lineLength, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, copperLayers, segmentDistance } from "../board.js";
 import { islandsOf, itemsByNet, type NetItem } from "../connectivity.js";
 import { boxOf } from "../geometry.js";
@@ -233,25 +233,41 @@ function drawMissing(work: Work, i: number): FailedConnection | null {
 }
 
 /** Whether the way of an earlier connection has joined both ends on its way past them. */
-function isMade({ board, spec, planes, routes }: Work, { net, a, b, width }: StepConnection): boolean {
-  const { routes: earlier, copper } = spec.earlier ?? { routes: [], copper: [] };
-  const all = [...earlier.filter(({ connection }) => !connection), ...routes.inOrder().map(([, route]) => route)];
+function isMade(work: Work, { net, a, b, width }: StepConnection): boolean {
+  const drawn = copperOn(work, net, width);
+  if (!b || work.planes.has(net) || drawn.length === 0) return false;
+  const [one, other] = piecesWith(work, { net, width }, drawn, [a, b]);
+  return one === other;
+}
+
+/** What the step's routes have drawn of a net. Thin tracks join nothing that is to carry its current. */
+function copperOn({ spec, routes }: Work, net: string, width: number | undefined): Placed[] {
+  const earlier = (spec.earlier?.routes ?? []).filter(({ connection }) => !connection);
+  const all = [...earlier, ...routes.inOrder().map(([, route]) => route)];
   const isThin = (own?: number) => width === undefined && own !== undefined && own < sizeOf(spec, net).width;
-  const drawn = all.flatMap((route) => (route.net === net && !isThin(route.width) ? copperOf(route, spec) : []));
-  if (!b || planes.has(net) || drawn.length === 0) return false;
+  return all.flatMap((route) => (route.net === net && !isThin(route.width) ? copperOf(route, spec) : []));
+}
+
+/** The pieces of a net in which some ends lie, with what is drawn of it. */
+function piecesWith(
+  { board, spec }: Work,
+  { net, width }: Pick<StepConnection, "net" | "width">,
+  drawn: readonly Placed[],
+  ends: readonly ConnectionEnd[],
+): NetItem[][] {
   const every = copperLayers(board.layers.copper);
   const solid = (id: string, shape: CopperShape, layers: readonly string[]): NetItem => {
     const on = new Set(layers.includes(EVERY_LAYER) ? every : layers);
     return { kind: "shape", id, net, layers: on, box: boxOfShape(shape), shape };
   };
-  const tips = [a, b].map(({ at, layers }, i) => solid(`end ${i}`, disc(at, 0), layers));
+  const tips = ends.map(({ at, layers }, i) => solid(`end ${i}`, disc(at, 0), layers));
   const own = drawn.flatMap(({ obstacle: { kind, shape }, layers }, i) =>
     kind === "hole" ? [] : solid(`route ${i}`, shape, layers),
   );
-  const standing = itemsByNet(board, new Set([net]), new Set(copper)).get(net) ?? [];
+  const standing = itemsByNet(board, new Set([net]), new Set(spec.earlier?.copper)).get(net) ?? [];
   const tooThin = width === undefined ? thinAmong(spec, net, standing) : () => false;
-  const wide = standing.filter((item) => !tooThin(item));
-  return islandsOf([...wide, ...own, ...tips]).some((items) => tips.every((tip) => items.includes(tip)));
+  const pieces = islandsOf([...standing.filter((item) => !tooThin(item)), ...own, ...tips]);
+  return tips.map((tip) => pieces.find((items) => items.includes(tip))!);
 }
 
 function search(
@@ -288,8 +304,52 @@ function drawAs(work: Work, i: number, connection: StepConnection, corridors: re
     connection = dropOf(connection);
     found = search(work, connection, corridors);
   }
-  if (found.ok) place(work, i, connection, found);
-  return found;
+  if (!found.ok) return found;
+  const best = onOneLayer(work, connection, found);
+  place(work, i, best.connection, best.found);
+  return best.found;
+}
+
+/** To how many more pads a way on one layer is looked for, and the most states of each search. */
+const MOST_PADS = 4;
+const LEVEL_BUDGET = 200_000;
+
+/**
+ * The way of a current that asks for several vias at each change of layer. One without any may be longer by all that these
+ * count, and may end on any pad that the net's tracks have joined to the other.
+ */
+function onOneLayer(
+  work: Work,
+  connection: StepConnection,
+  found: Found,
+): { connection: StepConnection; found: Found } {
+  const { board, spec, planes } = work;
+  const { net, a, b, width } = connection;
+  const usual = sizeOf(spec, net);
+  const { vias = 1 } = usual;
+  const way = { connection, found };
+  if (!b || vias === 1 || viasIn(found) === 0 || planes.has(net) || (width ?? usual.width) < usual.width) return way;
+  const costOf = ({ path }: Found) =>
+    sum(
+      path.map((leg) =>
+        "via" in leg ? vias * spec.cost.via : lineLength(leg.points) * (spec.dear?.get(leg.layer) ?? 1),
+      ),
+    );
+  const pieces = piecesWith(work, connection, copperOn(work, net, width), [a, b]);
+  const others = pieces.flatMap((items, i) => {
+    const from = i === 0 ? b : a;
+    return items.flatMap((item) => {
+      if (item.kind !== "pad" || item.id === [a, b][i]!.name || spec.taps?.has(item.id)) return [];
+      const to = padEnd(board, item.id, item.at);
+      return { ...connection, a: from, b: to, length: distance(from.at, to.at) };
+    });
+  });
+  const nearest = others.sort((one, other) => one.length - other.length).slice(0, MOST_PADS);
+  const level = [connection, ...nearest].flatMap((each) => {
+    const found = search(work, each, CORRIDORS, { viaBudget: 0, budget: LEVEL_BUDGET });
+    return found.ok ? { connection: each, found } : [];
+  });
+  return greatest([way, ...level], (each) => -costOf(each.found))!;
 }
 
 /** Draws a connection from its other end, through which the grid's lines run then: a fine pin may have no other way out. */
