@@ -494,7 +494,10 @@ export interface OthersFile {
   by: string | null;
   /** The chat wrote it as well, or may have: a command of its only mentions the file. */
   too?: true | "maybe";
-  /** They may not have written it: KiCad had it open meanwhile, a command took long, or one of the other chat mentions it. */
+  /**
+   * They may not have written it: KiCad had it open meanwhile, a command took long, one of the other chat mentions it, or
+   * the design could not be recorded before the chat wrote.
+   */
   unsure?: true;
 }
 

@@ -196,12 +196,15 @@ function gateDecision(hub: Hub, threadId: string, call: OwnCall): GateRefusal | 
   };
 }
 
-/** A program is kept waiting for this long at most: it takes a hook that doesn't answer for a refusal. */
-const BEFORE_MS = 10_000;
+/**
+ * A program is kept waiting for this long at most: it takes a hook that doesn't answer for a refusal, after 30 s. A large
+ * board takes seconds to record, and longer while the history is being packed.
+ */
+const BEFORE_MS = 20_000;
 
 /**
  * Records what happened before an agent writes a file by hand as a version of its own: else a save of the person's
- * would pass for the agent's work.
+ * would pass for the agent's work. Where that takes too long or fails, nobody can tell the two apart.
  */
 export async function beforeHandEdit(hub: Hub, threadId: string, callId: string | null): Promise<void> {
   if (callId === null || !hub.writers.isAnnounced(threadId, callId)) return;
@@ -210,14 +213,22 @@ export async function beforeHandEdit(hub: Hub, threadId: string, callId: string 
     if (await snapshot(hub, threadId, null)) await snapshot(hub, threadId, null);
     return !hub.historyErrors.has(threadId);
   };
-  if (!(await Promise.race([record(), wait(BEFORE_MS, false, { ref: false })]))) return;
+  const limit = hub.opts.beforeHandEditMs ?? BEFORE_MS;
+  const isApart = await Promise.race([record(), wait(limit, false, { ref: false })]);
   const { projectId } = requireThread(hub, threadId);
-  begin(hub, projectId, threadId, callId, new Set(await allHeld(hub, projectId)));
+  begin(hub, projectId, threadId, callId, new Set(await allHeld(hub, projectId)), isApart);
 }
 
 /** Adds to `open` what KiCad opens while the call runs: the person may save and close it before the call ends. */
-function begin(hub: Hub, projectId: string, threadId: string, callId: string, open: Set<string>): void {
-  hub.writers.begins(threadId, callId, open);
+function begin(
+  hub: Hub,
+  projectId: string,
+  threadId: string,
+  callId: string,
+  open: Set<string>,
+  isApart: boolean,
+): void {
+  hub.writers.begins(threadId, callId, open, isApart);
   const look = async () => {
     while (!hub.closed && hub.writers.isAnnounced(threadId, callId)) {
       for (const file of await allHeld(hub, projectId)) open.add(file);
@@ -235,7 +246,7 @@ export function unaskedCall(hub: Hub, threadId: string, call: GateCall): void {
   const { names, shell } = readCall(hub, project, acpCall(hub, threadId, call));
   if (!names) return;
   hub.writers.announced(threadId, callId, { root: project.root, names, command: shell !== null });
-  begin(hub, project.id, threadId, callId, new Set());
+  begin(hub, project.id, threadId, callId, new Set(), true);
 }
 
 /** The project's folders that hold a private history of their own, such as those of projects that aren't open now. */

@@ -55,6 +55,8 @@ export interface HubOptions {
   kicadReloadMs?: number;
   /** How long a message waits for the checks of a board that was saved meanwhile. */
   checksMs?: number;
+  /** How long an agent's hand edit waits until what happened before it is recorded; 20 s unless given. */
+  beforeHandEditMs?: number;
   /** How often changes that wait for KiCad are tried; 0 for never. 3000 unless given. */
   heldPollMs?: number;
   /** How long an agent program may idle before it is ended; 10 minutes unless given. */

@@ -42,6 +42,8 @@ const LONG_MS = 60_000;
 interface Call extends Announced {
   /** What KiCad had open when it began or since; null before that. */
   openBefore: Files | null;
+  /** What others did before it is in an earlier version. Else the version that tells its work may hold that, too. */
+  isApart: boolean;
   /** Its place, and that of its end, among those of all calls. */
   began: number;
   ended: number | null;
@@ -49,7 +51,8 @@ interface Call extends Announced {
   beganAt: number;
 }
 
-const isQuick = ({ command, beganAt }: Call): boolean => !command && Date.now() - beganAt <= SHORT_MS;
+const isQuick = ({ command, isApart, beganAt }: Call): boolean =>
+  !command && isApart && Date.now() - beganAt <= SHORT_MS;
 
 /** Whether a file was written when some calls had run for long. Its own time may be that of another machine. */
 async function savedLate(file: string, calls: readonly Call[]): Promise<boolean> {
@@ -82,7 +85,7 @@ export class Writers {
 
   /** An agent is going to write by hand. What changes before the call begins is somebody else's. */
   announced(threadId: string, callId: string, call: Announced): void {
-    const made: Call = { ...call, openBefore: null, began: 0, ended: null, beganAt: 0 };
+    const made: Call = { ...call, openBefore: null, isApart: false, began: 0, ended: null, beganAt: 0 };
     this.#calls.set(threadId, (this.#calls.get(threadId) ?? new Map()).set(callId, made));
   }
 
@@ -90,10 +93,13 @@ export class Writers {
     return this.#calls.get(threadId)?.get(callId)?.ended === null;
   }
 
-  /** @param open the files that KiCad has open; may grow while the call runs */
-  begins(threadId: string, callId: string, open: Files): void {
+  /**
+   * @param open the files that KiCad has open; may grow while the call runs
+   * @param isApart whether what others did before is in an earlier version
+   */
+  begins(threadId: string, callId: string, open: Files, isApart: boolean): void {
     const call = this.#calls.get(threadId)?.get(callId);
-    if (call) Object.assign(call, { openBefore: open, began: ++this.#places, beganAt: Date.now() });
+    if (call) Object.assign(call, { openBefore: open, isApart, began: ++this.#places, beganAt: Date.now() });
   }
 
   ended(threadId: string, callId: string): void {
@@ -177,6 +183,7 @@ export class Writers {
     this.#byHand.set(keyOf(file), { by: threadId, as: await found(file) });
     if (mine.some(isQuick)) return null;
     const mayBeSaved = async () =>
+      mine.some(({ isApart }) => !isApart) ||
       (await savedLate(file, mine)) ||
       [await openNow(), ...mine.map(({ openBefore }) => openBefore!)].some((held) => mayHold(held, path));
     if (!other && !(await mayBeSaved())) return null;

@@ -79,6 +79,26 @@ it.each(["hook", "event"])("takes a call for ended whose %s could not be stored"
   expect(await snapshot(hub, threadId, null)).toMatchObject({ others: [{ path: "amp.kicad_sch", by: null }] });
 });
 
+it.each(["takes too long", "fails"])(
+  "tells that a hand edit may hold a save of the person's where recording the design before it %s",
+  async (how) => {
+    const scene = await stage({ watch: false, script: waits, ...(how !== "fails" && { beforeHandEditMs: 0 }) });
+    const { hub, root, projectId } = scene;
+    const threadId = await working(scene);
+    if (how === "fails") {
+      vi.spyOn(console, "error").mockImplementation(() => {});
+      vi.spyOn(hub.history(projectId), "capture").mockRejectedValueOnce(new Error("full"));
+    }
+    const path = "amp.kicad_sch";
+    const call = { tool_name: "Edit", tool_input: { file_path: path }, tool_use_id: "by-hand" };
+    await hub.beforeTool(threadId, call);
+    writeFileSync(join(root, path), "(kicad_sch)");
+    await hub.toolHook(threadId, call);
+    const others = scene.thread(threadId).steps.flatMap((step) => step.others ?? []);
+    expect(others).toEqual([{ path, by: null, too: true, unsure: true }]);
+  },
+);
+
 it("tells every chat at work the person's save from what another chat writes next", async () => {
   const scene = await stage({ watch: false, script: waits });
   const { hub, root } = scene;
