@@ -1,7 +1,7 @@
 // A whole hub for tests: a throw-away home and project, the stand-in agent, and the part of the server that agent
 // programs talk to.
 
-import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { createServer } from "node:http";
 import type { AddressInfo } from "node:net";
 import { join } from "node:path";
@@ -16,7 +16,7 @@ import type { DriverName } from "@gavrovesk/protocol/wire/agents";
 import { afterEach, vi } from "vitest";
 import type { Script } from "../../../../testing/agents/script.mjs";
 import { scratch } from "../../../../testing/kicad.js";
-import { eventually } from "../../../../testing/wait.js";
+import { eventually, WAIT_MS } from "../../../../testing/wait.js";
 
 export interface Scene extends Partial<HubOptions> {
   script?: Script;
@@ -66,12 +66,16 @@ export class Stage {
       args: ["--script", join(this.home, "script.json"), "--sessions", this.sessions],
       ...agent,
     };
-    this.#options = { harnesses: [harness], prebuild3d: false, mcp: false, library: false, ...options };
+    const quiet = { prebuild3d: false, mcp: false, library: false };
+    // Whose a hand edit is must not depend on how busy the machine is.
+    this.#options = { harnesses: [harness], ...quiet, beforeHandEditMs: WAIT_MS, ...options };
   }
 
-  /** What the agent does from its next program on. */
+  /** What the agent does from its next program on. One that is just starting may read this script or the one before. */
   play(script: Script): void {
-    writeFileSync(join(this.home, "script.json"), JSON.stringify(script));
+    const file = join(this.home, "script.json");
+    writeFileSync(`${file}.new`, JSON.stringify(script));
+    renameSync(`${file}.new`, file);
   }
 
   async begin(): Promise<this> {

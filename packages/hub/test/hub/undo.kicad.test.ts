@@ -63,6 +63,8 @@ async function working(scene: Stage, title: string, ...steps: Step[]) {
   scene.play({ turns: [[...steps, { hang: "polite" }]] });
   const threadId = scene.hub.createThread(scene.projectId, { title });
   await scene.hub.send(threadId, "Go.");
+  // The next chat's agent gets another script.
+  await eventually(() => expect(scene.thread(threadId).sessionId).not.toBeNull(), 20);
   const calls = () => scene.thread(threadId).items.filter((item) => item.kind === "tool" && item.state !== "running");
   await eventually(() => expect(calls()).toHaveLength(steps.length), 20);
   const stop = async () => {
@@ -758,11 +760,15 @@ it.each([
 ])(
   "takes nothing back that the person may have saved meanwhile (KiCad opened %s, a %s): %s",
   async (opened, how, file) => {
+    let asked = 0;
     const scene = await stage({
       watch: false,
       heldPollMs: 20,
       design: join(DEMOS, "complex_hierarchy"),
-      kicadRunning: async () => existsSync(join(scene.root, `~${ROOT}.lck`)),
+      async kicadRunning() {
+        asked++;
+        return existsSync(join(scene.root, `~${ROOT}.lck`));
+      },
     });
     const { hub, projectId } = scene;
     const one = await working(scene, "One", { run: "sleep 0" });
@@ -778,7 +784,10 @@ it.each([
     vi.restoreAllMocks();
     if (opened === "while") open();
     save(scene, file);
-    await wait(how === "slow edit" ? 1100 : opened === "while" ? 500 : 0);
+    // Each look at what KiCad has open asks twice at most: one that began since has ended.
+    const since = asked;
+    if (opened === "while") await eventually(() => expect(asked).toBeGreaterThan(since + 4));
+    if (how === "slow edit") await wait(1100);
     rmSync(join(scene.root, `~${ROOT}.lck`), { force: true });
     await hub.toolHook(one.threadId, payload);
     const { to, after } = await one.stop();
