@@ -258,8 +258,8 @@ export class Hub {
   exclusive<T>(projectId: string, job: () => Promise<T>, what?: string) {
     return core.exclusive(this, projectId, job, what);
   }
-  toolProgress(threadId: string, tool: string, text: string | null) {
-    core.push(this, { kind: "progress", threadId, tool, text });
+  toolProgress(threadId: string, tool: string, text: string | null, title?: string) {
+    core.push(this, { kind: "progress", threadId, tool, text, ...(title !== undefined && { title }) });
   }
   devices() {
     return this.deviceAccess;

@@ -94,8 +94,11 @@ export type HubMessage =
   | { kind: "system"; state: SetupState }
   /** The chat's agent is busy. */
   | { kind: "alive"; threadId: string }
-  /** What a design tool is doing, or why the model does not answer (`MODEL_WAIT`); null once the call is done. */
-  | { kind: "progress"; threadId: string; tool: string; text: string | null }
+  /**
+   * What a design tool is doing, or why the model does not answer (`MODEL_WAIT`); null once the call is done. A text that
+   * goes on to tell how far that is begins with the `title`, which stays.
+   */
+  | { kind: "progress"; threadId: string; tool: string; text: string | null; title?: string }
   /** How far an analysis has come; null once it has ended. */
   | { kind: "run"; projectId: string; runId: string; progress: RunProgress | null }
   /** A project file changed on disk; the version is empty when it is gone. */

@@ -30,7 +30,7 @@ export function progressLine(
       return;
     }
     next = Date.now() + everyMs;
-    hub.toolProgress(threadId, tool, `${title}: ${message}`);
+    hub.toolProgress(threadId, tool, `${title}: ${message}`, title);
     const progress = percent === undefined ? { progress: told++ } : { progress: percent, total: 100 };
     tellAgent(request, { ...progress, message });
   };

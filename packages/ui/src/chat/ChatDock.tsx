@@ -64,7 +64,7 @@ function LiveActivity({ thread, onStop }: { thread: ThreadState; onStop(): void 
   const heardAt = useSnapshot((snapshot) => Math.floor((entryOf(snapshot.heardAt, thread.id) ?? 0) / 1000) * 1000);
 
   const { quiet, stalled } = stallState(thread, heardAt, now);
-  const text = activityText(thread, progress, streaming);
+  const [doing, far] = activityText(thread, progress, streaming);
   const call = thread.items.findLast((item) => item.kind === "tool" && item.state === "running");
   const since = thread.runningSince;
   const time = (at: number) => new Date(at).toLocaleTimeString();
@@ -72,9 +72,10 @@ function LiveActivity({ thread, onStop }: { thread: ThreadState; onStop(): void 
   return (
     <div className={classes("live", stalled && "warn")} title={title.filter(Boolean).join(" · ")}>
       {stalled ? <span className="dot hollow" /> : <Spinner className="accent" />}
-      {/* Only the words are announced, not the clock beside them. */}
-      <span className="cut" role="status" title={text}>
-        {text}
+      {/* Only what it does is announced, not how far that is, nor the clock beside it. */}
+      <span className="cut" title={doing + far}>
+        <span role="status">{doing}</span>
+        {far}
       </span>
       {call && now - call.at >= LONG_CALL_MS && <span className="faint">{durationText(now - call.at)}</span>}
       {stalled ? `Idle ${durationText(quiet)}` : since && <span className="mono faint">{clockText(now - since)}</span>}

@@ -55,6 +55,8 @@ export interface ClientSnapshot {
 export interface ToolProgress {
   tool: string;
   text: string;
+  /** With what the text begins, when it goes on to tell how far that is. */
+  title?: string;
 }
 
 export const firstSnapshot = (): ClientSnapshot => ({
@@ -118,9 +120,9 @@ export function changesOf(was: ClientSnapshot, message: HubHello | HubMessage, n
     case "alive":
       return heard(message.threadId);
     case "progress": {
-      const { threadId, tool, text } = message;
-      const progress =
-        text === null ? dropKey(was.progress, threadId) : { ...was.progress, [threadId]: { tool, text } };
+      const { threadId, tool, text, title } = message;
+      const line = text !== null && { tool, text, ...(title !== undefined && { title }) };
+      const progress = line ? { ...was.progress, [threadId]: line } : dropKey(was.progress, threadId);
       return { progress, ...heard(threadId) };
     }
     case "run": {

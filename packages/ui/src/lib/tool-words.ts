@@ -97,15 +97,21 @@ const isRunning = (item: ThreadItem): item is ThreadItemOf<"tool"> => item.kind 
 export const toolRunning = ({ items }: Items, tool: string): boolean =>
   items.findLast((item) => isRunning(item) && veskToolName(item.name, item.input) === tool) !== undefined;
 
-/** The line that says what a running chat is doing. */
+/**
+ * The line that says what a running chat is doing, in two pieces: what it does, and how far that is. The latter may change
+ * every second, which a screen reader must not read out.
+ */
 export function activityText(
   { items }: Items,
-  progress: { tool: string; text: string } | null | undefined,
+  progress: { tool: string; text: string; title?: string } | null | undefined,
   streaming: boolean,
-): string {
+): [doing: string, far: string] {
   const call = items.findLast(isRunning);
-  if (!call && progress?.tool === MODEL_WAIT) return progress.text;
-  if (!call) return streaming ? "Writing the reply" : "Working";
-  if (progress && progress.tool === veskToolName(call.name, call.input)) return `${progress.text}…`;
-  return activityWords(call.name, call.input);
+  if (!call && progress?.tool === MODEL_WAIT) return [progress.text, ""];
+  if (!call) return [streaming ? "Writing the reply" : "Working", ""];
+  if (progress && progress.tool === veskToolName(call.name, call.input)) {
+    const { text, title = text } = progress;
+    return [title, `${text.slice(title.length)}…`];
+  }
+  return [activityWords(call.name, call.input), ""];
 }

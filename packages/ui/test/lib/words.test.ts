@@ -53,10 +53,12 @@ test("a progress line is shown only for the tool that runs last", () => {
   const call = (name: string): ThreadItem => ({ kind: "tool", id: name, name, input: {}, state: "running", at: 0 });
   const solving = { items: [call("mcp__vesk__em_run")] };
   const progress = { tool: "em_run", text: "Meshing" };
-  expect(activityText(solving, progress, false)).toBe("Meshing…");
-  expect(activityText({ items: [...solving.items, call("Read")] }, progress, false)).not.toContain("Meshing");
-  expect(activityText({ items: [] }, progress, true)).toBe("Writing the reply");
-  expect(activityText({ items: [] }, { tool: MODEL_WAIT, text: "Retry 1" }, false)).toBe("Retry 1");
+  expect(activityText(solving, progress, false)).toEqual(["Meshing", "…"]);
+  const counted = { tool: "em_run", text: "Solving: 2 of 9", title: "Solving" };
+  expect(activityText(solving, counted, false)).toEqual(["Solving", ": 2 of 9…"]);
+  expect(activityText({ items: [...solving.items, call("Read")] }, progress, false)[0]).not.toContain("Meshing");
+  expect(activityText({ items: [] }, progress, true)).toEqual(["Writing the reply", ""]);
+  expect(activityText({ items: [] }, { tool: MODEL_WAIT, text: "Retry 1" }, false)).toEqual(["Retry 1", ""]);
   expect([toolRunning(solving, "em_run"), toolRunning(solving, "sim_run")]).toEqual([true, false]);
 });
 
