@@ -3,6 +3,7 @@ import {
   distributeMoves,
   extents,
   fitsFor,
+  isFine,
   offsets,
   padAfter,
   placeNear,
@@ -33,6 +34,17 @@ const board = boardOf(
   part("J1", "20 5", ["OUT", "0 0"]),
   part("R5", "40 35", ["GND", "0 0"], ["GND", "10 0"]),
 );
+
+it("a chip's pitch is fine up to 0.65 mm wherever it stands, and the vias in its thermal pad have none", () => {
+  const isFineAt = (pitch: number, y: number) => {
+    const pins = [0, 1, 2].map((i): [string, string, number] => ["", `0 ${y + i * pitch}`, 0.3]);
+    const pad = '(pad "9" thru_hole circle (at 3 0) (size 0.5 0.5) (layers "*.Cu"))';
+    return isFine(boardOf(part("U1", "10 10", ...pins).replace(/\)$/, `${pad}${pad})`)).footprint("U1")!);
+  };
+  const places = [0, 0.1, 0.325, 0.7, 1.3];
+  expect(places.map((y) => isFineAt(0.65, y))).toEqual(places.map(() => true));
+  expect(places.map((y) => isFineAt(0.8, y))).toEqual(places.map(() => false));
+});
 
 describe("Places for one part", () => {
   it("never in a cut-out, unless the part makes it itself", () => {

@@ -27,9 +27,11 @@ const BEHIND = 3;
 const TWISTED = 5;
 /** A crystal's lines count so often: they can't go round, nor to the other side. */
 const CLOCK = 2;
-/** So often counts a pad in front of a pin whose neighbours are nearer than `FINE`, in mm: between theirs, its line can't swerve. */
+/** So often counts a pad in front of a pin whose neighbours are at most `FINE` away, in mm: between theirs, its line can't swerve. */
 const HEMMED = 1.5;
 const FINE = 0.65;
+/** What a chip's turn may add to a pitch, in mm. */
+const ROUNDING = 1e-4;
 /** What a track needs beside its middle, of the usual width and clearance, in mm. */
 const TRACK = 0.3;
 
@@ -196,7 +198,11 @@ function waysOutOf(
 
 /** Whether a chip's pins are so close together that a line between two others can't swerve. */
 export const isFine = ({ pads }: FootprintInfo): boolean =>
-  pads.some(({ at }, i) => i > 0 && distance(at, pads[i - 1]!.at) < FINE);
+  pads.some(({ number, at }, i) => {
+    // The vias in a thermal pad are pads with its number.
+    const last = pads[i - 1];
+    return last && last.number !== number && distance(at, last.at) < FINE + ROUNDING;
+  });
 
 /** The end of the straight way out of a chip from one of its pins. */
 function outOf(chip: FootprintInfo, pad: PadInfo): Point {
