@@ -441,6 +441,8 @@ describe("Edges", () => {
     // The pads of a chip's body, an electrode and a tag's coil
     expect(told(drawn("AE1", -2), drawn("E1", -15))).toEqual([]);
     expect(told(drawn("AE1", -15, "RF_Antenna:NFC"))).toEqual([]);
+    // Without an outline no part is at its edge.
+    expect(on(drawn("AE1", -15)).said(305)).toEqual(["skipped: No antenna among the edge parts."]);
   });
 
   it.each<[string, string[]]>([

@@ -9,7 +9,7 @@ import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
-import { copperAntennas } from "../../em/printed.js";
+import type { CopperAntenna } from "../../em/printed.js";
 import type { LayoutFacts } from "../context.js";
 import { type EdgeSide, insetsOf, OUTWARDS, SIDES } from "../floorplan/boxes.js";
 import { clearPlaces, movedBox, type Printed, printedRoom } from "../slots.js";
@@ -56,11 +56,16 @@ export function antennaKeepouts(
 }
 
 /** What no keepout settles. Whether an antenna is solved isn't known here. */
-export function antennaResonance(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
+export function antennaResonance(
+  out: Verdicts,
+  facts: LayoutFacts,
+  board: BoardFile,
+  antennas: readonly CopperAntenna[],
+) {
   const how = isRouted(facts, board)
     ? "em_result does, once em_run has solved it"
     : "solve it before you lay out the board round it, with places for a matching network at its feed (em_run, then em_match)";
-  for (const { name } of copperAntennas(board))
+  for (const { name } of antennas)
     out.fact(`Antenna ${name}`, `no layout rule tells how it resonates on this board; ${how}`);
 }
 

@@ -8,6 +8,7 @@ import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
+import { copperAntennas } from "../../em/printed.js";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
 import { EDGE_SIDES, type EdgeCandidate, isForEdge, type OutlineLoops, overhangs } from "../edges.js";
 import { OUTWARDS } from "../floorplan/boxes.js";
@@ -65,9 +66,11 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   copperToEdge(out, facts, board);
   mountingHoles(out, facts, layout, board, holes);
   const antennas = parts.filter(({ kind }) => kind === "antenna");
-  if (antennas.length === 0) out.skip("LW-305", "No antenna.");
+  const inCopper = copperAntennas(board);
+  if (antennas.length === 0)
+    out.skip("LW-305", inCopper.length > 0 ? "No antenna among the edge parts." : "No antenna.");
   for (const { ref } of antennas) antennaKeepouts(out, facts, board, ref, areas);
-  antennaResonance(out, facts, board);
+  antennaResonance(out, facts, board, inCopper);
   collisions(out, facts, layout, edgePartsOf(board, layout));
 
   const sides = overhangs(parts);
