@@ -114,7 +114,7 @@ function hubCalls(input: PcbEditInput): HubCalls {
     async tellMade(now) {
       made = now ?? made;
       if (now === null) tellStep("vias to planes");
-      else tell(made);
+      else if (made) tell(made);
     },
   };
 }

@@ -50,6 +50,8 @@ export function routeStep(
   const tell = (made: number) => onMade(before + made, all);
   tell(0);
   const coupled = inBestOrder(pairs, (order) => drawPairs(board, order, spec, rules, outline, fixed, movable, tell));
+  // The order that was tried last may not be the one that stays.
+  if (pairs.length > 0) tell(coupled.routed.length);
   const undrawn = coupled.failed.map((each) => besideOwn(each, pairs));
   const work: Work = {
     ...{ board, spec, rules, outline, planes: planesOf },

@@ -26,7 +26,7 @@ export interface HubCalls {
   exportFacts(folder: string): Promise<ExportedFacts>;
   /** Each net's classes as KiCad resolves them. */
   classes(folder: string): Promise<Map<string, string[]> | null>;
-  /** Tells who waits how far the router is: null while it leads pads to their planes again. */
+  /** Tells who waits how far the router is: null while it leads pads to their planes again, empty once it has ended. */
   tellMade(made: string | null): Promise<void>;
 }
 

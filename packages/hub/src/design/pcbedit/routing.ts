@@ -152,6 +152,8 @@ async function draw(
   const without = (nets: string[]) => fill(draws(board, clearing(nets)));
   const tools = { route, without, specOf, drops };
   const best = await routeWithRoom(board, spec, settings, layout, tools, signal);
+  // What it was at last may not be the best that it has found.
+  tellMade("");
   const { result, moved } = best;
   const { rejoined, routed, drawn } = result;
   const { pads, unknown } = await starved(result.board, step.nets);
