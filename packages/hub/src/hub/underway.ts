@@ -202,28 +202,47 @@ export async function settleWrites(
   note: UnderWay,
   tell: (made: readonly string[], given: readonly GivenFile[]) => Promise<void>,
 ): Promise<Written[]> {
-  const { made, saved, left } = note.isWritten
-    ? await savedSince(hub, projectId, id, note)
-    : { saved: [], ...(await settledAlone(hub, projectId, id, note)) };
+  const { made, saved, left } = await (note.isWritten ? savedSince : settledAndSaved)(hub, projectId, id, note);
   if (!made || made.length === 0) return left;
   const beside = note.before === null ? [] : await changedBeside(hub, projectId, note.before, note);
   await tell(made, [...beside, ...saved]);
   return left;
 }
 
-const settledAlone = (hub: Hub, projectId: string, id: string, note: UnderWay) =>
+/**
+ * The same for a caller that tells it afterwards; `made` is null for a change that was half written, as it was where a save
+ * holds nothing of it.
+ */
+export const settledAlone = (hub: Hub, projectId: string, id: string, note: UnderWay) =>
   settled(hub, projectId, note, async (path) => {
     const saved = note.before === null ? null : await savedOver(hub, projectId, id, note, path);
     return saved?.isEdited === false;
   });
 
-/** The files of a change that was written whole, with what it wrote into those that somebody has saved since. */
-async function savedSince(
-  hub: Hub,
-  projectId: string,
-  id: string,
-  note: UnderWay,
-): Promise<{ made: string[]; saved: GivenFile[]; left: Written[] }> {
+interface Settled {
+  /** The files of the change; null for one that was half written. */
+  made: string[] | null;
+  /** What it wrote into those that somebody has saved since. */
+  saved: GivenFile[];
+  left: Written[];
+}
+
+/** Of a change that may have been cut off in the middle. */
+async function settledAndSaved(hub: Hub, projectId: string, id: string, note: UnderWay): Promise<Settled> {
+  const { made, left: found } = await settledAlone(hub, projectId, id, note);
+  if (!made || note.before === null) return { made, saved: [], left: found };
+  const saved: GivenFile[] = [];
+  const left: Written[] = [];
+  for (const file of found) {
+    const over = await savedOver(hub, projectId, id, note, file.path);
+    if (over) saved.push({ path: over.path, data: over.data });
+    else left.push(file);
+  }
+  return { made: [...made, ...saved.map(({ path }) => path)], saved, left };
+}
+
+/** Of one that was written whole. */
+async function savedSince(hub: Hub, projectId: string, id: string, note: UnderWay): Promise<Settled> {
   const { root } = requireProject(hub, projectId);
   await requireFolder(root);
   const found = await hashesOf(root, note.writes);
@@ -238,15 +257,12 @@ async function savedSince(
   return { made: note.writes.filter((write) => !left.includes(write)).map(({ path }) => path), saved, left };
 }
 
-/**
- * The same for a caller that tells it afterwards; `made` is null for a change that was half written.
- * @param lacksAll whether a file that somebody has saved since is known to hold nothing of the change
- */
-export async function settled(
+/** @param lacksAll whether a file that somebody has saved since is known to hold nothing of the change */
+async function settled(
   hub: Hub,
   projectId: string,
   note: UnderWay,
-  lacksAll = async (_path: string) => false,
+  lacksAll: (path: string) => Promise<boolean>,
 ): Promise<{ made: string[] | null; left: Written[] }> {
   const { root } = requireProject(hub, projectId);
   await requireFolder(root);

@@ -252,6 +252,43 @@ it("tells a restore that it had written, and takes back one that was half writte
   }
 });
 
+it("takes its half of an Undo out of what the person has saved since, or tells the two apart", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  writeFileSync(join(scene.root, "amp.kicad_sch"), EDITED);
+  writeFileSync(join(scene.root, "new.kicad_sch"), "old");
+  const { commit } = await hub.createCheckpoint(projectId, "v1");
+  writeFileSync(join(scene.root, "amp.kicad_sch"), sheet("10k", "100k", "1k"));
+  writeFileSync(join(scene.root, "new.kicad_sch"), "new");
+  await hub.exclusive(projectId, () => tellFound(hub, projectId));
+  await hub.close();
+
+  const both = sheet("22k", "47k", "2k");
+  for (const [open, kept, was] of [
+    [false, sheet("10k", "47k", "1k"), sheet("10k", "100k", "1k")],
+    [true, both, EDITED],
+  ] as const) {
+    const killed = afterKill(scene, `restore("${projectId}", id)`, commit, "new.kicad_sch", (root) => {
+      expect(design(root)).toMatchObject({ "amp.kicad_sch": EDITED, "new.kicad_sch": "new" });
+      writeFileSync(join(root, "amp.kicad_sch"), both);
+      if (open) writeFileSync(join(root, "~amp.kicad_sch.lck"), "");
+    });
+    const { root, hub: next } = await killed;
+    expect(design(root)).toMatchObject({ "amp.kicad_sch": kept, "new.kicad_sch": "new" });
+    await next.exclusive(projectId, () => tellFound(next, projectId));
+    const { cutOff = [], outside = [] } = next.state.projects[projectId]!;
+    expect(cutOff.flatMap(({ files }) => files)).toEqual(open ? ["amp.kicad_sch"] : []);
+    expect(outside).toMatchObject([{ files: ["amp.kicad_sch"] }]);
+    const { before, after } = outside[0]!;
+    const history = next.history(projectId);
+    const read = async (version: string) => String(await history.read(version, "amp.kicad_sch"));
+    expect([await read(before), await read(after)]).toEqual([was, kept]);
+    await next.close();
+  }
+});
+
+const SETTINGS = '{ "edited": 1 }';
+
 /** Changes two files as the edits' pipelines do. */
 const WRITE = `
   const { changeThroughKicad, ownStep, snapshot } = await import("@gavrovesk/hub/hub/steps");
@@ -261,7 +298,7 @@ const WRITE = `
   const write = async (_held, heldNow) => {
     await heldNow(files);
     const found = await Promise.all(files.map((path) => readHashed(root + "/" + path)));
-    const writes = files.map((path, i) => ({ path, data: ${JSON.stringify(EDITED)}, expect: found[i].hash }));
+    const writes = files.map((path, i) => ({ path, data: ${JSON.stringify([EDITED, SETTINGS])}[i], expect: found[i].hash }));
     await writeFiles(root, [...writes, ...beside]);
   };`;
 
@@ -287,7 +324,7 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   const { hub, projectId } = scene;
   writeFileSync(join(scene.root, "amp.kicad_sch"), sheet("10k", "100k", "1k"));
   const before = design(scene.root);
-  const edited = { ...before, "amp.kicad_sch": EDITED, "amp.kicad_pro": EDITED };
+  const edited = { ...before, "amp.kicad_sch": EDITED, "amp.kicad_pro": SETTINGS };
   const threadId = hub.createThread(projectId);
   await hub.close();
 
@@ -325,6 +362,12 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   expect(half).toMatchObject({ made: false, found: { ...before, "amp.kicad_sch": "saved" } });
   expect(half.items.at(-1)).toMatchObject(notice);
   await half.next.close();
+  // What a save holds nothing of was not written there yet.
+  const ahead = JSON.stringify({ mine: 1 });
+  const first = await killedAt("amp.kicad_pro", (root) => writeFileSync(join(root, "amp.kicad_pro"), ahead));
+  expect(first).toMatchObject({ made: false, found: { ...before, "amp.kicad_pro": ahead } });
+  expect(first.items.filter(({ kind }) => kind === "notice")).toEqual([]);
+  await first.next.close();
   const whole = await killedAt(calls, save);
   expect(whole).toMatchObject({ made: true, found: { ...edited, "amp.kicad_sch": "saved" } });
   expect(whole.items.at(-1)).toMatchObject(notice);
@@ -485,7 +528,7 @@ it("gives the person's own change that it had written its Undo, and takes back o
     const { applies = [] } = next.state.projects[projectId]!;
     const [told] = applies;
     expect(applies.length).toBeLessThan(2);
-    expect(design(root)).toEqual(told ? { ...before, "amp.kicad_sch": EDITED, "amp.kicad_pro": EDITED } : before);
+    expect(design(root)).toEqual(told ? { ...before, "amp.kicad_sch": EDITED, "amp.kicad_pro": SETTINGS } : before);
     if (told) await next.restore(projectId, told.before, { undo: true, after: told.after! });
     expect(design(root)).toEqual(before);
     await next.close();

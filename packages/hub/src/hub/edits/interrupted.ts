@@ -16,7 +16,7 @@ import {
   readNote,
   type SavedOver,
   savedOver,
-  settled,
+  settledAlone,
   type UnderWay,
   underWay,
   type Written,
@@ -121,7 +121,7 @@ function isTold({ turns, steps }: ThreadState, { turnId, before }: Note): boolea
 
 /** Takes the edit back or tells it. Answers the files that may hold a part of it all the same. */
 async function settleNoted(hub: Hub, thread: ThreadState, note: Note): Promise<Written[]> {
-  const { made, left: found } = await settled(hub, thread.projectId, note);
+  const { made, left: found } = await settledAlone(hub, thread.projectId, thread.id, note);
   const isBack = made === null && (await giveTargetsBack(hub, thread.projectId, note));
   const left = found.filter(({ path }) => !isBack || path !== IMPEDANCE_JSON);
   const saved: SavedOver[] = [];

@@ -8,6 +8,7 @@ import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
 import { tellParts } from "../edits/interrupted.js";
 import { tellSaved } from "../outside.js";
+import { outOfSaves } from "../restore/halves.js";
 import {
   dropNote,
   keepWritten,
@@ -66,7 +67,7 @@ export async function settleChange(hub: Hub, projectId: string): Promise<void> {
       hub.commit({ ...changing, before, ...(after !== null && { after }), files });
     });
     const again = changing.type === "PartSwapped" ? changing.swap.ref : changing.label;
-    tellParts(hub, { projectId, before, again }, left);
+    tellParts(hub, { projectId, before, again }, await outOfSaves(hub, projectId, noteId(projectId), note, left));
   }
   await dropNote(hub, noteId(projectId));
 }

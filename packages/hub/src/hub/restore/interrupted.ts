@@ -14,6 +14,7 @@ import { tellCutOff } from "../held/over.js";
 import { followTargets } from "../targets.js";
 import { dropNote, keepWritten, notingWritten, readNote, settleWrites, type UnderWay, writeNote } from "../underway.js";
 import { tellApart } from "./apart.js";
+import { outOfSaves } from "./halves.js";
 
 /** What is known of a restore before it is written. */
 export type Restoring = Omit<EventBody<"DesignRestored">, "after" | "afterTree" | "files">;
@@ -105,7 +106,8 @@ export async function settleRestore(hub: Hub, projectId: string): Promise<void> 
         logFailure("Comparing board and schematic after an interrupted restore"),
       );
     });
-    tellParts(hub, { projectId, before, again: restoreKey(restoring) }, left);
+    const still = await outOfSaves(hub, projectId, projectId, note, left);
+    tellParts(hub, { projectId, before, again: restoreKey(restoring) }, still);
   }
   await dropNote(hub, projectId);
 }
