@@ -112,6 +112,24 @@ test("teardrops have one row", () => {
   ]);
 });
 
+test("another use of a sheet is one row, beside what was changed on it", () => {
+  const symbol = (id: string, value: string, ...refs: string[]) => {
+    const paths = refs.map((ref, i) => `(path "/use${i}" (reference "${ref}") (unit 1))`).join(" ");
+    return `(symbol (uuid ${id}) (property "Reference" "${refs[0]}") (property "Value" "${value}") (instances (project "p" ${paths})))`;
+  };
+  const sheet = (...symbols: string[]) => `(kicad_sch ${symbols.join(" ")})`;
+  const before = sheet(symbol("a", "1k", "R1"), symbol("b", "1k", "R2"), symbol("c", "1k", "R3", "R13"));
+  const after = sheet(symbol("a", "1k", "R1", "R11"), symbol("b", "2k", "R2", "R12"), symbol("c", "1k", "R3", "R14"));
+  const rows = (from: string, to: string) =>
+    new FileItems("sch", to).changesSince(from)?.map(({ label, detail }) => `${label}: ${detail}`);
+  expect(rows(before, after)).toEqual([
+    "R2 (2k): value 1k → 2k",
+    "R3 (1k): edited",
+    "Uses of the sheet: 1 reference added",
+  ]);
+  expect(rows(after, before)?.at(-1)).toBe("Uses of the sheet: 1 reference removed");
+});
+
 test("only a base that lacks the file makes everything new; one that is broken makes no comparison", () => {
   const items = new FileItems("pcb", board(PART, TRACK));
   const rows = (base: string | null) => items.changesSince(base)?.map(({ label, detail }) => `${label}: ${detail}`);

@@ -7,14 +7,16 @@ import {
   boardPads,
   type CompareItem,
   compareTexts,
+  EDITED,
   type ItemChange,
   isTeardrop,
   itemsOf,
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
+import { atoms, child, children, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { joined } from "@gavrovesk/protocol/text";
+import { joined, plural } from "@gavrovesk/protocol/text";
 import { nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
 import { hasRef, type PlacedChange, unionBox } from "../../lib/marks.js";
 import type { PickPoint } from "../../viewer/ViewerHost.js";
@@ -110,11 +112,16 @@ export class FileItems {
   }
 }
 
-/** KiCad makes a teardrop anew with its track or pad: they have one row, and no place of their own. */
+/**
+ * KiCad makes a teardrop anew with its track or pad, and gives each symbol of a sheet a reference for each use of that: they
+ * have one row, and no place of their own.
+ */
 function rowsOf(all: readonly ItemChange[]): ChangeRow[] {
   const changes = withoutRedrawn(all);
+  const drops = changes.filter((change) => isTeardrop(itemOf(change).form));
+  const uses = new Map(changes.map((change) => [change, usesChanged(change)]));
   const rows = changes
-    .filter((change) => !isTeardrop(itemOf(change).form))
+    .filter((change) => !isTeardrop(itemOf(change).form) && !uses.get(change))
     .map((change) => ({
       type: change.type,
       label: itemOf(change).label,
@@ -122,13 +129,43 @@ function rowsOf(all: readonly ItemChange[]): ChangeRow[] {
       ...("before" in change && { before: spotOf(change.before) }),
       ...("after" in change && { after: spotOf(change.after) }),
     }));
-  if (rows.length === changes.length) return rows;
-  const drops = changes.filter((change) => isTeardrop(itemOf(change).form));
+  const common = (label: string, counts: readonly (string | false)[]) =>
+    counts.some(Boolean) ? [{ type: "changed" as const, label, detail: joined(counts, ", ") }] : [];
+  const references = (["added", "removed"] as const).map((type) => {
+    const count = [...uses.values()].reduce((sum, use) => sum + (use?.[type] ?? 0), 0);
+    return count > 0 && `${plural(count, "reference")} ${type}`;
+  });
   const counts = (["added", "changed", "removed"] as const).map((type) => {
     const count = drops.filter((change) => change.type === type).length;
     return count > 0 && `${count} ${type}`;
   });
-  return [...rows, { type: "changed", label: "Teardrops", detail: joined(counts, ", ") }];
+  return [...rows, ...common("Uses of the sheet", references), ...common("Teardrops", counts)];
+}
+
+/** How many uses of its sheet a symbol has got and lost, if nothing else of it has changed. */
+function usesChanged(change: ItemChange): { added: number; removed: number } | null {
+  if (change.type !== "changed" || change.detail !== EDITED || change.after.kind !== "symbol") return null;
+  const [was, is] = [change.before, change.after].map(({ text, form }) => ({
+    rest: text.slice(0, text.lastIndexOf("(instances")),
+    uses: usesIn(form),
+  })) as [Uses, Uses];
+  const added = [...is.uses.keys()].filter((path) => !was.uses.has(path)).length;
+  const removed = [...was.uses.keys()].filter((path) => !is.uses.has(path)).length;
+  const isNumberedAnew = [...is.uses].some(([path, ref]) => (was.uses.get(path) ?? ref) !== ref);
+  return was.rest === is.rest && added + removed > 0 && !isNumberedAnew ? { added, removed } : null;
+}
+
+interface Uses {
+  /** The symbol's text without them. */
+  rest: string;
+  /** Its references, by the paths of the uses. */
+  uses: ReadonlyMap<string, string>;
+}
+
+function usesIn(form: SexprList): ReadonlyMap<string, string> {
+  const projects = children(child(unread(form), "instances") ?? form, "project");
+  const paths = projects.flatMap((project) => children(project, "path"));
+  return new Map(paths.map((path) => [atoms(path)[0] ?? "", atoms(child(path, "reference"))[0] ?? ""]));
 }
 
 /** Null stands for a version that lacks the file. */
