@@ -144,7 +144,7 @@ export interface EventFields {
     tree: string;
     /** A version that has it. */
     commit?: string;
-    /** What was done outside Vesk since a version, while no chat's turn recorded it; no files once all of it is taken back. */
+    /** What was done outside Vesk since a version; no files once all of it is taken back. */
     outside?: {
       before: string;
       files: readonly string[];

@@ -256,7 +256,10 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return inProject(event.projectId, (project) => ({
         ...project,
         ...movedTo(project, event.tree, event.commit),
-        ...(event.outside && event.commit && { outside: withOutside(project, { at, ...event.outside }, event.commit) }),
+        ...(event.outside &&
+          event.commit && {
+            outside: withOutside(project, { at, tree: event.tree, ...event.outside }, event.commit),
+          }),
       }));
     case "WrittenOverKicad":
       return inProject(event.projectId, (project) => {
@@ -607,14 +610,16 @@ const MAX_OUTSIDE = 100;
 /** The changes made outside with one more, which may be an earlier one that goes on. */
 function withOutside(
   { outside = [] }: ProjectState,
-  { before, files, at, maybe }: Omit<ProjectOutside, "after">,
+  { before, files, at, tree, maybe }: Omit<ProjectOutside, "after">,
   after: string,
 ): ProjectOutside[] {
   const earlier = outside.find((change) => change.before === before);
   const others = outside.filter((change) => change !== earlier);
   if (files.length === 0) return others;
   const by = maybe ?? earlier?.maybe;
-  return [...others, { before, after, files, at: earlier?.at ?? at, ...(by && { maybe: by }) }].slice(-MAX_OUTSIDE);
+  return [...others, { before, after, files, at: earlier?.at ?? at, tree, ...(by && { maybe: by }) }].slice(
+    -MAX_OUTSIDE,
+  );
 }
 
 /** A stored step. For a time `unsure` was told as `open`. */

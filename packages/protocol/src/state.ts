@@ -184,6 +184,8 @@ export interface ProjectOutside {
   files: readonly string[];
   /** Of the first save. */
   at: number;
+  /** Of the design after it. */
+  tree?: string;
   /** Chats that may have written it by hand, as the hub was stopped in the middle of their turns. */
   maybe?: readonly string[];
 }

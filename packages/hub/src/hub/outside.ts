@@ -1,5 +1,5 @@
-// What changes in the design without Vesk: the person saves in KiCad, or git checks something out. While a chat is at work
-// its own versions tell that; at other times it is a change of its own, which can be undone like any other.
+// What changes in the design without Vesk: the person saves in KiCad, or git checks something out. Each is a change of its
+// own, which can be undone like any other. While a chat is at work, its versions tell who did what.
 
 import { existsSync } from "node:fs";
 import { stat } from "node:fs/promises";
@@ -7,13 +7,15 @@ import { join } from "node:path";
 import { overKicad } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { veskToolName } from "@gavrovesk/protocol/progress";
-import { entryOf, type ThreadState } from "@gavrovesk/protocol/state";
+import { entryOf, type Step, type ThreadState } from "@gavrovesk/protocol/state";
+import { asRecorded } from "../design/restore.js";
+import type { FileWrite } from "../design/write.js";
 import { readFile } from "../files.js";
-import { projectChain } from "../history.js";
+import { type GivenFile, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject, runningChats, treeAsFound } from "./core.js";
 import { followOverKicad } from "./held/over.js";
-import { timesOf } from "./restore/order.js";
+import { timesOf, timing } from "./restore/order.js";
 import { isRewritten } from "./rewritten.js";
 import { chatsOf } from "./writers.js";
 
@@ -60,6 +62,63 @@ function hasOwnCalls({ items }: ThreadState): boolean {
 /** The same just before Vesk changes the design: what was saved a moment ago would never be told. Never fails. */
 export async function tellSaved(hub: Hub, projectId: string): Promise<void> {
   if (hub.observing.has(projectId)) await tellFound(hub, projectId).catch(logFailure("Telling what was saved outside"));
+}
+
+/**
+ * Tells what the person saved while a chat is at work, as its new version has it: to undo the chat's reply leaves that, and it
+ * may stand in the way of undoing another. Never fails.
+ */
+export async function tellMeanwhile(hub: Hub, projectId: string, step: Step): Promise<void> {
+  const theirs = (step.others ?? []).filter(({ by, too }) => by === null && !too).map(({ path }) => path);
+  if (step.parent !== null && theirs.length > 0)
+    await tellTheirs(hub, projectId, step.parent, step.commit, theirs).catch(
+      logFailure("Telling what was saved outside while a chat is at work"),
+    );
+}
+
+async function tellTheirs(
+  hub: Hub,
+  projectId: string,
+  parent: string,
+  commit: string,
+  theirs: readonly string[],
+): Promise<void> {
+  const history = hub.history(projectId);
+  const { root, outside = [], swaps = [], applies = [] } = requireProject(hub, projectId);
+  const ours = await hub.writers.asWritten(root, theirs);
+  const since = await timing(hub, projectId)(parent);
+  const told = [...outside, ...swaps, ...applies].filter(({ at }) => at >= since).sort((a, b) => a.at - b.at);
+  const trees = new Map<string, Awaited<ReturnType<typeof history.tree>>>();
+  for (const version of [parent, commit, ...told.flatMap(({ before, after }) => [before, after ?? before])])
+    if (!trees.has(version)) trees.set(version, await history.tree(version));
+  const blobIn = (version: string, path: string) => trees.get(version)!.get(path)?.blob;
+
+  const [was, is]: [GivenFile[], GivenFile[]] = [[], []];
+  for (const path of theirs.filter((path) => !ours.includes(path))) {
+    let from = parent;
+    // Another chat at work may have told it, or some of it.
+    for (const { before, after } of told) if (after && blobIn(before, path) === blobIn(from, path)) from = after;
+    if (blobIn(from, path) === blobIn(commit, path)) continue;
+    const [old, now] = await Promise.all(
+      [from, commit].map((version) => asRecorded(history, trees.get(version)!, path)),
+    );
+    const data = (write: FileWrite) => async () => Buffer.from(write.data!);
+    if (old!.link || now!.link || (old!.data && now!.data && (await isRewritten(path, data(old!), data(now!)))))
+      continue;
+    was.push({ path, data: old!.data });
+    is.push({ path, data: now!.data });
+  }
+  if (is.length === 0) return;
+  // The chat's version may hold more than that.
+  const chain = projectChain(projectId);
+  const record = async (given: readonly GivenFile[]) =>
+    (await history.capture(chain, null, "saved while a chat is at work", undefined, given))?.commit ??
+    (await history.head(chain))!;
+  const before = await record(was);
+  const after = await record(is);
+  const tree = (await history.treeOf(after))!;
+  const files = is.map(({ path }) => path);
+  hub.commit({ type: "DesignObserved", projectId, tree, commit: after, outside: { before, files } });
 }
 
 /** What was changed outside Vesk up to a version, and the version before that; null for nothing that needs telling. */

@@ -26,6 +26,7 @@ import { knownDrc } from "./edits/follow.js";
 import { noteEdit } from "./edits/interrupted.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
 import { allHeld } from "./held/files.js";
+import { tellMeanwhile } from "./outside.js";
 import { itemChanges } from "./texts.js";
 import type { DesignChanges, KicadOutcome, OwnStep, SheetChanges, ThroughKicad } from "./types.js";
 import { dropNote, notingWrites } from "./underway.js";
@@ -66,6 +67,7 @@ export async function snapshot(
   // Between turns all is somebody else's but what an approval wrote, and may be a whole library.
   const step = withOthers(captured, runningRecord(hub, threadId) ? others : others.filter(({ too }) => too));
   commitOrKeep(hub, { type: "StepRecorded", threadId, step });
+  await tellMeanwhile(hub, projectId, step);
   const byChats = others.filter(({ by }) => by !== null).map(({ path }) => path);
   const files = step.files.map(({ path }) => path).filter((path) => isDesignFile(path) && !byChats.includes(path));
   if (byTool && mode !== "direct" && files.length > 0)
@@ -271,7 +273,9 @@ export async function keptStep(
     const { root } = requireProject(hub, projectId);
     const others = rest.length > 0 ? await hub.writers.others(threadId, root, rest, () => allHeld(hub, projectId)) : [];
     const theirs = step.files.filter(isKept).map(({ path }) => ({ path, by: null }));
-    hub.commit({ type: "StepRecorded", threadId, step: withOthers(step, [...theirs, ...others]) });
+    const told = withOthers(step, [...theirs, ...others]);
+    hub.commit({ type: "StepRecorded", threadId, step: told });
+    await tellMeanwhile(hub, projectId, told);
   } catch (error) {
     console.error(`Keeping the board from KiCad for chat ${threadId} failed:`, error);
   }

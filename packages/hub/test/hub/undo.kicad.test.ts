@@ -483,6 +483,37 @@ it("takes back the value that a chat gave one part, and leaves that of another w
   expect(files(scene)).toEqual(alone);
 });
 
+it("gives what the person saves while chats are at work an Undo of its own, which another may need first", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const start = files(scene);
+  const edit = async (threadId: string, sheet: string | null, ops: SheetOp[]) =>
+    expect(await hub.editSchematic(projectId, { threadId, sheet, ops })).toMatchObject({ ok: true });
+  const one = await working(scene, "One");
+  await edit(one.threadId, AMP, [{ op: "set_fields", target: "R201", fields: { Value: "2.2K" } }]);
+  const { to, after } = await one.stop();
+  const made = files(scene);
+
+  const [two, three] = [await working(scene, "Two"), await working(scene, "Three")];
+  await edit(two.threadId, ROOT, wire(12.7));
+  writeFileSync(join(scene.root, AMP), made[AMP]!.replace('"2.2K"', '"3.3K"'));
+  await edit(two.threadId, ROOT, wire(25.4));
+  await edit(three.threadId, ROOT, wire(38.1));
+  await two.stop();
+  await three.stop();
+  const end = files(scene);
+  const undo = () => hub.restore(projectId, to, { after, undo: true });
+  await expect(undo()).rejects.toThrow(/R201.* by you\)\. Undo that first$/);
+  const { outside = [] } = hub.state.projects[projectId]!;
+  expect(outside).toMatchObject([{ files: [AMP] }]);
+  const theirs = await hub.restore(projectId, outside[0]!.before, { after: outside[0]!.after, undo: true });
+  expect(theirs).toMatchObject({ ok: true, files: [{ path: AMP }] });
+  expect(theirs).not.toHaveProperty("left");
+  expect(files(scene)).toEqual({ ...end, [AMP]: made[AMP] });
+  expect(await undo()).toMatchObject({ ok: true });
+  expect(files(scene)).toEqual({ ...start, [ROOT]: end[ROOT] });
+});
+
 it("names the chat that stands in the way, and not the one whose change it is, which went on there", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;

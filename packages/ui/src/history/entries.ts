@@ -133,6 +133,7 @@ export function projectHistoryEntries(project: ProjectState, threads: ById<Threa
   return [
     ...foundOnce(
       chats.flatMap((chat) => chatHistoryEntries(project, chat)),
+      project,
       threads,
     ),
     ...savedEntries(project),
@@ -146,11 +147,15 @@ export function projectHistoryEntries(project: ProjectState, threads: ById<Threa
 }
 
 /**
- * Each chat at work records what others do, and has a row of it when it did nothing itself. One is enough for what the
- * person saves; what another chat did has a row of its own.
+ * Each chat at work records what others do, and has a row of it when it did nothing itself. What another chat did has a row
+ * of its own, and so has what the person saved; an older hub did not tell that apart, and then one is enough.
  */
-function foundOnce(entries: readonly HistoryEntry[], threads: ById<ThreadState>): HistoryEntry[] {
-  const told = new Set<string>();
+function foundOnce(
+  entries: readonly HistoryEntry[],
+  { outside = [] }: ProjectState,
+  threads: ById<ThreadState>,
+): HistoryEntry[] {
+  const told = new Set(outside.map(({ tree }) => tree));
   return entries.filter(({ found }) => {
     if (!found) return true;
     if (found.by.every((by) => entryOf(threads, by ?? "")) || told.has(found.tree)) return false;
@@ -354,7 +359,7 @@ function takeBack(
   };
 }
 
-/** What the person saved in KiCad while no agent worked, or git checked out. */
+/** What the person saved in KiCad, or git checked out. */
 const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): HistoryEntry[] =>
   (project.outside ?? []).map(({ before, after, files, at, maybe }) => {
     const id = `outside-${at}`;

@@ -324,6 +324,9 @@ test("a reply in which others changed the design offers the version before it", 
   const idle = { ...CHAT, steps: [others("a.kicad_pcb")], turns: { one: { base: "c0", steps: ["c1"] } } };
   const items = CHAT.items.slice(0, 3);
   expect(projectHistoryEntries(project(), { t: { ...idle, items }, u: { ...idle, id: "u", items } })).toHaveLength(1);
+  // What the person saved has a row with its own Undo.
+  const outside = [{ before: "s0", after: "s1", files: ["a.kicad_pcb"], at: 1, tree: idle.steps[0]!.tree }];
+  expect(rows(project({ outside }), { ...idle, items })).toEqual(["Changed outside Gavro Vesk | 1 file | Undo s0"]);
   const restores = [restore(9, { to: "c0" })];
   expect(rows(project({ restores }), { ...idle, items })[0]).toContain("| Before “Changed outside Gavro Vesk” |");
   // What another chat did has its own row, for as long as that chat is there.
