@@ -76,7 +76,9 @@ test("a change of fields and flags can be taken out of a board that went on, and
     withoutFieldChange(board(...now).text, board(PART, other).text, board(...made).text);
   const later = [via(0), moved(other)];
   expect(without([...later, valued], [valued, other])).toBe(board(...later, PART).text);
-  expect(without([...later, moved(valued)], [valued, other])).toBeNull();
+  expect(without([...later, moved(valued)], [valued, other])?.replaceAll(" \n", "\n")).toBe(
+    board(...later, moved(PART)).text,
+  );
   expect(without([...later], [valued, other])).toBeNull();
   for (const made of [
     [moved(PART), other],
@@ -93,6 +95,15 @@ test("a change of fields and flags can be taken out of a board that went on, and
   expect(withoutFieldChange(sheet(mine, made), sheet(symbol("10k", "no")), sheet(made))).toBe(
     sheet(mine, symbol("10k", "no")),
   );
+  // Others may have moved the value's text, or changed another field; but not the value itself.
+  const field = (value: string, at = 0, mpn = "") =>
+    sheet(`(symbol (uuid "r1") (property "Value" "${value}" (at ${at} 0)) (property "MPN" "${mpn}"))`);
+  for (const [now, left] of [
+    [field("11k", 5), field("10k", 5)],
+    [field("11k", 0, "new"), field("10k", 0, "new")],
+    [field("12k"), null],
+  ] as const)
+    expect(withoutFieldChange(now, field("10k"), field("11k"))).toBe(left);
 });
 
 test("a change of some items can be taken out of a sheet on which others worked", () => {

@@ -5,7 +5,7 @@ import { TextEdit } from "../edit.js";
 
 /**
  * The `text` without the change that led from `before` to `after`. Null when that changed more than fields and
- * flags, or when one of its parts has changed since.
+ * flags, or when one of these has changed since.
  */
 export function withoutFieldChange(text: string, before: string, after: string): string | null {
   const [old, made] = [parseCst(before).items, parseCst(after).items];
@@ -22,10 +22,60 @@ export function withoutFieldChange(text: string, before: string, after: string):
     if (oldText === newText) continue;
     if (!isPart(was) || !isPart(is) || kept(before, was) !== kept(after, is)) return null;
     const part = now.get(uuidOf(is));
-    if (!part || textOf(text, part) !== newText) return null;
-    edit.replace(part, oldText);
+    if (!part) return null;
+    if (textOf(text, part) === newText) edit.replace(part, oldText);
+    else if (!takeBack(edit, fieldsOf(text, part), fieldsOf(before, was), fieldsOf(after, is))) return null;
   }
   return edit.apply();
+}
+
+/**
+ * Takes back what a change did to the fields and flags of a part of which others have changed something else since: moved a
+ * value's text, say, or used the part's sheet once more. Answers whether that can be told apart.
+ */
+function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): boolean {
+  return [...new Set([...old.keys(), ...made.keys()])].every((name) => {
+    const [now, was, is] = [here.get(name), old.get(name), made.get(name)];
+    if (was?.text === is?.text || now?.text === was?.text) return true;
+    if (now?.text === is?.text) {
+      if (now && was) edit.replace(now.node, was.text);
+      else if (now) edit.remove(now.node);
+      return now !== undefined;
+    }
+    // It was only given another value, and was moved or hidden since.
+    if (!now?.value || !was?.value || was.rest !== is?.rest || now.value.text !== is.value?.text) return false;
+    edit.replace(now.value.node, was.value.text);
+    return true;
+  });
+}
+
+interface Words {
+  node: CstNode;
+  text: string;
+}
+
+interface Field extends Words {
+  /** Flags have none. */
+  value?: Words;
+  /** All but its value. */
+  rest: string;
+}
+
+type Fields = ReadonlyMap<string, Field>;
+
+/** A part's fields and flags. */
+function fieldsOf(text: string, part: CstList): Fields {
+  const words = (node: CstNode): Words => ({ node, text: textOf(text, node) });
+  return new Map(
+    glance(part).items.flatMap((item): [string, Field][] => {
+      if (item.kind === "atom" || !(FLAGS.has(item.name) || isField(item))) return [];
+      if (FLAGS.has(item.name)) return [[item.name, { ...words(item), rest: "" }]];
+      const value = item.items.findLast((one) => one.kind === "atom");
+      const rest = item.items.filter((one) => one !== value).map((one) => textOf(text, one));
+      const name = atomsOf(item).slice(0, -1).join(" ");
+      return [[`property ${name}`, { ...words(item), ...(value && { value: words(value) }), rest: rest.join("\n") }]];
+    }),
+  );
 }
 
 /** A footprint of a board, or a symbol of a sheet. */
