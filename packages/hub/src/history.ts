@@ -71,6 +71,7 @@ export {
   layoutChain,
   projectChain,
   SAFE_ID,
+  savesChain,
   settingsChain,
   simChain,
   targetsChain,

@@ -6,12 +6,15 @@ export interface Chain {
   id: string;
 }
 
-export type ChainKind = "threads" | "projects" | "drafts" | "briefs" | "layouts" | "sims" | "settings" | "targets";
+export type ChainKind =
+  "threads" | "projects" | "saves" | "drafts" | "briefs" | "layouts" | "sims" | "settings" | "targets";
 
 /** The design after each step of a chat. */
 export const threadChain = (threadId: string): Chain => ({ kind: "threads", id: threadId });
 /** The design as found on disk, and design edits made outside any chat. */
 export const projectChain = (projectId: string): Chain => ({ kind: "projects", id: projectId });
+/** The design before and after what the person saved while a chat was at work, without what others did meanwhile. */
+export const savesChain = (projectId: string): Chain => ({ kind: "saves", id: projectId });
 /** A chat's staged changes, recorded from its draft folder. */
 export const draftChain = (threadId: string): Chain => ({ kind: "drafts", id: threadId });
 export const briefChain = (projectId: string): Chain => ({ kind: "briefs", id: projectId });
@@ -49,7 +52,8 @@ export const VESK_BRANCH = "refs/heads/vesk";
 export const VESK_MADE = "refs/gavrovesk/branches/vesk";
 
 /** The index file in which a chain's versions are put together; it stays, so that only changed files are hashed. */
-export function indexName(chain: Chain): string {
-  if (chain.kind === "threads") return `gavrovesk-${chain.id}.index`;
-  return `gavrovesk-${chain.kind === "projects" ? "project" : "draft"}-${chain.id}.index`;
+export function indexName({ kind, id }: Chain): string {
+  if (kind === "threads") return `gavrovesk-${id}.index`;
+  if (kind === "saves") return `gavrovesk-saves-${id}.index`;
+  return `gavrovesk-${kind === "projects" ? "project" : "draft"}-${id}.index`;
 }

@@ -11,7 +11,7 @@ import { entryOf, type Step, type ThreadState } from "@gavrovesk/protocol/state"
 import { asRecorded } from "../design/restore.js";
 import type { FileWrite } from "../design/write.js";
 import { readFile } from "../files.js";
-import { type GivenFile, projectChain } from "../history.js";
+import { type GivenFile, projectChain, savesChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject, runningChats, treeAsFound } from "./core.js";
 import { followOverKicad } from "./held/over.js";
@@ -109,8 +109,8 @@ async function tellTheirs(
     is.push({ path, data: now!.data });
   }
   if (is.length === 0) return;
-  // The chat's version may hold more than that.
-  const chain = projectChain(projectId);
+  // The chat's version may hold more than that. Who reads the project's own newest version meanwhile must not get one of these.
+  const chain = savesChain(projectId);
   const record = async (given: readonly GivenFile[]) =>
     (await history.capture(chain, null, "saved while a chat is at work", undefined, given))?.commit ??
     (await history.head(chain))!;
