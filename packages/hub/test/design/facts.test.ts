@@ -5,6 +5,7 @@ import {
   itemNet,
   newFaults,
   newOpens,
+  opened,
   wholeOpens,
 } from "@gavrovesk/hub/design/pcbedit/findings";
 import { routingFacts, stepsOnBoard } from "@gavrovesk/hub/design/pcbedit/steps";
@@ -69,6 +70,18 @@ describe("What KiCad finds after an edit", () => {
     expect(newOpens([gnd], [gnd, gnd, open("Track [A] on F.Cu")], new Set(["A"]))).toEqual([
       { net: "GND", text: "GND: Pad 1 [GND] of C1 on F.Cu to Zone [GND] on B.Cu" },
     ]);
+    // KiCad names the ends of the old one in another order, and before the new one or after it.
+    const [old, turned] = [
+      open("Pad 2 [GND] of C6", "Pad 25 [GND] of J1"),
+      open("Pad 25 [GND] of J1", "Pad 2 [GND] of C6"),
+    ];
+    const fresh = open("Pad 2 [GND] of C5", "PTH pad 2 [GND] of C4");
+    for (const after of [
+      [turned, fresh],
+      [fresh, turned],
+    ])
+      expect(opened([old], after)).toEqual([fresh]);
+    expect(opened([old], [open("Pad 2 [GND] of C6", "Pad 3 [GND] of U1")])).toEqual([]);
     expect(
       ["Pad 1 [D[3]] of U1", "Footprint R1"].map((description) => itemNet({ description, uuid: null, x: 0, y: 0 })),
     ).toEqual(["D[3]", null]);

@@ -7,7 +7,7 @@ import { type Finding, type FindingItem, findingKinds, findingPlace } from "@gav
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
-import { findingNet, freshFindings, listsFullOpens, openCounts, openFindings } from "./findings.js";
+import { findingNet, freshFindings, listsFullOpens, openCounts, opened } from "./findings.js";
 
 /** KiCad's findings before and after an edit. */
 export interface DrcDelta {
@@ -111,11 +111,12 @@ function opensLine({ before, after, working }: DrcDelta, { open }: BoardCheckCou
   const had = openCounts(before);
   const has = openCounts(after);
   const nets = [before, after].some(listsFullOpens) ? [] : unique([...had.keys(), ...has.keys()]);
+  const fresh = opened(before, after);
   const changed = nets.flatMap((net) => {
     const [from, to] = [had.get(net) ?? 0, has.get(net) ?? 0];
     if (from === to) return [];
     const foreign = !working.has(net);
-    const first = foreign && to > from && openFindings(after).find((finding) => findingNet(finding) === net);
+    const first = foreign && to > from && fresh.find((finding) => findingNet(finding) === net);
     const where = first ? ` ${first.items.map(endOf).join("–")}${placeOf(first.items)}` : "";
     return `${net}${foreign ? "!" : ""} ${from}→${to}${where}`;
   });

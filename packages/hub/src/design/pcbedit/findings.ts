@@ -1,7 +1,7 @@
 // Compares what KiCad's checks find before and after a board edit.
 
 import { type Finding, fullTypes, isLive } from "@gavrovesk/protocol/kicad/reports";
-import { unique } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 
 /** The DRC findings that an edit may not add. */
 export const REFUSING: ReadonlySet<string> = new Set([
@@ -150,15 +150,33 @@ export function newOpens(
   working: ReadonlySet<string>,
 ): { net: string; text: string }[] {
   if (listsFullOpens(before)) return [];
-  const had = openCounts(before);
-  const now = new Map<string, number>();
-  return openFindings(after).flatMap((finding) => {
+  return opened(before, after).flatMap((finding) => {
     const net = findingNet(finding);
     if (net === null || working.has(net)) return [];
-    const count = (now.get(net) ?? 0) + 1;
-    now.set(net, count);
-    if (count <= (had.get(net) ?? 0)) return [];
     return { net, text: `${net}: ${finding.items.map(({ description }) => description).join(" to ")}` };
+  });
+}
+
+/**
+ * The connections that are open now and were not. KiCad names as many for a net as it takes to join the net's islands, each
+ * by two of their items in either order, and which islands it pairs may change with anything: so only their number tells that
+ * one has opened. That is the one whose ends it named least before.
+ */
+export function opened(before: readonly Finding[], after: readonly Finding[]): Finding[] {
+  const ofNets = (findings: readonly Finding[]) =>
+    groupBy(
+      findings.filter(({ source }) => source === "unconnected"),
+      findingNet,
+    );
+  const had = ofNets(before);
+  return [...ofNets(after)].flatMap(([net, found]) => {
+    const old = had.get(net) ?? [];
+    // An exchanged part's pads have other uuids.
+    const named = new Set(old.flatMap(({ items }) => items.flatMap(({ uuid, description }) => [uuid, description])));
+    const known = ({ items }: Finding) =>
+      items.filter(({ uuid, description }) => (uuid !== null && named.has(uuid)) || named.has(description)).length;
+    const fresh = [...found].sort((a, b) => known(a) - known(b)).slice(0, Math.max(0, found.length - old.length));
+    return fresh.filter(isLive);
   });
 }
 

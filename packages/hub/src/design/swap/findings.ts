@@ -1,8 +1,8 @@
 // Finds what a part swap adds to KiCad's checks. Two findings are the same when they are of one kind about one thing:
 // KiCad may name the nets of a short in either order, and any segment of a track.
 
-import { type Finding, fullListsText, netIn } from "@gavrovesk/protocol/kicad/reports";
-import { judgeUnseen } from "../pcbedit/findings.js";
+import { type Finding, fullListsText, isLive } from "@gavrovesk/protocol/kicad/reports";
+import { judgeUnseen, opened } from "../pcbedit/findings.js";
 
 /** The text by which the findings of two runs are compared. `refs` are the swapped part's references. */
 export function findingKey({ source, type, description, items }: Finding, refs: readonly string[]): string {
@@ -10,11 +10,7 @@ export function findingKey({ source, type, description, items }: Finding, refs: 
     /\(nets (.+) and (.+)\)/,
     (_, a: string, b: string) => `(nets ${[a, b].sort().join(" and ")})`,
   );
-  const things = items.map((one) => {
-    const { description: item, uuid } = one;
-    // KiCad 10.0.6 names other items for the same missing connection from run to run
-    const net = source === "unconnected" ? netIn(one) : undefined;
-    if (net !== undefined) return net;
+  const things = items.map(({ description: item, uuid }) => {
     // "Track (arc) [GND] on F.Cu" is a piece of a track as well
     const [, kind, copper] = /^(Track|Via|Arc)(?: \(arc\))? (\[.*?\])(?=[\s,]|$)/.exec(item) ?? [];
     if (kind !== undefined) return `${kind} ${copper}`;
@@ -33,11 +29,13 @@ export function added(before: readonly Finding[], after: readonly Finding[], ref
     const key = findingKey(finding, refs);
     known.set(key, (known.get(key) ?? 0) + 1);
   }
+  const open = new Set(opened(before, after));
   return after.filter((finding) => {
+    if (finding.source === "unconnected") return open.has(finding);
     const key = findingKey(finding, refs);
     const left = known.get(key) ?? 0;
     if (left > 0) known.set(key, left - 1);
-    return left === 0 && !finding.excluded && finding.severity !== "exclusion";
+    return left === 0 && isLive(finding);
   });
 }
 
