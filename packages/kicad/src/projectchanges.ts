@@ -46,7 +46,8 @@ export function projectChanges(before: string, after: string): ProjectChange[] {
   return [...HEADINGS.values(), OTHERS].flatMap((heading) => {
     const under = ([key]: [string, unknown]) => (HEADINGS.get(key) ?? OTHERS) === heading;
     const [old, now] = [was, is].map((all) => Object.fromEntries(Object.entries(all).filter(under)));
-    const detail = firstFew(differences([], old, now, false).flatMap(toldAs), CHANGES_TOLD, ", ");
+    // KiCad keeps a net's class as an assignment and as a pattern.
+    const detail = firstFew(unique(differences([], old, now, false).flatMap(toldAs)), CHANGES_TOLD, ", ");
     return detail ? { heading, before: JSON.stringify(old), after: JSON.stringify(now), detail } : [];
   });
 }
@@ -142,8 +143,18 @@ const GROUPS: ReadonlySet<string> = new Set([
 const wordsOf = (path: readonly string[]): string =>
   path
     .filter((key, i) => i > 2 || !GROUPS.has(key))
+    .map((key) => (path[1] === "netclass_patterns" ? netOf(key) : key))
     .map((key) => (/^[a-z0-9_]+$/.test(key) ? key.replaceAll("_", " ") : key))
     .join(" ");
+
+/** The net class pattern that takes exactly one net. KiCad reads a bare "USB_D+" as one that takes "USB_D", too. */
+export const patternOf = (net: string): string => net.replace(/[\\^$.*+?()[\]|]/g, "\\$&");
+
+/** The name of the only net that a pattern takes; else the pattern. */
+function netOf(pattern: string): string {
+  const net = pattern.replace(/\\(.)/g, "$1");
+  return patternOf(net) === pattern ? net : pattern;
+}
 
 function changeOf(was: unknown, is: unknown): string | null {
   const [old, now] = [was, is].map((value) => (Array.isArray(value) ? value : [value]));

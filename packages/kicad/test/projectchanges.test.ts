@@ -16,11 +16,11 @@ test.each<[string, object, string[]]>([
     {
       net_settings: {
         classes: [{ name: "HV" }, { ...usual, track_width: 0.25 }],
-        netclass_assignments: { "/VIN": ["HV"] },
-        netclass_patterns: [{ netclass: "HV", pattern: "V*" }],
+        netclass_assignments: { "/VIN": ["HV"], "/D+": "HV" },
+        netclass_patterns: ["V*", "/VIN", "/D\\+"].map((pattern) => ({ netclass: "HV", pattern })),
       },
     },
-    ["Net classes: Default track width 0.2 → 0.25, HV added, /VIN — → HV, V* — → HV"],
+    ["Net classes: Default track width 0.2 → 0.25, HV added, /VIN — → HV, /D+ — → HV, V* — → HV"],
   ],
   [
     "severities, lists and texts",

@@ -2,6 +2,7 @@
 // spliced, and its impedance targets into a file beside the plan. All in memory.
 
 import { spliceJson } from "@gavrovesk/kicad/jsonsplice";
+import { patternOf } from "@gavrovesk/kicad/projectchanges";
 import { unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { messageOf, plural } from "@gavrovesk/protocol/text";
@@ -144,9 +145,6 @@ function writeAssignments(pro: string, settings: NetSettings, rows: readonly Cla
   summary.push(`${plural(assigned.length, "net assignment")} by name`);
   return spliceJson(pro, ["net_settings", "netclass_assignments"], after.size > 0 ? next : null);
 }
-
-/** The pattern that takes exactly one net. KiCad reads a bare "USB_D+" as one that takes "USB_D", too. */
-const patternOf = (net: string): string => net.replace(/[\\^$.*+?()[\]|]/g, "\\$&");
 
 /**
  * The project file's text with a pattern for each net that the rows assign. KiCad builds the assignments anew from the
