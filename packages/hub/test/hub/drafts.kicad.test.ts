@@ -190,6 +190,28 @@ it("has the person review tracks to a pin that is on another net by now, and wha
   expect(board.footprint("P5")!.side).toBe("back");
 });
 
+it("has the person review parts that an update of the board takes in only when it is made again", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId, root } = scene;
+  const [threadId, other] = [hub.createThread(projectId, { mode: "review" }), hub.createThread(projectId)];
+  const place = async (threadId: string, value: string, y: number) => {
+    const [part, connect] = resistor(value, y, "GND");
+    const ops = [{ ...part, footprint: "Resistor_SMD:R_0805_2012Metric" } as SheetOp, connect!];
+    expect(await hub.editSchematic(projectId, { threadId, ops })).toMatchObject({ ok: true });
+  };
+  await place(threadId, "10M", 152.4);
+  expect(await hub.editPcb(projectId, { threadId, ops: [{ op: "sync" }], apply: true })).toMatchObject({ ok: true });
+  await place(other, "1K", 177.8);
+  const parts = () => new BoardFile("", readFileSync(join(root, "ecc83-pp.kicad_pcb"), "utf8")).footprints();
+  const count = parts().length;
+  expect(await hub.approveDraft(threadId)).toMatchObject({
+    again: expect.stringContaining("reviewed: also on the board: R6 (1K) added. Nothing was written"),
+  });
+  expect(parts()).toHaveLength(count);
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  expect(parts()).toHaveLength(count + 2);
+});
+
 it("puts staged tracks into a design whose schematic has only come since", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const saved = sheet(scene);

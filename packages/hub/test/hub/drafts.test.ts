@@ -9,6 +9,7 @@ import { draftChain } from "@gavrovesk/hub/history";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftDir } from "@gavrovesk/hub/hub/drafts/meta";
 import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
+import { partsBeyond } from "@gavrovesk/hub/hub/drafts/taken";
 import { applyHeld, heldChats, waitsForKicad } from "@gavrovesk/hub/hub/held";
 import { followOverKicad } from "@gavrovesk/hub/hub/held/over";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
@@ -554,4 +555,19 @@ it("says why held changes don’t go in for as long as that is so", async () => 
   await scene.hub.discardDraft(threadId);
   expect(scene.events("DraftClosed")[1]).not.toHaveProperty("held");
   expect(text(scene, "amp.kicad_sch")).toBe("saved in KiCad");
+});
+
+it("tells which parts a board step takes in only when it is made again, and not that their nets have other names", () => {
+  const part = (ref: string, value: string, ...nets: string[]) => {
+    const pads = nets.map((net, i) => `(pad "${i + 1}" smd rect (at ${i} 0) (size 1 1)${net && ` (net "${net}")`})`);
+    const fields = `(property "Reference" "${ref}") (property "Value" "${value}")`;
+    return `(footprint "R" (layer "F.Cu") (uuid "${ref}") (at 0 0) ${fields} ${pads.join(" ")})`;
+  };
+  const board = (...parts: string[]) => `(kicad_pcb ${parts.join("\n")})`;
+  const [r1, r2] = [part("R1", "2k", "A", "B"), part("R2", "1k", "A", "C")];
+  const base = board(part("R1", "1k", "A", "B"), r2, part("R3", "1k", "C", ""));
+  const made = [part("R1", "2k", "New", "B"), part("R2", "1k", "New", "C"), part("R3", "3k", "B", "C")];
+  expect(
+    partsBeyond(base, board(r1, r2, part("R3", "1k", "C", "")), base, board(...made, part("R4", "5k", "New"))),
+  ).toEqual(["R3 (1k) pad 1 C → B, pad 2 — → C, value 1k → 3k", "R4 (5k) added"]);
 });

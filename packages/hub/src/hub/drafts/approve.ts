@@ -59,6 +59,7 @@ import {
 } from "./meanwhile.js";
 import { furtherFiles, readDraftMeta, stagedTargets, writeDraftMeta } from "./meta.js";
 import { overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
+import { takenIn } from "./taken.js";
 
 export interface ApprovalOptions {
   /** Write files even while KiCad holds them. */
@@ -355,15 +356,16 @@ async function notAsStaged(
   const versions = [base!, head, version] as const;
   const astray = board && sheets.length > 0 ? await ledAstray(hub, projectId, board, versions) : [];
   const lost = board && moved.includes(board) ? await takenOff(hub, projectId, board, [base, version, target]) : [];
+  const taken = board && replayed ? await takenIn(hub, projectId, board, [...versions, target]) : [];
   // KiCad has judged what was made again.
   const byRules = replayed ? null : await faultsByRules(hub, projectId, draft!, moved, [version, target]);
   const { faults = [], full = [] } = byRules ?? {};
   const broken = faults.length > 0 ? [`by the staged design rules, the board has ${faultsText(faults)}`] : [];
   return {
-    differing: [...redrawn, ...astray, ...lost, ...broken, ...clashLines(clashes, redrawn)],
+    differing: [...redrawn, ...astray, ...lost, ...taken, ...broken, ...clashLines(clashes, redrawn)],
     where: unique([
       ...(redrawn.length + astray.length > 0 ? sheets : []),
-      ...(astray.length + lost.length > 0 ? [board!] : []),
+      ...(astray.length + lost.length + taken.length > 0 ? [board!] : []),
       ...(faults.length > 0 ? moved.filter((path) => path.endsWith(".kicad_pcb")) : []),
       ...clashes.keys(),
     ]),
