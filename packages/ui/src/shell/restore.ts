@@ -158,7 +158,11 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
       toasts.show({ text: answer.conflict, action: { label: `${verb} again`, run: again(false) }, ...refused });
     } else {
       const action = { label: "Discard and redo", run: () => actions.discardAndRedo(threadId, answer.conflict) };
-      toasts.show({ text: `${BLOCK_LABELS.conflict}: ${answer.conflict}`, action, ...refused });
+      // A chat is Staged only while it has staged changes.
+      const directly = thread?.draft?.held
+        ? ""
+        : " Redone, they go into the design directly, as steps that you can undo.";
+      toasts.show({ text: `${BLOCK_LABELS.conflict}: ${answer.conflict}${directly}`, action, ...refused });
     }
   }
 
