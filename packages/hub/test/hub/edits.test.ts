@@ -174,7 +174,7 @@ it("makes a staged change in the chat's draft", async () => {
   expect(files.map((file) => readFileSync(file, "utf8"))).toEqual(before);
   expect((await readDraftMeta(hub, threadId)).edits).toEqual([
     { kind: "sch", sheet: "amp", ops: place, placed: [] },
-    { kind: "pcb", ops: classes, layout: { classes: [], layers: null } },
+    { kind: "pcb", ops: classes, layout: { classes: [], layers: null }, targets: null },
   ]);
   expect(scene.events("PcbEdited")).toMatchObject([{ threadId, inDraft: true, readback: true }]);
   expect(scene.events("DesignEdited")).toEqual([]);
