@@ -266,6 +266,8 @@ export interface EventFields {
     files: readonly FileChange[];
     /** The other files that approving them writes: the history does not record these. */
     beside?: readonly string[];
+    /** What they do to the impedance targets, which no version holds: "usb 90 Ω → 85 Ω". */
+    targets?: readonly string[];
     /** Every change so far, oldest first. */
     summary: readonly string[];
     /** The files that KiCad holds open; only for a chat that writes directly and waits for them. */

@@ -417,7 +417,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
 
     case "DraftChanged":
       return inThread(event.threadId, (thread) => {
-        const { base, head, files, beside, summary, held, toolId } = event;
+        const { base, head, files, beside, targets, summary, held, toolId } = event;
         const timeline = copies.timeline(thread.items);
         if (toolId !== undefined) timeline.toolMade(toolId);
         const board = files.some((file) => isBoard(file.path));
@@ -432,6 +432,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           head,
           files,
           ...(beside && { beside }),
+          ...(targets && { targets }),
           summary,
           note: old?.note ?? null,
           at,

@@ -337,6 +337,8 @@ export interface DraftState {
   files: readonly FileChange[];
   /** The other files that approving them writes, of which there is no Undo. */
   beside?: readonly string[];
+  /** What they do to the impedance targets, which no version holds. */
+  targets?: readonly string[];
   /** What each change did, oldest first. */
   summary: readonly string[];
   /** The agent's description. */

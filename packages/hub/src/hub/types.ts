@@ -284,6 +284,8 @@ export interface DraftMeta {
   after?: number;
   /** The files for which a chat that writes directly waits until KiCad lets go of them. */
   held?: readonly string[];
+  /** The impedance targets, null for no such file, on which the staged ones were last put to the person; else the edits tell. */
+  targets?: string | null;
   /** What the chat made of them, while the person has to review them on what others had changed. */
   made?: Pick<DraftState, "base" | "head">;
   /** While an approval writes; `target` is the version that it writes. */

@@ -40,7 +40,7 @@ export function netclassWrite(
   const summary: string[] = [];
   let text = writeClasses(pro, settings, rows, summary);
   text = writeAssignments(text, settings, rows, summary);
-  return { pro: text, impedance: writeTargets(layout.classes, impedance, summary), summary };
+  return { pro: text, impedance: writeTargets(layout.classes, impedance, summary, ids), summary };
 }
 
 interface NetSettings {
@@ -193,19 +193,35 @@ export function classMismatches(
 
 // Impedance targets
 
-function writeTargets(classes: readonly ClassRow[], earlier: string | null, summary: string[]): string | null {
+function writeTargets(
+  classes: readonly ClassRow[],
+  earlier: string | null,
+  summary: string[],
+  ids?: readonly string[],
+): string | null {
   if (earlier !== null) JSON.parse(earlier);
-  const text = impedanceTargets(classes, earlier);
-  const count = classes.filter(({ target }) => target).length;
-  if (text !== null) summary.push(`${plural(count, "impedance target")} in ${IMPEDANCE_JSON}`);
+  const text = impedanceTargets(classes, earlier, ids);
+  if (text !== null) summary.push(`${plural(targetsIn(text).length, "impedance target")} in ${IMPEDANCE_JSON}`);
   return text;
 }
 
-/** The new text of the impedance targets; null where the earlier one, or none, does. */
-export function impedanceTargets(classes: readonly ClassRow[], earlier: string | null): string | null {
-  const targets = classes.flatMap(({ id, kicad, target, nets, pairs }) =>
-    target ? { class: id, kicad, mode: target.mode, ohms: target.ohms, tolerance: target.tolerance, nets, pairs } : [],
-  );
+/**
+ * The new text of the impedance targets; null where the earlier one, or none, does. `ids` are the rows to write, without
+ * which all are: another row's target may belong to a change that waits.
+ */
+export function impedanceTargets(
+  classes: readonly ClassRow[],
+  earlier: string | null,
+  ids?: readonly string[],
+): string | null {
+  const had = ids ? targetsIn(earlier) : [];
+  const targets = classes.flatMap(({ id, kicad, target, nets, pairs }): Target[] => {
+    if (ids && !ids.includes(id)) return had.filter((row) => row.class === id);
+    return target
+      ? [{ class: id, kicad, mode: target.mode, ohms: target.ohms, tolerance: target.tolerance, nets, pairs }]
+      : [];
+  });
+  targets.push(...had.filter((row) => !classes.some(({ id }) => id === row.class)));
   if (targets.length === 0 && earlier === null) return null;
   const text = targetsText(targets);
   return text === earlier ? null : text;
@@ -231,6 +247,17 @@ function targetsIn(text: string | null): Target[] {
 export interface TargetsChange {
   was: string | null;
   is: string | null;
+}
+
+/** The table's rows whose target a change is about, each with what became of it: "usb 90 Ω → 85 Ω". */
+export function targetChanges({ was, is }: TargetsChange): { id: string; text: string }[] {
+  const [before, after] = [was, is].map((text) => new Map(targetsIn(text).map((row) => [row.class, row])));
+  return unique([...before!.keys(), ...after!.keys()]).flatMap((id) => {
+    const [old, now] = [before!.get(id), after!.get(id)];
+    if (same(old, now)) return [];
+    const [from, to] = [old, now].map((row) => (row ? `${row.ohms} Ω` : "—"));
+    return { id, text: from === to ? `${id} edited` : `${id} ${from} → ${to}` };
+  });
 }
 
 /**

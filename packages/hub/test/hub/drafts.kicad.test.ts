@@ -417,7 +417,7 @@ it("brings in and takes back only a change's own impedance targets", async () =>
   // The same for a chat that writes directly.
   await row("screen", "Screen", "Net-(P2-P1)", 80);
   await write(direct, "screen");
-  expect(targets()).toEqual(["grid 70", "screen 80"]);
+  expect(targets()).toEqual(["grid 70", "plate 50", "screen 80"]);
   const { parent, commit } = scene.thread(direct).steps.at(-1)!;
   expect(await undo(parent!, commit)).toMatchObject({ ok: true });
   expect(targets()).toEqual(["grid 70", "plate 50"]);
@@ -432,7 +432,7 @@ it("brings in and takes back only a change's own impedance targets", async () =>
   expect(targets()).toEqual(["grid 70", "plate 50"]);
   const { before: back, after } = last as Extract<typeof last, { ok: true }>;
   expect(await hub.restore(projectId, back!, { after: after! })).toMatchObject({ ok: true, files: { length: 1 } });
-  expect(targets()).toEqual(["grid 70", "screen 80"]);
+  expect(targets()).toEqual(["grid 70", "plate 50", "screen 80"]);
 
   // Targets alone make no version of the design, and stay when the one before them is undone.
   expect(await hub.editPcb(projectId, { threadId: staged, ops: [TRACK], apply: true })).toMatchObject({ ok: true });
@@ -443,6 +443,22 @@ it("brings in and takes back only a change's own impedance targets", async () =>
   const { before: start, after: end } = track as Extract<typeof track, { ok: true }>;
   expect(await undo(start!, end!)).toMatchObject({ ok: true });
   expect(targets()).toContain("grid 75");
+
+  // An older target never goes in over a newer one unseen.
+  await row("grid", "Grid", "Net-(P3-P1)", 80);
+  await write(staged, "grid");
+  expect(scene.thread(staged).draft?.targets).toEqual(["grid 75 Ω → 80 Ω"]);
+  await row("grid", "Grid", "Net-(P3-P1)", 90);
+  await write(direct, "grid");
+  expect(await hub.approveDraft(staged)).toMatchObject({
+    again: expect.stringContaining(
+      "reviewed: impedance target grid 90 Ω → 80 Ω, which was changed meanwhile, too. Nothing",
+    ),
+  });
+  expect(targets()).toContain("grid 90");
+  expect(scene.thread(staged).draft?.targets).toEqual(["grid 90 Ω → 80 Ω"]);
+  expect(await hub.approveDraft(staged)).toMatchObject({ ok: true });
+  expect(targets()).toContain("grid 80");
 });
 
 it("makes a staged board edit again on the board as saved, and clears the nets that its group had then", async () => {

@@ -90,17 +90,22 @@ test("writes the table into the project and leaves every other byte", () => {
   expect(keepClasses(kept, moved)).toContain('"netclass": "Fast"');
 });
 
-test("writes only the rows asked for, but the targets of all", () => {
-  const target = { mode: "single", ohms: 50, tolerance: 0.1 } as const;
-  const layout = table(row("a", "A", ["N1"]), row("b", "B", ["N2"], { target }));
-  const written = netclassWrite(PROJECT, layout, null, ["a"]);
+test("writes only the rows asked for, and only their targets", () => {
+  const target = (ohms: number) => ({ target: { mode: "single", ohms, tolerance: 0.1 } as const });
+  const layout = (a: number, b: number) => table(row("a", "A", ["N1"], target(a)), row("b", "B", ["N2"], target(b)));
+  const targets = (text: string | null) => JSON.parse(text!).targets.map((one: { ohms: number }) => one.ohms);
+  const written = netclassWrite(PROJECT, layout(50, 60), null, ["b"]);
   expect(written.summary).toEqual([
-    "class A added",
+    "class B added",
     "1 net assignment by name",
     expect.stringContaining("1 impedance target"),
   ]);
-  const without = netclassWrite(written.pro, table(row("a", "A", ["N1"])), written.impedance);
-  expect(JSON.parse(without.impedance!)).toMatchObject({ targets: [] });
+  expect(targets(written.impedance)).toEqual([60]);
+  const both = netclassWrite(written.pro, layout(50, 70), written.impedance, ["a"]);
+  expect(targets(both.impedance)).toEqual([50, 60]);
+  const rest = table(row("a", "A", ["N1"]));
+  expect(targets(netclassWrite(both.pro, rest, both.impedance, ["a"]).impedance)).toEqual([60]);
+  expect(targets(netclassWrite(both.pro, rest, both.impedance).impedance)).toEqual([]);
 });
 
 test("refuses what can't be written", () => {

@@ -143,7 +143,7 @@ const LOG = [
   {"type":"ThreadCreated","threadId":"t-killed","projectId":"p-own","title":"Killed","harness":"claude","mode":"review","seq":147,"at":147000},
   {"type":"TurnStarted","threadId":"t-killed","turnId":"u1","seq":148,"at":148000},
   {"type":"ToolStarted","threadId":"t-killed","toolId":"call-1","name":"vesk_sch_edit","input":{},"doing":"Updating R1","seq":149,"at":149000},
-  {"type":"DraftChanged","threadId":"t-killed","base":null,"head":"9999999999999999999999999999999999999999","files":[],"beside":[".gavrovesk/impedance.json"],"summary":["set Value on R1"],"toolId":"call-1","seq":150,"at":150000},
+  {"type":"DraftChanged","threadId":"t-killed","base":null,"head":"9999999999999999999999999999999999999999","files":[],"beside":[".gavrovesk/impedance.json"],"targets":["usb 90 Ω → 85 Ω"],"summary":["set Value on R1"],"toolId":"call-1","seq":150,"at":150000},
   {"type":"TurnEnded","threadId":"t-killed","turnId":"u1","status":"interrupted","error":"hub restarted","seq":151,"at":151000},
   {"type":"ChangeCutOff","projectId":"p-own","before":"5555555555555555555555555555555555555555","files":["sub.kicad_sch"],"threadId":"t-killed","again":"R1","seq":152,"at":152000},
   {"type":"GateNotice","threadId":"t-killed","kind":"outside","text":"A change was cut off. These files may hold a part of it:","files":["sub.kicad_sch"],"cutOff":152000,"seq":153,"at":153000},

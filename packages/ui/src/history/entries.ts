@@ -70,6 +70,8 @@ export interface DesignVersion {
   /** The workbench made it, not the person. */
   auto?: boolean;
   restorable?: boolean;
+  /** What staged changes do to the impedance targets, which no version holds. */
+  targets?: readonly string[];
 }
 
 export interface Meanwhile {

@@ -188,6 +188,26 @@ test("a change that waits for KiCad says what is in its way, and where, for as l
   expect(value.exec(readFileSync(sheet, "utf8"))?.[0]).toMatch(/48K$/);
 });
 
+test("the review of staged net classes has their impedance targets, which no version of the design holds", async () => {
+  const target = { mode: "single", ohms: 60, tolerance: 0.1 };
+  const row = { id: "grid", kind: "signal", kicad: "Grid", nets: ["Net-(P3-P1)"], width: 0.9, target, reason: "why" };
+  const turn = [
+    { tool: "sch_edit", input: { ops: [{ op: "set_fields", target: "R4", fields: { Value: "48K" } }] } },
+    { tool: "layout_edit", input: { ops: [{ op: "class", ...row }] } },
+    { tool: "pcb_edit", input: { ops: [{ op: "netclasses" }] } },
+  ];
+  const { page, root } = await openWorkbench({ demo: "ecc83", stage: "brief", script: { turns: [turn] } });
+  await openEditor("eeschema", join(root, "ecc83-pp.kicad_sch"));
+  await page.getByRole("tab", { name: "Agent" }).click();
+  await say(page, "Control the grid's line");
+  const card = page.locator(".card", { hasText: "Staged changes" });
+  await card.getByText("waiting for KiCad").waitFor();
+  await button(card, "View").click();
+  await page.getByText("Impedance targets: grid — → 60 Ω", { exact: true }).waitFor();
+  await page.getByText("Grid added, Net-(P3-P1) — → Grid", { exact: true }).waitFor();
+  await look(page, "staged-targets");
+});
+
 /** The repeat guard and the notice of a stalled turn go by the page's clock, and must not by the machine's speed. */
 function stoppedClock(): void {
   const now = Date.now();

@@ -57,7 +57,7 @@ import {
   newRules,
   takenOff,
 } from "./meanwhile.js";
-import { furtherFiles, readDraftMeta, stagedTargets, writeDraftMeta } from "./meta.js";
+import { furtherFiles, readDraftMeta, stagedTargets, targetClashes, writeDraftMeta } from "./meta.js";
 import { overlayDraft, rebaseDraft, replayDraft, waitsForReview } from "./redo.js";
 import { takenIn } from "./taken.js";
 
@@ -219,8 +219,10 @@ export async function endIfMade(hub: Hub, threadId: string): Promise<void> {
     await tellSaved(hub, projectId);
     await treeAsFound(hub, projectId);
     const version = await hub.history(projectId).head(projectChain(projectId));
-    if (version !== null && (await isMade(hub, projectId, paths, [draft.base, draft.head, version])))
-      await endMade(hub, threadId, version);
+    if (version === null || !(await isMade(hub, projectId, paths, [draft.base, draft.head, version]))) return;
+    // Older impedance targets must not go in over newer ones by themselves.
+    const clashes = await targetClashes(requireProject(hub, projectId).root, await readDraftMeta(hub, threadId));
+    if (clashes.length === 0) await endMade(hub, threadId, version);
   };
   await hub.exclusive(projectId, end, "a look at changes that wait for KiCad");
 }
@@ -282,6 +284,16 @@ async function prepare(
   const { root } = requireProject(hub, projectId);
   const history = hub.history(projectId);
   const mine = new Set(files.map(({ path }) => path));
+  const askAgain = async (on: string, differing: string[], where: string[]): Promise<Refusal> => {
+    await rebaseDraft(hub, threadId, version, on);
+    const again = (draft!.held ? changedSinceStaging : changedSinceReview)(differing);
+    // What waits is another change now, which must not go in by itself, whoever asked for this one.
+    if (draft!.held) hub.commit({ type: "DraftBlocked", threadId, reason: again, where });
+    return { ok: false, again, where };
+  };
+  const targets = await targetClashes(root, await readDraftMeta(hub, threadId));
+  const alreadyMade = async (version: string) =>
+    targets.length > 0 ? askAgain(version, targets, []) : { made: version };
   const theirs = version === null ? [] : await history.diff(base, version);
   const moved = theirs.map(({ path }) => path);
   const shared = moved.filter((path) => mine.has(path));
@@ -290,7 +302,7 @@ async function prepare(
   const replayed = shared.length + rules.length > 0;
   // Made again, some edits would fail then, and a part that both turned over would be turned back.
   const isIn = version !== null && shared.length === mine.size;
-  if (isIn && (await isMade(hub, projectId, shared, [base, head, version]))) return { made: version };
+  if (isIn && (await isMade(hub, projectId, shared, [base, head, version]))) return alreadyMade(version);
   const clashes = await clashesIn(hub, projectId, shared, [base, head, version]);
   let target = head;
   let fullLists: readonly string[] = [];
@@ -303,24 +315,20 @@ async function prepare(
     }
     // The rest of what others have made alike: a value may have been set on the sheet and not on the board.
     const rest = again.head === null ? [...mine].filter((path) => !shared.includes(path)) : [];
-    if (again.head === null && rest.length === 0) return { made: version! };
+    if (again.head === null && rest.length === 0) return alreadyMade(version!);
     fullLists = again.fullLists;
     target = again.head ?? (await overlayDraft(hub, projectId, threadId, version, head, rest));
   } else if (theirs.length > 0) target = await overlayDraft(hub, projectId, threadId, version, head, [...mine]);
 
-  if (version !== null && theirs.length > 0) {
-    const result = await notAsStaged(hub, threadId, clashes, moved, { version, target, replayed });
-    const { differing, where } = result;
-    fullLists = [...fullLists, ...result.fullLists];
-    if (differing.length > 0 && held) return { ok: false, unsaved: unsavedText(hub, threadId), where: [held.path] };
-    if (differing.length > 0) {
-      await rebaseDraft(hub, threadId, version, target);
-      const again = (draft!.held ? changedSinceStaging : changedSinceReview)(differing);
-      // What waits is another change now, which must not go in by itself, whoever asked for this one.
-      if (draft!.held) hub.commit({ type: "DraftBlocked", threadId, reason: again, where });
-      return { ok: false, again, where };
-    }
-  }
+  const result =
+    version !== null && theirs.length > 0
+      ? await notAsStaged(hub, threadId, clashes, moved, { version, target, replayed })
+      : { differing: [], where: [], fullLists: [] };
+  fullLists = [...fullLists, ...result.fullLists];
+  if (result.differing.length > 0 && held)
+    return { ok: false, unsaved: unsavedText(hub, threadId), where: [held.path] };
+  const differing = [...result.differing, ...targets];
+  if (differing.length > 0) return askAgain(target, differing, result.where);
 
   const plan = await planRestore(history, root, version ?? (await history.emptyTree()), target, {
     chain: projectChain(projectId),

@@ -10,7 +10,7 @@ import { writeFiles } from "../../design/write.js";
 import { readFile, retryBusy, scratchRm } from "../../files.js";
 import { type DesignHistory, draftChain, threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
+import { IMPEDANCE_JSON, targetChanges } from "../../layout/netclasses.js";
 import { logFailure, requireProject, requireThread } from "../core.js";
 import { drawnFiles, goneSince, snapshot } from "../steps.js";
 import { readTargets } from "../targets.js";
@@ -209,7 +209,10 @@ export async function tellDraft(
   const { base, held } = meta;
   const { projectId } = requireThread(hub, threadId);
   const files = await hub.history(projectId).diff(base, head);
-  const beside = await besideFiles(requireProject(hub, projectId).root, meta, files);
+  const { root } = requireProject(hub, projectId);
+  const beside = await besideFiles(root, meta, files);
+  const change = await stagedTargets(root, meta);
+  const targets = change ? targetChanges(change).map(({ text }) => text) : [];
   const { mode, draft } = requireThread(hub, threadId);
   hub.commit({
     type: "DraftChanged",
@@ -218,6 +221,7 @@ export async function tellDraft(
     head,
     files,
     ...(beside.length > 0 && { beside }),
+    ...(targets.length > 0 && { targets }),
     summary: [...(draft?.summary ?? []), ...lines],
     ...(mode === "direct" && held && { held }),
     ...(toolId !== null && { toolId }),

@@ -7,7 +7,13 @@ import type { NewFile } from "../../design/types.js";
 import { readTextOrNull, replaceFile, scratchRm } from "../../files.js";
 import { draftChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
-import { IMPEDANCE_JSON, impedanceTargets, type TargetsChange, withTargets } from "../../layout/netclasses.js";
+import {
+  IMPEDANCE_JSON,
+  impedanceTargets,
+  type TargetsChange,
+  targetChanges,
+  withTargets,
+} from "../../layout/netclasses.js";
 import { readTargets } from "../targets.js";
 import type { DraftMeta } from "../types.js";
 import { onDisk } from "../underway.js";
@@ -62,12 +68,27 @@ export async function stagedTargets(root: string, { edits }: DraftMeta): Promise
   const was = await readTargets(root);
   let is = was;
   for (const edit of edits) {
-    if (edit.kind !== "pcb" || !edit.layout || !edit.ops.some(({ op }) => op === "netclasses")) continue;
-    // Without it, all of the table is the edit's own.
-    const found = edit.targets === undefined ? is : edit.targets;
-    is = withTargets(is, { was: found, is: impedanceTargets(edit.layout.classes, found) ?? found });
+    if (edit.kind !== "pcb" || !edit.layout) continue;
+    for (const op of edit.ops) {
+      if (op.op !== "netclasses") continue;
+      // Without it, all that was written is the edit's own.
+      const found = edit.targets === undefined ? is : edit.targets;
+      is = withTargets(is, { was: found, is: impedanceTargets(edit.layout.classes, found, op.classes) ?? found });
+    }
   }
   return is === was ? null : { was, is };
+}
+
+/** A line for each staged impedance target that others have set otherwise since: approving would put an older one back. */
+export async function targetClashes(root: string, meta: DraftMeta): Promise<string[]> {
+  const change = await stagedTargets(root, meta);
+  const edit = meta.edits.find((edit) => edit.kind === "pcb" && edit.targets !== undefined);
+  const found = meta.targets !== undefined ? meta.targets : edit?.kind === "pcb" ? edit.targets : undefined;
+  if (!change || found === undefined) return [];
+  const theirs = new Set(targetChanges({ was: found, is: change.was }).map(({ id }) => id));
+  return targetChanges(change).flatMap(({ id, text }) =>
+    theirs.has(id) ? `impedance target ${text}, which was changed meanwhile, too` : [],
+  );
 }
 
 /** The files that approving a draft writes beside those that its version tells. */

@@ -17,12 +17,13 @@ import { drcProblems } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import type { LayoutFacts } from "../../layout/walk.js";
-import { requireThread } from "../core.js";
+import { requireProject, requireThread } from "../core.js";
 import { boardDrc, faultsText, unreviewedFaults } from "../edits/faults.js";
 import { boardInput, configHome } from "../edits.js";
 import * as pipelines from "../pipelines.js";
 import { libraryIndex, needKicad } from "../services.js";
 import { someFiles } from "../steps.js";
+import { readTargets } from "../targets.js";
 import type { DraftEdit, DraftMeta } from "../types.js";
 import { freshFolder, layOut, tellDraft } from "./folder.js";
 import { readDraftMeta } from "./meta.js";
@@ -74,11 +75,12 @@ export async function overlayDraft(
 
 /** Makes the draft the given version on a new base, to be reviewed again. */
 export async function rebaseDraft(hub: Hub, threadId: string, base: string | null, version: string): Promise<void> {
-  const { draft } = requireThread(hub, threadId);
+  const { draft, projectId } = requireThread(hub, threadId);
   const meta = await readDraftMeta(hub, threadId);
+  const targets = await readTargets(requireProject(hub, projectId).root);
   const made = draft?.held && { made: meta.made ?? { base: draft.base, head: draft.head } };
   const lines = draft?.summary.includes(REAPPLIED) ? [] : [REAPPLIED];
-  await remakeDraft(hub, threadId, { ...meta, base, ...made }, version, lines);
+  await remakeDraft(hub, threadId, { ...meta, base, targets, ...made }, version, lines);
 }
 
 const REAPPLIED = "reapplied to the current design after it changed";
@@ -91,7 +93,7 @@ export async function waitsForReview(hub: Hub, threadId: string, version: string
   const { projectId, draft } = requireThread(hub, threadId);
   const blocked = draft?.held?.blocked ?? null;
   if (!draft || blocked === null || !["changed", "unreviewed"].includes(readDraftBlock(blocked))) return false;
-  const meta = await readDraftMeta(hub, threadId);
+  const { targets: _, ...meta } = await readDraftMeta(hub, threadId);
   const { made } = meta;
   const since = made && version !== null ? await hub.history(projectId).diff(draft.base, version) : [];
   const where = [...draft.files.map(({ path }) => path), ...(draft.held?.where ?? [])];

@@ -60,17 +60,21 @@ function Stage(props: DesignStageProps & { file: string }) {
   const comparable = bases.length > 0 && !solid;
   const comparing = view.comparing && comparable;
   const isMade = version ? version.id === made?.id : project.tree === made?.meanwhile?.tree;
+  const targets = base?.value === version?.id.replace("draft-", "cp:draftbase-") ? version?.targets : undefined;
   const compare = comparing && {
     commit: base && base.commit !== commit ? base.commit : null,
     meanwhile: isMade && base?.value === `before:${made?.id}` ? made?.meanwhile : undefined,
     head: (
-      <Select
-        quiet
-        label="Compare with"
-        value={base?.value ?? "start"}
-        options={bases}
-        onChange={(base) => change({ base })}
-      />
+      <>
+        <Select
+          quiet
+          label="Compare with"
+          value={base?.value ?? "start"}
+          options={bases}
+          onChange={(base) => change({ base })}
+        />
+        {targets && <span className="small">{`Impedance targets: ${targets.join(", ")}`}</span>}
+      </>
     ),
     others: { files: otherSheets, version: othersVersion, onOpen: (sheet: string) => change({ sheet }) },
     project: { file: pro, version: proVersion },

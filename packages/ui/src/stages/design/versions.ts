@@ -47,8 +47,9 @@ function timeAmong(versions: readonly Timed[], { name, at }: Timed): string {
 
 function stagedVersions({ id, draft }: ThreadState): DesignVersion[] {
   if (!draft) return [];
-  const { base, head, at } = draft;
-  const staged = { id: `draft-${id}`, name: "Staged changes", commit: head, at, auto: true, restorable: false };
+  const { base, head, at, targets } = draft;
+  const shown = { auto: true, restorable: false, ...(targets && { targets }) };
+  const staged = { id: `draft-${id}`, name: "Staged changes", commit: head, at, ...shown };
   return base ? [{ id: `draftbase-${id}`, name: "Staged start", commit: base, at, auto: true }, staged] : [staged];
 }
 
