@@ -24,19 +24,23 @@ export interface DesignFindings {
   analyses: readonly JudgedAnalysis[];
   /** Those that were set up and never ran. */
   unrun: readonly UnrunAnalysis[];
+  /** The setups that are being analyzed now. */
+  running: ReadonlySet<string>;
 }
 
 const RULES_MS = 5000;
 
 export async function designFindings(hub: Hub, projectId: string): Promise<DesignFindings> {
   const sim = await hub.sim();
+  // Asked first: what ends meanwhile is among the analyses. A Tune or a Match judges nothing.
+  const running = new Set(sim.running(projectId).flatMap(({ setupId, analysis }) => (analysis ? [] : setupId)));
   const [errors, conflicts, analyses, unrun] = await Promise.all([
     checkErrors(hub, projectId),
     netConflicts(hub, projectId),
     sim.judged(projectId),
     sim.unrun(projectId),
   ]);
-  return { errors, conflicts, analyses, unrun };
+  return { errors, conflicts, analyses, unrun, running };
 }
 
 async function netConflicts(hub: Hub, projectId: string): Promise<number> {

@@ -293,7 +293,7 @@ describe("the order notes", () => {
     filesMissing: [],
     written: null,
     gaps: null,
-    design: { errors: new Map(), conflicts: 0, analyses: [], unrun: [] },
+    design: { errors: new Map(), conflicts: 0, analyses: [], unrun: [], running: new Set() },
     preview: null,
   };
 
@@ -348,7 +348,7 @@ Before ordering
       const [name, ...subjects] = names.split(" ");
       return { name: name!, subjects };
     });
-    const told = { ...input, antennas, design: { errors, conflicts: 2, analyses, unrun } };
+    const told = { ...input, antennas, design: { errors, conflicts: 2, analyses, unrun, running: new Set<string>() } };
     const { missing } = orderNotes(told);
     expect(missing.slice(0, 8)).toEqual([
       { text: "DRC: 2 errors (Review).", short: "DRC: 2 errors · Review" },
@@ -379,6 +379,12 @@ Before ordering
     expect(agents[3]!.text).toContain("(Layout › RF, or em_run)");
     expect(agents[5]!.text).toContain("(Simulate and Layout › RF, or em_run)");
     expect(agents[7]!.text).toContain("(Review and Simulate, or layout_check, sim_run and thermal_run)");
+    const later = orderNotes({ ...told, design: { ...told.design, running: new Set(["RF-1", "SB-2"]) } }).missing;
+    expect(later.slice(5, 8).map(({ short }) => short)).toEqual([
+      "No antenna analysis: AE3",
+      "Was still running: Impedance, SB-2, RF-1",
+      "To run: Layout rules, TH-1",
+    ]);
     expect(orderNotes({ ...input, design: null }).missing[0]!.text).toContain("can’t be read");
     expect(orderNotes({ ...input, controlled: null }).missing[0]!.short).toBe("Controlled lines unknown");
   });

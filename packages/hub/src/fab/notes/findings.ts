@@ -49,6 +49,7 @@ export function designFaults(form: Form, input: NotesInput): void {
   const { errors, conflicts, analyses, unrun } = input.design;
   const unknown: Unknown[] = [];
   const running: Unknown[] = [];
+  const runs = ({ setupId }: UnrunAnalysis) => setupId !== null && input.design!.running.has(setupId);
   for (const [check, count] of errors) {
     const seen: Seen = CHECKS[check];
     if (typeof count !== "number") (count ? running : unknown).push({ name: check, short: check, seen });
@@ -74,7 +75,7 @@ export function designFaults(form: Form, input: NotesInput): void {
         ? `Failed, and not run again since the design or the setup changed: ${what}.`
         : `Failed: ${what}.`;
       todo(form, text, joined([`${short} failed`, last.verdict, isStale ? "out of date" : seen[0]], " · "));
-    } else if (isStale) unknown.push({ name: named, short, seen });
+    } else if (isStale) (runs(analysis) ? running : unknown).push({ name: named, short, seen });
     else if (uncounted) {
       const text = `Not judged with its match: ${found} (${place(input, seen[0], "em_match")}).`;
       todo(form, text, `${short} not judged with its match · ${seen[0]}`);
@@ -86,7 +87,7 @@ export function designFaults(form: Form, input: NotesInput): void {
   for (const analysis of [...unrun, ...unplanned.map(unasked)]) {
     const { kind, setupId, name } = analysis;
     const one = { name: joined([setupId, name], " "), short: setupId ?? name, seen: seenOf(analysis) };
-    (kind === "antenna" ? antennas : unknown).push(one);
+    (runs(analysis) ? running : kind === "antenna" ? antennas : unknown).push(one);
   }
   notKnown(form, input, "No antenna analysis known", "No antenna analysis", antennas, DETUNED);
   notKnown(form, input, "Still running when these notes were made", "Was still running", running);
