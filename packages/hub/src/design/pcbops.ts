@@ -1,7 +1,16 @@
 // What the operations of a `pcb_edit` call mean: their checks, which need no board, and what those on parts, areas and the
 // outline change on one. Those on copper are carried out by `copperOps`.
 
-export { copperOn, drilledThrough, hasCopper, itemOps, shortsAt, thatMove } from "./pcbops/items.js";
+export {
+  copperOn,
+  drilledThrough,
+  hasCopper,
+  isSearch,
+  itemOps,
+  shortsAt,
+  standsAt,
+  thatMove,
+} from "./pcbops/items.js";
 export { checkFields, parsePcbOps } from "./pcbops/parse.js";
 export { type FabStackups, stackupFor, templatePlies } from "./pcbops/stackup.js";
 export { isKind, isPcbOp, kindOf, mayBringToBack, opTarget, PCB_OPS, rowOf, stepOp } from "./pcbops/table.js";

@@ -2,6 +2,7 @@ import type { EditJob, HubCalls } from "@gavrovesk/hub/design/pcbedit/job";
 import { carryOut } from "@gavrovesk/hub/design/pcbedit/operations";
 import type { PcbOp } from "@gavrovesk/hub/design/types";
 import { emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
 import { boardOf, track as drawn, filled, part } from "../../../kicad/test/copper.js";
@@ -89,4 +90,37 @@ it("keeps parts out of an antenna's field only as long as the call leaves the ar
   const ops = [near("R1"), near("R2"), { op: "remove_copper", net: "ANT" } as PcbOp, near("R3")];
   const { board: after } = await run(ops, emptyLayout(), on, ["ANT"]);
   expect(["R1", "R2", "R3"].map((ref) => after!.footprint(ref)!.at[1] > 9)).toEqual([true, true, false]);
+});
+
+it("moves no part that stands already where it is wanted, and leaves its copper", async () => {
+  const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
+  const on = boardOf(
+    outline,
+    part("U1", "20 20", ["A", "0 0"], ["B", "0 8"]),
+    ...["C1", "C2"].map((ref, i) => part(ref, `${10 * i} 60`, [i ? "B" : "A", "0 0"], ["G", "2 0"])),
+  );
+  const near = (ref: string, anchor: string) => ({ op: "place_near", ref, anchor }) as const;
+  const ops = [near("C1", "U1.1"), near("C2", "U1.2")];
+  const { board: placed } = await run([...ops, ...ops], emptyLayout(), on);
+  const [c1, c2] = ["C1", "C2"].map((ref) => placed!.footprint(ref)!);
+  const lines = [c1!, c2!].map(({ pads }, i) => drawn(i ? "B" : "A", pads[0]!.at.join(" "), `20 ${20 + 8 * i}`));
+  const routed = new BoardFile(placed!.file, placed!.text.replace(/\)\s*$/, `${lines.join("\n")}\n)`));
+  const { at, angle: rotation } = c1!;
+  const tracksAfter = async (...ops: PcbOp[]) => {
+    const { board: after, summary } = await run(ops, emptyLayout(), routed);
+    return [copperItems(after!).map(({ net }) => net), summary.filter((line) => /C1/.test(line))];
+  };
+  for (const tracks of ["remove", "leave", undefined] as const) {
+    const how = tracks && { tracks };
+    const there: PcbOp[] = [
+      { op: "place", ref: "C1", at, rotation, ...how },
+      { op: "move", ref: "C1", by: [0, 0], ...how },
+      { ...ops[0]!, ...how },
+    ];
+    for (const op of there) expect(await tracksAfter(op)).toEqual([["A", "B"], ["C1 stands there already"]]);
+  }
+  // Of a block, only the tracks of what moves go.
+  const block = (...ops: PcbOp[]) => ops.map((op) => ({ ...op, tracks: "remove", arranged: true }) as PcbOp);
+  expect(await tracksAfter(...block(...ops))).toEqual([["A", "B"], []]);
+  expect(await tracksAfter(...block(ops[0]!, { op: "place", ref: "C2", at: [50, 30] }))).toEqual([["A"], []]);
 });

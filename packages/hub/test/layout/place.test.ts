@@ -824,6 +824,20 @@ it.each([
   const made = madeBy(replicateOps(design, planOf({ regions }), [], from!));
   expect(made.ops.map(({ ref }) => ref)).toEqual(refs);
   expect(made.notes).toEqual(notes.map((note) => expect.stringContaining(note)));
+  // What stands so already is left alone.
+  const again = replicateOps(
+    { ...design, board: editItems(board, made.ops as never, {}).board },
+    planOf({ regions }),
+    [],
+    from!,
+  );
+  expect(madeBy(again).ops).toEqual([]);
+  expect(madeBy(again).notes.at(-1)).toBe(`${to} stands as ${from} does already.`);
+  // No region can be adopted where all is placed.
+  const call = `(layout_edit region {id: "${from}", box: [x1, y1, x2, y2], blocks: ["${from}"], reason}`;
+  expect(replicateOps(design, planOf(), [], from!)).toContain(
+    `${from}, ${to} have no region; record the region of each ${call}`,
+  );
 });
 
 it("repeats a sheet's copper but for that to a connector that stayed at its edge", () => {

@@ -54,9 +54,17 @@ export function place(run: Run, { ref, at, rotation, side, fieldsLike }: PlaceFo
   if (![...to.at, to.angle].every(Number.isFinite))
     throw new EditError(`place ${ref}: at and rotation must be numbers.`);
   const by = offset(footprint.at, to.at);
-  if (to.side === footprint.side && to.angle === footprint.angle)
-    settle(run, footprint, moveFootprint(toForm(board.text, footprint.node), by));
-  else turn(run, footprint, to);
+  const isTurned = to.side !== footprint.side || to.angle !== footprint.angle;
+  if (!isTurned && by.every((step) => step === 0)) {
+    if (fieldsLike !== undefined) placeFields(run, ref, fieldsLike);
+    const isSame = boardNow(run).text === board.text;
+    run.summary.push(
+      isSame ? `${ref} stands there already` : `arranged the texts of ${ref} like those of ${fieldsLike}`,
+    );
+    return;
+  }
+  if (isTurned) turn(run, footprint, to);
+  else settle(run, footprint, moveFootprint(toForm(board.text, footprint.node), by));
   carryKeepout(run, footprint, by);
   if (fieldsLike !== undefined) placeFields(run, ref, fieldsLike);
   const turned = to.angle === 0 ? "" : `, ${degrees(to.angle)}°`;

@@ -5,7 +5,13 @@ import { join } from "node:path";
 import { BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
-import { type BoardExpectation, editItems, zoneNode } from "@gavrovesk/kicad/pcbops";
+import {
+  type BoardExpectation,
+  type BoardItemOp,
+  type BoardItemsResult,
+  editItems,
+  zoneNode,
+} from "@gavrovesk/kicad/pcbops";
 import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import { type ConnectResult, copperServing, padsOf } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
@@ -32,9 +38,11 @@ import {
   copperOn,
   drilledThrough,
   isKind,
+  isSearch,
   itemOps,
   type NetclassesOp,
   shortsAt,
+  standsAt,
   thatMove,
 } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
@@ -171,7 +179,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
 function shorts({ start, board, ops }: Edited): string[] {
   const moved = ops.flatMap((op) =>
     isKind(op, "part", "parts") && op.tracks !== "leave"
-      ? partsOf(op).map((ref) => ({ ref, arranged: "arranged" in op && op.arranged }))
+      ? partsOf(op).map((ref) => ({ ref, arranged: isArranged(op) }))
       : [],
   );
   return moved.flatMap(({ ref, arranged }) => {
@@ -304,11 +312,37 @@ function stoodFor({ start, vacated }: Edited, board: BoardFile, settings: Copper
     : undefined;
 }
 
+/** Parts whose tracks went before a place was searched for them. */
+interface Cleared {
+  refs: readonly string[];
+  /** The edit as it was until then. */
+  before: Omit<Edited, "ops">;
+  /** The operation that places the last of them. */
+  last: PcbOp;
+}
+
+const isArranged = (op: PcbOp): boolean => "arranged" in op && op.arranged === true;
+
+const standing = ([ref]: readonly string[]): string => `${ref} stands there already`;
+
+/** What an edit has made up to now, which later operations leave alone. */
+const asItIs = ({ ops: _, ...edited }: Edited): Omit<Edited, "ops"> => ({
+  ...edited,
+  summary: [...edited.summary],
+  checks: [...edited.checks],
+  warnings: [...edited.warnings],
+  parts: [...edited.parts],
+  copper: [...edited.copper],
+  nets: new Set(edited.nets),
+  layers: new Set(edited.layers),
+});
+
 class Operations {
   /** The last board whose zones were filled for a stitch. */
   #filled: BoardFile | null = null;
   /** A block's parts go one by one, and most of them change no antenna's arm. */
   #arms: readonly ArmField[] | null = null;
+  #cleared: Cleared | null = null;
 
   constructor(
     readonly job: EditJob,
@@ -420,14 +454,21 @@ class Operations {
     const { edited, hub } = this;
     const { antennas, layout } = this.job;
     const arms = (board: BoardFile) => (this.#arms ??= armFields(board, antennas));
-    if ("tracks" in op && op.tracks === "remove")
-      this.#clear("arranged" in op && op.arranged ? this.#arranged() : thatMove(start, op, partsOf(op)));
+    if ("tracks" in op && op.tracks === "remove") this.#clearFor(start, op);
     const board = edited.board ?? start;
     const { geometry, hole: holeClearance } = this.settings;
     const pads = { clearance: (net: string | null) => geometry(net).clearance, holeClearance };
     const oneSide = oneSideDecision(layout) !== undefined;
     const changes = await itemOps(board, [op], (id) => hub.footprint(id), { pads, arms, oneSide });
-    if (changes.length === 0 && "axis" in op) edited.summary.push(`${op.op}: the parts stand so already`);
+    if (changes.length === 0 && isKind(op, "part", "parts") && !isArranged(op))
+      edited.summary.push("axis" in op ? `${op.op}: the parts stand so already` : standing([op.ref]));
+    const done = this.#change(board, changes);
+    if (op.op === "outline") edited.outline = done.outline;
+    if (this.#cleared?.last === op) this.#giveBack(this.#cleared);
+  }
+
+  #change(board: BoardFile, changes: readonly BoardItemOp[]): BoardItemsResult {
+    const { edited } = this;
     const done = editItems(board, changes, this.#project);
     edited.board = done.board;
     const moved = new Set(done.expect.map(({ ref }) => ref));
@@ -438,13 +479,45 @@ class Operations {
     edited.summary.push(...done.summary);
     edited.warnings.push(...done.warnings);
     if (done.copper) edited.needsFill = edited.vacated = true;
-    if (op.op === "outline") edited.outline = done.outline;
+    return done;
   }
 
-  /** The parts of a block, once: none finds its place before the tracks of all are gone. */
-  #arranged(): readonly string[] {
-    if (this.edited.ops.some((op) => "arranged" in op && op.arranged)) return [];
-    return this.job.ops.flatMap((op) => ("arranged" in op && op.arranged ? partsOf(op) : []));
+  /** Takes off the tracks of what an operation moves; of a block once: no part finds its place before those of all are gone. */
+  #clearFor(start: BoardFile, op: PcbOp): void {
+    const { ops } = this.job;
+    const group = isArranged(op) ? ops.filter(isArranged) : [op];
+    if (op !== group[0]) return;
+    const refs = unique(
+      group.some(isSearch) ? group.flatMap(partsOf) : group.flatMap((each) => thatMove(start, each, partsOf(each))),
+    );
+    const last = group.at(-1)!;
+    const isAlone = group.length === 1 || ops.indexOf(last) - ops.indexOf(op) === group.length - 1;
+    this.#cleared = isAlone && group.some(isSearch) ? { refs, before: asItIs(this.edited), last } : null;
+    this.#clear(refs);
+  }
+
+  /** Parts that found their place where they stood already keep their tracks, unless others were put in the way of these. */
+  #giveBack({ refs, before, last }: Cleared): void {
+    const { edited, settings } = this;
+    const [was, is] = [before.board!, edited.board!];
+    const moved = refs.flatMap((ref) => {
+      const { at, angle, side } = is.footprint(ref)!;
+      return standsAt(was.footprint(ref)!, at, angle, side)
+        ? []
+        : { op: "place" as const, ref, at, rotation: angle, side };
+    });
+    const isMoved = (ref: string) => moved.some((each) => each.ref === ref);
+    if (!refs.some((ref) => !isMoved(ref) && copperOn(was, ref) > 0)) return;
+    const outcome = asItIs(edited);
+    Object.assign(edited, before);
+    this.#clear(moved.map(({ ref }) => ref));
+    this.#change(edited.board!, moved);
+    const isTooNear = (ref: string) => {
+      const gaps = is.footprint(ref)!.pads.map(({ net = null }) => settings.geometry(net).clearance);
+      return shortsAt(edited.board!, ref, Math.max(0, ...gaps)).length > 0;
+    };
+    if (moved.some(({ ref }) => isTooNear(ref))) Object.assign(edited, outcome);
+    else if (moved.length === 0 && !isArranged(last)) edited.summary.push(standing(refs));
   }
 
   /** Takes off the tracks that serve some parts. */

@@ -1,7 +1,16 @@
 // Turns operations on parts, areas and the outline into changes of the board's items: where exactly a part goes, whether
 // it may move while copper still touches its pads, which library footprint a mounting hole is.
 
-import { type BoardFile, copperLayers, expandLayers, padShape, shapeDistance } from "@gavrovesk/kicad/board";
+import {
+  type BoardFile,
+  copperLayers,
+  expandLayers,
+  type FootprintInfo,
+  norm180,
+  padShape,
+  shapeDistance,
+  toIU,
+} from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
@@ -9,7 +18,7 @@ import type { BoardItemOp } from "@gavrovesk/kicad/pcbops";
 import { boxOfShape, disc, fmt, netText, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
@@ -67,33 +76,76 @@ export async function itemOps(
   for (const op of ops) {
     if (isKind(op, "whole"))
       throw new EditError(`${op.op} is arranged by the hub before the step; it reached the board unexpanded.`);
-    if (isKind(op, "part", "parts")) {
-      mayMove(board, refs, op);
-      changes.push(...searched(() => movesOf(board, op, rules)));
-    } else if (op.op === "mounting_hole") changes.push(await mountingHole(board, refs, op, footprint));
+    if (isKind(op, "part", "parts")) changes.push(...allowedMoves(board, refs, op, rules));
+    else if (op.op === "mounting_hole") changes.push(await mountingHole(board, refs, op, footprint));
     else if (op.op === "stackup") changes.push(await stackupChange(board, op, stackups));
     else changes.push(...changesOf(op));
   }
   return changes;
 }
 
-/** Refuses to move parts that the board lacks, or whose copper would be left behind unasked. */
-function mayMove(board: BoardFile, refs: ReadonlySet<string>, op: OpsByKind["part" | "parts"]): void {
+/** What an operation moves. Refuses parts that the board lacks, or whose copper would be left behind unasked. */
+function allowedMoves(
+  board: BoardFile,
+  refs: ReadonlySet<string>,
+  op: OpsByKind["part" | "parts"],
+  rules: ItemRules,
+): PartChange[] {
   const named = "refs" in op ? op.refs : [op.ref];
   for (const ref of named) if (!refs.has(ref)) throw new EditError(`No footprint ${ref} on ${board.file}.`);
-  // what ends on the parts' pads was cleared before, or stays
-  if (op.tracks !== undefined) return;
-  for (const ref of thatMove(board, op, named)) {
-    const ends = copperOn(board, ref);
-    if (ends > 0) throw new EditError(hasCopper(ref, ends));
+  const mayMove = (refs: readonly string[]) => {
+    // what ends on the parts' pads was cleared before, or stays
+    if (op.tracks !== undefined) return;
+    for (const ref of refs) {
+      const ends = copperOn(board, ref);
+      if (ends > 0) throw new EditError(hasCopper(ref, ends));
+    }
+  };
+  try {
+    const changes = searched(() => movesOf(board, op, rules));
+    const moves = changes.filter((change) => !isInPlace(board, change));
+    mayMove(moves.map(({ ref }) => ref));
+    return changes.filter((change) => moves.includes(change) || (change.op === "place" && change.fieldsLike));
+  } catch (error) {
+    // its own copper may be in the way
+    mayMove(named);
+    throw error;
   }
 }
 
-/** Of the parts that an operation names, those that it moves: one that is in line already keeps its place and its copper. */
+/** Whether an operation searches for a part's place, which nobody knows before the part's tracks are gone. */
+export const isSearch = (op: PcbOp): op is PlaceNearOp | PlaceInOp => op.op === "place_near" || op.op === "place_in";
+
+/** Of the parts that an operation names, those that it moves: one that stands there already keeps its place and its copper. */
 export function thatMove(board: BoardFile, op: PcbOp, named: readonly string[]): readonly string[] {
-  if (!isKind(op, "parts") || !named.every((ref) => board.footprint(ref))) return named;
-  return movesOf(board, op).map(({ ref }) => ref);
+  if (!isKind(op, "part", "parts") || isSearch(op) || !named.every((ref) => board.footprint(ref))) return named;
+  return movesOf(board, op).flatMap((change) => (isInPlace(board, change) ? [] : change.ref));
 }
+
+/** Whether a change leaves a part where it stands. */
+function isInPlace(board: BoardFile, change: PartChange): boolean {
+  const part = board.footprint(change.ref);
+  if (!part) return false;
+  switch (change.op) {
+    case "place":
+      return standsAt(part, change.at, change.rotation, change.side);
+    case "move":
+      return change.by.every((mm) => toIU(mm) === 0);
+    case "rotate":
+      return standsAt(part, part.at, change.angle);
+    case "flip":
+      return false;
+  }
+}
+
+/** Whether a part stands at a place, to the nanometre that KiCad counts in. */
+export const standsAt = (
+  part: FootprintInfo,
+  at: Readonly<Point> = part.at,
+  angle = part.angle,
+  side = part.side,
+): boolean =>
+  at.every((mm, axis) => toIU(mm) === toIU(part.at[axis]!)) && norm180(angle - part.angle) === 0 && side === part.side;
 
 export const hasCopper = (ref: string, ends: number): string =>
   `${ref} has copper on its pads (${plural(ends, "end")}). ` +
@@ -287,12 +339,13 @@ export interface Short {
   text: string;
 }
 
-export const shortsAt = (board: BoardFile, ref: string): Short[] =>
+/** @param gap how far from a pad a track or via counts as on it, in mm */
+export const shortsAt = (board: BoardFile, ref: string, gap = 0): Short[] =>
   padsWithCopper(board, ref).flatMap((pad) =>
     pad.layers.flatMap((layer) =>
       tracksOf(board)
-        .near(pad.box, layer)
-        .filter(({ kind, net, shape }) => kind !== "hole" && net !== pad.net && shapeGap(pad.shape, shape) === 0)
+        .near(grow(pad.box, gap), layer)
+        .filter(({ kind, net, shape }) => kind !== "hole" && net !== pad.net && shapeGap(pad.shape, shape) <= gap)
         .map(({ kind, label, net }) => {
           const what = `${kind} (${netText(net)})${kind === "track" ? ` on ${layer}` : ""}`;
           return {

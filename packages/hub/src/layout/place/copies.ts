@@ -1,6 +1,7 @@
 // Repeats the placement or the copper of one copy of a sheet on its other copies.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
@@ -10,19 +11,21 @@ import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import type { PcbOp } from "../../design/types.js";
 import type { SheetCopies } from "../blocks.js";
-import { edgesOf, modelFrom, partsOf, pinnedParts, plannedPins } from "../checks.js";
+import { edgesOf, floorplanFor, modelFrom, partsOf, pinnedParts, plannedPins } from "../checks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { stepFor } from "../copperfit.js";
 import { sideOf, standsAtEdge } from "../edges.js";
 import { fromBox } from "../floorplan.js";
-import type { LayoutRecord } from "../model.js";
+import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { type Expansion, needsDesign } from "./expansion.js";
 
 /** In mm: how far outside its region a part still is in it, and how much two regions of one size differ. */
 const REGION_SLACK = 0.5;
 /** How far off a part that stays may be, in mm and in degrees, and still count as placed alike. */
 const STAYING = { mm: 0.05, degrees: 0.01 };
+/** How near a part is where it is wanted already, in mm: places are worked out to a micrometre. */
+const THERE = 0.0011;
 /** How much the parts' offsets may differ for copper to fit them all, in mm. */
 const SAME_OFFSET = 0.01;
 
@@ -50,7 +53,8 @@ export function replicateOps(
 ): Expansion {
   const copying = copyingOf("replicate", facts, layout, proposal, from, to);
   if (typeof copying === "string") return copying;
-  return unplacedSource(copying) ?? forEachTarget(copying, (id) => placeLike(copying, id));
+  const proposed = () => floorplanFor(facts, layout, proposal)?.regions ?? [];
+  return unplacedSource(copying) ?? forEachTarget(copying, (id) => placeLike(copying, id, proposed));
 }
 
 export function replicateCopperOps(
@@ -141,7 +145,8 @@ function unplacedSource(copying: Copying): string | null {
   return `Not done: place ${from} first (place_block): ${firstOf(unplaced, 8)} ${verb} not in ${region?.name ?? "place"} yet.`;
 }
 
-function placeLike(copying: Copying, id: string): Expansion {
+/** @param proposed the regions that can be adopted */
+function placeLike(copying: Copying, id: string, proposed: () => readonly Pick<LayoutRegion, "blocks">[]): Expansion {
   const { from, set, layout, footprintOf } = copying;
   // Where a connector goes along its edge, its counterpart tells, unless it is fixed.
   const staying = plannedPins(layout);
@@ -160,11 +165,11 @@ function placeLike(copying: Copying, id: string): Expansion {
       );
   } else {
     const [first, second] = [from, id].map((block) => footprintOf(set.anchors[set.blocks.indexOf(block)]));
-    if (!first || !second || !staying.has(second.reference))
-      return `Not done: ${target && !source ? from : id} has no region; record its region (layout_edit region {id, adopt: true, reason}) so its parts have a place to go.`;
+    if (!first || !second || !staying.has(second.reference)) return regionless(copying, id, proposed());
     by = offset(first.at, second.at);
   }
 
+  let standing = 0;
   for (const [model, ref] of pairsOf(copying, id)) {
     if ((model === null) !== (ref === null))
       notes.push(`${model ?? ref} has no counterpart in ${model ? id : from}; it is left as it is.`);
@@ -172,13 +177,14 @@ function placeLike(copying: Copying, id: string): Expansion {
     if (!like || !part) continue;
     const at = moved(like.at, by);
     const off = distance(at, part.at);
+    const isThere = off < THERE && turnedAlike(like, part, STAYING.degrees);
+    if (isThere) standing++;
+    if (isThere && textsAlike(like, part)) continue;
     if (!stays(copying, [like, part], by, target))
       ops.push({
         op: "place",
         ref: part.reference,
-        at,
-        rotation: like.angle,
-        side: like.side,
+        ...(!isThere && { at, rotation: like.angle, side: like.side }),
         fieldsLike: like.reference,
       });
     else if (off > STAYING.mm || !turnedAlike(like, part, STAYING.degrees))
@@ -186,7 +192,31 @@ function placeLike(copying: Copying, id: string): Expansion {
         `${ref} stays (fixed or at an edge) ${round2(off)} mm from where ${model}'s place puts it; ${id} differs from ${from} around it.`,
       );
   }
+  if (standing > 0 && ops.length === 0) notes.push(`${id} stands as ${from} does already.`);
   return { ops, notes };
+}
+
+/** Refuses to place a copy that has nowhere to go, with a call that gives it a place. */
+function regionless(copying: Copying, id: string, proposed: readonly Pick<LayoutRegion, "blocks">[]): string {
+  const { from, targets } = copying;
+  const lacking = [from, ...targets].filter((block) => !regionOf(copying, block));
+  const named = lacking.length > 0 ? lacking : [id];
+  const isProposed = named.every((block) => proposed.some(({ blocks }) => blocks.includes(block)));
+  const [verb, whose] = named.length === 1 ? ["has", "its region"] : ["have", "the region of each"];
+  const how = isProposed
+    ? "{id, adopt: true, reason}"
+    : `{id: "${named[0]}", box: [x1, y1, x2, y2], blocks: ["${named[0]}"], reason}, all copies' boxes of one size`;
+  return `Not done: ${named.join(", ")} ${verb} no region; record ${whose} (layout_edit region ${how}) so that its parts have a place to go.`;
+}
+
+/** Whether two parts have their fields in the same places beside them. */
+function textsAlike(one: FootprintInfo, other: FootprintInfo): boolean {
+  const places = ({ node }: FootprintInfo) =>
+    new Map(
+      childrenOf(glance(node), "property").map((field) => [atomsOf(field)[0], atomsOf(child(field, "at")).join(" ")]),
+    );
+  const theirs = places(other);
+  return [...places(one)].every(([name, at]) => (theirs.get(name) ?? at) === at);
 }
 
 /** Whether a part is left where it is when another's place is repeated. */
