@@ -173,6 +173,34 @@ test("a change of some items can be taken out of a sheet on which others worked"
     expect(bare(withoutItemChange(now, before, after)?.text ?? null)).toBe(left ? bare(left) : undefined);
 });
 
+test("a use of the sheet that came or went since keeps no change of its parts from being taken out", () => {
+  const used = (value: string, refs: string, shown = refs[0]) => {
+    const uses = [...refs].map((ref) => `(path "/root/${ref}" (reference "R${ref}") (unit 1))`);
+    const fields = `(property "Reference" "R${shown}") (property "Value" "${value}")`;
+    return `(symbol (lib_id "R") (at 1 1) (uuid "r") ${fields} (instances (project "amp" ${uses.join(" ")})))`;
+  };
+  const sheet = (...items: string[]) =>
+    `(kicad_sch (version 20250114) (uuid "s") (lib_symbols (symbol "R")) ${items.join(" ")})`;
+  const bare = (text: string | null | undefined) => text?.replace(/\s+/g, "");
+  const rows: [now: string[], before: string[], after: string[], left: string[] | null][] = [
+    [[used("2", "123")], [used("1", "12")], [used("2", "12")], [used("1", "123")]],
+    [[used("2", "123", "3")], [used("1", "12")], [used("2", "12")], [used("1", "123", "3")]],
+    [[used("2", "2")], [used("1", "12")], [used("2", "12")], [used("1", "2")]],
+    // it had numbered the parts, or placed one
+    [[used("1", "456")], [used("1", "12")], [used("1", "45")], [used("1", "126")]],
+    [[used("1", "123")], [], [used("1", "12")], []],
+    [[used("2", "123")], [], [used("1", "12")], null],
+    [[used("3", "123")], [used("1", "12")], [used("2", "12")], null],
+  ];
+  for (const [now, before, after, left] of rows) {
+    const texts = [now, before, after].map((items) => sheet(...items)) as [string, string, string];
+    const wanted = left ? bare(sheet(...left)) : undefined;
+    expect(bare(withoutItemChange(...texts)?.text)).toBe(wanted);
+    const isValue = before.length > 0 && after[0] !== used("1", "45");
+    if (isValue) expect(bare(withoutFieldChange(...texts))).toBe(wanted);
+  }
+});
+
 test("a change of some objects can be taken out of a board on which others worked", () => {
   const moved = (part: string) => part.replace("(at 10 10)", "(at 11 10)");
   const valued = (part: string) => part.replace('"R1")', '"R1") (property "Value" "4k7")');

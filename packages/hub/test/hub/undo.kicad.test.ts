@@ -514,6 +514,53 @@ it("gives what the person saves while chats are at work an Undo of its own, whic
   expect(files(scene)).toEqual({ ...start, [ROOT]: end[ROOT] });
 });
 
+/** The person has the amplifier's sheet stand in the design a third time, its parts numbered from 401. */
+function addUse(scene: Stage): void {
+  const [second, third] = ["4b3a13a4", "4b3a1400"];
+  const root = text(scene, ROOT);
+  const [sheet] = root.match(/\n\t\(sheet\n(?:(?!\n\t\)).)*?_horizontal".*?\n\t\)/s)!;
+  const another = sheet.replaceAll(second, third).replace("_horizontal", "_third").replace('page "3"', 'page "4"');
+  writeFileSync(join(scene.root, ROOT), root.replace(sheet, sheet + another));
+  const uses = text(scene, AMP).replace(/\n\t{4}\(path "[^"]*4b3a13a4"\n.*?\n\t{4}\)/gs, (use) => {
+    const added = use
+      .replace(second, third)
+      .replace(/"(#?[A-Z]+)0?3?(\d+)"/, (_, kind, number) => `"${kind}4${number}"`);
+    return use + added;
+  });
+  writeFileSync(join(scene.root, AMP), uses);
+}
+
+it.each<[string, SheetOp[]]>([
+  ["a value", [{ op: "set_fields", target: "R201", fields: { Value: "1" } }]],
+  [
+    "a part and a connection",
+    [
+      { op: "place", lib: "Device:R", at: [50.8, 25.4], as: "r" },
+      { op: "connect", net: "GND", pins: ["r.1"] },
+      { op: "connect", net: "SPARE", pins: ["r.2"] },
+    ],
+  ],
+])("takes %s back on a sheet that stands in the design once more since", async (_, ops) => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const start = files(scene);
+  const one = await working(scene, "One");
+  expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+  const { to, after } = await one.stop();
+  addUse(scene);
+  const end = files(scene);
+  const undone = await hub.restore(projectId, to, { after, undo: true });
+  if (!undone.ok) throw new Error();
+  const left = files(scene);
+  for (const [file, was] of Object.entries(start)) writeFileSync(join(scene.root, file), was);
+  addUse(scene);
+  expect(left).toEqual(files(scene));
+  for (const [file, was] of Object.entries(left)) writeFileSync(join(scene.root, file), was);
+  expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
+  expect(files(scene)).toEqual(end);
+  expect(end[AMP]).toContain('(reference "R401")');
+});
+
 it("names the chat that stands in the way, and not the one whose change it is, which went on there", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;

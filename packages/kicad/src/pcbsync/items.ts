@@ -6,6 +6,7 @@ import { toForm } from "../format.js";
 import { embeddedName, SheetFile, TYPE_ORDER, uuidOf } from "../schematic.js";
 import { insertLibSymbol } from "../sheetitems.js";
 import { withItems, withWiresApart } from "./joined.js";
+import { sameWords, withUsesSince } from "./uses.js";
 
 export interface SheetWithout {
   text: string;
@@ -17,7 +18,8 @@ const CONNECTS = /^(?:wire|(?:global_|hierarchical_)?label|symbol) /;
 
 /**
  * The sheet `text` without the change that led from `before` to `after`; null when one of that change's items is neither
- * as it left it nor as it was before, or when others took off what it drew in place of what would come back.
+ * as it left it nor as it was before, but for the uses of the sheet that came or went since, or when others took off what
+ * it drew in place of what would come back.
  * @param kept the items, by their uuids, that stay as they are
  */
 export function withoutItemChange(
@@ -39,8 +41,10 @@ export function withoutItemChange(
   for (const key of new Set([...was.keys(), ...is.keys()])) {
     const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
     if (same(first, second) || same(left, first) || kept.includes(uuidOf((first ?? second)!.node))) continue;
-    if (!same(left, second)) return null;
-    if (left && first) edit.replace(left.node, first.text);
+    const isLeft = same(left, second);
+    const taken = isLeft ? (first?.text ?? "") : left && second && withUsesSince(left.text, first?.text, second.text);
+    if (taken === null || taken === undefined) return null;
+    if (left && taken) edit.replace(left.node, taken);
     else if (left) edit.remove(left.node);
     else {
       back.push(first!.node);
@@ -92,14 +96,8 @@ interface Item {
 
 type Items = ReadonlyMap<string, Item>;
 
-/** Whether two items say the same: another program may have written "1.270" where KiCad then saves "1.27". */
 const same = (a: Item | undefined, b: Item | undefined): boolean =>
-  a?.text === b?.text || (!!a && !!b && wordsOf(a.text) === wordsOf(b.text));
-
-const wordsOf = (text: string): string =>
-  (text.match(/"(?:[^"\\]|\\.)*"|[()]|[^\s()"]+/g) ?? [])
-    .map((word) => (/^-?\d+\.\d+$/.test(word) ? String(Number(word)) : word))
-    .join(" ");
+  a === b || (!!a && !!b && sameWords(a.text, b.text));
 
 /** All but the embedded library symbols. Items without a uuid go by their kind and place. */
 function itemsOf({ root, text }: SheetFile): Items {

@@ -1,7 +1,7 @@
 // Why one change can't be taken out of a design that others went on with, though each file could get back what it held.
 
 import { dirname, join } from "node:path";
-import type { Design, Netlist, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { pinNets } from "../../design/schedit.js";
 import { designSheets } from "../../design/sheets.js";
@@ -91,6 +91,7 @@ async function notTakenBack(
 ): Promise<string[]> {
   const expected = factsOf(now);
   const astray = new Set<string>();
+  const [known, changed] = [new Set<string>(), new Set<string>()];
   for (const { from, to } of parts.toReversed()) {
     const after = await drawn(to);
     const renamed = renamedSince(after, now);
@@ -105,6 +106,10 @@ async function notTakenBack(
     ]);
     const was = first ? factsOf(first, before) : new Map<string, string>();
     const joined = first && beside ? joinedPins(first) : new Set<string>();
+    const symbols = [...(first?.parts ?? []), ...after.parts];
+    for (const { path = "" } of symbols) known.add(path);
+    const refs = new Set(differing(was, made).map(partIn));
+    for (const part of symbols) if (refs.has(part.ref)) changed.add(symbolOf(part));
     for (const key of differing(was, made)) {
       const [left, old] = [expected.get(key), was.get(key)];
       // Others have taken it off, or drawn it again: then it would be there twice.
@@ -117,9 +122,17 @@ async function notTakenBack(
       else expected.set(key, old);
     }
   }
+  // What was changed on a sheet is changed in the uses of it, too, that came since.
+  const follows = (part: NetlistPart) => !known.has(part.path ?? "") && changed.has(symbolOf(part));
+  const following = new Set([...now.parts, ...then.parts].flatMap((part) => (follows(part) ? part.ref : [])));
   const left = differing(byPins(expected), byPins(factsOf(then)));
-  return [...astray, ...left.filter((key) => !astray.has(key))];
+  return [...astray, ...left.filter((key) => !astray.has(key) && !following.has(partIn(key)))];
 }
+
+/** The part that a fact is about. */
+const partIn = (key: string): string => key.replace(/\.[^.]*$/, "");
+
+const symbolOf = ({ path = "" }: NetlistPart): string => path.slice(path.lastIndexOf("/") + 1);
 
 type Facts = ReadonlyMap<string, string>;
 
