@@ -544,7 +544,7 @@ async function changeOnly(
   let beside = false;
   const apart = new Set<string>();
   const blocked = new Map<string, Blocked>();
-  const staying = await staysWith(hub, projectId, leaving.items);
+  const staying = await staysWith(hub, projectId, leaving.items, steps);
   const tellable = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
   const sheetStates: SheetStates[] = [];
   for (const path of tellable) {

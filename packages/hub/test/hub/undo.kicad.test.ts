@@ -599,6 +599,21 @@ it.each([
   expect([values(other), stay.map(values)]).toEqual([start, end]);
 });
 
+it("names only what the change had touched of the parts in which it stays", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const { threadId, stop } = await working(scene, "One");
+  const move = (ref: string) => ({ op: "move", ref, by: [0, -1], tracks: "leave" }) as const;
+  const edit = { threadId, ops: [move("R201"), move("R202")], apply: true };
+  expect(await hub.editPcb(projectId, edit)).toMatchObject({ ok: true });
+  const { to, after } = await stop();
+  const [, x, y] = /\n\t\t\(at (\S+) (\S+)[^\n]*(?:(?!\n\t\)).)*?"Reference" "R201"/s.exec(text(scene, BOARD))!;
+  writeFileSync(join(scene.root, BOARD), text(scene, BOARD).replace(`(at ${x} ${y}`, `(at ${x} ${Number(y) - 1}`));
+  const undone = await hub.restore(projectId, to, { after, undo: true, partly: true });
+  // R301 has its symbol.
+  expect(undone).toMatchObject({ ok: true, items: ["R201"] });
+});
+
 it("leaves no part without the wires that the change had drawn to it", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId } = scene;

@@ -9,10 +9,10 @@ import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { offThread } from "../../threads.js";
 import { requireProject } from "../core.js";
-import { beforeAllBut, type Clash, inTheWay, type Left, withoutChange } from "../texts.js";
+import { beforeAllBut, type Clash, inTheWay, itemChanges, type Left, withoutChange } from "../texts.js";
 import type { Extent } from "../writers.js";
 import { namesIn } from "./clash.js";
-import { isOlder, readLike } from "./format.js";
+import { isOlder, readAlike, readLike } from "./format.js";
 import type { Reordered } from "./order.js";
 
 /** A part of a change: from one version to another. */
@@ -163,16 +163,41 @@ export interface Staying {
 
 /**
  * These items, and with each all of its part: neither its footprint and symbol nor its units would fit each other, one as
- * it was and one as it is. A sheet that is used twice has one symbol for two parts.
+ * it was and one as it is. A sheet that is used twice has one symbol for two parts. Those that the change didn't touch have
+ * nothing to keep, and aren't named.
  */
-export async function staysWith(hub: Hub, projectId: string, items: readonly Clash[]): Promise<Staying> {
+export async function staysWith(
+  hub: Hub,
+  projectId: string,
+  items: readonly Clash[],
+  steps: Extent["steps"],
+): Promise<Staying> {
   const stays = { keys: items.map(({ key }) => key), names: namesIn(items) };
   const found = items.length > 0 ? await hub.designOrNull(projectId) : null;
   if (!found) return stays;
   const { root: folder, design } = found;
   const sheets = design.sch === null ? [] : await designSheets(folder, design, design.sch);
   const copy = { folder, design, sheets: "error" in sheets ? [] : sheets };
-  return offThread(import.meta.url, withWholeParts, [copy, stays]);
+  const { keys, names } = await offThread(import.meta.url, withWholeParts, [copy, stays]);
+  const touched = await partsChanged(hub, projectId, steps);
+  return { keys, names: names.filter((name) => stays.names.includes(name) || touched.has(name)) };
+}
+
+/** The references of the parts that some steps changed on the board or in the schematic. */
+async function partsChanged(hub: Hub, projectId: string, steps: Extent["steps"]): Promise<ReadonlySet<string>> {
+  const refs = new Set<string>();
+  for (const path of unique(steps.flatMap(({ files }) => files))) {
+    const kind = kindOf(path);
+    if (kind === "pro" || !/\.kicad_(?:pcb|sch)$/.test(path)) continue;
+    for (const { from, to } of spansOf(steps, path)) {
+      const [before, after] = from === null ? [null, null] : await readAlike(hub, projectId, [from, to], path);
+      const changes = (before && after && (await itemChanges(kind, before, after))) || [];
+      for (const change of changes)
+        for (const item of [change.type !== "added" && change.before, change.type !== "removed" && change.after])
+          if (item) for (const ref of item.refs ?? [item.ref ?? ""]) refs.add(ref);
+    }
+  }
+  return refs;
 }
 
 /** Threads call it. */
