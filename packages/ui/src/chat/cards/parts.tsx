@@ -6,7 +6,7 @@ import type { ProjectState, ThreadItemOf, ThreadState } from "@gavrovesk/protoco
 import { stillOpen } from "@gavrovesk/protocol/swap";
 import { plural } from "@gavrovesk/protocol/text";
 import type { ResultOf } from "@gavrovesk/protocol/wire";
-import { useState } from "react";
+import { Fragment, useState } from "react";
 import { CardLine, RefChip, Spinner } from "../../kit.js";
 import { isRealNet } from "../../lib/design-index.js";
 import { libName, linesOf, svgDataUrl } from "../../lib/text.js";
@@ -98,9 +98,16 @@ export function PartSwapItem({ item, thread, project, actions }: PartProps<"swap
   const known = staged ? null : layout.openNets;
   const unconnected = known ? stillOpen(ends, known) : routedSince(project, thread, item) ? [] : ends;
   const tag = discarded ? "Discarded" : staged ? "Staged" : undone ? revertedWord({}) : "Replaced";
+  const more = swap.refs.length - SHOWN_PARTS;
   const what = (
     <>
-      <RefChip part={swap.ref} /> {swapHeadline(swap)}
+      {swap.refs.slice(0, SHOWN_PARTS).map((ref) => (
+        <Fragment key={ref}>
+          <RefChip part={ref} />{" "}
+        </Fragment>
+      ))}
+      {more > 0 && `+${more} `}
+      {swapHeadline(swap)}
     </>
   );
   const compare = () => (staged ? drafts.show() : drafts.compare(`cp:swap-${at}`, swap.board !== null, item.files));
@@ -117,6 +124,9 @@ export function PartSwapItem({ item, thread, project, actions }: PartProps<"swap
     </div>
   );
 }
+
+/** One replacement may change several parts: a sheet that stands several times has one symbol for each of its uses. */
+const SHOWN_PARTS = 4;
 
 /** The first of symbol, value and footprint that reads differently now: "R → R" would tell nothing. */
 function swapHeadline({ from, to, fields, footprint }: ThreadItemOf<"swap">["swap"]): string {
