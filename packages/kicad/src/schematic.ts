@@ -3,6 +3,7 @@
 // same point when their keys are equal; never compare raw numbers.
 
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstAtom, type CstList, child, childrenOf, parseCst, readOnce } from "./cst.js";
 import { childFile, sheetNames, sheetUses, withVariables } from "./hierarchy.js";
@@ -190,14 +191,24 @@ export class SchematicProject {
     return file && childFile(parent, withVariables(file, this.variables));
   }
 
-  /** One path per use of the file in the hierarchy; none for a file that the root doesn't reach. */
+  /**
+   * One path per use of the file in the hierarchy, in the order of their page numbers, as KiCad lists and numbers them; none
+   * for a file that the root doesn't reach.
+   */
   instancePaths(file: string): string[] {
     const root = { file: this.rootFile, uuid: this.sheet(this.rootFile).uuid };
     const sheetsIn = (at: string) =>
       (this.sheets.get(at)?.sheets() ?? []).map((sub) => ({ ...sub, file: this.drawnBy(at, sub) }));
-    return sheetUses(root, sheetsIn)
+    const uses = sheetUses(root, sheetsIn);
+    const pages = new Map<string, string>();
+    for (const { uuidPath, sheet } of uses) {
+      const above = uuidPath.slice(0, uuidPath.lastIndexOf("/"));
+      pages.set(uuidPath, sheet ? `${pages.get(above)} ${pageOf(sheet.node, above)}` : "");
+    }
+    return uses
       .filter((use) => use.file === file)
-      .map(({ uuidPath }) => uuidPath);
+      .map(({ uuidPath }) => uuidPath)
+      .sort((a, b) => naturalOrder(pages.get(a)!, pages.get(b)!));
   }
 
   /** Every reference in the files, those of other projects included: a new one must clash with none. */
@@ -376,15 +387,21 @@ export const instanceRefs: (sym: CstList) => readonly InstanceRef[] = readOnce((
   ),
 );
 
+/** The page number of a sheet on a sheet that is used at a path. */
+const pageOf = (sheet: CstList, path: string): string =>
+  childrenOf(child(sheet, "instances") ?? sheet, "project")
+    .flatMap((project) => childrenOf(project, "path"))
+    .flatMap((use) => (atomsOf(use)[0] === path ? firstAtom(use, "page") : []))
+    .at(-1) ?? "";
+
 /**
- * The references a placed symbol has in this project, given its sheet's instance paths. KiCad goes by the path alone:
+ * The references a placed symbol has in this project, given its sheet's instance paths, and in the order of these. KiCad goes by the path alone:
  * a renamed project keeps its old name above it, and a sheet copied from another project keeps that one's references.
  * The Reference field counts only for a symbol without an entry for this project.
  */
 export function ownRefs(sym: CstList, paths: readonly string[]): string[] {
-  const refs = instanceRefs(sym)
-    .filter((use) => paths.includes(use.path))
-    .map((use) => use.reference);
+  const uses = instanceRefs(sym);
+  const refs = paths.flatMap((path) => uses.flatMap((use) => (use.path === path ? use.reference : [])));
   return refs.length > 0 ? refs : [properties(sym).get("Reference") ?? ""];
 }
 

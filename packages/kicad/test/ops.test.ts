@@ -2,7 +2,7 @@ import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { format, toForm } from "@gavrovesk/kicad/format";
 import { annotate, editSheet, embeddable, renameSymbol, type SheetOp } from "@gavrovesk/kicad/ops";
-import { SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
+import { ownRefs, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import { joinedWith } from "@gavrovesk/kicad/swap/connections";
 import { describe, expect, test } from "vitest";
 
@@ -608,4 +608,15 @@ test("instance paths follow sheet files as KiCad does, and a sheet draws nothing
   expect(sheets(sheetSymbol("a", "./../sub.kicad_sch")).instancePaths("sub.kicad_sch")).toEqual(["/r/a"]);
   const itself = sheetSymbol("x", "sub.kicad_sch");
   expect(sheets(sheetSymbol("a", "../sub.kicad_sch"), itself).instancePaths("sub.kicad_sch")).toEqual(["/r/a"]);
+  // They come by their page numbers, and a part's references with them.
+  const page = (id: string, number: number) =>
+    sheetSymbol(id, "../sub.kicad_sch").replace(/\)\s*$/, `(instances (project "p" (path "/r" (page "${number}")))))`);
+  const paths = sheets(["a", "b", "c"].map((id, i) => page(id, [10, 2, 3][i]!)).join("\n")).instancePaths(
+    "sub.kicad_sch",
+  );
+  expect(paths).toEqual(["/r/b", "/r/c", "/r/a"]);
+  const uses = ["a", "b", "c"].map((id) => `(path "/r/${id}" (reference "R?") (unit 1))`).join(" ");
+  const part = `(symbol (lib_id "T:R") (uuid "u") (property "Reference" "R?") (instances (project "p" ${uses})))`;
+  const numbered = new SheetFile("sub", annotate(new SheetFile("sub", text("s", part)), paths, new Set()).text);
+  expect(ownRefs(numbered.symbols()[0]!, paths)).toEqual(["R1", "R2", "R3"]);
 });

@@ -2,7 +2,7 @@
 // that they promise, and the board follows what changed on placed parts. Only then is anything written.
 
 import { writeFile } from "node:fs/promises";
-import { dirname, join, posix } from "node:path";
+import { dirname, join } from "node:path";
 import { readFile } from "../files.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { askHub, named, offThread, SpareThread } from "../threads.js";
@@ -16,6 +16,7 @@ import {
   type DesignCopy,
   designSheets,
   NO_SCHEMATIC,
+  sheetCalled,
   sheetWrites,
   symbolOffers,
   tablesOf,
@@ -39,13 +40,20 @@ export async function editSchematic(input: SchEditInput): Promise<SchEditResult>
   if (sch === null) return refused(NO_SCHEMATIC);
   const sheets = await designSheets(root, design, sch);
   if ("error" in sheets) return sheets;
-  const sheet = input.sheet
-    ? sheets.find((file) => file === input.sheet || posix.basename(file, ".kicad_sch") === input.sheet)
-    : sch;
-  if (sheet === undefined) return refused(`Sheet ${input.sheet} not found. Sheets: ${sheets.join(", ")}`);
+  const called = input.sheet ? await sheetCalled(root, design, sheets, input.sheet) : { file: sch, others: [] };
+  if (!called) return refused(`Sheet ${input.sheet} not found. Sheets: ${sheets.join(", ")}`);
+  const { file: sheet, others } = called;
   if (openInKicad.includes(sheet)) return refused(closeFirst([sheet]));
   spare.start();
-  return inScratchFolder(input.kicad, "gavrovesk-edit-", (folder) => edit(input, { folder, design, sheets }, sheet));
+  const copy = { design, sheets };
+  const done = await inScratchFolder(input.kicad, "gavrovesk-edit-", (folder) =>
+    edit(input, { ...copy, folder }, sheet),
+  );
+  if (done.ok && done.files.length > 0 && others.length > 0)
+    done.summary.unshift(
+      `${sheet} draws ${others.join(", ")}, too: what changed in ${input.sheet} changed there alike`,
+    );
+  return done;
 }
 
 async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promise<SchEditResult> {

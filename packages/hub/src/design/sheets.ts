@@ -10,11 +10,12 @@ import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
 import { SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { copyFile, nullIfMissing, readFile, readHashed } from "../files.js";
 import { listSchematics } from "../kicad/designs.js";
 import { parseNetlist } from "../kicad/netlist.js";
-import { projectSheets, projectVars, readProject } from "../kicad/project.js";
+import { projectSheets, projectVars, readHierarchy, readProject } from "../kicad/project.js";
 import type { Kicad } from "../kicad/register.js";
 import { kicadEnv } from "../kicad/settings.js";
 import type { LibraryIndex } from "../library/index.js";
@@ -55,6 +56,27 @@ export async function designSheets(root: string, design: Design, sch: string): P
   return outside === undefined
     ? sheets
     : refused(`The sheet ${outside} lies outside the project’s folder, so KiCad can’t check a copy of this design.`);
+}
+
+/**
+ * The sheet file that is called so: by its path, its own name, or the name that a sheet drawn from it has in KiCad; null for
+ * none. `others` are further sheets that the file draws, where one of them was named.
+ */
+export async function sheetCalled(
+  root: string,
+  { sch }: Design,
+  sheets: readonly string[],
+  name: string,
+): Promise<{ file: string; others: string[] } | null> {
+  const known = sheets.find((file) => file === name || posix.basename(file, ".kicad_sch") === name);
+  if (known !== undefined) return { file: known, others: [] };
+  if (sch === null) return null;
+  const { uses } = await readHierarchy(root, sch);
+  const called = uses.filter(({ path, sheet }) => sheet?.name === name || path === name || path === `/${name}/`);
+  const [file, ...rest] = unique(called.map((use) => use.file));
+  if (file === undefined || rest.length > 0 || !sheets.includes(file)) return null;
+  const others = uses.filter((use) => use.file === file && !called.includes(use));
+  return { file, others: others.map(({ path }) => path.slice(1, -1)) };
 }
 
 /** The design's own library tables, where KiCad looks for them. */

@@ -533,7 +533,11 @@ describe.concurrent("one edit", () => {
       error: "The KiCad netlist does not match the expected result. Nothing was written.",
       failed: ["P301.1 and P201.1 were on different nets, and are joined on PIEZO_IN"],
     });
-    const { changes } = done(await edit("ampli_ht", ops(false)));
+    // Here by the name of one of the two sheets in KiCad.
+    const { changes, summary } = done(await edit("ampli_ht_horizontal", ops(false)));
+    expect(summary[0]).toBe(
+      "ampli_ht.kicad_sch draws ampli_ht_vertical, too: what changed in ampli_ht_horizontal changed there alike",
+    );
     expect(changes).toContainEqual(expect.stringMatching(/added on \/ampli_ht_vertical\/PIEZO_IN$/));
   });
 

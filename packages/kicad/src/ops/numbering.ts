@@ -11,14 +11,14 @@ export interface Numbering {
   text: string;
   /** How many references got a number. */
   count: number;
-  /** A symbol's uuid to its references in this project, in file order. */
+  /** A symbol's uuid to its references in this project, in the order of the sheet's uses. */
   refs: Map<string, string[]>;
   /** The references that units got only to tell them apart, such as U?1. */
   apart: Set<string>;
 }
 
 /**
- * Numbers the references that end in "?", in file order, and the units of a part alike. Units that may belong to several
+ * Numbers the references that end in "?", symbol by symbol in file order, and the units of a part alike. Units that may belong to several
  * parts keep theirs, or with `tellApart` get one each that is no number. `paths` are the sheet's instance paths: entries
  * under other paths belong to other projects. `used` gains every reference handed out.
  */
@@ -64,10 +64,10 @@ interface Numbered {
   units: Set<string>;
 }
 
-const usesOf = (sym: CstList, paths: readonly string[]): CstList[] =>
-  childrenOf(child(sym, "instances") ?? sym, "project")
-    .flatMap((project) => childrenOf(project, "path"))
-    .filter((path) => paths.includes(atomsOf(path)[0] ?? ""));
+function usesOf(sym: CstList, paths: readonly string[]): CstList[] {
+  const uses = childrenOf(child(sym, "instances") ?? sym, "project").flatMap((project) => childrenOf(project, "path"));
+  return paths.flatMap((path) => uses.filter((use) => atomsOf(use)[0] === path));
+}
 
 /** Gives a symbol the references of another one in every use of the sheet. */
 export function takeReferences(edit: TextEdit, sym: CstList, from: CstList, paths: readonly string[]): void {

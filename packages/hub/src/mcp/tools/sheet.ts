@@ -19,6 +19,7 @@ import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { round2, round4 } from "@gavrovesk/protocol/rounding";
 import { z } from "zod";
+import { sheetCalled } from "../../design/sheets.js";
 import { readFile } from "../../files.js";
 import { listSchematics } from "../../kicad/designs.js";
 import { mayHoldSheets, projectVars, readProject } from "../../kicad/project.js";
@@ -45,8 +46,7 @@ export const sheetGet = tool(
   async (chat, { sheet }) => {
     const { root, design } = await designOf(chat);
     const files = await listSchematics(root, design);
-    const named = (file: string) => file === sheet || posix.basename(file, ".kicad_sch") === sheet;
-    const file = sheet ? files.find(named) : design.sch;
+    const file = sheet ? (await sheetCalled(root, design, files, sheet))?.file : design.sch;
     if (file === undefined) return fail(`No sheet ${sheet}. Sheets: ${files.join(", ")}`);
     if (file === null) return fail("This design has no schematic.");
     const sizes = await Promise.all(files.map(async (each) => (await stat(join(root, each))).size));
