@@ -16,6 +16,23 @@ export function withoutJsonChange(text: string, before: string, after: string): 
   return left && text.replace(now, () => left);
 }
 
+/** The net classes, by name, whose settings were changed again since the change from `before` to `after`. */
+export function classesChangedSince(text: string, before: string, after: string): string[] {
+  const [now, was, made] = [text, before, after].map(classesIn) as [Classes, Classes, Classes];
+  return [...new Set([...was.keys(), ...made.keys()])].filter((name) => {
+    const [here, old, left] = [now.get(name), was.get(name), made.get(name)];
+    return !same(old, left) && !same(here, old) && !(here && left && isStill(here, left));
+  });
+}
+
+type Classes = ReadonlyMap<string, Json>;
+
+function classesIn(text: string): Classes {
+  const settings = JSON.parse(text).net_settings;
+  const classes = isObject(settings) ? settings.classes : null;
+  return new Map(isNamedList(classes) ? classes.map((entry) => [nameOf(entry)!, entry]) : []);
+}
+
 /** Stands for a member that there is not. */
 const NONE = "null";
 

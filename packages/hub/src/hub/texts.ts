@@ -3,7 +3,7 @@
 import { stat } from "node:fs/promises";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError, KicadSyntaxError } from "@gavrovesk/kicad/errors";
-import { withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
+import { classesChangedSince, withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
 import { wiresApart, withoutFieldChange, withoutItemChange, withoutObjectChange } from "@gavrovesk/kicad/pcbsync";
 import {
   type CompareItem,
@@ -163,10 +163,20 @@ export function isMadeIn(kind: TextKind, text: string, before: string, after: st
 /** KiCad fills a zone anew for whatever changes near it. */
 const isFill = (change: ItemChange): boolean => change.type === "changed" && /^fill(?:ed| removed)/.test(change.detail);
 
-/** What keeps the change from `before` to `after` from being taken out of a text. */
-export async function inTheWay(kind: TextKind, text: string, before: string, after: string): Promise<Clash[]> {
+/** What keeps the change from `before` to `after` from being taken out of a text; of settings, only net classes are named. */
+export async function inTheWay(kind: TextKind | "pro", text: string, before: string, after: string): Promise<Clash[]> {
+  if (kind === "pro") return classClashes(text, before, after);
   const args = [kind, text, before, after] as const;
   return text.length > LARGE ? offThread(import.meta.url, obstacles, [...args]) : obstacles(...args);
+}
+
+function classClashes(text: string, before: string, after: string): Clash[] {
+  try {
+    const names = classesChangedSince(text, before, after);
+    return names.map((name) => ({ key: name, name: `net class ${name}`, parts: [] }));
+  } catch {
+    return []; // somebody's own hand left comments or half a file
+  }
 }
 
 export function obstacles(kind: TextKind, text: string, before: string, after: string): Clash[] {

@@ -250,6 +250,24 @@ it("names the part that keeps a change from being undone, not only its file, nor
   );
 });
 
+it("names the net class that keeps a change from being undone", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const versions: string[] = [];
+  for (const [width, via] of [
+    [0.2, 0.6],
+    [0.4, 0.6],
+    [0.4, 0.8],
+  ]) {
+    const classes = [{ name: "Default" }, { name: "CLK", track_width: width, via_diameter: via }];
+    put(scene, { "amp.kicad_pro": JSON.stringify({ net_settings: { classes } }) });
+    versions.push((await hub.createCheckpoint(projectId, "")).commit);
+  }
+  await expect(hub.restore(projectId, versions[0]!, { after: versions[1]!, undo: true })).rejects.toThrow(
+    /^Not undone\. Changed since: amp\.kicad_pro \(net class CLK/,
+  );
+});
+
 it("tells who changed what of a large sheet since, though not at once", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;

@@ -83,6 +83,7 @@ async function obstaclesIn(
 ): Promise<Obstacle[]> {
   if (newer) return [{ items: [], by: "a newer KiCad" }];
   const found: Obstacle[] = [];
+  if (!kindOf(path)) return [{ ...NO_NAMES, items: ways.flatMap(({ items }) => items) }];
   for (const { now, version, items } of ways) {
     let left = items;
     while (left.length > 0) {

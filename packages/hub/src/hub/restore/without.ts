@@ -141,7 +141,11 @@ export async function blockedIn(
 ): Promise<Blocked> {
   const kind = kindOf(path);
   const ways: InTheWay[] = [];
-  if (kind === "pro") return { ways, newer: false, isTold: false };
+  if (kind === "pro") {
+    const { now, text, before, after, to: version } = stuck;
+    ways.push({ now, version, items: await inTheWay(kind, text, before, after) });
+    return { ways, newer: false, isTold: false };
+  }
   let left: FileWithout | Stuck | null = stuck;
   while (left && isStuck(left)) {
     const { now, text, before, after, to: version }: Stuck = left;
