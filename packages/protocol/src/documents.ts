@@ -690,10 +690,7 @@ export function chatsMovedBy(
   chats: readonly ThreadState[],
   restore: RestoreRecord,
 ): ThreadState[] {
-  const place = project.restores.indexOf(restore);
-  const [before, after] = [place, place + 1].map((end): ProjectState => {
-    return { ...project, tree: null, restores: project.restores.slice(0, end) };
-  });
+  const [before, after] = aroundRestore(project, restore);
   const inDesign = (then: ProjectState, chat: ThreadState, item: ThreadItem): "all" | "some" | "none" => {
     const reply = item.kind === "turn-end" ? turnPlace(then, chat, item.turnId, item.at) : null;
     const approved = item.kind === "draft" && item.before && item.step ? item : null;
@@ -705,6 +702,24 @@ export function chatsMovedBy(
       (item) => item.at <= restore.at && inDesign(before!, chats[i]!, item) !== inDesign(after!, chats[i]!, item),
     ),
   );
+}
+
+/** Whether a restore did so to what the person saved in KiCad or changed outside the chats. */
+export function movesPersons(project: ProjectState, restore: RestoreRecord): boolean {
+  const { applies = [], swaps = [], outside = [] } = project;
+  const around = aroundRestore(project, restore);
+  return [...applies, ...swaps, ...outside].some(({ before, after, at }) => {
+    if (!after || at > restore.at) return false;
+    const [was, is] = around.map((then) => undoneBy(then, before, after, at));
+    return !was !== !is || was?.part !== is?.part;
+  });
+}
+
+/** The project just before a restore and just after it. */
+function aroundRestore(project: ProjectState, restore: RestoreRecord): [before: ProjectState, after: ProjectState] {
+  const place = project.restores.indexOf(restore);
+  const until = (end: number) => ({ ...project, tree: null, restores: project.restores.slice(0, end) });
+  return [until(place), until(place + 1)];
 }
 
 function heldByVersion({ base, baseTree }: TurnRecord, steps: readonly Step[]): Pick<Change, "versions" | "inFiles"> {

@@ -1,7 +1,7 @@
 // Replies, hand edits, saved versions and restores of every kind in a random order: a reply is told as in place just when
 // the design has what it did. Here a design is the set of the changes in it, each in a file of its own; a reply makes two.
 
-import { chatsMovedBy, isTakenBack, originsOf, turnPlace } from "@gavrovesk/protocol/documents";
+import { chatsMovedBy, isTakenBack, movesPersons, originsOf, turnPlace } from "@gavrovesk/protocol/documents";
 import type { EventBody, HubEvent } from "@gavrovesk/protocol/events";
 import { foldAll } from "@gavrovesk/protocol/fold";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
@@ -202,4 +202,20 @@ test("an older version whose restore was taken back twice, between which its cha
   const moved = (restore: RestoreRecord) =>
     chatsMovedBy(projects.amp!, Object.values(threads), restore).map(({ id }) => id);
   expect(projects.amp!.restores.map(moved)).toEqual([["t0", "t1"], ["t0", "t1"], ["t1"], ["t0"], ["t0", "t1"]]);
+});
+
+test("a restored version takes along what the person saved since, and its Undo brings that back", () => {
+  const story = new Story(1);
+  story.reply();
+  const [{ base, end, threadId }] = story.replies as [(typeof story.replies)[number]];
+  story.edit();
+  const saved = story.record();
+  const outside = { before: end, files: ["amp.kicad_pcb"] };
+  story.tell({ type: "DesignObserved", projectId: "amp", tree: story.tree(), commit: saved, outside });
+  story.at += 5000;
+  story.put(new Set(), base, { toAt: story.versions[Number(base)]!.at });
+  story.takeOut(...story.restores[0]!);
+  story.takeOut(base, end, threadId);
+  const { amp } = foldAll(story.events).projects;
+  expect(amp!.restores.map((restore) => movesPersons(amp!, restore))).toEqual([true, true, false]);
 });

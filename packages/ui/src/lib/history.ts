@@ -31,6 +31,13 @@ export function chatsText(chats: readonly Pick<ThreadState, "title">[]): string 
   return `Chats ${shown.slice(0, -1).join(", ")} and ${shown.at(-1)}`;
 }
 
+/** The person, and chats whose work went or came back with theirs. */
+export function withPerson([first, ...more]: readonly Pick<ThreadState, "title">[]): string {
+  const one = { title: clipLine(first!.title, TITLE_LENGTH) };
+  const chats = more.length > 0 ? chatsText([first!, ...more]) : chatLabel(one);
+  return `You and ${chats.replace("C", "c")}`;
+}
+
 /** By turn: the request that it answers. */
 export function turnRequests({
   items,

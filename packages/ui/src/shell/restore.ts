@@ -1,7 +1,7 @@
 // Approving staged changes and putting the design back to a version, with the toasts that tell how it went and offer the
 // way back.
 
-import { chatsMovedBy, leftApart, overKicad } from "@gavrovesk/protocol/documents";
+import { chatsMovedBy, leftApart, movesPersons, overKicad } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
 import { fullListsText } from "@gavrovesk/protocol/kicad/reports";
 import { type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
@@ -13,7 +13,7 @@ import { useRef, useState } from "react";
 import { useClient } from "../client.js";
 import { restoredWhat } from "../history/entries.js";
 import { useActions } from "../kit.js";
-import { apartLines, apartText, chatsText, itemsText, leftText, restoreToast } from "../lib/history.js";
+import { apartLines, apartText, chatsText, itemsText, leftText, restoreToast, withPerson } from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
 import { approveVerb, MADE_ALREADY, REDO_LABEL } from "../lib/turns.js";
 import type { Place } from "./route.js";
@@ -117,6 +117,7 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     if (!made) return "";
     const chats = Object.values(threads).filter((thread) => thread.projectId === projectId);
     const moved = chatsMovedBy(project!, chats, made);
+    if (moved.length > 0 && movesPersons(project!, made)) return withPerson(moved);
     return moved.length > 1 ? chatsText(moved) : clipLine(restoredWhat(project!, threads, made), WHAT_LENGTH);
   }
 
