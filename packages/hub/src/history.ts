@@ -11,6 +11,7 @@ import { whyUnwritable } from "./design/write/unwritable.js";
 import { type CaptureOptions, capture, type GivenFile } from "./history/capture.js";
 import {
   type Chain,
+  type ChainKind,
   chainOf,
   chainRef,
   checkChain,
@@ -278,6 +279,13 @@ export class DesignHistory {
   async head(chain: Chain | string): Promise<string | null> {
     const repo = await this.existing();
     return repo && revision(repo, `${chainRef(chainOf(chain))}^{commit}`);
+  }
+
+  /** The ids of all chains of a kind. */
+  async chainIds(kind: ChainKind): Promise<string[]> {
+    const repo = await this.existing();
+    const refs = repo && (await gitMaybeIn(repo, ["for-each-ref", "--format=%(refname)", `refs/gavrovesk/${kind}/`]));
+    return (refs || "").split("\n").flatMap((ref) => ref.split("/")[3] ?? []);
   }
 
   /**

@@ -748,6 +748,7 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   hub.walk().forget(projectId);
   const step = await writtenStep(hub, threadId);
   if (step) rememberOwn(hub, threadId, step);
+  await followTargets(hub, { projectId, to: target, undid: last, before: result.before }, step?.commit ?? null);
   const isBoardBack = result.files.some(({ path }) => path.endsWith(".kicad_pcb"));
   const counts = isBoardBack ? await countBoard(hub, projectId, threadId, before) : before;
   const facts = [...(at === 0 ? ["Back at the start of this turn."] : []), ...countsNow(counts)];

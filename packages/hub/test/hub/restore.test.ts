@@ -5,6 +5,7 @@ import * as editor from "@gavrovesk/hub/hub/held/editor";
 import { observe } from "@gavrovesk/hub/hub/projects";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
+import { keepTargets } from "@gavrovesk/hub/hub/targets";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { undoneBy } from "@gavrovesk/protocol/documents";
 import { afterEach, expect, it, vi } from "vitest";
@@ -84,6 +85,38 @@ it("restores a version to the byte, and takes the restore back", async () => {
   await expect(hub.restore(projectId, restored.after, { after: second })).rejects.toThrow(
     "Not redone. Changed since: amp.kicad_pcb and c.kicad_sch",
   );
+});
+
+it("puts the impedance targets back with the net classes of an older version, and brings them back with the rest", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const file = join(root, ".gavrovesk/impedance.json");
+  const classes = () => (existsSync(file) ? JSON.parse(readFileSync(file, "utf8")).targets[0].class : null);
+  const version = async (files: Record<string, string>) => {
+    put(scene, files);
+    return (await hub.createCheckpoint(projectId, "")).commit;
+  };
+  const first = await version({ "amp.kicad_pro": "{}" });
+  const second = await version({ "amp.kicad_pro": '{"a": 1}' });
+  const is = '{ "targets": [{ "class": "usb" }] }';
+  mkdirSync(dirname(file), { recursive: true });
+  writeFileSync(file, is);
+  await keepTargets(hub, projectId, second, { was: null, is });
+  const applied = { type: "DesignApplied", projectId, source: {} as never, label: "", summary: [] } as const;
+  hub.commit({ ...applied, files: ["amp.kicad_pro"], before: first, after: second });
+  const third = await version({ "amp.kicad_sch": "3" });
+  await version({ "amp.kicad_sch": "4" });
+
+  await hub.restore(projectId, third);
+  expect(classes()).toBe("usb");
+  const restored = await hub.restore(projectId, first);
+  expect(classes()).toBeNull();
+  if (!restored.ok) throw new Error("Not restored.");
+  await hub.restore(projectId, restored.before!, { after: restored.after!, undo: true });
+  expect(classes()).toBe("usb");
+  await hub.restore(projectId, first);
+  await hub.restore(projectId, third);
+  expect(classes()).toBe("usb");
 });
 
 it("tells a version from just after an Undo from those before it, though git counts in seconds", async () => {
@@ -523,6 +556,10 @@ it("lets an agent take back its own steps of the running turn, and nothing else"
   const there = design(root);
   await write("4");
   const three = await write("3");
+  const targets = join(root, ".gavrovesk/impedance.json");
+  const is = '{ "targets": [{ "class": "usb" }] }';
+  writeFileSync(targets, is);
+  await keepTargets(hub, projectId, scene.thread(threadId).steps.at(-1)!.commit, { was: null, is });
 
   expect(await hub.restoreOwn(threadId, `v${three}`)).toEqual({
     ok: true,
@@ -532,12 +569,14 @@ it("lets an agent take back its own steps of the running turn, and nothing else"
   const back = await hub.restoreOwn(threadId, `v${one}`);
   expect(back).toMatchObject({ ok: true, facts: ["DRC errors 0, opens 5"] });
   expect(design(root)).toEqual(there);
+  expect(existsSync(targets)).toBe(false);
   expect(await hub.restoreOwn(threadId, "start")).toMatchObject({
     ok: true,
     facts: ["Back at the start of this turn.", "DRC errors 0, opens 9"],
   });
   expect(design(root)).toEqual(start);
   expect(await hub.restoreOwn(threadId, three)).toMatchObject({ ok: true, facts: ["DRC errors 0, opens 3"] });
+  expect(readFileSync(targets, "utf8")).toContain("usb");
   const counted = () => scene.thread(threadId).designTurns![scene.thread(threadId).runningTurn!];
   expect(counted()).toMatchObject({ open: [expect.any(Number), 3], stale: false });
   isBroken = true;
