@@ -423,6 +423,9 @@ test("an area on a layer of its own drops to the plane below, even one that has 
   const drops = [route!, ...route!.more!].map(({ drop }) => drop!);
   const apart = drops.flatMap(([x, y], i) => drops.slice(i + 1).map((other) => Math.hypot(x - other[0], y - other[1])));
   expect([apart.length, Math.min(...apart) >= 0.75, Math.max(...apart) < 2.5]).toEqual([3, true, true]);
+  const lamps = new Map(["U1.1", "U2.1"].map((pad) => [pad, 0.01]));
+  const [light] = routeStep(file, step(["A"], { geometry, mostVias: lamps }), rules).routed;
+  expect(light, "an area that little flows to").toMatchObject({ from: "U1.1", vias: 1 });
   const limited = routeStep(file, step(["A"], { geometry, viaBudget: 2 }), rules).routed;
   expect(limited).toMatchObject([{ vias: 2, wanted: 3 }]);
   const [back] = routeStep(file, step(["A"], { geometry, cutOff: ["U1.1"] }), rules).routed;

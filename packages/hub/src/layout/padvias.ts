@@ -1,18 +1,21 @@
 // What flows through a part's pads, by the currents that the plan has for their nets, and how many vias to the plane that
 // fills. Through a coil, a connector or a converter flows all of it; what a capacitor, a clamp or a processor takes is little.
 
-import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
+import { quantity } from "@gavrovesk/protocol/partvalue";
 import type { CopperSettings } from "../design/copper/types.js";
 import { isGround } from "./checks/routing/planes.js";
+import { padsByNet } from "./checks/survey.js";
 import { pinFn, SWITCH_PIN } from "./classify/names.js";
 import { viaCurrent } from "./ipc.js";
 import type { ClassRow } from "./model.js";
 import {
   isBattery,
+  isCap,
   isConnector,
   isFerrite,
   isFuse,
@@ -20,8 +23,10 @@ import {
   isJumper,
   isLed,
   isRelay,
+  isRes,
   isShunt,
   isSwitch,
+  isTestPoint,
   isTvs,
   type Told,
 } from "./roles/parts.js";
@@ -44,6 +49,23 @@ export const padVias = (
     }),
   );
 
+/** How many vias the most that can flow through pads of some nets fills, by REF.PIN. */
+export const limitVias = (
+  board: BoardFile,
+  currents: readonly PadCurrent[],
+  nets: readonly string[],
+  { geometry }: Pick<CopperSettings, "geometry">,
+): Map<string, number> =>
+  new Map(
+    nets.flatMap((net) => {
+      const { row, via } = geometry(net);
+      const each = row?.current ? viaCurrent(via.drill) : 0;
+      if (each === 0) return [];
+      const limits = padLimits(board, net, (other) => geometry(other).row, currents);
+      return [...limits].map(([pad, amps]) => [pad, amps / each] as const);
+    }),
+  );
+
 export interface PadCurrent {
   /** As REF.PIN. */
   pad: string;
@@ -53,6 +75,54 @@ export interface PadCurrent {
 }
 
 type RowOf = (net: string) => ClassRow | null | undefined;
+
+/** From a supply of 24 V such a resistor takes a quarter of an ampere at most, in Ω. */
+export const LEAST_OHMS = 100;
+
+/**
+ * The most that can flow through each pad of a net, in A by REF.PIN, where the plan tells it: what comes in by one net of a
+ * part goes out by its others. Through a pad that is left out may flow all that its net carries.
+ */
+export function padLimits(
+  board: BoardFile,
+  net: string,
+  rowOf: RowOf,
+  currents: readonly PadCurrent[],
+): Map<string, number> {
+  const known = new Map(currents.flatMap((each) => (each.net === net ? [[each.pad, each.amps] as const] : [])));
+  const pads = groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part);
+  return new Map(
+    [...pads].flatMap(([part, own]) => {
+      const most = mostThrough(part, net, rowOf) / own.length;
+      return own.flatMap(({ number }) => {
+        const pad = `${part.reference}.${number}`;
+        const amps = known.get(pad) ?? most;
+        return Number.isFinite(amps) ? [[pad, amps] as const] : [];
+      });
+    }),
+  );
+}
+
+/** What flows between a part and one of its nets at most, in A: infinite where nobody knows. */
+function mostThrough({ reference: ref, value, libId: footprint, pads }: FootprintInfo, net: string, rowOf: RowOf) {
+  const part: Told = { ref, value, footprint };
+  if (isCap(part) || (isRes(part) && (quantity(value) ?? 0) >= LEAST_OHMS)) return 0;
+  // On a supply it may be where that comes in.
+  if (isGround(net) && isTestPoint(part)) return 0;
+  // What these lead to is often taken for a signal.
+  if (isRes(part) || isInductor(part) || isFerrite(part) || isFuse(part) || isJumper(part))
+    return Number.POSITIVE_INFINITY;
+  const others = unique(pads.flatMap((pad) => pad.net ?? [])).filter((each) => each !== net && !isUnconnected(each));
+  const live = others.filter((each) => !isGround(each));
+  if (live.length === 0 || (!isGround(net) && live.length < others.length)) return Number.POSITIVE_INFINITY;
+  return sum(
+    live.map((each) => {
+      const row = rowOf(each);
+      const isSignal = row && !["power", "switching", "high-current"].includes(row.kind);
+      return row?.current ?? (isSignal ? 0 : Number.POSITIVE_INFINITY);
+    }),
+  );
+}
 
 /** What flows through the pads through which more than little flows, as far as the class rows tell it. */
 export function padCurrents(board: BoardFile, rowOf: RowOf): PadCurrent[] {

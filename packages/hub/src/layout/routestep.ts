@@ -22,7 +22,7 @@ import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
-import { padCurrents, padVias, viasFor } from "./padvias.js";
+import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
 import { quietAreas, returnPaths, underSwitchNodes } from "./returns.js";
 import { rule } from "./rules.js";
 import { lightTaps, tapsOn } from "./taps.js";
@@ -115,6 +115,7 @@ export function stepSpec(
   const planes = [...plannedPlanes(layout)].filter((layer) => layers.includes(layer));
   const currents = board ? padCurrents(board, (net) => settings.geometry(net).row) : [];
   const carrying = padVias(currents, nets, settings);
+  const limits = board ? limitVias(board, currents, nets, settings) : new Map<string, number>();
   const taps = board
     ? tapsOn(board, nets, (net) => settings.geometry(net).kind, currents)
     : new Map<string, string[]>();
@@ -129,6 +130,7 @@ export function stepSpec(
       geometry: stepGeometry(nets, layout, settings),
       ...(returns.length > 0 && { returns }),
       ...(carrying.size > 0 && { padVias: carrying }),
+      ...(limits.size > 0 && { mostVias: limits }),
       ...(taps.size > 0 && { taps }),
       ...(light.length > 0 && { thin: new Map(light.map(({ pad }) => [pad, width])) }),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),

@@ -10,7 +10,7 @@ import type { CopperSettings } from "../design/copper/types.js";
 import { isGround } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { pinFn } from "./classify/names.js";
-import { type PadCurrent, padCurrents } from "./padvias.js";
+import { LEAST_OHMS, type PadCurrent, padCurrents } from "./padvias.js";
 import { isShunt } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
 
@@ -44,9 +44,6 @@ export function tapsOn(
     }),
   );
 }
-
-/** From a supply of 24 V such a resistor takes a quarter of an ampere at most, in Ω. */
-const LEAST_OHMS = 100;
 
 /** Those of which it is sure that they take no more than a signal. */
 export function lightTaps(board: BoardFile, taps: ReadonlyMap<string, unknown>): { pad: string; net: string }[] {

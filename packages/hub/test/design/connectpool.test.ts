@@ -320,6 +320,25 @@ it("leads all of a supply's current to the one IC that takes it, and little to o
   expect([taken(), taken(ic("U2", "18 0"))]).toEqual([["U1.1 2", "U1.2 2"], []]);
 });
 
+it("leads to a ground no more than comes in by a part's other nets, and all where nobody knows that", () => {
+  const parts = { D1: ["LED"], U1: ["VIN", "LED"], J1: ["LED", "MOTOR"], TP1: [], NT1: ["AGND"], J2: [], R1: ["LED"] };
+  const board = boardOf(
+    ...Object.entries(parts).map(([ref, nets], i) =>
+      part(ref, `${9 * i} 0`, ...["GND", ...nets].map((net, y): [string, string] => [net, `0 ${2 * y}`])),
+    ),
+  );
+  const rows = new Map<string | null, Pick<ClassRow, "kind" | "current">>([
+    ["GND", { kind: "ground", current: 8.4 }],
+    ["VIN", { kind: "power", current: 0.84 }],
+    ["MOTOR", { kind: "power", current: null }],
+    ["LED", { kind: "signal", current: null }],
+  ]);
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), row: (rows.get(net) ?? null) as ClassRow | null });
+  const { spec } = stepSpec(namedStep(["GND"], ["F.Cu"], null), emptyLayout(), { ...own, geometry }, board);
+  expect(spec.mostVias).toEqual(new Map(Object.entries({ "D1.1": 0, "U1.1": 1, "TP1.1": 0 })));
+});
+
 it("leaves no current to what only measures a supply, and leads nothing else below its switch node", () => {
   const feedback = 'smd rect (layers "F.Cu") (pinfunction "FB")';
   const board = boardOf(

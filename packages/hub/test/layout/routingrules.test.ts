@@ -205,6 +205,20 @@ describe("The rules on routed copper", () => {
   const tvs = (at: string) => part("D1", at, ["A", "0 0", 0.5], ["GND", "0 1", 0.5]).replace("L:P", "L:USBLC6");
   const CRYSTAL = [part("Y1", "5 0", ["XI", "-2 0"], ["XO", "2 0"]), track("XI", "3 0", "3 5")];
   const SUPPLIED = [filled("A", "In1.Cu", "supply", -5, -5, 15, 5), track("A", "0 0", "5 0"), via("A", "2 0")];
+  /** A ground of which 6.5 A come back, poured on the back, and what is joined to it on the front by a thin track. */
+  const GROUND = [row("gnd", "ground", ["GND"], { current: 6.5 }), row("vin", "power", ["VIN"], { current: 6.5 })];
+  const toGround = (ref: string, other: string) => [
+    filled("GND", "B.Cu", "ground", -10, -10, 30, 10),
+    part(ref, "0 0", ["GND", "0 0"], [other, "2 0"]),
+    ...[track("GND", "0 0", "-3 0"), via("GND", "-3 0")],
+  ];
+  /** Ground on both sides, the load on one and the supply's socket on the other, with vias between them. */
+  const stitched = (...vias: string[]) => [
+    ...["F.Cu", "B.Cu"].map((layer) => filled("GND", layer, layer, -10, -10, 30, 10)),
+    part("J1", "0 0", ["GND", "0 0"], ["VIN", "0 20"]),
+    part("J2", "20 0", ["GND", "0 0", 1, 'smd rect (layers "B.Cu")'], ["VIN", "0 20"]),
+    ...vias.map((at) => via("GND", at)),
+  ];
   const typed = (type: string) => `smd rect (layers "F.Cu") (pintype "${type}")`;
   const PULLED = [
     part("U1", "0 0", ["A", "0 0"]),
@@ -243,6 +257,10 @@ describe("The rules on routed copper", () => {
     [601, "a thin track to its other input", [power(2)], [...INPUT("EN"), track("A", "0 0", "9 0")]],
     [601, "a thin track to where it senses a supply", [power(2)], [...INPUT("VBUS"), track("A", "0 0", "9 0")]],
     [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm at 20 °C (or 0.381 mm per ampere on a converter path)."],
+    [601, "a thin track from a lamp to a poured ground", [...GROUND, SIGNAL], toGround("D1", "A")],
+    [601, "the same from a supply's socket", GROUND, toGround("J1", "VIN"), "warning GND: GND: 0.2 mm on F.Cu at 0, 0 carries 6.5 A; IPC-2221 needs 2.61 mm at 20 °C."],
+    [601, "the same from a load of 2 A", [GROUND[0]!, power(2)], toGround("J1", "A"), "warning GND: GND: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "a thin track between two pours", GROUND, [filled("GND", "F.Cu", "a", -5, -5, 5, 5), filled("GND", "F.Cu", "b", 8, -5, 30, 5), part("J1", "0 0", ["GND", "0 0"], ["VIN", "0 9"]), part("J2", "20 0", ["GND", "0 0"], ["VIN", "0 9"]), track("GND", "4 0", "9 0")], expect.stringContaining("0.2 mm on F.Cu at 4, 0 carries 6.5 A")],
     [603, "short pieces without a via", [feed], FEED, "warning RF: RF: ground vias 30 mm apart along it; λG/10 is 7.6 mm at 2400 MHz (λG/20 3.8 mm recommended)."],
     [603, "one side fenced, a piece drawn backwards", [feed], [...FEED.slice(1), track("RF", "6 0", "0 0"), track("RF", "12 0", "12 1"), ...fence(1)], expect.stringContaining("30 mm apart")],
     [603, "both sides fenced", [feed], [...FEED, ...fence(1), ...fence(-1)]],
@@ -268,6 +286,9 @@ describe("The rules on routed copper", () => {
     [608, "a lone via", [power(1.5)], [via("A", "0 0"), via("A", "9 0"), via("A", "11 0")], "warning A: A: the via at 0, 0 carries 0.84 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries 1.5 A through each layer change. Add 1 or more beside it, or a larger drill."],
     [608, "a capacitor's via to the plane", [power(3)], [...SUPPLIED, part("C1", "0 0", ["A", "0 0"])]],
     [608, "the same for a converter, too", [power(3), row("sw", "switching", ["SW"], { current: 3 })], [...SUPPLIED, part("C1", "0 0", ["A", "0 0"]), part("U1", "5 0", ["A", "0 0", 1, typed("power_in")], ["SW", "3 0", 1, typed("output")])], expect.stringMatching(/^warning A: A: the via at 2, 0 carries 0\.84 A .*; 3 A flow there between the pads and their plane\. Add 3 or more/)],
+    [608, "many vias between two pours", GROUND, stitched(...[2, 5, 8, 11, 14, 17, 23, 26].map((x) => `${x} 5`))],
+    [608, "two vias between them", GROUND, stitched("5 5", "15 5"), "warning GND: GND: 2 vias together, the first at 5, 5, carry 1.68 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); 6.5 A flow there between its areas. Add 6 or more beside it, or a larger drill."],
+    [608, "a change of layer beside a pour", GROUND, [filled("GND", "B.Cu", "ground", 10, -10, 30, 10), track("GND", "0 0", "5 0", { width: 3 }), via("GND", "5 0"), track("GND", "5 0", "12 0", { width: 3, layer: "B.Cu" })], expect.stringContaining("the net carries 6.5 A through each layer change")],
     [609, "skew", [pair], [track("DP", "0 0", "40 0"), track("DN", "0 1", "43 1")], "warning DP/DN: DP/DN: lengths 40 and 43 mm, skew 3 mm; the limit is 2.5 mm."],
     [609, "a socket's second pads", [pair], [...["DP", "DN"].flatMap((net, y) => [part(`U${y + 1}`, `0 ${y}`, [net, "0 0", 0.4]), track(net, `0 ${y}`, `40 ${y}`)]), part("J1", "40 0", ["DP", "0 0", 0.4], ["DN", "0 1", 0.4], ["DP", "0 -4", 0.4]), track("DP", "40 0", "40 -4")]],
     [610, "a diode on a branch", [SIGNAL], [...ESD, tvs("10 1.5"), track("A", "10 0", "10 1.5")], "warning branches: A: D1 is on a 1.5 mm branch off the line from J1 to U2; ESD parts sit on the line (a branch of 1 mm or less)."],

@@ -294,8 +294,12 @@ interface PlaneNet {
 /** What joins a net to its plane, and the plane's own pieces to each other. */
 function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }: PlaneNet): StepConnection[] {
   const open: StepConnection[] = [];
-  // Only a new area asks for all that its current needs.
-  const vias = () => (spec.cutOff ? 1 : (sizeOf(spec, net).vias ?? 1));
+  // Only a new area asks for all that its current needs: no more than flows through its pads, once it has some.
+  const vias = (pads: readonly PadItem[]) => {
+    const most = sum(pads.map(({ id }) => spec.mostVias?.get(id) ?? Number.POSITIVE_INFINITY));
+    const all = spec.cutOff ? 1 : (sizeOf(spec, net).vias ?? 1);
+    return pads.length > 0 ? Math.min(all, Math.max(1, Math.ceil(most - 1e-9))) : all;
+  };
   // A via joins those pieces that lie over the largest one, tracks the others.
   const floating = floatingPours(net, islands);
   const floats = ({ fills }: Piece) => fills.some(({ poly }) => floating.some(({ polygon }) => polygon === poly));
@@ -312,7 +316,7 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     if (!way) continue;
     above.add(piece.items);
     const plane = planeOf(way.fills);
-    open.push({ net, a: padEnd(board, way.pad.id, way.pad.at), length: 0, plane, vias: vias() });
+    open.push({ net, a: padEnd(board, way.pad.id, way.pad.at), length: 0, plane, vias: vias(piece.pads) });
   }
   const apart = islands.filter((items) => !above.has(items) && items.some(isPour));
   const asked = linksBetween(net, apart).filter((link) => takes(spec, link));
@@ -322,7 +326,9 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     if (i === 0 || !isAsked(piece)) continue;
     const larger = planeOf(beside.slice(0, i).flatMap(({ fills }) => fills));
     const pad = greatest(piece.pads, ({ at }) => -offPlane(at, larger))!;
-    open.push(toFill(board, spec, pad, larger, vias()));
+    // Smaller ones may be led to this one.
+    const pads = beside.slice(i).flatMap((each) => each.pads);
+    open.push(toFill(board, spec, pad, larger, vias(pads)));
   }
   const filled = (spec.cutOff ? undefined : spec.padVias) ?? new Map<string, number>();
   const viasAt = (pads: readonly PadItem[]) => Math.max(1, Math.ceil(throughPads(pads, filled) - 1e-9));
@@ -358,7 +364,7 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
   const isJoined = above.size + bare.length > 0;
   for (const { a, from, layer, polygon } of spec.cutOff ? [] : floating) {
     if (!serves(spec, a) || (isJoined && main!.fills.some(({ poly }) => poly === polygon))) continue;
-    open.push(toFill(board, spec, { net, id: a, at: from }, [{ layer, polygon }], vias()));
+    open.push(toFill(board, spec, { net, id: a, at: from }, [{ layer, polygon }], vias([])));
   }
   return open;
 }

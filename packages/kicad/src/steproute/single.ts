@@ -389,8 +389,9 @@ function place(work: Work, i: number, connection: StepConnection, { path, length
   const isTap = [a, b].some((end) => end && spec.taps?.has(end.name));
   // A step with a via budget keeps to that.
   const size = sizeOf(spec, net);
-  const { vias: each = 1 } = size;
-  const own = { ...size, width: width ?? size.width };
+  // What leads to a plane carries no more than flows there.
+  const each = connection.vias ?? size.vias ?? 1;
+  const own = { ...size, width: width ?? size.width, vias: each };
   const byCurrent = spec.viaBudget === null && !spec.cutOff && own.width >= size.width;
   const beside = byCurrent && each > 1 ? viasBeside(net, path, own, routes.around, rules) : [];
   if (beside.length > 0) done.beside = beside;

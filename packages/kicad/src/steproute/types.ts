@@ -25,6 +25,8 @@ export interface RouteStepSpec {
   geometry: ReadonlyMap<string, NetSize>;
   /** How many vias to the plane the current through a pad fills: 2.4 takes three. Through others flows little. */
   padVias?: ReadonlyMap<string, number>;
+  /** How many the most that can flow through a pad fills. Through one that is left out may flow all of its net's current. */
+  mostVias?: ReadonlyMap<string, number>;
   /** Pads that take little more than a supply's voltage, with those that each is to leave from: any for none. */
   taps?: ReadonlyMap<string, readonly string[]>;
   /** How wide the tracks to some of them are: these take no more than a signal does. */

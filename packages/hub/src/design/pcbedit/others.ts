@@ -93,6 +93,7 @@ const withNets = (spec: RouteStepSpec, other: RouteStepSpec): RouteStepSpec => (
   nets: unique([...spec.nets, ...other.nets]),
   geometry: joined(spec.geometry, other.geometry),
   padVias: joined(spec.padVias, other.padVias),
+  mostVias: joined(spec.mostVias, other.mostVias),
   taps: joined(spec.taps, other.taps),
   thin: joined(spec.thin, other.thin),
 });

@@ -27,6 +27,7 @@ export const isSounder = told(["BZ", "LS"], /Buzzer|Speaker/);
 export const isBattery = told(["BT"], /\bBattery:/);
 export const isRelay = told(["K"], /Relay/);
 export const isJumper = told(["JP", "NT"], /\bJumper:|\bNetTie/);
+export const isTestPoint = told(["TP"], /TestPoint/i);
 export const isFuse = told(["F"], /Fuse|Polyfuse/);
 
 export const isFerrite = (part: Told): boolean =>

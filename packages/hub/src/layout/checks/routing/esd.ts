@@ -4,7 +4,7 @@ import { type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
-import { isSwitch } from "../../roles/parts.js";
+import { isSwitch, isTestPoint } from "../../roles/parts.js";
 import { rule } from "../../rules.js";
 import { turn } from "../../slots.js";
 import type { BoardPad } from "../survey.js";
@@ -18,9 +18,7 @@ const TOUCH = 1e-4;
 
 const isConnector = ({ reference }: FootprintInfo) => /^(?:J|P|CN|USB)\d/.test(reference);
 
-const isButton = ({ reference: ref, value, libId: footprint }: FootprintInfo) => isSwitch({ ref, value, footprint });
-
-const isTestPoint = ({ reference, libId }: FootprintInfo) => /^TP\d/.test(reference) || /TestPoint/i.test(libId);
+const toldOf = ({ reference: ref, value, libId: footprint }: FootprintInfo) => ({ ref, value, footprint });
 
 const isEsd = ({ reference, value, libId, pads }: FootprintInfo) =>
   /^(?:D|TVS|U)\d/.test(reference) &&
@@ -34,12 +32,12 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
     if (row?.kind !== "diff" && row?.kind !== "signal") continue;
     const esd = pads.find(({ part }) => isEsd(part));
     // A line may run from one connector to another, and a button's needs no such care.
-    const entries = pads.filter(({ part }) => isConnector(part) || isButton(part));
+    const entries = pads.filter(({ part }) => isConnector(part) || isSwitch(toldOf(part)));
     const entry = esd && greatest(entries, ({ at }) => -distance(at, esd.at));
     const connector = entry && isConnector(entry.part) ? entry : undefined;
     const others = pads.filter(({ part }) => !isConnector(part) && part !== esd?.part);
     if (!connector || !esd || others.length === 0) continue;
-    const ends = others.filter(({ part }) => !isTestPoint(part));
+    const ends = others.filter(({ part }) => !isTestPoint(toldOf(part)));
     const [from, guard] = [connector.part.reference, esd.part.reference];
     const found = branchLength(segs, esd, ends.length > 0 ? ends : others, connector);
     if (!found) out.skip("LW-610", `${name}: no tracks join ${from}, ${guard} and the line's end yet.`);
