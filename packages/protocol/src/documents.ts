@@ -619,9 +619,9 @@ function redoOf(project: ProjectState, out: readonly TakenOut[], change: Change,
 }
 
 function redoOfOne({ restores }: ProjectState, restore: RestoreRecord, change: Change, mixed: boolean): Redo | null {
-  const { to, before, after, undid, beforeTree, afterTree } = restore;
+  const { to, before, after, undid, beforeTree, afterTree, tried } = restore;
   if (!before || !after) return null;
-  if (beforeTree && beforeTree === afterTree) {
+  if (beforeTree && beforeTree === afterTree && !tried) {
     // It found nothing left to take out. What others had done there may be undone since, and then there is something to
     // bring back.
     const since = restores.slice(restores.indexOf(restore) + 1);
@@ -699,7 +699,7 @@ export function chatsMovedBy(
   };
   return chats.filter(({ items }, i) =>
     items.some(
-      (item) => item.at <= restore.at && inDesign(before!, chats[i]!, item) !== inDesign(after!, chats[i]!, item),
+      (item) => item.at <= restore.at && inDesign(before, chats[i]!, item) !== inDesign(after, chats[i]!, item),
     ),
   );
 }

@@ -178,6 +178,7 @@ export interface EventFields {
     kept?: readonly string[];
     /** What of it was left as it is in other files, since others changed the same. */
     items?: readonly string[];
+    tried?: EarlierTry;
   };
   CheckpointCreated: {
     projectId: string;
@@ -488,6 +489,15 @@ export interface OverKicad {
   anew?: readonly string[];
   /** KiCad's saves left no file of the change. */
   gone?: true;
+}
+
+/** The same Undo or Redo, cut off before: what it had done in some files is there since, and in no later record. */
+export interface EarlierTry {
+  /** The design before it. */
+  before: string;
+  files: readonly string[];
+  /** When it was told as cut off. */
+  at: number;
 }
 
 export interface OthersFile {

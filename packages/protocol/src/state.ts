@@ -10,6 +10,7 @@ import type {
   CommentAnchor,
   DocSource,
   DraftOutcome,
+  EarlierTry,
   EventFields,
   FabOutput,
   FileChange,
@@ -135,6 +136,7 @@ export interface RestoreRecord {
   kept?: readonly string[];
   /** What of it was left as it is in others. */
   items?: readonly string[];
+  tried?: EarlierTry;
 }
 
 export interface CommentRecord {

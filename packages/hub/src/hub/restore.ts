@@ -21,6 +21,7 @@ import type { Hub } from "../hub.js";
 import { IMPEDANCE_JSON } from "../layout/netclasses.js";
 import { busyText, logFailure, lostMeanwhile, requireProject, requireThread, runningChats, shortId } from "./core.js";
 import { followBoard } from "./edits/follow.js";
+import { triedBefore } from "./edits/mended.js";
 import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
@@ -306,6 +307,7 @@ async function restoreLeaving(
 
   const beforeTree = await history.treeOf(before).catch(() => null);
   const toAt = change ? undefined : await recordedAt(hub, projectId, to);
+  const tried = triedBefore(requireProject(hub, projectId), { to, undid: request.after });
   const restoring: Restoring = {
     type: "DesignRestored",
     projectId,
@@ -318,6 +320,7 @@ async function restoreLeaving(
     ...(request.after !== undefined && { undid: request.after }),
     ...(change && change.kept.length > 0 && { kept: change.kept }),
     ...(change && change.items.length > 0 && { items: change.items }),
+    ...(tried && { tried }),
   };
   const note = { ...(await underWay(before, plan, plan.writes)), restoring };
   const stranded = isJudged
@@ -359,7 +362,8 @@ async function tellNothingLeft(
 ): Promise<{ after: string; files: FileChange[] }> {
   const { commit: after, tree } = await hub.history(projectId).mark(projectChain(projectId), `restore to ${to}`);
   const trees = { beforeTree: tree, afterTree: tree };
-  const change = { projectId, to, before, ...(undid !== undefined && { undid }) };
+  const tried = triedBefore(requireProject(hub, projectId), { to, undid });
+  const change = { projectId, to, before, ...(undid !== undefined && { undid }), ...(tried && { tried }) };
   const files: FileChange[] = (await followTargets(hub, change, after)) ? [{ status: "M", path: IMPEDANCE_JSON }] : [];
   hub.commit({ type: "DesignRestored", ...change, after, files: [], threadId, undo, ...trees });
   return { after, files };
@@ -517,7 +521,9 @@ async function changeOnly(
     steps: [{ from: to, to: after!, files: differing }],
     others: [],
   };
-  const { steps, others } = extent;
+  const { tried = [], others } = extent;
+  const steps = [...tried, ...extent.steps];
+  const triedIn = tried.flatMap(({ files }) => files);
   const order = step ? null : await reordered(hub, projectId, { to, after: after! });
   const isOwn = (path: string) => steps.some(({ files }) => files.includes(path));
   // One may have done again what another had undone meanwhile: its file is then as it was.
@@ -525,10 +531,10 @@ async function changeOnly(
   // An earlier Undo may have taken out a part. What can be told apart is looked into item by item.
   const away = before === null ? null : new Set((await history.diffRaw(to, before)).map(({ path }) => path));
   const isBack = (path: string) => away !== null && !away.has(path) && !TOLD_APART.test(path);
-  const all = unique([...differing.filter(isOwn), ...shared, ...(order?.files ?? [])]);
+  const all = unique([...differing.filter(isOwn), ...shared, ...triedIn, ...(order?.files ?? [])]);
   const own = all.filter((path) => !isBack(path));
   const moved = before && new Set((await history.diffRaw(after!, before)).map(({ path }) => path));
-  const since = own.filter((path) => !moved || moved.has(path));
+  const since = own.filter((path) => !moved || moved.has(path) || triedIn.includes(path));
   const held = own.find((path) => viaKicad.includes(path));
   const unsaved = held !== undefined && board && (await board.read()).unsaved ? held : null;
   if (unsaved !== null && !since.includes(unsaved)) since.push(unsaved);
@@ -589,7 +595,7 @@ async function changeOnly(
   const left = foreign.filter((_, i) => !rewritten[i]);
   const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
   // Chats that work at one time note each other's versions as steps, too, without files of their own.
-  const mine = steps.filter(({ files }) => files.length > 0).map((step) => step.to);
+  const mine = extent.steps.filter(({ files }) => files.length > 0).map((step) => step.to);
   const refusal = refusalOf(request);
   const theirs = others.filter(({ path }) => files.includes(path) && !blocked.has(path));
   const lost = files.filter((path) => since.includes(path) || blocked.has(path));

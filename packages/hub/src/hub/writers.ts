@@ -3,7 +3,7 @@
 
 import { lstat } from "node:fs/promises";
 import { join } from "node:path";
-import { overKicad } from "@gavrovesk/protocol/documents";
+import { overKicad, TOLD_APART } from "@gavrovesk/protocol/documents";
 import type { FileChange, OthersFile } from "@gavrovesk/protocol/events";
 import { ownFiles, type RestoreRecord, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
 import type { Naming } from "../design/gate.js";
@@ -231,6 +231,8 @@ export interface Extent {
   by?: string;
   /** Its recorded steps, oldest first, with the files that each wrote. */
   steps: readonly { from: string | null; to: string; files: readonly string[] }[];
+  /** The same of an earlier try that was cut off: what it did in some files, the change's own versions have all the time. */
+  tried?: Extent["steps"];
   /** The files that others wrote. */
   others: readonly OthersFile[];
 }
@@ -254,7 +256,8 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
     ...restores.map((made) => ({ ...made, after: afterRestore(made) })),
   ];
   const byPerson = changes.findLast(({ before, after }) => before === from && after === to);
-  if (byPerson) return inOne(byPerson.files);
+  if (byPerson)
+    return { ...inOne(byPerson.files), ...("tried" in byPerson && { tried: triedSteps(hub, projectId, byPerson) }) };
   const chats = chatsOf(hub, projectId);
   const othersOf = (commit: string) =>
     chats.flatMap(({ steps }) => steps.find((step) => step.commit === commit)?.others ?? []);
@@ -285,6 +288,16 @@ export function changeBetween(hub: Hub, projectId: string, from: string, to: str
   // Its result may not have been recorded, and came with whatever was recorded next.
   const unrecorded = changes.findLast(({ before, after }) => before === from && !after);
   return unrecorded ? inOne(unrecorded.files) : null;
+}
+
+/** To take a change out of a file is to go its steps back. */
+function triedSteps(hub: Hub, projectId: string, { to, undid, tried }: RestoreRecord): Extent["steps"] {
+  const { before, files } = tried!;
+  const taken = undid === undefined ? null : changeBetween(hub, projectId, to, undid)?.steps;
+  return (taken ?? [{ from: to, to: undid ?? before, files }]).toReversed().flatMap((step) => {
+    const some = step.files.filter((path) => files.includes(path) && TOLD_APART.test(path));
+    return step.from !== null && some.length > 0 ? [{ from: step.to, to: step.from, files: some }] : [];
+  });
 }
 
 /** The version that a restore left its files as. When the result was not recorded, that is the one that it restored. */

@@ -287,6 +287,71 @@ it("takes its half of an Undo out of what the person has saved since, or tells t
   }
 });
 
+it("takes back all of an Undo, Redo or restore, also what an earlier try had done that was cut off", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const footprint = (value: string, i: number) =>
+    `(footprint "R" (uuid "${i}") (at ${i} 0) (property "Reference" "R${i}") (property "Value" "${value}"))`;
+  const version = async (value: string) => {
+    writeFileSync(join(scene.root, "amp.kicad_sch"), sheet(value));
+    writeFileSync(join(scene.root, "amp.kicad_pcb"), board(value, "1k"));
+    return (await hub.createCheckpoint(projectId, value)).commit;
+  };
+  const board = (...values: string[]) => `(kicad_pcb (version 20241229) ${values.map(footprint).join(" ")})`;
+  const [to, after] = [await version("10k"), await version("22k")];
+  const files = ["amp.kicad_pcb", "amp.kicad_sch"];
+  const applied = { type: "DesignApplied", projectId, source: {} as never, label: "R0", summary: [] } as const;
+  hub.commit({ ...applied, before: to, after, files });
+  const undo = [to, { after, undo: true }] as const;
+  const tried = async (version: string, request: { after?: string; undo: boolean }, [was, is]: [string, string]) => {
+    const change = `restore("${projectId}", id, ${JSON.stringify(request)})`;
+    // The person saves R1 in what the first try has written, and has that open in KiCad when the hub starts.
+    const { root, hub: next } = await afterKill(scene, change, version, "amp.kicad_sch", (root) => {
+      expect(design(root)).toMatchObject({ "amp.kicad_sch": sheet(was), "amp.kicad_pcb": board(is, "1k") });
+      writeFileSync(join(root, "amp.kicad_pcb"), board(is, "2k"));
+      writeFileSync(join(root, "~amp.kicad_pcb.lck"), "");
+    });
+    rmSync(join(root, "~amp.kicad_pcb.lck"));
+    const holds = (value: string) =>
+      expect(design(root)).toMatchObject({ "amp.kicad_sch": sheet(value), "amp.kicad_pcb": board(value, "2k") });
+    const made = await next.restore(projectId, version, request);
+    if (!made.ok) throw new Error("Not made again.");
+    return { next, root, holds, back: [made.before!, { after: made.after! }] as const };
+  };
+  const undone = await tried(...undo, ["22k", "10k"]);
+  undone.holds("10k");
+  await undone.next.restore(projectId, ...undone.back);
+  undone.holds("22k");
+  await undone.next.restore(projectId, ...undo);
+  undone.holds("10k");
+  await undone.next.close();
+
+  // Another change is undone in between.
+  const { next, root, holds, back } = await tried(...undo, ["22k", "10k"]);
+  writeFileSync(join(root, "amp.kicad_pcb"), board("10k", "3k"));
+  const { commit: later } = await next.createCheckpoint(projectId, "later");
+  next.commit({ ...applied, before: back[1].after, after: later, files: ["amp.kicad_pcb"] });
+  await next.restore(projectId, back[1].after, { after: later, undo: true });
+  holds("10k");
+  await next.restore(projectId, ...back);
+  holds("22k");
+  await next.close();
+
+  const restored = await tried(to, { undo: false }, ["22k", "10k"]);
+  expect(design(restored.root)).toMatchObject({ "amp.kicad_pcb": board("10k", "1k") });
+  await restored.next.restore(projectId, ...restored.back);
+  restored.holds("22k");
+  await restored.next.close();
+
+  const first = await hub.restore(projectId, ...undo);
+  if (!first.ok) throw new Error("Not undone.");
+  const redone = await tried(first.before!, { after: first.after!, undo: false }, ["10k", "22k"]);
+  redone.holds("22k");
+  await redone.next.restore(projectId, ...undo);
+  redone.holds("10k");
+  await redone.next.close();
+});
+
 const SETTINGS = '{ "edited": 1 }';
 
 /** Changes two files as the edits' pipelines do. */

@@ -5,10 +5,12 @@ import { existsSync, readdirSync, readFileSync, rmSync, writeFileSync } from "no
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
+import { restoreKey } from "@gavrovesk/hub/hub/edits/mended";
 import { unaskedCall } from "@gavrovesk/hub/hub/gate";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { followApart } from "@gavrovesk/hub/hub/restore/apart";
 import { snapshot } from "@gavrovesk/hub/hub/steps";
+import { compare } from "@gavrovesk/hub/hub/texts";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
@@ -669,6 +671,29 @@ it("takes replaced parts back in any order, and schematic and board together", a
   const valued = text(scene, sch).replace(/("Reference" "C2".*?"Value" )"[^"]*"/s, '$1"2"');
   writeFileSync(join(scene.root, sch), valued);
   await refuses(1, `${sch} (C2; file last changed by you)`);
+});
+
+it("brings a replaced part back on the board, too, where a try of the Undo that was cut off had taken it out there", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "interf_u"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const [pcb, sch] = ["interf_u.kicad_pcb", "interf_u.kicad_sch"];
+  const start = files(scene);
+  const request = { ref: "C2", footprint: "Capacitor_SMD:C_0805_2012Metric", value: "180pF" };
+  const swapped = await hub.swapPart(projectId, null, request, true);
+  if (!swapped.ok) throw new Error(swapped.error);
+  const [to, after] = [swapped.before!, swapped.after!];
+  const made = files(scene);
+  const saved = (board: string) => board.replace(/("Reference" "R1".*?"Value" )"[^"]*"/s, '$1"7K"');
+  writeFileSync(join(scene.root, pcb), saved(start[pcb]!));
+  hub.commit({ type: "ChangeCutOff", projectId, before: after, files: [pcb], again: restoreKey({ to, undid: after }) });
+
+  const undone = await hub.restore(projectId, to, { after, undo: true });
+  if (!undone.ok) throw new Error("Not undone.");
+  expect(files(scene)).toEqual({ ...start, [pcb]: saved(start[pcb]!) });
+  const redone = await hub.restore(projectId, undone.before!, { after: undone.after! });
+  expect(redone).toMatchObject({ ok: true, files: { length: 2 } });
+  expect(text(scene, sch)).toBe(made[sch]);
+  expect(compare("pcb", saved(made[pcb]!), text(scene, pcb))).toEqual([]);
 });
 
 it("takes back a part that the person replaced, and not what was saved while that was at work", async () => {

@@ -2,7 +2,9 @@
 // made the same change again, or closed KiCad, which could have saved a part of it once more.
 
 import { join } from "node:path";
-import type { ProjectCutOff, RestoreRecord } from "@gavrovesk/protocol/state";
+import type { EarlierTry } from "@gavrovesk/protocol/events";
+import { unique } from "@gavrovesk/protocol/lists";
+import type { ProjectCutOff, ProjectState, RestoreRecord } from "@gavrovesk/protocol/state";
 import { nullIfMissing, readFile, requireFolder } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
@@ -11,6 +13,20 @@ import { isRewritten } from "../rewritten.js";
 
 /** By what a restore, Undo or Redo is known when it is made again. */
 export const restoreKey = ({ to, undid = "" }: Pick<RestoreRecord, "to" | "undid">): string => `${to} ${undid}`;
+
+/** What the same Undo or Redo had done when it was cut off, if that may still be in files. */
+export function triedBefore(
+  { cutOff = [], restores }: ProjectState,
+  change: Pick<RestoreRecord, "to" | "undid">,
+): EarlierTry | undefined {
+  const key = restoreKey(change);
+  const last = restores.findLast((restore) => restoreKey(restore) === key)?.at ?? 0;
+  const tries = cutOff.filter(({ again, at }) => again === key && at > last);
+  const [first] = tries;
+  return first?.before
+    ? { before: first.before, files: unique(tries.flatMap(({ files }) => files)), at: first.at }
+    : undefined;
+}
 
 /** Tells which of such changes are no longer in part in the design. */
 export async function followCutOff(hub: Hub, projectId: string): Promise<void> {

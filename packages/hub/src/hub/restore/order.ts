@@ -60,8 +60,8 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
   const since = later.filter((undo) =>
     filesIn(stepsOf(originOf(undoneIn(undo), later))).some((path) => files.includes(path)),
   );
-  const [first, last] = [since[0], since.at(-1)];
-  if (!first?.before || since.some(isInPart) || madeBy(last!, asked)) return null;
+  const [first] = since.map((undo) => startOf(undo, start)).sort((a, b) => a.at - b.at);
+  if (!first?.before || since.some(isInPart) || madeBy(since.at(-1)!, asked)) return null;
 
   const out = new Map<string, Change>();
   for (const undo of since) {
@@ -81,6 +81,10 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
   const [fewer, more] = [inOrder(others), inOrder([...others, ...own])];
   return { version: first.before, ...(again ? { without: fewer, with: more } : { without: more, with: fewer }), files };
 }
+
+/** When an Undo or Redo began to change the design, and the version before: that of an earlier try, if it was cut off. */
+const startOf = ({ before, at, tried }: RestoreRecord, since: number): Pick<RestoreRecord, "before" | "at"> =>
+  tried && tried.at >= since ? tried : { before, at };
 
 /** With an older version of the whole design, what had been undone may have come back. */
 const undosIn = (restores: readonly RestoreRecord[]): readonly RestoreRecord[] =>

@@ -106,7 +106,9 @@ export async function fileWithout(
       if (before === null || after === null) return null;
       const without = await withoutChange(kind, left.text, before, after);
       if (!without) return { now: order ? now.text : left.text, text: left.text, before, after, to };
-      left = { text: without.text, isNew: left.isNew || without.isNew, ...both(left, without) };
+      // It may have gone already.
+      const isNew = left.isNew || (without.isNew && without.text !== left.text);
+      left = { text: without.text, isNew, ...both(left, without) };
     }
     return left;
   };
