@@ -325,6 +325,26 @@ test.each<[string, string[], string[], string, string, boolean]>([
   expect(network.reference!.assumed).toBe(assumed);
 });
 
+test.each<[string, number, string[], string]>([
+  ["midway, and the radio has one at its pin", 2, ["C20"], "C21 L4 C22"],
+  ["midway, and the radio has none else", 2, [], "L4 C22"],
+  ["at the radio's end of the line", 6, ["C20"], "L4 C22"],
+])("an only part to ground at the 50 Ω point stands %s", (_, antenna, atPin, slots) => {
+  const board = boardOf(
+    part("U3", "-2 0", ["PIN", "0 0"]),
+    ...atPin.map((ref) => valued(ref, "0.8p", "PIN", "GND", -1)),
+    valued("L3", "3.9n", "PIN", "RF_50R", -1),
+    part("C21", "1.1 0", ["RF_50R", "0 0"], ["GND", "0 1"]).replace('"C21")', '"C21") (property "Value" "0.5p")'),
+    valued("L4", "1n", "RF_50R", "ANT", antenna + 0.2),
+    valued("C22", "0.5p", "ANT", "GND", antenna + 2),
+  );
+  expect(
+    findNetwork(board, "ANT")
+      .slots.map(({ ref }) => ref)
+      .join(" "),
+  ).toBe(slots);
+});
+
 test("a blocking capacitor is none of a radio's match under a coil's reference either", () => {
   const parts = radio("RF", valued("L2", "100n", "PIN", "RF")).filter((text) => !text.includes('"C15"'));
   const why = (symbol: string) => {

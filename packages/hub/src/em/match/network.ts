@@ -188,22 +188,29 @@ function sourceIn(board: BoardFile, { nodes, series }: Chain, lines: readonly st
 
 /**
  * Where a radio's own match goes on from the source, it may end in a part to ground there: the one that is nearest to it. An
- * only one that is nearer to the antenna's parts is theirs. A link or a blocking capacitor is no match.
+ * only one that is nearer to the antenna's parts is theirs. Parts in a close row are as near to both: there it is the
+ * radio's only where that has no part to ground at its pin. A link or a blocking capacitor is no match.
  */
 function radiosShunt(parts: readonly Part[], source: string, series: readonly MatchSlot[]): string | undefined {
   const beyond = waysOn(parts, source, { taken: series }).find(
     ({ part, near, far }) => !passes(slotOf(part, "series", far, near)),
   );
   if (!beyond) return undefined;
-  const fitted = toGround(parts, source).filter(
-    ({ part, near, far }) => currentNetwork([slotOf(part, "shunt", near, far)])?.length,
-  );
   const apart = ({ near }: OnNode) => distance(near.at, beyond.near.at);
-  const [nearest, another] = fitted.sort((a, b) => apart(a) - apart(b));
+  const [nearest, another] = fittedToGround(parts, source).sort((a, b) => apart(a) - apart(b));
   const own = onNode(parts, source).find(({ part }) => part.ref === series.at(-1)?.ref);
-  const isOwn = nearest && !another && own && distance(nearest.near.at, own.near.at) < apart(nearest);
-  return isOwn ? undefined : nearest?.part.ref;
+  if (!nearest || another || !own) return nearest?.part.ref;
+  const { near, far, part } = nearest;
+  const isMatched = fittedToGround(parts, beyond.far.net!).length > 0;
+  const leeway = isMatched ? distance(near.at, far.at) : -SAME_PLACE;
+  return distance(near.at, own.near.at) < apart(nearest) + leeway ? undefined : part.ref;
 }
+
+const fittedToGround = (parts: readonly Part[], node: string): OnNode[] =>
+  toGround(parts, node).filter(({ part, near, far }) => currentNetwork([slotOf(part, "shunt", near, far)])?.length);
+
+/** In mm. */
+const SAME_PLACE = 0.01;
 
 /** In farad. */
 const BLOCKING = 10e-12;
