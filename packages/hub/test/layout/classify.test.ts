@@ -45,6 +45,7 @@ describe("proposed classes", () => {
       ["can diff CAN 120 CAN_H CAN_L", "diff diff DIFF - /a/X_n /a/X_p"],
     ],
     [["RS485_A", "RS485_B", "RS485_Y", "RS485_Z"], ["rs485 diff RS485 120 RS485_A RS485_B RS485_Y RS485_Z"]],
+    [["DMX_P", "DMX_N"], ["rs485 diff RS485 120 DMX_N DMX_P"]],
     [["/a/X_P", "/b/X_N", "PG_3V3", "3V3_EN"], ["signal signal Default - /a/X_P /b/X_N 3V3_EN PG_3V3"]],
     [
       ["SWCLK", "SCK", "I_SENSE"],

@@ -173,7 +173,10 @@ function addTarget(row: ProposedClass, nets: readonly NetlistNet[]): void {
     row.evidence.push(`Target: ${own} Ω ±${percent(tolerance)}, as KiCad class ${row.kicad} is called`);
     return;
   }
-  if (!known) return;
+  if (!known) {
+    row.evidence.push("Target: the names tell none, and LW-104 asks for one");
+    return;
+  }
   const { name, ohms, tolerance, controlled, rate } = known;
   row.target = { mode, ohms, tolerance };
   row.rate = rate;
