@@ -118,13 +118,21 @@ test("another use of a sheet is one row, beside what was changed on it", () => {
     return `(symbol (uuid ${id}) (property "Reference" "${refs[0]}") (property "Value" "${value}") (instances (project "p" ${paths})))`;
   };
   const sheet = (...symbols: string[]) => `(kicad_sch ${symbols.join(" ")})`;
-  const before = sheet(symbol("a", "1k", "R1"), symbol("b", "1k", "R2"), symbol("c", "1k", "R3", "R13"));
-  const after = sheet(symbol("a", "1k", "R1", "R11"), symbol("b", "2k", "R2", "R12"), symbol("c", "1k", "R3", "R14"));
+  const old = [
+    symbol("a", "1k", "R1"),
+    symbol("b", "1k", "R2"),
+    symbol("c", "1k", "R3", "R13"),
+    symbol("d", "1k", "R4"),
+  ];
+  const fitted = symbol("d", "1k", "R4", "R14").replace("(unit 1)", '(unit 1) (variant (name "Lite") (dnp yes))');
+  const made = [symbol("a", "1k", "R1", "R11"), symbol("b", "2k", "R2", "R12"), symbol("c", "1k", "R3", "R14"), fitted];
+  const [before, after] = [sheet(...old), sheet(...made)];
   const rows = (from: string, to: string) =>
     new FileItems("sch", to).changesSince(from)?.map(({ label, detail }) => `${label}: ${detail}`);
   expect(rows(before, after)).toEqual([
     "R2 (2k): value 1k → 2k",
     "R3 (1k): edited",
+    "R4 (1k): edited",
     "Uses of the sheet: 1 reference added",
   ]);
   expect(rows(after, before)?.at(-1)).toBe("Uses of the sheet: 1 reference removed");

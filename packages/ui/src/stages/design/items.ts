@@ -14,7 +14,7 @@ import {
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
-import { atoms, child, children, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
+import { atoms, child, children, isList, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import { nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
@@ -151,22 +151,25 @@ function usesChanged(change: ItemChange): { added: number; removed: number } | n
   })) as [Uses, Uses];
   const added = [...is.uses.keys()].filter((path) => !was.uses.has(path)).length;
   const removed = [...was.uses.keys()].filter((path) => !is.uses.has(path)).length;
-  const isNumberedAnew = [...is.uses].some(([path, ref]) => (was.uses.get(path) ?? ref) !== ref);
-  return was.rest === is.rest && added + removed > 0 && !isNumberedAnew ? { added, removed } : null;
+  const isOther = [...is.uses].some(([path, part]) => (was.uses.get(path) ?? part) !== part);
+  return was.rest === is.rest && added + removed > 0 && !isOther ? { added, removed } : null;
 }
 
 interface Uses {
   /** The symbol's text without them. */
   rest: string;
-  /** Its references, by the paths of the uses. */
+  /** What each says of the part, such as its reference and (KiCad 10) its variants; by their paths. */
   uses: ReadonlyMap<string, string>;
 }
 
 function usesIn(form: SexprList): ReadonlyMap<string, string> {
   const projects = children(child(unread(form), "instances") ?? form, "project");
   const paths = projects.flatMap((project) => children(project, "path"));
-  return new Map(paths.map((path) => [atoms(path)[0] ?? "", atoms(child(path, "reference"))[0] ?? ""]));
+  return new Map(paths.map((path) => [atoms(path)[0] ?? "", wordsOf(path)]));
 }
+
+const wordsOf = (list: SexprList): string =>
+  list.items.map((item) => (isList(item) ? `(${item.name} ${wordsOf(item)})` : JSON.stringify(item))).join(" ");
 
 /** Null stands for a version that lacks the file. */
 function changesBetween(kind: TextKind, from: string | null, to: string | null): ItemChange[] | undefined {
