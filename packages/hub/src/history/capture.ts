@@ -17,6 +17,8 @@ export interface GivenFile {
   path: string;
   /** Null: it isn't there. */
   data: Uint8Array | string | null;
+  /** Nobody keeps it out of the history: it was there, and is recorded though it isn't on disk any more. */
+  isGone?: true;
 }
 
 export interface CaptureOptions {
@@ -152,17 +154,17 @@ async function stage(
   await withPaths(["add", "--force"], [...paths]);
   if (renames.length > 0) await unstageExcluded();
 
-  for (const { path, data } of given) {
+  for (const { path, data, isGone } of given) {
     const name = repo.prefix + path.split(sep).join("/");
     const entry = await call(["ls-files", "-s", "-z", "--", name], LITERAL);
-    if (entry === "") continue;
+    if (entry === "" && !isGone) continue;
     if (data === null) {
       await call([...unstage, "--", name], LITERAL);
       continue;
     }
     const blob = (await call(["hash-object", "-w", "--stdin", `--path=${name}`], {}, data)).trim();
     const mode = entry.startsWith("100755") ? "100755" : "100644";
-    await call(["update-index", "--cacheinfo", `${mode},${blob},${name}`]);
+    await call(["update-index", "--add", "--cacheinfo", `${mode},${blob},${name}`]);
   }
   const tree = (await call(["write-tree"])).trim();
   staged.set(index, { stamp: await stampOf(index), tree });

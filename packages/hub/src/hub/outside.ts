@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { overKicad } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { veskToolName } from "@gavrovesk/protocol/progress";
-import { entryOf, type Step, type ThreadState } from "@gavrovesk/protocol/state";
+import { entryOf, ownFiles, type Step, type ThreadState } from "@gavrovesk/protocol/state";
 import { asRecorded } from "../design/restore.js";
 import type { FileWrite } from "../design/write.js";
 import { readFile } from "../files.js";
@@ -17,7 +17,7 @@ import { logFailure, requireProject, runningChats, treeAsFound } from "./core.js
 import { followOverKicad } from "./held/over.js";
 import { timesOf, timing } from "./restore/order.js";
 import { isRewritten } from "./rewritten.js";
-import { chatsOf } from "./writers.js";
+import { approvalsIn, chatsOf } from "./writers.js";
 
 /**
  * Saves within this time of the first are one change: a sheet and then its board, or somebody who saves all the time. What
@@ -71,7 +71,7 @@ export async function tellSaved(hub: Hub, projectId: string): Promise<void> {
 export async function tellMeanwhile(hub: Hub, projectId: string, step: Step): Promise<void> {
   const theirs = (step.others ?? []).filter(({ by, too }) => by === null && !too).map(({ path }) => path);
   if (step.parent !== null && theirs.length > 0)
-    await tellTheirs(hub, projectId, step.parent, step.commit, theirs).catch(
+    await tellTheirs(hub, projectId, { ...step, parent: step.parent }, theirs).catch(
       logFailure("Telling what was saved outside while a chat is at work"),
     );
 }
@@ -79,25 +79,27 @@ export async function tellMeanwhile(hub: Hub, projectId: string, step: Step): Pr
 async function tellTheirs(
   hub: Hub,
   projectId: string,
-  parent: string,
-  commit: string,
+  { parent, commit, tree }: Step & { parent: string },
   theirs: readonly string[],
 ): Promise<void> {
   const history = hub.history(projectId);
-  const { root, outside = [], swaps = [], applies = [] } = requireProject(hub, projectId);
+  const { root } = requireProject(hub, projectId);
   const ours = await hub.writers.asWritten(root, theirs);
   const since = await timing(hub, projectId)(parent);
-  const told = [...outside, ...swaps, ...applies].filter(({ at }) => at >= since).sort((a, b) => a.at - b.at);
+  const told = toldChanges(hub, projectId)
+    .filter(({ at, files }) => at >= since && theirs.some((path) => files.includes(path)))
+    .sort((a, b) => a.at - b.at);
   const trees = new Map<string, Awaited<ReturnType<typeof history.tree>>>();
-  for (const version of [parent, commit, ...told.flatMap(({ before, after }) => [before, after ?? before])])
+  for (const version of [parent, commit, ...told.flatMap(({ before, after }) => [before, after])])
     if (!trees.has(version)) trees.set(version, await history.tree(version));
   const blobIn = (version: string, path: string) => trees.get(version)!.get(path)?.blob;
 
   const [was, is]: [GivenFile[], GivenFile[]] = [[], []];
   for (const path of theirs.filter((path) => !ours.includes(path))) {
     let from = parent;
-    // Another chat at work may have told it, or some of it.
-    for (const { before, after } of told) if (after && blobIn(before, path) === blobIn(from, path)) from = after;
+    // Another chat at work may have told it, or some of it, or have written the file before: that is none of the person's.
+    for (const { before, after, files } of told)
+      if (files.includes(path) && blobIn(before, path) === blobIn(from, path)) from = after;
     if (blobIn(from, path) === blobIn(commit, path)) continue;
     const [old, now] = await Promise.all(
       [from, commit].map((version) => asRecorded(history, trees.get(version)!, path)),
@@ -105,7 +107,10 @@ async function tellTheirs(
     const data = (write: FileWrite) => async () => Buffer.from(write.data!);
     if (old!.link || now!.link || (old!.data && now!.data && (await isRewritten(path, data(old!), data(now!)))))
       continue;
-    was.push({ path, data: old!.data });
+    const isGone = now!.data === null;
+    // It is only kept out of the history from now on.
+    if (isGone && existsSync(join(root, path))) continue;
+    was.push({ path, data: old!.data, ...(isGone && { isGone }) });
     is.push({ path, data: now!.data });
   }
   if (is.length === 0) return;
@@ -116,9 +121,36 @@ async function tellTheirs(
     (await history.head(chain))!;
   const before = await record(was);
   const after = await record(is);
-  const tree = (await history.treeOf(after))!;
+  const afterTree = (await history.treeOf(after))!;
   const files = is.map(({ path }) => path);
-  hub.commit({ type: "DesignObserved", projectId, tree, commit: after, outside: { before, files } });
+  const isNewest = requireProject(hub, projectId).version === commit;
+  hub.commit({ type: "DesignObserved", projectId, tree: afterTree, commit: after, outside: { before, files } });
+  // These versions also hold what was saved since the chat's, which is yet to be told.
+  if (isNewest && afterTree !== tree) hub.commit({ type: "DesignObserved", projectId, tree, commit });
+}
+
+interface Told {
+  before: string;
+  after: string;
+  files: readonly string[];
+  at: number;
+}
+
+/** The changes that have an Undo of their own, whoever made them. */
+function toldChanges(hub: Hub, projectId: string): Told[] {
+  const { outside = [], swaps = [], applies = [] } = requireProject(hub, projectId);
+  const approvals = approvalsIn(hub, projectId).map(({ step, ...approval }) => ({ ...approval, after: step }));
+  const steps = chatsOf(hub, projectId).flatMap(({ steps, turns }) => {
+    // What is recorded between turns is somebody else's.
+    const inTurns = new Set(Object.values(turns).flatMap(({ steps }) => steps));
+    const made = steps.filter(({ commit }) => inTurns.has(commit));
+    return made.map((step) => ({ before: step.parent, after: step.commit, at: step.at, files: ownFiles([step]) }));
+  });
+  return [...outside, ...swaps, ...applies, ...approvals, ...steps].flatMap(({ before, after, at, files }) =>
+    before && after && at !== undefined
+      ? [{ before, after, at, files: files.map((file) => (typeof file === "string" ? file : file.path)) }]
+      : [],
+  );
 }
 
 /** What was changed outside Vesk up to a version, and the version before that; null for nothing that needs telling. */

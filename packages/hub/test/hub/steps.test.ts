@@ -1,6 +1,7 @@
 import { readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
+import { tellFound } from "@gavrovesk/hub/hub/outside";
 import {
   beforeWrite,
   changedOutside,
@@ -255,4 +256,21 @@ it("compares the design with a version of the chat, item by item", async () => {
   expect(await hub.designChanges(threadId, saved)).toMatchObject({
     board: [{ type: "removed", before: { ref: "R2" } }],
   });
+});
+
+it("tells what the person saves while an earlier save beside a reply is being told", async () => {
+  const scene = await stage({ watch: false, script: waits });
+  const { hub, root, projectId } = scene;
+  writeFileSync(join(root, "late.kicad_sch"), board("R1"));
+  const threadId = await working(scene);
+  writeFileSync(join(root, "amp.kicad_pcb"), board("R1"));
+  vi.spyOn(hub.writers, "asWritten").mockImplementationOnce(async () => {
+    writeFileSync(join(root, "late.kicad_sch"), board("R2"));
+    return [];
+  });
+  hub.interrupt(threadId);
+  await scene.turns(threadId, 1);
+  await hub.exclusive(projectId, () => tellFound(hub, projectId));
+  const { outside = [] } = hub.state.projects[projectId]!;
+  expect(outside).toMatchObject([{ files: ["amp.kicad_pcb"] }, { files: ["late.kicad_sch"] }]);
 });

@@ -563,6 +563,25 @@ it.each<[string, SheetOp[]]>([
   expect(end[AMP]).toContain('(reference "R401")');
 });
 
+it("tells what the person saves from another chat's edit of the file just before, whichever chat records it first", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const ops: SheetOp[] = [{ op: "set_fields", target: "R201", fields: { Value: "2.2K" } }];
+  expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+  const made = files(scene);
+  draw(scene, AMP);
+  rmSync(join(scene.root, TABLE));
+  await snapshot(hub, two.threadId, null);
+  await one.stop();
+  await two.stop();
+  const { outside = [] } = hub.state.projects[projectId]!;
+  expect(outside).toMatchObject([{ files: [AMP, TABLE] }]);
+  const { before, after } = outside[0]!;
+  expect(await hub.restore(projectId, before, { after, undo: true })).toMatchObject({ ok: true });
+  expect(files(scene)).toEqual(made);
+});
+
 it("names the chat that stands in the way, and not the one whose change it is, which went on there", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;
