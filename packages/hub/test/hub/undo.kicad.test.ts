@@ -620,19 +620,24 @@ it.each([
   expect([values(other), stay.map(values)]).toEqual([start, end]);
 });
 
-it("names only what the change had touched of the parts in which it stays", async () => {
+it("leaves a part where others moved it since, but not its twin on a sheet that is used twice", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;
+  const places = () =>
+    ["R201", "R301", "R202"].map((ref) => {
+      const place = new RegExp(`\\n\\t\\t(\\(at [^)]*\\))(?:(?!\\n\\t\\)).)*?"Reference" "${ref}"`, "s");
+      return place.exec(text(scene, BOARD))![1]!;
+    });
+  const start = places();
   const { threadId, stop } = await working(scene, "One");
-  const move = (ref: string) => ({ op: "move", ref, by: [0, -1], tracks: "leave" }) as const;
-  const edit = { threadId, ops: [move("R201"), move("R202")], apply: true };
-  expect(await hub.editPcb(projectId, edit)).toMatchObject({ ok: true });
+  const ops = ["R201", "R301", "R202"].map((ref) => ({ op: "move", ref, by: [0, -1], tracks: "leave" }) as const);
+  expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
   const { to, after } = await stop();
-  const [, x, y] = /\n\t\t\(at (\S+) (\S+)[^\n]*(?:(?!\n\t\)).)*?"Reference" "R201"/s.exec(text(scene, BOARD))!;
-  writeFileSync(join(scene.root, BOARD), text(scene, BOARD).replace(`(at ${x} ${y}`, `(at ${x} ${Number(y) - 1}`));
+  const theirs = "(at 100 200)";
+  writeFileSync(join(scene.root, BOARD), text(scene, BOARD).replace(places()[0]!, theirs));
   const undone = await hub.restore(projectId, to, { after, undo: true, partly: true });
-  // R301 has its symbol.
   expect(undone).toMatchObject({ ok: true, items: ["R201"] });
+  expect(places()).toEqual([theirs, ...start.slice(1)]);
 });
 
 it("leaves no part without the wires that the change had drawn to it", async () => {

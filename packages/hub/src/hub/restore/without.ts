@@ -168,9 +168,9 @@ export interface Staying {
 }
 
 /**
- * These items, and with each all of its part: neither its footprint and symbol nor its units would fit each other, one as
- * it was and one as it is. A sheet that is used twice has one symbol for two parts. Those that the change didn't touch have
- * nothing to keep, and aren't named.
+ * These items, and with each all of its part that the change touched: neither its footprint and symbol nor its units would
+ * fit each other, one as it was and one as it is. A sheet that is used twice has one symbol for two parts, which go apart
+ * where only the board was changed.
  */
 export async function staysWith(
   hub: Hub,
@@ -184,14 +184,14 @@ export async function staysWith(
   const { root: folder, design } = found;
   const sheets = design.sch === null ? [] : await designSheets(folder, design, design.sch);
   const copy = { folder, design, sheets: "error" in sheets ? [] : sheets };
-  const { keys, names } = await offThread(import.meta.url, withWholeParts, [copy, stays]);
-  const touched = await partsChanged(hub, projectId, steps);
-  return { keys, names: names.filter((name) => stays.names.includes(name) || touched.has(name)) };
+  const touched = await itemsChanged(hub, projectId, steps);
+  const { keys, names } = await offThread(import.meta.url, withWholeParts, [copy, stays, [...touched.ids]]);
+  return { keys, names: names.filter((name) => stays.names.includes(name) || touched.refs.has(name)) };
 }
 
-/** The references of the parts that some steps changed on the board or in the schematic. */
-async function partsChanged(hub: Hub, projectId: string, steps: Extent["steps"]): Promise<ReadonlySet<string>> {
-  const refs = new Set<string>();
+/** What some steps changed on the board or in the schematic: the uuids of items, and the references of their parts. */
+async function itemsChanged(hub: Hub, projectId: string, steps: Extent["steps"]) {
+  const [ids, refs] = [new Set<string>(), new Set<string>()];
   for (const path of unique(steps.flatMap(({ files }) => files))) {
     const kind = kindOf(path);
     if (kind === "pro" || !/\.kicad_(?:pcb|sch)$/.test(path)) continue;
@@ -200,15 +200,22 @@ async function partsChanged(hub: Hub, projectId: string, steps: Extent["steps"])
       const changes = (before && after && (await itemChanges(kind, before, after))) || [];
       for (const change of changes)
         for (const item of [change.type !== "added" && change.before, change.type !== "removed" && change.after])
-          if (item) for (const ref of item.refs ?? [item.ref ?? ""]) refs.add(ref);
+          if (item) {
+            ids.add(item.key);
+            for (const ref of item.refs ?? [item.ref ?? ""]) refs.add(ref);
+          }
     }
   }
-  return refs;
+  return { ids, refs };
 }
 
 /** Threads call it. */
-export async function withWholeParts(copy: DesignCopy, { keys, names }: Staying): Promise<Staying> {
-  let others = await piecesOfParts(copy);
+export async function withWholeParts(
+  copy: DesignCopy,
+  { keys, names }: Staying,
+  touched: readonly string[],
+): Promise<Staying> {
+  let others = await piecesOfParts(copy, new Set(touched));
   const [ids, refs] = [new Set(keys), new Set<string>()];
   for (let size = -1; size < ids.size + refs.size; ) {
     size = ids.size + refs.size;
@@ -222,8 +229,14 @@ export async function withWholeParts(copy: DesignCopy, { keys, names }: Staying)
   return { keys: [...ids], names: unique([...names, ...refs]) };
 }
 
-/** The footprints and symbols of a design, each with the uuids and references that tell which part it belongs to. */
-async function piecesOfParts(copy: DesignCopy): Promise<{ ids: string[]; refs: string[] }[]> {
+/**
+ * The footprints of a design and those of its symbols that a change touched, each with the uuids and references that tell
+ * which part it belongs to.
+ */
+async function piecesOfParts(
+  copy: DesignCopy,
+  touched: ReadonlySet<string>,
+): Promise<{ ids: string[]; refs: string[] }[]> {
   const { folder, design } = copy;
   const board = design.pcb && (await readTextOrNull(inside(folder, design.pcb)));
   const footprints = board ? new BoardFile(design.pcb!, board).footprints() : [];
@@ -231,12 +244,15 @@ async function piecesOfParts(copy: DesignCopy): Promise<{ ids: string[]; refs: s
   const numbered = (refs: readonly string[]) => refs.filter((ref) => /\d$/.test(ref));
   return [
     ...footprints.map(({ uuid, path, reference }) => ({
-      ids: [uuid, ...(path?.split("/").slice(-1) ?? [])],
+      ids: [uuid, ...(path?.split("/").slice(-1) ?? []).filter((id) => touched.has(id))],
       refs: numbered([reference]),
     })),
     ...[...(project?.sheets.values() ?? [])].flatMap((sheet) => {
       const paths = project!.instancePaths(sheet.file);
-      return sheet.symbols().map((symbol) => ({ ids: [uuidOf(symbol)], refs: numbered(ownRefs(symbol, paths)) }));
+      return sheet
+        .symbols()
+        .filter((symbol) => touched.has(uuidOf(symbol)))
+        .map((symbol) => ({ ids: [uuidOf(symbol)], refs: numbered(ownRefs(symbol, paths)) }));
     }),
   ];
 }
