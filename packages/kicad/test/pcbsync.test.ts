@@ -95,12 +95,15 @@ test("a change of fields and flags can be taken out of a board that went on, and
   expect(withoutFieldChange(sheet(mine, made), sheet(symbol("10k", "no")), sheet(made))).toBe(
     sheet(mine, symbol("10k", "no")),
   );
-  // Others may have moved the value's text, or changed another field; but not the value itself.
-  const field = (value: string, at = 0, mpn = "") =>
-    sheet(`(symbol (uuid "r1") (property "Value" "${value}" (at ${at} 0)) (property "MPN" "${mpn}"))`);
+  // Others may have moved the value's text, or changed another field; but not the value itself, nor the part's number.
+  const field = (value: string, at = 0, note = "", mpn = "") => {
+    const fields = `(property "Value" "${value}" (at ${at} 0)) (property "Note" "${note}") (property "MPN" "${mpn}")`;
+    return sheet(`(symbol (uuid "r1") ${fields})`);
+  };
   for (const [now, left] of [
     [field("11k", 5), field("10k", 5)],
     [field("11k", 0, "new"), field("10k", 0, "new")],
+    [field("11k", 0, "", "11K-1"), null],
     [field("12k"), null],
   ] as const)
     expect(withoutFieldChange(now, field("10k"), field("11k"))).toBe(left);

@@ -1,5 +1,6 @@
 // Takes a change of parts' fields and flags out of a board or a sheet that has changed further since. Nothing else there
 // depends on these: a part's place, its copper and its wires are another matter.
+import { isSourcingField } from "@gavrovesk/protocol/fabs";
 import { atomsOf, type CstList, type CstNode, firstOf, glance, parseCst, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 
@@ -34,6 +35,15 @@ export function withoutFieldChange(text: string, before: string, after: string):
  * value's text, say, or used the part's sheet once more. Answers whether that can be told apart.
  */
 function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): boolean {
+  // A part number that came since is the new value's: beside the old one, an order would take the wrong part.
+  const ordered = [...new Set([...here.keys(), ...old.keys(), ...made.keys()])].filter(isOrdered);
+  const differs = (name: string, one: Fields, other: Fields) =>
+    one.get(name)?.value?.text !== other.get(name)?.value?.text;
+  if (
+    ordered.some((name) => differs(name, old, made)) &&
+    ordered.some((name) => differs(name, made, here) && differs(name, old, here))
+  )
+    return false;
   return [...new Set([...old.keys(), ...made.keys()])].every((name) => {
     const [now, was, is] = [here.get(name), old.get(name), made.get(name)];
     if (was?.text === is?.text || now?.text === was?.text) return true;
@@ -48,6 +58,10 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
     return true;
   });
 }
+
+/** Whether a field says which part is bought. */
+const isOrdered = (name: string): boolean =>
+  name === "property Value" || isSourcingField(name.replace("property ", ""));
 
 interface Words {
   node: CstNode;
