@@ -12,7 +12,7 @@ import { followApart } from "@gavrovesk/hub/hub/restore/apart";
 import { snapshot } from "@gavrovesk/hub/hub/steps";
 import { compare } from "@gavrovesk/hub/hub/texts";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
-import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, leftApart, turnPlace } from "@gavrovesk/protocol/documents";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { expect, it, vi } from "vitest";
 import type { Step } from "../../../../testing/agents/script.mjs";
@@ -718,6 +718,30 @@ it("brings a replaced part back on the board, too, where a try of the Undo that 
   expect(redone).toMatchObject({ ok: true, files: { length: 2 } });
   expect(text(scene, sch)).toBe(made[sch]);
   expect(compare("pcb", saved(made[pcb]!), text(scene, pcb))).toEqual([]);
+});
+
+it("tells that a replaced part differs on the board, where an Undo that was cut off had taken it out of the schematic alone", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "interf_u"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const sch = "interf_u.kicad_sch";
+  const { commit: to } = await hub.createCheckpoint(projectId, "");
+  const start = text(scene, sch);
+  const request = { ref: "C2", footprint: "Capacitor_SMD:C_0805_2012Metric", value: "180pF" };
+  expect(await hub.swapPart(projectId, null, request, true)).toMatchObject({ ok: true });
+  const ops: SheetOp[] = [{ op: "set_fields", target: "R1", fields: { Value: "7K" } }];
+  expect(await hub.editSchematic(projectId, { threadId: null, sheet: null, ops })).toMatchObject({ ok: true });
+  const { commit: after } = await hub.createCheckpoint(projectId, "");
+  writeFileSync(join(scene.root, sch), start.replace(/("Reference" "C2".*?"Value" )"[^"]*"/s, '$1"190pF"'));
+  hub.commit({ type: "ChangeCutOff", projectId, before: after, files: [sch], again: restoreKey({ to, undid: after }) });
+
+  const told = () => leftApart(hub.state.projects[projectId]!, hub.state.projects[projectId]!.restores.at(-1)!.after);
+  const differs = [{ ref: "C2", how: expect.arrayContaining([expect.stringMatching(/^footprint: C_0805/)]) }];
+  const undone = await hub.restore(projectId, to, { after, undo: true, partly: true });
+  if (!undone.ok) throw new Error("Not undone.");
+  expect(told()).toEqual(differs);
+  const redo = { after: undone.after!, partly: true };
+  expect(await hub.restore(projectId, undone.before!, redo)).toMatchObject({ ok: true });
+  expect(told()).toEqual(differs);
 });
 
 it("takes back a part that the person replaced, and not what was saved while that was at work", async () => {

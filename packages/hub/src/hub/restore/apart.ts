@@ -3,6 +3,7 @@
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { leftApart } from "@gavrovesk/protocol/documents";
 import type { PartApart } from "@gavrovesk/protocol/events";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
@@ -31,9 +32,13 @@ export async function partsLeftApart(
   if (!before || !after || !files.some(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path))) return [];
   const now = await apartNow(hub, projectId);
   if (!now?.length) return [];
-  const known = wordsOf(await apartAt(hub, projectId, before));
+  const project = requireProject(hub, projectId);
+  // A try that was cut off may have changed one of the two alone, and a Redo need not mend what its Undo has left apart.
+  const { tried, undid } = project.restores.findLast((made) => made.after === after) ?? {};
+  const known = wordsOf(await apartAt(hub, projectId, tried?.before ?? before));
+  const told = wordsOf(leftApart(project, undid));
   return now.flatMap(({ ref, how }) => {
-    const anew = how.filter((what) => !known.get(ref)?.includes(what));
+    const anew = how.filter((what) => !known.get(ref)?.includes(what) || told.get(ref)?.includes(what));
     return anew.length > 0 ? { ref, how: anew.slice(0, MOST) } : [];
   });
 }
