@@ -7,7 +7,7 @@ export const NO_MODEL = "no model";
 /** Files that may hold SPICE models, by the names that makers give them. */
 export const SPICE_FILE = /\.(?:lib|mod|mdl|sub|subckt|cir|ckt|inc|spi?|spice|ibs)$/i;
 
-/** A bench's scope: sheet files or sheet names, and references. Both empty means the whole design. */
+/** A bench's scope: sheet files, with or without their ending, and references. Both empty means the whole design. */
 export interface BenchScope {
   sheets: readonly string[];
   parts: readonly string[];

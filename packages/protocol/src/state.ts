@@ -337,7 +337,7 @@ export interface DraftState {
   head: string;
   /** From `base` to `head`. */
   files: readonly FileChange[];
-  /** The other files that approving them writes, of which there is no Undo. */
+  /** The other files that approving them writes, which the history does not record. */
   beside?: readonly string[];
   /** What they do to the impedance targets, which no version holds. */
   targets?: readonly string[];

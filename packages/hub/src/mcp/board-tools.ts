@@ -65,7 +65,7 @@ const tools: readonly Registration[] = [
     {
       title: "Take the design back",
       description:
-        "Takes the design back to a version of this turn, one that a write printed, or to the turn's start with \"start\": to try something, read what KiCad finds, and back out. It is one more step of the turn, so the person's Undo still returns to the turn's start. Refused past a save in KiCad, while KiCad holds unsaved work, while another chat runs on the project, and in Plan.",
+        "Takes the design back to a version of this turn, one that a write printed, or to the turn's start with \"start\": to try something, read what KiCad finds, and back out. It is one more step of the turn, so the person's Undo still returns to the turn's start. Refused past a save in KiCad, while KiCad holds unsaved work, while another chat runs on the project, and in Plan and Staged chats.",
       inputSchema: z.strictObject({
         to: z.string().min(1).max(64).describe('A version (v5301a59, or its digits), or "start"'),
       }),

@@ -342,7 +342,7 @@ it("measures the current of any part with two terminals, and tells what stands a
     "VIN: nothing else in this bench is on Net-(U1-EN{slash}UV)",
     "V(/y/S): nothing in this bench is on that net",
     "The bench names R77, which the design does not have",
-    "The bench’s scope: the design has no part on a sheet “far”",
+    "The bench’s scope: no part is drawn in a sheet file “far”",
   ]);
 });
 

@@ -305,7 +305,7 @@ function unread({ elements }: BenchCircuit): string[] {
 
 const strange = ({ strangers, emptySheets }: BenchCircuit): string[] => [
   ...(strangers.length > 0 ? [`The bench names ${strangers.join(", ")}, which the design does not have`] : []),
-  ...emptySheets.map((name) => `The bench’s scope: the design has no part on a sheet “${name}”`),
+  ...emptySheets.map((name) => `The bench’s scope: no part is drawn in a sheet file “${name}”`),
 ];
 
 /** An AC analysis has only AC values for a stimulus. */
