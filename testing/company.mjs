@@ -36,6 +36,7 @@ import { runningHub } from "@gavrovesk/hub/lock";
 import { chromium } from "playwright-core";
 import { WebSocket } from "ws";
 import { KICAD_ROOT, ROOT } from "../scripts/steps.mjs";
+import { askTools } from "./agents/mcp.mjs";
 import { askOver } from "./socket.mjs";
 
 const NOBODY = 65534;
@@ -212,21 +213,11 @@ async function rpc(chat, method, params) {
   }
   /** @type {{ url: string, headers: { name: string, value: string }[] }} */
   const { url, headers } = json(turnOf(chat));
-  const response = await fetch(url, {
-    method: "POST",
-    headers: {
-      ...Object.fromEntries(headers.map(({ name, value }) => [name, value])),
-      "content-type": "application/json",
-      accept: "application/json, text/event-stream",
-    },
-    body: JSON.stringify({ jsonrpc: "2.0", id: 1, method, params }),
-  });
-  const body = await response.text();
-  const streamed = [...body.matchAll(/^data: ?(.+)$/gm)].map(([, data]) => data ?? "");
-  const answers = (streamed.length > 0 ? streamed : [body]).map((text) => JSON.parse(text));
-  const { result, error } = answers.find(({ id }) => id === 1);
-  if (error) throw new Error(error.message);
-  return result;
+  return askTools(
+    { url, headers: Object.fromEntries(headers.map(({ name, value }) => [name, value])) },
+    method,
+    params,
+  );
 }
 
 /** A picture is kept in a file. @param {{ text?: string, data?: string, mimeType?: string }} part */

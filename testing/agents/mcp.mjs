@@ -14,6 +14,21 @@ const VERSION = "2025-06-18";
  * @returns {Promise<{ ok: boolean, text: string }>}
  */
 export async function callTool(server, name, input, signal) {
+  const result = await askTools(server, "tools/call", { name, arguments: input }, signal);
+  /** @type {{ type: string, text?: string }[]} */
+  const content = result.content ?? [];
+  return { ok: result.isError !== true, text: content.map((part) => part.text ?? `[${part.type}]`).join("\n") };
+}
+
+/**
+ * One request in a session of its own.
+ * @param {Server} server
+ * @param {string} method
+ * @param {object} params
+ * @param {AbortSignal} [signal]
+ * @returns {Promise<any>}
+ */
+export async function askTools(server, method, params, signal) {
   const hello = { protocolVersion: VERSION, capabilities: {}, clientInfo: { name: "stand-in", version: "1.0.0" } };
   const opened = await post(server, { id: 1, method: "initialize", params: hello }, signal);
   const session = opened.headers.get("mcp-session-id");
@@ -23,24 +38,20 @@ export async function callTool(server, name, input, signal) {
   };
   await answerOf(opened, 1);
   await post(within, { method: "notifications/initialized" }, signal);
-  const params = { name, arguments: input };
-  const result = await answerOf(await post(within, { id: 2, method: "tools/call", params }, signal), 2);
-  /** @type {{ type: string, text?: string }[]} */
-  const content = result.content ?? [];
-  return { ok: result.isError !== true, text: content.map((part) => part.text ?? `[${part.type}]`).join("\n") };
+  return answerOf(await post(within, { id: 2, method, params }, signal), 2);
 }
 
 /**
  * @param {Server} server
  * @param {object} message
- * @param {AbortSignal} signal
+ * @param {AbortSignal | undefined} signal
  */
 async function post({ url, headers }, message, signal) {
   const response = await fetch(url, {
     method: "POST",
     headers: { ...headers, "content-type": "application/json", accept: "application/json, text/event-stream" },
     body: JSON.stringify({ jsonrpc: "2.0", ...message }),
-    signal,
+    ...(signal && { signal }),
   });
   if (!response.ok) throw new Error(`The design tools answered ${response.status}: ${await response.text()}`);
   return response;

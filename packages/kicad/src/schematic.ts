@@ -395,8 +395,9 @@ const pageOf = (sheet: CstList, path: string): string =>
     .at(-1) ?? "";
 
 /**
- * The references a placed symbol has in this project, given its sheet's instance paths, and in the order of these. KiCad goes by the path alone:
- * a renamed project keeps its old name above it, and a sheet copied from another project keeps that one's references.
+ * The references a placed symbol has in this project, given its sheet's instance paths, and in the order of these. KiCad
+ * goes by the path alone: a renamed project keeps its old name above it, and a sheet copied from another project keeps that
+ * one's references.
  * The Reference field counts only for a symbol without an entry for this project.
  */
 export function ownRefs(sym: CstList, paths: readonly string[]): string[] {

@@ -72,7 +72,7 @@ export async function restOf(hub: Hub, projectId: string, part: LeftPart): Promi
     // Tried once: later, somebody may have made the same change.
     if (!(await takeOut(hub, projectId, part))) return [{ path, was, is }];
   } catch (error) {
-    logFailure(`Taking a part of staged changes out of ${path}`)(error);
+    logFailure(`Taking what a change had left out of ${path}`)(error);
     return [part];
   }
   return (await isOpen()) ? [part] : [];
