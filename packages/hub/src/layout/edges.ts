@@ -294,8 +294,10 @@ const EVEN = 0.1;
 /** How far, in mm, a line may lie inside the body's end and still draw it. */
 const AT_END = 0.3;
 
-const bodyLines = (board: BoardFile, footprint: FootprintInfo): Chord[] =>
-  footprintChords(footprint, new Set(["F.Fab", "B.Fab"]), (name) => board.layer(name));
+const bodyLines = (board: BoardFile, footprint: FootprintInfo, layers = ["Fab"]): Chord[] =>
+  footprintChords(footprint, new Set(layers.flatMap((layer) => [`F.${layer}`, `B.${layer}`])), (name) =>
+    board.layer(name),
+  );
 
 /** The share of a body's breadth at which it ends on each side, by the body as its footprint draws it. */
 function endsOfBody(board: BoardFile, footprint: FootprintInfo): Record<EdgeSide, number> {
@@ -413,16 +415,20 @@ export function edgeFacts(board: BoardFile): EdgeFacts {
   };
 }
 
+/** A module whose courtyard reaches so far, in mm, past what is drawn of it, at so many sides, counts its antenna's free space in. */
+const FREE = 3;
+const FREE_SIDES = 3;
+
+/** What a part takes of the board: its courtyards, but not the space in which nothing is to stand round a module's antenna. */
 function courtyardOf(board: BoardFile, footprint: FootprintInfo): Box | null {
   const drawn = courtyards(board, [footprint]).map(({ box }) => box);
-  return drawn.length === 0
-    ? null
-    : boxOf(
-        drawn.flatMap(({ x1, y1, x2, y2 }): Point[] => [
-          [x1, y1],
-          [x2, y2],
-        ]),
-      );
+  if (drawn.length === 0) return null;
+  const taken = boxOf(drawn.flatMap(boxCorners));
+  const body = bodyLines(board, footprint, ["Fab", "SilkS"]).flatMap(({ a, b }) => [a, b]);
+  if (body.length === 0) return taken;
+  const part = boxOf([...body, ...boxCorners(padBox(footprint))]);
+  const free = Object.values(insetsOf(part, taken)).filter((by) => by > FREE);
+  return free.length >= FREE_SIDES ? part : taken;
 }
 
 /** The areas that keep tracks, vias and pour off every copper layer. */

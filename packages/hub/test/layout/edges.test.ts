@@ -164,8 +164,13 @@ describe("A part put at a side", () => {
     part(ref, "30 20", ["A", "-1 -3", 1], ["B", "1 -3", 1], ["", "-3 3", 2], ["", "3 3", 2])
       .replace("L:P", "Connector:S2B_Horizontal")
       .replace(/\)$/, '(fp_rect (start -4.5 -4) (end 4.5 4.5) (layer "F.CrtYd")))');
+  // Its courtyard counts in the free space round its antenna, at three sides.
+  const module = sized("RF_Module:ESP", "U2", "30 20", "16 1.5")
+    .replace("(start -16 -1.5)", "(start -16 -21)")
+    .replace(/\)$/, '(fp_rect (start -1 -6) (end 1 1) (layer "F.Fab")))');
   const board = boardOf(
     edge,
+    module,
     held("J16"),
     onBody,
     pegged,
@@ -210,6 +215,8 @@ describe("A part put at a side", () => {
     [[board, { ref: "J12", edge: "right", along: 20, inset: 0 }], [56, 20], 270],
     [[board, { ref: "J13", edge: "right", along: 20, inset: 0 }], [59, 21.5], 0],
     [[board, { ref: "U1", edge: "left", along: 20, inset: 0 }], [9, 20], 90],
+    [[board, { ref: "U2", edge: "top", along: 20, inset: 0 }], [20, 6], 0],
+    [[board, { ref: "U2", edge: "right", along: 20, inset: 0 }], [54, 20], 270],
     [[board, { ref: "AE1", edge: "bottom", along: 20, inset: 0 }], [20, 35], 180],
     [[board, { ref: "J14", edge: "right", along: 20, inset: 0 }], [51, 18.05], 90],
     [[board, { ref: "J17", edge: "top", along: 20, inset: 0 }], [20, 2], 180],
