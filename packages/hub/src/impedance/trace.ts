@@ -15,6 +15,7 @@ import { copperOf, lengthOf as segsLength } from "../layout/checks/routing/nets.
 import type { LayoutFacts } from "../layout/context.js";
 import type { LayoutRecord } from "../layout/model.js";
 import { controlledLines, type LineClass, linesOfNets } from "./lines.js";
+import { pairRoutes } from "./pair.js";
 import { planesRound } from "./planes.js";
 import { inSteps, runsBy } from "./runs.js";
 import {
@@ -98,8 +99,7 @@ export const surroundings = (board: BoardFile, stackup = readStackup(board)): Su
 });
 
 function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine): TracedLine {
-  const route = netRoute(board, line.nets[0]!);
-  const partner = line.pair && netRoute(board, line.pair[1]);
+  const [route, partner = null] = line.pair ? pairRoutes(board, line.pair) : [netRoute(board, line.nets[0]!)];
   const routed = route.path.length > 0;
   const samples = routed ? samplesOf(around, route, partner) : [];
   const gap = partner && (line.gap ?? usualGap(samples));

@@ -246,6 +246,17 @@ describe("the check of routed lines", () => {
     expect([solves > 0, (await measure(items, options)).solves]).toEqual([true, 0]);
   });
 
+  it("measures a pair to the pads of a socket's one row, with the other's as near", () => {
+    const pads = ["A6", "A7", "B6", "B7"];
+    const socket = part("J1", "20 0", ["A", "0 0", 0.2], ["B", "0 1", 0.2], ["A", "0 1.5", 0.2], ["B", "0 -4.5", 0.2]);
+    const rows = pads.reduce((text, name, i) => text.replace(`(pad "${i + 1}"`, `(pad "${name}"`), socket);
+    const chip = part("U1", "0 0", ["A", "0 0", 0.2], ["B", "0 1", 0.2]);
+    const a = [track("A", "0 0", "20 0"), track("A", "20 0", "22 0"), track("A", "22 0", "22 1.5")];
+    const b = [track("B", "0 1", "20 1"), track("B", "20 1", "20 -4.5")];
+    const board = boardOf(STACKUP, rows, chip, ...a, track("A", "22 1.5", "20 1.5"), ...b);
+    expect(traceLines(board, [USB]).lines[0]!.report).toMatchObject({ length: 20, skew: { mm: 0 } });
+  });
+
   it("sees a void under the pair's other track, and one under both once", async () => {
     const pair = [STACKUP, LINE, track("B", "0 0.5", "20 0.5", { width: 0.3 })];
     const errors = async (...planes: string[]) =>

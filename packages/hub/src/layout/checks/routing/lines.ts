@@ -2,14 +2,14 @@
 // distance from the plane's edge (LW-613). An error of LW-602 refuses the board edit that drew the line.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
-import { type NetPad, netCopper, netRoute } from "@gavrovesk/kicad/netpath";
-import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { netCopper } from "@gavrovesk/kicad/netpath";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { pairRoutes } from "../../../impedance/pair.js";
 import { runsBy } from "../../../impedance/runs.js";
 import { groundGaps, meanGaps, normalOf } from "../../../impedance/samples.js";
 import { ohmsOfHalves } from "../../../impedance/solve.js";
@@ -297,26 +297,11 @@ export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
   }
 }
 
-/**
- * How long the signal's way is on both nets of a pair, without what branches off: a USB-C socket has each line on two pads, of
- * which neighbours are used together. Null where a net joins no two pads.
- */
-function waysOf(board: BoardFile, [p, n]: readonly [string, string]): [number, number] | null {
-  const route = (net: string, ends?: [string, string]) =>
-    netRoute(board, net, { items: copperByNet(board).get(net) ?? [], ...(ends && { ends }) });
-  const [own, other] = [route(p), route(n)];
-  const beside = own.ends?.map((end) => {
-    const [ps, ns] = [own, other].map(({ pads }) => pads.filter(({ ref }) => ref === end.ref)) as [NetPad[], NetPad[]];
-    // Else their ends are two parts of a kind, as the resistors in series with both.
-    const alike = other.pads.filter(({ ref }) => prefixOf(ref) === prefixOf(end.ref));
-    const [firsts, seconds] = ns.length > 0 ? [ps, ns] : [[end], alike];
-    const all = firsts.flatMap((p) => seconds.map((n) => ({ names: [p.name, n.name], apart: distance(p.at, n.at) })));
-    return greatest(all, ({ apart }) => -apart)?.names;
-  });
-  const [from, to] = beside ?? [];
-  const [a, b] = from && to ? [route(p, [from[0]!, to[0]!]), route(n, [from[1]!, to[1]!])] : [own, other];
-  const lengthOfWay = ({ path }: typeof own) => sum(path.map(({ length }) => length));
-  return a.path.length > 0 && b.path.length > 0 ? [lengthOfWay(a), lengthOfWay(b)] : null;
+/** How long the signal's way is on both nets of a pair, without what branches off. Null where a net joins no two pads. */
+function waysOf(board: BoardFile, pair: readonly [string, string]): [number, number] | null {
+  const routes = pairRoutes(board, pair);
+  const [p, n] = routes.map(({ path }) => sum(path.map(({ length }) => length))) as [number, number];
+  return routes.every(({ path }) => path.length > 0) ? [p, n] : null;
 }
 
 export function planeEdges(out: Verdicts, { board, layout, nets, layers, astray }: Routed) {
