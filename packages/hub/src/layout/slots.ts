@@ -23,6 +23,7 @@ export {
   padAfter,
   padBox,
   padExtent,
+  partsOf as standingParts,
   ROTATIONS,
   turn,
 } from "./slots/taken.js";

@@ -402,6 +402,19 @@ describe("The floorplan", () => {
     expect([close("U2"), close("D2")], "what protects its lines may stand at a chip").toEqual([1, 0]);
   });
 
+  it("lets a region lie beside a module, where only its antenna's free space is as wide", () => {
+    const { netlist, board } = gadget({ U1: "10 10", U3: "40 30" });
+    const ring = [-8, -4, 8, -4, 8, -2, 1, -2, 1, 6, -1, 6, -1, -2, -8, -2];
+    const points = ring.flatMap((x, i) => (i % 2 === 0 ? `(xy ${x} ${ring[i + 1]})` : [])).join(" ");
+    const yard = `(fp_poly (pts ${points}) (layer "F.CrtYd"))`;
+    const module = new BoardFile("b", board.text.replace(/\(fp_rect [^)]*\) [^)]*\) \(layer "F.CrtYd"\)\)/, yard));
+    const said = (x: number) => {
+      const regions = [region("buck", [x, 9, 18, 15], blockOf("U2"))];
+      return check("anchors", { netlist, board: module }, { classes, regions }).said(408).length;
+    };
+    expect([said(12), said(10)]).toEqual([0, 1]);
+  });
+
   it("lets a passive stand in another block's region, at the pin there that it serves", () => {
     const regions = [region("mcu", [0, 0, 20, 20], blockOf("U1")), region("radio", [30, 0, 50, 20], blockOf("U3"))];
     const said = (ref: string) => {

@@ -2,6 +2,7 @@
 
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import type { BoardBlock, BoardModel } from "../blocks.js";
@@ -14,6 +15,7 @@ import { regionsOfParts, WIDE } from "../regions.js";
 import { apart, pinsOfPart } from "../roles/topology.js";
 import { guardsOf } from "../roles.js";
 import { rule } from "../rules.js";
+import { standingParts } from "../slots.js";
 import { floorInputFrom, modelFrom, pinnedParts } from "./floor.js";
 import { type PlacementFacts, placementFacts } from "./placed.js";
 import { openNets } from "./reports.js";
@@ -63,7 +65,9 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
   const unfitted = unfittedRefs(facts);
   const belongs = (ref: string, region: string) =>
     isIn(region)(ref) || unfitted.has(ref) || standsBeside(placed, ref, isIn(region));
-  regionsFit(out, layout, input, belongs);
+  const yards = groupBy(standingParts(board).extents, ({ ref }) => ref);
+  const reaches = (ref: string, box: Box) => yards.get(ref)?.some((yard) => overlapOf(yard.box, box)) === true;
+  regionsFit(out, layout, input, { belongs, reaches });
   regionsApart(out, model, regionOf);
   copiesAlike(out, model, regionOf);
 }
@@ -105,11 +109,17 @@ function liesOn(box: Box, chords: FloorInput["chords"]): boolean {
   );
 }
 
+interface RegionTests {
+  belongs: (ref: string, region: string) => boolean;
+  /** Whether a part's courtyard does, as it is drawn. */
+  reaches: (ref: string, box: Box) => boolean;
+}
+
 function regionsFit(
   out: Verdicts,
   layout: LayoutRecord,
   { model, chords, parts }: FloorInput,
-  belongs: (ref: string, region: string) => boolean,
+  { belongs, reaches }: RegionTests,
 ) {
   const { regions } = layout;
   const holders = holdersOf(model);
@@ -122,7 +132,7 @@ function regionsFit(
       });
     const isOwn = (ref: string) => blocks.includes(holders.get(ref)?.id ?? "") || belongs(ref, id);
     const under = [...parts].flatMap(([ref, part]) =>
-      part.onBoard && part.box && !isOwn(ref) && overlapOf(part.box, box) ? ref : [],
+      part.onBoard && part.box && !isOwn(ref) && reaches(ref, box) ? ref : [],
     );
     // A block's id changes when the Brief names its function.
     const ids = model.blocks.map((block) => block.id);
