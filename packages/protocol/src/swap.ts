@@ -27,6 +27,9 @@ export const footprintKept = (ref: string, footprint: string, place: string): st
 
 export const tellsKept = (line: string): boolean => line.includes(" kept at ");
 
+export const footprintsDiffer = (ref: string, onBoard: string, inSchematic: string): string =>
+  `${ref} is ${onBoard} on the board and ${inSchematic} in the schematic; part_swap changes a footprint with its pin map.`;
+
 export const footprintChanged = (ref: string, old: string, now: string, place: string): string =>
   `${ref}: ${old} → ${now}, in place at ${place}`;
 

@@ -117,7 +117,7 @@ async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promis
   if (board?.fault) return refuseAs(`${pcb} could not be read (${board.fault}), so the board cannot follow.`, view);
 
   const held = [...plan.sheets, pcb].filter((file) => file !== null && openInKicad.includes(file)) as string[];
-  const boardJob: BoardJob = { copy, plan, footprint: { id, text }, before };
+  const boardJob: BoardJob = { copy, plan, footprint: { id, text, isAsked: request.footprint !== undefined }, before };
   if (!input.apply) return preview(boardJob, view, board !== null, held);
   if (held.length > 0) return refuse(closeFirst(held), view);
   return apply(input, boardJob, { view, swapped, board, scratch, files });

@@ -163,6 +163,20 @@ it.each([
   },
 );
 
+it("lets a board that was left behind follow once its footprint is named", async () => {
+  const { root, design, swap, read } = await open("pic_programmer");
+  const footprint = "Resistor_SMD:R_0603_1608Metric";
+  const drawn = /("Reference" "R18"[\s\S]*?"Footprint" )"([^"]*)"/;
+  writeFileSync(join(root, design.sch!), read(design.sch!).replace(drawn, `$1"${footprint}"`));
+  const kept = done(await swap({ ref: "R18" }, true));
+  expect([kept.files, kept.swap.board!.notes]).toEqual([
+    [],
+    [expect.stringMatching(`^R18 is .* on the board and ${footprint} in the schematic; part_swap changes a footprint`)],
+  ]);
+  expect(done(await swap({ ref: "R18", footprint }, true)).files).toEqual([design.pcb]);
+  expect(new BoardFile("b", read(design.pcb!)).footprint("R18")!.libId).toBe(footprint);
+});
+
 it("says so when one of KiCad's checks did not run, and tells what the other found", async () => {
   const { root, swap } = await open("ecc83");
   const cli = join(root, "unchecking-cli");

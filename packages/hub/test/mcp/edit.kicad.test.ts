@@ -71,7 +71,7 @@ test("an agent makes a project, draws a supply and replaces a part", async () =>
   await say(
     "part_swap",
     { ...swap, apply: true },
-    "Nothing changed: U1 already has this symbol, footprint and fields.",
+    "Nothing changed: in the schematic, U1 already has this symbol, footprint and fields.",
   );
 
   await say(

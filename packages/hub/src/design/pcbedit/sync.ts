@@ -9,6 +9,7 @@ import type { BoardOp, PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { footprintsDiffer } from "@gavrovesk/protocol/swap";
 import { firstOf } from "../../fab/rules.js";
 import { waitingRow } from "./waiting.js";
 
@@ -234,10 +235,7 @@ export function updates(
   notes: string[],
 ): BoardOp[] {
   const { ref, footprint, value } = part;
-  if (itemName(placed.libId) !== itemName(footprint))
-    notes.push(
-      `${ref} is ${placed.libId} on the board and ${footprint} in the schematic; part_swap changes a footprint with its pin map.`,
-    );
+  if (itemName(placed.libId) !== itemName(footprint)) notes.push(footprintsDiffer(ref, placed.libId, footprint));
   const ops: BoardOp[] = [];
   const padNets = new Map<string, PadNetRequest | null>();
   const seen = new Set<string | undefined>();

@@ -5,8 +5,16 @@ import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type BoardEditResult, type BoardOp, editBoard, type PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import type { SwapView } from "@gavrovesk/protocol/events";
+import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { footprintChanged, footprintKept, footprintNames, netRenamed, notOnBoard } from "@gavrovesk/protocol/swap";
+import {
+  footprintChanged,
+  footprintKept,
+  footprintNames,
+  footprintsDiffer,
+  netRenamed,
+  notOnBoard,
+} from "@gavrovesk/protocol/swap";
 import { changesPads } from "../boardend.js";
 import { pinNets } from "../schedit/changes.js";
 import { padNumbers } from "./view.js";
@@ -20,6 +28,8 @@ export interface BoardChangeInput {
   /** The footprint that the part ends with, and its library text when that was found. */
   fpTo: string | null;
   fpText: string | null;
+  /** Whether the request names that footprint: a board that was left behind follows then, too. */
+  isAsked: boolean;
   fields: readonly { name: string; to: string | null }[];
   /** What each pad of a part is to be connected to. */
   pins(ref: string): ReadonlyMap<string, PadNetRequest>;
@@ -70,7 +80,7 @@ export function netRenames(
 }
 
 export function boardChange(input: BoardChangeInput): BoardChange | { error: string } {
-  const { board, refs, newSymbol, fpTo, fpText, project } = input;
+  const { board, refs, newSymbol, fpTo, fpText, isAsked, project } = input;
   const ops: BoardOp[] = [];
   const notes: string[] = [];
   const names = new Set(board.netNames());
@@ -92,7 +102,7 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
       const own = numberedPads(footprint);
       const lacksPad =
         newSymbol && fpText !== null && padNumbers(fpText).some((pad) => pins.has(pad) && !own.includes(pad));
-      if (fpTo !== null && fpTo !== footprint.libId && (changed || lacksPad)) {
+      if (fpTo !== null && fpTo !== footprint.libId && (changed || isAsked || lacksPad)) {
         if (fpText === null)
           return {
             error: `Footprint ${fpTo} was not found in the project's or the installed libraries; the board cannot follow.`,
@@ -112,6 +122,8 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
       } else {
         if (newSymbol) ops.push({ op: "set_pad_nets", ref, padNets: netsFor(own) });
         if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
+        if (fpTo !== null && itemName(fpTo) !== itemName(footprint.libId))
+          notes.push(footprintsDiffer(ref, footprint.libId, fpTo));
       }
     }
     const edit = editBoard(board, ops, project === undefined ? {} : { project });

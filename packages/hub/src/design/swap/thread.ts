@@ -152,7 +152,7 @@ export async function lookAtBoard(file: string, refs: readonly string[]): Promis
 export interface BoardJob {
   copy: DesignCopy;
   plan: SwapPlan;
-  footprint: { id: string | null; text: string | null };
+  footprint: { id: string | null; text: string | null; isAsked: boolean };
   before: NetlistExport;
 }
 
@@ -273,6 +273,7 @@ async function changeBoard({ copy: { folder, design }, plan, footprint }: BoardJ
     newSymbol: plan.from !== plan.to,
     fpTo: footprint.id,
     fpText: footprint.text,
+    isAsked: footprint.isAsked,
     fields: plan.fields,
     pins: (ref) => pins(ref, board.syntax === 10),
     project: (await readTextOrNull(join(folder, design.pro))) ?? undefined,

@@ -129,7 +129,7 @@ export const partSwap = tool(
     const head = !applied
       ? `Plan for replacing ${ref} (nothing written; call again with apply: true):`
       : files.length === 0
-        ? unchanged(chat, `Nothing changed: ${ref} already has this symbol, footprint and fields.`)
+        ? unchanged(chat, `Nothing changed: in the schematic, ${ref} already has this symbol, footprint and fields.`)
         : await editHead(chat, files, `${ref} replaced`, saved);
     return text(`${head}\n${describeSwap(swap)}`);
   },
