@@ -121,6 +121,8 @@ export const entrySchema = z.object({
       layer: z.object({ top: z.string(), bottom: z.string() }),
       /** As KiCad's own placement file has them, or those of the bottom as they look from below: 180° less KiCad's. */
       angles: z.enum(["kicad", "from-below"]),
+      /** Surface-mount parts lie at their origin, as in KiCad's own, or in the middle of their pads. */
+      centres: z.enum(["kicad", "pads"]),
     }),
     rotations: z.object({
       /** The fields of a part that hold a correction. */

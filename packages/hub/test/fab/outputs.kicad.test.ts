@@ -47,6 +47,7 @@ mm = pcbnew.ToMM
 at = lambda p: [mm(p.x), -mm(p.y)]
 holes = [[True, *at(v.GetPosition()), mm(v.GetDrillValue()), mm(v.GetDrillValue())] for v in board.GetTracks() if v.GetClass() == "PCB_VIA"]
 centred = []
+mounted = []
 for part in board.GetFootprints():
     box = None
     for pad in part.Pads():
@@ -55,10 +56,12 @@ for part in board.GetFootprints():
         own = pad.GetBoundingBox()
         if box is None: box = pcbnew.BOX2I(own.GetPosition(), own.GetSize())
         else: box.Merge(own)
-    if box is not None and (box.GetCenter() - part.GetPosition()).EuclideanNorm() < 10: centred.append(part.GetReference())
+    if box is None: continue
+    if (box.GetCenter() - part.GetPosition()).EuclideanNorm() < 10: centred.append(part.GetReference())
+    if part.GetAttributes() & pcbnew.FP_SMD and box.Contains(part.GetPosition()): mounted.append(part.GetReference())
 ends = [at(p) for d in board.GetDrawings() if d.GetLayer() == pcbnew.Edge_Cuts for p in (d.GetStart(), d.GetEnd())]
 filled = sum(z.GetFilledPolysList(l).Area() for z in board.Zones() if not z.GetIsRuleArea() for l in z.GetLayerSet().CuStack()) / 1e12
-print(json.dumps(dict(copper=board.GetCopperLayerCount(), holes=holes, centred=centred, ends=ends, filled=filled)))
+print(json.dumps(dict(copper=board.GetCopperLayerCount(), holes=holes, centred=centred, mounted=mounted, ends=ends, filled=filled)))
 `;
 
 /** A change that KiCad saves. */
@@ -142,7 +145,7 @@ test.each(
     );
     expect(side!.toLowerCase(), ref).toBe(theirs.get(ref)?.side);
     if (fab === "generic") expect(Number(turn), ref).toBe(Number(theirs.get(ref)!.turn));
-    if (!facts.centred.includes(ref)) continue;
+    if (!(fab === "generic" ? [...facts.centred, ...facts.mounted] : facts.centred).includes(ref)) continue;
     expect(
       Math.hypot(Number(x) - Number(theirs.get(ref)!.x), Number(y) - Number(theirs.get(ref)!.y)),
       ref,

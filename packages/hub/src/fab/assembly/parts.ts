@@ -2,7 +2,9 @@
 // is paid for and waited for: every part that a fab would place is placed, left off with a reason, or named in a finding.
 
 import { type FootprintInfo, norm180, norm360 } from "@gavrovesk/kicad/board";
-import { boxOf } from "@gavrovesk/kicad/geometry";
+import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { type Box, boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
@@ -137,15 +139,18 @@ export const withoutNumber = (parts: readonly BoughtPart[], fab: Fab): string[] 
 export const partNumber = (fields: PartFields, { sourcing }: Fab): string =>
   sourcing.by === "distributor" ? distributorPart(fields, sourcing.distributor) : mpnOf(fields);
 
+/** KiCad's footprints of surface-mount parts have their origin in the body's middle, which pads at three sides don't show. */
+function bodyCentre(footprint: FootprintInfo): Point {
+  const isMounted = fabAttributes(footprint).type === "smd";
+  const isWithin = padBoxes(footprint).length > 0 && boxHolds(padsBox(footprint), footprint.at);
+  return isMounted && isWithin ? footprint.at : padCentre(footprint);
+}
+
+const padsBox = (footprint: FootprintInfo): Box => boxOf(padBoxes(footprint).flatMap(({ box }) => boxCorners(box)));
+
 /** Where a machine puts the part: a footprint's origin is often its first pin. */
 export function padCentre(footprint: FootprintInfo): Point {
-  const corners = padBoxes(footprint).flatMap(({ box }): Point[] => [
-    [box.x1, box.y1],
-    [box.x2, box.y2],
-  ]);
-  if (corners.length === 0) return footprint.at;
-  const { x1, y1, x2, y2 } = boxOf(corners);
-  return [(x1 + x2) / 2, (y1 + y2) / 2];
+  return padBoxes(footprint).length === 0 ? footprint.at : centreOf(padsBox(footprint));
 }
 
 /** The same MPN from two makers is two parts. */
@@ -175,9 +180,10 @@ function bomLine(parts: readonly PlacedPart[]): BomLine {
 }
 
 function placement({ footprint, designator, name, value, correction }: PlacedPart, fab: Fab): PlacementRow {
-  const [x, y] = padCentre(footprint);
+  const { angles, centres } = fab.outputs.cpl;
+  const [x, y] = centres === "kicad" ? bodyCentre(footprint) : padCentre(footprint);
   const back = footprint.side === "back";
-  const asKicad = fab.outputs.cpl.angles === "kicad";
+  const asKicad = angles === "kicad";
   const angle = round4((back && !asKicad ? 180 - footprint.angle : footprint.angle) + (correction?.degrees ?? 0));
   const rotation = round4(asKicad ? norm180(angle) : norm360(angle));
   // Adding 0 turns -0 into 0.
