@@ -732,10 +732,9 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
     return refused(
       `Not done: the KiCad project was made after that, and a restore keeps it. As v${made.slice(0, 7)} it is new and empty.`,
     );
-  if (later.some((version) => !own?.has(version)))
-    return refused(
-      "Not done: the design changed after that version by something other than Vesk’s edits (a save in KiCad, say), and restoring would lose that.",
-    );
+  const foreign = later.filter((version) => !own?.has(version));
+  if (foreign.length > 0)
+    return refused(`Not done: ${changedAfter(hub, thread, foreign)}, and restoring would lose that.`);
 
   const before = await knownCounts(hub, projectId);
   const last = later.at(-1);
@@ -769,6 +768,18 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
     saved: step?.commit.slice(0, 7),
     facts: [...facts, ...told, ...(kicad === null ? [] : [kicad])],
   };
+}
+
+/** Who made versions of a turn that are not its agent's own: another chat, where that is all they hold. */
+function changedAfter(hub: Hub, { steps }: ThreadState, versions: readonly string[]): string {
+  const makers = versions.flatMap((version): (string | null)[] => {
+    const { others } = steps.find(({ commit }) => commit === version) ?? {};
+    return others?.map(({ by }) => by) ?? [null];
+  });
+  const chats = unique(makers.map((by) => by && entryOf(hub.state.threads, by)?.title));
+  return chats.every((title) => typeof title === "string")
+    ? `${chats.map((title) => `chat “${title}”`).join(" and ")} changed the design after that version`
+    : "the design changed after that version by something other than Vesk’s edits (a save in KiCad, say)";
 }
 
 /** Of the board as it is now: what a version's own step had found was told against the version before it. */

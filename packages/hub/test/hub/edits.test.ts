@@ -145,6 +145,21 @@ it("keeps what the person saved during a step out of the agent's own restore", a
   }
 });
 
+it("names the other chat whose change an agent's own restore would lose", async () => {
+  const scene = await ready();
+  const { hub, projectId } = scene;
+  const place = [{ op: "place" }] as unknown as SchEditInput["ops"];
+  const [own, other] = ["Supply", "Radio"].map((title) => hub.createThread(projectId, { title })) as [string, string];
+  for (const threadId of [own, other]) await hub.send(threadId, "Go.");
+  for (const threadId of [own, other, own]) await hub.editSchematic(projectId, { threadId, ops: place });
+  hub.interrupt(other);
+  await scene.turns(other, 1);
+  expect(await hub.restoreOwn(own, "start")).toEqual({
+    ok: false,
+    error: "Not done: chat “Radio” changed the design after that version, and restoring would lose that.",
+  });
+});
+
 it("asks KiCad what it has open only once the person's save during a step is recorded", async () => {
   const scene = await ready({ kicadRunning: async () => true });
   const { hub, projectId, root } = scene;
