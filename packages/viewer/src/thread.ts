@@ -26,13 +26,28 @@ export class Thread<T extends Jobs> {
   private readonly waiting = new Map<number, (answer: Answer) => void>();
   private count = 0;
   private failure: string | undefined;
+  private worker: Worker;
 
-  constructor(private readonly worker: Worker) {
+  constructor(private readonly start: () => Worker) {
+    this.worker = this.started();
+  }
+
+  private started(): Worker {
+    const worker = this.start();
     worker.onmessage = ({ data }: MessageEvent<Answer>) => this.settle(data);
     worker.onerror = (event) => {
       this.failure = event.message || "A script of the page could not be loaded. Reload the page.";
       for (const id of [...this.waiting.keys()]) this.settle({ id, error: this.failure });
     };
+    return worker;
+  }
+
+  /** Starts another worker where this one failed: its script does not come while the hub is away. That one knows nothing yet. */
+  revive(): void {
+    if (!this.failed) return;
+    this.worker.terminate();
+    this.failure = undefined;
+    this.worker = this.started();
   }
 
   /** It answers nothing any more: its script did not come, or threw. */

@@ -35,7 +35,7 @@ export class Viewer {
   outline: Outline | undefined;
   private currentLook: Look = { hidden: [], zones: true, sheet: true, nets: [] };
   private readonly thread = new Thread<ViewerJobs>(
-    new Worker(new URL("./worker.js", import.meta.url), { type: "module" }),
+    () => new Worker(new URL("./worker.js", import.meta.url), { type: "module" }),
   );
   private readonly ending = new AbortController();
   private readonly sizes = new ResizeObserver(() => this.resize());
@@ -77,6 +77,7 @@ export class Viewer {
     const number = ++this.lastLoad;
     const loaded = this.loading.then(async () => {
       if (number !== this.lastLoad) return false;
+      this.thread.revive();
       this.outline = await this.thread.ask("load", this.kind, fileName, file);
       this.selected = undefined;
       this.edition++;

@@ -214,4 +214,14 @@ test("what changed while the hub was stopped shows by itself, and a broken file 
   await startHub();
   await page.getByText("Can’t render").waitFor();
   expect(await colorAt(page, x, y - 8)).toBe(HOLE);
+
+  // The scripts that draw can't come while the hub is away.
+  writeFileSync(file, text);
+  const stage = (name: string) => page.locator("nav").getByRole("button", { name }).click();
+  await stage("Schematic");
+  await killHub();
+  await stage("Layout");
+  await page.getByText("Can’t read").waitFor();
+  await startHub();
+  await expect.poll(() => colorAt(page, x, y)).toBe(HOLE);
 });

@@ -29,11 +29,8 @@ export function useOpenFile(kind: TextKind, shown: Shown | null): OpenFile | nul
   );
   useOnChange(shown, () => {
     if (!shown) return setOpen(null);
-    if (thread.current?.failed) {
-      thread.current.end();
-      thread.current = null;
-    }
-    thread.current ??= new Thread(new Worker(new URL("./items-worker.ts", import.meta.url), { type: "module" }));
+    thread.current ??= new Thread(() => new Worker(new URL("./items-worker.ts", import.meta.url), { type: "module" }));
+    thread.current.revive();
     thread.current.ask("open", kind, shown.file).catch(unlessFailed(thread.current));
     setOpen({ path: shown.path, thread: thread.current });
   });
