@@ -1,27 +1,29 @@
 // Rules of simulation setups that the hub and the web UI apply alike: which parts a circuit bench covers, and how RF
 // results are graded.
 
+import { sheetLabel } from "./kicad/sheets.js";
+
 /** Why a run leaves a part out that has no model (`Exclusion.why`). The event log keeps it. */
 export const NO_MODEL = "no model";
 
 /** Files that may hold SPICE models, by the names that makers give them. */
 export const SPICE_FILE = /\.(?:lib|mod|mdl|sub|subckt|cir|ckt|inc|spi?|spice|ibs)$/i;
 
-/** A bench's scope: sheet files, with or without their ending, and references. Both empty means the whole design. */
+/** A bench's scope: sheet files, with or without their folder and ending, and references. Both empty means the whole design. */
 export interface BenchScope {
   sheets: readonly string[];
   parts: readonly string[];
 }
 
-const sheetName = (sheet: string): string => sheet.replace(/\.kicad_sch$/, "");
+const withoutEnding = (sheet: string): string => sheet.replace(/\.kicad_sch$/, "");
 
 export function inBenchScope(bench: { scope: BenchScope }, ref: string, sheet?: string): boolean {
   const { sheets, parts } = bench.scope;
   if (sheets.length === 0 && parts.length === 0) return true;
   if (parts.includes(ref)) return true;
   if (!sheet) return false;
-  const name = sheetName(sheet.slice(sheet.lastIndexOf("/") + 1));
-  return sheets.some((scoped) => scoped === sheet || sheetName(scoped) === name);
+  const names = [withoutEnding(sheet), sheetLabel(sheet)];
+  return sheets.some((scoped) => names.includes(withoutEnding(scoped)));
 }
 
 /** Bounds, in mm and inclusive, of how much board round a feed goes into its model, and how far round an antenna copper is drawn in detail. */

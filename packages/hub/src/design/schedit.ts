@@ -42,6 +42,7 @@ export async function editSchematic(input: SchEditInput): Promise<SchEditResult>
   if ("error" in sheets) return sheets;
   const called = input.sheet ? await sheetCalled(root, design, sheets, input.sheet) : { file: sch, others: [] };
   if (!called) return refused(`Sheet ${input.sheet} not found. Sheets: ${sheets.join(", ")}`);
+  if (typeof called === "string") return refused(called);
   const { file: sheet, others } = called;
   if (openInKicad.includes(sheet)) return refused(closeFirst([sheet]));
   spare.start();

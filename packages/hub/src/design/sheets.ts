@@ -4,16 +4,18 @@
 // all of the same bytes.
 
 import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
-import { dirname, isAbsolute, join, posix } from "node:path";
+import { dirname, join, posix } from "node:path";
 import { textOf } from "@gavrovesk/kicad/cst";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
+import { childFile } from "@gavrovesk/kicad/hierarchy";
 import type { LibrarySymbolText } from "@gavrovesk/kicad/ops";
 import { SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { copyFile, nullIfMissing, readFile, readHashed } from "../files.js";
-import { listSchematics } from "../kicad/designs.js";
+import { liesOutside, listSchematics } from "../kicad/designs.js";
 import { parseNetlist } from "../kicad/netlist.js";
 import { projectSheets, projectVars, readHierarchy, readProject } from "../kicad/project.js";
 import type { Kicad } from "../kicad/register.js";
@@ -44,38 +46,51 @@ export interface DesignCopy {
 }
 
 /**
- * The schematic files of a design: those in its folder and below, and those that its sheets draw from elsewhere in the
- * project. Answers a refusal when one lies outside: KiCad says nothing of a sheet that it doesn't find, and gives the nets
- * that led there other names.
+ * The schematic files of a design, and those that it draws and that are missing. Answers a refusal when one lies outside the
+ * project: KiCad says nothing of a sheet that it doesn't find, and gives the nets that led there other names.
  */
 export async function designSheets(root: string, design: Design, sch: string): Promise<string[] | Refused> {
   const { pro } = design;
   const drawn = await projectSheets(root, pro, sch);
   const sheets = [...new Set([...(await listSchematics(root, design)), ...drawn])];
-  const outside = sheets.find((file) => file.startsWith("../") || isAbsolute(file));
+  const outside = sheets.find(liesOutside);
   return outside === undefined
     ? sheets
     : refused(`The sheet ${outside} lies outside the project’s folder, so KiCad can’t check a copy of this design.`);
 }
 
+/** A sheet file that somebody named; `others` are further sheets that it draws, where one of them was named. */
+export interface CalledSheet {
+  file: string;
+  others: string[];
+}
+
 /**
- * The sheet file that is called so: by its path, its own name, or the name that a sheet drawn from it has in KiCad; null for
- * none. `others` are further sheets that the file draws, where one of them was named.
+ * The one of some sheet files that is called so: by its path in the project or from the design's folder, by its own name, or
+ * by the name that a sheet drawn from it has in KiCad. A sentence when several are, or when it is out of reach; null for none.
  */
 export async function sheetCalled(
   root: string,
-  { sch }: Design,
+  { pro, sch }: Design,
   sheets: readonly string[],
   name: string,
-): Promise<{ file: string; others: string[] } | null> {
-  const known = sheets.find((file) => file === name || posix.basename(file, ".kicad_sch") === name);
-  if (known !== undefined) return { file: known, others: [] };
-  if (sch === null) return null;
-  const { uses } = await readHierarchy(root, sch);
-  const called = uses.filter(({ path, sheet }) => sheet?.name === name || path === name || path === `/${name}/`);
-  const [file, ...rest] = unique(called.map((use) => use.file));
-  if (file === undefined || rest.length > 0 || !sheets.includes(file)) return null;
-  const others = uses.filter((use) => use.file === file && !called.includes(use));
+): Promise<CalledSheet | string | null> {
+  for (const file of [name, childFile(pro, name)]) if (sheets.includes(file)) return { file, others: [] };
+  const isFileOf = (file: string) =>
+    [sheetLabel(file), posix.basename(file), file.replace(/\.kicad_sch$/, "")].includes(name);
+  const uses = sch === null ? [] : (await readHierarchy(root, sch)).uses;
+  const isNamed = ({ path, sheet }: (typeof uses)[number]) =>
+    sheet?.name === name || path === name || path === `/${name}/`;
+  // a file that merely lies beside the design counts only where no sheet of it is called so
+  const drawn = unique(uses.filter((use) => isNamed(use) || isFileOf(use.file)).map((use) => use.file));
+  const [file, ...rest] = drawn.length > 0 ? drawn : sheets.filter(isFileOf);
+  if (file === undefined) return null;
+  if (rest.length > 0)
+    return `${rest.length + 1} sheet files are called ${name}: ${[file, ...rest].join(", ")}. Name one by its path.`;
+  if (file === "") return `The sheet ${name} has no file yet.`;
+  if (!sheets.includes(file))
+    return `The sheet ${name} is drawn from ${file}, which ${liesOutside(file) ? "lies outside the project’s folder" : "is missing"}.`;
+  const others = isFileOf(file) ? [] : uses.filter((use) => use.file === file && !isNamed(use));
   return { file, others: others.map(({ path }) => path.slice(1, -1)) };
 }
 

@@ -33,7 +33,7 @@ import { asOfNow, type BoardNow, boardNow } from "../design/drawn.js";
 import type { Fab } from "../fab/registry.js";
 import { digest, readFile, readJsonOrNull, readOrNull } from "../files.js";
 import { withFab } from "../impedance/request.js";
-import { listSchematics } from "../kicad/designs.js";
+import { allSchematics } from "../kicad/designs.js";
 import { type RfRequest, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js";
 import { antennaPlots } from "../sim/rfspec.js";
 import type { TellRun } from "../sim/runs.js";
@@ -409,7 +409,7 @@ export class EmService implements KeptResults {
   /** Sheets that can't be read only cost the choice of this project's own parts. */
   async #sheets(projectId: string): Promise<Buffer[]> {
     const { root, design } = await this.#host.design(projectId);
-    const files = await listSchematics(root, design).catch(() => []);
+    const files = await allSchematics(root, design).catch(() => []);
     const sheets = await Promise.all(files.map((file) => readFile(join(root, file)).catch(() => Buffer.of())));
     return sheets.filter(({ length }) => length > 0);
   }

@@ -3,11 +3,11 @@
 
 import type { Dirent } from "node:fs";
 import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
-import { dirname, join, relative, resolve, sep } from "node:path";
+import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { nullIfMissing, readTextOrNull, statOrNull } from "../files.js";
-import { canonical, relativeIn } from "../paths.js";
+import { isFile, nullIfMissing, readTextOrNull, statOrNull } from "../files.js";
+import { canonical, relativeIn, samePath } from "../paths.js";
 import { projectSheets } from "./project.js";
 import { readStart } from "./settings.js";
 
@@ -36,10 +36,16 @@ export async function discoverDesigns(root: string): Promise<Design[]> {
 }
 
 /**
- * Every schematic file in a design's folder and below, the design's own first. Those of another project there are left
- * out, unless this design draws them too: who picked one here would change this design's part of the same reference.
+ * The schematic files of a design in the project, the design's own first: those in its folder and below, and those that its
+ * sheets draw from elsewhere. Those of another project there are left out, unless this design draws them too: who picked one
+ * here would change this design's part of the same reference.
  */
 export async function listSchematics(root: string, design: Design): Promise<string[]> {
+  return (await allSchematics(root, design)).filter((file) => !liesOutside(file));
+}
+
+/** The same with those that it draws from outside the project's folder. KiCad reads them, but no version here has them. */
+export async function allSchematics(root: string, design: Design): Promise<string[]> {
   const found: string[] = [];
   const walk = async (folder: string, depth: number): Promise<void> => {
     for (const entry of await entriesOf(folder, depth === 0)) {
@@ -48,21 +54,32 @@ export async function listSchematics(root: string, design: Design): Promise<stri
       else if (entry.isDirectory() && depth < MAX_DEPTH && !SKIP_DIR.test(entry.name)) await walk(path, depth + 1);
     }
   };
-  await walk(dirname(join(root, design.pro)), 0);
-  const others = await sheetsOfOthers(root, design, found);
-  const own = found.filter((file) => !others.has(file));
-  return own.sort((a, b) => Number(b === design.sch) - Number(a === design.sch) || naturalOrder(a, b));
+  const { pro, sch } = design;
+  const [drawn] = await Promise.all([
+    sch === null ? new Set<string>() : projectSheets(root, pro, sch),
+    walk(dirname(join(root, pro)), 0),
+  ]);
+  const others = await sheetsOfOthers(root, pro, found);
+  const own = found.filter((file) => drawn.has(file) || !others.has(file));
+  const away = [...drawn].filter((file) => !found.includes(file));
+  // where the disk ignores letter case, a sheet may name a listed file by another spelling
+  const isListed = (path: string) => found.some((file) => samePath(join(root, file), path));
+  own.push(...away.filter((file) => isFile(join(root, file)) && !isListed(join(root, file))));
+  const order = (file: string) => (file === sch ? 0 : liesOutside(file) ? 2 : 1);
+  return own.sort((a, b) => order(a) - order(b) || naturalOrder(a, b));
 }
 
-/** The schematic files that only other projects use. A project's root sheet has its name. */
-async function sheetsOfOthers(root: string, { pro, sch }: Design, files: readonly string[]): Promise<Set<string>> {
+/** Of a sheet's path relative to the project's folder. On another drive of Windows it is absolute. */
+export const liesOutside = (file: string): boolean => file.startsWith("../") || isAbsolute(file);
+
+/** The schematic files that other projects use. A project's root sheet has its name. */
+async function sheetsOfOthers(root: string, pro: string, files: readonly string[]): Promise<Set<string>> {
   const others = new Set<string>();
   for (const file of files) {
     const project = file.replace(/\.kicad_sch$/, ".kicad_pro");
     if (project !== pro && (await statOrNull(join(root, project)))?.isFile())
       for (const sheet of await projectSheets(root, project, file)) others.add(sheet);
   }
-  if (others.size > 0 && sch !== null) for (const sheet of await projectSheets(root, pro, sch)) others.delete(sheet);
   return others;
 }
 

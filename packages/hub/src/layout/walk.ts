@@ -12,7 +12,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import type { Fab } from "../fab/registry.js";
 import { addFile, readFile, sha256 } from "../files.js";
 import { runChecks } from "../kicad/checks.js";
-import { listSchematics } from "../kicad/designs.js";
+import { allSchematics } from "../kicad/designs.js";
 import { boardClasses } from "../kicad/pcbnew.js";
 import { projectVars, readProject } from "../kicad/project.js";
 import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
@@ -283,7 +283,7 @@ async function inputsOf(root: string, design: Design, home: string): Promise<str
   const { pro, pcb, sch } = design;
   const files = new Set([pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), FAB_PATH]);
   if (pcb !== null) files.add(pcb);
-  if (sch !== null) for (const sheet of await listSchematics(root, design).catch(() => [sch])) files.add(sheet);
+  if (sch !== null) for (const sheet of await allSchematics(root, design).catch(() => [sch])) files.add(sheet);
   const hashes = [...files].sort(plainOrder).map(async (file) => {
     const hash = createHash("sha256");
     // a file that can't be read counts as an empty one
@@ -296,7 +296,7 @@ async function inputsOf(root: string, design: Design, home: string): Promise<str
 async function sheetFiles(root: string, design: Design): Promise<Gathering["sheets"]> {
   if (design.sch === null) return null;
   const sheets = new Map<string, Uint8Array>();
-  for (const file of await listSchematics(root, design))
+  for (const file of await allSchematics(root, design))
     sheets.set(file, await shared(await readFile(join(root, file))));
   return sheets;
 }

@@ -5,6 +5,7 @@ import type { PointTarget, ThreadMode } from "@gavrovesk/protocol/events";
 import { DISTRIBUTORS, distributorPart, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
 import { netAliases } from "@gavrovesk/protocol/kicad/nets";
 import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { sheetLabel, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { ChangeContext } from "../docstore/types.js";
 import { runningChats } from "../hub/core.js";
@@ -127,8 +128,7 @@ export function resolveTargets(
 }
 
 /** A sheet file's name as people say it. */
-export const sheetName = (file: string | null | undefined): string =>
-  file ? file.slice(file.lastIndexOf("/") + 1).replace(/\.kicad_sch$/, "") : "—";
+export const sheetName = (file: string | null | undefined): string => (file ? sheetLabel(file) : "—");
 
 /** The maker's part number, else the first distributor's with its name, else nothing. */
 export function partNumber(fields: PartFields): string {
@@ -154,7 +154,7 @@ export const partLine = ({ ref, value, footprint, fields, sheet }: NetlistPart):
 export function sheetNames(parts: Iterable<NetlistPart | undefined>): string[] {
   const files = new Set<string>();
   for (const part of parts) if (part?.sheet) files.add(part.sheet);
-  return [...files].map(sheetName);
+  return sheetLabels([...files]);
 }
 
 export const partsOf = ({ parts }: Netlist): Map<string, NetlistPart> => new Map(parts.map((part) => [part.ref, part]));

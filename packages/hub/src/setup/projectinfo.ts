@@ -8,7 +8,7 @@ import type { ProjectInfo } from "@gavrovesk/protocol/wire/system";
 import { fabs } from "../fab/registry.js";
 import { defaultFabSettings, readFabSettings } from "../fab/settings.js";
 import type { Chain, DesignHistory } from "../history.js";
-import { type Design, listSchematics } from "../kicad/designs.js";
+import { allSchematics, type Design } from "../kicad/designs.js";
 import { type Kicad, nameOf } from "../kicad/register.js";
 import { readStart } from "../kicad/settings.js";
 
@@ -49,7 +49,7 @@ async function designFiles(root: string, design: Design): Promise<ProjectInfo["f
     files.push({ path, kind, modified: await modified(file), kicad });
   };
   await add(pro, "project");
-  for (const sheet of sch ? await listSchematics(root, design).catch(() => [sch]) : []) await add(sheet, "schematic");
+  for (const sheet of sch ? await allSchematics(root, design).catch(() => [sch]) : []) await add(sheet, "schematic");
   if (pcb) await add(pcb, "board");
   return files;
 }

@@ -6,7 +6,7 @@ import { dirname, join, resolve } from "node:path";
 import { recordOf } from "@gavrovesk/protocol/json";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { addFile, readOrNull, sha256, statOrNull } from "../files.js";
-import { listSchematics } from "../kicad/designs.js";
+import { allSchematics } from "../kicad/designs.js";
 import { type ProjectFile, projectVars, readProject } from "../kicad/project.js";
 import { type Kicad, keyOf, noKicad } from "../kicad/register.js";
 import { exportSpice } from "./export.js";
@@ -96,7 +96,7 @@ export class Circuits {
 export async function schematicSha(root: string, design: Design): Promise<string | null> {
   if (design.sch === null) return null;
   const hash = createHash("sha256");
-  for (const file of await listSchematics(root, design))
+  for (const file of await allSchematics(root, design))
     await addFile(hash.update(file), join(root, file)).catch(() => {}); // one that can't be read counts as empty
   const project = await readProject(root, design.pro);
   const settings = JSON.stringify([[...projectVars(project, design.pro)].sort(), modeIn(project)]);

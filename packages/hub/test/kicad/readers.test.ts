@@ -5,10 +5,10 @@ import { mkdirSync, mkdtempSync, rmSync, symlinkSync, writeFileSync } from "node
 import { tmpdir } from "node:os";
 import { dirname, join } from "node:path";
 import { schematicPlot } from "@gavrovesk/hub/design/plot";
-import { readSheets } from "@gavrovesk/hub/design/sheets";
+import { readSheets, sheetCalled } from "@gavrovesk/hub/design/sheets";
 import { type BoardFacts, checkBoardExpect, checkRoutes, parsePos } from "@gavrovesk/hub/kicad/boardfacts";
 import { parseCsv } from "@gavrovesk/hub/kicad/bom";
-import { discoverDesigns, listSchematics } from "@gavrovesk/hub/kicad/designs";
+import { allSchematics, discoverDesigns, listSchematics } from "@gavrovesk/hub/kicad/designs";
 import { expandWindowsVars, kicadDataHome, kicadDocuments, parseRegPersonal } from "@gavrovesk/hub/kicad/folders";
 import { gencadLayer, parseGencad } from "@gavrovesk/hub/kicad/gencad";
 import { findFootprint } from "@gavrovesk/hub/kicad/inspect/read";
@@ -16,6 +16,7 @@ import { parseNetlist } from "@gavrovesk/hub/kicad/netlist";
 import { hierarchyFiles, readProject, sheetFiles } from "@gavrovesk/hub/kicad/project";
 import { parseRegInstallLocations } from "@gavrovesk/hub/kicad/register/places";
 import { readLibTables } from "@gavrovesk/hub/library/tables";
+import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { afterAll, describe, expect, it } from "vitest";
 import { KICAD } from "../../../../testing/register.js";
 
@@ -95,6 +96,57 @@ describe("designs", () => {
     expect(await listSchematics(root, { pro: "a.kicad_pro", pcb: null, sch: "a.kicad_sch" })).toEqual(
       ["a", "both", "part", "unused"].map((name) => `${name}.kicad_sch`),
     );
+  });
+
+  it("list the sheets that they draw from outside their folder, and find each by what it is called", async () => {
+    const drawing = (...sheets: [name: string, file: string][]) =>
+      `(kicad_sch ${sheets.map(([name, file]) => `(sheet (property "Sheetname" "${name}") (property "Sheetfile" "${file}"))`).join(" ")})`;
+    const folder = folderOf({
+      "p/hw/a.kicad_pro": "{}",
+      "p/hw/a.kicad_sch": drawing(
+        ["CH1", "io.kicad_sch"],
+        ["CH2", "io.kicad_sch"],
+        ["5V", "../lib/psu.kicad_sch"],
+        ["3V3", "psu.kicad_sch"],
+        ["Out", "../../out.kicad_sch"],
+        ["Gone", "gone.kicad_sch"],
+      ),
+      "p/hw/io.kicad_sch": drawing(),
+      "p/hw/old/io.kicad_sch": drawing(),
+      "p/hw/psu.kicad_sch": drawing(),
+      "p/lib/psu.kicad_sch": drawing(),
+      "p/lib/unused.kicad_sch": drawing(),
+      "out.kicad_sch": drawing(),
+    });
+    const root = join(folder, "p");
+    const design = { pro: "hw/a.kicad_pro", pcb: null, sch: "hw/a.kicad_sch" };
+    const own = ["hw/a", "hw/io", "hw/old/io", "hw/psu", "lib/psu"].map((name) => `${name}.kicad_sch`);
+    const sheets = await listSchematics(root, design);
+    expect(sheets).toEqual(own);
+    expect(await allSchematics(root, design)).toEqual([...own, "../out.kicad_sch"]);
+
+    const found = async (name: string) => {
+      const called = await sheetCalled(root, design, sheets, name);
+      return called && typeof called === "object" ? [called.file, ...called.others].join(" ") : called;
+    };
+    const names = {
+      a: "hw/a.kicad_sch",
+      io: "hw/io.kicad_sch",
+      "old/io": null,
+      "hw/old/io": "hw/old/io.kicad_sch",
+      "psu.kicad_sch": "hw/psu.kicad_sch",
+      "../lib/psu.kicad_sch": "lib/psu.kicad_sch",
+      psu: "2 sheet files are called psu: lib/psu.kicad_sch, hw/psu.kicad_sch. Name one by its path.",
+      CH2: "hw/io.kicad_sch CH1",
+      "5V": "lib/psu.kicad_sch",
+      Out: "The sheet Out is drawn from ../out.kicad_sch, which lies outside the project’s folder.",
+      Gone: "The sheet Gone is drawn from hw/gone.kicad_sch, which is missing.",
+      unused: null,
+    };
+    expect(
+      Object.fromEntries(await Promise.all(Object.keys(names).map(async (name) => [name, await found(name)]))),
+    ).toEqual(names);
+    expect(sheetLabels(sheets)).toEqual(["a", "hw/io", "hw/old/io", "hw/psu", "lib/psu"]);
   });
 });
 

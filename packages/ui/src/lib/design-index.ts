@@ -2,9 +2,9 @@
 
 import { lastSegment, netAliases, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { BriefIndexEntry } from "@gavrovesk/protocol/wire/brief";
-import { sheetLabel } from "./text.js";
 
 type Net = Netlist["nets"][number];
 
@@ -76,7 +76,7 @@ export const isRealNet = (name: string | null): name is string => Boolean(name) 
 /** The names of the sheets that a net's parts are drawn on. */
 export function sheetsOfNet(index: DesignIndex, { nodes }: Net): string[] {
   const files = new Set(nodes.flatMap(({ ref }) => index.parts.get(ref)?.sheet ?? []));
-  return [...new Set([...files].map(sheetLabel))];
+  return sheetLabels([...files]);
 }
 
 /** The net that a simulation takes as its ground, of these full names. */

@@ -2,7 +2,7 @@
 
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { type DraftBlock, type ReloadOutcome, readReload } from "@gavrovesk/protocol/recorded";
-import { capitalize, lastPart } from "@gavrovesk/protocol/text";
+import { capitalize } from "@gavrovesk/protocol/text";
 import type { Refusal } from "@gavrovesk/protocol/wire/documents";
 import { timeOfDay } from "./time.js";
 
@@ -37,8 +37,6 @@ export function dateTimeText(at: number, seconds = false): string {
 }
 
 export { capitalize };
-
-export const sheetLabel = (path: string): string => lastPart(path).replace(/\.kicad_sch$/, "");
 
 /** A symbol's or a footprint's name without its library. */
 export const libName = (id: string | null | undefined): string => id?.split(":").at(-1) ?? "";

@@ -2,6 +2,7 @@
 
 import { mpnOf, partNumbers } from "@gavrovesk/protocol/fabs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
 import { joined, labelled } from "@gavrovesk/protocol/text";
 import type { BoardPlacement, PartInspection } from "@gavrovesk/protocol/wire/library";
@@ -22,7 +23,7 @@ import {
 } from "../kit.js";
 import { isRealNet } from "../lib/design-index.js";
 import { formatFixed, formatNumber } from "../lib/numbers.js";
-import { libName, sheetLabel } from "../lib/text.js";
+import { libName } from "../lib/text.js";
 import type { PartInspectorProps } from "../shell/pieces.js";
 import { Fact, OutLink, Picture, ShowInKicad, SupplierField } from "./pieces.js";
 import { type Replaced, ReplacePartDialog, SwapNotesList } from "./ReplacePartDialog.js";

@@ -1,6 +1,7 @@
 // The tools for the parts' models: how each will be simulated, and giving some their maker's model.
 
 import { posix } from "node:path";
+import { unique } from "@gavrovesk/protocol/lists";
 import { joined, listed } from "@gavrovesk/protocol/text";
 import { MODEL_KINDS, type ModelHealthRow, type ModelKind } from "@gavrovesk/protocol/wire/sim";
 import { z } from "zod";
@@ -42,7 +43,7 @@ export const models = tool(
         .enum(["problems", "all", "missing"])
         .default("problems")
         .describe("problems (default): parts with a problem, without a model, or on a generic one"),
-      sheet: z.string().optional().describe("Only parts whose sheet’s path holds this"),
+      sheet: z.string().optional().describe("Only parts whose sheet file’s path holds this"),
     }),
     annotations: READS,
   },
@@ -50,7 +51,12 @@ export const models = tool(
     const { projectId } = projectOf(chat);
     const root = await chat.hub.workingRoot(chat.threadId);
     const { rows, counts, directives, errors } = await (await chat.hub.sim()).health(projectId, root);
-    const chosen = rows.filter(SHOWN[show]).filter((row) => !sheet || row.sheet?.includes(sheet));
+    const isOn = (row: ModelHealthRow) => !sheet || row.sheet?.includes(sheet);
+    if (!rows.some(isOn) && rows.length > 0) {
+      const files = unique(rows.flatMap((row) => row.sheet ?? []));
+      return fail(`No part is drawn in a sheet file “${sheet}”. Sheets: ${files.join(", ")}`);
+    }
+    const chosen = rows.filter(SHOWN[show]).filter(isOn);
     const kinds = MODEL_KINDS.filter((kind) => counts[kind] > 0).map((kind) => `${counts[kind]} ${KIND_WORDS[kind]}`);
     const cells = (row: ModelHealthRow) => [
       row.ref,

@@ -17,15 +17,16 @@ import {
 } from "@gavrovesk/kicad/schematic";
 import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { round2, round4 } from "@gavrovesk/protocol/rounding";
 import { z } from "zod";
 import { sheetCalled } from "../../design/sheets.js";
 import { readFile } from "../../files.js";
-import { listSchematics } from "../../kicad/designs.js";
+import { allSchematics } from "../../kicad/designs.js";
 import { mayHoldSheets, projectVars, readProject } from "../../kicad/project.js";
 import { offThread } from "../../threads.js";
 import { fail, lines, text } from "../answers.js";
-import { designOf, sheetName, table } from "../design.js";
+import { designOf, table } from "../design.js";
 import { PAPER } from "../paper.js";
 import { READS, tool } from "../registry.js";
 
@@ -45,9 +46,11 @@ export const sheetGet = tool(
   },
   async (chat, { sheet }) => {
     const { root, design } = await designOf(chat);
-    const files = await listSchematics(root, design);
-    const file = sheet ? (await sheetCalled(root, design, files, sheet))?.file : design.sch;
-    if (file === undefined) return fail(`No sheet ${sheet}. Sheets: ${files.join(", ")}`);
+    const files = await allSchematics(root, design);
+    const called = sheet ? await sheetCalled(root, design, files, sheet) : { file: design.sch };
+    if (!called) return fail(`No sheet ${sheet}. Sheets: ${files.join(", ")}`);
+    if (typeof called === "string") return fail(called);
+    const { file } = called;
     if (file === null) return fail("This design has no schematic.");
     const sizes = await Promise.all(files.map(async (each) => (await stat(join(root, each))).size));
     const large = sizes.reduce((sum, size) => sum + size, 0) > LARGE;
@@ -112,7 +115,7 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
   const flags = childrenOf(root, "no_connect").map((flag) => spot(pointAt(flag)));
 
   const { x1, y1, x2, y2 } = around(drawn);
-  const names = files.map(sheetName).join(", ");
+  const names = sheetLabels(files).join(", ");
   return lines([
     `# ${sheet.file}`,
     `Paper ${size}: ${width} × ${height} mm. Sheets in the project: ${names}`,

@@ -1,9 +1,9 @@
 // The design stage's bar: which sheet and version shows, whether KiCad holds it, and the drawer's buttons.
 
+import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import type { ReactNode } from "react";
 import type { DesignVersion } from "../../history/entries.js";
 import { Icon, Select, StageBar, ToolButton } from "../../kit.js";
-import { sheetLabel } from "../../lib/text.js";
 import type { DesignViewState } from "../../lib/view-state.js";
 import type { DesignStageProps } from "../inputs.js";
 import { rowView, versionLabel } from "./versions.js";
@@ -21,7 +21,8 @@ interface DesignBarProps {
 export function DesignBar({ stage, file, version, change, children }: DesignBarProps) {
   const { kind, project, info, openInKicad, kicadLive, followKicad, onFollowKicad } = stage;
   const linked = kicadLive?.board === file;
-  const sheets = info.schematics.map((value) => ({ value, label: sheetLabel(value) }));
+  const labels = sheetLabels(info.schematics);
+  const sheets = info.schematics.map((value, i) => ({ value, label: labels[i]! }));
   const end = (
     <>
       {openInKicad.includes(file) && (

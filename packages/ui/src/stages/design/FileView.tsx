@@ -2,13 +2,13 @@
 
 import { addPoint, type Box, emptyBox, grow } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
+import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { type CameraTarget, useKept, useRequest, useWaiting } from "../../desk.js";
 import type { Meanwhile } from "../../history/entries.js";
 import { useDesign, useKeyedState, useOnChange, useStable, ZoomButtons } from "../../kit.js";
 import { fileUrl } from "../../lib/files.js";
 import { changeBox, changeMarks, type Mark, PICK_COLOR, pinMark } from "../../lib/marks.js";
-import { sheetLabel } from "../../lib/text.js";
 import type { LayerView } from "../../lib/view-state.js";
 import {
   type CameraPlace,
@@ -222,12 +222,13 @@ export function FileView(props: FileViewProps) {
 function ChangedToo({ sheets, onOpen }: { sheets: readonly string[] | null } & Pick<OtherSheets, "onOpen">) {
   if (!sheets) return <span className="small muted">This sheet only</span>;
   if (sheets.length === 0) return <span className="small muted">No other sheet changed</span>;
+  const labels = sheetLabels(sheets);
   return (
     <span className="row wrap small muted">
       Also changed:
-      {sheets.map((sheet) => (
+      {sheets.map((sheet, i) => (
         <button key={sheet} type="button" className="link" onClick={() => onOpen(sheet)}>
-          {sheetLabel(sheet)}
+          {labels[i]}
         </button>
       ))}
     </span>

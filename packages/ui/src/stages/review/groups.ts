@@ -11,6 +11,7 @@ import {
   findingPlace,
   partIn,
 } from "@gavrovesk/protocol/kicad/reports";
+import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import { countedIn, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -21,7 +22,6 @@ import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { panelFindings } from "../../lib/fab/findings.js";
-import { sheetLabel } from "../../lib/text.js";
 import type { ReviewTarget } from "./state.js";
 
 export const CHECK_FAMILY_LABELS = {

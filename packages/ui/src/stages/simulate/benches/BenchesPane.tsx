@@ -1,6 +1,7 @@
 // The Circuit tab: the benches, the picked one with its editor and its results, and how every part is simulated. There is
 // one edit for the whole pane, so it outlives a look at another bench.
 
+import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { entryOf, type ProjectState } from "@gavrovesk/protocol/state";
 import type { SimRunSummary, SimStatus } from "@gavrovesk/protocol/wire/sim";
@@ -15,7 +16,7 @@ import {
   startEdit,
   startNew,
 } from "../../../lib/sim/bench-edit.js";
-import { linesOf, sheetLabel } from "../../../lib/text.js";
+import { linesOf } from "../../../lib/text.js";
 import {
   type PaneProps,
   RunSteps,

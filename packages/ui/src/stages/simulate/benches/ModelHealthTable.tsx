@@ -1,10 +1,10 @@
+import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import type { ModelHealth, ModelHealthRow } from "@gavrovesk/protocol/wire/sim";
 import type { ReactNode } from "react";
 import type { Asked } from "../../../client.js";
 import { useKept } from "../../../desk.js";
 import { AgentButton, Loading, Notice, RefChip, Segmented } from "../../../kit.js";
 import { type HealthFilter, MODEL_KIND_WORDS, modelHealthRows } from "../../../lib/sim/runs.js";
-import { sheetLabel } from "../../../lib/text.js";
 
 const FIND_MODELS = "Find SPICE models for the parts without one, and add them with sim_model_add";
 

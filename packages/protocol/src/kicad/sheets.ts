@@ -1,0 +1,14 @@
+// What people call schematic files. The names that their sheets have in KiCad are another matter: one file can be drawn as
+// several sheets.
+
+import { lastPart } from "../text.js";
+
+/** A schematic file's name without its folder and ending. */
+export const sheetLabel = (file: string): string => lastPart(file).replace(/\.kicad_sch$/, "");
+
+/** The same of several files, in their order: those that share a name have their folders with it. */
+export function sheetLabels(files: readonly string[]): string[] {
+  const labels = files.map(sheetLabel);
+  const isAlone = (label: string) => labels.indexOf(label) === labels.lastIndexOf(label);
+  return labels.map((label, i) => (isAlone(label) ? label : files[i]!.replace(/\.kicad_sch$/, "")));
+}
