@@ -62,6 +62,14 @@ export const BOARD_SPREAD_WHY =
 export const PART_SPREAD = { share: 0.05, C: 0.1e-12, L: 0.1e-9 } as const;
 export const PART_SPREAD_WHY = "with parts that are 5% off, or 0.1 pF and 0.1 nH where that is more";
 
+/**
+ * What decides between matching networks besides the power that is sure to arrive, in dB: no further part is worth fitting for
+ * less than `part`, and no change of a part's kind for less than `swap`. Values that can be written at once may bring `atHand`
+ * less than parts of another kind.
+ */
+export const MATCH_RANK = { part: 0.1, swap: 0.05, atHand: 0.5 } as const;
+export const MATCH_RANK_WHY = `Ranked by the least power that reaches the antenna ${PART_SPREAD_WHY}; a further part must bring 0.1 dB more, and one of another kind 0.05 dB. Networks that only need other values come first where they meet −10 dB and bring at most 0.5 dB less.`;
+
 /** Of an antenna that a library's footprint draws in copper. */
 export const PRINTED_ANTENNA = {
   text: "Its shape was drawn for its maker’s own board: another size, ground or thickness can move its resonance by over 10%, and a footprint’s shape can’t be tuned here. Keep places for a matching network (shunt, series, shunt) at its feed, draw the track that joins them to it, and solve both before you lay out the board round them. An arm drawn in tracks can be tuned.",

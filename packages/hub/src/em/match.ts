@@ -91,22 +91,23 @@ export async function matchAnalysis(
     const fit = fitToSlots(network.slots, ideal);
     if (!fit) skipped.add(labelOf(ideal));
     const real = buyable(ideal, bench);
-    return fit && real.elements.every(isSold) ? { type, ideal, ...fit, ...real } : [];
+    if (!fit || !real.elements.every(isSold)) return [];
+    return { type, ideal, ...fit, ...real, after: judgeSpread(real.elements, bench) };
   });
   const f = linspace(sweep.start, sweep.stop, SMITH_POINTS);
-  const inOrder = ranked(fitted, bench);
+  const inOrder = ranked(fitted);
   const kept = inOrder.slice(0, SOLUTIONS_KEPT);
   // One that only changes values is always among them.
   const plain = inOrder.find(({ swaps }) => swaps === 0);
   if (plain && !kept.includes(plain)) kept.splice(-1, 1, plain);
-  const solutions = kept.map(({ type, ideal, at, elements }): MatchSolution => {
+  const solutions = kept.map(({ type, ideal, at, elements, after }): MatchSolution => {
     const { load: antenna, matched } = smithTraces(elements, bench.load, f, Z0, bench.loss);
     const bySlot = network.slots.map((_, slot) => elements[at.indexOf(slot)]);
     return {
       topology: `${type}: ${labelOf(elements)}`,
       ideal,
       ...settle(network.slots, bySlot, shelf),
-      after: judgeSpread(elements, bench),
+      after,
       smith: { f, antenna, matched },
     };
   });
@@ -114,7 +115,7 @@ export async function matchAnalysis(
   const notes: string[] = [];
   if (before.worst <= -10)
     notes.push(`The antenna alone is at ${dB(before.worst)} at worst in the band: it needs no matching network.`);
-  else if (solutions[0] && solutions[0].after.delivered! <= before.delivered!)
+  else if (kept.length > 0 && kept.every(({ after }) => after.delivered <= before.delivered))
     notes.push("No network brings the antenna more power than it gets alone: the parts lose what the match wins.");
   if (why.length > 0 && found.every(({ type }) => type === ONE_PART))
     notes.push(`No L, π or T solution: ${why.join("; ")}.`);

@@ -12,7 +12,7 @@ import { matchAnalysis } from "@gavrovesk/hub/em/match";
 import { fiftyOhmNets, saysFifty } from "@gavrovesk/hub/em/match/lines";
 import { findNetwork, networkOf } from "@gavrovesk/hub/em/match/network";
 import { type KnownPart, replacedIn, type Shelf, settle } from "@gavrovesk/hub/em/match/parts";
-import { benchOf, byPower, currentNetwork, judge, judgeSpread, ranked } from "@gavrovesk/hub/em/match/solutions";
+import { benchOf, currentNetwork, judge, judgeSpread, ranked } from "@gavrovesk/hub/em/match/solutions";
 import { formatLike, formatValue, parseValue } from "@gavrovesk/hub/em/match/values";
 import { antennaModel, feedModel } from "@gavrovesk/hub/em/models";
 import { answer } from "@gavrovesk/hub/em/questions";
@@ -412,18 +412,26 @@ test("the values that a board has are read, unless they make no network", () => 
   expect(currentNetwork([slot("L1", "series", "3n3", true)])).toBeNull();
 });
 
-test("networks are ranked by the power that they bring, and by their parts where that is the same", () => {
-  const network = (dB: number, parts: number, swaps = 0) => ({
-    ...{ delivered: 10 ** (dB / 10), nearestDelivered: 0, tried: 1, swaps },
+test("networks are ranked by the power that they are sure to bring, and by their parts where that is the same", () => {
+  const network = (assured: number, parts: number, swaps: number, worst = -12) => ({
     elements: Array.from({ length: parts }, () => ({ kind: "L", topology: "series", value: 1e-9 }) as const),
+    ...{ swaps, after: { worst, assured } },
   });
-  const ranked = [network(-1.14, 3), network(-0.76, 3), network(-0.76, 2, 1), network(-0.78, 2)].sort(byPower);
-  expect(ranked.map(({ elements, delivered }) => `${elements.length} ${delivered.toFixed(2)}`)).toEqual([
-    ...["2 0.84", "2 0.84", "3 0.84", "3 0.77"],
-  ]);
+  // in this order, from any other
+  const orders = {
+    "the surest first, and a part for hundredths of a dB last": [
+      ...[network(-0.78, 2, 1), network(-0.76, 2, 2), network(-0.76, 3, 1), network(-1.14, 3, 1)],
+    ],
+    // they would change places twice if all within a tenth counted as alike
+    "a row of small steps": [network(-1.02, 2, 1), network(-0.97, 3, 1), network(-0.95, 3, 2), network(-1.11, 2, 2)],
+    "other values first": [network(-0.8, 2, 0), network(-0.6, 2, 1)],
+    "but not where they miss the band": [network(-0.6, 2, 1), network(-0.8, 2, 0, -9)],
+    "nor where they bring much less": [network(-0.6, 2, 1), network(-1.2, 2, 0)],
+  };
+  for (const [name, order] of Object.entries(orders)) expect(ranked(order.toReversed()), name).toEqual(order);
 });
 
-test("networks that only need other values come first, where they meet the band and bring about as much power", () => {
+test("a network is judged with its parts as far off as they are sold", () => {
   const matched = {
     f: [2.4e9, 2.5e9],
     s11: [
@@ -433,22 +441,17 @@ test("networks that only need other values come first, where they meet the band 
   } as EmResponse;
   const span = { start: 2.4e9, stop: 2.5e9 };
   const bench = benchOf(matched, 50, { band: span, sweep: span, q: { inductor: 30, capacitor: 60, at: 2.45e9 } });
-  const network = (dB: number, swaps: number, nH = 0.01) => ({
-    ...{ delivered: 10 ** (dB / 10), nearestDelivered: 0, tried: 1, swaps },
-    elements: [{ kind: "L", topology: "series", value: nH * 1e-9 } as const],
-  });
-  const other = network(-0.6, 1);
-  const first = (one: typeof other) => ranked([other, one], bench)[0] === one;
-  expect([first(network(-0.8, 0)), first(network(-0.8, 0, 10)), first(network(-1.2, 0))]).toEqual([true, false, false]);
-
   // 10 nH are sold within 5 %, and 1 pF within 0.1 pF.
   const pair = (nH: number, pF: number) =>
     [
       { kind: "L", topology: "series", value: nH * 1e-9 },
       { kind: "C", topology: "series", value: pF * 1e-12 },
     ] as const;
-  const judged = judge(pair(10, 1), bench);
-  expect(judgeSpread(pair(10, 1), bench)).toEqual({ ...judged, spread: judge(pair(10.5, 1.1), bench).worst });
+  const most = judge(pair(10.5, 1.1), bench);
+  expect(judgeSpread(pair(10, 1), bench)).toEqual({
+    ...judge(pair(10, 1), bench),
+    ...{ spread: most.worst, assured: most.delivered },
+  });
 });
 
 test.each([

@@ -254,7 +254,7 @@ test("the places of a π network get the parts that match best, of whatever kind
 
   // Another value, and then other copper
   const saved = readFileSync(board, "utf8");
-  const fitted = settings.find(({ fit }) => fit === "element")!;
+  const fitted = settings.find(({ fit, topology }) => fit === "element" && topology === "shunt")!;
   writeFileSync(board, saved.replace(`"Value" "${fitted.text}"`, '"Value" "33pF"'));
   const missed = { failed: true, last: { status: "fail", verdict: expect.stringMatching(/^S11 .* with .*33pF/) } };
   expect(await judged()).toMatchObject([missed]);

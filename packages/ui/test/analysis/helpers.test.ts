@@ -353,7 +353,10 @@ test("a match's row says where a part becomes one of another kind, and what the 
     { ref: "C17", kind: "L", fit: "element", text: "1.5n" },
     { ref: "C18", kind: "C", fit: "element", text: "2p" },
   ];
-  const solution = { topology: "L", settings, ops: [], after: { worst: -12, spread: -7.5, bandwidth: null } };
+  const after = { worst: -12, spread: -7.5, delivered: -1, assured: -2, bandwidth: null };
+  const solution = { topology: "L", settings, ops: [], after };
   const match = { network: { slots }, solutions: [solution] } as unknown as MatchResult;
-  expect(matchRows(match)).toMatchObject([{ values: "C17 → L 1.5n · C18 2p", db: "−12 dB to −7.5 dB" }]);
+  expect(matchRows(match)).toMatchObject([
+    { values: "C17 → L 1.5n · C18 2p", power: "79% to 63%", db: "−12 dB to −7.5 dB" },
+  ]);
 });

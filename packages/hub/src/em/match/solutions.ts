@@ -2,7 +2,7 @@
 
 import type { MatchElement } from "@gavrovesk/protocol/matching";
 import { rounded } from "@gavrovesk/protocol/rounding";
-import { PART_SPREAD } from "@gavrovesk/protocol/sim";
+import { MATCH_RANK, PART_SPREAD } from "@gavrovesk/protocol/sim";
 import type { EmResponse, MatchJudgement, MatchResult, MatchSlot } from "@gavrovesk/protocol/wire/em";
 import {
   bandStats,
@@ -85,7 +85,10 @@ const tuned = ({ re, im }: Complex, f: number): MatchElement[][] => [
   toNetwork([{ type: "shunt", v: im / (re * re + im * im) }], f, Z0),
 ];
 
-export function judge(network: readonly MatchElement[], { load, band, sweep, loss }: Bench): MatchJudgement {
+export function judge(
+  network: readonly MatchElement[],
+  { load, band, sweep, loss }: Bench,
+): MatchJudgement & { delivered: number } {
   const { mag, delivered } = response(network, load, band, Z0, loss);
   const worst = Math.max(1e-6, ...mag);
   const { bandwidth } = bandStats(response(network, load, sweep, Z0, loss), 10);
@@ -96,8 +99,8 @@ export function judge(network: readonly MatchElement[], { load, band, sweep, los
   };
 }
 
-/** The same, and how much worse S11 may be with real parts: they go either way, each by itself. */
-export function judgeSpread(network: readonly MatchElement[], bench: Bench): MatchJudgement {
+/** The same, and how much worse it may be with real parts: they go either way, each by itself. */
+export function judgeSpread(network: readonly MatchElement[], bench: Bench): Required<MatchJudgement> {
   const { load, band, loss } = bench;
   const judged = judge(network, bench);
   const made = network.reduce<MatchElement[][]>(
@@ -107,8 +110,14 @@ export function judgeSpread(network: readonly MatchElement[], bench: Bench): Mat
     },
     [[]],
   );
-  const most = Math.max(...made.flatMap((parts) => [...response(parts, load, band, Z0, loss).mag]));
-  return { ...judged, spread: Math.max(judged.worst, rounded(20 * Math.log10(Math.max(1e-6, most)), 2)) };
+  const seen = made.map((parts) => response(parts, load, band, Z0, loss));
+  const most = Math.max(...seen.flatMap(({ mag }) => [...mag]));
+  const least = Math.min(...seen.flatMap(({ delivered }) => delivered));
+  return {
+    ...judged,
+    spread: Math.max(judged.worst, rounded(20 * Math.log10(Math.max(1e-6, most)), 2)),
+    assured: Math.min(judged.delivered, rounded(powerDb(least), 2)),
+  };
 }
 
 const powerDb = (share: number): number => 10 * Math.log10(Math.max(1e-12, share));
@@ -150,48 +159,44 @@ function stepsOf(element: MatchElement): MatchElement[][] {
   return [value, below, above].map((next) => [{ ...element, value: next }]);
 }
 
-export interface Fitted extends RoundedNetwork {
+/** Where a network's parts go. */
+export interface Fit {
   /** The slot of each element. */
   at: number[];
   /** How many of these slots hold a part of another kind now. */
   swaps: number;
 }
 
-/**
- * Sorts the network first that brings the antenna most power. Under a tenth of a dB fewer parts count for more, and then
- * fewer parts of another kind.
- */
-export function byPower(a: Omit<Fitted, "at">, b: Omit<Fitted, "at">): number {
-  const tenths = ({ delivered }: RoundedNetwork) => Math.round(10 * powerDb(delivered));
-  return (
-    tenths(b) - tenths(a) || a.elements.length - b.elements.length || a.swaps - b.swaps || b.delivered - a.delivered
-  );
+/** A network as far as its rank goes. */
+export interface Rated {
+  elements: readonly MatchElement[];
+  swaps: number;
+  after: Pick<Required<MatchJudgement>, "worst" | "assured">;
 }
 
-/** By how much less power, in dB, values that can be written at once may bring than parts of another kind. */
-const AT_HAND = 0.5;
-
-/** By power. Before all stand those that only need other values, where they meet the band and bring about as much. */
-export function ranked<Network extends Omit<Fitted, "at">>(fitted: readonly Network[], bench: Bench): Network[] {
-  const sorted = fitted.toSorted(byPower);
-  const most = powerDb(sorted[0]?.delivered ?? 0);
-  const isAtHand = ({ swaps, delivered, elements }: Network) =>
-    swaps === 0 && most - powerDb(delivered) <= AT_HAND && judge(elements, bench).worst <= -10;
-  const atHand = sorted.filter(isAtHand);
-  return [...atHand, ...sorted.filter((each) => !atHand.includes(each))];
+/**
+ * The network first that is sure to bring the antenna most power, with any parts that may come: what a match wins by
+ * hundredths of a dB at its nominal values, their tolerance can cost a hundred times. Before all stand those that only need
+ * other values, where they meet the band and bring about as much.
+ */
+export function ranked<Network extends Rated>(networks: readonly Network[]): Network[] {
+  const worth = ({ elements, swaps, after }: Network) =>
+    rounded(after.assured - MATCH_RANK.part * elements.length - MATCH_RANK.swap * swaps, 3);
+  const sorted = networks.toSorted((a, b) => worth(b) - worth(a));
+  const most = Math.max(...networks.map(({ after }) => after.assured));
+  const isAtHand = ({ swaps, after }: Network) =>
+    swaps === 0 && rounded(most - after.assured, 2) <= MATCH_RANK.atHand && after.worst <= -10;
+  return [...sorted.filter(isAtHand), ...sorted.filter((each) => !isAtHand(each))];
 }
 
 /**
  * The slot of each element; null when they don't all find one in their order. A slot is a place, which can take a part of
  * any kind: of the ways that there are, the one that keeps most kinds.
  */
-export function fitToSlots(
-  slots: readonly MatchSlot[],
-  elements: readonly MatchElement[],
-): Pick<Fitted, "at" | "swaps"> | null {
+export function fitToSlots(slots: readonly MatchSlot[], elements: readonly MatchElement[]): Fit | null {
   const [first, ...others] = elements;
   if (!first) return { at: [], swaps: 0 };
-  let best: Pick<Fitted, "at" | "swaps"> | null = null;
+  let best: Fit | null = null;
   for (const [i, slot] of slots.entries()) {
     const rest = slot.topology === first.topology ? fitToSlots(slots.slice(i + 1), others) : null;
     const swaps = rest && rest.swaps + Number(slot.kind !== first.kind);

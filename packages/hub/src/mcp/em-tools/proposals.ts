@@ -1,6 +1,6 @@
 // What an agent reads of a tuning and of a matching network, with the very operations that would write them.
 
-import { PART_SPREAD_WHY } from "@gavrovesk/protocol/sim";
+import { MATCH_RANK_WHY, PART_SPREAD_WHY } from "@gavrovesk/protocol/sim";
 import { bracketed, joined, percent } from "@gavrovesk/protocol/text";
 import type { MatchJudgement, MatchResult, SlotSetting, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { bandName, dB, mhz, mm, signedMm, spanText } from "../../em/numbers.js";
@@ -64,6 +64,7 @@ export function describeMatch(result: MatchResult, { row, stale }: { row: number
     `The antenna as the network sees it (${slots.map(({ ref }) => ref).join(", ")} left out, port at ${network.port}): ${zText(zant)} at ${mhz(zant.f)}. The network ends at the 50 Ω point, ${network.sourceNet}${bracketed(joined([network.reference?.why, network.sourcePads.join(", ")], "; "))}. Components Q: inductors ${q.inductor}, capacitors ${q.capacitor} at ${mhz(q.at)}; values rounded to E24 (capacitors; under 1 pF to tenths of a pF, as they are sold) and E12 (inductors) for the most power to the antenna over the band.`,
     bestText(result),
     networkTable(result),
+    result.solutions.length > 1 && result.solutions[0]!.after.assured !== undefined && MATCH_RANK_WHY,
     ...(stale ? [] : chosen(result, row)),
     skipped.length > 0 &&
       `Networks without their places on this board (${slots.map(({ ref, topology }) => `${topology} ${ref}`).join(" – ")}): ${skipped.join("; ")}.`,
@@ -99,19 +100,20 @@ function armText({ arm, reach: { longest, shortest }, slope }: TuneResult): stri
 /** What to fit, and what that brings. */
 function bestText({ band, before, radiation, solutions: [best] }: MatchResult): string {
   if (!best) return "";
-  const { worst, spread = worst, delivered } = best.after;
+  const { worst, spread = worst, delivered, assured = delivered } = best.after;
   const share = (level = 0) => 10 ** (level / 10);
   const radiated = radiation ? `, of which the antenna radiates ${percent(radiation)}` : "";
   const power = `at least ${percent(share(delivered))} of the power reaches the antenna (${percent(share(before.delivered))} without a network)${radiated}`;
   const short = worst > -10 ? " That is the best found for these places: no values bring −10 dB across the band." : "";
-  const real = spread > worst ? ` It may be ${dB(spread)} ${PART_SPREAD_WHY}.` : "";
+  const real = spread > worst ? ` It may be ${dB(spread)} and ${percent(share(assured))} ${PART_SPREAD_WHY}.` : "";
   return `Fit ${best.settings.map(({ ref, text }) => `${ref} ${text}`).join(", ")}: S11 at worst ${dB(worst)} in ${bandName(band)}, and ${power}.${short}${real} Settle the values by a measurement of the first board.`;
 }
 
 function networkTable({ band, network, before, current, solutions }: MatchResult): string {
-  const judged = ({ delivered, worst, spread = worst, bandwidth }: MatchJudgement) => [
-    delivered === undefined ? "—" : dB(delivered),
-    spread > worst ? `${dB(worst)}; ${dB(spread)} by the parts’ tolerance` : dB(worst),
+  const level = (db: number, real = db) => (real === db ? dB(db) : `${dB(db)}; ${dB(real)} by the parts’ tolerance`);
+  const judged = ({ delivered, assured, worst, spread, bandwidth }: MatchJudgement) => [
+    delivered === undefined ? "—" : level(delivered, assured),
+    level(worst, spread),
     bwText(bandwidth),
   ];
   const now = network.slots.map(({ ref, value, dnp }) => `${ref} ${dnp ? "not fitted" : value || "—"}`).join(", ");

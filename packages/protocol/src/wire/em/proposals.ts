@@ -109,6 +109,8 @@ export interface MatchJudgement {
   spread?: number;
   /** The least power in the band that reaches the antenna, in dB of what the source offers. Older kept results lack it. */
   delivered?: number;
+  /** The same where the parts are as far off as they are sold, by which networks are ranked. Older kept results lack it. */
+  assured?: number;
   /** Where S11 stays at or under −10 dB. */
   bandwidth: FrequencySpan | null;
 }

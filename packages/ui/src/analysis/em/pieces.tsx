@@ -1,6 +1,6 @@
 // What the views of EM results are put together from.
 
-import { PART_SPREAD_WHY } from "@gavrovesk/protocol/sim";
+import { MATCH_RANK_WHY, PART_SPREAD_WHY } from "@gavrovesk/protocol/sim";
 import type {
   AntennaPlots,
   AntennaResult,
@@ -144,7 +144,7 @@ export function MatchSolutions({
           onClick={() => onChoose(at)}
         >
           <span className="cut">{form}</span>
-          <span title="Power that reaches the antenna">{power}</span>
+          <span title={`Least power that reaches the antenna. ${MATCH_RANK_WHY}`}>{power}</span>
           <span title={`Worst S11 in the band, and the same ${PART_SPREAD_WHY}`}>{db}</span>
           <span className="muted">{bw}</span>
           <span className="small">{values}</span>

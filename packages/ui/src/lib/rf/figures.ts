@@ -229,16 +229,22 @@ export function matchSource({ antenna, solutions }: MatchResult, choice: number 
 
 export const matchRows = ({ solutions, network }: MatchResult) =>
   solutions.map((solution) => {
-    const { delivered, worst, spread = worst, bandwidth } = solution.after;
+    const { delivered, assured, worst, spread, bandwidth } = solution.after;
+    const share = (db: number) => percent(10 ** (db / 10));
     return {
       form: `${isFitted(solution) ? "Fitted · " : ""}${solution.topology.split(":")[0]}`,
-      power: delivered === undefined ? "" : percent(10 ** (delivered / 10)),
-      db: spread > worst ? `${levelText(worst)} to ${levelText(spread)}` : levelText(worst),
+      power: delivered === undefined ? "" : rangeText(share, delivered, assured),
+      db: rangeText(levelText, worst, spread),
       bw: bandwidth ? `${Math.round((bandwidth.stop - bandwidth.start) / 1e6)} MHz` : "—",
       values: solution.settings.map((setting) => valueText(setting, network)).join(" · "),
       parts: matchPartsText(solution),
     };
   });
+
+/** A figure at the parts' own values, and what their tolerance may make of it. */
+function rangeText(text: (db: number) => string, db: number, real = db): string {
+  return text(real) === text(db) ? text(db) : `${text(db)} to ${text(real)}`;
+}
 
 /** A part that becomes one of another kind says so: "C17 1.5n" would be a capacitor's. */
 function valueText({ ref, kind, text }: SlotSetting, { slots }: MatchNetwork): string {
