@@ -257,9 +257,8 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         ...project,
         ...movedTo(project, event.tree, event.commit),
         ...(event.outside &&
-          event.commit && {
-            outside: withOutside(project, { at, tree: event.tree, ...event.outside }, event.commit),
-          }),
+          event.commit &&
+          withOutside(project, { at, tree: event.tree, ...event.outside }, event.commit)),
       }));
     case "WrittenOverKicad":
       return inProject(event.projectId, (project) => {
@@ -607,22 +606,25 @@ function movedTo(
 const madeFrom = ({ version }: ProjectState, before: string | null, after: string | null | undefined) =>
   before && after && after === version ? { previous: before } : {};
 
-/** Each may be as large as a whole library. */
-const MAX_OUTSIDE = 100;
+/**
+ * Days of work, with a save every few minutes: what is no longer among them has lost its Undo. Each may be as large as a whole
+ * library.
+ */
+const MAX_OUTSIDE = 1000;
 
 /** The changes made outside with one more, which may be an earlier one that goes on. */
 function withOutside(
   { outside = [] }: ProjectState,
   { before, files, at, tree, maybe }: Omit<ProjectOutside, "after">,
   after: string,
-): ProjectOutside[] {
+): Pick<ProjectState, "outside" | "outsideGone"> {
   const earlier = outside.find((change) => change.before === before);
   const others = outside.filter((change) => change !== earlier);
-  if (files.length === 0) return others;
+  if (files.length === 0) return { outside: others };
   const by = maybe ?? earlier?.maybe;
-  return [...others, { before, after, files, at: earlier?.at ?? at, tree, ...(by && { maybe: by }) }].slice(
-    -MAX_OUTSIDE,
-  );
+  const all = [...others, { before, after, files, at: earlier?.at ?? at, tree, ...(by && { maybe: by }) }];
+  const gone = all.at(-MAX_OUTSIDE - 1);
+  return { outside: all.slice(-MAX_OUTSIDE), ...(gone && { outsideGone: gone.at }) };
 }
 
 /** A stored step. For a time `unsure` was told as `open`. */

@@ -91,6 +91,8 @@ export interface ProjectState {
   applies?: readonly ProjectApply[];
   /** The latest changes made outside Vesk. */
   outside?: readonly ProjectOutside[];
+  /** When the last of those was made that are no longer among them. */
+  outsideGone?: number;
   cutOff?: readonly ProjectCutOff[];
   overKicad?: readonly OverKicad[];
   /** What restores have left apart, and still is. */

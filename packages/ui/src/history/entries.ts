@@ -142,6 +142,7 @@ export function projectHistoryEntries(project: ProjectState, threads: ById<Threa
     ...cutOffEntries(project),
     ...undoEntries(project, threads),
     ...outsideEntries(project, chats),
+    ...goneEntries(project),
     ...briefEntries(project.brief, threads),
     ...layoutEntries(project.layout, threads),
     ...removedSetups(project.sim, threads),
@@ -380,6 +381,21 @@ const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): H
       ...takeBack(project, null, { commit: before, after }, undone, "these changes"),
     };
   });
+
+/** Where the list of them ends, so that nobody takes it for whole. */
+const goneEntries = ({ outsideGone: at }: ProjectState): HistoryEntry[] =>
+  at === undefined
+    ? []
+    : [
+        {
+          id: "outside-gone",
+          at,
+          group: "design",
+          title: "Earlier changes outside Gavro Vesk",
+          source: "No longer listed",
+          tip: "Go back further by a reply or a saved version",
+        },
+      ];
 
 function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
   const tip = "Replace your files with this version";

@@ -1,3 +1,5 @@
+import type { HubEvent } from "@gavrovesk/protocol/events";
+import { foldAll } from "@gavrovesk/protocol/fold";
 import {
   type DesignTurnCounts,
   noBrief,
@@ -466,6 +468,29 @@ test("what was saved in KiCad while no agent worked has a row of its own, and ca
   const older = project({ outside, restores: [restore(8, { to: "c4" })] });
   expect(rows(older)[0]).toBe("Restored · 1 file | Before “Changed outside Gavro Vesk” | Undo b8");
   expect(historyVersions(project({ outside }), [])).toMatchObject([{ commit: "c5", before: "c4" }]);
+});
+
+test("the changes outside that are no longer listed are told where the list of them ends", () => {
+  const saves = Array.from({ length: 1002 }, (_, i): HubEvent => {
+    const outside = { before: `c${i}`, files: ["a.kicad_pcb"] };
+    return {
+      seq: i + 2,
+      at: i + 2,
+      type: "DesignObserved",
+      projectId: "p",
+      tree: `t${i}`,
+      commit: `c${i + 1}`,
+      outside,
+    };
+  });
+  const added: HubEvent = { seq: 1, at: 1, type: "ProjectAdded", projectId: "p", name: "Amp", root: "/amp" };
+  const { p } = foldAll([added, ...saves]).projects;
+  const shown = rows(p!).filter((row) => row.includes("outside"));
+  expect([shown.length, ...shown.slice(-2)]).toEqual([
+    1001,
+    "Changed outside Gavro Vesk | 1 file | Undo c2",
+    "Earlier changes outside Gavro Vesk | No longer listed | undefined undefined",
+  ]);
 });
 
 test("a restore of a saved version, and its Undo, name that version", () => {
