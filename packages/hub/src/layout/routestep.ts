@@ -8,6 +8,7 @@ import type { ClearanceRules } from "@gavrovesk/kicad/route";
 import {
   CROSSED,
   crossedBy,
+  type FailedConnection,
   type RoutedConnection,
   type RouteStepResult,
   type RouteStepSpec,
@@ -282,9 +283,12 @@ export function routeNotes(
         : [],
     ),
     ...(late.length > 0 ? [lateNote(late)] : []),
-    ...tried.map(({ net, from, to, why, obstacles }) => {
-      const near = obstacles.length > 0 ? ` (near: ${obstacles.slice(0, SHOWN_OBSTACLES).join("; ")})` : "";
-      return `Not drawn: ${net} ${from} → ${to}: ${why}${near}.`;
-    }),
+    ...tried.map((each) => `Not drawn: ${undrawnText(each)}.`),
   ];
+}
+
+/** What was not drawn, why, and what is near it. */
+export function undrawnText({ net, from, to, why, obstacles }: FailedConnection): string {
+  const near = obstacles.length > 0 ? ` (near: ${obstacles.slice(0, SHOWN_OBSTACLES).join("; ")})` : "";
+  return `${net} ${from} → ${to}: ${why}${near}`;
 }

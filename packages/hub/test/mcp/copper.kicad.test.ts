@@ -191,3 +191,23 @@ test("a step moves what another step drew where that leaves it no way, and nothi
   expect(await edit(route("B"))).toMatch(/1 of 1 connection drawn.*Tracks of A made room and were drawn again\./s);
   expect(await open()).toEqual([]);
 });
+
+test("a pair whose parts lie on both sides is left open, with its single tracks ready to be drawn", async () => {
+  const { call, stage } = await chat({ design: join(DEMOS, "stickhub"), kicads: KICADS });
+  const files = { pro: "StickHub.kicad_pro", sch: "StickHub.kicad_sch", pcb: "StickHub.kicad_pcb" };
+  const open = async () => {
+    const { findings } = await runChecks(stage.root, files, KICAD);
+    return findings.flatMap(({ source, type }) => (/unconnected|short|clearance|dangling/.test(type) ? source : []));
+  };
+  const nets = ["/U1D+", "/U1D-"];
+  const size = { width: 0.15, clearance: 0.15, pair: { width: 0.15, gap: 0.15 } };
+  const row = { ...size, id: "usb1", kind: "diff", kicad: "USB1", nets, pairs: [nets], reason: "for the test" };
+  await call("layout_edit", { ops: [{ op: "class", ...row }] });
+  const again = [...nets.map((net) => ({ op: "remove_copper", net })), { op: "route_step", nets }];
+  const drawn = await call("pcb_edit", { ops: again });
+  expect(drawn).toMatch(/2 of 4 connections drawn.*no layer of the step's .* holds all four of its pads/s);
+  expect(await open()).toEqual(["unconnected", "unconnected"]);
+  const ops = /draw them: pcb_edit \{ops: (.*)\}\.$/m.exec(drawn)?.[1];
+  expect(await call("pcb_edit", { ops: JSON.parse(ops!) })).toMatch(/^Saved/);
+  expect(await open()).toEqual([]);
+});

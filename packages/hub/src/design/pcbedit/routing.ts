@@ -43,6 +43,7 @@ import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
 import { closedNote, routeWithRoom } from "./others.js";
 import { type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
+import { singlyNotes } from "./singly.js";
 import { rejoinedNote, routeWhole, spokesNote, type WholeStep } from "./whole.js";
 import { stoodWider, widthNotes } from "./widths.js";
 
@@ -145,9 +146,7 @@ async function draw(
         routeOffLoop(board, spec, rules, undefined, signal, (made, of) => tellMade(madeWords(spec, made, of))),
       draw: (routed) => fill(draws(start, [...giving(routed), ...routedOps({ routed }, step.id)])),
       specOf,
-    }).catch((error: Error) => {
-      throw error instanceof Refusal ? error : new Refusal(`Not done: ${error.message}`);
-    });
+    }).catch(refuseFor);
   const clearing = (nets: readonly string[]) => nets.map((net): PcbOp => ({ op: "remove_copper", net }));
   const without = (nets: string[]) => fill(draws(board, clearing(nets)));
   const tools = { route, without, specOf, drops };
@@ -161,9 +160,18 @@ async function draw(
   const short = shortOfSpokes(result.board, pads, added);
   const feet = fitting(matchVias(result.board, settings, step.nets, step.id), result.board, draws);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
+  const more = [...routedOps({ routed: added }, step.id), ...feet];
+  const routeOn = (start: BoardFile, spec: RouteStepSpec) =>
+    routeWhole(start, spec, {
+      route: (board, spec) => routeOffLoop(board, spec, rules, undefined, signal),
+      draw: (routed) => fill(draws(start, routedOps({ routed }, step.id))),
+      specOf,
+    }).catch(refuseFor);
+  const singly = await singlyNotes(result, more, spec, rules, settings, { route: routeOn, draw: draws }, signal);
   const told = [
     ...widthNotes(routed, settings),
     closedNote(board, spec, best, settings),
+    ...singly,
     untried,
     short,
     heat.length > 0 && heatNote(heat),
@@ -182,6 +190,10 @@ async function draw(
     ...feet,
   ];
   return { ok: true, ops, notes };
+}
+
+function refuseFor(error: Error): never {
+  throw error instanceof Refusal ? error : new Refusal(`Not done: ${error.message}`);
 }
 
 /** How far the router is with a step; null for one that only leads pads to their planes again. */

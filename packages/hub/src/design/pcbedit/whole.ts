@@ -197,7 +197,8 @@ function earlierOn(
 type Named = Pick<FailedConnection, "net" | "from" | "to">;
 
 const countOn = (all: readonly Named[], net: string) => all.filter((each) => each.net === net).length;
-const nameOf = ({ net, from, to }: Named) => [net, ...[from, to || `the ${net} plane`].sort()].join(" ");
+/** The same whichever end comes first. */
+export const nameOf = ({ net, from, to }: Named): string => [net, ...[from, to || `the ${net} plane`].sort()].join(" ");
 const isSame = (one: Named) => (other: Named) => nameOf(one) === nameOf(other);
 
 /** What a step still lacks on a board. */
