@@ -55,10 +55,8 @@ export async function allSchematics(root: string, design: Design): Promise<strin
     }
   };
   const { pro, sch } = design;
-  const [drawn] = await Promise.all([
-    sch === null ? new Set<string>() : projectSheets(root, pro, sch),
-    walk(dirname(join(root, pro)), 0),
-  ]);
+  await walk(dirname(join(root, pro)), 0);
+  const drawn = sch === null ? new Set<string>() : await projectSheets(root, pro, sch);
   const others = await sheetsOfOthers(root, pro, found);
   const own = found.filter((file) => drawn.has(file) || !others.has(file));
   const away = [...drawn].filter((file) => !found.includes(file));
