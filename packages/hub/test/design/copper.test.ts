@@ -326,6 +326,14 @@ describe("Copper operations", () => {
     ]);
   });
 
+  it("leave the rail on which a part hangs", () => {
+    const rail = [part("J1", "0 0", ["VCC", "0 0"]), part("U1", "20 0", ["VCC", "0 0"]), track("VCC", "0 0", "20 0")];
+    const hung = boardOf(...rail, part("C1", "10 5", ["VCC", "0 0"]), track("VCC", "10 0", "10 5"));
+    expect(copperOps(hung, [{ op: "remove_copper", near: "C1" }], settings).summary).toEqual([
+      "remove_copper copper serving C1: 1 track segment and 0 vias removed",
+    ]);
+  });
+
   it("promise only what later operations leave", () => {
     const clear: CopperOp = { op: "remove_copper", net: "C" };
     const again = wire("C", [0, 10], [5, 10]);
