@@ -37,7 +37,7 @@ export {
   zoneOnPads,
 } from "./pcbsync/nets.js";
 export { withoutObjectChange } from "./pcbsync/objects.js";
-export { withoutFieldChange } from "./pcbsync/takeback.js";
+export { lessDecidedSince, withoutFieldChange } from "./pcbsync/takeback.js";
 export * from "./pcbsync/types.js";
 
 export function editBoard(board: BoardFile, ops: readonly BoardOp[], options: BoardEditOptions = {}): BoardEditResult {

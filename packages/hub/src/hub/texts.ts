@@ -4,7 +4,13 @@ import { stat } from "node:fs/promises";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError, KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import { classesChangedSince, withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
-import { wiresApart, withoutFieldChange, withoutItemChange, withoutObjectChange } from "@gavrovesk/kicad/pcbsync";
+import {
+  lessDecidedSince,
+  wiresApart,
+  withoutFieldChange,
+  withoutItemChange,
+  withoutObjectChange,
+} from "@gavrovesk/kicad/pcbsync";
 import {
   type CompareItem,
   compareTexts,
@@ -270,18 +276,20 @@ export interface Left {
 /**
  * A board, a sheet or a project file without the change from `before` to `after`. Null when that can't be taken out
  * alone.
+ * @param leavesTheirs also what others have decided anew since, of fields and whole parts
  */
 export async function withoutChange(
   kind: "pcb" | "sch" | "pro",
   text: string,
   before: string,
   after: string,
+  leavesTheirs = false,
 ): Promise<Left | null> {
   if (kind === "pro") {
     const left = withoutSettings(text, before, after);
     return left === null ? null : { text: left, isNew: false };
   }
-  const args = [kind, text, before, after] as const;
+  const args = [kind, text, before, after, leavesTheirs] as const;
   return text.length > LARGE ? offThread(import.meta.url, takenOut, [...args]) : takenOut(...args);
 }
 
@@ -312,11 +320,18 @@ function withoutSettings(text: string, before: string, after: string): string | 
   }
 }
 
-export const takenOut = (kind: TextKind, text: string, before: string, after: string): Left | null =>
+export const takenOut = (
+  kind: TextKind,
+  text: string,
+  before: string,
+  after: string,
+  leavesTheirs = false,
+): Left | null =>
   readable(() => {
-    const fields = withoutFieldChange(text, before, after);
+    const [was, is] = leavesTheirs ? lessDecidedSince(text, before, after) : [before, after];
+    const fields = withoutFieldChange(text, was, is);
     if (fields !== null) return { text: fields, isNew: false };
-    const left = (kind === "pcb" ? withoutObjectChange : withoutItemChange)(text, before, after);
+    const left = (kind === "pcb" ? withoutObjectChange : withoutItemChange)(text, was, is);
     return left && { ...left, isNew: true };
   });
 

@@ -170,10 +170,11 @@ it("takes its half of an approval out of what the person has saved since", async
   await hub.close();
 
   const both = sheet("22k", "47k", "2k");
-  const clash = sheet("33k", "100k", "2k");
+  const bought = EDITED.replace('"22k")', '$&\n\t\t(property "MPN" "RC-22K")');
   for (const [saved, kept, left, open] of [
     [both, sheet("10k", "47k", "1k"), [], false],
-    [clash, clash, ["amp.kicad_sch"], false],
+    [sheet("33k", "100k"), sheet("33k", "100k"), [], false],
+    [bought, bought, ["amp.kicad_sch"], false],
     [both, both, ["amp.kicad_sch"], true],
   ] as const) {
     const { root, hub: next } = await afterKill(scene, "approveDraft(id)", threadId, "new.kicad_sch", (root) => {
@@ -283,6 +284,34 @@ it("takes its half of an Undo out of what the person has saved since, or tells t
     const history = next.history(projectId);
     const read = async (version: string) => String(await history.read(version, "amp.kicad_sch"));
     expect([await read(before), await read(after)]).toEqual([was, kept]);
+    await next.close();
+  }
+});
+
+it("takes its half of an Undo out of a part to which the person has given another value since, and leaves that", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const part = (value: string, footprint: string, mpn = "") =>
+    sheet(value).replace("\n\t)\n)", `\n\t\t(property "Footprint" "${footprint}")\n\t\t(property "MPN" "${mpn}")$&`);
+  const save = (root: string, text: string) => writeFileSync(join(root, "amp.kicad_sch"), text);
+  save(scene.root, part("220k", "0204"));
+  writeFileSync(join(scene.root, "new.kicad_sch"), "old");
+  const { commit } = await hub.createCheckpoint(projectId, "v1");
+  save(scene.root, part("240k", "0207"));
+  writeFileSync(join(scene.root, "new.kicad_sch"), "new");
+  await hub.exclusive(projectId, () => tellFound(hub, projectId));
+  await hub.close();
+
+  for (const [saved, kept, left] of [
+    [part("250k", "0204"), part("250k", "0207"), []],
+    // This one is bought for the footprint that the person saw.
+    [part("250k", "0204", "RN-0204"), part("250k", "0204", "RN-0204"), ["amp.kicad_sch"]],
+  ] as const) {
+    const change = `restore("${projectId}", id)`;
+    const killed = afterKill(scene, change, commit, "new.kicad_sch", (root) => save(root, saved));
+    const { root, hub: next } = await killed;
+    expect(design(root)).toMatchObject({ "amp.kicad_sch": kept, "new.kicad_sch": "new" });
+    expect((next.state.projects[projectId]!.cutOff ?? []).flatMap(({ files }) => files)).toEqual(left);
     await next.close();
   }
 });

@@ -11,11 +11,7 @@ import { TextEdit } from "../edit.js";
 export function withoutFieldChange(text: string, before: string, after: string): string | null {
   const [old, made] = [parseCst(before).items, parseCst(after).items];
   if (old.length !== made.length) return null;
-  const now = new Map(
-    parseCst(text)
-      .items.filter(isPart)
-      .map((part) => [uuidOf(part), part]),
-  );
+  const now = partsIn(text);
   const edit = new TextEdit(text);
   for (const [i, is] of made.entries()) {
     const was = old[i]!;
@@ -31,19 +27,44 @@ export function withoutFieldChange(text: string, before: string, after: string):
 }
 
 /**
+ * A change, `before` and `after` it, less what others have decided anew in the `text` since: they gave a field yet another
+ * value, or removed the part. Taken out, it leaves that. A part number goes with the rest of the part as they saw it.
+ */
+export function lessDecidedSince(text: string, before: string, after: string): [before: string, after: string] {
+  const [now, old] = [text, before].map((each) => partsIn(each)) as [Parts, Parts];
+  const [was, is] = [new TextEdit(before), new TextEdit(after)];
+  for (const [id, made] of partsIn(after)) {
+    const [left, first] = [now.get(id), old.get(id)];
+    if (!first || textOf(before, first) === textOf(after, made)) continue;
+    if (!left) {
+      is.replace(made, textOf(before, first));
+      continue;
+    }
+    const [here, then] = [fieldsOf(text, left), fieldsOf(before, first)];
+    for (const [name, { value: second }] of fieldsOf(after, made)) {
+      const [theirs, value] = [here.get(name)?.value, then.get(name)?.value];
+      if (!theirs || !value || !second || isForBuying(name)) continue;
+      if (new Set([theirs.text, value.text, second.text]).size < 3) continue;
+      was.replace(value.node, theirs.text);
+      is.replace(second.node, theirs.text);
+    }
+  }
+  return [was.apply(), is.apply()];
+}
+
+/**
  * Takes back what a change did to the fields and flags of a part of which others have changed something else since: moved a
  * value's text, say, or used the part's sheet once more. Answers whether that can be told apart.
  */
 function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): boolean {
-  // A part number that came since is the new value's: beside the old one, an order would take the wrong part.
-  const ordered = [...new Set([...here.keys(), ...old.keys(), ...made.keys()])].filter(isOrdered);
   const differs = (name: string, one: Fields, other: Fields) =>
     one.get(name)?.value?.text !== other.get(name)?.value?.text;
-  if (
-    ordered.some((name) => differs(name, old, made)) &&
-    ordered.some((name) => differs(name, made, here) && differs(name, old, here))
-  )
-    return false;
+  const names = [...new Set([...here.keys(), ...old.keys(), ...made.keys()])];
+  const own = names.filter((name) => differs(name, old, made));
+  const since = names.filter((name) => differs(name, made, here) && differs(name, old, here));
+  // A part number that came since is for the new value and footprint: with the old ones, the wrong part would be bought.
+  if (own.some(isOrdered) && since.some(isOrdered)) return false;
+  if (own.includes("property Footprint") && since.some(isForBuying)) return false;
   return [...new Set([...old.keys(), ...made.keys()])].every((name) => {
     const [now, was, is] = [here.get(name), old.get(name), made.get(name)];
     if (was?.text === is?.text || now?.text === was?.text) return true;
@@ -60,8 +81,9 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
 }
 
 /** Whether a field says which part is bought. */
-const isOrdered = (name: string): boolean =>
-  name === "property Value" || isSourcingField(name.replace("property ", ""));
+const isOrdered = (name: string): boolean => name === "property Value" || isForBuying(name);
+
+const isForBuying = (name: string): boolean => isSourcingField(name.replace("property ", ""));
 
 interface Words {
   node: CstNode;
@@ -95,6 +117,15 @@ function fieldsOf(text: string, part: CstList): Fields {
 /** A footprint of a board, or a symbol of a sheet. */
 const isPart = (node: CstNode): node is CstList =>
   node.kind === "list" && (node.name === "footprint" || node.name === "symbol");
+
+type Parts = ReadonlyMap<string | undefined, CstList>;
+
+const partsIn = (text: string): Parts =>
+  new Map(
+    parseCst(text)
+      .items.filter(isPart)
+      .map((part) => [uuidOf(part), part]),
+  );
 
 const uuidOf = (part: CstList) => firstOf(glance(part), "uuid");
 

@@ -85,7 +85,7 @@ async function takeOut(hub: Hub, projectId: string, part: LeftPart): Promise<boo
   const [now] = await hashesOf(root, [part]);
   if (now === was) return true;
   if (!from || !to || !TOLD_APART.test(path)) return false;
-  const without = await fileWithout(hub, projectId, path, [{ from, to, files: [path] }], null);
+  const without = await fileWithout(hub, projectId, path, [{ from, to, files: [path] }], null, [], true);
   if (!without || isStuck(without)) return false;
   const { write, isNew } = without;
   if (!write) return true;

@@ -78,6 +78,7 @@ export interface Stuck {
  * KiCad completes the project file of a board that is only looked at: none of them could ever be undone otherwise. Null
  * when the file was not there all the time.
  * @param kept the items, by their uuids, in which it stays
+ * @param leavesTheirs as `withoutChange` has it
  */
 export async function fileWithout(
   hub: Hub,
@@ -86,6 +87,7 @@ export async function fileWithout(
   steps: Extent["steps"],
   order: Reordered | null,
   kept: readonly string[] = [],
+  leavesTheirs = false,
 ): Promise<FileWithout | Stuck | null> {
   const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
   if (!now) return null;
@@ -104,7 +106,7 @@ export async function fileWithout(
       const after = await at(to);
       const before = await butKept(from === null ? null : await at(from), after);
       if (before === null || after === null) return null;
-      const without = await withoutChange(kind, left.text, before, after);
+      const without = await withoutChange(kind, left.text, before, after, leavesTheirs);
       if (!without) return { now: order ? now.text : left.text, text: left.text, before, after, to };
       // It may have gone already.
       const isNew = left.isNew || (without.isNew && without.text !== left.text);
