@@ -4,11 +4,13 @@ import {
   fieldStyle,
   touchingEnds,
   unusedNets,
+  withAllUses,
   withoutFieldChange,
   withoutItemChange,
   withoutObjectChange,
   zoneOnPads,
 } from "@gavrovesk/kicad/pcbsync";
+import { instanceRefs, SheetFile } from "@gavrovesk/kicad/schematic";
 import { expect, test } from "vitest";
 
 const PART = `(footprint "R:R1" (layer "F.Cu") (uuid "f1") (at 10 10) (property "Reference" "R1")
@@ -107,6 +109,24 @@ test("a change of fields and flags can be taken out of a board that went on, and
     [field("12k"), null],
   ] as const)
     expect(withoutFieldChange(now, field("10k"), field("11k"))).toBe(left);
+});
+
+test("parts get a reference in each use of their sheet that they lack, and units of one part the same", () => {
+  const part = (id: string, unit: number, ...refs: string[]) => {
+    const uses = refs.map((ref, i) => `(path "/${i}" (reference "${ref}") (unit ${unit}))`);
+    return `(symbol (uuid "${id}") (property "Reference" "${refs[0]}") (instances (project "p" ${uses.join(" ")})))`;
+  };
+  const sheet = (...parts: string[]) => new SheetFile("a", `(kicad_sch (version 20250114) ${parts.join(" ")})`);
+  const r = part("r", 1, "R201", "R301", "R401");
+  const given = sheet(r, part("a", 1, "U202", "U302"), part("b", 2, "U202", "U302"), part("c", 1, "C202", "C302"));
+  const text = withAllUses(given, given.symbols().slice(1), ["/0", "/1", "/2"], new Set(["C402", "C1"]));
+  const refs = new SheetFile("a", text).symbols().map((symbol) => instanceRefs(symbol).map((use) => use.reference));
+  expect(refs.map((each) => each.join(" "))).toEqual([
+    "R201 R301 R401",
+    "U202 U302 U402",
+    "U202 U302 U402",
+    "C202 C302 C2",
+  ]);
 });
 
 test("a change of some items can be taken out of a sheet on which others worked", () => {

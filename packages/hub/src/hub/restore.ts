@@ -45,6 +45,7 @@ import { namedFiles } from "./restore/named.js";
 import { asRedone, type Reordered, reordered } from "./restore/order.js";
 import { namesOf } from "./restore/since.js";
 import { strandedParts } from "./restore/stranded.js";
+import { numberReturned } from "./restore/uses.js";
 import { type Blocked, blockedIn, fileWithout, isStuck, spansOf, staysWith } from "./restore/without.js";
 import { isRewritten } from "./rewritten.js";
 import {
@@ -270,6 +271,9 @@ async function restoreLeaving(
     await keepFollowed(hub, projectId, plan, { after: request.after!, version: before! }).catch(
       logFailure("Keeping the schematic’s values on the board"),
     );
+
+  if (isJudged && change.redrawn)
+    await numberReturned(hub, projectId, plan.writes).catch(logFailure("Numbering the parts that an Undo brings back"));
 
   const heldNow = async () => {
     const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];

@@ -534,6 +534,7 @@ function addUse(scene: Stage): void {
 
 it.each<[string, SheetOp[]]>([
   ["a value", [{ op: "set_fields", target: "R201", fields: { Value: "1" } }]],
+  ["the deletion of a part", [{ op: "delete", target: "R201" }]],
   [
     "a part and a connection",
     [
@@ -560,7 +561,7 @@ it.each<[string, SheetOp[]]>([
   for (const [file, was] of Object.entries(left)) writeFileSync(join(scene.root, file), was);
   expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
   expect(files(scene)).toEqual(end);
-  expect(end[AMP]).toContain('(reference "R401")');
+  expect(end[AMP]).toContain('(reference "R402")');
 });
 
 it("tells what the person saves from another chat's edit of the file just before, whichever chat records it first", async () => {

@@ -4,7 +4,8 @@
 import { type CstList, child, childrenOf, parseCst, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { quote, toForm } from "../format.js";
-import { fieldAtoms, fieldName } from "../schematic.js";
+import { nextRef } from "../ops/numbering.js";
+import { fieldAtoms, fieldName, instanceRefs, refAt, type SheetFile } from "../schematic.js";
 
 /** Whether two items say the same: another program may have written "1.270" where KiCad then saves "1.27". */
 export const sameWords = (one: string, other: string): boolean => one === other || wordsOf(one) === wordsOf(other);
@@ -79,6 +80,60 @@ const nameOf = (list: CstList): string => {
   const [first] = list.items;
   return first?.kind === "atom" ? first.value : "";
 };
+
+/**
+ * The sheet, with a reference for each of these symbols in every use of it: without one, KiCad gives the part that of another
+ * use. Numbers follow those of the sheet's other parts.
+ * @param paths the sheet's uses
+ * @param used gains every reference given
+ */
+export function withAllUses(
+  sheet: SheetFile,
+  symbols: readonly CstList[],
+  paths: readonly string[],
+  used: Set<string>,
+): string {
+  const edit = new TextEdit(sheet.text);
+  // The units of a part share them.
+  const given = new Map<string, string>();
+  for (const symbol of symbols) {
+    const text = textOf(sheet.text, symbol);
+    const item = itemIn(text);
+    const uses = [...(item?.uses.values() ?? [])];
+    const like = uses.findLast(({ path }) => paths.includes(path));
+    if (!item || !like) continue;
+    const reference = refAt(symbol, like.path);
+    const more = new TextEdit(text);
+    for (const path of paths.filter((path) => !uses.some((use) => use.path === path))) {
+      const part = `${reference} ${path}`;
+      const another = given.get(part) ?? refLike(sheet, reference, like.path, path, used);
+      given.set(part, another);
+      const use = like.text.replace(quote(like.path), quote(path)).replace(quote(reference), quote(another));
+      addUse(more, item, { ...like, path, text: use, node: parseCst(use), item: use });
+    }
+    if (more.changed) edit.replace(symbol, more.apply());
+  }
+  return edit.apply();
+}
+
+/** A free reference, which differs from that in another use as those of the sheet's first numbered part do. */
+function refLike(sheet: SheetFile, reference: string, from: string, to: string, used: Set<string>): string {
+  const [, prefix, digits] = NUMBERED.exec(reference) ?? [];
+  if (prefix === undefined || digits === undefined) return reference;
+  for (const symbol of sheet.symbols()) {
+    const uses = instanceRefs(symbol);
+    const [one, other] = [from, to].map((at) => NUMBERED.exec(uses.find(({ path }) => path === at)?.reference ?? ""));
+    if (!one || !other || one[1] !== other[1] || one[1]!.startsWith("#")) continue;
+    const number = Number(digits) + Number(other[2]) - Number(one[2]);
+    const like = `${prefix}${String(number).padStart(digits.length, "0")}`;
+    if (number < 1 || used.has(like)) break;
+    used.add(like);
+    return like;
+  }
+  return nextRef(prefix, used);
+}
+
+const NUMBERED = /^(.*?)(\d+)$/;
 
 /** Among the other uses in the project, by their paths as KiCad has them. */
 function addUse(edit: TextEdit, { uses }: NonNullable<ReturnType<typeof itemIn>>, { project, path, node, item }: Use) {

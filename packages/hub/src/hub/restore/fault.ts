@@ -125,8 +125,8 @@ async function notTakenBack(
   // What was changed on a sheet is changed in the uses of it, too, that came since.
   const follows = (part: NetlistPart) => !known.has(part.path ?? "") && changed.has(symbolOf(part));
   const following = new Set([...now.parts, ...then.parts].flatMap((part) => (follows(part) ? part.ref : [])));
-  const left = differing(byPins(expected), byPins(factsOf(then)));
-  return [...astray, ...left.filter((key) => !astray.has(key) && !following.has(partIn(key)))];
+  const rest = (facts: Facts) => byPins(new Map([...facts].filter(([key]) => !following.has(partIn(key)))));
+  return [...astray, ...differing(rest(expected), rest(factsOf(then))).filter((key) => !astray.has(key))];
 }
 
 /** The part that a fact is about. */
