@@ -10,6 +10,7 @@ import type { Hub } from "../../hub.js";
 import { offThread } from "../../threads.js";
 import { requireProject } from "../core.js";
 import { beforeAllBut, type Clash, inTheWay, itemChanges, type Left, withoutChange } from "../texts.js";
+import type { ChangedItem, DesignChange } from "../types.js";
 import type { Extent } from "../writers.js";
 import { namesIn } from "./clash.js";
 import { isOlder, readAlike, readLike } from "./format.js";
@@ -193,23 +194,24 @@ export async function staysWith(
 
 /** What some steps changed on the board or in the schematic: the uuids of items, and the references of their parts. */
 async function itemsChanged(hub: Hub, projectId: string, steps: Extent["steps"]) {
-  const [ids, refs] = [new Set<string>(), new Set<string>()];
+  const items: ChangedItem[] = [];
   for (const path of unique(steps.flatMap(({ files }) => files))) {
     const kind = kindOf(path);
     if (kind === "pro" || !/\.kicad_(?:pcb|sch)$/.test(path)) continue;
     for (const { from, to } of spansOf(steps, path)) {
       const [before, after] = from === null ? [null, null] : await readAlike(hub, projectId, [from, to], path);
-      const changes = (before && after && (await itemChanges(kind, before, after))) || [];
-      for (const change of changes)
-        for (const item of [change.type !== "added" && change.before, change.type !== "removed" && change.after])
-          if (item) {
-            ids.add(item.key);
-            for (const ref of item.refs ?? [item.ref ?? ""]) refs.add(ref);
-          }
+      const changes = before && after && (await itemChanges(kind, before, after));
+      if (changes) items.push(...changes.flatMap(statesOf));
     }
   }
-  return { ids, refs };
+  const refs = items.flatMap(({ refs, ref = "" }) => refs ?? [ref]);
+  return { ids: new Set(items.map(({ key }) => key)), refs: new Set(refs) };
 }
+
+const statesOf = (change: DesignChange): ChangedItem[] => [
+  ...(change.type === "added" ? [] : [change.before]),
+  ...(change.type === "removed" ? [] : [change.after]),
+];
 
 /** Threads call it. */
 export async function withWholeParts(
