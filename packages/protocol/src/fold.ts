@@ -615,14 +615,15 @@ const MAX_OUTSIDE = 1000;
 /** The changes made outside with one more, which may be an earlier one that goes on. */
 function withOutside(
   { outside = [] }: ProjectState,
-  { before, files, at, tree, maybe }: Omit<ProjectOutside, "after">,
+  { before, files, at, tree, maybe, tookBack }: Omit<ProjectOutside, "after">,
   after: string,
 ): Pick<ProjectState, "outside" | "outsideGone"> {
   const earlier = outside.find((change) => change.before === before);
   const others = outside.filter((change) => change !== earlier);
   if (files.length === 0) return { outside: others };
   const by = maybe ?? earlier?.maybe;
-  const all = [...others, { before, after, files, at: earlier?.at ?? at, tree, ...(by && { maybe: by }) }];
+  const more = { ...(by && { maybe: by }), ...(tookBack && { tookBack }) };
+  const all = [...others, { before, after, files, at: earlier?.at ?? at, tree, ...more }];
   const gone = all.at(-MAX_OUTSIDE - 1);
   return { outside: all.slice(-MAX_OUTSIDE), ...(gone && { outsideGone: gone.at }) };
 }

@@ -192,6 +192,8 @@ export interface ProjectOutside {
   tree?: string;
   /** Chats that may have written it by hand, as the hub was stopped in the middle of their turns. */
   maybe?: readonly string[];
+  /** The version that a restore led to, where some of that was taken back. */
+  tookBack?: string;
 }
 
 /** A change of which these files may hold a part. */

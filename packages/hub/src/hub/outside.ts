@@ -16,7 +16,9 @@ import type { Hub } from "../hub.js";
 import { logFailure, requireProject, runningChats, treeAsFound } from "./core.js";
 import { followOverKicad } from "./held/over.js";
 import { timesOf, timing } from "./restore/order.js";
+import { restoredLast } from "./restore/since.js";
 import { isRewritten } from "./rewritten.js";
+import { holdsChange } from "./texts.js";
 import { approvalsIn, chatsOf } from "./writers.js";
 
 /**
@@ -123,8 +125,15 @@ async function tellTheirs(
   const after = await record(is);
   const afterTree = (await history.treeOf(after))!;
   const files = is.map(({ path }) => path);
+  const tookBack = await restoreTakenBack(hub, projectId, { before, after, files });
   const isNewest = requireProject(hub, projectId).version === commit;
-  hub.commit({ type: "DesignObserved", projectId, tree: afterTree, commit: after, outside: { before, files } });
+  hub.commit({
+    type: "DesignObserved",
+    projectId,
+    tree: afterTree,
+    commit: after,
+    outside: { before, files, ...tookBack },
+  });
   // These versions also hold what was saved since the chat's, which is yet to be told.
   if (isNewest && afterTree !== tree) hub.commit({ type: "DesignObserved", projectId, tree, commit });
 }
@@ -158,7 +167,7 @@ async function changedSince(
   hub: Hub,
   projectId: string,
   now: string,
-): Promise<{ before: string; files: string[]; at?: number } | null> {
+): Promise<{ before: string; files: string[]; at?: number; tookBack?: string } | null> {
   const project = requireProject(hub, projectId);
   const { version, outside = [] } = project;
   if (!version || runningChats(hub, projectId, { recorded: true }).length > 0) return null;
@@ -176,7 +185,33 @@ async function changedSince(
   }
   if (files.length === 0) return goesOn ? { before, files } : null;
   const at = await savedAt(hub, projectId, files);
-  return { before, files, ...(at < hub.startedAt && { at }) };
+  const tookBack = await restoreTakenBack(hub, projectId, { before, after: now, files });
+  return { before, files, ...(at < hub.startedAt && { at }), ...tookBack };
+}
+
+/**
+ * Finds the restore of which a save has taken some back: an editor that no lock tells of may still have had the file as it
+ * was before that.
+ */
+async function restoreTakenBack(
+  hub: Hub,
+  projectId: string,
+  { before, after, files }: Omit<Told, "at">,
+): Promise<{ tookBack?: string }> {
+  const project = requireProject(hub, projectId);
+  for (const path of files) {
+    const restore = await restoredLast(hub, project, before, path);
+    if (!restore?.before || !restore.after) continue;
+    const texts = [restore.before, restore.after, after].map((version) =>
+      hub
+        .history(projectId)
+        .read(version, path)
+        .then(String, () => null),
+    );
+    const [was, made, is] = await Promise.all(texts);
+    if (was && made && is && (await holdsChange(path, is, was, made)) === false) return { tookBack: restore.after };
+  }
+  return {};
 }
 
 const lastTurnAt = (hub: Hub, projectId: string): number =>

@@ -2,6 +2,7 @@ import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync
 import { dirname, join } from "node:path";
 import { PartialWriteError, writeFiles } from "@gavrovesk/hub/design/write";
 import * as editor from "@gavrovesk/hub/hub/held/editor";
+import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { observe } from "@gavrovesk/hub/hub/projects";
 import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
@@ -253,6 +254,22 @@ it("takes a change for undone that somebody has taken back since, and brings it 
   put(scene, { "amp.kicad_pro": '{"a": 1}' });
   await doAgain();
   expect(settings()).toEqual({ a: 2 });
+});
+
+it("tells that a save has taken an Undo back, as by an editor that still had the file as before", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  const save = async (settings: object) => {
+    put(scene, { "amp.kicad_pro": JSON.stringify(settings) });
+    await hub.exclusive(projectId, () => tellFound(hub, projectId));
+    return hub.state.projects[projectId]!.outside?.at(-1);
+  };
+  await save({ a: 0, b: 0 });
+  const { before, after } = (await save({ a: 1, b: 0 }))!;
+  const undone = await hub.restore(projectId, before, { undo: true, after });
+  if (!undone.ok) throw new Error("Not undone.");
+  expect(await save({ a: 0, b: 1 })).not.toHaveProperty("tookBack");
+  expect(await save({ a: 1, b: 1 })).toMatchObject({ before: undone.after, tookBack: undone.after });
 });
 
 it("names the part that keeps a change from being undone, not only its file, nor a wire that KiCad has joined", async () => {

@@ -364,17 +364,19 @@ function takeBack(
 
 /** What the person saved in KiCad, or git checked out. */
 const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): HistoryEntry[] =>
-  (project.outside ?? []).map(({ before, after, files, at, maybe }) => {
+  (project.outside ?? []).map(({ before, after, files, at, maybe, tookBack }) => {
     const id = `outside-${at}`;
     const undone = undoneBy(project, before, after, at);
     const [one, ...more] = chats.filter((chat) => maybe?.includes(chat.id));
     const by = one && `Maybe by ${more.length > 0 ? chatsText([one, ...more]) : chatLabel(one)}`;
+    const restore = tookBack && project.restores.find((made) => made.after === tookBack);
+    const back = restore && `Took back some of your ${restore.undo ? "Undo" : restore.undid ? "Redo" : "restore"}`;
     return {
       id,
       at,
       group: "design",
       title: CHANGED_OUTSIDE,
-      source: joined([by, plural(files.length, "file")], " · "),
+      source: joined([by, plural(files.length, "file"), back], " · "),
       told: 2,
       tip: files.join("\n"),
       version: { id, name: CHANGED_OUTSIDE, commit: after, before, at },

@@ -37,8 +37,8 @@ export async function changedBy(
   return unique((await Promise.all(names)).flat()).join(" and ");
 }
 
-/** The restore that left a file as it is now. */
-async function restoredLast(
+/** The restore that left a file as it is in a version. */
+export async function restoredLast(
   hub: Hub,
   { id, restores }: ProjectState,
   now: string | null,
