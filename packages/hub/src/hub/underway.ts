@@ -211,7 +211,7 @@ export async function settleWrites(
 
 /**
  * The same for a caller that tells it afterwards; `made` is null for a change that was half written, as it was where a save
- * holds nothing of it.
+ * holds nothing of it. `without` are the files that it had yet to write.
  */
 export const settledAlone = (hub: Hub, projectId: string, id: string, note: UnderWay) =>
   settled(hub, projectId, note, async (path) => {
@@ -263,7 +263,7 @@ async function settled(
   projectId: string,
   note: UnderWay,
   lacksAll: (path: string) => Promise<boolean>,
-): Promise<{ made: string[] | null; left: Written[] }> {
+): Promise<{ made: string[] | null; left: Written[]; without: string[] }> {
   const { root } = requireProject(hub, projectId);
   await requireFolder(root);
   const { writes } = note;
@@ -279,7 +279,7 @@ async function settled(
   const left = writes.filter(
     ({ path, was }, i) => open.includes(path) || (found[i] !== was && ![...done, ...without].includes(path)),
   );
-  return { made: isHalf ? null : made, left };
+  return { made: isHalf ? null : made, left, without };
 }
 
 /** The other files that were changed since the version before a change, as they were there. */

@@ -471,8 +471,11 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
 
   // What a save adds to the edit, or sets back of it, is the person's own change, also for the agent.
   const both = sheet("22k", "47k", "2k");
-  for (const step of ["amp.kicad_pro", calls]) {
-    const cut = await killedAt(step, (root) => writeFileSync(join(root, "amp.kicad_sch"), both));
+  for (const [step, settings] of [["amp.kicad_pro"], ["amp.kicad_pro", ahead], [calls]]) {
+    const cut = await killedAt(step!, (root) => {
+      writeFileSync(join(root, "amp.kicad_sch"), both);
+      if (settings) writeFileSync(join(root, "amp.kicad_pro"), String(settings));
+    });
     const { next, root, step: version, items } = cut;
     const isWhole = step === calls;
     const files = isWhole ? ["amp.kicad_pro", "amp.kicad_sch"] : ["amp.kicad_sch"];
@@ -486,7 +489,8 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
     ]);
     expect(await changedOutside(next, next.state.threads[threadId]!)).toContain("outside this chat");
     expect(await cut.undo()).toMatchObject({ ok: true, files: { length: files.length } });
-    expect(design(root)).toEqual({ ...before, "amp.kicad_sch": sheet("10k", "47k", "1k") });
+    const theirs = { "amp.kicad_sch": sheet("10k", "47k", "1k"), ...(settings && { "amp.kicad_pro": settings }) };
+    expect(design(root)).toEqual({ ...before, ...theirs });
     await next.close();
   }
 

@@ -121,7 +121,7 @@ function isTold({ turns, steps }: ThreadState, { turnId, before }: Note): boolea
 
 /** Takes the edit back or tells it. Answers the files that may hold a part of it all the same. */
 async function settleNoted(hub: Hub, thread: ThreadState, note: Note): Promise<Written[]> {
-  const { made, left: found } = await settledAlone(hub, thread.projectId, thread.id, note);
+  const { made, left: found, without } = await settledAlone(hub, thread.projectId, thread.id, note);
   const isBack = made === null && (await giveTargetsBack(hub, thread.projectId, note));
   const left = found.filter(({ path }) => !isBack || path !== IMPEDANCE_JSON);
   const saved: SavedOver[] = [];
@@ -132,7 +132,8 @@ async function settleNoted(hub: Hub, thread: ThreadState, note: Note): Promise<W
   const isKnown = ({ path }: Written) => saved.some((file) => file.path === path && file.isEdited);
   if (made === null) {
     // Its call goes on being told as one that was stopped.
-    if (left.some(isKnown)) await tellEdit(hub, thread, { ...note, toolId: null }, [], saved);
+    const writes = note.writes.filter(({ path }) => !without.includes(path));
+    if (left.some(isKnown)) await tellEdit(hub, thread, { ...note, writes, toolId: null }, [], saved);
     return left;
   }
   if (made.length > 0 || left.some(isKnown)) await tellEdit(hub, thread, note, made, saved);
