@@ -298,6 +298,8 @@ export interface DraftMeta {
 export interface LeftPart extends Written {
   from?: string | null;
   to?: string;
+  /** When it was told, as `ChangeMended` has it. */
+  cutOff?: number | undefined;
 }
 
 export interface DraftFolder {

@@ -148,6 +148,16 @@ export async function savedOver(
   if (made === null || now === null) return null;
   const history = hub.history(projectId);
   const was = (await history.tree(note.before!)).has(path) ? String(await history.read(note.before!, path)) : null;
+  return overBetween(path, now, was, made);
+}
+
+/** The same of the texts: the file as it is, before the change and as that left it. */
+export async function overBetween(
+  path: string,
+  now: string,
+  was: string | null,
+  made: string,
+): Promise<SavedOver | null> {
   const isWhole = was === null || (await holdsChange(path, now, was, made));
   if (isWhole === null) return null;
   // Who sets back a part of it has changed the rest no more than who leaves it all.

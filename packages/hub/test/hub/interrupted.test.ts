@@ -169,6 +169,12 @@ it("takes its half of an approval out of what the person has saved since", async
   await draftEdited(hub, threadId, draft, { ops: [] }, done);
   await hub.close();
 
+  const cutOffBefore = (saved: string, open: boolean) =>
+    afterKill(scene, "approveDraft(id)", threadId, "new.kicad_sch", (root) => {
+      expect(design(root)).toMatchObject({ "amp.kicad_sch": EDITED });
+      writeFileSync(join(root, "amp.kicad_sch"), saved);
+      if (open) writeFileSync(join(root, "~amp.kicad_sch.lck"), "");
+    });
   const both = sheet("22k", "47k", "2k");
   const bought = EDITED.replace('"22k")', '$&\n\t\t(property "MPN" "RC-22K")');
   for (const [saved, kept, left, open] of [
@@ -177,26 +183,36 @@ it("takes its half of an approval out of what the person has saved since", async
     [bought, bought, ["amp.kicad_sch"], false],
     [both, both, ["amp.kicad_sch"], true],
   ] as const) {
-    const { root, hub: next } = await afterKill(scene, "approveDraft(id)", threadId, "new.kicad_sch", (root) => {
-      expect(design(root)).toMatchObject({ "amp.kicad_sch": EDITED });
-      writeFileSync(join(root, "amp.kicad_sch"), saved);
-      if (open) writeFileSync(join(root, "~amp.kicad_sch.lck"), "");
-    });
+    const { root, hub: next } = await cutOffBefore(saved, open);
     expect(design(root)["amp.kicad_sch"]).toBe(kept);
-    const { outside = [], version } = next.state.projects[projectId]!;
+    const { outside = [], version, cutOff: told = [] } = next.state.projects[projectId]!;
     expect(outside).toMatchObject([{ files: ["amp.kicad_sch"] }]);
     const history = next.history(projectId);
     const found = kept === saved ? version! : (await history.commitInfo(version!))!.parent!;
     expect(String(await history.read(found, "amp.kicad_sch"))).toBe(saved);
+    // What stays is told at once, and is none of the person's.
+    expect(told.map(({ files }) => files)).toEqual(left.length > 0 ? [left] : []);
+    const notices = next.state.threads[threadId]!.items.filter(({ kind }) => kind === "notice");
+    expect(notices).toMatchObject(told.map(({ at, files }) => ({ files, cutOff: at })));
+    const was = left.length > 0 ? EDITED : sheet("10k", "100k", "1k");
+    expect(String(await history.read(outside[0]!.before, "amp.kicad_sch"))).toBe(was);
     const cutOff = expect.stringContaining("amp.kicad_sch may still hold some of them");
     const answer = await next.approveDraft(threadId);
     if (left.length > 0) expect(answer).toMatchObject({ conflict: cutOff });
     else expect(answer).not.toMatchObject({ conflict: cutOff });
     expect(await next.discardDraft(threadId)).toEqual(left);
-    const [told] = stagedSince(next, next.state.threads[threadId]!);
-    expect(told).toEqual(left.length > 0 ? cutOff : expect.stringContaining("they are not in the design"));
+    const [said] = stagedSince(next, next.state.threads[threadId]!);
+    expect(said).toEqual(left.length > 0 ? cutOff : expect.stringContaining("they are not in the design"));
     await next.close();
   }
+
+  // Once KiCad lets go of it.
+  const { root, hub: next } = await cutOffBefore(both, true);
+  rmSync(join(root, "~amp.kicad_sch.lck"));
+  expect(await next.discardDraft(threadId)).toEqual([]);
+  expect(design(root)["amp.kicad_sch"]).toBe(sheet("10k", "47k", "1k"));
+  expect(next.state.projects[projectId]!.cutOff).toEqual([]);
+  await next.close();
 });
 
 it("tells a restore that it had written, and takes back one that was half written", async () => {

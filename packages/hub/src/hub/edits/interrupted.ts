@@ -76,8 +76,9 @@ export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
   try {
     const thread = requireThread(hub, threadId);
     const { projectId } = thread;
-    const tellLeft = (left: readonly Written[]) =>
-      tellPartly(hub, { projectId, threadId, before: note.before }, threadId, left);
+    const tellLeft = (left: readonly Written[]) => {
+      if (left.length > 0) tellPartly(hub, { projectId, threadId, before: note.before }, threadId, left);
+    };
     const isLeft = (error: unknown) => {
       tellLeft(note.writes);
       throw error;
@@ -94,19 +95,19 @@ export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
 
 type CutOff = Omit<EventBody<"ChangeCutOff">, "type" | "files">;
 
-/** Tells, also in a chat, which files may still hold a part of a change. */
-function tellPartly(hub: Hub, change: CutOff, chat: string | undefined, left: readonly Written[]): void {
-  if (left.length === 0) return;
+/** Tells, also in a chat, which files may still hold a part of a change. Answers when that was told. */
+export function tellPartly(hub: Hub, change: CutOff, chat: string | undefined, left: readonly Written[]): number {
   const files = left.map(({ path }) => path);
   const { at: cutOff } = hub.commit({ type: "ChangeCutOff", ...change, files });
-  if (chat === undefined) return;
-  hub.commit({ type: "GateNotice", threadId: chat, kind: "outside", text: LEFT_IN_DESIGN, files, cutOff });
+  if (chat !== undefined)
+    hub.commit({ type: "GateNotice", threadId: chat, kind: "outside", text: LEFT_IN_DESIGN, files, cutOff });
+  return cutOff;
 }
 
-/** The same of a change outside any chat: in History, and in the chat that was used last. */
+/** The same of a change outside any chat, if there are such files: in History, and in the chat that was used last. */
 export function tellParts(hub: Hub, change: CutOff, left: readonly Written[]): void {
   const [chat] = chatsOf(hub, change.projectId).sort((a, b) => b.updatedAt - a.updatedAt);
-  tellPartly(hub, change, chat?.id, left);
+  if (left.length > 0) tellPartly(hub, change, chat?.id, left);
 }
 
 /** Whether a later turn has begun to work; one that was just started waits for this. */

@@ -47,7 +47,7 @@ export async function outOfSaves(
 }
 
 /** Records the design as it was before a change, but with what that left in some files. */
-async function recordHalves(
+export async function recordHalves(
   hub: Hub,
   projectId: string,
   before: string,
