@@ -295,6 +295,8 @@ export interface EventFields {
      * where the chat had taken all of it back.
      */
     already?: string;
+    /** The types of DRC faults of which it may have added some: KiCad's list of them was full. */
+    fullLists?: readonly string[];
   };
 
   // Comments

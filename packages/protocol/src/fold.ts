@@ -457,7 +457,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         draft: thread.draft && { ...thread.draft, note: event.note },
       }));
     case "DraftClosed": {
-      const { threadId, outcome, files, before, step, held, left, already } = event;
+      const { threadId, outcome, files, before, step, held, left, already, fullLists } = event;
       const thread = entryOf(state.threads, threadId);
       if (!thread) return state;
       const next = inThread(threadId, (thread) => {
@@ -479,6 +479,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           ...(held && { held }),
           ...(left && { left }),
           ...(already !== undefined && { already }),
+          ...(fullLists && { fullLists }),
           at,
         });
         const designTurns = thread.designTurns && closeStaged(thread.designTurns, outcome === "approved");

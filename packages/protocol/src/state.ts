@@ -471,6 +471,7 @@ export type ThreadItem =
       held?: true;
       left?: readonly string[];
       already?: string;
+      fullLists?: readonly string[];
       at: number;
     }
   | {

@@ -6,11 +6,11 @@ import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
 import { lackingFiles, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, OthersFile } from "@gavrovesk/protocol/events";
-import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { type Design, fullListsText } from "@gavrovesk/protocol/kicad/reports";
 import { veskToolName } from "@gavrovesk/protocol/progress";
 import { CHANGED_OUTSIDE, HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import { entryOf, type ProjectState, type Step, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
-import { messageOf } from "@gavrovesk/protocol/text";
+import { joined, messageOf } from "@gavrovesk/protocol/text";
 import { boardCounts } from "../design/counts.js";
 import { isDesignFile } from "../design/gate.js";
 import type { EditorBoard, HeldNow } from "../design/types.js";
@@ -311,7 +311,7 @@ export function stagedSince(hub: Hub, { projectId, items }: ThreadState): string
   const since = items.slice(items.findLastIndex((item) => item.kind === "turn-end") + 1);
   return since
     .filter((item) => item.kind === "draft")
-    .map(({ outcome, files, beside = [], before, step, at, left = [], already }) => {
+    .map(({ outcome, files, beside = [], before, step, at, left = [], already, fullLists }) => {
       if (already !== undefined)
         return "Nothing of your staged changes was left to apply: the design is already as they would make it.";
       const paths = someFiles([...files.map(({ path }) => path), ...beside]);
@@ -324,7 +324,8 @@ export function stagedSince(hub: Hub, { projectId, items }: ThreadState): string
           ? `${told}, then undone in part: some of them are still in the design.`
           : `${told}, then undone: they are not in the design.`;
       const lacking = project ? lackingFiles(project, step) : [];
-      if (lacking.length === 0) return `${told}: they are in the design.`;
+      if (lacking.length === 0)
+        return joined([`${told}: they are in the design.`, fullLists && fullListsText(fullLists)], " ");
       const where = lacking.length < files.length ? ` in ${someFiles(lacking)}` : ": they are not in the design";
       return `${told}, then KiCad’s save took them back${where}.`;
     });

@@ -288,8 +288,8 @@ export interface DraftMeta {
   targets?: string | null;
   /** What the chat made of them, while the person has to review them on what others had changed. */
   made?: Pick<DraftState, "base" | "head">;
-  /** While an approval writes; `target` is the version that it writes. */
-  approving?: UnderWay & { target?: string };
+  /** While an approval writes; `target` is the version that it writes, and `fullLists` are as in `DraftClosed`. */
+  approving?: UnderWay & { target?: string; fullLists?: readonly string[] };
   /** Of an approval that was cut off. */
   left?: readonly LeftPart[];
 }

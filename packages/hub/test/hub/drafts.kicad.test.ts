@@ -281,6 +281,7 @@ it("says that KiCad's list of a fault is full, where it can't tell whether a cha
   const fullLists = expect.arrayContaining(["track_width"]);
   const approved = await hub.approveDraft(review);
   expect(approved).toMatchObject({ ok: true, replayed: true, fullLists });
+  expect(scene.thread(review).items.at(-1), "also where nobody awaits the answer").toMatchObject({ fullLists });
   expect(await edit(agent, { op: "flip", ref: "P5" })).toMatchObject({
     summary: expect.arrayContaining(["DRC: no new findings listed."]),
     facts: expect.arrayContaining([expect.stringMatching(/list was full for .*track_width.* can’t tell whether/)]),

@@ -177,6 +177,10 @@ it("tells the agent what changed since its last turn, with what KiCad's checks f
     "Your staged changes to amp.kicad_pcb were approved: they are in the design.",
     "Your staged changes to amp.kicad_pcb were discarded: they are not in the design.",
   ]);
+  hub.commit({ type: "DraftClosed", threadId, outcome: "approved", ...draft, fullLists: ["clearance"] });
+  expect(stagedSince(hub, scene.thread(threadId)).at(-1)).toMatch(
+    /^Your staged changes to amp\.kicad_pcb were approved: they are in the design\. .*list was full for clearance .* can’t tell/,
+  );
   const change = { before: "a", step: "b" };
   hub.commit({ type: "DraftClosed", threadId, outcome: "approved", ...draft, ...change });
   const open = { type: "WrittenOverKicad", projectId, before: "a", after: "b", open: [] } as const;

@@ -72,9 +72,8 @@ export type Approval =
       after: string | null;
       /** The draft's edits were made again on the current design. */
       replayed: boolean;
-      /** The types of DRC faults of which it may have added some: KiCad's list of them was full. */
+      /** Both as in `DraftClosed`. */
       fullLists?: readonly string[];
-      /** As in `DraftClosed`. */
       already?: string;
       kicad?: string;
       reload?: ReloadOutcome | undefined;

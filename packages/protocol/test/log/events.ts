@@ -151,6 +151,7 @@ const LOG = [
   {"type":"ChangeMended","projectId":"p-own","cutOff":154000,"seq":155,"at":155000},
   {"type":"HistoryFailed","projectId":"p-own","threadId":"t-killed","error":"No space left on device","seq":156,"at":156000},
   {"type":"HistoryWorks","projectId":"p-own","seq":157,"at":157000},
+  {"type":"DraftClosed","threadId":"t-idle","outcome":"approved","files":[],"before":null,"step":null,"held":true,"fullLists":["clearance"],"seq":158,"at":158000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

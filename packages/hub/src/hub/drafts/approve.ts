@@ -125,8 +125,9 @@ function approvedSince(hub: Hub, threadId: string, known: number): Approval {
   const closed = items.filter((item) => item.kind === "draft").slice(known);
   const approved = closed.find(({ outcome, already }) => outcome === "approved" || already !== undefined);
   if (!approved) throw lostMeanwhile(draft?.held ? "Not applied" : "Not approved");
-  const { files, before, step: after, already } = approved;
-  return { ok: true, files, before, after, replayed: false, ...(already !== undefined && { already }) };
+  const { files, before, step: after, already, fullLists } = approved;
+  const told = { ...(already !== undefined && { already }), ...(fullLists && { fullLists }) };
+  return { ok: true, files, before, after, replayed: false, ...told };
 }
 
 /** The approval itself, for a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. */
@@ -175,7 +176,9 @@ export async function approveNow(
   const refusal = await addFurther(root, meta, touched, writes);
   if (refusal) return refusal;
 
-  await writeDraftMeta(hub, threadId, { ...meta, approving: { ...(await underWay(before, plan, writes)), target } });
+  const unsure = fullLists.length > 0 && { fullLists };
+  const approving = { ...(await underWay(before, plan, writes)), target, ...unsure };
+  await writeDraftMeta(hub, threadId, { ...meta, approving });
   try {
     await writeFiles(root, writes);
   } catch (error) {
@@ -197,11 +200,11 @@ export async function approveNow(
   }
   for (const { from, to } of plan.renames) await rename(inside(root, from), inside(root, to)).catch(() => {});
 
-  const closed = await closeApproved(hub, threadId, { before, files: plan.files });
+  const closed = await closeApproved(hub, threadId, approving);
   tellOverKicad(hub, projectId, closed, held);
   if (touched.some((path) => path.endsWith(".kicad_pcb")))
     await followBoard(hub, projectId).catch(logFailure("Following an approved board in its routing steps"));
-  return { ...closed, replayed, ...(fullLists.length > 0 && { fullLists }) };
+  return { ...closed, replayed };
 }
 
 /** Ends changes that wait for KiCad where others have made them all meanwhile: nothing is left for which to wait. */

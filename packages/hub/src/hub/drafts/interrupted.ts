@@ -23,14 +23,14 @@ type Approved = Extract<Approval, { ok: true }>;
 export async function closeApproved(
   hub: Hub,
   threadId: string,
-  { before, files }: Pick<UnderWay, "before" | "files">,
+  { before, files, fullLists }: Pick<UnderWay, "before" | "files"> & Pick<Approved, "fullLists">,
 ): Promise<Omit<Approved, "replayed">> {
   const { projectId } = requireThread(hub, threadId);
   const step = await snapshot(hub, threadId, null);
   // The version may have been recorded just before the hub was killed.
   const recorded = step === null && !hub.historyErrors.has(threadId);
   const after = recorded ? await hub.history(projectId).head(threadChain(threadId)) : (step?.commit ?? null);
-  return close(hub, threadId, { files, before, after });
+  return close(hub, threadId, { files, before, after, ...(fullLists && { fullLists }) });
 }
 
 /** The same where others had made them all. */
@@ -54,7 +54,7 @@ export async function closeEmpty(hub: Hub, threadId: string): Promise<Approved |
 async function close(
   hub: Hub,
   threadId: string,
-  closed: Pick<Approved, "files" | "before" | "after" | "already">,
+  closed: Omit<Approved, "ok" | "replayed">,
   outcome: DraftOutcome = "approved",
 ): Promise<Omit<Approved, "replayed">> {
   const { draft } = requireThread(hub, threadId);

@@ -1,6 +1,7 @@
 // How a turn or a set of staged changes ended, with the way back; and the card that takes stopped work up again.
 
 import { filesOfTurn, lackingFiles, type Redo, turnPlace, type Undone, undoneBy } from "@gavrovesk/protocol/documents";
+import { fullListsText } from "@gavrovesk/protocol/kicad/reports";
 import {
   entryOf,
   type OverKicad,
@@ -39,7 +40,7 @@ interface EndProps<Kind extends "draft" | "turn-end"> {
 }
 
 export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft"> & { thread: ThreadState }) {
-  const { outcome, files, before, step, left, already, at } = item;
+  const { outcome, files, before, step, left, already, fullLists, at } = item;
   const approved = outcome === "approved";
   if (already !== undefined)
     return (
@@ -62,6 +63,11 @@ export function DraftEndItem({ item, thread, project, actions }: EndProps<"draft
       {left && (
         <span className="warn" title="An approval was cut off, and they were saved or open in KiCad since">
           Some of it may have stayed in {left.join(", ")}
+        </span>
+      )}
+      {fullLists && !undone && (
+        <span className="warn" title={fullListsText(fullLists)}>
+          DRC list full: {fullLists.join(", ")}
         </span>
       )}
       {approved && before && files.length > 0 && (
