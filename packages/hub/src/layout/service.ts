@@ -7,7 +7,7 @@ import type { LayoutStatus, PhaseCheck } from "@gavrovesk/protocol/layout/status
 import type { DocEditResult, TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
 import type { StepMove } from "../design/types.js";
-import { OpError } from "../docstore/ops.js";
+import { OpError, refuse } from "../docstore/ops.js";
 import { DocumentService, ifKnown } from "../docstore/service.js";
 import { type ChangeContext, type DocumentStoreHost, PERSON_CONTEXT, type TurnHook } from "../docstore.js";
 import type { FootprintPlace } from "./edges.js";
@@ -120,7 +120,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
       groundClearances: facts?.groundClearances,
       edges: facts?.edgeReadings,
       proposal: facts?.proposal ?? [],
-      namesOf: await this.#namesOf(projectId, ops, survey),
+      findingOf: await this.#findingOf(projectId, ops, survey),
     };
     // The store may run the step twice, so the chat's read marks change only afterwards.
     const outcome = await this.store.change<LayoutEditResult, LayoutEditResult>(
@@ -140,16 +140,22 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     return outcome;
   }
 
-  /** What the hits stand for that are to be waived. */
-  async #namesOf(projectId: string, ops: readonly LayoutOp[], survey: Pick<Survey, "check"> | null) {
+  /** The hits that are to be waived. */
+  async #findingOf(projectId: string, ops: readonly LayoutOp[], survey: Pick<Survey, "check"> | null) {
     const phases = new Set(ops.flatMap((op) => (op.op === "waiver" && phaseOfRule(op.rule)) || []));
     if (phases.size === 0) return undefined;
     const { layout } = await this.peek(projectId);
     const checks = await Promise.all([...phases].map((phase) => ifKnown(() => survey?.check(phase, layout, 0))));
     const hits = checks.flatMap((check) => check?.hits ?? []);
     return (rule: string, target: string) => {
-      const names = hits.flatMap((hit) => (hit.rule === rule && hit.target === target.trim() && hit.names) || []);
-      return names.length > 0 ? names : undefined;
+      const found = hits.filter((hit) => hit.rule === rule);
+      const own = found.find((hit) => hit.target === target);
+      const apart = found.filter((hit) => hit.on === target);
+      if (!own && apart.length > 1)
+        refuse(
+          `${rule} has several findings on ${target}: waive ${apart.map((hit) => `"${hit.target}"`).join(" or ")}.`,
+        );
+      return own ?? apart[0];
     };
   }
 

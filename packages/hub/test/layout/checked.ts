@@ -60,7 +60,10 @@ export function check(phase: PhaseId, facts: Partial<LayoutFacts>, plan: Partial
   const result = checkPhase(phase, factsOf(facts), planOf(plan), []);
   for (const said of [...result.hits.map(({ text }) => text), ...result.skipped.map(({ why }) => why)])
     expect(said).not.toMatch(TOOL);
+  const targets = result.hits.map(({ rule, target }) => `${rule} ${target}`);
+  expect(targets, "a waiver of one finding must not hold for another").toEqual([...new Set(targets)]);
   return {
+    hits: result.hits,
     said: (...numbers: number[]) => numbers.flatMap((n) => saidBy(`LW-${String(n).padStart(3, "0")}`, result)),
     fact: (label: string) => result.facts.find((fact) => fact.label === label)?.value,
   };

@@ -112,7 +112,7 @@ describe("Anchors", () => {
       { ...gadget({ J1: "6 10", J2: "50 10", U1: "31 20" }), brief },
       { classes },
     );
-    expect(said(406)).toEqual(["warning J1: J1 is 5.0 mm from the left edge; the Brief (R-1) places it there."]);
+    expect(said(406)).toEqual(["warning J1 left: J1 is 5.0 mm from the left edge; the Brief (R-1) places it there."]);
     expect(fact("Brief: U1")).toBe("at the center (1.0 mm)");
   });
 });
@@ -190,7 +190,7 @@ describe("Placement", () => {
       check("placement", { netlist, board: boardOf(...parts, ...copper) }, { classes }).said(503);
     const round = [track("+3V3", "0 0", "0 10"), track("+3V3", "0 10", "2 10"), track("+3V3", "2 10", "2 0")];
     expect(said(...round)).toEqual([
-      "warning U1.1: U1 VDD: C1 is 2.0 mm from the pin, but the tracks between them are 22.0 mm long: join them directly.",
+      "warning U1.1 tracks: U1 VDD: C1 is 2.0 mm from the pin, but the tracks between them are 22.0 mm long: join them directly.",
     ]);
     const direct = track("+3V3", "0 0", "2 0");
     expect([said(), said(...round, direct), said(...round, filled("+3V3", "F.Cu", "", -9, -9, 9, 9))]).toEqual([
@@ -260,7 +260,7 @@ describe("Placement", () => {
     };
     const { said } = check("placement", gadget({ ...converter, ...mcu }, via("GND", "14 11")), { classes });
     expect(said(505, 506, 507, 509, 510, 512)).toEqual([
-      "info U2: U2's input cap is 4.0 mm from VIN.",
+      "info U2 VIN: U2's input cap is 4.0 mm from VIN.",
       "warning C2: C2 (bootstrap cap) is 5.0 mm from U2 BST (4 mm at most).",
       "warning D1: D1 (catch diode) is 6.0 mm from U2 SW (4 mm at most).",
       "warning L1: L1's pad is 10.0 mm from U2 SW (8 mm at most).",
@@ -368,7 +368,9 @@ describe("The floorplan", () => {
       return check("anchors", { netlist, board: round }, { classes, regions }).said(408);
     };
     expect(said(48, 28, 60, 40)).toEqual([]);
-    expect(said(57, 36, 60, 40)).toEqual(["error buck: BUCK is not on the board: 57, 36, 60, 40 crosses the outline."]);
+    expect(said(57, 36, 60, 40)).toEqual([
+      "error buck outline: BUCK is not on the board: 57, 36, 60, 40 crosses the outline.",
+    ]);
   });
 
   it("holds regions to the board, to each other and to their parts", () => {
@@ -378,7 +380,7 @@ describe("The floorplan", () => {
     ];
     const facts = gadget({ U1: "10 10", U2: "13 10", L1: "40 30", R9: "10 8" });
     expect(check("anchors", facts, { classes, regions }).said(408, 409)).toEqual([
-      "error buck: BUCK is not on the board: 20, 20, -0.3, 5 crosses the outline.",
+      "error buck outline: BUCK is not on the board: 20, 20, -0.3, 5 crosses the outline.",
       "error buck: BUCK lies over 1 part of other blocks already placed: U1.",
       "error buck/radio: BUCK and RADIO overlap by 1 mm × 5 mm.",
       expect.stringMatching(/^warning buck\/radio: BUCK and RADIO are 0 mm apart; .* need 10 mm \(LW-402\)\.$/),
@@ -448,7 +450,7 @@ describe("The floorplan", () => {
     expect(said([20, 5.9, 30, 15.9])).toEqual([]);
     expect(said([20, 20, 30.6, 30])).toEqual([
       "warning ch: B is 10.6 mm × 10 mm; the other copies of ch.kicad_sch are 10 mm × 10 mm.",
-      "warning ch: The copies of ch.kicad_sch (A, B) are in neither a row nor a column.",
+      "warning ch row: The copies of ch.kicad_sch (A, B) are in neither a row nor a column.",
     ]);
   });
 });

@@ -2,6 +2,7 @@ import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { checkPhase, fixedHits, hit, phaseCheck } from "@gavrovesk/hub/layout/checks";
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
 import type { ClassRow, EdgeItem, LayerPlan, LayoutDecision, RoutingStep } from "@gavrovesk/hub/layout/model";
+import { waiversIn } from "@gavrovesk/hub/layout/model/items";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { PHASES } from "@gavrovesk/protocol/layout";
@@ -327,7 +328,7 @@ describe("Edges", () => {
       expect.stringMatching(/^error board: The copper-to-edge rule is 0.1 mm; JLCPCB needs 0.2 mm to a routed edge/),
       "warning screws: Holes that fit none of M2, M2.5, M3 and M4: H2 5 mm; check their screws.",
       "warning H1: H1 (M3) has no keepout on every copper layer; it needs r 3.5 mm. Call pcb_edit keepout circle.",
-      "info H1: H1 (M3) is 3 mm from the edge; it needs 3.7 mm.",
+      "info H1 edge: H1 (M3) is 3 mm from the edge; it needs 3.7 mm.",
       "info left: left: J3 0.5 mm over the edge.",
     ]);
   });
@@ -378,8 +379,23 @@ describe("Edges", () => {
     expect(near("GND")).toEqual([]);
     expect(near("+5V")).toEqual(["warning H1: H1 (M3): +5V on F.Cu lies under its screw's head (r 3 mm)."]);
     const grounds = [track("GND", "32 0", "32 40"), track("GNDA", "28 0", "28 40")];
-    expect(on(OUTLINE, hole("H1", "30 20", 3.3), ...grounds).said(304)).toEqual([
-      "warning H1: H1 (M3): GND and GNDA lie under its screw's head (r 3 mm).",
+    const joined = "warning H1: H1 (M3): GND and GNDA lie under its screw's head (r 3 mm).";
+    expect(on(OUTLINE, hole("H1", "30 20", 3.3), ...grounds).said(304)).toEqual([joined]);
+
+    const board = boardOf(OUTLINE, hole("H1", "30 20", 3.3), ...grounds, track("+5V", "30 0", "30 40"));
+    const star = item<LayoutDecision>({
+      id: "LD-1",
+      kind: "waiver",
+      rule: "LW-304",
+      target: "H1",
+      names: ["GND/GNDA"],
+    });
+    const { said, hits } = check("edges", { board }, { decisions: [star] });
+    expect(said(304), "the grounds may meet there").toEqual([
+      "warning H1: H1 (M3): +5V on F.Cu lies under its screw's head (r 3 mm).",
+    ]);
+    expect(hits.flatMap((hit) => (hit.rule === "LW-304" ? waiversIn({ decisions: [star] })(hit) : []))).toEqual([
+      undefined,
     ]);
   });
 
@@ -413,7 +429,7 @@ describe("Edges", () => {
     ]);
     expect(said(bar, pour(5.5))).toEqual([]);
     expect(said(bar, pour(8))).toEqual([
-      "warning AE1: AE1 has no ground within 1 mm of its pads along most of its length; pour ground up to them.",
+      "warning AE1 ground: AE1 has no ground within 1 mm of its pads along most of its length; pour ground up to them.",
     ]);
     expect(said(barred(8), pour(8))).toEqual([]);
     expect(said(bar, track("A", "5 3", "25 3"))).toEqual([
@@ -489,10 +505,10 @@ describe("The review", () => {
       const plan = planOf({ classes: [row("rf", "rf", ["RF"], ohms(50))] });
       return saidBy("LW-704", checkPhase("review", factsOf({ board: boardOf(...items) }), plan, [], report));
     };
-    expect(said()).toEqual(["error A: Late.", "info RF: Stub.", "error RF: Void 1. 1 more fault on this line."]);
+    expect(said()).toEqual(["error A: Late.", "info RF notes: Stub.", "error RF: Void 1. 1 more fault on this line."]);
     expect(said(track("RF", "0 0", "9 0")), "over no plane").toEqual([
       "error A: Late.",
-      "info RF: Stub.",
+      "info RF notes: Stub.",
       "skipped: RF: LW-602 tells it.",
     ]);
     // The routing rules say nothing of an antenna that is drawn in tracks.

@@ -71,6 +71,34 @@ it("waives a cause for the things that were told, and for no later ones", async 
   expect(await call("layout_edit", again)).toContain("LD-2 already waives LW-102 for currents.");
 });
 
+it("waives each finding on a hole by itself, while a waiver from before they had names holds for them all", async () => {
+  const { call, stage } = await chat({}, "plan");
+  const { hub, projectId, root } = stage;
+  const layout = await hub.layout();
+  const ring = (drill: number) => ["", "0 0", drill, `np_thru_hole circle (drill ${drill}) (layers "*.Cu")`] as const;
+  const holes = [part("H1", "3 20", [...ring(3.3)]), part("H2", "57 20", [...ring(3.3)])];
+  writeFileSync(join(root, "amp.kicad_pcb"), boardOf(OUTLINE, ...holes).text);
+  const standing = async () =>
+    (await layout.check(projectId, "edges")).hits.flatMap(({ rule, target, waived }) =>
+      rule === "LW-304" && !waived ? target : [],
+    );
+  expect(await standing()).toEqual(["H1", "H2", "H1 edge", "H2 edge"]);
+  await layout.waive(projectId, "LW-304", "H1", "A plastic screw.");
+  expect(await standing()).toEqual(["H2", "H1 edge", "H2 edge"]);
+
+  const file = join(root, ".gavrovesk/layout.json");
+  const plan = JSON.parse(readFileSync(file, "utf8"));
+  delete plan.decisions[0].names;
+  writeFileSync(file, JSON.stringify(plan));
+  expect(await standing()).toEqual(["H2", "H2 edge"]);
+
+  const mains = { ...row("mains", "L"), kind: "power", voltage: 354, clearance: 6 } as const;
+  await layout.edit(projectId, [mains], PERSON_CONTEXT);
+  const waiver = (target: string) => call("layout_edit", { ops: [{ op: "waiver", rule: "LW-103", target, reason }] });
+  expect(await waiver("mains")).toContain("added LD-2");
+  expect(await waiver("mains limits"), "it was the only finding there").toContain("LD-2 already waives LW-103");
+});
+
 it("takes the design from a Staged chat's draft", async () => {
   const { stage } = await chat();
   const { hub, projectId, root } = stage;

@@ -36,7 +36,9 @@ export interface RuleHit extends Advice {
   severity: RuleSeverity;
   /** What a waiver names: a part, a net, a class row, or a word such as "board". */
   target: string;
-  /** The things that have the same cause, where one hit stands for all of them. */
+  /** The thing alone, where the target tells several findings on it apart. Waivers from before that name only this. */
+  on?: string;
+  /** What it stands for: the things that have the same cause, or which of several faults it is. */
   names?: string[];
   at: Point | null;
   /** The waiver in force. */

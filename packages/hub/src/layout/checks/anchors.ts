@@ -149,6 +149,7 @@ function powerFlow(out: Verdicts, { board, t }: Scene, regions: readonly LayoutR
     const crossed = a && b && regions.find(({ box }) => passesThrough(a, b, fromBox(box)));
     if (crossed)
       out.hit("LW-404", `${from}–${to}`, `The power chain ${from} → ${to} crosses the ${crossed.name} region.`, {
+        names: [crossed.id],
         at: a,
       });
   }
@@ -238,7 +239,7 @@ function asTheBriefSays(out: Verdicts, { board, brief }: Scene) {
     const place = (centre: string) => (where === "centre" ? centre : `the ${where} edge`);
     if (offset > rule("LW-406").params.max) {
       const text = `${ref} is ${tenths(offset)} from ${place("the board center")}; the Brief (${from}) places it there.`;
-      out.hit("LW-406", ref, text, { at });
+      out.hit("LW-406", ref, text, { about: where, at });
     } else out.fact(`Brief: ${ref}`, `at ${place("the center")} (${tenths(Math.max(0, offset))})`);
   }
 }

@@ -6,6 +6,7 @@ import { arcPoints, type CopperItem, copperItems } from "@gavrovesk/kicad/route"
 import { someEdge } from "@gavrovesk/kicad/spatial";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
+import { unique } from "@gavrovesk/protocol/lists";
 import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
@@ -42,17 +43,18 @@ export function antennaKeepouts(
     return printedAntenna(out, facts, board, { ref, ...printed }, areas);
   }
   if (keepouts.length === 0) out.skip("LW-305", `${ref}'s footprint draws no keepout.`);
-  for (const area of keepouts) {
-    const layers = expandLayers(area.layers);
-    const isBarred = (item: CopperItem) =>
-      item.kind === "via" ? area.no.vias : area.no.tracks && layers.includes(item.layers[0]!);
-    const inside = copperItems(board).filter((item) => isBarred(item) && enters(item, area.points));
-    if (inside.length === 0) continue;
-    const nets = [...new Set(inside.map(({ net }) => net || "no net"))].slice(0, 4).join(", ");
-    out.hit("LW-305", ref, `${ref}'s antenna keepout holds ${counted(inside)} (${nets}).`, {
-      at: inside[0]!.points[0],
+  const isInside = (item: CopperItem) =>
+    keepouts.some(({ no, layers, points }) => {
+      const isBarred = item.kind === "via" ? no.vias : no.tracks && expandLayers(layers).includes(item.layers[0]!);
+      return isBarred && enters(item, points);
     });
-  }
+  const inside = copperItems(board).filter(isInside);
+  if (inside.length === 0) return;
+  const nets = unique(inside.map(({ net }) => net || "no net"));
+  out.hit("LW-305", ref, `${ref}'s antenna keepout holds ${counted(inside)} (${nets.slice(0, 4).join(", ")}).`, {
+    names: nets,
+    at: inside[0]!.points[0],
+  });
 }
 
 /** What no keepout settles. Whether an antenna is solved isn't known here. */
@@ -101,7 +103,7 @@ function antennaGround(
   const grounded = along.filter((spot) => planes.some((plane) => plane.holds(spot)));
   if (grounded.length >= along.length / 2) return;
   const text = `${ref} has no ground within ${GROUND_GAP} mm of its pads along most of its length; pour ground up to them.`;
-  out.hit("LW-305", ref, text, { severity: "warning", at: centreOf(room) });
+  out.hit("LW-305", ref, text, { about: "ground", severity: "warning", at: centreOf(room) });
 }
 
 /** An antenna that is drawn in copper, by a footprint that keeps no other copper away from it. */
@@ -117,7 +119,8 @@ function printedAntenna(
   const pours = copperLayers(board.layers.copper).flatMap((layer) => {
     const plane = planes(layer);
     const at = spots.find((spot) => plane?.holds(spot));
-    return at ? { at, text: `${plane!.netAt(at)}'s pour on ${layer}` } : [];
+    const net = at && plane!.netAt(at)!;
+    return at ? { at, net, text: `${net}'s pour on ${layer}` } : [];
   });
   const own = partsOf(board)
     .get(ref)!
@@ -146,7 +149,9 @@ function printedAntenna(
       : { text: `${text} ${PRINTED_ANTENNA.text}`, call: `${call}; then ${PRINTED_ANTENNA.call}` };
   };
   const { text, call } = advice();
+  const nets = unique([...pours, ...crossing].map(({ net }) => net || "no net"));
   out.hit("LW-305", ref, text, {
+    names: nets.length > 0 ? nets : ["keepout"],
     severity: "warning",
     call,
     at: pours[0]?.at ?? crossing[0]?.points[0] ?? centreOf(room),

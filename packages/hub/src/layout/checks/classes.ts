@@ -58,9 +58,14 @@ function coverage(
   const known = new Set(netlist.nets.map(({ name }) => name));
   for (const [net, held] of holders) {
     const ids = held.map(({ row }) => row.id).join(", ");
-    if (held.length > 1) out.hit("LW-101", net, `${net} is in rows ${ids}; a net is in one row.`);
-    if (!known.has(net))
-      out.hit("LW-101", net, `${net} is in row ${ids} but no longer in the design.`, { severity: "warning" });
+    const isGone = !known.has(net);
+    if (held.length > 1) {
+      const text = `${net} is in rows ${ids}; a net is in one row.${isGone ? " It is no longer in the design." : ""}`;
+      out.hit("LW-101", net, text, { names: held.map(({ row }) => row.id) });
+    } else if (isGone) {
+      const text = `${net} is in row ${ids} but no longer in the design.`;
+      out.hit("LW-101", net, text, { names: ["gone"], severity: "warning" });
+    }
   }
 }
 
@@ -85,9 +90,10 @@ function sizing(out: Verdicts, row: ClassRow, usualClearance: number) {
         "LW-103",
         id,
         `${id} at ${voltage} V needs ${need} mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is ${clearance} mm.`,
+        { names: ["clearance"] },
       );
     const limits = spacingLimits(voltage);
-    if (limits) out.hit("LW-103", id, `${id} at ${voltage} V: ${limits}`, { severity: "info" });
+    if (limits) out.hit("LW-103", id, `${id} at ${voltage} V: ${limits}`, { about: "limits", severity: "info" });
   }
 }
 
@@ -133,7 +139,7 @@ function readback(out: Verdicts, facts: LayoutFacts, held: readonly { net: strin
         "LW-106",
         name,
         `KiCad reads ${wrong.length} of ${plural(members.length, "net")} of ${name} otherwise: ${firstFew(wrong, 4, ", ")}. Write the table into the project.`,
-        { call: "pcb_edit netclasses" },
+        { names: wrong, call: "pcb_edit netclasses" },
       );
   }
 }

@@ -80,18 +80,19 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
       "LW-307",
       edge,
       `${edge}: ${over.map(({ ref, by }) => `${ref} ${figure(by, 1)}`).join(", ")} mm over the edge.`,
+      { names: over.map(({ ref }) => ref) },
     );
 
   if (!layout.edges.some(({ fixed }) => fixed)) out.skip("LW-308", "No part is fixed.");
-  for (const { target, text, at } of layout.edges.flatMap((item) => fixedHits(board, item)))
-    out.hit("LW-308", target, text, { at });
+  for (const { target, text, names, at } of layout.edges.flatMap((item) => fixedHits(board, item)))
+    out.hit("LW-308", target, text, { names, at });
 }
 
 /** How a part that is fixed for fit has left its place. */
 export function fixedHits(board: BoardFile, { id, fixed }: Pick<EdgeItem, "id" | "fixed">): RuleHit[] {
   if (!fixed) return [];
   const part = board.footprint(id);
-  if (!part) return [hit("LW-308", id, `${id} is fixed for fit but is no longer on the board.`)];
+  if (!part) return [hit("LW-308", id, `${id} is fixed for fit but is no longer on the board.`, { names: ["gone"] })];
   const moved = distance(part.at, fixed.at);
   const turn = ((((part.angle - fixed.rotation + 180) % 360) + 360) % 360) - 180;
   const changes = joined(
@@ -103,7 +104,7 @@ export function fixedHits(board: BoardFile, { id, fixed }: Pick<EdgeItem, "id" |
     ", ",
   );
   const text = `${id} is fixed for fit at ${spot(fixed.at, 3)} and has ${changes}; put it back where the person placed it.`;
-  return changes ? [hit("LW-308", id, text, { at: fixed.at })] : [];
+  return changes ? [hit("LW-308", id, text, { names: [changes], at: fixed.at })] : [];
 }
 
 function outlineCloses(out: Verdicts, { box, loops, open, cutouts }: OutlineLoops, facts: LayoutFacts) {
@@ -114,14 +115,16 @@ function outlineCloses(out: Verdicts, { box, loops, open, cutouts }: OutlineLoop
   out.fact("Outline", joined([size, cutouts > 0 && plural(cutouts, "cutout")], ", ") || "none");
   if (!box)
     return fault("No Edge.Cuts outline: draw it, or record the outline the Brief asks for.", {
+      names: ["none"],
       call: "pcb_edit outline, or layout_edit outline",
     });
-  if (open > 0) return fault(`Edge.Cuts does not close: ${plural(open, "open chain")}.`);
+  if (open > 0) return fault(`Edge.Cuts does not close: ${plural(open, "open chain")}.`, { names: ["open"] });
   if (loops - cutouts > 1)
     fault(`Edge.Cuts makes ${loops - cutouts} separate outlines; a board has one (cutouts go inside it).`, {
+      about: "pieces",
       repeats: [],
     });
-  if (invalid[0]) fault(`KiCad DRC: ${invalid[0].description}`);
+  if (invalid[0]) fault(`KiCad DRC: ${invalid[0].description}`, { names: [invalid[0].description] });
 }
 
 /** Wires bend down to a terminal block over so many mm of the board, where a plug could not come in. */
@@ -224,10 +227,15 @@ function copperToEdge(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
   const { text, severity } = againstFab(fab, rule, `; ${fab.call} needs ${least}.`, least);
   const tell = (more: string, options: Parameters<Verdicts["hit"]>[3]) =>
     out.hit("LW-303", "board", `${text} ${more}Set it in Board Setup › Constraints.`, options);
-  if (!outlineOf(board).box || !isRouted(facts, board)) return tell("", { severity });
+  if (!outlineOf(board).box || !isRouted(facts, board)) return tell("", { names: ["rule"], severity });
   const near = nearestToEdge(board, routed);
-  if (near) tell(`${near.what} is ${mm(near.gap)} from the edge at ${spot(near.at)}. `, { severity, at: near.at });
-  else tell(`All copper keeps ${mm(routed)}. `, { severity: "info" });
+  if (near)
+    tell(`${near.what} is ${mm(near.gap)} from the edge at ${spot(near.at)}. `, {
+      names: [near.what],
+      severity,
+      at: near.at,
+    });
+  else tell(`All copper keeps ${mm(routed)}. `, { names: ["rule"], severity: "info" });
 }
 
 function collisions(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, edgeParts: ReadonlySet<string>) {

@@ -128,6 +128,7 @@ function regionsFit(
     // That there is no outline is said by its own rule.
     if (chords.length > 0 && !liesOn(box, chords))
       out.hit("LW-408", id, `${name} is not on the board: ${recorded.join(", ")} crosses the outline.`, {
+        about: "outline",
         at: centreOf(box),
       });
     const isOwn = (ref: string) => blocks.includes(holders.get(ref)?.id ?? "") || belongs(ref, id);
@@ -138,12 +139,15 @@ function regionsFit(
     const ids = model.blocks.map((block) => block.id);
     const unknown = blocks.filter((block) => !ids.includes(block));
     if (unknown.length > 0)
-      out.hit("LW-408", id, `${name} holds ${some(unknown, 8)}, but the design's blocks are ${some(ids, 8)}.`);
+      out.hit("LW-408", id, `${name} holds ${some(unknown, 8)}, but the design's blocks are ${some(ids, 8)}.`, {
+        names: unknown,
+      });
     else if (under.length > 0)
       out.hit(
         "LW-408",
         id,
         `${name} lies over ${plural(under.length, "part")} of other blocks already placed: ${some(under, 8)}.`,
+        { names: under },
       );
     for (const other of regions.slice(i + 1)) {
       const shared = overlapOf(box, fromBox(other.box));
@@ -183,6 +187,7 @@ function copiesAlike(out: Verdicts, { copies }: BoardModel, regionOf: RegionOf) 
         "LW-410",
         id,
         `${regions[odd]!.name} is ${sizeText(sizes[odd]!)}; the other copies of ${file} are ${sizeText(usual)}.`,
+        { names: ["size"] },
       );
     const spread = (axis: 0 | 1) => {
       const centres = boxes.map((box) => centreOf(box)[axis]);
@@ -190,7 +195,7 @@ function copiesAlike(out: Verdicts, { copies }: BoardModel, regionOf: RegionOf) 
     };
     const names = regions.map(({ name }) => name).join(", ");
     if (spread(0) > line && spread(1) > line)
-      out.hit("LW-410", id, `The copies of ${file} (${names}) are in neither a row nor a column.`);
+      out.hit("LW-410", id, `The copies of ${file} (${names}) are in neither a row nor a column.`, { about: "row" });
   }
 }
 
@@ -226,6 +231,7 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
         "LW-516",
         id,
         `${plural(outside.length, "part")} of ${name} ${verb} outside its region: ${some(outside, 8)}.`,
+        { names: outside },
       );
   }
 }
@@ -270,7 +276,7 @@ export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutR
         "LW-517",
         key,
         `${key} (${block.name}) is ${mm(worst.gap)} from ${worst.ref} (${worst.other.name}); blocks keep ${need} mm between them for the copper that runs between.`,
-        { missed: [worst.gap, need] },
+        { names: [worst.ref], missed: [worst.gap, need] },
       );
     }
   }

@@ -2,15 +2,16 @@
 
 import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
 import { copperItems, padsOf, toItem } from "@gavrovesk/kicad/route";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import type { LayoutFacts } from "../context.js";
 import type { MountHole } from "../edges.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { isRouted } from "./reports.js";
-import { isGround, planesOf } from "./routing/planes.js";
+import { isGround, planesOf, usesOf } from "./routing/planes.js";
 import { partsOf } from "./survey.js";
-import { tellOnce, type Verdicts } from "./verdicts.js";
+import { type Instance, tellOnce, type Verdicts } from "./verdicts.js";
 import { mm } from "./words.js";
 
 /** What a circle drawn as a polygon, or a rounded place, may fall short by, in mm. */
@@ -43,27 +44,37 @@ export function mountingHoles(
   for (const hole of holes) {
     const { ref, at, size, keepout, inset } = hole;
     if (size === null) continue;
-    const tell = (text: string, missed?: readonly [number, number], call?: string) =>
-      out.hit("LW-304", ref, `${ref}${bracketed(size)}${text}.`, { at, call, ...(missed && { missed }) });
+    const tell = (text: string, options: Parameters<Verdicts["hit"]>[3]) =>
+      out.hit("LW-304", ref, `${ref}${bracketed(size)}${text}.`, { at, ...options });
     const need = rule("LW-304").params.holes[size];
     const head = need.keepout - ROUND_HEAD;
     const isShort = keepout === null || keepout < need.keepout - SHORT_BY;
     // The room is for copper that is still to come. What is there already either lies under the head or does not.
-    const under = isShort && routed ? copperUnder(board, hole, head) : null;
-    if (under) tell(`: ${under} under its screw's head (r ${mm(head)})`);
-    else if (isShort && !routed && keepout === null)
-      tell(
-        ` has no keepout on every copper layer; it needs r ${mm(need.keepout)}`,
-        undefined,
-        "pcb_edit keepout circle",
-      );
-    else if (isShort && !routed)
-      tell(`: keepout r ${mm(keepout!)} < ${mm(need.keepout)} (largest common head ${mm(2 * head)} plus 0.5 mm)`, [
-        keepout!,
-        need.keepout,
-      ]);
+    if (isShort && routed)
+      tellOnce(out, layout, ["LW-304", ref], copperUnder(board, hole, head), (left) => {
+        const list = firstFew(
+          left.map(({ what }) => what),
+          4,
+          ", ",
+        );
+        const lie = left.length > 1 || left[0]!.isJoin ? "lie" : "lies";
+        return `${ref}${bracketed(size)}: ${list} ${lie} under its screw's head (r ${mm(head)}).`;
+      });
+    else if (isShort && keepout === null)
+      tell(` has no keepout on every copper layer; it needs r ${mm(need.keepout)}`, {
+        names: ["no keepout"],
+        call: "pcb_edit keepout circle",
+      });
+    else if (isShort)
+      tell(`: keepout r ${mm(keepout!)} < ${mm(need.keepout)} (largest common head ${mm(2 * head)} plus 0.5 mm)`, {
+        names: ["keepout"],
+        missed: [keepout!, need.keepout],
+      });
     if (inset < need.inset - SHORT_BY)
-      tell(` is ${mm(inset)} from the edge; it needs ${mm(need.inset)}`, [inset, need.inset]);
+      tell(` is ${mm(inset)} from the edge; it needs ${mm(need.inset)}`, {
+        about: "edge",
+        missed: [inset, need.inset],
+      });
   }
   const told = holes.map(
     ({ ref, size, drill, keepout }) =>
@@ -80,38 +91,51 @@ const hasPins = (board: BoardFile, ref: string): boolean =>
       ?.pads.flatMap(({ number }) => number || []),
   ).size > 1;
 
+interface Under extends Instance {
+  what: string;
+  /** Of two nets or more, which the screw may join. */
+  isJoin: boolean;
+}
+
 /** What a screw's head may short, on either side of the board: other copper than the hole's own and ground's, or two grounds. */
-function copperUnder(board: BoardFile, hole: MountHole, radius: number): string | null {
+function copperUnder(board: BoardFile, hole: MountHole, radius: number): Under[] {
+  const { at } = hole;
   const own = new Set(
     partsOf(board)
       .get(hole.ref)
-      ?.pads.map(({ net }) => net),
+      ?.pads.flatMap(({ net }) => net ?? []),
   );
-  const foreign = touched(board, hole, radius, (net) => !net || !(isGround(net) || own.has(net)));
-  if (foreign) return `${foreign} lies`;
-  const grounds = board.netNames().filter(isGround);
-  const joined = grounds.filter((ground) => own.has(ground) || touched(board, hole, radius, (net) => net === ground));
-  return joined.length > 1 ? `${joined.join(" and ")} lie` : null;
+  const touched = [...groupBy(touching(board, hole, radius), ({ name }) => name).values()].map(([first]) => first!);
+  const foreign = touched.filter(({ net }) => !net || !(isGround(net) || own.has(net)));
+  const grounds = unique([...own, ...touched.flatMap(({ net }) => net || [])]).filter(isGround);
+  const joined = sortedNames(grounds);
+  return [
+    ...foreign.map(({ name, what }) => ({ name, at, what, isJoin: false })),
+    ...(joined.length > 1 ? [{ name: joined.join("/"), at, what: joined.join(" and "), isJoin: true }] : []),
+  ];
 }
 
-function touched(
-  board: BoardFile,
-  { ref, at }: MountHole,
-  radius: number,
-  counts: (net: string | null) => boolean,
-): string | null {
-  for (const layer of ["F.Cu", "B.Cu"]) {
-    const track = copperItems(board).find(
-      (item) => item.layers.includes(layer) && counts(item.net) && toItem(at, item) < radius + item.width / 2,
-    );
-    const pad = padsOf(board).find(
-      (each) =>
-        each.ref !== ref && each.layers.includes(layer) && counts(each.net) && shapeDistance(each.shape, at) < radius,
-    );
-    const pour = planesOf(board, counts)(layer);
-    if (track) return `${track.net || "copper"} on ${layer}`;
-    if (pad) return `pad ${pad.number} of ${pad.ref}`;
-    if (pour && (pour.holds(at) || Number.isFinite(pour.edgeFrom(at, radius)))) return `another net's pour on ${layer}`;
-  }
-  return null;
+function touching(board: BoardFile, { ref, at }: MountHole, radius: number) {
+  return ["F.Cu", "B.Cu"].flatMap((layer) => {
+    const tracks = copperItems(board)
+      .filter((item) => item.layers.includes(layer) && toItem(at, item) < radius + item.width / 2)
+      .map(({ net }) => ({ net, name: net || "copper", what: `${net || "copper"} on ${layer}` }));
+    const pads = padsOf(board)
+      .filter((pad) => pad.ref !== ref && pad.layers.includes(layer) && shapeDistance(pad.shape, at) < radius)
+      .map(({ net, number, ref: part }) => {
+        const what = `pad ${number} of ${part}`;
+        return { net, name: net || what, what };
+      });
+    const filling = [
+      ...(usesOf(board)
+        .find((use) => use.layer === layer)
+        ?.fills.keys() ?? []),
+    ];
+    const pours = filling.flatMap((net) => {
+      const pour = planesOf(board, (each) => each === net)(layer);
+      const isUnder = pour && (pour.holds(at) || Number.isFinite(pour.edgeFrom(at, radius)));
+      return isUnder ? { net, name: net, what: `${net}'s pour on ${layer}` } : [];
+    });
+    return [...tracks, ...pads, ...pours];
+  });
 }

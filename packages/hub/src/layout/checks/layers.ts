@@ -81,7 +81,8 @@ export function checkLayers(
 
   if (fab.stackups === null) out.skip("LW-206", `${fab.name} has no stackup templates.`);
   else if (plies.length === 0) out.skip("LW-206", "The board has no stackup.");
-  else if (!preset) out.hit("LW-206", "stackup", `The stackup follows no ${fab.call} ${copper}-layer template.`);
+  else if (!preset)
+    out.hit("LW-206", "stackup", `The stackup follows no ${fab.call} ${copper}-layer template.`, { names: ["none"] });
   else templateNotes(out, preset, layout.layers?.template);
 
   const controlled = rows.filter(({ kind, target }) => (kind === "rf" || kind === "diff") && target);
@@ -163,9 +164,10 @@ function references(out: Verdicts, roles: readonly LayerRole[]) {
     const planes = [roles[i - 1] ?? [], roles[i + 1] ?? []].flat().filter((next) => next.role !== "signal");
     if (role !== "signal" || planes.some((plane) => plane.role === "ground")) continue;
     const [power] = planes;
-    if (!power) out.hit("LW-202", layer, `${layer} has no plane next to it.`);
+    if (!power) out.hit("LW-202", layer, `${layer} has no plane next to it.`, { names: ["none"] });
     else
       out.hit("LW-202", layer, `${layer} references ${power.layer}${bracketed(power.net)}, a power plane.`, {
+        names: [power.layer],
         severity: "info",
       });
   }
@@ -182,8 +184,8 @@ function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: read
   const { layer, net, share, fills, tracks } = ground;
   const { coverage } = rule("LW-203").params;
   const lead = `${layer} is ${percent(share)} ${net}`;
-  const islands = [...fills].flatMap(([other, filled]) => {
-    if (other === net || filled < ISLAND) return [];
+  const others = [...fills].filter(([other, filled]) => other !== net && filled >= ISLAND);
+  const islands = others.map(([other, filled]) => {
     const names = zoneNames(board, layer, other).map((name) => `"${name}"`);
     const from = listed(` from ${names.length === 1 ? "a zone" : "zones"} named `, names);
     return `${filled.toFixed(1)} mm² of ${other || "no net's"} fill${from}`;
@@ -191,9 +193,10 @@ function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: read
   const held = firstFew(islands, 4, ", ");
   const isShort = share < coverage;
   const short = `${lead}; a ground plane keeps ${percent(coverage)} of the board.`;
+  const names = [...(isShort ? ["coverage"] : []), ...others.map(([other]) => other)];
   if (islands.length > 0)
-    out.hit("LW-203", layer, isShort ? `${short} It also holds ${held}.` : `${lead}, but holds ${held}.`);
-  else if (isShort) out.hit("LW-203", layer, short, { missed: [share, coverage] });
+    out.hit("LW-203", layer, isShort ? `${short} It also holds ${held}.` : `${lead}, but holds ${held}.`, { names });
+  else if (isShort) out.hit("LW-203", layer, short, { names, missed: [share, coverage] });
   if (tracks > 0) out.hit("LW-204", layer, `${Math.round(tracks)} mm of tracks on ${layer}, the ground plane.`);
 }
 
@@ -205,9 +208,9 @@ function zoneNames(board: BoardFile, layer: string, net: string): string[] {
 }
 
 function templateNotes(out: Verdicts, { name, notes }: StackupPreset, planned: string | null | undefined) {
-  if (notes.length > 0) out.hit("LW-206", "stackup", `${name}; ${notes.join("; ")}.`);
+  if (notes.length > 0) out.hit("LW-206", "stackup", `${name}; ${notes.join("; ")}.`, { names: notes });
   if (planned && planned !== name)
-    out.hit("LW-206", "stackup", `The plan names ${planned}; the board's stackup is ${name}.`);
+    out.hit("LW-206", "stackup", `The plan names ${planned}; the board's stackup is ${name}.`, { about: "template" });
 }
 
 /** Whether a class has only pairs that work with any impedance. */
@@ -259,14 +262,21 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
   };
   const line = lineWith(coplanar);
   if (line.z === null) {
-    out.hit("LW-207", id, `${id}: the field solver could not solve its line.`, { severity: "warning" });
+    out.hit("LW-207", id, `${id}: the field solver could not solve its line.`, {
+      names: ["unsolved"],
+      severity: "warning",
+    });
     return false;
   }
   const isToPour = !line.isMet && !inner && !layers.poured && clearance !== undefined;
   const beside = isToPour ? lineWith(true) : line;
   if (line.isMet) out.fact(id, `${line.text}; target ${target.ohms} Ω`);
   else if (beside.isMet) out.fact(id, `${beside.text} once ground is poured beside it; target ${target.ohms} Ω`);
-  else out.hit("LW-207", id, `${id}: ${line.text}; ${targetText(target)}.`, isFree(row) ? { severity: "info" } : {});
+  else
+    out.hit("LW-207", id, `${id}: ${line.text}; ${targetText(target)}.`, {
+      names: ["off target"],
+      ...(isFree(row) && { severity: "info" }),
+    });
   return beside.isMet;
 }
 

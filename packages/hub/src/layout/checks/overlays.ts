@@ -57,7 +57,7 @@ export function overlays(facts: LayoutFacts, layout: LayoutRecord, proposal: rea
   const points = refs.map(centre).filter((at) => at !== undefined);
   const power = refs.length >= 2 && points.length === refs.length ? { refs, points } : null;
   const { hits } = judged((out) => checkPlacement(out, facts, layout, proposal));
-  const flagged = new Set(hits.flatMap(({ severity, target }) => (severity === "info" ? [] : target)));
+  const flagged = new Set(hits.flatMap(({ severity, target, on }) => (severity === "info" ? [] : (on ?? target))));
   for (const pin of supplyPins(placed)) if (!isServed(pin)) flagged.add(pin.name);
   return { relations, power, roles: overlayRoles(board, placed, flagged), routing };
 }

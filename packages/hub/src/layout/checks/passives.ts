@@ -112,7 +112,8 @@ function decoupling(out: Verdicts, scene: Scene) {
   const pins = supplyPins(scene);
   for (const pin of pins) {
     const { name, lead, net, at, cap, d } = pin;
-    const note = (text: string) => out.hit("LW-503", name, `${lead}: ${text}.`, { at, severity: "info" });
+    const note = (text: string) =>
+      out.hit("LW-503", name, `${lead}: ${text}.`, { names: ["distance"], at, severity: "info" });
     if (cap === null) note(`no capacitor from ${net} to ground`);
     else if (!isServed(pin)) far.push(pin);
     else if (d > pass) note(`${cap} is ${tenths(d)} from the pin`);
@@ -146,7 +147,7 @@ function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[]) {
       if (ways.some(({ way }) => way === null || way <= 2 * warn)) continue;
       const { cap, d, way } = greatest(ways, (each) => -each.way!)!;
       const text = `${lead}: ${cap} is ${tenths(d)} from the pin, but the tracks between them are ${tenths(way!)} long`;
-      out.hit("LW-503", name, `${text}: join them directly.`, { at });
+      out.hit("LW-503", name, `${text}: join them directly.`, { about: "tracks", at });
     }
   }
 }
@@ -180,8 +181,9 @@ function inputCaps(out: Verdicts, scene: Scene) {
     const caps = group.map(({ ref }) => padOn(scene, ref, net));
     const d = Math.min(...inputs.flatMap((input) => caps.map((cap) => apart(scene.pad(input.ref, input.pin), cap))));
     const text = `${anchor.ref}'s input cap is ${tenths(d)} from VIN`;
-    if (d > warn) out.hit("LW-505", anchor.ref, `${text} (${warn} mm at most).`, { at: pin });
-    else if (d > pass) out.hit("LW-505", anchor.ref, `${text}.`, { at: pin, severity: "info" });
+    const told = { about: net ?? undefined, at: pin };
+    if (d > warn) out.hit("LW-505", anchor.ref, `${text} (${warn} mm at most).`, told);
+    else if (d > pass) out.hit("LW-505", anchor.ref, `${text}.`, { ...told, severity: "info" });
   }
 }
 

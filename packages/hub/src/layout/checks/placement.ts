@@ -9,7 +9,7 @@ import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { firstFew, plural } from "@gavrovesk/protocol/text";
+import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
@@ -23,7 +23,7 @@ import { kindsOf, type PlacementFacts, placementFacts } from "./placed.js";
 import { drcOf, findingAt, findingText, refIn, tellOverlaps } from "./reports.js";
 import { isFinger, ON_OUTLINE } from "./rim.js";
 import { edgesOf, isLeaded, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
-import { ruleIds, severityOf, tellOnce, type Verdicts } from "./verdicts.js";
+import { RANK, ruleIds, severityOf, tellOnce, type Verdicts } from "./verdicts.js";
 import { lacking, some, spot } from "./words.js";
 
 export function checkPlacement(
@@ -57,6 +57,7 @@ function kicadsFindings(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord,
   const drc = drcOf(facts);
   if (typeof drc === "string") return out.skip(["LW-501", "LW-513"], drc);
   const overlaps: { name: string; at: Point | null; finding: Finding }[] = [];
+  const barred: typeof overlaps = [];
   for (const finding of drc) {
     const items = finding.items.map(({ description }) => description);
     if (finding.type === "courtyards_overlap") {
@@ -65,7 +66,23 @@ function kicadsFindings(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord,
       if (!refs.every((ref) => atEdge.has(ref)))
         overlaps.push({ name: refs.join("/"), at: findingAt(finding), finding });
     } else if (finding.type === "items_not_allowed" && items.some((item) => /Footprint|of [A-Z]+\d/.test(item)))
-      out.hit("LW-513", items[0]!, findingText(finding), { severity: severityOf(finding), repeats: [finding] });
+      barred.push({ name: joined([finding.description, ...items.slice(1)], ", "), at: findingAt(finding), finding });
+  }
+  for (const [item, all] of groupBy(barred, ({ finding }) => finding.items[0]!.description)) {
+    all.sort((a, b) => RANK[severityOf(b.finding)] - RANK[severityOf(a.finding)]);
+    tellOnce(
+      out,
+      layout,
+      ["LW-513", item],
+      all,
+      (left) =>
+        firstFew(
+          left.map(({ finding }) => findingText(finding)),
+          3,
+          "; ",
+        ),
+      (left) => ({ severity: severityOf(left[0]!.finding), repeats: left.map(({ finding }) => finding) }),
+    );
   }
   tellOverlaps(out, layout, "LW-501", overlaps);
 }
@@ -123,7 +140,9 @@ function oneSide(out: Verdicts, board: BoardFile, { t }: PlacementFacts, { decis
       /both sides|two sides|bottom side|back side/i.test(`${title} ${text}`),
   );
   if (back.length > 0 && !isAgreed)
-    out.hit("LW-511", "board", `${plural(back.length, "part is", "parts are")} on the back: ${some(back, 8)}.`);
+    out.hit("LW-511", "board", `${plural(back.length, "part is", "parts are")} on the back: ${some(back, 8)}.`, {
+      names: back,
+    });
 }
 
 function ratsnest(out: Verdicts, board: BoardFile, { t, rows }: PlacementFacts) {

@@ -6,13 +6,13 @@ import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import type { RuleSeverity } from "@gavrovesk/protocol/layout/status";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { joined, labelled, percent, plural } from "@gavrovesk/protocol/text";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
-import { drcOf, ercOf, findingAt, findingPad, findingRef, findingText, parityOf } from "./reports.js";
+import { drcOf, ercOf, findingAt, findingName, findingPad, findingRef, findingText, parityOf } from "./reports.js";
 import { courtyardsOf, outlineOf, partsOf } from "./survey.js";
 import { RANK, severityOf, tellOnce, type Verdicts } from "./verdicts.js";
 import { NO_BOARD } from "./words.js";
@@ -53,7 +53,7 @@ function ercErrors(out: Verdicts, facts: LayoutFacts) {
       ? `; and ${plural(all.length - found.length, "pin")} of passive parts, which their symbols call inputs (first: ${findingRef(mistyped)})`
       : "";
     const text = `ERC ${cause}: ${plural(found.length, "error")}: ${description}${first}${more}`;
-    out.hit("LW-001", cause, text, { repeats: all });
+    out.hit("LW-001", cause, text, { names: unique(all.map(findingName)), repeats: all });
   }
   const types = new Set(errors.map(({ type }) => type)).size;
   out.fact("ERC", errors.length > 0 ? `${plural(errors.length, "error")} in ${plural(types, "type")}` : "no errors");
@@ -76,8 +76,9 @@ function footprintsLoad(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord)
     if (!fitted.has(ref) || state === "ok") continue;
     const id = wanted.get(ref) || "its footprint";
     const reason = state === "missing-lib" ? `${id}: the library is missing` : `${id} is not in its library`;
-    if (state === "none") out.hit("LW-002", ref, `${ref} has no footprint.`);
-    else if (!isSameFootprint(embedded.get(ref), id)) out.hit("LW-002", ref, `${reason}, and the board has no copy.`);
+    if (state === "none") out.hit("LW-002", ref, `${ref} has no footprint.`, { names: ["none"] });
+    else if (!isSameFootprint(embedded.get(ref), id))
+      out.hit("LW-002", ref, `${reason}, and the board has no copy.`, { names: [id] });
     else copies.push({ name: ref, reason });
   }
   tellOnce(

@@ -106,6 +106,10 @@ export function findingPad({ items: [first] }: Finding): string | undefined {
   return ref && `${ref}.${pad}`;
 }
 
+/** What a finding is about, wherever it lies: "clearance R3 GND". */
+export const findingName = ({ type, items }: Finding): string =>
+  [type, ...items.flatMap((item) => NAMED.exec(item.description)?.[1] ?? itemNet(item) ?? [])].join(" ");
+
 export const findingText = ({ description, items }: Finding): string =>
   description + bracketed(items.map((item) => item.description).join(", "));
 

@@ -4,7 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
-import { greatest, groupBy } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
@@ -14,9 +14,9 @@ import { isOnlyReported } from "../classify.js";
 import { fabOfFacts, type LayoutFacts, maskOfFacts, possessive } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { netsOfKind } from "./placed.js";
-import { drcOf, parityOf } from "./reports.js";
+import { drcOf, findingName, parityOf } from "./reports.js";
 import { withoutArms } from "./routing/arms.js";
-import { impedances } from "./routing/lines.js";
+import { FAR_OFF, impedances, OFF } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { padsByNet } from "./survey.js";
 import { judged, RANK, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
@@ -51,7 +51,8 @@ function controlledLines(
   const { hits } = judged((quick) => impedances(quick, routed));
   for (const [line, found] of groupBy(findings, (each) => each.line)) {
     const notes = found.filter(({ severity }) => severity === "info");
-    for (const { text, severity, at } of notes) out.hit("LW-704", line, text, { severity, at, repeats: "impedance" });
+    for (const { text, severity, at } of notes)
+      out.hit("LW-704", line, text, { about: "notes", severity, at, repeats: "impedance" });
     const faults = found.filter(({ severity }) => severity !== "info");
     const worst = greatest(faults, ({ severity }) => RANK[severity]);
     if (!worst) continue;
@@ -61,7 +62,10 @@ function controlledLines(
     const more = faults.length > 1 ? ` ${plural(faults.length - 1, "more fault")} on this line.` : "";
     if (hits.some((hit) => hit.target === line && RANK[hit.severity] >= RANK[severity]))
       out.skip("LW-704", `${line}: LW-602 tells it.`);
-    else out.hit("LW-704", line, text + more, { severity, at, repeats: "impedance" });
+    else {
+      const names = unique(faults.flatMap(({ fault }) => (fault === "far-off" ? FAR_OFF : (fault ?? OFF))));
+      out.hit("LW-704", line, text + more, { names, severity, at, repeats: "impedance" });
+    }
   }
 }
 
@@ -79,12 +83,16 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
   if (typeof drc === "string") return out.skip(ruleIds(701, 703), drc);
   const errors = drc.filter(({ source, severity }) => source === "drc" && severity === "error");
   if (errors.length > 0)
-    out.hit("LW-701", "board", `DRC: ${plural(errors.length, "error")} (${byType(errors)}).`, { repeats: errors });
+    out.hit("LW-701", "board", `DRC: ${plural(errors.length, "error")} (${byType(errors)}).`, {
+      names: unique(errors.map(findingName)),
+      repeats: errors,
+    });
 
   const open = drc.filter(({ source }) => source === "unconnected");
   const nets = open.flatMap(({ items }) => items.flatMap((item) => itemNet(item) ?? []));
   if (open.length > 0)
     out.hit("LW-702", "board", `${plural(open.length, "unconnected item")} (${firstDistinct(nets, 6)}).`, {
+      names: unique(nets),
       repeats: open,
     });
 

@@ -3,6 +3,7 @@
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { PhaseFact, PhaseResult, RuleHit, RuleSeverity } from "@gavrovesk/protocol/layout/status";
 import type { Point } from "@gavrovesk/protocol/point";
+import { joined } from "@gavrovesk/protocol/text";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 
@@ -11,8 +12,13 @@ export const RANK: Readonly<Record<RuleSeverity, number>> = { info: 0, warning: 
 interface HitOptions {
   severity?: RuleSeverity;
   at?: Point | null;
-  /** What the hit stands for. */
-  names?: string[];
+  /**
+   * What the hit stands for, which is all that a waiver of it holds for. Where a rule finds one of several faults on a target,
+   * each of them has a name.
+   */
+  names?: string[] | undefined;
+  /** Which finding on the target it is, where there may be several at a time: each is waived by itself. */
+  about?: string | undefined;
   /** What was found, and the rule's figure that it misses, where nothing fails just beyond that. */
   missed?: readonly [found: number, figure: number];
   /** What another check has found, which the hit tells again. */
@@ -47,7 +53,8 @@ export function hit(id: string, target: string, text: string, options: HitOption
   return {
     rule: id,
     severity,
-    target,
+    target: joined([target, options.about], " "),
+    ...(options.about && { on: target }),
     text,
     ...(options.call && { call: options.call }),
     ...(options.names && { names: options.names }),

@@ -152,8 +152,9 @@ export function waiversIn({ decisions }: Pick<LayoutRecord, "decisions">) {
     ),
     ({ rule, target }) => `${rule} ${target}`,
   );
-  return ({ rule, target, names = [] }: Pick<RuleHit, "rule" | "target" | "names">): string | undefined => {
-    const own = waivers.get(`${rule} ${target}`) ?? [];
+  return ({ rule, target, on, names = [] }: Pick<RuleHit, "rule" | "target" | "on" | "names">): string | undefined => {
+    const older = on === undefined ? [] : (waivers.get(`${rule} ${on}`) ?? []).filter((waiver) => !waiver.names);
+    const own = [...older, ...(waivers.get(`${rule} ${target}`) ?? [])];
     const waived = new Set(own.flatMap((waiver) => waiver.names ?? []));
     const holds = own.some((waiver) => !waiver.names) || names.every((name) => waived.has(name));
     return holds ? own.at(-1)?.id : undefined;

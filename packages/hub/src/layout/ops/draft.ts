@@ -3,7 +3,7 @@
 
 import type { Author } from "@gavrovesk/protocol/events";
 import { type ClassKind, isLayoutSlug } from "@gavrovesk/protocol/layout";
-import type { ProposedClass } from "@gavrovesk/protocol/layout/status";
+import type { ProposedClass, RuleHit } from "@gavrovesk/protocol/layout/status";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { checkLengths, clean, refuse, setGiven, shortLines } from "../../docstore/ops.js";
@@ -41,8 +41,8 @@ export interface LayoutOpsContext {
   classWidths?: ReadonlyMap<string, number> | undefined;
   /** What the classes of the ground nets keep from other copper, in mm. */
   groundClearances?: ReadonlyMap<string, number> | undefined;
-  /** What a hit that is to be waived stands for; undefined for one that stands for itself. */
-  namesOf?: ((rule: string, target: string) => string[] | undefined) | undefined;
+  /** What a rule finds there now, which is to be waived; it may name its target more closely. */
+  findingOf?: ((rule: string, target: string) => Pick<RuleHit, "target" | "names"> | undefined) | undefined;
   /** Of the parts that belong at an edge, how they stand on the board. */
   edges?: ReadonlyMap<string, EdgeReading> | undefined;
   /** What `adopt` takes from. */

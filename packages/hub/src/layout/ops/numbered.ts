@@ -149,8 +149,8 @@ export function waiver(draft: Draft, op: LayoutOp<"waiver">): Touched {
   const phase =
     phaseOfRule(rule) ??
     refuse(`${rule}: a waiver names one rule (LW-nnn) and one target, as layout_check lists them.`);
-  const target = clean(op.target) ?? refuse("target is required: what the hit names (a part, a net, an ERC type).");
-  const names = draft.context.namesOf?.(rule, target);
+  const asked = clean(op.target) ?? refuse("target is required: what the hit names (a part, a net, an ERC type).");
+  const { target, names } = draft.context.findingOf?.(rule, asked) ?? { target: asked, names: undefined };
   const inForce = waiversIn(draft.layout)({ rule, target, ...(names && { names }) });
   const known = draft.layout.decisions.find(({ id }) => id === inForce);
   if (known?.rev === draft.context.rev && known.at === draft.context.at) return { id: known.id, existed: false };

@@ -94,6 +94,7 @@ export function impedances(out: Verdicts, routed: Routed) {
     // Alone it would have half the pair's impedance, and could never be written.
     else if (!found && !pair && target!.mode === "diff")
       out.hit("LW-602", label, `${label} is in no pair of ${id}, whose target is differential; it is not measured.`, {
+        names: ["unpaired"],
         severity: "warning",
       });
     else if (!found && stack) found = measure(net, partner, cut, target!, { stack, layers, grounds, mask });
@@ -101,7 +102,12 @@ export function impedances(out: Verdicts, routed: Routed) {
     const most = isOnlyReported(pair ?? []) ? { severity: "info" as const } : {};
     if (Array.isArray(found)) tellImpedance(out, label, found, target!, most);
     else if (found)
-      out.hit("LW-602", label, `${label} ${found.text}.`, { at: found.at, repeats: "impedance", ...most });
+      out.hit("LW-602", label, `${label} ${found.text}.`, {
+        names: ["reference"],
+        at: found.at,
+        repeats: "impedance",
+        ...most,
+      });
   }
 }
 
@@ -245,6 +251,10 @@ function gapOf(seg: Seg, partner: NetCopper): number {
   return Math.min(...beside.map(({ a, b }) => segmentDistance(middle, a, b))) - seg.width;
 }
 
+/** The names of a line's fault: a waiver of the graver one holds for the other, too. */
+export const OFF = "target";
+export const FAR_OFF = [OFF, "far-off"];
+
 function tellImpedance(
   out: Verdicts,
   line: string,
@@ -267,7 +277,13 @@ function tellImpedance(
     const far = isOff(worst, 2);
     const severity = far ? "error" : "warning";
     const words = far ? `${text}, beyond twice the tolerance.` : `${text}.`;
-    out.hit("LW-602", line, words, { at: worst.at, repeats: "impedance", severity, ...most });
+    out.hit("LW-602", line, words, {
+      names: far ? FAR_OFF : [OFF],
+      at: worst.at,
+      repeats: "impedance",
+      severity,
+      ...most,
+    });
   } else out.fact(`Impedance ${line}`, `${range} Ω (${targetText(target)})`, { line });
 }
 
@@ -283,14 +299,16 @@ export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
       const [p, n] = (isAsked && waysOf(board, pair)) || (all as [number, number]);
       const [label, skew, both] = [pair.join("/"), Math.abs(p - n), `${figure(p)} and ${mm(n)}`];
       if (isUsb && skew > limit.skew)
-        out.hit("LW-609", label, `${label}: lengths ${both}, skew ${mm(skew)}; the limit is ${limit.skew} mm.`);
+        out.hit("LW-609", label, `${label}: lengths ${both}, skew ${mm(skew)}; the limit is ${limit.skew} mm.`, {
+          names: ["skew"],
+        });
       else if (isUsb && Math.max(p, n) > limit.length)
         out.hit(
           "LW-609",
           label,
           `${label}: ${mm(Math.max(p, n))} long; a peripheral's pair stays under ${limit.length} mm.`,
           // The board may be the host.
-          { severity: "info" },
+          { names: ["length"], severity: "info" },
         );
       else out.fact(`Skew ${label}`, `${mm(skew)} (${both})`);
     }

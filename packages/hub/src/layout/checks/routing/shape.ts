@@ -22,15 +22,16 @@ export function corners(out: Verdicts, { board, nets }: Routed) {
     const straight = segs.filter(({ isArc }) => !isArc);
     const lands = landsOf(board, name);
     const all = cornersOf(straight).filter(({ at, angle, layer }) => angle < 135 && !lands.hold(at, layer));
-    const tell = (under: number, text: (at: string) => string) => {
+    const tell = (what: string, under: number, text: (at: string) => string) => {
       const at = all.find(({ angle }) => angle < under)?.at;
-      if (at) out.hit("LW-605", name, `${name}: ${text(spot(at))}.`, { at });
+      if (at) out.hit("LW-605", name, `${name}: ${text(spot(at))}.`, { names: [what], at });
       return at !== undefined;
     };
     const isTold =
-      tell(1, (at) => `the track folds back on itself at ${at}`) ||
-      tell(90 - SLACK, (at) => `a corner under 90° at ${at} (an acid trap)`);
-    if (!isTold && row?.kind === "rf") tell(135 - SLACK, (at) => `a bend sharper than 45° at ${at} on an RF path`);
+      tell("fold", 1, (at) => `the track folds back on itself at ${at}`) ||
+      tell("corner", 90 - SLACK, (at) => `a corner under 90° at ${at} (an acid trap)`);
+    if (!isTold && row?.kind === "rf")
+      tell("bend", 135 - SLACK, (at) => `a bend sharper than 45° at ${at} on an RF path`);
     const short = straight.filter(
       ({ a, b, length, layer }) => length < tiny && !(lands.hold(a, layer) && lands.hold(b, layer)),
     );
