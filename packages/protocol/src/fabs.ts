@@ -1,6 +1,8 @@
 // The words of ordering: where a symbol's fields hold its part numbers, the maker's own (MPN) and those of
 // distributors, and the surface finishes.
 
+import { escapeRegExp } from "./text.js";
+
 /** In order of preference. */
 export const MPN_FIELD_NAMES = [
   "MPN",
@@ -55,14 +57,19 @@ export const distributorOf = (field: string): Distributor | undefined =>
 
 /** A part's number at a distributor; empty when it has none. */
 export function distributorPart(fields: PartFields, id: string): string {
-  const values = fields instanceof Map ? fields : new Map(Object.entries(fields));
   const names = DISTRIBUTORS.find((distributor) => distributor.id === id)?.fields ?? [];
   for (const name of names) {
-    const number = values.get(name)?.trim();
+    const number = fieldIn(fields, name)?.trim();
     if (number) return number;
   }
   return "";
 }
+
+const isMap = (fields: PartFields): fields is ReadonlyMap<string, string> => fields instanceof Map;
+
+/** Copies nothing: an order asks each of a board's thousands of parts for its numbers several times. */
+const fieldIn = (fields: PartFields, name: string): string | undefined =>
+  isMap(fields) ? fields.get(name) : Object.hasOwn(fields, name) ? fields[name] : undefined;
 
 /** The distributor whose numbers the parts carry; null when they carry none. */
 export const usedDistributor = (parts: readonly PartFields[]): Distributor["id"] | null =>
@@ -70,14 +77,17 @@ export const usedDistributor = (parts: readonly PartFields[]): Distributor["id"]
 
 /** The maker's part number; empty when the part has none. */
 export function mpnOf(fields: PartFields): string {
-  const entries = [...(fields instanceof Map ? fields : Object.entries(fields))];
-  for (const name of MPN_FIELD_NAMES) {
-    for (const [field, value] of entries) {
-      const mpn = value.trim();
-      if (sameName(field) === sameName(name) && mpn !== "" && mpn !== "~") return mpn;
-    }
+  let found = "";
+  let rank = MPN_NAMES.length;
+  for (const field of isMap(fields) ? fields.keys() : Object.keys(fields)) {
+    if (!isMpnField(field)) continue;
+    const own = MPN_NAMES.indexOf(sameName(field));
+    const mpn = fieldIn(fields, field)!.trim();
+    if (own >= rank || mpn === "" || mpn === "~") continue;
+    found = mpn;
+    rank = own;
   }
-  return "";
+  return found;
 }
 
 /** The maker's number as "MPN", and those of distributors by their names. */
@@ -86,8 +96,10 @@ export const partNumbers = (fields: PartFields): [name: string, number: string][
     (each): each is [string, string] => each[1] !== "",
   );
 
-export const isMpnField = (field: string): boolean =>
-  MPN_FIELD_NAMES.some((name) => sameName(name) === sameName(field));
+export const isMpnField = (field: string): boolean => MPN_FIELD.test(field);
+
+const MPN_NAMES = MPN_FIELD_NAMES.map(sameName);
+const MPN_FIELD = new RegExp(`^\\s*(?:${MPN_FIELD_NAMES.map(escapeRegExp).join("|")})\\s*$`, "i");
 
 /** Whether a field is for buying the part, and so goes stale when that changes. */
 export const isSourcingField = (field: string): boolean =>

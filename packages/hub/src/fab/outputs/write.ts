@@ -62,6 +62,7 @@ interface Source {
 interface OrderFile {
   path: string;
   data: Uint8Array;
+  hash: string;
 }
 
 export async function writeOrderFiles(
@@ -134,7 +135,7 @@ export async function writeOrderFiles(
   };
   const all = [...files, ...plotted];
   const hashes = (written: readonly OrderFile[]) =>
-    Object.fromEntries(written.map(({ path, data }) => [posix.join(folder, path), sha256(data)]));
+    Object.fromEntries(written.map(({ path, hash }) => [posix.join(folder, path), hash]));
   if (preview) await intoCache(folder, all);
   else {
     const written = await Promise.all([target, other(target)].map((one) => readWritten(host.dataDir, projectId, one)));
@@ -290,15 +291,13 @@ async function make(
     }
     const [zip, bom, cpl] = orderFileNames(source);
     await fabThread.call(JOBS, named<typeof zipFiles>("zipFiles"), [out, names, join(scratch, zip)]);
-    const read = async (path: string): Promise<OrderFile> => ({ path, data: await readFile(join(scratch, path)) });
+    // Hashed as it comes: all plots of a large board together would hold the event loop.
+    const orderFile = (path: string, data: Uint8Array): OrderFile => ({ path, data, hash: sha256(data) });
+    const read = async (path: string) => orderFile(path, await readFile(join(scratch, path)));
     return {
       order,
       findings: [...(unsaved ? [UNSAVED] : []), ...findings],
-      files: [
-        await read(zip),
-        { path: bom, data: Buffer.from(order.bom.csv) },
-        { path: cpl, data: Buffer.from(order.cpl.csv) },
-      ],
+      files: [await read(zip), orderFile(bom, Buffer.from(order.bom.csv)), orderFile(cpl, Buffer.from(order.cpl.csv))],
       plotted: await Promise.all(names.map((name) => read(`gerber/${name}`))),
     };
   } finally {
@@ -320,10 +319,10 @@ async function intoProject(
   const hashOf = (path: string) => hashFile(join(root, path)).catch(nullIfMissing);
   const writes: FileWrite[] = [];
   const edited: string[] = [];
-  for (const { path: name, data } of files) {
+  for (const { path: name, data, hash } of files) {
     const path = posix.join(folder, name);
     const found = await hashOf(path);
-    if (found && found !== ours[path] && found !== sha256(data)) {
+    if (found && found !== ours[path] && found !== hash) {
       writes.push({ path, data: null });
       if (ours[path]) edited.push(path);
     }
