@@ -788,6 +788,49 @@ it("leaves what was put there for a reason, but for what serves a part that is p
   expect(blockOps(design, planOf({ regions }), rows, "r", { also: ["U2"] })).toContain("region r doesn't hold U2");
 });
 
+/** A chip with a debug socket, a lamp, a crystal and a line to a connector, which stands at the edge. */
+function controller() {
+  const nets = {
+    XI: "U1.5:XI Y1.1 C2.1",
+    XO: "U1.6:XO Y1.2 C3.1",
+    DIO: "U1.1:SWDIO J2.1",
+    CLK: "U1.2:SWCLK J2.2",
+    LAMP: "U1.3:IO R1.1",
+    LIT: "R1.2 D1.1",
+    OUT: "U1.7:TX:output J1.1",
+    VDD: "U1.8:VDD:power_in C1.1 J1.2",
+    GND: "U1.4:VSS:power_in C1.2 C2.2 C3.2 D1.2",
+  };
+  const netlist = netlistOf(nets, { D1: { lib: "Device:LED" }, C1: { value: "100n" }, Y1: { value: "8M" } });
+  const waiting = inARow(netlist, (ref) => ({ J2: 2, Y1: 1.5 })[ref] ?? 0.8);
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 5, 50, 35], blocks: ["u1", "j2"] })];
+  const place = (board: BoardFile) => {
+    const made = blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r") as Expanded;
+    return { ...made, ...tryOut(board, made.ops as SpotOp[], fromBox([10, 5, 50, 35]), { avoid: [] }) };
+  };
+  return { parts: standing(waiting, { J1: "56 20" }), place };
+}
+
+it.each([0, 90, 180, 270])("stands a socket before its pins where the chip lies at %i°", (angle) => {
+  const { parts, place } = controller();
+  const { board } = place(boardOf(OUTLINE, ...standing(parts, { U1: `22 20 ${angle}` })));
+  const [chip, socket] = ["U1", "J2"].map((ref) => board.footprint(ref)!);
+  expect(chip!.at).toEqual([22, 20]);
+  const toSocket = (pin: number) => distance(chip!.pads[pin - 1]!.at, socket!.at);
+  expect(toSocket(1)).toBeLessThan(9);
+  expect(toSocket(1)).toBeLessThan(toSocket(8));
+});
+
+it("finds the same places wherever the parts lay before", () => {
+  const { parts, place } = controller();
+  const refs = ["U1", "J2", "Y1", "C1", "C2", "C3", "R1", "D1"];
+  const posesOf = (board: BoardFile) => refs.map((ref) => [ref, board.footprint(ref)!.at, board.footprint(ref)!.angle]);
+  const first = place(boardOf(OUTLINE, ...parts)).board;
+  const strewn = refs.map((ref, i) => [ref, `${12.3 + 4.7 * i} ${9.1 + 3.1 * i} ${90 * (i % 4)}`]);
+  const other = place(boardOf(OUTLINE, ...standing(parts, Object.fromEntries(strewn)))).board;
+  expect(posesOf(other)).toEqual(posesOf(first));
+});
+
 it("leaves a connector where somebody put it at the edge", () => {
   const at = { J1: "1 10", J2: "2.5 30", R1: "0 60", R2: "20 60" };
   const board = boardOf(OUTLINE, ...Object.entries(at).map(([ref, place]) => part(ref, place, [ref.slice(1), "0 0"])));

@@ -707,7 +707,14 @@ class Placing {
     }
     // Our board does not show what is placed before it, so its spot is searched for when its turn comes.
     if (this.#ops.length > 0) {
-      this.#add({ op: "place_in", ref, pulls, channel: { gap, own } });
+      // What its lines lead to elsewhere says where a chip goes, and a socket hangs on the chip.
+      const isHanging = pulls.length === 0 || partIs(this.shared.t, ref, isConnector);
+      const lines = isHanging ? this.#linesHere(ref) : [];
+      const others = pulls.filter(({ pin }) => !lines.some((line) => line.pin === pin));
+      this.#add({
+        ...{ op: "place_in", ref, pulls: [...others, ...lines], channel: { gap, own } },
+        ...(lines.length > 0 && { offLines: true }),
+      });
       return;
     }
     const ignore = new Set(this.#waiting());
@@ -957,7 +964,12 @@ class Placing {
   /** What hangs on a chip by one signal stands together, and leaves the chip's pins their ways out. */
   #placeHanging({ at, refs }: Hanging): void {
     const { t } = this.shared;
-    const key = greatest(refs, (ref) => areaOfPart(this.board, ref));
+    // Of equal ones, that at the chip's line: the next would else stand between it and the chip.
+    const isFirst = (ref: string) => Number(leadsOf(t, ref).includes(at.net));
+    const key = greatest(
+      refs.toSorted((a, b) => isFirst(b) - isFirst(a)),
+      (ref) => areaOfPart(this.board, ref),
+    );
     if (key !== undefined && this.#canAnchor(at) && refs.every((ref) => this.#waits(ref))) {
       const lines = leadsOf(t, key);
       const line = lines.includes(at.net) ? at.net : lines[0];
@@ -977,7 +989,9 @@ class Placing {
   }
 
   /** Places a part a way off its pin where that is one of many at a fine pitch, which need their ways out; tells whether it is. */
-  #placeOff({ ref, anchor }: PassiveRole): boolean {
+  #placeOff({ ref, anchor: served }: PassiveRole): boolean {
+    // A button's capacitor serves no pin of its own.
+    const anchor = served ?? this.#partner(ref, false);
     const chip = anchor && isIc(anchor.ref) && this.#footprints.get(anchor.ref);
     if (!chip || !isFine(chip) || !this.#waits(ref)) return false;
     this.#emit(anchor.ref);
@@ -1119,6 +1133,18 @@ class Placing {
     const isFeed = ({ pin }: Pull) => this.#isFeed(t.pinsOf.get(ref)!.get(pin)!.net);
     const others = sum(pulls.map((pull) => (isFeed(pull) ? 0 : pull.w)));
     return pulls.map((pull) => (isFeed(pull) ? { ...pull, w: pull.w + others } : pull));
+  }
+
+  /** Draws a part's lines to the pins that they lead to on those that this call has placed before. */
+  #linesHere(ref: string): PlaceInOp["pulls"] {
+    const { t } = this.shared;
+    return pinsOfPart(t, ref).flatMap(({ pin, net }) => {
+      const others = t.isGround(net) || this.#isRail(net) || t.on(net).length > WIDE ? [] : t.on(net);
+      const placed = others.filter(
+        (other) => other.ref !== ref && this.#toPlace.has(other.ref) && this.#canAnchor(other),
+      );
+      return placed.map((other) => ({ pin, to: `${other.ref}.${other.pin}`, w: this.#weightOf(net) / placed.length }));
+    });
   }
 
   /** The pins that a part's line leads to, those behind waiting parts with two pads among them. */

@@ -9,6 +9,7 @@ import { editItems } from "@gavrovesk/kicad/pcbops";
 import { areaOf, type Box, commonBox, grow } from "@gavrovesk/protocol/box";
 import { sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { spotOf } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp, PlaceOp } from "../../design/pcbops/types.js";
 import { rule } from "../rules.js";
@@ -47,9 +48,10 @@ const REACH = 10;
 
 const boxOfPart = (board: BoardFile, ref: string) => boxTaken(board, board.footprint(ref)!);
 
+/** In mm². Rounded, or of equal parts the larger one would change with their places. */
 export const areaOfPart = (board: BoardFile, ref: string): number => {
   const box = boxOfPart(board, ref);
-  return box ? areaOf(box) : 0;
+  return box ? round3(areaOf(box)) : 0;
 };
 
 export const isTight = (board: BoardFile, refs: readonly string[], region: Box): boolean =>

@@ -1,14 +1,14 @@
 // Finds places beside a pin: the nearest that is legal, unless a part of a block fits in better a little farther off.
 
-import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
-import { type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
+import { type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
 import { nearestSide, OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import type { OffCopper } from "./copper.js";
-import { lineCosts, RADIUS, type Served } from "./lines.js";
+import { lineCosts, RADIUS, type Served, type Stands } from "./lines.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
 import {
@@ -27,6 +27,7 @@ import {
   ROTATIONS,
   SLACK,
   turn,
+  turnedBox,
 } from "./taken.js";
 
 export type Compass = "n" | "e" | "s" | "w";
@@ -140,13 +141,13 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   const isOnBoard = boardTest(board, part);
   const isClear = offCopper?.(board, part);
   // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
-  const stands = (other: FootprintInfo) => !ignore?.has(other.reference) && isWithin(outline, other.at);
-  const costsAt = lineCosts(parts, served, part, own, outline, within ? stands : null);
+  const stands: Stands = (other, at = other.at) => !ignore?.has(other.reference) && isWithin(outline, at);
+  const costsAt = lineCosts(parts, served, part, own, stands, within !== undefined);
   let slot: (PartSpot & { score: number }) | undefined;
   let isBarred = false;
   for (const rotation of options.rotation === undefined ? ROTATIONS : [options.rotation]) {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
-    const ownBox = boxOf(boxCorners(box).map(turned));
+    const ownBox = turnedBox(box, turned);
     const blockers = [...beside, ...behind(ownBox, turned)];
     const cost = costsAt(turned);
     let nearestClear = Number.POSITIVE_INFINITY;

@@ -50,29 +50,32 @@ interface Link {
   walled?: number;
 }
 
+/** Whether a part has its place by now, with a pad there on the board. */
+export type Stands = (other: FootprintInfo, at?: Point) => boolean;
+
 /**
- * What a part's lines cost at a turn and a place: all but that to its pin by their length; and, among others that stand,
- * what they bar and cross.
+ * What a part's lines cost at a turn and a place: all but that to its pin by their length; and, in a block, what they bar
+ * and cross among others.
  */
 export function lineCosts(
   parts: Parts,
   served: Served,
   part: FootprintInfo,
   own: PadInfo,
-  outline: Box,
-  stands: ((other: FootprintInfo) => boolean) | null,
+  stands: Stands,
+  isInBlock: boolean,
 ) {
   const { owner, pad: pin } = served;
-  let ties = [...tiesOf(parts, part, own, pin.at, outline), ...returnsOf(parts, served, part, own)];
-  if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, outline);
+  let ties = [...tiesOf(parts, part, own, pin.at, stands), ...returnsOf(parts, served, part, own)];
+  if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, stands);
   const isLine = ({ at, net }: PadInfo) =>
     !GROUND.test(ownName(net ?? "")) && ties.some(({ to, weight }) => to === at && weight === TIE_WEIGHT);
   const isPair = owner.pads.some(isLine);
   const cut = isPair ? CUT_BY_PAIR : CUT;
-  const ways = stands ? waysOutOf(parts, part, owner, stands, isPair ? 1 : HEMMED) : [];
-  const links = stands ? [...linksOf(parts, part, stands), ...ways] : [];
+  const ways = isInBlock ? waysOutOf(parts, part, owner, stands, isPair ? 1 : HEMMED) : [];
+  const links = isInBlock ? [...linksOf(parts, part, stands), ...ways] : [];
   const near = links.filter(({ a }) => distance(a, pin.at) < RADIUS);
-  const beside = stands ? padsRound(parts, served, part, stands) : [];
+  const beside = isInBlock ? padsRound(parts, served, part, stands) : [];
   return (turned: (point: Point) => Point) => {
     const drawn = [{ from: turned(own.at), to: pin.at, weight: TIE_WEIGHT, net: own.net }];
     const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
@@ -83,7 +86,7 @@ export function lineCosts(
       lines: ([x, y]: Point) =>
         tied.reduce((total, { from, to, weight }) => total + weight * distance([x + from[0], y + from[1]], to), 0),
       crossings: (at: Point) => {
-        if (!stands) return 0;
+        if (!isInBlock) return 0;
         const lines = drawn.map(({ from, to, net }) => ({
           a: to,
           b: [at[0] + from[0], at[1] + from[1]] as Point,
@@ -211,15 +214,15 @@ function outOf(chip: FootprintInfo, pad: PadInfo): Point {
 }
 
 /** Where a part's other pads go: each on a small net to the net's pad nearest the pin. */
-function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Point, outline: Box) {
+function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Point, stands: Stands) {
   return part.pads.flatMap((pad) => {
     if (pad === own || pad.net === undefined) return [];
     const onNet = (footprint: FootprintInfo) => footprint.pads.filter(({ net }) => net === pad.net);
-    const others = footprints.filter((footprint) => footprint !== part).flatMap(onNet);
-    if (others.length + onNet(part).length > TIE_PADS) return [];
+    const others = footprints.filter((footprint) => footprint !== part);
+    if (others.flatMap(onNet).length + onNet(part).length > TIE_PADS) return [];
     const to = nearest(
       pin,
-      others.map(({ at }) => at).filter((at) => isWithin(outline, at)),
+      others.flatMap((other) => onNet(other).flatMap(({ at }) => (stands(other, at) ? [at] : []))),
     );
     return to ? { from: pad.at, to, weight: TIE_WEIGHT, net: pad.net } : [];
   });
@@ -239,11 +242,11 @@ function returnsOf({ footprints }: Parts, { owner, pad: pin }: Served, part: Foo
 }
 
 /** A part with two pads that nothing else turns, such as a diode in a supply, faces with its other pad where that rail goes on. */
-function railTieOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Point, outline: Box) {
+function railTieOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Point, stands: Stands) {
   const other = part.pads.find((pad) => pad !== own);
   if (part.pads.length !== 2 || other?.net === undefined) return [];
   const there = footprints.flatMap((footprint) =>
-    footprint === part ? [] : footprint.pads.filter(({ net, at }) => net === other.net && isWithin(outline, at)),
+    footprint === part ? [] : footprint.pads.filter(({ net, at }) => net === other.net && stands(footprint, at)),
   );
   const to = nearest(
     pin,

@@ -22,6 +22,7 @@ import {
   ROTATIONS,
   SLACK,
   turn,
+  turnedBox,
 } from "./taken.js";
 
 export interface PartSpot {
@@ -91,7 +92,7 @@ export function spotFor(
   for (const rotation of options.rotation === undefined ? ROTATIONS : [options.rotation]) {
     const angle = rotation - part.angle;
     const turned = (point: Point) => turn(offset(part.at, point), angle);
-    const ownBox = boxOf(boxCorners(box).map(turned));
+    const ownBox = turnedBox(box, turned);
     const ownPads = boxOf(boxCorners(padBox(part)).map(turned));
     const blockers = [...beside, ...behind(ownBox, turned)];
     const middle: Point = [(ownBox.x1 + ownBox.x2) / 2, (ownBox.y1 + ownBox.y2) / 2];

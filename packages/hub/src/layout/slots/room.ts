@@ -21,16 +21,21 @@ export function roomFor(board: BoardFile, ref: string, noRoom: string, ignore?: 
     part,
     box,
     others: extents.filter(({ footprint }) => footprint !== part),
-    keepouts: [...keepoutsFor(board, footprints, ref), ...strayCopper(board, part), ...antennas.map(({ box }) => box)],
+    keepouts: [
+      ...keepoutsFor(board, footprints, new Set([ref, ...(ignore ?? [])])),
+      ...strayCopper(board, part),
+      ...antennas.map(({ box }) => box),
+    ],
     antennas,
   };
 }
 
 export const PLACE_ANYWAY = "; place it with place {at} instead.";
 
-function keepoutsFor(board: BoardFile, footprints: FootprintInfo[], own: string): Box[] {
+/** But for the areas that some parts bring, as a debug socket does: those move along. */
+function keepoutsFor(board: BoardFile, footprints: FootprintInfo[], without: ReadonlySet<string>): Box[] {
   return ruleAreas(board, footprints)
-    .filter(({ ref, no }) => ref !== own && (no.footprints || no.pads || (no.tracks && no.vias)))
+    .filter(({ ref, no }) => !(ref && without.has(ref)) && (no.footprints || no.pads || (no.tracks && no.vias)))
     .map(({ box }) => box);
 }
 

@@ -24,6 +24,12 @@ export interface Around {
 
 export const ROTATIONS = [0, 90, 180, 270];
 export const SLACK = 1e-9;
+/** What turning a part may add to its box, in mm: without it, a place that just fits would depend on how the part lay before. */
+const ROUNDING = 1e-6;
+
+/** The box round some of a part's points once they are turned. */
+export const turnedBox = (box: Box, turned: (point: Point) => Point): Box =>
+  grow(boxOf(boxCorners(box).map(turned)), -ROUNDING);
 
 /** Turns a point about the origin, counter-clockwise on screen; quarter turns are exact. */
 export function turn([u, v]: Point, degrees: number): Point {
