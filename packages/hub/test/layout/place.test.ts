@@ -259,7 +259,7 @@ it("takes along what waits at a connector in no region, and the places in an RF 
 
   const { board } = tryOut(design.board!, ops as SpotOp[], fromBox([5, 5, 55, 35]), { avoid: [] });
   const toPlace = (board: BoardFile) =>
-    madeBy(blockOps({ ...design, board }, planOf({ regions }), [], "r")).ops.map(({ ref }) => ref);
+    madeBy(blockOps({ ...design, board }, planOf({ regions }), [], "r", { also: ["L1"] })).ops.map(({ ref }) => ref);
   expect(toPlace(board)).toContain("D1");
   // It found no room there; or somebody put it at its connector.
   expect(toPlace(withPart(board, "D1", { at: [30, 37], rotation: 0 }))).toContain("D1");
@@ -821,7 +821,7 @@ it.each([0, 90, 180, 270])("stands a socket before its pins where the chip lies 
   expect(toSocket(1)).toBeLessThan(toSocket(8));
 });
 
-it("finds the same places wherever the parts lay before", () => {
+it("finds the same places wherever the parts lay before, and leaves them until others gain something", () => {
   const { parts, place } = controller();
   const refs = ["U1", "J2", "Y1", "C1", "C2", "C3", "R1", "D1"];
   const posesOf = (board: BoardFile) => refs.map((ref) => [ref, board.footprint(ref)!.at, board.footprint(ref)!.angle]);
@@ -829,6 +829,13 @@ it("finds the same places wherever the parts lay before", () => {
   const strewn = refs.map((ref, i) => [ref, `${12.3 + 4.7 * i} ${9.1 + 3.1 * i} ${90 * (i % 4)}`]);
   const other = place(boardOf(OUTLINE, ...standing(parts, Object.fromEntries(strewn)))).board;
   expect(posesOf(other)).toEqual(posesOf(first));
+
+  const again = place(first);
+  expect([again.ops, again.notes]).toEqual([[], [expect.stringContaining("Here stands as well as it would anew")]]);
+  const [x, y] = first.footprint("U1")!.at;
+  const turned = place(withPart(first, "U1", { at: [x, y], rotation: first.footprint("U1")!.angle + 180 }));
+  expect(turned.notes).toContainEqual(expect.stringMatching(/^Here is placed anew: lines \d+ → \d+ mm/));
+  expect(posesOf(turned.board)).toEqual(posesOf(first));
 });
 
 it("leaves a connector where somebody put it at the edge", () => {

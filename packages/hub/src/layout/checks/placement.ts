@@ -8,7 +8,7 @@ import { type Box, boxesMeet, centreOf } from "@gavrovesk/protocol/box";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
@@ -17,6 +17,7 @@ import { isForEdge } from "../edges.js";
 import { onBoard } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
+import { lengthOf, shortestTree } from "../tree.js";
 import { edgePartsOf } from "./floor.js";
 import { checkPassives } from "./passives.js";
 import { kindsOf, type PlacementFacts, placementFacts } from "./placed.js";
@@ -148,28 +149,11 @@ function oneSide(out: Verdicts, board: BoardFile, { t }: PlacementFacts, { decis
 function ratsnest(out: Verdicts, board: BoardFile, { t, rows }: PlacementFacts) {
   const kindOf = kindsOf(rows);
   const lengths = [...padsByNet(board)].map(([net, pads]) =>
-    t.isGround(net) ? 0 : spanning(pads.map(({ at }) => at)) * WEIGHT[kindOf(net)],
+    t.isGround(net) ? 0 : lengthOf(shortestTree(pads.map(({ at }) => at))) * WEIGHT[kindOf(net)],
   );
   out.hit(
     "LW-514",
     "board",
     `Weighted ratsnest: ${Math.round(sum(lengths))} mm (each net's shortest tree, ground left out, by its class's weight).`,
   );
-}
-
-/** The length of the points' minimum spanning tree, by Prim's method. */
-function spanning(points: readonly Point[]): number {
-  const outside = points.map((at) => ({ at, away: Number.POSITIVE_INFINITY }));
-  let last = outside.shift();
-  let length = 0;
-  while (last && outside.length > 0) {
-    let next = 0;
-    for (const [i, point] of outside.entries()) {
-      point.away = Math.min(point.away, distance(point.at, last.at));
-      if (point.away < outside[next]!.away) next = i;
-    }
-    length += outside[next]!.away;
-    [last] = outside.splice(next, 1);
-  }
-  return length;
 }

@@ -15,6 +15,7 @@ import { greatest, groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
+import { standsAt } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import { copperGoing } from "../../em/arms.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
@@ -65,6 +66,7 @@ import { CORE_GAP } from "./laying.js";
 import { antennasMatch, type LineRow, lineRow } from "./line.js";
 import { type RowLine, rowBehind } from "./row.js";
 import { pinsServed, sideOps } from "./sides.js";
+import { gain, hasPlaces } from "./standing.js";
 import {
   areaOfPart,
   type Clear,
@@ -136,7 +138,8 @@ export function blockOps(
       (ref) => !also.includes(ref),
     ),
   );
-  return arranged({ facts, layout, proposal, board, model, region, regionOf, antennas, meant }, members);
+  const isAsked = also.length > 0;
+  return arranged({ facts, layout, proposal, board, model, region, regionOf, antennas, meant, isAsked }, members);
 }
 
 interface Site {
@@ -150,6 +153,8 @@ interface Site {
   antennas: readonly string[];
   /** The parts that stay where somebody put them. */
   meant: ReadonlySet<string>;
+  /** Whether the call names parts that are to be placed anew. */
+  isAsked: boolean;
   /** Keeps parts off the tracks that stay. */
   offCopper?: OffCopper | undefined;
 }
@@ -203,6 +208,25 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     const last = tryOut(tried, unfitted, fromBox(region.box), { avoid, offCopper });
     return { ops: [...ops, ...last.ops], notes: [...notes, ...homelessNotes(last.homeless)] };
   };
+  /** What stands well stays: its neighbours and tracks have changed what the search finds, and it would lose its tracks. */
+  const unlessStanding = (made: Placed): Expanded => {
+    const anew = answer(made);
+    const moving = [...waiting].filter((ref) => partsOf(board).has(ref));
+    const isSet = recorded.every(({ ref, at, rotation, side }) =>
+      standsAt(partsOf(given.board).get(ref)!, at, rotation, side),
+    );
+    if (given.isAsked || !isSet || flips.length > 0 || given.board.text.length >= LARGE) return anew;
+    if (!hasPlaces(given.board, moving)) return anew;
+    const box = fromBox(region.box);
+    const after = tryOut(begun, [...guards, ...made.ops], box, { avoid, offCopper }).board;
+    const gained = gain(begun, after, { refs: moving, facts: known, hotLoops, region: box });
+    if (gained !== null) return { ...anew, notes: [`${region.name} is placed anew: ${gained}.`, ...anew.notes] };
+    const notes = [
+      `${region.name} stands as well as it would anew, so its parts stay where they are; also: [refs] has them placed anew.`,
+      ...stayingNotes(held, [], [], []),
+    ];
+    return { ops: [], notes };
+  };
   try {
     const first = placing();
     const packing: Packing = { lead: first.lead(), pulls: (ref) => first.pullsFor(ref) };
@@ -218,7 +242,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
       const torn = hotLoops.length > 0 && best.spilt > 0 && plan(new Map());
       if (torn && torn.spilt + sum([...cores.keys()].map((ref) => areaOfPart(board, ref))) < best.spilt) best = torn;
     }
-    return answer(whole(best));
+    return unlessStanding(whole(best));
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
     // The call's earlier operations may yet draw an outline; if not, the edit itself refuses with this sentence.

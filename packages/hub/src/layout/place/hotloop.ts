@@ -133,7 +133,7 @@ function isRegulatorOn(t: NetTopology, ref: string, net: string): boolean {
 }
 
 /** In mm, between the pads' centres. */
-function lengthsOn(board: BoardFile, { loop, coil }: HotLoop): { loop: number; node: number } {
+export function lengthsOn(board: BoardFile, { loop, coil }: HotLoop): { loop: number; node: number } {
   const at = ({ ref, pads }: Link["from"]) =>
     board.footprint(ref)?.pads.flatMap((pad) => (pads.includes(pad.number) ? [pad.at] : [])) ?? [];
   const lengthOf = ({ from, to }: Link) => Math.min(...at(from).flatMap((a) => at(to).map((b) => distance(a, b))));

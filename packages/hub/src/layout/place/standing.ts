@@ -1,0 +1,120 @@
+// Whether a block that has its places would stand better if it were placed anew. What is beside it by now, tracks among it,
+// would move its parts each time, and they would lose their own tracks for nothing.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import type { Box } from "@gavrovesk/protocol/box";
+import { sum, unique } from "@gavrovesk/protocol/lists";
+import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { shortsAt } from "../../design/pcbops/items.js";
+import { WEIGHT } from "../blocks.js";
+import { padsByNet, partsOf } from "../checks/survey.js";
+import type { PlacementFacts } from "../checks.js";
+import { overlaps } from "../floorplan/boxes.js";
+import { isUnhurried } from "../roles/hanging.js";
+import { netsOf } from "../roles/topology.js";
+import type { PinRef } from "../roles.js";
+import { extents, inTheWay } from "../slots.js";
+import { type Branch, lengthOf, shortestTree } from "../tree.js";
+import { type HotLoop, lengthsOn } from "./hotloop.js";
+
+/** So many mm of line count a crossing, which makes one of them leave the layer, and a mm between a part and the pin that it serves. */
+const COUNTS = 5;
+/** A block is placed anew for figures that are smaller by a tenth. */
+const BETTER = 0.9;
+/** How far parts may reach into each other by rounding, in mm. */
+const TOUCH = 0.01;
+
+interface Site {
+  refs: readonly string[];
+  facts: PlacementFacts;
+  hotLoops: readonly HotLoop[];
+  region: Box;
+}
+
+interface Figures {
+  /** The block's parts that lie on others, or on tracks of other nets. */
+  clashing: number;
+  outside: number;
+  /** The lines to and in the block, in mm and by their classes' weights. */
+  lines: number;
+  crossings: number;
+  /** From the parts to the pins that they serve, with the converters' hot loops, in mm. */
+  served: number;
+}
+
+/** Whether all the parts lie on the board. */
+export function hasPlaces(board: BoardFile, refs: readonly string[]): boolean {
+  const { box } = boardOutline(board);
+  const parts = refs.flatMap((ref) => partsOf(board).get(ref) ?? []);
+  return box !== null && parts.length > 0 && parts.every(({ at }) => boxHolds(box, at));
+}
+
+/** What a block gains if it is placed anew; null where that is next to nothing. */
+export function gain(before: BoardFile, after: BoardFile, site: Site): string | null {
+  const [was, is] = [before, after].map((board) => figuresOf(board, site)) as [Figures, Figures];
+  // Where they are placed anew, the tracks that they had go.
+  was.clashing += site.refs.filter((ref) => shortsAt(before, ref).length > 0).length;
+  const cost = ({ lines, crossings, served }: Figures) => lines + COUNTS * (crossings + served);
+  const gained = was.clashing - is.clashing || was.outside - is.outside || BETTER * cost(was) - cost(is);
+  if (gained <= 0) return null;
+  const change = (name: string, of: (figures: Figures) => number, unit: string) =>
+    `${name} ${Math.round(of(was))} → ${Math.round(of(is))}${unit}`;
+  return [
+    ...(was.clashing > is.clashing ? [change("parts on others", ({ clashing }) => clashing, "")] : []),
+    ...(was.outside > is.outside ? [change("parts outside the region", ({ outside }) => outside, "")] : []),
+    change("lines", ({ lines }) => lines, " mm"),
+    change("crossings", ({ crossings }) => crossings, ""),
+    change("to the pins served", ({ served }) => served, " mm"),
+  ].join(", ");
+}
+
+function figuresOf(board: BoardFile, { refs, facts, hotLoops, region }: Site): Figures {
+  const { t, rows, roles, decoupling } = facts;
+  const outline = boardOutline(board).box;
+  const padsOn = (net: string) =>
+    (padsByNet(board).get(net) ?? []).filter(({ at }) => outline === null || boxHolds(outline, at));
+  const boxesOf = (ref: string) => extents(board, [partsOf(board).get(ref)!]).map(({ box }) => box);
+  const isClashing = (ref: string) => {
+    const others = inTheWay(board, ref, new Set(), 0);
+    return boxesOf(ref).some((box) => others.some((other) => overlaps(box, other.box, -TOUCH)));
+  };
+
+  const nets = unique(refs.flatMap((ref) => netsOf(t, ref))).filter((net) => !t.isGround(net));
+  const trees = nets.map((net) => ({ net, branches: shortestTree(padsOn(net).map(({ at }) => at)) }));
+  const kindOf = (net: string) => rows.find((row) => row.nets.includes(net))?.kind ?? "signal";
+  const signals = trees.flatMap(({ net, branches }) =>
+    t.rails.has(net) ? [] : branches.map((branch) => ({ net, branch })),
+  );
+  const cross = ([a, b]: Branch, [c, d]: Branch) => segmentsCross(a, b, c, d);
+  const crossed = signals.flatMap((one, i) =>
+    signals.slice(0, i).filter((other) => other.net !== one.net && cross(one.branch, other.branch)),
+  );
+
+  const nearest = (ends: readonly string[], net: string, { ref, pin }: PinRef) => {
+    const to = partsOf(board)
+      .get(ref)
+      ?.pads.find(({ number }) => number === pin)?.at;
+    const from = padsOn(net).flatMap(({ part, at }): Point[] => (ends.includes(part.reference) ? [at] : []));
+    return to && from.length > 0 ? Math.min(...from.map((at) => distance(at, to))) : 0;
+  };
+  const served = [
+    ...decoupling.map(({ pin, net, caps }) => (caps.some((ref) => refs.includes(ref)) ? nearest(caps, net, pin) : 0)),
+    ...roles.map((role) => {
+      const { ref, net, anchor } = role;
+      return anchor && net && refs.includes(ref) && !isUnhurried(t, role) ? nearest([ref], net, anchor) : 0;
+    }),
+    ...hotLoops.map((each) => {
+      const { loop, node } = lengthsOn(board, each);
+      return Number.isFinite(loop + node) ? loop + node : 0;
+    }),
+  ];
+  return {
+    clashing: refs.filter(isClashing).length,
+    outside: refs.filter((ref) => !boxHolds(region, partsOf(board).get(ref)!.at)).length,
+    lines: sum(trees.map(({ net, branches }) => WEIGHT[kindOf(net)] * lengthOf(branches))),
+    crossings: crossed.length,
+    served: sum(served),
+  };
+}
