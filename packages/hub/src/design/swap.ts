@@ -117,7 +117,8 @@ async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promis
   if (board?.fault) return refuseAs(`${pcb} could not be read (${board.fault}), so the board cannot follow.`, view);
 
   const held = [...plan.sheets, pcb].filter((file) => file !== null && openInKicad.includes(file)) as string[];
-  const boardJob: BoardJob = { copy, plan, footprint: { id, text, isAsked: request.footprint !== undefined }, before };
+  const asked = request.footprint ? "footprint" : request.symbol ? "symbol" : null;
+  const boardJob: BoardJob = { copy, plan, footprint: { id, text, asked }, before };
   if (!input.apply) return preview(boardJob, view, board !== null, held);
   if (held.length > 0) return refuse(closeFirst(held), view);
   return apply(input, boardJob, { view, swapped, board, scratch, files });

@@ -587,7 +587,7 @@ it("tells what changed between two netlists", () => {
     "R1.3 added on B",
     "R10.3 added on GND",
     "R10.4 added on GND",
-    "R10.5 added on VDDA",
+    "R10.5 added on VDDA, with nothing else on it",
     "R10.2 added on unconnected-(d)",
     "R2.1 removed (was on A)",
     "R2.2 removed (was on unconnected-(b))",

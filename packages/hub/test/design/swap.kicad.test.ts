@@ -163,9 +163,9 @@ it.each([
   },
 );
 
-it("lets a board that was left behind follow once its footprint is named", async () => {
+const footprint = "Resistor_SMD:R_0603_1608Metric";
+it.each([{ footprint }, { symbol: "Device:R_US" }])("lets a board that was left behind follow %j", async (named) => {
   const { root, design, swap, read } = await open("pic_programmer");
-  const footprint = "Resistor_SMD:R_0603_1608Metric";
   const drawn = /("Reference" "R18"[\s\S]*?"Footprint" )"([^"]*)"/;
   writeFileSync(join(root, design.sch!), read(design.sch!).replace(drawn, `$1"${footprint}"`));
   const kept = done(await swap({ ref: "R18" }, true));
@@ -173,7 +173,7 @@ it("lets a board that was left behind follow once its footprint is named", async
     [],
     [expect.stringMatching(`^R18 is .* on the board and ${footprint} in the schematic; part_swap changes a footprint`)],
   ]);
-  expect(done(await swap({ ref: "R18", footprint }, true)).files).toEqual([design.pcb]);
+  expect(done(await swap({ ref: "R18", ...named }, true)).files).toContain(design.pcb);
   expect(new BoardFile("b", read(design.pcb!)).footprint("R18")!.libId).toBe(footprint);
 });
 

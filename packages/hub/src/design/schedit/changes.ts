@@ -91,12 +91,15 @@ export function onePin({ nets }: Netlist): Map<string, string> {
   return found;
 }
 
-/** A line for each pin that came, went or is on another net. */
-export const netChanges = (before: Netlist, after: Netlist): string[] =>
-  pinChanges(before, after, {
+/** A line for each pin that came, went or is on another net. One alone on a named net may be a slip in the name. */
+export function netChanges(before: Netlist, after: Netlist): string[] {
+  const lonely = new Set(after.nets.flatMap(({ name, nodes }) => (nodes.length === 1 ? name : [])));
+  const isSlip = (net: string) => lonely.has(net) && !isUnnamed(net) && !isUnconnected(net);
+  return pinChanges(before, after, {
     was: (net) => net,
-    is: (_, net) => net,
+    is: (_, net) => (isSlip(net) ? `${net}, with nothing else on it` : net),
   });
+}
 
 /** The same, naming every pin that a pin is joined with now, but for a supply's: those come and go with any part. */
 export function connectionChanges(before: Netlist, after: Netlist): string[] {

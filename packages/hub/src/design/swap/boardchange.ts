@@ -28,8 +28,8 @@ export interface BoardChangeInput {
   /** The footprint that the part ends with, and its library text when that was found. */
   fpTo: string | null;
   fpText: string | null;
-  /** Whether the request names that footprint: a board that was left behind follows then, too. */
-  isAsked: boolean;
+  /** What the request names: a board that was left behind follows then, too, but not where only a value changes. */
+  asked: "footprint" | "symbol" | null;
   fields: readonly { name: string; to: string | null }[];
   /** What each pad of a part is to be connected to. */
   pins(ref: string): ReadonlyMap<string, PadNetRequest>;
@@ -80,7 +80,7 @@ export function netRenames(
 }
 
 export function boardChange(input: BoardChangeInput): BoardChange | { error: string } {
-  const { board, refs, newSymbol, fpTo, fpText, isAsked, project } = input;
+  const { board, refs, newSymbol, fpTo, fpText, asked, project } = input;
   const ops: BoardOp[] = [];
   const notes: string[] = [];
   const names = new Set(board.netNames());
@@ -102,7 +102,9 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
       const own = numberedPads(footprint);
       const lacksPad =
         newSymbol && fpText !== null && padNumbers(fpText).some((pad) => pins.has(pad) && !own.includes(pad));
-      if (fpTo !== null && fpTo !== footprint.libId && (changed || isAsked || lacksPad)) {
+      const isOther = fpTo !== null && itemName(fpTo) !== itemName(footprint.libId);
+      const isBehind = asked === "footprint" || (asked === "symbol" && isOther);
+      if (fpTo !== null && fpTo !== footprint.libId && (changed || isBehind || lacksPad)) {
         if (fpText === null)
           return {
             error: `Footprint ${fpTo} was not found in the project's or the installed libraries; the board cannot follow.`,
@@ -122,8 +124,7 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
       } else {
         if (newSymbol) ops.push({ op: "set_pad_nets", ref, padNets: netsFor(own) });
         if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
-        if (fpTo !== null && itemName(fpTo) !== itemName(footprint.libId))
-          notes.push(footprintsDiffer(ref, footprint.libId, fpTo));
+        if (isOther) notes.push(footprintsDiffer(ref, footprint.libId, fpTo));
       }
     }
     const edit = editBoard(board, ops, project === undefined ? {} : { project });

@@ -34,7 +34,7 @@ import {
   type SymbolOffer,
   takeSymbol,
 } from "../sheets.js";
-import { type BoardView, boardChange, boardView, netRenames } from "./boardchange.js";
+import { type BoardChangeInput, type BoardView, boardChange, boardView, netRenames } from "./boardchange.js";
 import { flagsOf } from "./view.js";
 
 export interface PlanJob {
@@ -152,7 +152,7 @@ export async function lookAtBoard(file: string, refs: readonly string[]): Promis
 export interface BoardJob {
   copy: DesignCopy;
   plan: SwapPlan;
-  footprint: { id: string | null; text: string | null; isAsked: boolean };
+  footprint: { id: string | null; text: string | null; asked: BoardChangeInput["asked"] };
   before: NetlistExport;
 }
 
@@ -273,7 +273,7 @@ async function changeBoard({ copy: { folder, design }, plan, footprint }: BoardJ
     newSymbol: plan.from !== plan.to,
     fpTo: footprint.id,
     fpText: footprint.text,
-    isAsked: footprint.isAsked,
+    asked: footprint.asked,
     fields: plan.fields,
     pins: (ref) => pins(ref, board.syntax === 10),
     project: (await readTextOrNull(join(folder, design.pro))) ?? undefined,
