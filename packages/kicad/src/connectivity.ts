@@ -13,6 +13,7 @@ import { boxOf, polygonArea } from "./geometry.js";
 import { arcPoints, copperItems } from "./route/copper.js";
 import { disc, segmentSegment, segmentShape, shapeGap } from "./route/distance.js";
 import { boardDrawings } from "./route/drawings.js";
+import { endMet } from "./route/graph.js";
 import { padsOf, ringlessOn } from "./route/pads.js";
 import { EVERY_LAYER, fillHolds, SpatialIndex, someEdge } from "./spatial.js";
 import { zones } from "./zones.js";
@@ -290,12 +291,12 @@ function fillsMeet(one: FillItem, other: FillItem): boolean {
 export function endTouches(end: Point, width: number, item: NetItem): boolean {
   switch (item.kind) {
     case "track":
-      return lineDist(end, item.points) <= Math.max(width, item.width) / 2 + EPS;
+      return lineDist(end, item.points) <= (width + item.width) / 2 + EPS;
     case "pad":
     case "shape":
       return shapeDistance(item.shape, end) <= width / 2 + EPS;
     case "via":
-      return distance(end, item.at) <= item.r + EPS;
+      return distance(end, item.at) <= width / 2 + item.r + EPS;
     case "fill":
       return fillHolds(item.poly, end);
   }
@@ -329,17 +330,19 @@ function joined(items: readonly NetItem[]): { islands: NetItem[][]; dangling: Da
     }
   }
 
-  const isFree = (track: TrackItem, end: Point) =>
+  const isFree = (track: TrackItem, end: Point, place: number) =>
     !index.query(boxOfPts([end], track.width / 2 + 2 * EPS), null).some((i) => {
       const other = items[i]!;
-      return other !== track && shared(track.layers, other.layers) && endTouches(end, track.width, other);
+      if (other === track || !shared(track.layers, other.layers) || !endTouches(end, track.width, other)) return false;
+      const isOnBoth = other.kind === "track" && endTouches(ends(track)[1 - place]!, track.width, other);
+      return !isOnBoth || endMet(ends(track), ends(other)) === place;
     });
   const dangling = items.flatMap((item, i): DanglingEnd[] => {
     const { net, id } = item;
     if (item.kind === "via") return touched[i] ? [] : [{ net, item: id, at: item.at }];
     if (item.kind !== "track") return [];
     return ends(item)
-      .filter((end) => isFree(item, end))
+      .filter((end, i) => isFree(item, end, i))
       .map((at) => ({ net, item: id, at }));
   });
 

@@ -2,6 +2,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
 import { BoardFile, mmText, toIU } from "@gavrovesk/kicad/board";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { child, childrenOf } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { kw, L, str } from "@gavrovesk/kicad/format";
@@ -241,4 +242,42 @@ test.each(demos("stickhub"))("cleaning up %s opens no net, whether its planes ar
   });
   const [before, ...after] = missing(board, cleaned(board), cleaned(unfilled)) as [number, number, number];
   expect(Math.max(...after)).toBeLessThanOrEqual(before);
+});
+
+test("KiCad and we call the same track ends dangling, and cleaning up leaves none", () => {
+  const file = join(copyOf("interf_u"), "tracks.kicad_pcb");
+  // For each net, what follows a track from a pad: from x to x, or at x down to another pad.
+  const rows = ["0>0.7 -0.05>0.75", "0.7>0 -0.05>0.75", "0>0.7 0.3", "0>0.7 0.4", "0>2 0.2", "0>3 0>2"];
+  const copper = rows.flatMap((row, i) => {
+    const [y, net] = [50 + 10 * i, `(net ${i + 1}`];
+    const pad = (x: number, y: number) => `(footprint "L:P" (layer "F.Cu") (at ${50 + x} ${y})
+      (pad "1" smd rect (at 0 0) (size 1 1) (layers "F.Cu") ${net} "N${i}")))`;
+    const tracks = ["-5>0", ...row.split(" ")].flatMap((each, j) => {
+      const [from, to] = each.split(">").map(Number) as [number, number?];
+      const ends = `(start ${50 + from} ${y}) (end ${50 + (to ?? from)} ${to === undefined ? y + 3 : y})`;
+      const uuid = `00000000-0000-4000-8000-0000000000${i}${j}`;
+      const segment = `(segment ${ends} (width 0.5) (layer "F.Cu") ${net}) (uuid "${uuid}"))`;
+      return to === undefined ? [segment, pad(from, y + 3)] : segment;
+    });
+    return [pad(-5, y), ...tracks];
+  });
+  const nets = ["", ...rows.map((_, i) => `N${i}`)].map((name, i) => `(net ${i} "${name}")`);
+  const layers = '(layers (0 "F.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user))';
+  const text = [`(kicad_pcb (version 20241229) (generator "pcbnew") ${layers}`, ...nets, ...copper, ")"].join("\n");
+  const board = new BoardFile(file, text);
+  const said = ({ text }: BoardFile) => {
+    writeFileSync(file, text);
+    kicadCli("pcb", "drc", "--format", "json", "--severity-all", "-o", `${file}.json`, file);
+    const { violations } = JSON.parse(readFileSync(`${file}.json`, "utf8")) as {
+      violations: { type: string; items: { uuid: string }[] }[];
+    };
+    return violations.flatMap(({ type, items }) => (type === "track_dangling" ? items[0]!.uuid : [])).sort();
+  };
+  const items = copperItems(board);
+  const ours = connectivity(board).dangling.map(({ item }) => items[Number(item.slice("segment".length)) - 1]!.uuid);
+  expect(said(board)).toEqual(ours.sort());
+  expect(ours).toHaveLength(5);
+  const tidy = cleaned(board);
+  expect(said(tidy)).toEqual([]);
+  expect(missing(tidy)).toEqual(missing(board));
 });

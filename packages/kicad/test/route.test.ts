@@ -442,9 +442,10 @@ test.each([
   ],
   [
     "a track that another leaves in its middle",
-    [track("A", "0 0", "5 0"), track("A", "2 0", "2 9"), pad("U2", "A", "2 9")],
+    [track("A", "0 0", "5 0"), track("A", "2 0", "2 9"), pad("U2", "A", "2 9"), pad("U3", "A", "5 0")],
     [],
   ],
+  ["a track that only crosses a pad", [track("A", "-3 0", "3 0")], ["-3 0>3 0"]],
   ["a via on one layer", [track("A", "0 0", "5 0"), pad("U2", "A", "5 0"), via("A", "2 0")], ["via 2 0"]],
   [
     "a via between layers",
@@ -530,6 +531,23 @@ test("cleaning up merges what runs on straight and drops tiny segments that join
     remove: [],
     notes: ["a 0.041 mm segment at 4, 0 joins copper that meets nowhere else; kept"],
   });
+});
+
+test("cleaning up cuts back what goes on past the last copper that leaves it", () => {
+  const branch = [track("A", "2 0", "2 9"), pad("U2", "A", "2 9")];
+  expect(cleanupSet(board(pad("U1", "A", "0 0"), track("A", "5 0", "0 0"), ...branch), ["A"])).toMatchObject({
+    remove: [],
+    extend: [{ item: { uuid: "5 0>0 0" }, start: [2, 0], end: [0, 0], loose: true }],
+  });
+  // two on top of each other, each of whose ends meets the other
+  const wide = { width: 0.5 };
+  const doubled = [
+    ...[track("A", "0 0", "4 0", wide), track("A", "4 0", "4 0.8", wide), track("A", "4.01 0.75", "4.01 0.05", wide)],
+    ...[track("A", "4.01 0.05", "3 0", wide), track("A", "4.01 0.35", "9 0.35", wide), pad("U2", "A", "9 0.35")],
+  ];
+  const plan = cleanupSet(board(pad("U1", "A", "0 0"), ...doubled), ["A"]);
+  expect(plan.remove.map(({ uuid }) => uuid)).toContain("4.01 0.75>4.01 0.05");
+  expect(plan.extend).toMatchObject([{ item: { uuid: "4 0>4 0.8" }, start: [4, 0], end: [4, 0.35] }]);
 });
 
 test("cleaning up parts two tracks that leave one pad on top of each other", () => {

@@ -1,6 +1,7 @@
 // What tidying a net's copper removes, merges and keeps. Two pieces are neighbours when their copper overlaps on a layer,
 // so that nothing goes that KiCad counts as a connection; and what only a plane holds together stays.
 
+import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "../board.js";
@@ -9,14 +10,14 @@ import { fillHolds } from "../spatial.js";
 import { outlineHolds, zones } from "../zones.js";
 import type { CopperItem } from "./copper.js";
 import { disc, shapeGap } from "./distance.js";
-import { adjacency, type CopperNode, lineOf, nodesOf, type PadNode } from "./graph.js";
-import { fmt, octant } from "./points.js";
+import { adjacency, type CopperNode, endMet, lineOf, nodesOf, type PadNode } from "./graph.js";
+import { fmt, octant, roundPoint } from "./points.js";
 
 export interface CleanupPlan {
   /** In the order chosen. */
   remove: CopperItem[];
-  /** Segments with their new ends, and the neighbour that goes where they stretch over it. */
-  extend: { item: CopperItem; start: Point; end: Point; over?: CopperItem }[];
+  /** Segments with their new ends: stretched over a neighbour that goes, or shorter, where `loose` for an end that led nowhere. */
+  extend: { item: CopperItem; start: Point; end: Point; over?: CopperItem; loose?: true }[];
   /** Lines for the agent. */
   notes: string[];
 }
@@ -47,7 +48,8 @@ export function cleanupSet(
   removeDoubleVias(net);
   removeCovered(net);
   removeDangling(net, open);
-  const merged = shortenOverlaid(net);
+  const merged = cutBack(net, open);
+  shortenOverlaid(net, merged);
   mergeCollinear(net, merged);
   removeShort(net, merged);
   return net.plan;
@@ -196,7 +198,8 @@ function removeDangling(net: Net, open: Pick<ReadonlySet<string>, "has">): void 
   // A removed item may leave its neighbour dangling.
   for (let before = -1; before !== net.plan.remove.length; ) {
     before = net.plan.remove.length;
-    for (const node of left(net)) if (!open.has(node.id) && isDangling(net, node)) remove(net, node);
+    for (const node of left(net))
+      if (!open.has(node.id) && (isDangling(net, node) || isSpare(net, node))) remove(net, node);
   }
 }
 
@@ -223,6 +226,62 @@ function isStub(net: Net, track: Copper): boolean {
   });
 }
 
+/** Whether a track has an end that leads nowhere, and joins nothing that would not meet without it. */
+const isSpare = (net: Net, node: Copper) =>
+  node.item.kind !== "via" && [0, 1].some((end) => isLoose(net, node, end)) && !isNeeded(net, node);
+
+/** Whether KiCad calls one of a track's ends dangling. What leaves the track's middle does not hold that end. */
+function isLoose(net: Net, track: Copper, end: number): boolean {
+  const [here, other] = [end, 1 - end].map((i) => disc(track.at[i]!, track.width / 2));
+  const holds = (near: Node) =>
+    overlap(near.copper, here!) &&
+    (near.kind === "pad" ||
+      near.item.kind === "via" ||
+      !overlap(near.copper, other!) ||
+      endMet(track.at, near.at) === end);
+  return !neighbours(net, track).some(holds) && !endInZone(net.board, track.item, track.at[end]!);
+}
+
+/** Shortens the segments that go on past the last copper that leaves them, and answers their ids. */
+function cutBack(net: Net, open: Pick<ReadonlySet<string>, "has">): Set<string> {
+  const done = new Set<string>();
+  for (const track of left(net)) {
+    if (track.item.kind === "via" || open.has(track.id)) continue;
+    for (const end of [0, 1]) {
+      if (!isLoose(net, track, end)) continue;
+      const tip = track.at[end]!;
+      const last = track.item.kind === "segment" ? lastJoint(net, track, end) : tip;
+      if (distance(last, tip) < SHORT) {
+        net.plan.notes.push(
+          `the track end at ${fmt(tip)} leads nowhere; kept, as other copper meets the track near it`,
+        );
+        continue;
+      }
+      track.at = end === 0 ? [last, track.at[1]!] : [track.at[0]!, last];
+      track.copper = { parts: [{ pts: track.at, radius: track.width / 2 }] };
+      done.add(track.id);
+    }
+    const [start, stop] = track.at;
+    if (done.has(track.id)) net.plan.extend.push({ item: track.item, start: start!, end: stop!, loose: true });
+  }
+  return done;
+}
+
+/** The place nearest to one end of a segment at which other copper still needs it. */
+function lastJoint(net: Net, { id, at, width }: Copper, end: number): Point {
+  const [from, to] = [at[1 - end]!, at[end]!];
+  const length = distance(from, to);
+  const [ux, uy] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
+  const reach = neighbours(net, net.byId.get(id)!).map(({ at, copper }) => {
+    const near = greatest(at, (point) => -segmentDistance(point, from, to))!;
+    const along = Math.min(length, Math.max(0, (near[0] - from[0]) * ux + (near[1] - from[1]) * uy));
+    const isMet = overlap(copper, disc([from[0] + along * ux, from[1] + along * uy], width / 2));
+    return isMet ? along : length;
+  });
+  const along = Math.max(0, ...reach);
+  return roundPoint([from[0] + along * ux, from[1] + along * uy]);
+}
+
 /** Whether a zone of its net holds a via. */
 export const viaInZone = (board: BoardFile, { net, layers, points }: CopperItem): boolean =>
   layers.some((layer) => inZone(board, net, layer, points[0]!));
@@ -245,10 +304,9 @@ function inZone(board: BoardFile, net: string | null, layer: string, point: Poin
 
 /**
  * Two tracks that leave one point in the same direction lie on each other, as when each was drawn out of one pad: the
- * longer one begins where the other ends. Answers the ids of those that took part.
+ * longer one begins where the other ends. Adds the ids of those that took part.
  */
-function shortenOverlaid(net: Net): Set<string> {
-  const done = new Set<string>();
+function shortenOverlaid(net: Net, done: Set<string>): void {
   for (const long of left(net).filter(isSegment)) {
     for (const short of neighbours(net, long).filter(isSegment)) {
       if (done.has(long.id) || done.has(short.id) || short.width < long.width || short.layers[0] !== long.layers[0])
@@ -268,7 +326,6 @@ function shortenOverlaid(net: Net): Set<string> {
       done.add(long.id).add(short.id);
     }
   }
-  return done;
 }
 
 /** Merges pairs of collinear segments and adds the ids of those that took part. */

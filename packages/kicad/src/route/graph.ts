@@ -44,6 +44,8 @@ export interface CopperGraph {
 
 /** What lies closer than this, in mm, touches. */
 export const TOUCH = 0.001;
+/** Far below KiCad's unit, in mm. */
+const SAME = 1e-9;
 
 /**
  * A track counts where it ends, not where it passes. Tracks that meet on a pad touch the pad, not each other: else every
@@ -115,6 +117,15 @@ export const lineOf = ({ points }: CopperItem): Point[] => arcPoints(points);
 /** A via's centre, or a track's two ends. */
 export const endsOf = ({ kind, points }: CopperItem): Point[] =>
   kind === "via" ? points : [points[0]!, points[points.length - 1]!];
+
+/**
+ * At which of its two ends a track is met by another that reaches both: KiCad (9.0 and 10.0) takes the one that is nearer to an
+ * end of the other, so that of two short tracks on top of each other one dangles.
+ */
+export function endMet([first, last]: readonly Point[], other: readonly Point[]): 0 | 1 {
+  const away = (end: Point) => Math.min(...other.map((at) => distance(at, end)));
+  return away(first!) < away(last!) - SAME ? 0 : 1;
+}
 
 /** Whether the round end of copper of this width meets a pad's. */
 export const touchesPad = (end: Point, width: number, pad: CopperShape): boolean =>

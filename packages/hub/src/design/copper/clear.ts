@@ -86,9 +86,11 @@ export function cleanup(run: CopperRun, op: CleanupOp): void {
   const routed = plan.extend.filter(({ item, over = item }) => isRouted(item) && isRouted(over));
   const removed = remove(run, merge(run, plan.extend, plan.remove), `cleanup ${name}`);
   keepRouted(run, routed);
-  const merged = plan.extend.length;
+  const cut = plan.extend.filter(({ loose }) => loose).length;
+  const merged = plan.extend.length - cut;
   if (merged > 0) run.summary.push(`cleanup ${name}: ${plural(merged, "pair")} of collinear segments merged`);
-  else if (removed === 0) {
+  if (cut > 0) run.summary.push(`cleanup ${name}: ${plural(cut, "track")} cut back to where other copper leaves`);
+  if (removed + plan.extend.length === 0) {
     checkName(run, op);
     run.summary.push(`cleanup ${name}: nothing to clean`);
   }
