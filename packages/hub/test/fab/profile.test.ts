@@ -129,6 +129,8 @@ describe("the profile", () => {
       innerOz: "15.2 µm inner copper on the board",
       "assembly.type": "Vesk’s panel settings (.gavrovesk/panel.json): economic PCBA",
     });
+    const named = (given?: Fab) => seedProfile({ board: null, panelAssembly: null }, given).sources[0];
+    expect(named(JLC)).toEqual({ field: "fab", from: "default", text: "None named on the board" });
     const bare = seedProfile({ board: null, panelAssembly: null }).profile;
     expect(bare).toMatchObject({ fab: "generic", layers: 2, stackup: null, innerOz: null, assembly: { type: "none" } });
   });

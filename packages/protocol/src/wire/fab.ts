@@ -111,7 +111,7 @@ export type ProfilePatch = Partial<Omit<FabProfile, "assembly">> & { assembly?: 
 /** Why the seed has a value. "project" is the panel settings. */
 export interface ProfileSource {
   field: Exclude<keyof FabProfile, "assembly"> | "assembly.type" | "assembly.sides";
-  from: "board" | "profile" | "project" | "default";
+  from: "board" | "project" | "default";
   text: string;
 }
 

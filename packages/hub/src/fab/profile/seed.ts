@@ -33,10 +33,11 @@ const KICAD_FINISHES: ReadonlyMap<string, Finish> = new Map([
   ["enepig", "enepig"],
 ]);
 
-/** For the given fab, else for the one that the board names. */
+/** For the given fab, else for the one that the board names. The sources tell what the board names either way. */
 export function seedProfile(basis: SeedBasis, given?: Fab): { profile: FabProfile; sources: ProfileSource[] } {
   const { board } = basis;
-  const { fab, why } = given ? { fab: given, why: given.name } : inferFab(board);
+  const { fab: inferred, why } = inferFab(board);
+  const fab = given ?? inferred;
   const layers = board?.copperLayers ?? 2;
   const match =
     board?.match && stackupTemplate(fab, board.match.template)
@@ -58,7 +59,7 @@ export function seedProfile(basis: SeedBasis, given?: Fab): { profile: FabProfil
       ? weightOf(copper[1]!, "inner")
       : [innerOz, "default", `${innerOz} oz (${(template ?? fab).name})`];
   const profile: FabProfile = {
-    fab: take("fab", [fab.id, given ? "profile" : why ? "board" : "default", why ?? "None named on the board"]),
+    fab: take("fab", [fab.id, onBoard(why), why ?? "None named on the board"]),
     layers: take("layers", [
       layers,
       onBoard(board),

@@ -16,7 +16,6 @@ import { table } from "../design.js";
 const MOST_FINDINGS = 30;
 
 const SOURCE: Record<ProfileSource["from"], string> = {
-  profile: "profile",
   board: "board",
   project: "panel settings",
   default: "default",

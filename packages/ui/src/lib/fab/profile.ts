@@ -5,7 +5,7 @@ import { joined, labelled } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabRule, ProfileSource } from "@gavrovesk/protocol/wire/fab";
 import { linesOf } from "../text.js";
 
-export const SOURCE_LABELS = { board: "Board", project: "Panel settings", default: "Default", profile: "Profile" };
+export const SOURCE_LABELS = { board: "Board", project: "Panel settings", default: "Default" };
 
 export const sourceLines = (sources: readonly ProfileSource[], ...fields: ProfileSource["field"][]): string =>
   linesOf(...sources.map(({ field, from, text }) => fields.includes(field) && `${SOURCE_LABELS[from]}: ${text}`));
