@@ -184,7 +184,7 @@ test("a sheet is described with the room that its drawing leaves", () => {
     ).split("\n");
     return [paper!.split(":")[1]!.split(".")[0]!.trim(), extent, free!, ...rest];
   };
-  const areas = (...of: string[]) => `Free areas for new parts, the largest first: ${of.join("; ")}.`;
+  const areas = (...of: string[]) => `Free areas for new parts with their labels, the largest first: ${of.join("; ")}.`;
   const none = "No parts yet.";
   const box = (kind: string, at: string, size: string) => `(${kind} (at ${at}) (size ${size}))`;
   // a PNG of 600 by 300 pixels without a resolution: 50.8 by 25.4 mm
@@ -200,29 +200,36 @@ test("a sheet is described with the room that its drawing leaves", () => {
     [
       box("sheet", "50 60", "20 10"),
       "x 50–70, y 60–70",
-      areas("x 78.74–281.94, y 12.70–162.56", "x 12.70–78.74, y 78.74–195.58", "x 12.70–78.74, y 12.70–50.80"),
+      areas("x 73.66–281.94, y 12.70–162.56", "x 12.70–71.12, y 73.66–195.58", "x 12.70–71.12, y 12.70–55.88"),
     ],
     [
       box("text_box", "50 60 0", "150 10"),
       "x 50–200, y 60–70",
-      areas("x 12.70–175.26, y 78.74–195.58", "x 208.28–281.94, y 12.70–162.56", "x 12.70–208.28, y 12.70–50.80"),
+      areas("x 12.70–175.26, y 73.66–195.58", "x 203.20–281.94, y 12.70–162.56", "x 12.70–203.20, y 12.70–55.88"),
     ],
-    [frame, "x 20–270, y 20–150", areas("x 27.94–261.62, y 27.94–142.24", "x 12.70–175.26, y 160.02–195.58")],
+    [frame, "x 20–270, y 20–150", areas("x 22.86–266.70, y 22.86–147.32", "x 12.70–175.26, y 154.94–195.58")],
     [
       "(wire (pts (xy 10 20) (xy 250 20)))",
       "x 10–250, y 20–20",
-      areas("x 12.70–281.94, y 27.94–162.56", "x 12.70–175.26, y 165.10–195.58"),
+      areas("x 12.70–281.94, y 22.86–162.56", "x 12.70–175.26, y 165.10–195.58"),
     ],
     [
       `(image (at 100 100) (scale 2) (data "${png}"))`,
       "x 49.2–150.8, y 74.6–125.4",
-      areas("x 160.02–281.94, y 12.70–162.56", "x 12.70–160.02, y 134.62–195.58", "x 12.70–160.02, y 12.70–66.04"),
+      areas("x 154.94–281.94, y 12.70–162.56", "x 12.70–154.94, y 129.54–195.58", "x 12.70–154.94, y 12.70–71.12"),
     ],
   ];
   for (const [items, extent, free] of cases)
     expect(told(items).slice(1)).toEqual([`Drawing spans ${extent}.`, free, none]);
-  const full = Array.from({ length: 12 }, (_, i) => `(wire (pts (xy 10 ${i * 20}) (xy 290 ${i * 20})))`).join("");
-  expect(told(full)[2]).toMatch(/^No free area for new parts: the drawing fills the sheet\./);
+  // a text turns with its symbol
+  const value = `(property "Value" "${"N".repeat(80)}" (at 200 100 90) (effects (justify right)))`;
+  expect(told(`(symbol (at 200 100 90) ${value})`)[2]).toBe(
+    areas("x 12.70–175.26, y 12.70–195.58", "x 175.26–281.94, y 12.70–93.98", "x 175.26–281.94, y 104.14–162.56"),
+  );
+  const ruled = (pitch: number) =>
+    Array.from({ length: 210 / pitch }, (_, i) => `(wire (pts (xy 10 ${i * pitch}) (xy 290 ${i * pitch})))`).join("");
+  expect(told(ruled(15))[2]).toMatch(/^No free area of 25.4 × 12.7 mm for new parts: /);
+  expect(told(ruled(25))[2]).toMatch(/^Free areas for new parts /);
 
   const labels = Array.from({ length: 82 }, (_, i) => `(global_label "N${i}" (at ${i} 5 0))`).join("");
   const [, , , , , named, , flags] = told(`${labels}(label "a" (at 1 2 0))(no_connect (at 3 4))`);

@@ -15,6 +15,7 @@ import {
   symbolPins,
   wirePoints,
 } from "@gavrovesk/kicad/schematic";
+import { bodyBox } from "@gavrovesk/kicad/swap";
 import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
@@ -29,6 +30,7 @@ import { fail, lines, text } from "../answers.js";
 import { designOf, table } from "../design.js";
 import { PAPER } from "../paper.js";
 import { READS, tool } from "../registry.js";
+import { boxAround, fieldBoxes, freeAreas, textBox } from "../sheetroom.js";
 
 /** A thread takes longer to start than a schematic of this size takes to read. */
 const LARGE = 4 << 20;
@@ -83,16 +85,18 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
   const [width, height] = paperOf(root);
 
   const drawn: Box[] = [];
-  const cover = (...points: readonly SheetPoint[]) => {
-    const box = emptyBox();
-    for (const { x, y } of points) addPoint(box, x, y);
-    drawn.push(box);
-  };
+  const cover = (...points: readonly SheetPoint[]) => drawn.push(boxAround(points));
+  /** Bodies and the texts of parts and labels, which reach past the points that they are placed and joined by. */
+  const beside = ["symbol", "sheet", ...LABELS.map(([kind]) => kind)].flatMap((kind) =>
+    childrenOf(root, kind).flatMap(fieldBoxes),
+  );
   const parts: string[][] = [];
   for (const symbol of sheet.symbols()) {
     const at = pointAt(symbol);
     const library = sheet.placedLib(symbol);
     cover(at, ...(library ? symbolPins(symbol, library).map((pin) => pin.at) : []));
+    const body = library && bodyBox(symbol, library);
+    if (body) beside.push({ x1: body.x0, y1: body.y0, x2: body.x1, y2: body.y1 });
     const id = firstAtom(symbol, "lib_id");
     if (id.startsWith("power:")) continue;
     const refs = [...new Set(ownRefs(symbol, paths))].join(" / ");
@@ -102,6 +106,8 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
   const labels = LABELS.flatMap(([kind, note]) =>
     childrenOf(root, kind).map((label) => {
       cover(pointAt(label));
+      // The flags of some are about two letters long.
+      beside.push(textBox(label, `${atomsOf(label)[0] ?? ""}  `));
       return `${atomsOf(label)[0] ?? ""}${note} at ${spot(pointAt(label))}`;
     }),
   );
@@ -109,7 +115,7 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
     for (const line of childrenOf(root, kind)) for (const piece of pieces(wirePoints(line))) cover(...piece);
   for (const kind of ["sheet", "text_box", "table_cell"])
     for (const box of childrenOf(root, kind)) cover(...cornersOf(box));
-  for (const text of childrenOf(root, "text")) cover(...textCorners(text));
+  for (const text of childrenOf(root, "text")) drawn.push(textBox(text));
   for (const frame of childrenOf(root, "rectangle")) for (const side of frameSides(frame)) cover(...side);
   for (const image of childrenOf(root, "image")) cover(...imageCorners(image));
   const flags = childrenOf(root, "no_connect").map((flag) => spot(pointAt(flag)));
@@ -120,7 +126,7 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
     `# ${sheet.file}`,
     `Paper ${size}: ${width} × ${height} mm. Sheets in the project: ${names}`,
     x1 > x2 ? "Empty sheet." : `Drawing spans x ${round2(x1)}–${round2(x2)}, y ${round2(y1)}–${round2(y2)}.`,
-    freeAreas(drawn, width, height),
+    freeAreas([...drawn, ...beside], width, height),
     parts.length > 0 ? table(["Ref", "Value", "Symbol", "At (x, y)", "Rotation"], parts) : "No parts yet.",
     labels.length > 0 ? `\nLabels: ${first80(labels)}` : "",
     flags.length > 0 ? `\nNo-connect flags at: ${first80(flags)}` : "",
@@ -146,66 +152,6 @@ function paperOf(root: CstList): readonly [width: number, height: number] {
 
 const A4 = [297, 210] as const;
 
-const MARGIN = 12.7;
-const GRID = 2.54;
-/** What new parts keep from the drawing. */
-const APART = 7.62;
-/** The least side of a free area that is worth telling. */
-const LEAST = 25.4;
-const AREAS = 3;
-/** What KiCad's title block takes of the lower right corner, margin included. */
-const TITLE = { width: 120, height: 45 };
-
-/** The largest free rectangles, inside the drawing too, none within another. */
-function freeAreas(drawn: readonly Box[], width: number, height: number): string {
-  const [across, down] = [width, height].map((side) => Math.floor((side - 2 * MARGIN) / GRID)) as [number, number];
-  const origin = Math.ceil(MARGIN / GRID) * GRID;
-  const taken = Array.from({ length: down }, () => new Uint8Array(across));
-  const cell = (mm: number) => (mm - origin) / GRID;
-  const fill = ({ x1, y1, x2, y2 }: Box, apart = APART) => {
-    for (let y = Math.max(0, Math.floor(cell(y1 - apart))); y < Math.min(down, Math.ceil(cell(y2 + apart))); y++)
-      taken[y]!.fill(1, Math.max(0, Math.floor(cell(x1 - apart))), Math.max(0, Math.ceil(cell(x2 + apart))));
-  };
-  for (const box of drawn) fill(box);
-  fill({ x1: width - TITLE.width, y1: height - TITLE.height, x2: width, y2: height }, 0);
-
-  const found: string[] = [];
-  while (found.length < AREAS) {
-    const area = largestFree(taken);
-    if (!area || Math.min(area.x2 - area.x1, area.y2 - area.y1) * GRID < LEAST) break;
-    const [x1 = 0, x2 = 0, y1 = 0, y2 = 0] = [area.x1, area.x2, area.y1, area.y2].map((at) => origin + at * GRID);
-    found.push(`x ${x1.toFixed(2)}–${x2.toFixed(2)}, y ${y1.toFixed(2)}–${y2.toFixed(2)}`);
-    fill({ x1, y1, x2, y2 }, 0);
-  }
-  return found.length > 0
-    ? `Free areas for new parts, the largest first: ${found.join("; ")}.`
-    : "No free area for new parts: the drawing fills the sheet. Move parts together, or use another sheet.";
-}
-
-/** The largest rectangle of free cells: for each row the free height above it, as in a histogram. */
-function largestFree(taken: readonly Uint8Array[]): Box | null {
-  const heights = new Uint16Array((taken[0]?.length ?? 0) + 1);
-  let best: Box | null = null;
-  let most = 0;
-  for (const [y, row] of taken.entries()) {
-    const open: number[] = [];
-    for (let x = 0; x < heights.length; x++) {
-      if (x < row.length) heights[x] = row[x] ? 0 : heights[x]! + 1;
-      while (open.length > 0 && heights[open.at(-1)!]! >= heights[x]!) {
-        const height = heights[open.pop()!]!;
-        const from = open.length > 0 ? open.at(-1)! + 1 : 0;
-        // a long strip takes few parts
-        const worth = Math.min(height, x - from) * (height + x - from);
-        if (worth <= most) continue;
-        most = worth;
-        best = { x1: from, x2: x, y1: y + 1 - height, y2: y + 1 };
-      }
-      open.push(x);
-    }
-  }
-  return best;
-}
-
 const around = (boxes: readonly Box[]): Box => {
   const all = emptyBox();
   for (const { x1, y1, x2, y2 } of boxes) {
@@ -214,25 +160,6 @@ const around = (boxes: readonly Box[]): Box => {
   }
   return all;
 };
-
-/** About where a text reaches: KiCad centres it unless it is justified. */
-function textCorners(text: CstList): SheetPoint[] {
-  const { x, y } = pointAt(text);
-  const effects = child(text, "effects") ?? text;
-  const [size = 1.27] = atomsOf(child(child(effects, "font") ?? effects, "size")).map(Number);
-  const rows = (atomsOf(text)[0] ?? "").split("\n");
-  const [long, high] = [Math.max(...rows.map((row) => row.length)) * size * 0.9, rows.length * size * 1.7];
-  const [w, h] = Number(atomsOf(child(text, "at"))[2] ?? 0) % 180 === 0 ? [long, high] : [high, long];
-  const justify = atomsOf(child(effects, "justify"));
-  const [left, up] = [
-    justify.includes("left") ? 0 : w / (justify.includes("right") ? 1 : 2),
-    justify.includes("bottom") ? h : h / 2,
-  ];
-  return [
-    { x: x - left, y: y - up },
-    { x: x - left + w, y: y - up + h },
-  ];
-}
 
 /** A frame around a block leaves room inside it. */
 function frameSides(frame: CstList): [SheetPoint, SheetPoint][] {
