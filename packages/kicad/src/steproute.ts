@@ -27,6 +27,7 @@ export type {
   FailedConnection,
   FilledArea,
   NetSize,
+  QuietPads,
   RoutedConnection,
   RouteStepResult,
   RouteStepSpec,

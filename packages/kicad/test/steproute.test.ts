@@ -193,6 +193,19 @@ test("a net is linked, and led, round the return current of another's line", () 
   expect(linked).toEqual(["C1.1 U1.1 0", "C2.1 U1.2 0", "C1.1 C2.1 0"]);
 });
 
+test("a track to a pin that must hear nothing keeps away from what disturbs it, drawn in the same step or before", () => {
+  const coil = part("L1", 4, 0.6, ["SW", 0, 0], ["SW", 2, 0, "2"]);
+  const quiet = { ends: ["U1.1"], from: ["SW"], keep: 1, heard: new Map<string, string[]>() };
+  const lowest = (more: Partial<RouteStepSpec>) => {
+    const { routed } = routeStep(board(EDGE, ...TWO, coil), step(["A", "SW"], { viaBudget: 0, ...more }), rules);
+    const legs = routed.flatMap(({ net, path }) => (net === "A" ? path : []));
+    return Math.max(...legs.flatMap((leg) => ("via" in leg ? [] : leg.points.map(([, y]) => Math.abs(y - 0.6)))));
+  };
+  expect(lowest({})).toBeLessThan(0.7);
+  expect(lowest({ quiet })).toBeGreaterThan(1.29);
+  expect(lowest({ quiet: { ...quiet, ends: ["U9.1"] } })).toBeLessThan(0.7);
+});
+
 test("a track goes round the pins of other nets that still need a way out of their chip", () => {
   const pins = Array.from({ length: 8 }, (_, i): Pad => [i % 4 === 0 ? "A" : `S${i}`, 0, i / 2, `${i + 1}`, 0.8, 0.25]);
   const chip = part("U1", 0, 0, ...pins, ["GND", 1.5, 1.75, "9", 1.8, 4]);

@@ -23,6 +23,7 @@ import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
+import { feedbackPads } from "./offswitch.js";
 import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
 import { quietAreas, returnPaths, underSwitchNodes } from "./returns.js";
 import { rule } from "./rules.js";
@@ -113,6 +114,7 @@ export function stepSpec(
   const returns = board
     ? [returnPaths, quietAreas, underSwitchNodes].flatMap((areas) => areas(board, settings, layers))
     : [];
+  const quiet = board && feedbackPads(board, settings);
   const planes = [...plannedPlanes(layout)].filter((layer) => layers.includes(layer));
   const currents = board ? padCurrents(board, (net) => settings.geometry(net).row) : [];
   const carrying = padVias(currents, nets, settings);
@@ -130,6 +132,7 @@ export function stepSpec(
       refs,
       geometry: stepGeometry(nets, layout, settings),
       ...(returns.length > 0 && { returns }),
+      ...(quiet && { quiet }),
       ...(carrying.size > 0 && { padVias: carrying }),
       ...(limits.size > 0 && { mostVias: limits }),
       ...(taps.size > 0 && { taps }),

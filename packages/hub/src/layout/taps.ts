@@ -85,7 +85,8 @@ const isFed = (part: FootprintInfo): boolean =>
       isSupplyPin({ ...pad, part }),
   );
 
-const isFeedback = ({ pinfunction: fn = "", number: pin }: Pick<PadInfo, "pinfunction" | "number">): boolean =>
+/** Whether a chip measures its output at a pad, if it is a chip's. */
+export const isFeedback = ({ pinfunction: fn = "", number: pin }: Pick<PadInfo, "pinfunction" | "number">): boolean =>
   FEEDBACK.test(pinFn({ fn, pin }));
 
 /** Dividers and pull-ups, capacitors that lead on to a signal, and inputs of chips. */

@@ -363,6 +363,7 @@ it("leaves no current to what only measures a supply, and leads nothing else bel
     ["R2.1", []],
   ]);
   expect([...spec.thin!]).toEqual([["R2.1", 0.2]]);
+  expect(spec.quiet).toMatchObject({ ends: ["U1.2", "R1.2"], from: ["SW"], keep: 1 });
   // Below the track and both pads.
   expect(spec.returns).toMatchObject(Array(3).fill({ net: "SW", also: ["SW", "GND"], layer: "In1.Cu" }));
 });

@@ -307,6 +307,22 @@ describe("Placement", () => {
     ]);
   });
 
+  it("sees feedback straight from a supply pass the switch pin, and not the supply's own tracks", () => {
+    const netlist = netlistOf({ SW: "U1.1:SW L1.1", "+3V3": "U1.2:FB L1.2 U2.1:VDD:power_in" });
+    const said = (x: number) => {
+      const ways = [`13 10>${x} 10`, `${x} 10>${x} 15`, `${x} 15>13 17`, "13 17>13 30"].map((way) => way.split(">"));
+      const board = boardOf(
+        part("U1", "10 10", ["SW", "0 0"], ["+3V3", "3 0"]),
+        part("L1", "10 30", ["SW", "0 0"], ["+3V3", "3 0"]),
+        ...ways.map(([from, to]) => track("+3V3", from!, to!)),
+        track("+3V3", "13 30", "11 30", { width: 0.5 }),
+      );
+      return check("placement", { netlist, board }, { classes }).said(508);
+    };
+    expect(said(11)).toEqual(["warning U1.2: Feedback copper is 0.40 mm from switch-node copper (1 mm at least)."]);
+    expect(said(12)).toEqual([]);
+  });
+
   it("finds parts off the board, also in the notch of an L", () => {
     const shape = '(gr_poly (pts (xy 0 0) (xy 60 0) (xy 60 20) (xy 30 20) (xy 30 40) (xy 0 40)) (layer "Edge.Cuts"))';
     const places = { R1: "45 30", R2: "30 30", R3: "70 5", R4: "5 5" };

@@ -41,6 +41,7 @@ import {
 import type { LayerStep, RouteLeg, ViaSize } from "../route/tracks.js";
 import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
 import { isClosedOff } from "./closed.js";
+import { hearing, isHeard } from "./quiet.js";
 import { pulledTight } from "./tight.js";
 import type {
   Crossing,
@@ -82,6 +83,8 @@ const OFF_CENTRE = 0.25;
 const CUT = 4;
 /** The same once an earlier way has cut an area in two. */
 const CUT_AGAIN = 20;
+/** The same near copper that disturbs it: the way round is long, and what hears it is near to its end. */
+const HEARD = 20;
 /** How much longer a way may be that leads round the return currents of other lines, in mm. */
 export const ROUND = 15;
 /** How closely a way is looked over for them, in mm. */
@@ -118,6 +121,7 @@ export function route(
 ): SearchResult {
   const off = [connection.a, connection.b].find((end) => end && !(outline && boxHolds(outline, end.at)));
   if (off) return { ok: false, why: `${off.name} is not on the board yet`, obstacles: [], states: 0 };
+  const width = connection.width ?? sizeOf(spec, connection.net).width;
   let states = 0;
   let result: SearchResult | undefined;
   let across: (Found & { isClosed: boolean }) | undefined;
@@ -135,8 +139,9 @@ export function route(
       if (second.ok && second.vias <= result.vias) result = second;
     }
     const crossed = crossedBy(connection.net, result.path, spec.returns);
+    const isNear = isHeard(obstacles, connection, spec, width, result.path, LOOK);
     const isFar = across && (result.length > across.length + ROUND || (isOver(result) && !isOver(across)));
-    if (crossed.length === 0) {
+    if (crossed.length === 0 && !isNear) {
       if (isFar && !across!.isClosed) break;
       return { ...result, states };
     }
@@ -391,13 +396,14 @@ function fieldOf(
     };
   };
   const usual = spec.spared?.length ? CUT_AGAIN : CUT;
+  const hears = hearing(obstacles, { a, b }, spec, width, seen);
   const areasAt = layers.map((layer) => {
     const areas = (spec.areas ?? []).filter(
       (area) => area.layer === layer && isForeign(area, net, ...own) && boxesMeet(area.box, box),
     );
-    if (areas.length === 0) return undefined;
+    if (areas.length === 0 && !hears) return undefined;
     return (point: Point) => {
-      let most = 0;
+      let most = hears?.(layer, point) ? HEARD - 1 : 0;
       for (const { box, polygon, cost = usual } of areas)
         if (cost - 1 > most && boxHolds(box, point) && fillHolds(polygon, point)) most = cost - 1;
       return most;

@@ -61,8 +61,21 @@ export interface RouteStepSpec {
   earlier?: EarlierRoutes;
   /** What tracks go round, too: where the return currents of other nets flow, and what lies below their parts. */
   returns?: readonly FilledArea[];
+  /** Where tracks go round copper that would disturb them. */
+  quiet?: QuietPads;
   /** What the step router finds on the board: the filled areas that tracks go round. */
   areas?: readonly FilledArea[];
+}
+
+export interface QuietPads {
+  /** The pads, as REF.PIN, whose tracks keep away. */
+  ends: readonly string[];
+  /** From the copper of these nets. */
+  from: readonly string[];
+  /** In mm. */
+  keep: number;
+  /** By layer, the layers whose copper disturbs a track there. */
+  heard: ReadonlyMap<string, readonly string[]>;
 }
 
 export type Ends = readonly [from: Point, to: Point];

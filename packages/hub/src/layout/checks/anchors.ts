@@ -201,9 +201,10 @@ export function gapFromNodes(
   nodes: readonly string[],
   net: string,
   most: number,
+  copper: readonly Stroke[] = netCopper(board, [net]),
 ): number {
   const icsOn = (name: string) => t.on(name).flatMap(({ ref }) => (isIc(ref) ? ref : []));
-  const [copper, ics] = [netCopper(board, [net]), icsOn(net)];
+  const ics = icsOn(net);
   const gaps = nodes.map((node) => {
     const shared = icsOn(node).filter((ref) => ics.includes(ref));
     return openGap(board, netCopper(board, [node]), awayFrom(board, shared, copper, most), most);

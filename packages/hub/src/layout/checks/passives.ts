@@ -13,9 +13,8 @@ import { isCap, isCoil } from "../roles/parts.js";
 import { apart, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
-import { gapFromNodes } from "./anchors.js";
-import { copperGap, netCopper, openGap } from "./copper.js";
-import { feedbackNets, nearest, netsOfKind, type PlacementFacts, padOn, pinName } from "./placed.js";
+import { feedbackFromSwitch } from "./feedback.js";
+import { nearest, type PlacementFacts, padOn, pinName } from "./placed.js";
 import { copperByNet, isLeaded, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
@@ -217,28 +216,6 @@ function feedback(out: Verdicts, scene: Scene) {
       out.hit("LW-507", ref, `${ref} is ${tenths(near.d)} from ${pinText(anchor)} (${max} mm at most).`, {
         at: near.at,
       });
-}
-
-function feedbackFromSwitch(out: Verdicts, scene: Scene) {
-  const switching = netsOfKind(scene.rows, "switching");
-  const quiet = [...new Set(feedbackNets(scene))];
-  if (switching.length === 0) return out.skip("LW-508", "No switch nodes.");
-  if (quiet.length === 0) return out.skip("LW-508", "No feedback pins.");
-  const { min } = rule("LW-508").params;
-  const [loud, heard] = [netCopper(scene.board, switching), netCopper(scene.board, quiet)];
-  const gaps = quiet.map((net) => ({ net, gap: gapFromNodes(scene, switching, net, min) }));
-  const { net, gap } = greatest(gaps, (each) => -each.gap)!;
-  if (loud.length === 0 || heard.length === 0) out.skip("LW-508", "The converters are not on the board yet.");
-  else if (gap < min)
-    out.hit("LW-508", net, `Feedback copper is ${gap.toFixed(2)} mm from switch-node copper (${min} mm at least).`, {
-      missed: [gap, min],
-    });
-  else {
-    const above = copperGap(loud, heard);
-    const isCovered = above < min && openGap(scene.board, loud, heard, min) >= min;
-    const where = above < min ? ", at the converter’s own pins" : "";
-    out.fact("Feedback to switch node", isCovered ? "a ground plane between them" : `${tenths(above)}${where}`);
-  }
 }
 
 function loadCaps(out: Verdicts, scene: Scene) {

@@ -56,7 +56,7 @@ type Role = Omit<PassiveRole, "ref">;
 type Circuit = ReturnType<typeof circuitOf>;
 
 const BULK_ABOVE = 1e-6 + 1e-12;
-export const FEEDBACK = /^(?:V?FB\d*|ADJ|VSENSE|VSNS)$/i;
+export const FEEDBACK = /^(?:V?FB[NP]?\d*|NFB\d*|FEEDBACK|ADJ|VO?SENSE|VO?SNS)$/i;
 /** What selects, enables or resets a chip: a pull holds it until the controller has started. */
 const HELD = /^(?:~\{)?(?:CSN?|SS|CE|EN|DE|RE|OE|RST|RESET|SHDN|STBY|CTRL)\d*\}?$/i;
 const FEEDBACK_OR_COMP = new RegExp(`${FEEDBACK.source}|^COMP$`, "i");

@@ -1,0 +1,121 @@
+// Whether what a converter measures its output by keeps away from its switch node (LW-508).
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { chain } from "@gavrovesk/kicad/geometry";
+import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
+import { padsOf, shapeGap } from "@gavrovesk/kicad/route";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { greatest, unique } from "@gavrovesk/protocol/lists";
+import { FEEDBACK } from "../roles/passives.js";
+import { isSwitchPin, type NetPin, pinsOfPart } from "../roles/topology.js";
+import { rule } from "../rules.js";
+import { gapFromNodes } from "./anchors.js";
+import { copperGap, netCopper, openGap, padDisc, type Stroke, trackPieces } from "./copper.js";
+import { feedbackNets, netsOfKind, type PlacementFacts, pinName } from "./placed.js";
+import { copperByNet, padsByNet } from "./survey.js";
+import type { Verdicts } from "./verdicts.js";
+import { tenths } from "./words.js";
+
+interface Scene extends PlacementFacts {
+  board: BoardFile;
+}
+
+/** Copper that is to hear nothing: a divider's net, or what leads to the pin of a converter with a fixed voltage. */
+interface Quiet {
+  name: string;
+  net: string;
+  pads: Stroke[];
+  tracks: Stroke[];
+}
+
+/** What a piece of track may be nearer to a switch pad than its own pin is, in mm: roundings. */
+const ROUNDED = 0.01;
+
+export function feedbackFromSwitch(out: Verdicts, scene: Scene) {
+  const { board } = scene;
+  const switching = netsOfKind(scene.rows, "switching");
+  if (switching.length === 0) return out.skip("LW-508", "No switch nodes.");
+  const quiet = quietCopper(scene);
+  if (quiet.length === 0) return out.skip("LW-508", "No feedback pins.");
+  const { min } = rule("LW-508").params;
+  const loud = netCopper(board, switching);
+  const heard = quiet.flatMap(({ pads, tracks }) => [...pads, ...tracks]);
+  if (loud.length === 0 || heard.length === 0) return out.skip("LW-508", "The converters are not on the board yet.");
+  const gaps = quiet.map(({ name, net, pads, tracks }) => {
+    const away = gapFromNodes(scene, switching, net, min, [...pads, ...tracks]);
+    return { name, gap: Math.min(away, pastSwitchPads(board, switching, net, tracks, min)) };
+  });
+  const { name, gap } = greatest(gaps, (each) => -each.gap)!;
+  if (gap < min)
+    return out.hit(
+      "LW-508",
+      name,
+      `Feedback copper is ${gap.toFixed(2)} mm from switch-node copper (${min} mm at least).`,
+      {
+        missed: [gap, min],
+      },
+    );
+  const above = copperGap(loud, heard);
+  const isCovered = above < min && openGap(board, loud, heard, min) >= min;
+  const where = above < min ? ", at the converter’s own pins" : "";
+  out.fact("Feedback to switch node", isCovered ? "a ground plane between them" : `${tenths(above)}${where}`);
+}
+
+function quietCopper(scene: Scene): Quiet[] {
+  const { board, t } = scene;
+  const padsOn = (net: string) => padsByNet(board).get(net) ?? [];
+  const divided = unique(feedbackNets(scene));
+  const straight = [...t.pinsOf.keys()].flatMap((ref) => {
+    const pins = isIc(ref) ? pinsOfPart(t, ref) : [];
+    if (!pins.some((pin) => isSwitchPin(t, pin))) return [];
+    return pins.filter(({ fn, net }) => FEEDBACK.test(fn) && !t.isGround(net) && !divided.includes(net));
+  });
+  return [
+    ...divided.map((net) => ({ name: net, net, pads: padsOn(net).map(padDisc), tracks: trackPieces(board, net) })),
+    ...straight.map((pin) => {
+      const own = padsOn(pin.net).filter(({ part, number }) => part.reference === pin.ref && number === pin.pin);
+      return { name: pinName(pin), net: pin.net, pads: own.map(padDisc), tracks: leadOf(board, pin) };
+    }),
+  ];
+}
+
+/** The tracks from a pin to the nearest pad that they lead to: the rest of its net carries the converter's current. */
+function leadOf(board: BoardFile, pin: NetPin): Stroke[] {
+  const items = copperByNet(board).get(pin.net) ?? [];
+  const from = pinName(pin);
+  const wayTo = trackWays(board, pin.net, items);
+  const ways = (padsByNet(board).get(pin.net) ?? []).flatMap(({ part, number }) => {
+    const to = `${part.reference}.${number}`;
+    const length = part.reference === pin.ref ? null : wayTo(from, to);
+    return length === null ? [] : { to, length };
+  });
+  const nearest = greatest(ways, ({ length }) => -length);
+  if (!nearest) return [];
+  return netRoute(board, pin.net, { items, ends: [from, nearest.to] }).path.flatMap(({ pts, layer, width }) =>
+    chain(pts, false).map(({ a, b }) => ({ a, b, r: width / 2, layers: [layer] })),
+  );
+}
+
+/**
+ * The least gap between tracks and the switch pads of a chip on their net, where it is less than the chip's own pin keeps: beside
+ * these pins a track can't be further away, but need not come nearer. Otherwise `most`.
+ */
+function pastSwitchPads(
+  board: BoardFile,
+  nodes: readonly string[],
+  net: string,
+  tracks: readonly Stroke[],
+  most: number,
+): number {
+  const own = padsOf(board).filter((pad) => pad.net === net && isIc(pad.ref));
+  const gaps = padsOf(board).flatMap((node) => {
+    const beside = own.filter(({ ref }) => ref === node.ref);
+    if (beside.length === 0 || node.net === null || !nodes.includes(node.net)) return [];
+    const kept = Math.min(most, ...beside.map(({ shape }) => shapeGap(shape, node.shape)));
+    const near = tracks
+      .filter(({ layers }) => layers.some((layer) => node.layers.includes(layer)))
+      .map(({ a, b, r }) => shapeGap({ parts: [{ pts: [a, b], radius: r }] }, node.shape));
+    return near.filter((gap) => gap < kept - ROUNDED);
+  });
+  return Math.min(most, ...gaps);
+}

@@ -1,0 +1,30 @@
+// What a converter measures its output by is to run away from switch nodes, whose edges it would take for the output's.
+
+import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import type { QuietPads } from "@gavrovesk/kicad/steproute";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import type { CopperSettings } from "../design/copper/types.js";
+import { CARRYING } from "./blocks/block.js";
+import { isGround, referenceLayers } from "./checks/routing/planes.js";
+import { padsByNet } from "./checks/survey.js";
+import { rule } from "./rules.js";
+import { isFeedback } from "./taps.js";
+
+/** The pads of dividers at feedback pins, and the pins alone where they measure a supply; null for none. */
+export function feedbackPads(board: BoardFile, { geometry }: Pick<CopperSettings, "geometry">): QuietPads | null {
+  const from = board.netNames().filter((net) => geometry(net).kind === "switching");
+  const padsOn = (net: string) => padsByNet(board).get(net) ?? [];
+  const converters = new Set(from.flatMap(padsOn).flatMap(({ part }) => (isIc(part.reference) ? part : [])));
+  const ends = [...converters].flatMap(({ reference, pads }) =>
+    pads.flatMap((pad) => {
+      const { net, number } = pad;
+      if (!net || isGround(net) || !isFeedback(pad)) return [];
+      const isSupply = CARRYING.includes(geometry(net).kind ?? "signal");
+      return isSupply ? `${reference}.${number}` : padsOn(net).map((each) => `${each.part.reference}.${each.number}`);
+    }),
+  );
+  if (ends.length === 0) return null;
+  const layers = copperLayers(board.layers.copper);
+  const heard = new Map(layers.map((layer) => [layer, [layer, ...referenceLayers(layers, layer)]]));
+  return { ends, from, keep: rule("LW-508").params.min, heard };
+}

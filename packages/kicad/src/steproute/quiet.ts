@@ -1,0 +1,52 @@
+// Keeps tracks to pins that must hear nothing away from copper that disturbs them. It may be drawn in the same step.
+
+import { type Box, grow } from "@gavrovesk/protocol/box";
+import type { Point } from "@gavrovesk/protocol/point";
+import { type CopperShape, shapeDistance } from "../board.js";
+import { boxOf } from "../geometry.js";
+import { placesOn } from "../route/neck.js";
+import type { Obstacles } from "../route/obstacles.js";
+import type { RouteLeg } from "../route/tracks.js";
+import { SpatialIndex } from "../spatial.js";
+import type { RouteStepSpec, StepConnection } from "./types.js";
+
+/** How much nearer a way may come between the places at which it is looked over, in mm. */
+const SLACK = 0.05;
+
+/** Tells where the middle of a connection's track would be too near; absent where it may run anywhere. */
+export function hearing(
+  obstacles: Obstacles,
+  { a, b }: Pick<StepConnection, "a" | "b">,
+  { quiet, layers }: RouteStepSpec,
+  width: number,
+  within: Box,
+): ((layer: string, at: Point) => boolean) | undefined {
+  const ends = b ? [a, b] : [a];
+  if (!quiet || !ends.some(({ name }) => quiet.ends.includes(name))) return undefined;
+  const most = quiet.keep + SLACK + width / 2;
+  const index = new SpatialIndex<{ shape: CopperShape; keep: number }>(1);
+  for (const layer of layers) {
+    const heard = quiet.heard.get(layer) ?? [layer];
+    for (const { net, shape, box } of new Set(heard.flatMap((on) => obstacles.near(grow(within, most), on)))) {
+      if (net === null || !quiet.from.includes(net)) continue;
+      // A way out of a pin beside the loud one can't be further away than it begins.
+      const keep = Math.min(most, ...ends.map(({ at }) => shapeDistance(shape, at) - SLACK));
+      if (keep > 0) index.add({ shape, keep }, grow(box, keep), [layer]);
+    }
+  }
+  return (layer, at) => index.some(at, layer, ({ shape, keep }) => shapeDistance(shape, at) < keep);
+}
+
+/** Whether a connection's way runs too near anywhere. */
+export function isHeard(
+  obstacles: Obstacles,
+  connection: StepConnection,
+  spec: RouteStepSpec,
+  width: number,
+  path: readonly RouteLeg[],
+  step: number,
+): boolean {
+  const legs = path.flatMap((leg) => ("via" in leg ? [] : leg));
+  const hears = hearing(obstacles, connection, spec, width, boxOf(legs.flatMap(({ points }) => points)));
+  return !!hears && legs.some(({ layer, points }) => placesOn(points, step).some((at) => hears(layer, at)));
+}
