@@ -326,6 +326,15 @@ describe("Copper operations", () => {
     ]);
   });
 
+  it("take off a former net's track that joins others across a part's pad, too: it shorts that", () => {
+    const others = [part("U1", "0 0", ["VCC", "0 0"]), part("U2", "10 0", ["VCC", "0 0"])];
+    const shorted = boardOf(
+      ...[part("R1", "5 5", ["A", "0 0"]), ...others],
+      ...[track("VCC", "0 0", "5 5"), track("VCC", "5 5", "10 0")],
+    );
+    expect(copperOps(shorted, [{ op: "remove_copper", near: "R1" }], settings).removed.segments).toBe(2);
+  });
+
   it("leave the rail on which a part hangs", () => {
     const rail = [part("J1", "0 0", ["VCC", "0 0"]), part("U1", "20 0", ["VCC", "0 0"]), track("VCC", "0 0", "20 0")];
     const hung = boardOf(...rail, part("C1", "10 5", ["VCC", "0 0"]), track("VCC", "10 0", "10 5"));

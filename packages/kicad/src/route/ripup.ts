@@ -45,7 +45,7 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
   }
   if (near === undefined) return items.filter(({ net }) => nets?.includes(net!));
   const { pads, ...reached } = reachedBy(board, ({ ref }) => ref === near, nets);
-  const served = servedBy(board, reached, false);
+  const served = servedBy(board, withoutShared(board, reached, new Set([near])), false);
   if (pads.length + served.size === 0) throw new EditError(`rip_up: ${near} has no pad on ${namesOf(nets)}.`);
   return copperItems(board).filter(({ uuid }) => served.has(uuid));
 }
@@ -88,9 +88,7 @@ const namesOf = (nets: readonly string[] | null) => nets?.join(", ") || "any net
  */
 export function copperServing(board: BoardFile, refs: ReadonlySet<string>): ReadonlySet<string> {
   const reached = reachedBy(board, ({ ref }) => refs.has(ref), null);
-  const items = copperItems(board).filter(({ uuid }) => reached.own.has(uuid));
-  const own = servingOnly(board, items, ({ pin }) => refs.has(pin.slice(0, pin.lastIndexOf("."))));
-  return servedBy(board, { ...reached, own: new Set(own.map(({ uuid }) => uuid)) }, true);
+  return servedBy(board, withoutShared(board, reached, refs), true);
 }
 
 /** What some pads reach without passing another. */
@@ -101,6 +99,13 @@ interface Reached {
   left: CopperItem[];
   /** That, and what it leads to. */
   former: Set<string>;
+}
+
+/** Of the parts' own nets only what serves these parts alone, and no rail on which others hang, too. */
+function withoutShared(board: BoardFile, reached: Reached, refs: ReadonlySet<string>): Reached {
+  const items = copperItems(board).filter(({ uuid }) => reached.own.has(uuid));
+  const own = servingOnly(board, items, ({ pin }) => refs.has(pin.slice(0, pin.lastIndexOf("."))));
+  return { ...reached, own: new Set(own.map(({ uuid }) => uuid)) };
 }
 
 /** Null stands for all nets. `pads` are those on the nets. */

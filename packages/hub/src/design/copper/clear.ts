@@ -1,15 +1,7 @@
 // The copper operations that clear: what a net, a part or an area has, and what routing left over.
 
 import { EditError } from "@gavrovesk/kicad/errors";
-import {
-  type CleanupPlan,
-  type CopperItem,
-  cleanupSet,
-  copperItems,
-  copperServing,
-  fmt,
-  ripUpSet,
-} from "@gavrovesk/kicad/route";
+import { type CleanupPlan, type CopperItem, cleanupSet, copperItems, fmt, ripUpSet } from "@gavrovesk/kicad/route";
 import { unique } from "@gavrovesk/protocol/lists";
 import { plural } from "@gavrovesk/protocol/text";
 import { armsOn } from "../../em/arms.js";
@@ -33,7 +25,7 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
         ...(r !== undefined && { r }),
         ...(box && { box }),
       });
-  const items = near === undefined ? found : withoutArms(run, near, servingOnly(run, near, found));
+  const items = near === undefined ? found : withoutArms(run, near, found);
   let scope = "";
   if (between) scope = ` between ${between.join(" and ")}`;
   else if (near !== undefined) scope = ` serving ${near}`;
@@ -50,12 +42,6 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   }
   checkName(run, op);
   run.summary.push(`remove_copper ${name}: no copper to remove${scope}`);
-}
-
-/** Of the copper that a part's pads reach, all but what joins other parts' pads, such as a rail on which it hangs. */
-function servingOnly({ board }: CopperRun, ref: string, items: readonly CopperItem[]): CopperItem[] {
-  const own = copperServing(board, new Set([ref]));
-  return items.filter(({ uuid }) => own.has(uuid));
 }
 
 /** Of the copper that serves a part, all but the antennas' arms, of which it tells. */
