@@ -57,7 +57,7 @@ export interface EdgePart {
 export interface EdgeCandidate extends EdgePart, SidePosition {
   ref: string;
   libId: string;
-  /** Its courtyards, or its pads where it has none. */
+  /** As `courtyardOf` has it, or its pads where it has no courtyard. */
   box: Box;
   padsInside: boolean;
   /** From its box to the nearest side, whether it is used from there or not. */
@@ -420,7 +420,7 @@ const FREE = 3;
 const FREE_SIDES = 3;
 
 /** What a part takes of the board: its courtyards, but not the space in which nothing is to stand round a module's antenna. */
-function courtyardOf(board: BoardFile, footprint: FootprintInfo): Box | null {
+export function courtyardOf(board: BoardFile, footprint: FootprintInfo): Box | null {
   const drawn = courtyards(board, [footprint]).map(({ box }) => box);
   if (drawn.length === 0) return null;
   const taken = boxOf(drawn.flatMap(boxCorners));

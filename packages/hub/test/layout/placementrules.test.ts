@@ -27,6 +27,13 @@ function gadget(places: Record<string, string>, ...more: string[]) {
   return { netlist: GADGET, board: boardOf(OUTLINE, ...parts, ...more) };
 }
 
+/** The board with another courtyard for its first part. */
+const withYard = ({ text }: BoardFile, yard: string) =>
+  new BoardFile("b", text.replace(/\(fp_rect [^)]*\) [^)]*\) \(layer "F.CrtYd"\)\)/, yard));
+
+/** That of a module whose antenna keeps the room at its sides free. */
+const ANTENNA_YARD = `(fp_poly (pts ${["-8 -4", "8 -4", "8 -2", "1 -2", "1 6", "-1 6", "-1 -2", "-8 -2"].map((at) => `(xy ${at})`).join(" ")}) (layer "F.CrtYd"))`;
+
 const region = (id: string, box: LayoutRegion["box"], ...blocks: string[]) =>
   item<LayoutRegion>({ id, name: id.toUpperCase(), box, blocks });
 
@@ -114,6 +121,17 @@ describe("Anchors", () => {
     );
     expect(said(406)).toEqual(["warning J1 left: J1 is 5.0 mm from the left edge; the Brief (R-1) places it there."]);
     expect(fact("Brief: U1")).toBe("at the center (1.0 mm)");
+  });
+
+  it("stand at an edge with their body, not with the free space round their antenna", () => {
+    const { netlist, board } = gadget({ U3: "30 20" });
+    const drawn =
+      '(fp_rect (start -20 -20) (end 20 2) (layer "F.CrtYd")) (fp_rect (start -1 -1) (end 1 1) (layer "F.Fab"))';
+    const requirements = [{ id: "R-1", text: "U3 goes on the top edge.", category: "mechanical", status: "agreed" }];
+    const brief = { requirements, functions: [] } as unknown as Brief;
+    expect(check("anchors", { netlist, board: withYard(board, drawn), brief }).said(406)).toEqual([
+      "warning U3 top: U3 is 19.0 mm from the top edge; the Brief (R-1) places it there.",
+    ]);
   });
 });
 
@@ -422,15 +440,21 @@ describe("The floorplan", () => {
 
   it("lets a region lie beside a module, where only its antenna's free space is as wide", () => {
     const { netlist, board } = gadget({ U1: "10 10", U3: "40 30" });
-    const ring = [-8, -4, 8, -4, 8, -2, 1, -2, 1, 6, -1, 6, -1, -2, -8, -2];
-    const points = ring.flatMap((x, i) => (i % 2 === 0 ? `(xy ${x} ${ring[i + 1]})` : [])).join(" ");
-    const yard = `(fp_poly (pts ${points}) (layer "F.CrtYd"))`;
-    const module = new BoardFile("b", board.text.replace(/\(fp_rect [^)]*\) [^)]*\) \(layer "F.CrtYd"\)\)/, yard));
+    const module = withYard(board, ANTENNA_YARD);
     const said = (x: number) => {
       const regions = [region("buck", [x, 9, 18, 15], blockOf("U2"))];
       return check("anchors", { netlist, board: module }, { classes, regions }).said(408).length;
     };
     expect([said(12), said(10)]).toEqual([0, 1]);
+  });
+
+  it("takes a part beside a module for as far from it as from its courtyard's nearest side", () => {
+    const open = { findings: [finding("unconnected", "unconnected_items", ["Pad 1 [VIN] of U2"])], problems: [] };
+    const said = (at: string) => {
+      const { netlist, board } = gadget({ U1: "10 10", U2: at });
+      return check("placement", { netlist, board: withYard(board, ANTENNA_YARD), checks: open }, { classes }).said(517);
+    };
+    expect([said("16 12"), said("13 12")]).toEqual([[], [expect.stringContaining("is 1 mm from")]]);
   });
 
   it("lets a passive stand in another block's region, at the pin there that it serves", () => {

@@ -15,7 +15,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { escapeRegExp, firstFew } from "@gavrovesk/protocol/text";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
-import type { EdgeSide } from "../edges.js";
+import { courtyardOf, type EdgeSide } from "../edges.js";
 import { fromBox } from "../floorplan/boxes.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
 import { powerChain } from "../powerchain.js";
@@ -25,7 +25,7 @@ import { rule } from "../rules.js";
 import { copperGap, inPieces, netCopper, openGap, padDisc, type Stroke, trackPieces } from "./copper.js";
 import { feedbackNets, netsOfKind, type PlacementFacts, placementFacts, type Row, relationWeights } from "./placed.js";
 import { frequenciesIn, wavelength } from "./radio.js";
-import { courtyardsOf, outlineOf, partsOf } from "./survey.js";
+import { outlineOf, partsOf } from "./survey.js";
 import { ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { figure, lacking, some, tenths } from "./words.js";
 
@@ -228,8 +228,9 @@ function asTheBriefSays(out: Verdicts, { board, brief }: Scene) {
   const positions = brief ? briefPositions(brief, board) : [];
   if (positions.length === 0) out.skip("LW-406", "The Brief places no part.");
   for (const { ref, where, from } of positions) {
-    const { at } = partsOf(board).get(ref)!;
-    const yard = courtyardsOf(board).findLast((each) => each.ref === ref)?.box ?? fromBox([...at, ...at]);
+    const part = partsOf(board).get(ref)!;
+    const { at } = part;
+    const yard = courtyardOf(board, part) ?? fromBox([...at, ...at]);
     const offset = {
       centre: distance(at, centreOf(outline)),
       left: yard.x1 - outline.x1,

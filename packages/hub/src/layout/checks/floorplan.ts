@@ -1,5 +1,6 @@
 // The plan's regions (LW-407 to LW-410), and the placed blocks against them and each other (LW-516, LW-517).
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
@@ -65,7 +66,7 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
   const unfitted = unfittedRefs(facts);
   const belongs = (ref: string, region: string) =>
     isIn(region)(ref) || unfitted.has(ref) || standsBeside(placed, ref, isIn(region));
-  const yards = groupBy(standingParts(board).extents, ({ ref }) => ref);
+  const yards = yardsAsDrawn(board);
   const reaches = (ref: string, box: Box) => yards.get(ref)?.some((yard) => overlapOf(yard.box, box)) === true;
   regionsFit(out, layout, input, { belongs, reaches });
   regionsApart(out, model, regionOf);
@@ -108,6 +109,9 @@ function liesOn(box: Box, chords: FloorInput["chords"]): boolean {
     fits({ ...box, y1: y1 + corner, y2: y2 - corner }, chords, 0)
   );
 }
+
+/** By part, in boxes that leave out the corners of a courtyard: those beside a module's antenna are wide. */
+const yardsAsDrawn = (board: BoardFile) => groupBy(standingParts(board).extents, ({ ref }) => ref);
 
 interface RegionTests {
   belongs: (ref: string, region: string) => boolean;
@@ -252,19 +256,21 @@ export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutR
       .get(ref)!
       .pads.some(({ net }) => net !== undefined && isOpen(net));
   const inside = grow(outline, -1e-9);
-  const yards = new Map(
-    [...yardsOf(board)].filter(([ref, box]) => !pinned.has(ref) && boxHolds(inside, centreOf(box))),
+  const yards = new Set(
+    [...yardsOf(board)].flatMap(([ref, box]) => (!pinned.has(ref) && boxHolds(inside, centreOf(box)) ? ref : [])),
   );
+  const drawn = yardsAsDrawn(board);
+  const gapBetween = (one: string, other: string) =>
+    Math.min(...drawn.get(one)!.flatMap((a) => drawn.get(other)!.map((b) => rectGap(a.box, b.box))));
   const told = new Set<string>();
   const { t, roles } = placementFacts(facts, layout, proposal);
   for (const block of model.blocks) {
     const key = block.anchor;
-    const own = key !== null && yards.get(key);
-    if (!own) continue;
+    if (key === null || !yards.has(key)) continue;
     const guards = guardsOf(t, roles, key);
     const [worst] = [...yards]
-      .flatMap(([ref, box]) => {
-        const [other, gap] = [holders.get(ref), rectGap(own, box)];
+      .flatMap((ref) => {
+        const [other, gap] = [holders.get(ref), gapBetween(key, ref)];
         const isApart = other && other !== block && !guards.includes(ref);
         return isApart && gap < need - 1e-6 && (waits(key) || waits(ref)) ? { ref, other, gap } : [];
       })
