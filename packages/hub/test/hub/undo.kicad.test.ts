@@ -1093,3 +1093,34 @@ it("takes back two replies of one time, the first of which went on with what the
     if (redo.ok) expect(await hub.restore(projectId, redo.before!, { after: redo.after! })).toMatchObject({ ok: true });
   expect(drawn()).toEqual(end);
 });
+
+it("takes back all of a reply once nothing is in the way any more, though its first Undo had left some of it", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const draw = async (threadId: string, ...ops: object[]) =>
+    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
+  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
+  const ops: SheetOp[] = [{ op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", value: "1K", footprint }];
+  expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: null, ops })).toMatchObject({ ok: true });
+  await draw(two.threadId, { op: "sync" }, { op: "move", ref: "P4", by: [0, -1], tracks: "remove" });
+  await draw(one.threadId, { op: "move", ref: "R9", by: [0, 5] });
+  const [first, second] = [await one.stop(), await two.stop()];
+
+  const undo = async ({ to, after }: { to: string; after: string }, partly = false) => {
+    const undone = await hub.restore(projectId, to, { after, undo: true, ...(partly && { partly }) });
+    if (!undone.ok) throw new Error("Not undone.");
+    return undone;
+  };
+  const part = await undo(second, true);
+  expect(part).toMatchObject({ items: ["R9"] });
+  const redone = await hub.restore(projectId, part.before!, { after: part.after! });
+  if (!redone.ok) throw new Error("Not redone.");
+  expect(await undo(first)).toMatchObject({ stranded: ["R9"] });
+  await undo({ to: redone.before!, after: redone.after! });
+  expect(text(scene, "ecc83-pp.kicad_pcb")).not.toContain('"R9"');
+  const { threadId, turnId } = second;
+  const { at } = scene.thread(threadId).items.findLast(({ kind }) => kind === "turn-end")!;
+  const place = turnPlace(hub.state.projects[projectId]!, scene.thread(threadId), turnId, at);
+  expect(place).toEqual({ place: "undone", redo: expect.anything() });
+});
