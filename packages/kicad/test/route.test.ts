@@ -550,6 +550,16 @@ test("cleaning up cuts back what goes on past the last copper that leaves it", (
   expect(plan.extend).toMatchObject([{ item: { uuid: "4 0>4 0.8" }, start: [4, 0], end: [4, 0.35] }]);
 });
 
+test("cleaning up leaves a wide track without a length where it alone joins two others", () => {
+  const ways = [track("A", "0 0", "4 0"), track("A", "4.5 0", "9 0"), track("A", "4.25 0", "4.25 0", { width: 1 })];
+  const plan = cleanupSet(board(pad("U1", "A", "0 0"), pad("U2", "A", "9 0"), ...ways), ["A"]);
+  expect(plan).toMatchObject({
+    remove: [],
+    extend: [],
+    notes: [expect.stringContaining("a 0 mm segment at 4.25, 0 joins")],
+  });
+});
+
 test("cleaning up parts two tracks that leave one pad on top of each other", () => {
   const items = [pad("U1", "A", "0 0"), pad("U2", "A", "4 5"), pad("U3", "A", "9 0")];
   const tracks = [track("A", "0 0", "4 0"), track("A", "4 0", "4 5"), track("A", "0 0", "9 0")];

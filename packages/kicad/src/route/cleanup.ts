@@ -246,7 +246,8 @@ function isLoose(net: Net, track: Copper, end: number): boolean {
 function cutBack(net: Net, open: Pick<ReadonlySet<string>, "has">): Set<string> {
   const done = new Set<string>();
   for (const track of left(net)) {
-    if (track.item.kind === "via" || open.has(track.id)) continue;
+    // Of the shortest, which may have no length at all, `removeShort` tells.
+    if (track.item.kind === "via" || open.has(track.id) || distance(track.at[0]!, track.at[1]!) < SHORT) continue;
     for (const end of [0, 1]) {
       if (!isLoose(net, track, end)) continue;
       const tip = track.at[end]!;
