@@ -202,17 +202,22 @@ async function restoreTakenBack(
   for (const path of files) {
     const restore = await restoredLast(hub, project, before, path);
     if (!restore?.before || !restore.after) continue;
-    const texts = [restore.before, restore.after, after].map((version) =>
+    const read = (version: string) =>
       hub
         .history(projectId)
         .read(version, path)
-        .then(String, () => null),
-    );
-    const [was, made, is] = await Promise.all(texts);
-    if (was && made && is && (await holdsChange(path, is, was, made)) === false) return { tookBack: restore.after };
+        .catch(() => null);
+    const [was, made, is] = await Promise.all([restore.before, restore.after, after].map(read));
+    if (!was || !made || !is) continue;
+    // What KiCad writes into every file that it saves was there before the restore, too, and is there again.
+    const isOnlyKicads = await isRewritten(path, given(made), given(was));
+    const holds = isOnlyKicads || (await holdsChange(path, String(is), String(was), String(made)));
+    if (holds === false) return { tookBack: restore.after };
   }
   return {};
 }
+
+const given = (data: Buffer) => async () => data;
 
 const lastTurnAt = (hub: Hub, projectId: string): number =>
   Math.max(

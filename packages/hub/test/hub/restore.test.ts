@@ -270,6 +270,12 @@ it("tells that a save has taken an Undo back, as by an editor that still had the
   if (!undone.ok) throw new Error("Not undone.");
   expect(await save({ a: 0, b: 1 })).not.toHaveProperty("tookBack");
   expect(await save({ a: 1, b: 1 })).toMatchObject({ before: undone.after, tookBack: undone.after });
+
+  // KiCad completes the settings that it saves.
+  const bare = (await save({ a: 1 }))!;
+  await save({ a: 1, b: 0 });
+  expect(await hub.restore(projectId, bare.after)).toMatchObject({ ok: true, files: [{ path: "amp.kicad_pro" }] });
+  expect(await save({ a: 2, b: 0 })).not.toHaveProperty("tookBack");
 });
 
 it("names the part that keeps a change from being undone, not only its file, nor a wire that KiCad has joined", async () => {
