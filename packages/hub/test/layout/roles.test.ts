@@ -58,6 +58,11 @@ describe("what parts are for", () => {
     expect(resistors.map(({ ref, anchor }) => `${ref} ${anchor?.ref}`)).toEqual(["R1 U1", "R2 J2", "R3 J3", "R4 U1"]);
   });
 
+  it.each(["BTST", "BOOST", "VBST", "BOOT1", "BST_A"])("knows a bootstrap capacitor at a pin called %s", (name) => {
+    const { roles } = modelsOf(netlistOf({ SW: "U1.2:SW:output L1.1 C1.1", BT: `U1.3:${name}:passive C1.2` }));
+    expect(roles).toMatchObject([{ ref: "C1", role: "bootstrap", anchor: { pin: "3" } }]);
+  });
+
   it("knows an older converter by its coil and its catch diode", () => {
     const { roles } = modelsOf(
       netlistOf({ "+12V": "U1.1:VCC:power_in C1.1", SW: "U1.2:OUT:output L1.1 D1.1", GND: "C1.2 D1.2 U1.3" }),

@@ -57,6 +57,8 @@ type Circuit = ReturnType<typeof circuitOf>;
 
 const BULK_ABOVE = 1e-6 + 1e-12;
 export const FEEDBACK = /^(?:V?FB[NP]?\d*|NFB\d*|FEEDBACK|ADJ|VO?SENSE|VO?SNS)$/i;
+/** Also of one half-bridge of several: BOOT1, BST_A, VBOOTU. */
+const BOOTSTRAP = /^(?:BT?ST|VBST|V?BOOT|BOOST|BOOTSTRAP|CB|HB|VB)(?:_?[A-D]|[U-W]|\d)?$/i;
 /** What selects, enables or resets a chip: a pull holds it until the controller has started. */
 const HELD = /^(?:~\{)?(?:CSN?|SS|CE|EN|DE|RE|OE|RST|RESET|SHDN|STBY|CTRL)\d*\}?$/i;
 const FEEDBACK_OR_COMP = new RegExp(`${FEEDBACK.source}|^COMP$`, "i");
@@ -176,7 +178,7 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   const [other] = live;
   const toGround = other !== undefined && live.length < nets.length;
 
-  const boot = nets.some(isSwitchNet) && icPin(nets, /^(?:BST|BOOT|CB|BOOTSTRAP)$/i);
+  const boot = nets.some(isSwitchNet) && icPin(nets, BOOTSTRAP);
   if (boot) return serving("bootstrap", boot, `between ${named(boot)} and the switch node`);
   // An oscillator has a supply pin too, and its rail's capacitors load nothing.
   const crystal = toGround && !isSupply(t, other) && crystals(other)[0];
