@@ -38,9 +38,11 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
       if (pads.length + former.size === 0) throw new EditError(`rip_up: no pad ${name} on ${namesOf(nets)}.`);
       return new Set([...own, ...former]);
     });
+    const joining = items.filter(({ uuid }) => a!.has(uuid) && b!.has(uuid));
+    // Where others branch off, these stay joined.
     return withTips(
       board,
-      items.filter(({ uuid }) => a!.has(uuid) && b!.has(uuid)),
+      servingOnly(board, joining, ({ pin }) => between.includes(pin)),
     );
   }
   if (near === undefined) return items.filter(({ net }) => nets?.includes(net!));
