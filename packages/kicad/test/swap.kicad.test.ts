@@ -351,6 +351,23 @@ test("keeping the symbol changes fields alone", () => {
   expect(warned({ value: "10K" })).toEqual([expect.stringMatching(/^MPN kept as RES-2K2, the number of the 2K2 part/)]);
   expect([{ footprint: "New:R" }, { value: "10K", fields: { MPN: "RES-10K" } }].flatMap(warned)).toEqual([]);
   expect(warned({ value: "PTC", fields: { MPN: "PTC" } })).toEqual([expect.stringMatching(/^Datasheet kept as a.pdf/)]);
+
+  const small = drawn([
+    {
+      ...place("Device:R", "R1", 101.6, 101.6),
+      footprint: "R:R_0603_1608Metric",
+      fields: { MPN: "RC0603" },
+    } as SheetOp,
+  ]);
+  const told = ["R:R_0805_2012Metric", "R:R_0603_1608Metric_Pad0.98x0.95mm_HandSolder"].map((footprint) => {
+    const request = { ref: "R1", lib: "Device:R", footprint };
+    return planSwap(small.project, request, { library: new Map(), pinNets: new Map() }).warnings;
+  });
+  expect(told).toEqual([
+    [expect.stringMatching(/^MPN kept as RC0603, the number of the part in R_0603_1608Metric/)],
+    [],
+  ]);
+
   const bought = drawn([
     { ...place("Device:R", "R1", 101.6, 101.6), fields: { MPN: "A", LCSC: "C1", Mouser: "1" } } as SheetOp,
   ]);

@@ -82,10 +82,10 @@ function mixed(line: readonly PlacedPart[], fab: Fab): FabFinding[] {
   const found: FabFinding[] = [];
   if (values.length > 1 && !line.every(({ ref }) => NAMED.test(ref))) {
     const errors = shared(line, fab);
-    if (errors.length > 0) return errors;
     const designators = firstOf(sortedNames(line.map(({ designator }) => designator)), 6);
     const text = `${part} is used with different values (${values.join(", ")}): ${designators}.`;
-    found.push(veskFinding(numberRule(fab), "outputs", "warning", text, `${part}: mixed values`));
+    const told = veskFinding(numberRule(fab), "outputs", "warning", text, `${part}: mixed values`);
+    found.push(...(errors.length > 0 ? errors : [told]));
   }
   if (names.length > 1) {
     const text = `${part} is placed with different footprints (${names.join(", ")}).`;
