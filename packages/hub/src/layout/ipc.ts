@@ -59,7 +59,7 @@ export function classWidth(
   return round3(Math.max(floor, widened(ipcWidth(current, deltaT, layer, ounces))));
 }
 
-/** A supply's track is 1 mm wide per ampere up to here: little drop, and room for what a fuse lets through. */
+/** A supply's track, or a load's, is 1 mm wide per ampere up to here: little drop, and room for what a fuse lets through. */
 const SUPPLY = 0.5;
 
 /** The width for a class's current, at least that which its tracks are held to. */
@@ -68,7 +68,7 @@ export const widthForKind = (kind: ClassKind, current: number, deltaT: number, f
 
 function practiceWidth(kind: ClassKind, current: number): number {
   const supply = Math.min(current, SUPPLY);
-  if (kind === "power") return round3(widened(supply));
+  if (kind === "power" || kind === "high-current") return round3(widened(supply));
   // A coil's peaks are higher than the current that is given.
   return kind === "switching" ? round3(widened(Math.max(supply, current * rule("LW-601").params.converter))) : 0;
 }
@@ -78,7 +78,7 @@ export function widthBasis(kind: ClassKind, current: number, width: number, ipc:
   const isPractice = width === practiceWidth(kind, current);
   const perAmpere = `1 mm per ampere, up to ${SUPPLY} mm`;
   if (kind === "switching") return `a converter's path${isPractice && width <= SUPPLY ? `: ${perAmpere}` : ""}`;
-  return isPractice ? `a supply's ${perAmpere}` : ipc;
+  return isPractice ? `a ${kind === "power" ? "supply" : "load"}'s ${perAmpere}` : ipc;
 }
 
 export function viaCurrent(drill: number): number {

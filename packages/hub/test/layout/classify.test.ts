@@ -247,6 +247,24 @@ describe("proposed classes", () => {
     expect(rowsOf({ netlist })).toEqual(["load_u1 high-current LOAD_U1 - A B", "signal signal Default - IN"]);
   });
 
+  it("take the two ends of a load for no pair", () => {
+    const nets = {
+      "/VIN": "U1.1:VIN:power_in R1.1",
+      "/LED+": "R1.2 U1.2:SET:input J1.1",
+      "/LED-": "L1.1 J1.2",
+      "/LX": "L1.2 U1.3:SW",
+      "/MOTOR+": "U2.1:OUT1:output J2.1",
+      "/MOTOR-": "U2.2:OUT2:output J2.2",
+    };
+    const netlist = netlistOf(nets, { R1: { value: "0.1" }, U2: { lib: "Driver_Motor:DRV8837" } });
+    expect(rowsOf({ netlist })).toEqual([
+      "pwr_vin power PWR_VIN - /VIN",
+      "load_u1 high-current LOAD_U1 - /LED- /LED+",
+      "load_u2 high-current LOAD_U2 - /MOTOR- /MOTOR+",
+      "sw_u1 switching SW_U1 - /LX",
+    ]);
+  });
+
   it("leave an oscillator's supply a rail", () => {
     const netlist = netlistOf({ "+3V3": "X1.4:Vdd:power_in U1.1", OSC: "X1.3:OUT:output U1.2" });
     expect(rowsOf({ netlist })).toEqual(["pwr_3v3 power PWR_3V3 - +3V3", "clock clock Default - OSC"]);
@@ -306,6 +324,7 @@ it("sizes copper by IPC-2221", () => {
   expect(ipcWidth(1, 20)).toBeCloseTo(0.197, 3);
   expect(ipcWidth(1, 20, "inner", 2) / ipcWidth(1, 20)).toBeCloseTo(1.3, 2);
   expect([0, 2, 3, 5].map((amps) => classWidth(amps, 20, 0.2))).toEqual([0.2, 0.55, 0.9, 1.85]);
+  expect(widthForKind("high-current", 1, 20, 0.2)).toBe(widthForKind("power", 1, 20, 0.2));
   // A switch node is no thinner than a supply.
   expect([0.1, 0.5, 1, 2].map((amps) => widthForKind("switching", amps, 20, 0.2))).toEqual([0.2, 0.5, 0.5, 0.8]);
   expect([0.1, 0.15, 0.35, 0.6].map(viaCurrent)).toEqual([0, 0.2, 0.84, 1.1]);

@@ -7,9 +7,9 @@ import { namesNoSupply, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { matchedNets, probePin } from "../roles/match.js";
-import { isCap, isInductor, isLed, isRelay, isRes, isSwitch } from "../roles/parts.js";
+import { isCap, isCoil, isInductor, isLed, isRelay, isRes, isShunt, isSwitch } from "../roles/parts.js";
 import { isControl, isSwitchPin, type NetTopology, netsOf, partIs, topology } from "../roles/topology.js";
 import { feeds, TERMINALS } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
@@ -97,7 +97,13 @@ export function claimNets(
   for (const net of nets) {
     if (claims.has(net.name)) continue;
     const claim =
-      asCrystal(net, parts) ?? asLoad(net, t) ?? asPower(net) ?? asClock(net) ?? asAnalog(net, t) ?? asContact(net, t);
+      asCrystal(net, parts) ??
+      asLoad(net, t) ??
+      asPower(net) ??
+      asFed(net, t) ??
+      asClock(net) ??
+      asAnalog(net, t) ??
+      asContact(net, t);
     claims.set(net.name, claim ?? plain("signal", "high", "no other evidence"));
   }
   const lines = nets.flatMap(({ name }) => (claims.get(name)!.kind === "rf" ? name : []));
@@ -180,9 +186,11 @@ function asCrystal({ nodes }: NetlistNet, parts: Parts): Claim | null {
 }
 
 function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: NetTopology): NetPair[] {
-  const isExcluded = ({ name, nodes }: NetlistNet) =>
-    ["ground", "clock", "switching"].includes(claims.get(name)?.kind ?? "") ||
-    (nodes.some(isPowerPin) && !nodes.some((node) => fnMatches(node, USB_PIN)));
+  // The two ends of a load are called like a pair's lines.
+  const isExcluded = (net: NetlistNet) =>
+    ["ground", "clock", "switching"].includes(claims.get(net.name)?.kind ?? "") ||
+    (net.nodes.some(isPowerPin) && !net.nodes.some((node) => fnMatches(node, USB_PIN))) ||
+    (asLoad(net, t) ?? asFed(net, t)) !== null;
   const pairs = findPairs(nets, new Set(nets.filter(isExcluded).map(({ name }) => name)));
   const byName = new Map(nets.map((net) => [net.name, net]));
   for (const pair of pairs) {
@@ -231,9 +239,33 @@ function asLoad({ name }: NetlistNet, t: NetTopology): Claim | null {
   const driver = pins.find(({ ref, fn }) => LOAD_DRIVER.test(t.parts.get(ref)!.lib ?? "") && LOAD_PIN.test(fn));
   const terminal = pins.find(({ ref }) => TERMINALS.has(prefixOf(ref)));
   if (!driver || !terminal || pins.some(({ ref }) => isIc(ref) && ref !== driver.ref)) return null;
-  const why = `${pinWord(driver.node)} drives what is at ${terminal.ref}; confirm its current`;
-  const [row, kicad] = [rowId("load_", driver.ref), `LOAD_${kicadName(driver.ref)}`];
-  return { kind: "high-current", row, kicad, confidence: "low", why };
+  return load(driver.ref, `${pinWord(driver.node)} drives what is at ${terminal.ref}; confirm its current`);
+}
+
+const load = (driver: string, why: string): Claim => ({
+  kind: "high-current",
+  row: rowId("load_", driver),
+  kicad: `LOAD_${kicadName(driver)}`,
+  confidence: "low",
+  why,
+});
+
+/** What a converter feeds and no other chip is on: behind its coil, or from the shunt that it measures the current by to a terminal. */
+function asFed({ name }: NetlistNet, t: NetTopology): Claim | null {
+  const pins = t.on(name);
+  const chips = unique(pins.flatMap(({ ref }) => (isIc(ref) ? ref : [])));
+  if (chips.length > 1) return null;
+  for (const { ref } of pins) {
+    const others = netsOf(t, ref).filter((net) => net !== name && !t.isGround(net));
+    const by = others.flatMap(t.on).find((pin) => isSwitchPin(t, pin));
+    if (by && partIs(t, ref, isCoil) && chips.every((chip) => chip === by.ref))
+      return load(by.ref, `${ref} leads the current of ${pinWord(by.node)} there; confirm it`);
+    const isTerminal = pins.some((pin) => TERMINALS.has(prefixOf(pin.ref)));
+    const [chip] = chips;
+    if (chip && isTerminal && others.length > 0 && partIs(t, ref, isShunt))
+      return load(chip, `${ref} measures its current; confirm it`);
+  }
+  return null;
 }
 
 function asPower({ name, nodes, supply }: NetlistNet): Claim | null {
