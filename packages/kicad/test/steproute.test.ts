@@ -727,6 +727,18 @@ test("a pad far from its plane is joined to it by a track", () => {
   expect(routed).toMatchObject([{ from: "U1.1", onto: { to: "zone" }, length: 20.5, vias: 0 }]);
 });
 
+test("pads far from their plane are joined to each other and to the nearest that leads there, without a via if one can be", () => {
+  const rail = '(segment (start 4 0) (end 25 0) (width 0.2) (layer "F.Cu") (net "A"))';
+  const others = [
+    part("U2", 4, 0, ["A", 0, 0]),
+    part("U3", 0, -3, ["A", 0, 0]),
+    filled("A", "F.Cu", "supply", 20, -9, 29, 9),
+  ];
+  const from = (...more: string[]) => drawn(board(EDGE, TWO[0]!, ...others, rail, ...more), step(["A"]), rules).routed;
+  const joined = ["U1.1 U3.1 0", "U2.1 U1.1 0"];
+  expect([from(), from(wall(2, -10, 1.9))]).toEqual([joined, joined]);
+});
+
 test("a pair whose pads are walled in is refused soon", () => {
   const ends = [pairPart("U1", 0, [0, 0.325], [0, -0.325]), pairPart("U2", 15, [0, 0.325], [0, -0.325])];
   const spec = step(["P", "N"], { layers: ["F.Cu"], pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.15 }] });

@@ -328,7 +328,9 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     const pad = greatest(piece.pads, ({ at }) => -offPlane(at, larger))!;
     // Smaller ones may be led to this one.
     const pads = beside.slice(i).flatMap((each) => each.pads);
-    open.push(toFill(board, spec, pad, larger, vias(pads)));
+    const way = toFill(board, spec, pad, larger, vias(pads));
+    const led = beside.slice(0, i).flatMap(({ items }) => items);
+    open.push(withNearer(way, nearerWay(board, spec, net, { led, own: piece.items, off: way.length })));
   }
   const filled = (spec.cutOff ? undefined : spec.padVias) ?? new Map<string, number>();
   const viasAt = (pads: readonly PadItem[]) => Math.max(1, Math.ceil(throughPads(pads, filled) - 1e-9));
@@ -347,6 +349,7 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     ({ pads, capacitor }) => capacitor && (viasAt(pads) === 1 || bare.some(({ items }) => items.includes(capacitor))),
   );
   const others = [...beside.flatMap(({ pads }) => pads), ...bare.map(({ pad }) => pad)];
+  const nearer = nearerWays(board, spec, { net, islands, plane }, bare);
   for (const one of bare) {
     const { pad, pads, items } = one;
     const a = padEnd(board, pad.id, pad.at);
@@ -358,7 +361,8 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
       : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
     const length = b ? round3(distance(pad.at, b.at)) : 0;
     const near = spec.cutOff ? [] : nearestBeside(others, items, pad.at);
-    open.push({ net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }), beside: near, vias });
+    const way = { net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }), beside: near, vias };
+    open.push(withNearer(way, nearer.get(pad)));
   }
   // What drops to the largest piece joins it, too.
   const isJoined = above.size + bare.length > 0;
@@ -367,6 +371,55 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     open.push(toFill(board, spec, { net, id: a, at: from }, [{ layer, polygon }], vias([])));
   }
   return open;
+}
+
+/** How much nearer than its plane other copper has to be for a pad to go on from there, in mm. */
+const WORTH = 1;
+
+/**
+ * The way of a piece to copper that leads to its plane, if that is nearer than what is `off` so far: an area that carries a
+ * supply to a few parts may be far from the others, which its tracks pass.
+ */
+function nearerWay(
+  board: BoardFile,
+  spec: RouteStepSpec,
+  net: string,
+  { led, own, off }: { led: NetItem[]; own: NetItem[]; off: number },
+): StepConnection | undefined {
+  if (spec.cutOff || off <= WORTH) return undefined;
+  const isThin = thinAmong(spec, net, [...led, ...own]);
+  const pieces = [led, own].map((items) => carrying(spec, items, isThin));
+  const [way] = links(board, { ...spec, refs: [] }, net, pieces);
+  return way && way.length + WORTH < off ? way : undefined;
+}
+
+const withNearer = (way: StepConnection, nearer: StepConnection | undefined): StepConnection =>
+  nearer ? { ...way, nearer, length: nearer.length } : way;
+
+/** Such ways of the pads that lie off their plane. One of them may hang on another that comes before it. */
+function nearerWays(
+  board: BoardFile,
+  spec: RouteStepSpec,
+  { net, islands, plane }: PlaneNet,
+  bare: readonly { pad: PadItem; items: NetItem[] }[],
+): ReadonlyMap<PadItem, StepConnection> {
+  const isOver = ({ at }: PadItem) => plane.some(({ polygon }) => fillHolds(polygon, at));
+  const beside = spec.cutOff ? [] : bare.filter(({ pad }) => !isOver(pad));
+  const waiting = beside
+    .map(({ pad, items }) => ({ pad, own: items, off: offPlane(pad.at, plane) }))
+    .filter(({ off }) => off > WORTH);
+  const ways = new Map<PadItem, StepConnection>();
+  if (waiting.length === 0) return ways;
+  const isLed = (items: NetItem[]) => items.some(isPour) || bare.some((one) => one.items === items);
+  let led = islands.filter((items) => isLed(items) && !waiting.some(({ own }) => own === items)).flat();
+  const { width } = sizeOf(spec, net);
+  const farOff = new Map(waiting.map((one) => [one, Math.min(one.off, gapOf([one.own, led], width))]));
+  for (const one of waiting.sort((a, b) => farOff.get(a)! - farOff.get(b)!)) {
+    const way = nearerWay(board, spec, net, { ...one, led });
+    if (way) ways.set(one.pad, way);
+    led = [...led, ...one.own];
+  }
+  return ways;
 }
 
 /** What flows through some joined pads to their plane: all that one part takes, as it flows directly from part to part. */

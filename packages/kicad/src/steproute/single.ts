@@ -286,8 +286,9 @@ function search(
 
 function draw(work: Work, i: number, corridors: readonly Corridor[]): SearchResult {
   const connection = work.connections[i]!;
-  for (const wider of connection.wider ?? []) {
-    const found = drawAs(work, i, wider, corridors);
+  const { nearer, wider = [] } = connection;
+  for (const first of [...(nearer?.wider ?? []), ...wider, ...(nearer ? [nearer] : [])]) {
+    const found = drawAs(work, i, first, corridors);
     if (found.ok) return found;
   }
   return drawAs(work, i, connection, corridors);
@@ -305,7 +306,8 @@ function drawAs(work: Work, i: number, connection: StepConnection, corridors: re
     found = search(work, connection, corridors);
   }
   if (!found.ok) return found;
-  const best = onOneLayer(work, connection, found);
+  const isNearer = connection === work.connections[i]!.nearer;
+  const best = onOneLayer(work, connection, found, isNearer);
   place(work, i, best.connection, best.found);
   return best.found;
 }
@@ -315,20 +317,22 @@ const MOST_PADS = 4;
 const LEVEL_BUDGET = 200_000;
 
 /**
- * The way of a current that asks for several vias at each change of layer. One without any may be longer by all that these
- * count, and may end on any pad that the net's tracks have joined to the other.
+ * The way of a current that asks for several vias at each change of layer, or one to copper nearer than its plane. One without
+ * any may be longer by all that these count, and may end on any pad that the net's tracks have joined to the other.
  */
 function onOneLayer(
   work: Work,
   connection: StepConnection,
   found: Found,
+  isNearer: boolean,
 ): { connection: StepConnection; found: Found } {
   const { board, spec, planes } = work;
   const { net, a, b, width } = connection;
   const usual = sizeOf(spec, net);
   const { vias = 1 } = usual;
   const way = { connection, found };
-  if (!b || vias === 1 || viasIn(found) === 0 || planes.has(net) || (width ?? usual.width) < usual.width) return way;
+  const mayChange = isNearer || (vias > 1 && !planes.has(net));
+  if (!b || !mayChange || viasIn(found) === 0 || (width ?? usual.width) < usual.width) return way;
   const costOf = ({ path }: Found) =>
     sum(
       path.map((leg) =>
@@ -346,7 +350,10 @@ function onOneLayer(
   });
   const nearest = others.sort((one, other) => one.length - other.length).slice(0, MOST_PADS);
   const level = [connection, ...nearest].flatMap((each) => {
-    const found = search(work, each, CORRIDORS, { viaBudget: 0, budget: LEVEL_BUDGET });
+    const found = search(work, each, isNearer ? NEAR : CORRIDORS, {
+      viaBudget: 0,
+      budget: isNearer ? SHORT_WAY : LEVEL_BUDGET,
+    });
     return found.ok ? { connection: each, found } : [];
   });
   return greatest([way, ...level], (each) => -costOf(each.found))!;

@@ -36,12 +36,13 @@ export function routeStep(
   const missing = connections(board, spec, planesOf)
     .filter((connection) => !pairs.some((pair) => covers(pair, connection)))
     .map(function cleared(connection): StepConnection {
-      const { net, a, b, width = sizeOf(spec, net).width, wider } = connection;
+      const { net, a, b, width = sizeOf(spec, net).width, nearer, wider } = connection;
       const [from, to] = [a, b].map((end) => {
         const track = { net, width, rules, necks: neckRooms([end], width, spec.neck) };
         return end && onClearPart(end, fixed, track, spec.layers);
       });
-      return { ...connection, a: from!, ...(to && { b: to }), ...(wider && { wider: wider.map(cleared) }) };
+      const others = { ...(nearer && { nearer: cleared(nearer) }), ...(wider && { wider: wider.map(cleared) }) };
+      return { ...connection, a: from!, ...(to && { b: to }), ...others };
     });
 
   // What leads pads to their planes again was not asked for.

@@ -141,6 +141,8 @@ export interface StepConnection {
   crossing?: readonly Crossing[];
   /** The same connection from vias that somebody drew for it, which is tried first. */
   meant?: StepConnection;
+  /** A way to copper that leads to the net's plane and lies much nearer than that: it is tried first. */
+  nearer?: StepConnection;
   /** The same connection as wide as tracks were that had joined its ends: the widest is tried first. */
   wider?: readonly StepConnection[];
   /** Whether it is drawn only where a short track on one layer does, and else its start drops to the plane. */
