@@ -437,6 +437,14 @@ test.each([
     ],
     ["via 5.4 5"],
   ],
+  [
+    "a via in its pad and one at its track, but not one beside them that joins planes",
+    [
+      ...[via("A", "5 5.2"), track("A", "5 5", "5 7"), via("A", "5 7"), via("A", "5.5 5")],
+      ...["In1.Cu", "In2.Cu"].map((layer) => zone("A", layer, square(0, 0, 9))),
+    ],
+    ["via 5 5.2", "5 5>5 7", "via 5 7"],
+  ],
 ])("of its own net a part that moves takes along %s", (_, copper, uuids) => {
   const file = board(pad("U1", "A", "0 0"), pad("C5", "A", "9 0"), pad("R3", "A", "5 5"), ...copper);
   expect([...copperServing(file, new Set(["R3"]))].sort()).toEqual([...uuids].sort());

@@ -94,10 +94,12 @@ export function servingOnly(
     board,
     reached.flatMap(({ net }) => net ?? []),
   );
+  const there = reached
+    .flatMap(({ uuid }) => (net.byId.get(uuid) as Copper | undefined) ?? [])
+    .filter((node) => !isStitching(net, node));
   const pads = net.nodes.filter((node) => node.kind === "pad");
   const gone: Node[] = pads.filter(isOwn);
   for (const { id } of gone) net.byId.delete(id);
-  const there = reached.flatMap(({ uuid }) => (net.byId.get(uuid) as Copper | undefined) ?? []);
   // A list that grows while it is walked gives what was added, too.
   for (const last of gone)
     for (const node of there) {
@@ -122,6 +124,31 @@ function hangsOn(net: Net, node: Copper, gone: Node): boolean {
     const round = disc(at, node.width / 2);
     return overlap(round, gone.copper) && (gone.kind === "pad" || !near.some(({ copper }) => overlap(copper, round)));
   });
+}
+
+/**
+ * Whether a via holds planes together that a pad only happens to lie on: no track leads to it, and no pad holds all of its
+ * hole, as one does whose own it is.
+ */
+function isStitching(net: Net, node: Copper): boolean {
+  const { item, layers } = node;
+  const [at] = node.at;
+  if (!at || !isVia(node)) return false;
+  const hole = item.drill / 2;
+  const rim: Point[] = [
+    [hole, 0],
+    [-hole, 0],
+    [0, hole],
+    [0, -hole],
+  ];
+  return (
+    layers.filter((layer) => inZone(net.board, item.net, layer, at)).length > 1 &&
+    neighbours(net, node).every((other) =>
+      other.kind === "pad"
+        ? rim.some(([x, y]) => shapeDistance(other.copper, [at[0] + x, at[1] + y]) > 0)
+        : other.item.kind === "via" || other.at.every((end) => distance(end, at) > hole),
+    )
+  );
 }
 
 function readNets(board: BoardFile, nets: readonly string[]): Net {
