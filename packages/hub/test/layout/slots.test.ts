@@ -4,13 +4,15 @@ import {
   extents,
   fitsFor,
   isFine,
+  keptOff,
   offsets,
   padAfter,
   placeNear,
   spotFor,
 } from "@gavrovesk/hub/layout/slots";
+import { obstacles } from "@gavrovesk/kicad/route";
 import { describe, expect, it } from "vitest";
-import { boardOf, part } from "../../../kicad/test/copper.js";
+import { boardOf, part, via } from "../../../kicad/test/copper.js";
 
 const edge = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
 /** A part of 2 × 1 mm with a courtyard and two pads. */
@@ -64,6 +66,23 @@ describe("Places for one part", () => {
     expect(xs(resistor.replace(/\)$/, '(fp_rect (start -29 -10) (end -10 10) (layer "Edge.Cuts")))'))[2]).toBe(25);
   });
 
+  it("with its pads as far from a cut-out as copper keeps from the edge", () => {
+    const holes = ["5 10) (end 18", "21 10) (end 40"].map((x) => `(gr_rect (start ${x} 30) (layer "Edge.Cuts"))`);
+    const cut = boardOf(edge, part("U1", "20 20", ["A", "0 0"]), chip("R1", "50 5", "A", "B"), ...holes);
+    const rightmost = (keeps: number) => {
+      const rules = { clearance: () => 0, holeClearance: 0, edge: keeps };
+      const spots = [
+        placeNear(cut, "R1", "U1.1", { side: "n", offCopper: keptOff(obstacles(cut), rules) }),
+        ...fitsFor(cut, "R1", { ...rules, skip: new Set(), planeNets: new Set(), near: [20.5, 17], max: 1 }),
+      ];
+      return spots.map(({ at, rotation }) =>
+        Math.max(...["1", "2"].map((pin) => padAfter(cut.footprint("R1")!, at, rotation, pin)![0] + 0.3)),
+      );
+    };
+    for (const x of rightmost(0)) expect(x).toBeGreaterThan(20);
+    for (const x of rightmost(1)) expect(x).toBeLessThanOrEqual(20);
+  });
+
   it("keeps drilled pads off the parts on the other side, whichever of the two comes later", () => {
     const region = { x1: 10, y1: 10, x2: 30, y2: 30 };
     const drilled = (text: string) => text.replaceAll(" smd ", " thru_hole ");
@@ -101,6 +120,19 @@ describe("Places for one part", () => {
     // J1 is above U1, and so is the pad that goes there.
     expect(pads[1]![1]).toBeLessThan(pads[0]![1]);
     expect(placeNear(board, "R1", "U1.2", { side: "s" }).at[1]).toBeGreaterThan(20);
+  });
+
+  it("off vias of its own nets, where that is as good", () => {
+    const standing = (...vias: string[]) =>
+      boardOf(edge, part("U1", "20 20", ["SIG", "2 0"]), chip("R1", "50 10", "SIG", "OUT"), ...vias);
+    const near = (...vias: string[]) => placeNear(standing(...vias), "R1", "U1.1");
+    const first = near();
+    const pad = padAfter(standing().footprint("R1")!, first.at, first.rotation, "2")!;
+    const other = near(via("OUT", pad.join(" ")));
+    expect(other).not.toEqual(first);
+    expect(other.distance).toBeLessThan(first.distance + 0.5);
+    const grid = [...Array(900).keys()].map((i) => via("OUT", `${15 + (i % 30) / 2} ${12 + Math.floor(i / 30) / 2}`));
+    expect(near(...grid)).toEqual(first);
   });
 
   it("on end, if it pulls a pin to a rail, whatever other pin of the chip is on that", () => {

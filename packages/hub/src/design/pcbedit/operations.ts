@@ -456,8 +456,8 @@ class Operations {
     const arms = (board: BoardFile) => (this.#arms ??= armFields(board, antennas));
     if ("tracks" in op && op.tracks === "remove") this.#clearFor(start, op);
     const board = edited.board ?? start;
-    const { geometry, hole: holeClearance } = this.settings;
-    const pads = { clearance: (net: string | null) => geometry(net).clearance, holeClearance };
+    const { geometry, hole: holeClearance, edge } = this.settings;
+    const pads = { clearance: (net: string | null) => geometry(net).clearance, holeClearance, edge };
     const oneSide = oneSideDecision(layout) !== undefined;
     const changes = await itemOps(board, [op], (id) => hub.footprint(id), { pads, arms, oneSide });
     if (changes.length === 0 && isKind(op, "part", "parts") && !isArranged(op))

@@ -81,6 +81,7 @@ export function fitSpots(
     ...(near !== null && { near: padByName(board, near).at }),
     clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
     holeClearance: settings.hole,
+    edge: settings.edge,
     skip: copperGoing(board, new Set([ref]), antennas),
     antennas,
     planeNets: planeNets(board),

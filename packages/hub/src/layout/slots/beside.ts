@@ -7,7 +7,7 @@ import { offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
 import { nearestSide, OUTWARDS, overlaps } from "../floorplan/boxes.js";
-import type { OffCopper } from "./copper.js";
+import { type OffCopper, offVias } from "./copper.js";
 import { lineCosts, RADIUS, type Served, type Stands } from "./lines.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
@@ -56,7 +56,7 @@ const EDGE = 1;
 const FAR = 5;
 /** How much farther from its pin a part may stand there for the gap that it is wished, in mm. */
 const FOR_ROOM = 2;
-/** How much farther from its pin a part of a block goes to fit in better, in mm. */
+/** How much farther from its pin a part of a block goes to fit in better, or one alone to stand off vias, in mm. */
 const GIVES_WAY = 1.5;
 /** How far out of a chip what need not be near its pin is drawn, in mm. */
 const IN_FRONT = 3;
@@ -67,8 +67,25 @@ const IN_FRONT = 3;
  */
 export function placeNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
   const { offCopper, ...anyhow } = options;
-  if (!options.within) return slotNear(board, ref, anchor, options);
+  if (!options.within) return besideVias(board, ref, anchor, options);
   return (offCopper && found(() => placeIn(board, ref, anchor, options))) ?? placeIn(board, ref, anchor, anyhow);
+}
+
+/** The nearest slot; where that has a pad on a via, one hardly farther off, close to other parts if need be. */
+function besideVias(board: BoardFile, ref: string, anchor: string, options: SlotOptions): PartSpot {
+  const { offCopper, gap, tight = false } = options;
+  const slot = slotNear(board, ref, anchor, options);
+  const isOffVias = offVias(board, partsOf(board).footprints.find(({ reference }) => reference === ref)!);
+  if (isOffVias(slot.at, slot.rotation)) return slot;
+  const both: OffCopper = (...args) => {
+    const isClear = offCopper?.(...args);
+    return (at, rotation) => isOffVias(at, rotation) && isClear?.(at, rotation) !== false;
+  };
+  for (const isTight of gap === undefined && !tight ? [false, true] : [tight]) {
+    const other = found(() => slotNear(board, ref, anchor, { ...options, tight: isTight, offCopper: both }));
+    if (other && other.distance <= slot.distance + GIVES_WAY) return other;
+  }
+  return slot;
 }
 
 function placeIn(board: BoardFile, ref: string, anchor: string, options: SlotOptions): PartSpot {

@@ -31,3 +31,15 @@ export function tracksOn(board: BoardFile, skip: ReadonlySet<string> = new Set()
     if (!skip.has(item.uuid)) for (const { obstacle, layers } of itemObstacles(item)) tracks.add(obstacle, layers);
   return tracks;
 }
+
+/** Pads and vias that lie this near to each other, in mm, count as touching. */
+const TOUCHING = 0.01;
+
+/** Keeps a part's pads off vias, those of their own nets too: these serve others, and drain the solder. */
+export const offVias: OffCopper = (board, part) => {
+  const vias = new Obstacles();
+  for (const item of copperItems(board))
+    if (item.kind === "via")
+      for (const { obstacle, layers } of itemObstacles({ ...item, net: null })) vias.add(obstacle, layers);
+  return keptOff(vias, { clearance: () => TOUCHING, holeClearance: 0 })(board, part);
+};

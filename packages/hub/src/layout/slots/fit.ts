@@ -37,6 +37,8 @@ export interface PadRules {
   /** What copper of a net needs; null stands for copper without one. */
   clearance(net: string | null): number;
   holeClearance: number;
+  /** From the board's edge, cut-outs among it. */
+  edge?: number;
 }
 
 export interface FitOptions extends PadRules {
@@ -197,12 +199,12 @@ export function fitPads(
 
 /** Whether a pad's copper keeps clear of all that isn't its part's own, with the part at some place. */
 export function padTest(
-  { clearance, holeClearance }: PadRules,
+  { clearance, holeClearance, edge = 0 }: PadRules,
   standing: Obstacles,
   isOwn: (obstacle: Obstacle) => boolean,
   others: readonly Extent[],
 ) {
-  const most = Math.max(holeClearance, standing.largestClearance({ clearance, edge: 0 }));
+  const most = Math.max(holeClearance, edge, standing.largestClearance({ clearance, edge }));
   const barred = new Map<string, Obstacle>();
   return ({ net, shape: own, box: ownBox, layers, drilled }: FitPad, at: Point): boolean => {
     const box = movedBox(ownBox, at);
@@ -212,8 +214,8 @@ export function padTest(
     const reach = grow(box, Math.max(most, clearance(net)));
     const around = (layer: string | null) =>
       standing.near(reach, layer).filter((one) => one.kind !== "keepout" && !isOwn(one));
-    const needFrom = ({ net: other, margin = 0, unplated }: Obstacle) =>
-      Math.max(clearance(net), clearance(other), margin, unplated ? holeClearance : 0);
+    const needFrom = ({ kind, net: other, margin = 0, unplated }: Obstacle) =>
+      kind === "edge" ? edge : Math.max(clearance(net), clearance(other), margin, unplated ? holeClearance : 0);
     if (drilled) {
       if (others.some((other) => overlaps(box, other.box))) return false;
       if (around(null).some((one) => one.net !== net && shapeGap(shape, one.shape) < holeClearance)) return false;
