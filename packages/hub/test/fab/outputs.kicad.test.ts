@@ -58,7 +58,7 @@ for part in board.GetFootprints():
         else: box.Merge(own)
     if box is None: continue
     if (box.GetCenter() - part.GetPosition()).EuclideanNorm() < 10: centred.append(part.GetReference())
-    if part.GetAttributes() & pcbnew.FP_SMD and box.Contains(part.GetPosition()): mounted.append(part.GetReference())
+    if part.GetAttributes() & pcbnew.FP_SMD: mounted.append(part.GetReference())
 ends = [at(p) for d in board.GetDrawings() if d.GetLayer() == pcbnew.Edge_Cuts for p in (d.GetStart(), d.GetEnd())]
 filled = sum(z.GetFilledPolysList(l).Area() for z in board.Zones() if not z.GetIsRuleArea() for l in z.GetLayerSet().CuStack()) / 1e12
 print(json.dumps(dict(copper=board.GetCopperLayerCount(), holes=holes, centred=centred, mounted=mounted, ends=ends, filled=filled)))

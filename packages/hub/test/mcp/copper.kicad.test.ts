@@ -63,6 +63,7 @@ test("a net is routed at the width of its class's pattern, and no track crosses 
 test("new parts, a mounting hole and a new edge leave no faults of their own", async () => {
   const { call, saved, board, root } = await open("complex_hierarchy");
   expect(await call("pcb_edit", { ops: [{ op: "route_step", nets: ["+12V"] }] })).toContain("has nothing to draw");
+  expect(await call("pcb_edit", { ops: [{ op: "route_step", nets: ["+12V", "NONE"] }] })).toMatch(/has no net NONE\./);
   const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P7.62mm_Horizontal";
   const ops = [1, 2, 3].map((n) => ({ op: "place", lib: "Device:R", at: [508, 25.4 * n], footprint }));
   expect(await call("sch_edit", { ops })).toContain("sync the board");

@@ -290,7 +290,13 @@ function arePlanesAlone(step: RoutingStep, board: BoardFile): boolean {
 
 /** The step that a call means. */
 function stepOf({ step, nets, layers, viaBudget }: RouteStepOp, layout: LayoutRecord, board: BoardFile): RoutingStep {
-  if (nets) return namedStep(nets, layers ?? copperLayers(board.layers.copper), viaBudget ?? null);
+  if (nets) {
+    const names = board.netNames();
+    const missing = nets.filter((net) => !names.includes(net));
+    if (missing.length > 0)
+      refuse(`Not done: ${shortNet(board, missing) ?? `${board.file} has no net ${missing.join(", ")}.`}`);
+    return namedStep(nets, layers ?? copperLayers(board.layers.copper), viaBudget ?? null);
+  }
   if (step !== undefined)
     return layout.steps.find(({ id }) => id === step) ?? refuse(`Not done: no routing step ${step}.`);
   return stepToDraw(layout, board) ?? activeStep(layout) ?? refuse("Not done: no active routing step.");

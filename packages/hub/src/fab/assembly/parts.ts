@@ -3,7 +3,6 @@
 
 import { type FootprintInfo, norm180, norm360 } from "@gavrovesk/kicad/board";
 import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
-import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
@@ -140,11 +139,8 @@ export const partNumber = (fields: PartFields, { sourcing }: Fab): string =>
   sourcing.by === "distributor" ? distributorPart(fields, sourcing.distributor) : mpnOf(fields);
 
 /** KiCad's footprints of surface-mount parts have their origin in the body's middle, which pads at three sides don't show. */
-function bodyCentre(footprint: FootprintInfo): Point {
-  const isMounted = fabAttributes(footprint).type === "smd";
-  const isWithin = padBoxes(footprint).length > 0 && boxHolds(padsBox(footprint), footprint.at);
-  return isMounted && isWithin ? footprint.at : padCentre(footprint);
-}
+const bodyCentre = (footprint: FootprintInfo): Point =>
+  fabAttributes(footprint).type === "smd" ? footprint.at : padCentre(footprint);
 
 const padsBox = (footprint: FootprintInfo): Box => boxOf(padBoxes(footprint).flatMap(({ box }) => boxCorners(box)));
 
