@@ -17,7 +17,7 @@ import {
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
 import { atoms, child, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import { expect, test } from "vitest";
-import { DEMOS, filesBelow, pcbnew, scratch } from "../../../testing/kicad.js";
+import { DEMOS, filesBelow, kicadMajor, pcbnew, scratch } from "../../../testing/kicad.js";
 
 const read = (path: string) => readFileSync(join(DEMOS, path), "utf8");
 
@@ -78,6 +78,32 @@ print(json.dumps({"net": via.GetNetname(), "layers": layers}))
   const via = changes.find((change) => change.type === "added")!.after;
   expect(via.net).toBe(expected.net);
 });
+
+test.runIf(kicadMajor() >= 10)(
+  "nothing is told of a board that KiCad only wrote in its own format, but a via that was opened is",
+  () => {
+    for (const demo of ["cm5_minima/CM5_MINIMA_3", "stickhub/StickHub", "openair-max/One-Air-Max"]) {
+      const dir = scratch("format");
+      const [board, saved, opened] = [`${demo}.kicad_pcb`, join(dir, "saved.kicad_pcb"), join(dir, "opened.kicad_pcb")];
+      pcbnew(
+        `
+board = pcbnew.LoadBoard(sys.argv[1])
+pcbnew.SaveBoard(sys.argv[2], board)
+via = next(track for track in board.GetTracks() if track.GetClass() == "PCB_VIA")
+via.SetFrontTentingMode(pcbnew.TENTING_MODE_NOT_TENTED)
+via.SetBackTentingMode(pcbnew.TENTING_MODE_NOT_TENTED)
+pcbnew.SaveBoard(sys.argv[3], board)
+`,
+        join(DEMOS, board),
+        saved,
+        opened,
+      );
+      const told = (file: string) =>
+        withoutRedrawn(compareTexts("pcb", read(board), readFileSync(file, "utf8"))!).map(words);
+      expect([told(saved), told(opened)], demo).toEqual([[], ["changed Via: edited"]]);
+    }
+  },
+);
 
 test("another symbol is named, with what came along", () => {
   const sheet = (lib: string, more = "") =>
@@ -269,6 +295,13 @@ test("a person is told no other ids, net numbers and places in the file, but a p
     withoutRedrawn(compareTexts("pcb", diode(cathode, anode), diode(...texts))!).map(words);
   expect(toldOfDiode(anode, cathode)).toEqual([]);
   expect(toldOfDiode(anode.replace("A", "K"), cathode.replace("K", "A"))).toEqual(["changed ?: edited"]);
+  // KiCad 9 writes a way of the via's own, KiCad 10 also that it has none.
+  const via = (tenting: string) => `(kicad_pcb (via (at 0 0) ${tenting} (uuid "v")))`;
+  const toldOfVia = (from: string, to: string) =>
+    withoutRedrawn(compareTexts("pcb", via(from), via(to))!).map(words).length;
+  expect(toldOfVia("(tenting front back)", "(tenting (front yes) (back yes))")).toBe(0);
+  expect(toldOfVia("(tenting none)", "(tenting (front no) (back no))")).toBe(0);
+  expect(toldOfVia("(tenting none)", "(tenting (front none) (back none))")).toBe(1);
   // What has kept its id is no other's twin.
   expect(told(track("a", 1, 9), track("c", 1), pour("z", 1, 1), ...rest)).toEqual([
     "changed Track on ?: moved",
@@ -277,6 +310,11 @@ test("a person is told no other ids, net numbers and places in the file, but a p
   expect(compareTexts("pcb", board([], track("a", 1)), board([], track("c", 1)))).toHaveLength(2);
   const sheet = (id: string) => `(kicad_sch (symbol (lib_id "R") (uuid "${id}")))`;
   expect(withoutRedrawn(compareTexts("sch", sheet("a"), sheet("b"))!)).toHaveLength(2);
+  const ofProject = (name: string, ref: string) =>
+    `(kicad_sch (symbol (lib_id "R") (uuid "a") (instances (project "${name}" (path "/1" (reference "${ref}"))))))`;
+  const toldOfCopy = (ref: string) =>
+    withoutRedrawn(compareTexts("sch", ofProject("amp", "R1"), ofProject("copy", ref))!).length;
+  expect([toldOfCopy("R1"), toldOfCopy("R2")]).toEqual([0, 1]);
   const field = (symbol: string, own: string, effects: string) =>
     `(kicad_sch (symbol (lib_id "R") ${symbol} (uuid "a") (property "X" "1" (at 0 0 0) ${own} (effects (font (size 1 1) ) ${effects} ) ) ) )`;
   const hidden = field("", "", "(hide yes)");

@@ -160,7 +160,7 @@ function formChanges(before: SexprList, after: SexprList): string {
     const [old, now] = sides(name);
     if (old !== now) details.push(`${name} ${old || "?"} → ${now || "?"}`);
   }
-  // A board's footprint is told by its own name.
+  // A board's footprint is told by its own name, which KiCad 8 repeats in a field.
   const told = after.name === "footprint" ? ["Value"] : ["Value", "Footprint"];
   for (const name of told) {
     const [old, now] = [before, after].map((form) => written(propertyValue(form, name)));
@@ -169,9 +169,8 @@ function formChanges(before: SexprList, after: SexprList): string {
   const [old, now] = [before, after].map(drawnAs);
   if (old !== now) {
     details.unshift(`${after.name} ${old || "?"} → ${now || "?"}`);
-    told.push("Footprint");
   }
-  return joined([...details, fieldChanges(before, after, told)], ", ");
+  return joined([...details, fieldChanges(before, after, ["Value", "Footprint"])], ", ");
 }
 
 /** Older KiCads write "~" for nothing. */
@@ -262,7 +261,7 @@ export const isTeardrop = (form: SexprList): boolean =>
  * its own way.
  */
 const MADE_ANEW =
-  /\((?:uuid|tstamp|name|priority|hatch|filled_areas_thickness)\s[^)]*\)\s*|\(fill\s[\s\S]*?(?=\(polygon\s)|\(filled_polygon\s[\s\S]*$/g;
+  /\((?:uuid|tstamp|name|priority|hatch|filled_areas_thickness)\s[^)]*\)\s*|\(fill\s[\s\S]*?(?=\(polygon\s)|\(filled_polygon\s[\s\S]*(?=\)$)/g;
 
 /** The items whose text the other file lacks. Those without an id stay: they are told apart by their count. */
 function unmatched(forms: Forms, other: Forms): Forms {

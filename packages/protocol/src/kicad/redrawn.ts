@@ -2,7 +2,7 @@
 
 import { groupBy } from "../lists.js";
 import { EDITED, type ItemChange, type ItemState, written } from "./compare.js";
-import { isList, parseSexpr, type SexprList } from "./sexpr.js";
+import { atoms, child, isList, parseSexpr, type SexprList } from "./sexpr.js";
 
 /** The changes but for those that only KiCad can tell. Whatever writes goes by all of them. */
 export function withoutRedrawn(changes: readonly ItemChange[]): ItemChange[] {
@@ -48,35 +48,71 @@ function fillOf({ kind, text }: ItemState): string {
 
 /** These change with KiCad alone, or most have them and an older KiCad leaves them out. */
 const USUAL =
-  /^(?:|in_pos_files|fields_autoplaced|\((?:uuid|tstamp|body_style 1|island_removal_mode 0|island_area_min 10)\b.*\))$/s;
+  /^(?:|in_pos_files|fields_autoplaced|\((?:uuid|tstamp|body_style 1|island_removal_mode 0|island_area_min 10|last_tuning\w*)\b.*\))$/s;
+
+/** The same in the lists of one name alone. */
+const USUAL_IN: ReadonlyMap<string, RegExp> = new Map([
+  // KiCad 8 has a field for the footprint's own name.
+  ["footprint", /^\(property Footprint /],
+  // Only a track that is tuned by time has a delay to reach.
+  ["generated", /^\(target_delay/],
+]);
+
+const OFF: ReadonlySet<string | undefined> = new Set(["", "no", "none"]);
 
 /** Empty for what is off and for an empty field, and a word for what is on: older KiCads have no list there. */
 function plain(list: SexprList): string {
   const { name, items } = list;
+  if (name === "tenting") return tenting(list);
   const parts = partsOf(list);
-  const only = parts.length < 2 ? parts[0] : undefined;
-  if ((items.length > 0 && parts.length === 0) || only === "no" || (name === "property" && parts[1] === "")) return "";
+  const only = parts.length === 1 ? parts[0] : undefined;
+  if ((items.length > 0 && parts.length === 0) || OFF.has(only) || (name === "property" && parts[1] === "")) return "";
   return parts.length === 0 || only === "yes" ? name : `(${[name, ...parts].join(" ")})`;
+}
+
+/**
+ * The sides on which a via or pad has its own way, covered or open; on the others it has the board's. KiCad 9 names the covered
+ * sides, or "none" where both are open. From KiCad 10 each side has a list, in which "none" stands for the board's way.
+ */
+function tenting(list: SexprList): string {
+  const ownOf = (side: string) =>
+    list.items.some(isList) ? (atoms(child(list, side))[0] ?? "none") : list.items.includes(side) ? "yes" : "no";
+  const sides = ["front", "back"].flatMap((side) => (ownOf(side) === "none" ? [] : `${side} ${ownOf(side)}`));
+  return sides.length > 0 ? `(tenting ${sides.join(" ")})` : "";
 }
 
 /** A list's values, then its lists in one order, but for points. A field may be hidden in its effects, or beside them. */
 function partsOf({ name, items }: SexprList): string[] {
   const first = items.findIndex(isList);
-  const values = items.slice(0, first < 0 ? items.length : first).map((item) => valueIn(item as string));
+  const values = items
+    .slice(0, first < 0 ? items.length : first)
+    .map((item, i) => (name === "at" && i === 2 ? fullTurns(item as string) : valueIn(item as string)));
   const rest = items.slice(values.length).flatMap((item) => {
     if (!isList(item)) return item;
     return item.name === "effects" ? partsOf(item) : plain(item);
   });
-  const told = rest.filter((part) => !USUAL.test(part));
-  const isFill = name === "fill" && told.length > 0;
-  return [...(isFill ? [] : values), ...(name === "pts" ? told : told.sort())];
+  const usual = rest.includes("is_time_domain") ? undefined : USUAL_IN.get(name);
+  // KiCad 10 gives each unplated hole all copper layers.
+  const isUnplated = name === "pad" && values[1] === "np_thru_hole";
+  const told = rest
+    .filter((part) => !USUAL.test(part) && !usual?.test(part))
+    .map((part) => (isUnplated ? part.replace("(layers *.Cu", "(layers F.Cu B.Cu") : part));
+  // Those that another project's copy or "Save as" began with keep that project's name until the next save.
+  const isUnnamed = name === "project" || (name === "fill" && told.length > 0);
+  return [...(isUnnamed ? [] : values), ...(name === "pts" ? told : told.sort())];
 }
 
-/** Some KiCads write more zeros. */
-const valueIn = (atom: string): string => (/^-?\d+\.\d*0$/.test(atom) ? String(Number(atom)) : written(atom));
+/** Some KiCads write more zeros, and some have one word for both outer layers. */
+const valueIn = (atom: string): string =>
+  /^-?\d+\.\d*0$/.test(atom) ? String(Number(atom)) : atom === "F&B.Cu" ? "F.Cu B.Cu" : written(atom);
+
+/** An angle from 0 to 360: -90 and 270 are one. */
+const fullTurns = (angle: string): string => String(((Number(angle) % 360) + 360) % 360);
 
 function fillChange(before: ItemState, after: ItemState): string {
   const [was, is] = [fillOf(before), fillOf(after)];
-  if (was === is) return "";
+  if (was === is || withoutBlanks(was) === withoutBlanks(is)) return "";
   return is ? (was ? "filled anew" : "filled") : "fill removed";
 }
+
+const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");
