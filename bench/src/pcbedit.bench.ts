@@ -26,7 +26,6 @@ async function measure(demo: string, ref: string, under: number): Promise<Row[]>
       ops: parsePcbOps([{ op: "move", ref, by: [0.1, 0], tracks: "leave" }]),
       apply: true,
       netlist: null,
-      before: [],
       configHome: join(folder, "config"),
       footprint: async () => null,
       report: true,

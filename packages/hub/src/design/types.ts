@@ -5,7 +5,7 @@
 import type { EditExpectation, PlacedPart, SheetOp } from "@gavrovesk/kicad/ops";
 import type { PartSpec } from "@gavrovesk/kicad/part";
 import type { BoardCheckCounts, PartCheck, PcbStep, RoutingStepFacts, SwapView } from "@gavrovesk/protocol/events";
-import type { Design, Finding, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import type { Fab } from "../fab/registry.js";
@@ -94,8 +94,6 @@ export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openIn
   fab?: Fab | undefined;
   /** The nets on which RF setups have an antenna. */
   antennas?: readonly string[];
-  /** The design's findings before, when the caller has them. */
-  before: readonly Finding[] | null;
   /** Whose Python reads the board: it fills a KiCad 9 board's zones, and tells the net classes. */
   pcbnew: Kicad | null;
   /** The product's own KiCad settings. */

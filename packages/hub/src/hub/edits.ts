@@ -10,7 +10,6 @@ import { refused } from "../design/refused.js";
 import type { EditorBoard, PcbEditDone, PcbEditInput, PcbOp, SchEditInput } from "../design/types.js";
 import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
-import { drcProblems } from "../kicad/checks.js";
 import { majorOf, NO_KICAD_CLI } from "../kicad/register.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { LayoutFacts } from "../layout/walk.js";
@@ -255,7 +254,7 @@ export const configHome = (hub: Hub): string => join(hub.opts.dataDir ?? hub.pri
 export async function boardInput(
   hub: Hub,
   projectId: string,
-  { root, design, kicad, major, netlist, checks, kicadClasses, fab }: LayoutFacts,
+  { root, design, kicad, major, netlist, kicadClasses, fab }: LayoutFacts,
 ): Promise<Omit<PcbEditInput, "ops" | "apply">> {
   const used = kicad ?? (await needKicad(hub));
   return {
@@ -268,8 +267,6 @@ export async function boardInput(
     kicadClasses,
     fab,
     antennas: await antennaNets(hub, projectId),
-    // after a check that did not run, everything would seem new
-    before: checks && drcProblems(checks).length === 0 ? checks.findings : null,
     configHome: configHome(hub),
     footprint: async (id) => pipelines.findFootprint(id, dirname(join(root, design.pro)), used),
   };

@@ -51,7 +51,6 @@ async function open(demo: string) {
     ops: parsePcbOps(ops),
     apply: true,
     netlist: design.sch === null ? null : await netlists.get(root, design.sch),
-    before: null,
     configHome,
     footprint: (id) => findFootprint(id, dirname(join(root, design.pro)), KICAD),
     ...more,
@@ -270,19 +269,18 @@ test("writes a person's change only when KiCad finds no new fault in it", async 
   const { root, design, edit, read } = await open("ecc83");
   const pcb = design.pcb!;
   const text = read(pcb);
-  const before = (await runChecks(root, design, KICAD)).findings;
   const onto = [{ op: "move", ref: "R3", by: [3.175, 0], tracks: "leave" }];
-  expect(await edit(onto, { before })).toEqual({
+  expect(await edit(onto)).toEqual({
     ok: false,
     error:
       "Not done: DRC finds 1 new fault on the changed board. Nothing was written.\n- courtyards_overlap: Courtyards overlap (Footprint C2, Footprint R3)",
   });
   const off = [{ op: "move", ref: "R3", by: [0, 0.01], tracks: "leave" }];
-  expect(await edit(off, { before, heldNow: async (files) => [...files] })).toEqual({
+  expect(await edit(off, { heldNow: async (files) => [...files] })).toEqual({
     ok: false,
     error: `Not done: KiCad opened ${pcb} while this step ran. Nothing was written; repeat the call.`,
   });
-  expect(await edit(off, { before, boardSha: sha256("another board") })).toEqual({
+  expect(await edit(off, { boardSha: sha256("another board") })).toEqual({
     ok: false,
     error: "Not done: the board changed while this step was worked out. Nothing was written; repeat the call.",
   });
@@ -290,14 +288,14 @@ test("writes a person's change only when KiCad finds no new fault in it", async 
     appendFileSync(join(root, pcb), "\n");
     return [];
   };
-  expect(await edit(off, { before, heldNow: saved })).toEqual({
+  expect(await edit(off, { heldNow: saved })).toEqual({
     ok: false,
     error:
       "Not done: the files changed while the step was checked. Nothing was written; read the board again and repeat the call.",
   });
   expect(read(pcb)).toBe(`${text}\n`);
 
-  const agents = done(await edit(onto, { before, report: true }));
+  const agents = done(await edit(onto, { report: true }));
   expect(agents).toMatchObject({ applied: true, files: [pcb], did: "moved R3 by 3.175, 0 mm" });
   expect(agents.facts).toEqual(
     expect.arrayContaining([

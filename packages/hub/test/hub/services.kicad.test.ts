@@ -1,6 +1,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { prebuild3d } from "@gavrovesk/hub/hub/services";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { expect, it, vi } from "vitest";
 import { DEMOS, scratch } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
@@ -44,6 +45,26 @@ it("gives the person every right after a Plan chat's tools used everything first
     await hub.editPcb(projectId, { threadId: null, ops: [{ op: "lock", refs: ["C2"] }], apply: true }),
   ).toMatchObject({ applied: true });
   expect((await (await hub.inspector()).inspect(root, design, "C2"))?.board?.locked).toBe(true);
+});
+
+it("tells an agent of the faults that its own board edit makes, not of those that KiCad saved as it began", async () => {
+  const { hub, root, projectId } = await scene();
+  const { design } = await hub.design(projectId);
+  const walk = hub.walk();
+  const survey = walk.survey.bind(walk);
+  vi.spyOn(walk, "survey").mockImplementationOnce(async (...asked) => {
+    const read = await survey(...asked);
+    const text = readFileSync(join(root, design.pcb!), "utf8");
+    const { node, at } = new BoardFile(design.pcb!, text).footprint("R3")!;
+    const ontoC2 = text.slice(node.start).replace(`(at ${at[0]}`, `(at ${at[0] + 3.175}`);
+    writeFileSync(join(root, design.pcb!), text.slice(0, node.start) + ontoC2);
+    return read;
+  });
+  const threadId = hub.createThread(projectId, { mode: "direct" });
+  const ops = [{ op: "move", ref: "P1", by: [0, 0.01], tracks: "leave" }];
+  const edited = await hub.editPcb(projectId, { threadId, ops, apply: true });
+  expect(edited).toMatchObject({ applied: true, facts: [expect.stringMatching(/^DRC errors (\d+)→\1$/), "Opens 0→0"] });
+  expect((await walk.facts(projectId)).checks!.findings.map(({ type }) => type)).toContain("courtyards_overlap");
 });
 
 it("makes the 3D model of the board as it is, and as a version recorded it", async () => {

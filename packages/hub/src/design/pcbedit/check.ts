@@ -115,7 +115,8 @@ async function findingsBefore({ job, start, hub, scratch }: Checking): Promise<r
     await replaceFile(join(folder, job.design.pcb!), start.board!.text);
     return findings(await hub.check(folder), "the copy of the board open in KiCad");
   }
-  return job.before ?? findings(await hub.check(null), "the board as it is");
+  // Others may have saved since anybody looked, and their faults are none of this edit's. What was checked is not run again.
+  return findings(await hub.check(null), "the board as it is");
 }
 
 // Zones
@@ -232,7 +233,7 @@ function judgeRouting({ job, edited, step }: Checking, board: BoardFile, delta: 
       mask: maskOfFacts(job),
       start: edited.start,
       board,
-      before: wholeOpens(delta?.before ?? job.before, edited.project),
+      before: wholeOpens(delta?.before ?? null, edited.project),
       after: wholeOpens(delta?.after ?? null, edited.project),
       written: edited,
     },

@@ -20,7 +20,7 @@ export interface Starved {
 
 /** Those of some nets, and of any other net those that the design on disk has not. */
 export async function starvedPads(
-  { design, kicad, before }: EditJob,
+  { design, kicad }: EditJob,
   board: BoardFile,
   nets: readonly string[],
   hub: HubCalls,
@@ -36,7 +36,7 @@ export async function starvedPads(
   if (problems.length > 0) return { pads: [], unknown: problemTexts(problems) };
   const starved = report.findings.filter((finding) => finding.type === "starved_thermal" && isLive(finding));
   if (starved.length === 0) return { pads: [], unknown: null };
-  const fresh = new Set(freshFindings(before ?? (await hub.check(null)).findings, starved));
+  const fresh = new Set(freshFindings((await hub.check(null)).findings, starved));
   const names = new Map(board.netNames().map((name) => [unescapeNet(name), name]));
   const pads = starved.flatMap((finding): StarvedPad[] => {
     const pad = finding.items.at(-1);
