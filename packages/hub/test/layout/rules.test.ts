@@ -256,6 +256,15 @@ describe("Layers", () => {
     expect(check("layers", { board: boardOf(OUTLINE, STACKUP) }, { classes: [planned] }).fact("rf")).toMatch(
       /\(cpwg, W 0\.27, G 0\.15\) once ground is poured beside it; target 50 Ω$/,
     );
+    const usb = row("usb", "diff", [], {
+      target: { ohms: 90, tolerance: 0.15, mode: "diff" },
+      pair: { width: 0.2, gap: 0.15 },
+    });
+    const poured = boardOf(OUTLINE, STACKUP, filled("GND", "F.Cu", "ground", 0, 0, 60, 40));
+    expect(
+      check("layers", { board: poured }, { classes: [usb] }).fact("usb"),
+      "by the default class's clearance",
+    ).toMatch(/\(diff-cpwg, W 0\.2, S 0\.15, G 0\.2\)/);
     for (const [own, ground, gap] of [
       [0.15, 0, 0.2],
       [0.3, 0, 0.3],

@@ -245,8 +245,9 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
   const single = row.width ?? ofKicad("track_width");
   const w = pair ? (row.pair?.width ?? ofKicad("diff_pair_width") ?? single) : single;
   const s = pair ? (row.pair?.gap ?? ofKicad("diff_pair_gap")) : undefined;
-  const clearance = row.clearance ?? ofKicad("clearance");
-  if (w === undefined || (pair && s === undefined) || (coplanar && clearance === undefined)) {
+  // KiCad writes into a class only what is its own, and keeps the default class's clearance for the others.
+  const clearance = row.clearance ?? ofKicad("clearance") ?? facts.defaults.clearance;
+  if (w === undefined || (pair && s === undefined)) {
     out.skip("LW-207", `${id} has no geometry yet (width${pair ? " and gap" : ""}).`);
     return false;
   }
@@ -254,7 +255,7 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
   const target = row.target!;
   const lineWith = (ground: boolean) => {
     const structure = structureOf({ inner, coplanar: ground, pair });
-    const g = ground ? pourGap(layers.board, layer, layers.isGround, layers.clearanceOf, clearance!) : undefined;
+    const g = ground ? pourGap(layers.board, layer, layers.isGround, layers.clearanceOf, clearance) : undefined;
     const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g, mask: maskOfFacts(facts) });
     const section = joined([structure, `W ${w}`, pair && `S ${s}`, ground && `G ${g}`], ", ");
     const isMet = z !== null && Math.abs(z - target.ohms) <= target.tolerance * target.ohms;
@@ -268,7 +269,7 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
     });
     return false;
   }
-  const isToPour = !line.isMet && !inner && !layers.poured && clearance !== undefined;
+  const isToPour = !line.isMet && !inner && !layers.poured;
   const beside = isToPour ? lineWith(true) : line;
   if (line.isMet) out.fact(id, `${line.text}; target ${target.ohms} Ω`);
   else if (beside.isMet) out.fact(id, `${beside.text} once ground is poured beside it; target ${target.ohms} Ω`);
