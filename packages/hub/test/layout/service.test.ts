@@ -5,11 +5,16 @@ import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftChanged } from "@gavrovesk/hub/hub/drafts/record";
+import { proposeClasses } from "@gavrovesk/hub/layout/classify";
+import type { ClassRow } from "@gavrovesk/hub/layout/model";
+import { classesView } from "@gavrovesk/hub/mcp/layout-tools/record";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
+import type { LayoutStatus } from "@gavrovesk/protocol/layout/status";
 import { expect, it, vi } from "vitest";
 import { boardOf, part, track } from "../../../kicad/test/copper.js";
 import { chat, chatOf } from "../mcp/chat.js";
-import { OUTLINE } from "./checked.js";
+import { OUTLINE, row as plannedRow, planOf } from "./checked.js";
+import { netlistOf } from "./circuit.js";
 
 const reason = "why";
 const row = (id: string, ...nets: string[]) => ({ op: "class", id, kind: "rf", kicad: "RF", nets, reason }) as const;
@@ -42,6 +47,16 @@ it("lets a Plan chat record and read, has it read the person's change first, and
   expect(await call("layout_edit", { ops: [{ op: "remove", id: "LD-1" }] })).toContain("only the person removes it");
   await layout.edit(projectId, [{ op: "decision", id: "LD-1", status: "superseded" }], PERSON_CONTEXT);
   expect((await layout.check(projectId, "classes")).blocking).toBe(1);
+});
+
+it("calls no proposed class left over whose nets the plan has under another name", () => {
+  const { classes } = proposeClasses({ netlist: netlistOf({ "/USB_D+": "J1.1 U1.1", "/USB_D-": "J1.2 U1.2" }) });
+  const status = { proposal: { classes, unclassified: [] }, kicadClasses: {} } as unknown as LayoutStatus;
+  const { id, kind, nets } = classes[0]!;
+  const taken = (...rows: ClassRow[]) => classesView(planOf({ classes: rows }), status).text;
+  expect(taken()).toContain(`Proposed and not taken yet: ${id}\n`);
+  expect(taken(plannedRow("port", kind, nets))).not.toContain("not taken yet");
+  expect(taken(plannedRow("port", kind, nets.slice(1)))).toContain("not taken yet");
 });
 
 it("counts what a section shows as read by the chat", async () => {

@@ -40,7 +40,7 @@ const unwritable = (major: number) =>
 
 function recorded({ layout, status: { proposal, summary } }: LayoutReading): string[] {
   const { classes, layers, outline, edges, regions, anchors, passives, steps } = layout;
-  const more = proposal.classes.filter(({ id }) => !classes.some((row) => row.id === id)).length;
+  const more = notTaken(layout, proposal.classes).length;
   const proposed = more > 0 ? `; Vesk proposes ${plural(more, "more row")} (section classes)` : "";
   const fixed = edges.filter((edge) => edge.fixed).length;
   const progress = `${summary.steps.done} of ${plural(steps.length, "step")} done`;
@@ -53,6 +53,14 @@ function recorded({ layout, status: { proposal, summary } }: LayoutReading): str
     `Routing: ${steps.length === 0 ? "no steps recorded" : joined([progress, summary.active && `${summary.active} active`], "; ")}`,
     `Decisions: ${agreed.length} agreed with the person; ${plural(notes.length, "note")} from chats; ${plural(waivers.length, "waiver")} (section decisions)`,
   ];
+}
+
+/** A proposed row follows KiCad's classes, so it may be called otherwise once the plan's are written there. */
+function notTaken({ classes }: LayoutRecord, proposed: readonly ProposedClass[]): ProposedClass[] {
+  const recorded = new Set(classes.flatMap(({ nets }) => nets));
+  return proposed.filter(
+    ({ id, nets }) => !classes.some((row) => row.id === id) && !nets.every((net) => recorded.has(net)),
+  );
 }
 
 function layersText({ count, template, roles }: LayerPlan): string {
@@ -81,7 +89,7 @@ export function classesView(layout: LayoutRecord, { proposal, kicadClasses }: La
   const read = Object.entries(kicadClasses).flatMap(([net, name]) => (name === "Default" ? [] : `${net} → ${name}`));
   const rows = layout.classes.map((row) => classRow(row));
   // The tables may be cut, and nobody could take a row whose id they don't know.
-  const left = proposal.classes.filter(({ id }) => !layout.classes.some((row) => row.id === id)).map(({ id }) => id);
+  const left = notTaken(layout, proposal.classes).map(({ id }) => id);
   const lines = [
     "# Net classes",
     listed("Proposed and not taken yet: ", left) || null,
