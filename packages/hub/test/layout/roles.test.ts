@@ -305,6 +305,12 @@ describe("what parts are for", () => {
     ]);
   });
 
+  it("leaves a clamp on a rail no capacitor, and knows a transceiver from one by more than its package", () => {
+    const nets = { "+5V": "U1.5:VBUS:power_in U2.1:VCC:power_in C1.1", GND: "C1.2 U1.2 U2.2" };
+    const { t } = modelsOf(netlistOf(nets, { U1: { value: "USBLC6-2SC6" }, U2: { value: "MAX3490EESD" } }));
+    expect(t.supplyPins.map(({ ref }) => ref)).toEqual(["U2"]);
+  });
+
   it("gives a pin that has a capacitor of its own no other", () => {
     const nets = {
       "+3V3": "U1.1:VDD:power_in U2.1:VDD:power_in U2.2:VDD:power_in C1.1 C2.1 C3.1",

@@ -8,7 +8,7 @@ import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { rectGap } from "../floorplan/boxes.js";
 import { type SchematicPlace, type SchematicPlaces, symbolWith } from "./drawn.js";
-import { farads, isCap } from "./parts.js";
+import { farads, isCap, isTvs } from "./parts.js";
 import { isInputPin, linesOf, type NetPin, type NetTopology, netsOf } from "./topology.js";
 
 /** What capacitors on a rail are for: a chip's supply, a regulator's output, or the coil or diode that the rail comes out of. */
@@ -93,6 +93,7 @@ function ownersOn(
   const chips = pins.filter(
     (pin) =>
       isIc(pin.ref) &&
+      !isTvs(t.parts.get(pin.ref)!) &&
       !makers.has(pin.ref) &&
       (isSource(pin) || pin.node.type === "power_in" || supplied.has(`${pin.ref}.${pin.pin}`)),
   );

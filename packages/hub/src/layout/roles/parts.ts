@@ -39,9 +39,10 @@ export const isBalun = (part: Told): boolean => /balun|\bRF_(?:Converter|Filter)
 export const isLed = (part: Told): boolean =>
   prefixOf(part.ref).startsWith("LED") || (prefixOf(part.ref) === "D" && /\bLED\b|LED_|:LED/i.test(described(part)));
 
+/** Clamps. The ESD of a MAX3490EESD is its package. */
 export const isTvs = (part: Told): boolean =>
   ["D", "U"].includes(prefixOf(part.ref)) &&
-  /TVS|ESD|SP05|USBLC6|SM[AB]J|SM712|PRTR|SRV05|RCLAMP|NUP\d|TPD\d/i.test(described(part));
+  /TVS|(?<!MAX\w*)ESD|SP05|USBLC6|SM[AB]J|SM712|PRTR|SRV05|RCLAMP|NUP\d|TPD\d/i.test(described(part));
 
 /** A resistor below 1 Ω, which a current is measured by: 50m, 5 mΩ, 0R1, R005, 0.02. */
 export const isShunt = (part: Told): boolean =>

@@ -71,7 +71,11 @@ export function topology(
     isGround,
     rails: new Set(supplies.map(({ net }) => net)),
     power,
-    supplyPins: supplies.map(pinRef).sort((a, b) => naturalOrder(a.ref, b.ref) || naturalOrder(a.pin, b.pin)),
+    // What clamps a rail takes no current from it.
+    supplyPins: supplies
+      .filter(({ ref }) => !isTvs(parts.get(ref)!))
+      .map(pinRef)
+      .sort((a, b) => naturalOrder(a.ref, b.ref) || naturalOrder(a.pin, b.pin)),
   };
 }
 
