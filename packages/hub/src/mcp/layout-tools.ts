@@ -20,7 +20,15 @@ import { checksView, groupCheck } from "./layout-tools/checks.js";
 import type { View } from "./layout-tools/format.js";
 import { classesView, decisionsView, groupsView, itemView, overview } from "./layout-tools/record.js";
 import { routingView } from "./layout-tools/routing.js";
-import { anchorsView, blocksView, edgesView, layersView, placementView, type Viewing } from "./layout-tools/views.js";
+import {
+  anchorsView,
+  blocksView,
+  edgesView,
+  layersView,
+  partView,
+  placementView,
+  type Viewing,
+} from "./layout-tools/views.js";
 import { DESTROYS, READS, type ToolContext, tool } from "./registry.js";
 
 type Section = (layout: LayoutRecord, viewing: Viewing) => View | Promise<View>;
@@ -73,9 +81,15 @@ const layoutGet = tool(
     const { service, projectId, root } = plan;
     if (id !== undefined) {
       const wanted = id.trim();
-      const found = findItem((await service.peek(projectId)).layout, wanted);
-      const pointer = isLayoutId(wanted) ? "" : " layout_get with no arguments shows what there is.";
-      if (!found) return fail(`No ${wanted} in the layout.${pointer}`);
+      const { layout } = await service.peek(projectId);
+      const found = findItem(layout, wanted);
+      if (!found) {
+        if (isLayoutId(wanted)) return fail(`No ${wanted} in the layout.`);
+        const part = await partView(layout, plan, wanted);
+        return part
+          ? text(part)
+          : fail(`No ${wanted} in the layout. layout_get with no arguments shows what there is.`);
+      }
       service.saw(chat.threadId, [{ id: wanted, rev: found.item.rev }]);
       return text(itemView(found, chat.threadId));
     }

@@ -73,6 +73,9 @@ it("adopts the proposed classes, writes them for KiCad, and takes the rows back 
     checks: "## review (Review)\nCheck: ",
   };
   for (const [section, line] of Object.entries(sections)) expect(await call("layout_get", { section })).toContain(line);
+  expect(await call("layout_get", { id: "C11" }), "also where the plan has none").toContain(
+    "The capacitor of U1.6 VCC18.",
+  );
 
   const [first, second] = [await layout.read(projectId), await layout.read(projectId)];
   expect(second, "worked out once: the checks' times are the same too").toEqual(first);

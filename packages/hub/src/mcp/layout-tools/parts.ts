@@ -2,8 +2,17 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { distance } from "@gavrovesk/protocol/point";
-import { joined, listed, plural } from "@gavrovesk/protocol/text";
-import { edgesOf, floorplanFor, partsOf, placementFacts, waitingForEdge } from "../../layout/checks.js";
+import { joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
+import {
+  edgesOf,
+  floorplanFor,
+  modelFrom,
+  partsOf,
+  pinName,
+  placementFacts,
+  supplyPins,
+  waitingForEdge,
+} from "../../layout/checks.js";
 import { type OutlineLoops, tabFor } from "../../layout/edges.js";
 import type { Floorplan } from "../../layout/floorplan.js";
 import { listCell, n } from "../../layout/markdown.js";
@@ -101,7 +110,9 @@ const MOST_ROLES = 120;
 
 export const placement: Reading = (facts, layout, proposal) => {
   if (!facts.board || !facts.netlist) return null;
-  const { t, roles, decoupling, pad } = placementFacts(facts, layout, proposal);
+  const placed = placementFacts(facts, layout, proposal);
+  const { t, roles, decoupling, pad } = placed;
+  const nearest = new Map(supplyPins(placed).map(({ name, cap }) => [name, cap]));
   const serving = roles.filter(({ role }) => role !== "other");
   const padToPad = (pin: PinRef, net: string, cap = "") => {
     const own = [...(t.pinsOf.get(cap)?.values() ?? [])].find((each) => each.net === net);
@@ -122,9 +133,31 @@ export const placement: Reading = (facts, layout, proposal) => {
     "## Each supply pin’s own capacitor",
     table(
       ["Pin", "Net", "Capacitor", "Pad to pad"],
-      decoupling.map(({ pin, net, caps }) => [pinCell(pin), net, caps.join(", "), padToPad(pin, net, caps[0])]),
+      decoupling.map(({ pin, net, caps }) => {
+        const others = nearest.get(pinName(pin));
+        const cell = caps.join(", ") || (others ? `none; the nearest is ${others}` : "none");
+        return [pinCell(pin), net, cell, padToPad(pin, net, caps[0] ?? others ?? "")];
+      }),
     ),
     'pcb_edit place_near {ref, anchor: "U9.6"} puts a part at the nearest legal slot by the pin it serves; align and distribute line parts up.',
+  ];
+};
+
+export const part: Study<[string], Line[] | null> = (facts, layout, proposal, ref) => {
+  const footprint = facts.board && partsOf(facts.board).get(ref);
+  if (!footprint && !facts.netlist?.parts.some((each) => each.ref === ref)) return null;
+  const { roles, decoupling } = placementFacts(facts, layout, proposal);
+  const role = roles.find((each) => each.ref === ref);
+  const pins = decoupling.flatMap(({ pin, caps }) => (caps.includes(ref) ? pinCell(pin) : []));
+  const block = modelFrom(facts, layout, proposal)?.blocks.find(({ refs }) => refs.includes(ref));
+  return [
+    `# ${ref} (part)`,
+    "The plan records nothing of it. Vesk reads from the design:",
+    role && `- Role: ${role.role}${labelled(", serves ", role.anchor && pinCell(role.anchor))} (${role.why}).`,
+    pins.length > 0 && `- The capacitor of ${pins.join(", ")}.`,
+    block && `- Block: ${block.id} (${block.why}).`,
+    `- On the board: ${placeCell(footprint ?? undefined)}.`,
+    role && "layout_edit passive {ref, role, anchor, reason} records another role or pin.",
   ];
 };
 

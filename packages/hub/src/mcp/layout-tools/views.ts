@@ -8,7 +8,7 @@ import { fixedCell, listCell, n, passiveRows, ROLE_HEAD, roleRows } from "../../
 import type { LayoutRecord } from "../../layout/model.js";
 import { mm } from "../board-tools/tables.js";
 import { table } from "../design.js";
-import { outlineSize, tableOf, type View, view } from "./format.js";
+import { linesOf, outlineSize, tableOf, type View, view } from "./format.js";
 import type * as readings from "./readings.js";
 import type { ControlledGeometry } from "./stackup.js";
 
@@ -25,6 +25,7 @@ async function read<Name extends keyof typeof readings>(
   name: Name,
   layout: LayoutRecord,
   { hub, projectId, root }: Viewing,
+  ...args: string[]
 ): Promise<ReturnType<(typeof readings)[Name]> | null> {
   // It fails in a folder without a design.
   const survey = await hub
@@ -32,7 +33,7 @@ async function read<Name extends keyof typeof readings>(
     .survey(projectId, root)
     .catch(() => null);
   if (!survey) return null;
-  return survey.ask<[], ReturnType<(typeof readings)[Name]>>(READINGS, { name }, layout, []);
+  return survey.ask<string[], ReturnType<(typeof readings)[Name]>>(READINGS, { name }, layout, args);
 }
 
 export async function blocksView(layout: LayoutRecord, viewing: Viewing): Promise<View> {
@@ -136,4 +137,10 @@ export async function placementView(layout: LayoutRecord, viewing: Viewing): Pro
     ...((await read("placement", layout, viewing)) ?? []),
   ];
   return view(lines, "layout_get {id}", "passive");
+}
+
+/** A part of which the plan records nothing; null where the design has none of that name. */
+export async function partView(layout: LayoutRecord, viewing: Viewing, ref: string): Promise<string | null> {
+  const lines = await read("part", layout, viewing, ref);
+  return lines && linesOf(lines);
 }
