@@ -72,9 +72,11 @@ export class ProjectWatcher {
   readonly #folders = new Map<string, { watcher: FSWatcher; id: string }>();
   /** No watch tells of a root that is made anew, so it is looked at from time to time. */
   #rootCheck: NodeJS.Timeout | null = null;
+  #ready: Promise<void> | null = null;
   #poll: NodeJS.Timeout | null = null;
   #seen: Map<string, string> | null = null;
   readonly #timers = new Map<string, NodeJS.Timeout>();
+  /** Of every file known to be there; empty until it is told. */
   readonly #versions = new Map<string, string>();
   /** What ends the look at each file outside the root. */
   readonly #followed = new Map<string, () => void>();
@@ -88,7 +90,8 @@ export class ProjectWatcher {
     this.#system = options.system ?? process.platform;
   }
 
-  start(): void {
+  /** Ends once no later change is missed. */
+  async start(): Promise<void> {
     if (this.#rootCheck) return;
     let watched = this.#watchRoot(false);
     const check = setInterval(async () => {
@@ -96,6 +99,7 @@ export class ProjectWatcher {
       if (this.#rootCheck === check && now !== watched) watched = this.#watchRoot(true);
     }, this.#pollMs).unref();
     this.#rootCheck = check;
+    await this.#ready;
   }
 
   /** Tells from now on also of these files outside the root, such as models that several projects share. */
@@ -120,7 +124,7 @@ export class ProjectWatcher {
     } catch {
       return null; // gone, or out of reach
     }
-    if (this.#system === "linux") void this.#watchFolder("", later);
+    if (this.#system === "linux") this.#ready = this.#watchFolder("", later);
     else this.#watchWhole(later);
     return id;
   }
@@ -138,10 +142,9 @@ export class ProjectWatcher {
       this.#unwatchAll();
     });
     const whole = this.#whole;
-    if (later)
-      void scan(this.root).then((files) => {
-        if (this.#whole === whole) for (const path of files.keys()) this.#note(path);
-      });
+    void scan(this.root).then((files) => {
+      if (this.#whole === whole) for (const path of files.keys()) this.#found(path, later);
+    });
   }
 
   #unwatchAll(): void {
@@ -178,15 +181,14 @@ export class ProjectWatcher {
       // Read after the watch began, so that nothing is missed in between.
       entries = await readdir(path, { withFileTypes: true });
     } catch (error) {
-      if (atLimit(error)) this.#fallBack();
+      if (atLimit(error)) await this.#fallBack();
       return; // a folder that is gone again, or that this user may not read
     }
     for (const entry of entries) {
       if (this.#folders.get(folder)?.id !== id) return; // its watch has ended meanwhile
       const inner = below(folder, entry.name);
-      if (!entry.isDirectory()) {
-        if (later) this.#note(inner);
-      } else if (watchable(inner)) await this.#watchFolder(inner, later);
+      if (!entry.isDirectory()) this.#found(inner, later);
+      else if (watchable(inner)) await this.#watchFolder(inner, later);
     }
   }
 
@@ -197,7 +199,7 @@ export class ProjectWatcher {
     watcher.on("error", (error) => {
       watcher.close();
       if (this.#folders.get(folder)?.watcher === watcher) this.#folders.delete(folder);
-      if (atLimit(error)) this.#fallBack();
+      if (atLimit(error)) void this.#fallBack();
     });
   }
 
@@ -224,7 +226,7 @@ export class ProjectWatcher {
 
   // Polling
 
-  #fallBack(): void {
+  async #fallBack(): Promise<void> {
     if (this.#poll) return;
     this.#unwatch("");
     console.error(
@@ -243,7 +245,7 @@ export class ProjectWatcher {
     };
     const poll = setInterval(look, this.#pollMs).unref();
     this.#poll = poll;
-    void look();
+    await look();
   }
 
   async #compare(poll: NodeJS.Timeout): Promise<void> {
@@ -251,12 +253,19 @@ export class ProjectWatcher {
     if (this.#poll !== poll) return;
     const before = this.#seen;
     this.#seen = now;
+    if (!before) for (const path of now.keys()) this.#found(path, false);
     if (!before) return;
     for (const [path, signature] of now) if (before.get(path) !== signature) this.#schedule(path, 0);
     for (const path of before.keys()) if (!now.has(path)) this.#schedule(path, 0);
   }
 
   // One file
+
+  /** Of one that is no news, only its end is told. */
+  #found(path: string, isNews: boolean): void {
+    if (isNews) this.#note(path);
+    else if (told(path) && !this.#versions.has(path)) this.#versions.set(path, "");
+  }
 
   #note(path: string): void {
     if (told(path)) this.#schedule(path, 0);

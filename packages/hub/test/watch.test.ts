@@ -14,10 +14,11 @@ function watched(options: WatchOptions = {}) {
   const root = scratch("watch");
   mkdirSync(join(root, ".gavrovesk", "trash"), { recursive: true });
   mkdirSync(join(root, "board-backups"));
+  writeFileSync(join(root, "old.kicad_sch"), "(kicad_sch)");
   const changes: FileChange[] = [];
   const watcher = new ProjectWatcher(root, (change) => changes.push(change), { settleMs: 20, pollMs: 50, ...options });
   watchers.push(watcher);
-  watcher.start();
+  void watcher.start();
   const write = (path: string, text: string) => writeFileSync(join(root, path), text);
   /** Everything else told until this file is, which is written last. The first look of a poll tells nothing yet. */
   const until = async (path: string) => {
@@ -60,6 +61,8 @@ describe.each([
 
     rmSync(join(root, ".gavrovesk/brief.md"));
     await eventually(() => expect(changes).toEqual([{ path: ".gavrovesk/brief.md", version: "" }]));
+    rmSync(join(root, "old.kicad_sch"));
+    await eventually(() => expect(changes.slice(1)).toEqual([{ path: "old.kicad_sch", version: "" }]));
     error.mockRestore();
   });
 

@@ -1,7 +1,7 @@
 // Projects: folders that the person opened. Each is watched, and what changes in it goes to those who need to know.
 
 import { statSync } from "node:fs";
-import { realpath } from "node:fs/promises";
+import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
@@ -62,23 +62,30 @@ export function removeProject(hub: Hub, projectId: string): void {
   for (const thread of Object.values(hub.state.threads)) if (thread.projectId === projectId) dismiss(hub, thread.id);
 }
 
-/** Watches a project's folder, once writes that a killed hub left half done are put right. */
+/** Watches a project's folder, and puts right there what a killed hub left half done: pages may have read that by now. */
 export function watch(hub: Hub, projectId: string): void {
   const project = entryOf(hub.state.projects, projectId);
   if (!project || hub.watchers.has(projectId)) return;
   const { root, name } = project;
   const watcher = new ProjectWatcher(root, (change) => changed(hub, projectId, root, change));
   hub.watchers.set(projectId, watcher);
+  const isWatched = () => hub.watchers.get(projectId) === watcher;
+  const tidy = async () => {
+    // The watcher's first look holds up the whole hub while a disk doesn't answer.
+    await stat(root).catch(() => {});
+    if (isWatched()) await watcher.start();
+    await tidyUp(hub, projectId, root);
+  };
   const begin = () => {
-    if (hub.watchers.get(projectId) !== watcher) return;
-    watcher.start();
+    if (!isWatched()) return;
     documentsChanged(hub, projectId);
     prebuild3d(hub, projectId, 8000);
+    // The design may have been changed while no hub ran.
     if (project.tree !== null) void observeLeft(hub, projectId);
   };
   hub.outside(() =>
     hub
-      .exclusive(projectId, () => tidyUp(hub, projectId, root), "tidying up after an interrupted write")
+      .exclusive(projectId, tidy, "tidying up after an interrupted write")
       .catch(logFailure(`Tidying up ${name} after an interrupted write`))
       .then(begin),
   );
@@ -113,7 +120,9 @@ function changed(hub: Hub, projectId: string, root: string, { path, version }: F
     hub.boardTouched.add(projectId);
   }
   documentsChanged(hub, projectId, path);
-  if (!path.startsWith(".gavrovesk/")) observe(hub, projectId);
+  if (path.startsWith(".gavrovesk/")) return;
+  if (version) observe(hub, projectId);
+  else void observeLeft(hub, projectId); // its disk may be gone
 }
 
 /** KiCad has checked a folder's files; a draft's are not the project's. */
@@ -140,7 +149,7 @@ export function observe(hub: Hub, projectId: string, delayMs = 1500): void {
   );
 }
 
-/** The design may have been changed while no hub ran. A folder whose disk isn't mounted is empty, and has to stay so. */
+/** Observes a folder that has a history. One whose disk isn't mounted is empty, and has to stay so. */
 async function observeLeft(hub: Hub, projectId: string): Promise<void> {
   const recorded = await hub
     .history(projectId)

@@ -162,13 +162,15 @@ describe("a project", () => {
     expect(outside().slice(-2)).toEqual([asked, expect.objectContaining({ before: asked.after })]);
   });
 
-  it("gets back a file that a killed hub had set aside, before it is watched", async () => {
+  it("gets back a file that a killed hub had set aside, and tells the pages, which may have asked by then", async () => {
     const scene = await stage({ watch: false });
     const { hub, root, projectId } = scene;
     renameSync(join(root, "amp.kicad_sch"), join(root, ".amp.kicad_sch.vesk-old-0123abcd"));
     writeFileSync(join(root, ".amp.kicad_sch.vesk-tmp-0123abcd"), "half");
     watch(hub, projectId);
     await eventually(() => expect(readFileSync(join(root, "amp.kicad_sch"), "utf8")).toBe(SHEET));
+    const told = { kind: "file", projectId, path: "amp.kicad_sch", version: expect.stringMatching(/./) };
+    await eventually(() => expect(scene.messages).toContainEqual(told));
   });
 });
 

@@ -144,7 +144,8 @@ export function fileKey(
   projectId: string,
   paths: readonly (string | null | undefined)[],
 ): string {
-  return [hellos, ...paths.map((path) => (path && files[`${projectId}:${path}`]) ?? "")].join(":");
+  // The version of a file that is gone is empty.
+  return [hellos, ...paths.map((path) => (path ? (files[`${projectId}:${path}`] ?? "-") : ""))].join(":");
 }
 
 export function replaceProjectRuns(runs: ById<RunProgress>, projectId: string, now: readonly RunProgress[]) {

@@ -69,6 +69,7 @@ test("a hub that was updated is noticed at its next hello", () => {
 test("a file's key changes with its version and with every hello, not with other files", () => {
   const key = (...messages: (HubMessage | HubHello)[]) => fileKey(after(firstSnapshot(), ...messages), "p", ["a"]);
   expect(key({ kind: "file", projectId: "q", path: "a", version: "1" })).toBe(key());
-  expect(key({ kind: "file", projectId: "p", path: "a", version: "1" })).not.toBe(key());
+  const versions = ["1", ""].map((version) => key({ kind: "file", projectId: "p", path: "a", version }));
+  expect(new Set([key(), ...versions]).size).toBe(3);
   expect(key({ kind: "hello", events: [] } as unknown as HubHello)).not.toBe(key());
 });
