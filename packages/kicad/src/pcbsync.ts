@@ -15,6 +15,7 @@ import {
 } from "./pcbsync/footprints.js";
 import { renameNet, renameNets, setPadNets } from "./pcbsync/netops.js";
 import { checkBoard, unusedNets } from "./pcbsync/nets.js";
+import { openCopper } from "./pcbsync/open.js";
 import type { Sync } from "./pcbsync/run.js";
 import type { BoardEditOptions, BoardEditResult, BoardOp } from "./pcbsync/types.js";
 import { randomUuid } from "./util.js";
@@ -49,7 +50,7 @@ export function editBoard(board: BoardFile, ops: readonly BoardOp[], options: Bo
     summary: [],
     expect: [],
     addedNets: [],
-    unconnected: [],
+    lost: [],
     warnings: [],
     style: fieldStyle(options.project),
     adding: new Set(),
@@ -59,7 +60,7 @@ export function editBoard(board: BoardFile, ops: readonly BoardOp[], options: Bo
   for (const op of ops) OPERATIONS.get(op.op)?.(sync, op);
 
   let final = boardNow(sync);
-  const { summary, expect, addedNets, unconnected, warnings } = sync;
+  const { summary, expect, addedNets, lost, warnings } = sync;
   const nets = (names: readonly string[]) => `${names.length === 1 ? "net" : "nets"} ${names.join(", ")}`;
   if (addedNets.length > 0) summary.push(`added ${nets(addedNets)}`);
   const unused = final.syntax === 9 ? unusedNets(final) : undefined;
@@ -68,7 +69,7 @@ export function editBoard(board: BoardFile, ops: readonly BoardOp[], options: Bo
     summary.push(`removed unused ${nets(unused.dropped)}`);
   }
   checkBoard(final, new Set(ops.flatMap((op) => ("ref" in op ? op.ref : []))), board);
-  return { text: final.text, summary, expect, addedNets, unconnected, warnings };
+  return { text: final.text, summary, expect, addedNets, unconnected: openCopper(final, lost), warnings };
 }
 
 const OPERATIONS = new Map(

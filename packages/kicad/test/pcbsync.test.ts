@@ -44,6 +44,22 @@ test("a part goes only when no copper holds it", () => {
   expect(new BoardFile("b", gone.text).footprints()).toEqual([]);
 });
 
+test.each([
+  ["tells a track that ends where the pad was", [[10, 10, 5, 10, 3]], [[10, 10]]],
+  ["tells tracks that go on there, away from the pad", [[5, 10, 10, 10, 3], [10, 10, 15, 10, 3]], [[10, 10], [10, 10]]], // biome-ignore format: a table
+  ["tells no track that the pad still meets elsewhere", [[10, 10, 10, 15, 3], [10, 10, 5, 10, 3]], []], // biome-ignore format: a table
+  ["tells no track of another net, which passed under the pad", [[5, 10, 10, 10, 1], [10, 10, 15, 10, 1]], []], // biome-ignore format: a table
+])("what an exchanged footprint leaves to route: %s", (_what, tracks, open) => {
+  const segments = tracks.map(
+    ([x1, y1, x2, y2, net], i) =>
+      `(segment (start ${x1} ${y1}) (end ${x2} ${y2}) (width 0.2) (layer "F.Cu") (net ${net}) (uuid "s${i}"))`,
+  );
+  const libText = `(footprint "R2" (version 20241229) (layer "F.Cu") (pad "1" smd circle (at 0 3) (size 1 1) (layers "F.Cu")))`;
+  const swap = { op: "swap_footprint", ref: "R1", footprint: "R:R2", libText, padNets: new Map() } as const;
+  const { unconnected } = editBoard(board(PART, ...segments), [swap]);
+  expect(unconnected.map(({ at }) => at)).toEqual(open);
+});
+
 test("nets that nothing uses go, and no item changes its net for it", () => {
   const used = board(PART, via(0, 1));
   const { text, dropped } = unusedNets(used)!;

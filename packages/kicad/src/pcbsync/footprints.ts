@@ -124,7 +124,7 @@ export function swapFootprint(sync: Sync, op: SwapFootprintOp): void {
   keepApart(sync, ref);
   fitOutline(sync, piece, find(sync.board, ref));
 
-  sync.unconnected.push(...stillUnconnected(sync.board, find(sync.board, ref), contacts));
+  sync.lost.push(...stillUnconnected(sync.board, find(sync.board, ref), contacts).map((copper) => ({ ref, copper })));
   expectAt(sync, { ...old, libId });
   for (const pad of numbers) sync.expect.push({ kind: "pad-net", ref, pad, net: nets.get(pad)?.net.name ?? null });
   sync.summary.push(`replaced ${ref}'s footprint ${old.libId} with ${libId}`);

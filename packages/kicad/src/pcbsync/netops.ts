@@ -33,7 +33,7 @@ export function setPadNets(sync: Sync, { ref, padNets }: SetPadNetsOp): void {
   }
   commit(sync, edit);
   keepApart(sync, ref);
-  sync.unconnected.push(...stillUnconnected(sync.board, find(sync.board, ref), contacts));
+  sync.lost.push(...stillUnconnected(sync.board, find(sync.board, ref), contacts).map((copper) => ({ ref, copper })));
   for (const [pad, net] of nets) sync.expect.push({ kind: "pad-net", ref, pad, net: net?.net.name ?? null });
   sync.summary.push(`set nets on ${plural(nets.size, "pad")} of ${ref}`);
 }

@@ -7,9 +7,16 @@ import type { FieldStyle, PadNetSpec } from "../footprint.js";
 import { kw, L, str } from "../format.js";
 import { netCodes } from "../pcbops/order.js";
 import { boardNow, commit, type Draft } from "../pcbops/run.js";
-import type { BoardEditResult, PadNetRequest } from "./types.js";
+import type { BoardEditResult, PadNetRequest, UnconnectedCopper } from "./types.js";
 
-export interface Sync extends Draft, Omit<BoardEditResult, "text"> {
+/** Copper that met a footprint's pads and meets none of its net there now. */
+export interface LostContact {
+  ref: string;
+  copper: UnconnectedCopper;
+}
+
+export interface Sync extends Draft, Omit<BoardEditResult, "text" | "unconnected"> {
+  lost: LostContact[];
   style: FieldStyle;
   /** References of footprints that wait to be written. */
   adding: Set<string>;

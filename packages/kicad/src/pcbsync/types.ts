@@ -108,7 +108,7 @@ export type BoardOp =
   | RelinkOp
   | SetFootprintFlagsOp;
 
-/** Copper that met a footprint's pads before an edit and meets no pad of its own net after it. */
+/** Copper that met a footprint's pads before an edit, meets no pad of its own net there after it, and has to go on. */
 export interface UnconnectedCopper {
   kind: "segment" | "arc" | "via";
   uuid: string;
