@@ -168,13 +168,15 @@ export class SchematicProject {
 
   /**
    * `name` is the `.kicad_pro` file's name without its extension; `texts` maps each sheet's file to its text; `variables`
-   * are the project's text variables, which the names of sheet files may hold.
+   * are the project's text variables, which the names of sheet files may hold; `busAliases` those of its buses' short names
+   * that KiCad 10 keeps in the project file, with their members. Older ones keep them in the sheets.
    */
   constructor(
     readonly name: string,
     readonly rootFile: string,
     texts: ReadonlyMap<string, string>,
     readonly variables: ReadonlyMap<string, string> = new Map([["PROJECTNAME", name]]),
+    readonly busAliases: ReadonlyMap<string, string[]> = new Map(),
   ) {
     for (const [file, text] of texts) this.sheets.set(file, new SheetFile(file, text));
     if (!this.sheets.has(rootFile)) throw new Error(`the root sheet ${rootFile} is missing`);

@@ -372,6 +372,19 @@ test("to delete a label parts the nets that it held, those of a bus too, and no 
   expect([parted("D[0..3]"), parted("LOOSE")]).toEqual([["/a/D1"], []]);
 });
 
+test("a bus's short name is known from the project file, too", () => {
+  const texts = [...project('(label "{A}" (at 20 20 0) (uuid "A"))').sheets].map(
+    ([name, { text }]) => [name, text] as const,
+  );
+  const isCut = (aliases: [string, string[]][]) => {
+    const sheets = new SchematicProject("p", "root.kicad_sch", new Map(texts), undefined, new Map(aliases));
+    const pinNets = new Map([["U1.1", "/a/P"]]);
+    const { nets } = editSheet(sheets, "root.kicad_sch", [{ op: "delete", target: "A" }], { library, pinNets });
+    return nets.isCut("/a/P");
+  };
+  expect([isCut([["A", ["P", "N"]]]), isCut([])]).toEqual([true, false]);
+});
+
 test("a pin that is connected to a known member of a bus leads nowhere else", () => {
   const drawn = ["D[0..3]", "D1"]
     .map((name, i) => `(label "${name}" (at ${20 + 10 * i} 20 0) (uuid "${name}"))`)

@@ -17,7 +17,7 @@ import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { copyFile, nullIfMissing, readFile, readHashed } from "../files.js";
 import { liesOutside, listSchematics } from "../kicad/designs.js";
 import { parseNetlist } from "../kicad/netlist.js";
-import { projectSheets, projectVars, readHierarchy, readProject } from "../kicad/project.js";
+import { projectBusAliases, projectSheets, projectVars, readHierarchy, readProject } from "../kicad/project.js";
 import type { Kicad } from "../kicad/register.js";
 import { kicadEnv } from "../kicad/settings.js";
 import type { LibraryIndex } from "../library/index.js";
@@ -146,9 +146,10 @@ export async function readSheets({
   }
   const { pro } = design;
   const sch = design.sch ?? "";
-  const variables = projectVars(await readProject(folder, pro), pro);
+  const settings = await readProject(folder, pro);
+  const given = [projectVars(settings, pro), projectBusAliases(settings)] as const;
   const top = new Map([...texts].filter(([file]) => file === sch));
-  const project = naming(sch, () => new SchematicProject(posix.basename(pro, ".kicad_pro"), sch, top, variables));
+  const project = naming(sch, () => new SchematicProject(posix.basename(pro, ".kicad_pro"), sch, top, ...given));
   const faults = new Map<string, unknown>();
   for (const [file, text] of texts)
     try {

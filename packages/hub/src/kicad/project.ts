@@ -49,6 +49,17 @@ export function projectVars(project: ProjectFile, pro: string): Map<string, stri
   return variables.set("PROJECTNAME", basename(pro, ".kicad_pro"));
 }
 
+/** The members of the buses to which a project gives short names. */
+export function projectBusAliases(project: ProjectFile): Map<string, string[]> {
+  const { bus_aliases: aliases } =
+    (typeof project === "object" && (project.schematic as Record<string, unknown>)) || {};
+  return new Map(
+    Object.entries(aliases ?? {}).flatMap(([name, members]) =>
+      Array.isArray(members) ? [[name, members.filter((member) => typeof member === "string")] as const] : [],
+    ),
+  );
+}
+
 interface Sheet extends DrawnSheet {
   form: SexprList;
   /** The file that KiCad 10 loads, then the one that KiCad 9 loads if that is another. */

@@ -161,7 +161,8 @@ export function isOnBus(call: Call, name: string, file = call.sheet.file): boole
 
 function busAliases({ project }: Call): Map<string, string[]> {
   const drawn = [...project.sheets.values()].flatMap(({ root }) => childrenOf(root, "bus_alias"));
-  return new Map(drawn.map((alias) => [atomsOf(alias)[0] ?? "", atomsOf(child(alias, "members"))]));
+  const inSheets = drawn.map((alias) => [atomsOf(alias)[0] ?? "", atomsOf(child(alias, "members"))] as const);
+  return new Map([...project.busAliases, ...inSheets]);
 }
 
 /** Notes that a symbol is being moved or deleted, or gets another value. */

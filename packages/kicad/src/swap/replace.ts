@@ -84,7 +84,7 @@ function placePowers(
   if (!powers.length) return sheet;
   const texts = new Map([...project.sheets].map(([file, { text }]) => [file, done.get(file) ?? text]));
   texts.set(sheet.file, sheet.text);
-  const edited = new SchematicProject(project.name, project.rootFile, texts, project.variables);
+  const edited = new SchematicProject(project.name, project.rootFile, texts, project.variables, project.busAliases);
   const ops = powers.map((power): PlaceOp => ({ op: "place", ...power }));
   const text = editSheet(edited, sheet.file, ops, { library: new Map(), uuid }).files.get(sheet.file);
   return text === undefined ? sheet : new SheetFile(sheet.file, text);
