@@ -93,6 +93,13 @@ describe("the assembly files", () => {
     );
   });
 
+  it("name each footprint of the parts that share a number", () => {
+    const parts = ["R_0805", "R_0402"].map((name, i) => part(`R${i + 1}`, { MPN: "X1", name }));
+    const { bom, findings } = files(parts, { fab: fabOf() });
+    expect(bom.map(({ footprint }) => footprint)).toEqual(["R_0805, R_0402"]);
+    expect(findings.map(({ short }) => short)).toEqual(["X1: mixed footprints"]);
+  });
+
   it("take the values of connectors for their names", () => {
     const pumps = ["Pump 2", "Pump 1", "Pump 2"].map((value, i) => part(`J${4 - i}`, { MPN: "X1", value }));
     const { bom, findings } = files(pumps, { fab: fabOf() });

@@ -42,11 +42,12 @@ export interface AssemblyResult extends Pick<OrderFilesResult, "boards" | "leftO
   findings: FabFinding[];
 }
 
-/** All but the comment and the designators are its first part's. */
+/** Its numbers are its first part's. */
 export interface BomLine {
   /** Every value that its parts have. */
   comment: string;
   designators: string[];
+  /** Every one that its parts have. */
   footprint: string;
   /** The number that the fab buys it by. */
   part: string;
@@ -162,12 +163,12 @@ function byLine(placed: readonly PlacedPart[], fab: Fab): PlacedPart[][] {
 }
 
 function bomLine(parts: readonly PlacedPart[]): BomLine {
-  const { name, part, footprint } = parts[0]!;
+  const { part, footprint } = parts[0]!;
   const sorted = sortedBy([...parts], ({ designator }) => designator);
   return {
     comment: unique(sorted.map(({ value }) => value)).join(", "),
     designators: sorted.map(({ designator }) => designator),
-    footprint: name,
+    footprint: unique(sorted.map(({ name }) => name)).join(", "),
     part,
     lcsc: distributorPart(footprint.properties, "LCSC"),
     mpn: mpnOf(footprint.properties),
