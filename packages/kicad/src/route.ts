@@ -37,6 +37,7 @@ export {
   Obstacles,
   obstacles,
   ownCopper,
+  type Placed,
   SMD_VIA,
   trackObstacles,
   viaObstacles,

@@ -22,6 +22,7 @@ import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
+import { offFields } from "./antennafields.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { feedbackPads } from "./offswitch.js";
 import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
@@ -97,11 +98,13 @@ export const namedStep = (
   by: { kind: "agent", threadId: "" },
 });
 
+/** `antennas` are the nets of the RF setups'. */
 export function stepSpec(
   step: RoutingStep,
   layout: LayoutRecord,
   settings: CopperSettings,
   board: BoardFile | null,
+  antennas?: readonly string[],
 ): { spec: RouteStepSpec; rules: ClearanceRules } {
   const { nets, viaBudget } = step;
   // A step that names no layers may use any, but is not to cut up a plane.
@@ -122,6 +125,7 @@ export function stepSpec(
   const taps = board
     ? tapsOn(board, nets, (net) => settings.geometry(net).kind, currents)
     : new Map<string, string[]>();
+  const fields = board ? offFields(board, antennas) : [];
   const { width } = settings.geometry(null);
   const light = board ? lightTaps(board, taps).filter(({ net }) => width < settings.geometry(net).width) : [];
   return {
@@ -133,6 +137,7 @@ export function stepSpec(
       geometry: stepGeometry(nets, layout, settings),
       ...(returns.length > 0 && { returns }),
       ...(quiet && { quiet }),
+      ...(fields.length > 0 && { fields }),
       ...(carrying.size > 0 && { padVias: carrying }),
       ...(limits.size > 0 && { mostVias: limits }),
       ...(taps.size > 0 && { taps }),

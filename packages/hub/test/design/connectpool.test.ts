@@ -21,7 +21,7 @@ import { copperItems } from "@gavrovesk/kicad/route";
 import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
 import type { Point } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
-import { boardOf, filled, part, track, via } from "../../../kicad/test/copper.js";
+import { boardOf, corners, filled, part, track, via } from "../../../kicad/test/copper.js";
 
 const edge = '(gr_rect (start -5 -10) (end 45 30) (layer "Edge.Cuts"))';
 const rules = { clearance: () => 0.2, edge: 0.3 };
@@ -284,6 +284,28 @@ it.each([
   const step = namedStep(["A"], ["F.Cu", "In1.Cu"], null);
   const { spec, rules } = stepSpec(step, emptyLayout(), { ...own, geometry }, board);
   expect(routeStep(board, spec, rules).routed).toMatchObject([{ vias }]);
+});
+
+it.each([
+  ["antenna", "", 1.5],
+  ["antenna's rule area, where its feed may run", "(vias not_allowed) (copperpour not_allowed)", 4],
+])("leads only an antenna's own nets through the %s", (_, barred, reach) => {
+  const ends = ["0 0", "20 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
+  const chip = part("AE1", "10 0", ["RF", "0 -1.5"], ["NC", "0 1.5"]);
+  const match = [part("L1", "10 -3.5", ["RF", "0 0.6"], ["FEED", "0 -0.6"]), part("J1", "10 -8", ["FEED", "0 0"])];
+  const area = `(zone (net "") (layers "*.Cu") (keepout ${barred}) (polygon ${corners(6, -4, 14, 4)}))`;
+  const board = boardOf(edge, ...ends, chip, ...match, ...(barred ? [area] : []));
+  const { spec, rules } = stepSpec(namedStep(["A", "RF", "FEED"], [], null), emptyLayout(), settings(), board);
+  const { routed, failed } = routeStep(board, spec, rules);
+  expect(failed).toEqual([]);
+  const nearest = (net: string) => {
+    const points = routed
+      .flatMap((way) => (way.net === net ? way.path : []))
+      .flatMap((leg) => ("via" in leg ? [] : leg.points));
+    return Math.min(...points.flatMap(([x, y]) => (x > 6 && x < 14 ? Math.abs(y) : [])));
+  };
+  expect(nearest("A")).toBeGreaterThan(reach);
+  expect(nearest("RF")).toBeLessThan(3);
 });
 
 const NEEDED = /: A U1\.1 → U2\.1 \(below RF\w* on In1\.Cu.*\)\.$/;

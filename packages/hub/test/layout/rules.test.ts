@@ -417,6 +417,23 @@ describe("Edges", () => {
     ]);
   });
 
+  it("keep others' copper off a chip antenna, and out of the rule area that lets its feed in", () => {
+    const chip = part("AE1", "15 4", ["RF", "-2 0"], ["", "2 0"]);
+    const match = part("C1", "10 4", ["RF", "0.5 0"], ["GND", "-0.5 0"]);
+    const area = `(zone (net "") (layers "*.Cu") (keepout (tracks allowed) (vias not_allowed) (copperpour not_allowed)) (polygon ${corners(9, 1, 20, 7)}))`;
+    const feed = [track("RF", "5 4", "13 4"), track("GND", "9.5 4", "9.5 9")];
+    const beside = track("+3V3", "5 6.5", "25 6.5");
+    const said = (...items: string[]) => on(OUTLINE, chip, match, ...feed, ...items).said(305);
+    expect(said(beside)).toEqual([
+      "skipped: AE1's footprint draws no keepout, and the board has no rule area round it that keeps vias and pours out.",
+    ]);
+    expect(said(track("+3V3", "15 1", "15 9"))).toEqual([
+      "error AE1: AE1, an antenna, stands over 1 track or via (+3V3).",
+    ]);
+    expect(said(area)).toEqual([]);
+    expect(said(area, beside)).toEqual(["error AE1: AE1's antenna keepout holds 1 track or via (+3V3)."]);
+  });
+
   it("ask for a keepout round an antenna that its footprint draws in copper, from its pads on", () => {
     const arm = '(fp_poly (pts (xy -5 -4) (xy 0.5 -4) (xy 0.5 0.5) (xy -5 0.5)) (layer "F.Cu") (fill yes))';
     const antenna = part("AE1", "15 6", ["RF", "0 0"], ["GND", "-4 0"]).replace(/\)$/, ` ${arm})`);

@@ -1,7 +1,8 @@
 // The routes that a step has drawn so far, and all that further ways have to go round. A route may be taken up and drawn
 // again in another way.
 
-import { Obstacles, type Placed } from "../route/obstacles.js";
+import type { BoardFile } from "../board.js";
+import { Obstacles, obstacles, type Placed } from "../route/obstacles.js";
 import { asObstacles, type Drawn, legsOf, sizeOf } from "./search.js";
 import type { RoutedConnection, RouteStepSpec } from "./types.js";
 
@@ -78,6 +79,16 @@ export class Routes {
     this.#around = undefined;
     return false;
   }
+}
+
+/** What stands in a step's way on the board, but for some tracks, vias and parts. */
+export function standingFor(board: BoardFile, { fields = [] }: RouteStepSpec, skip: ReadonlySet<string>): Obstacles {
+  const items = obstacles(board, skip);
+  if (fields.length === 0) return items;
+  const all = new Obstacles(items);
+  for (const { obstacle, layers } of fields)
+    if (obstacle.ref === undefined || !skip.has(obstacle.ref)) all.add(obstacle, layers);
+  return all;
 }
 
 type Sizes = Pick<RouteStepSpec, "geometry">;

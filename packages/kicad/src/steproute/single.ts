@@ -17,7 +17,6 @@ import {
   isTooClose,
   itemObstacles,
   type NewCopper,
-  obstacles,
   type Placed,
   partObstacles,
   trackObstacles,
@@ -29,7 +28,7 @@ import { EVERY_LAYER } from "../spatial.js";
 import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
-import { copperOf, over, type Routes } from "./routes.js";
+import { copperOf, over, type Routes, standingFor } from "./routes.js";
 import { CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
 import { THIN, thinAmong } from "./thin.js";
 import type {
@@ -519,7 +518,13 @@ function searchBare(work: Work, connection: StepConnection, parts: readonly stri
   const gone = [...own, ...standing.map(({ uuid }) => uuid), ...parts];
   const tracks = { copper: [...standing.flatMap(itemObstacles), ...drawn], price: PRICE };
   const budget = parts.length === 0 ? {} : { budget: SHORT_WAY };
-  return search(work, { ...connection, crossing: [...crossing, tracks] }, FAR, budget, obstacles(board, new Set(gone)));
+  return search(
+    work,
+    { ...connection, crossing: [...crossing, tracks] },
+    FAR,
+    budget,
+    standingFor(board, spec, new Set(gone)),
+  );
 }
 
 /** The best way of a connection past all other tracks and vias if some parts gave way, with what leads to them. */
@@ -528,7 +533,7 @@ function searchPast(work: Work, connection: StepConnection, parts: readonly stri
   const gone = [...parts, ...copperServing(board, new Set(parts)), ...(spec.earlier?.copper ?? [])];
   const leadsTo = ({ from, to }: RoutedConnection) => [from, to].some((pad) => parts.includes(refOf(pad)));
   const others = routes.inOrder().flatMap(([, route]) => (leadsTo(route) ? [] : route));
-  const around = over(obstacles(board, new Set(gone)), others, spec);
+  const around = over(standingFor(board, spec, new Set(gone)), others, spec);
   return search(work, connection, FAR, { budget: SHORT_WAY }, around);
 }
 

@@ -6,13 +6,13 @@ import type { BoardFile } from "../board.js";
 import { boardOutline } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
 import { neckRooms } from "../route/neck.js";
-import { type ClearanceRules, clearanceHits, Obstacles, obstacles } from "../route/obstacles.js";
+import { type ClearanceRules, clearanceHits, Obstacles } from "../route/obstacles.js";
 import { onClearPart } from "./ends.js";
 import { escapes } from "./escapes.js";
 import { costOf, routeFanned } from "./fanned.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
 import { foldsBack, type PairResult, routeApart, routePair } from "./pair.js";
-import { add, over, Routes } from "./routes.js";
+import { add, over, Routes, standingFor } from "./routes.js";
 import { sizeOf } from "./search.js";
 import { type Across, acrossOf, drawAll, isOver, MOST_NAMED, newCopper, notTried, type Work } from "./single.js";
 import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
@@ -31,7 +31,7 @@ export function routeStep(
   const movable = earlier.filter(({ connection }) => connection);
   const planesOf = planes(board, unique([...spec.nets, ...movable.map(({ net }) => net)]));
   const pairs = pairConnections(board, spec, planesOf);
-  const fixed = new Obstacles(obstacles(board, new Set([...copper, ...(given.yielding ?? [])])));
+  const fixed = new Obstacles(standingFor(board, given, new Set([...copper, ...(given.yielding ?? [])])));
   for (const route of earlier) if (!route.connection) add(fixed, route, spec);
   const missing = connections(board, spec, planesOf)
     .filter((connection) => !pairs.some((pair) => covers(pair, connection)))
@@ -198,7 +198,7 @@ function acrossTracks(
   const standing = outline ? all.near(outline, null).filter(({ kind }) => kind === "track" || kind === "via") : [];
   if (isFirst && !standing.some(isOther)) return new Map();
   const others = copperItems(board).filter(isOther);
-  const bare = obstacles(board, new Set(others.map(({ uuid }) => uuid)));
+  const bare = standingFor(board, spec, new Set(others.map(({ uuid }) => uuid)));
   const found = bestPair(board, bare, pair, spec, rules, outline);
   if (!found.ok) return new Map();
   const copper = found.routed.flatMap((route) => newCopper(route, route, spec));

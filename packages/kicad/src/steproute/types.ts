@@ -63,6 +63,8 @@ export interface RouteStepSpec {
   returns?: readonly FilledArea[];
   /** Where tracks go round copper that would disturb them. */
   quiet?: QuietPads;
+  /** What keeps the step's copper off besides what stands on the board, though copper drawn by hand may be there. */
+  fields?: readonly Placed[];
   /** What the step router finds on the board: the filled areas that tracks go round. */
   areas?: readonly FilledArea[];
 }

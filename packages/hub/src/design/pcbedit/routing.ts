@@ -97,7 +97,7 @@ const ROUTE_MS = 3 * 60_000;
 const SAME_PLACE = 0.05;
 
 async function draw(
-  { call, layout, kicadClasses }: RouteJob,
+  { call, layout, kicadClasses, antennas }: RouteJob,
   { before, start }: Boards,
   project: string | null,
   { fill, starved, tellMade }: Judge,
@@ -109,7 +109,7 @@ async function draw(
       `route_step ${step.id} has nothing to draw: its planes are filled. Pads join them by vias in a step that has these nets on the pads' layers, as the decoupling steps do.`,
     );
   const settings = copperSettings(layout, project, kicadClasses);
-  const made = stepSpec(step, layout, settings, start);
+  const made = stepSpec(step, layout, settings, start, antennas);
   const { rules } = made;
   // The router's own pieces of track into pours give way: where a pad still lacks one, it gets another.
   const standing = spokesOn(start, step.nets).filter(({ item }) => isRouted(item));
@@ -132,7 +132,8 @@ async function draw(
     );
   };
   const geometryOf = (nets: readonly string[]) => stepGeometry(nets, layout, settings);
-  const specOf = (nets: string[]) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, start).spec;
+  const specOf = (nets: string[]) =>
+    stepSpec(namedStep(nets, spec.layers, null), layout, settings, start, antennas).spec;
   const draws = (start: BoardFile, ops: readonly PcbOp[]) =>
     copperOps(start, ops as CopperOp[], settings, project === null ? {} : { project }).board;
   // They join their pads, too, which a track could only reach from the side.

@@ -11,6 +11,7 @@ import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { CopperAntenna } from "../../em/printed.js";
+import { antennaFields, RIM } from "../antennafields.js";
 import type { LayoutFacts } from "../context.js";
 import { type EdgeSide, insetsOf, OUTWARDS, SIDES } from "../floorplan/boxes.js";
 import { clearPlaces, movedBox, type Printed, printedRoom } from "../slots.js";
@@ -20,9 +21,8 @@ import { partsOf } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
 import { figure, spot } from "./words.js";
 
-/** In mm: how closely pours are looked for in an antenna, and how far one may reach in at its rim. */
+/** How closely pours are looked for in an antenna, in mm. */
 const STEP = 0.25;
-const RIM = 0.15;
 /** How far from a printed antenna's pads its ground may begin, in mm: it resonates together with that. */
 const GROUND_GAP = 1;
 /** How far past its pads' inner ends the line that feeds an antenna may reach, in mm: its end is round, and wider than a pad. */
@@ -42,16 +42,34 @@ export function antennaKeepouts(
     antennaGround(out, board, ref, printed, areas);
     return printedAntenna(out, facts, board, { ref, ...printed }, areas);
   }
-  if (keepouts.length === 0) out.skip("LW-305", `${ref}'s footprint draws no keepout.`);
+  const own = partsOf(board).get(ref)!.pads;
+  const fields = antennaFields(board).filter(
+    ({ antenna, isDrawn, isInner }) =>
+      (isDrawn || isInner) && (antenna === ref || (own.length === 1 && antenna === own[0]!.net)),
+  );
   const isInside = (item: CopperItem) =>
     keepouts.some(({ no, layers, points }) => {
       const isBarred = item.kind === "via" ? no.vias : no.tracks && expandLayers(layers).includes(item.layers[0]!);
       return isBarred && enters(item, points);
+    }) ||
+    // A rule area lets tracks pass for the feed's sake.
+    fields.some(({ polygon, layers, own }) => {
+      const isOn = item.kind === "via" || layers.includes(item.layers[0]!);
+      return isOn && !own.has(item.net ?? "") && enters(item, polygon);
     });
   const inside = copperItems(board).filter(isInside);
-  if (inside.length === 0) return;
+  const isDrawn = keepouts.length > 0 || fields.some((field) => field.isDrawn);
+  if (inside.length === 0) {
+    if (!isDrawn)
+      out.skip(
+        "LW-305",
+        `${ref}'s footprint draws no keepout, and the board has no rule area round it that keeps vias and pours out.`,
+      );
+    return;
+  }
   const nets = unique(inside.map(({ net }) => net || "no net"));
-  out.hit("LW-305", ref, `${ref}'s antenna keepout holds ${counted(inside)} (${nets.slice(0, 4).join(", ")}).`, {
+  const where = isDrawn ? `${ref}'s antenna keepout holds` : `${ref}, an antenna, stands over`;
+  out.hit("LW-305", ref, `${where} ${counted(inside)} (${nets.slice(0, 4).join(", ")}).`, {
     names: nets,
     at: inside[0]!.points[0],
   });

@@ -1,0 +1,122 @@
+// Where copper of other nets detunes an antenna. Rule areas round antennas let tracks pass, for the feed: KiCad's DRC says
+// nothing of a supply that runs through. The router keeps off, and LW-305 tells of what does.
+
+import { type BoardFile, copperLayers, expandLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
+import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
+import { arcPoints, copperItems, type Placed } from "@gavrovesk/kicad/route";
+import { boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
+import { armsOn } from "../em/arms.js";
+import { isGround } from "../em/stack.js";
+import { edgesOf, padsByNet, partsOf } from "./checks/survey.js";
+import { isCoaxial } from "./classify/names.js";
+import { edgeKind } from "./edges.js";
+import { armFields, boxTaken, printedRoom } from "./slots.js";
+
+export interface AntennaField {
+  /** The antenna's part, or the net of an arm in tracks. */
+  antenna: string;
+  polygon: Point[];
+  layers: readonly string[];
+  /** The nets that lead to the antenna there: its own, and those behind the parts of its match. */
+  own: ReadonlySet<string>;
+  /** Whether a rule area says where it is. */
+  isDrawn: boolean;
+  /** Whether only the antenna's own pads can be in it. */
+  isInner?: boolean;
+}
+
+/** How far copper may reach in at the rim of an antenna that its footprint draws, in mm. */
+export const RIM = 0.15;
+
+/** `recorded` are the nets of the RF setups' antennas. */
+export function antennaFields(board: BoardFile, recorded: readonly string[] = []): AntennaField[] {
+  const { candidates, areas } = edgesOf(board);
+  const free = areas.filter(({ no, points }) => no.pour && no.vias && points.length > 2);
+  const every = copperLayers(board.layers.copper);
+  const drawn = (antenna: string, nets: readonly string[], isRound: (area: RuleArea) => boolean): AntennaField[] =>
+    free.filter(isRound).map(({ points: polygon, layers }) => {
+      const own = leadingTo(board, nets, polygon);
+      return { antenna, polygon, layers: expandLayers(layers).filter((on) => every.includes(on)), own, isDrawn: true };
+    });
+
+  const ofParts = candidates.flatMap(({ ref, kind, libId }) => {
+    const part = partsOf(board).get(ref);
+    if (kind !== "antenna" || isCoaxial(libId) || !part) return [];
+    const isOwn = (area: RuleArea) => area.ref === ref;
+    const nets = part.pads.flatMap(({ net }) => net ?? []);
+    // Of a module only the end is one.
+    const inner = edgeKind(part, 0)?.kind === "antenna" ? innerField(board, part) : null;
+    if (!inner) return drawn(ref, nets, isOwn);
+    const middle = centreOf(boxOf(inner.polygon));
+    const isRound = (area: RuleArea) => isOwn(area) || (area.ref === null && pointInPolygon(middle, area.points));
+    return [{ ...inner, layers: every }, ...drawn(ref, nets, isRound)];
+  });
+
+  const arms = armsOn(board, recorded);
+  if (arms.size === 0) return ofParts;
+  const copper = groupBy(
+    copperItems(board).filter(({ uuid }) => arms.has(uuid)),
+    ({ uuid }) => arms.get(uuid)!,
+  );
+  const ofArms = [...copper].flatMap(([net, items]) => {
+    const points = items.flatMap((item) => arcPoints(item.points));
+    return drawn(net, [net], (area) => area.ref === null && points.some((at) => pointInPolygon(at, area.points)));
+  });
+  const open = armFields(board, recorded).map(({ net: antenna, box }): AntennaField => {
+    const polygon = boxCorners(box);
+    return { antenna, polygon, layers: every, own: leadingTo(board, [antenna], polygon), isDrawn: false };
+  });
+  return [...ofParts, ...ofArms, ...open];
+}
+
+/** What the antenna itself takes; null for the pad at the foot of an arm in tracks. */
+function innerField(board: BoardFile, part: FootprintInfo): Omit<AntennaField, "layers"> | null {
+  const { reference: antenna, pads } = part;
+  const nets = pads.flatMap(({ net }) => net ?? []);
+  const printed = printedRoom(board, part);
+  // Ground ends at its pads.
+  if (printed)
+    return {
+      ...{ antenna, polygon: boxCorners(grow(printed.room, -RIM)), isDrawn: false },
+      own: new Set(nets.filter((net) => !isGround(net))),
+    };
+  const box = pads.length > 1 && boxTaken(board, part);
+  return box ? { antenna, polygon: boxCorners(box), own: new Set(nets), isDrawn: false, isInner: true } : null;
+}
+
+/** Some nets, and those to which parts with two pads lead from them in an area. Ground leads everywhere. */
+function leadingTo(board: BoardFile, nets: readonly string[], area: readonly Point[]): Set<string> {
+  const own = new Set(nets);
+  // Nets that are met on the way are walked too.
+  for (const net of own) {
+    if (isGround(net)) continue;
+    for (const { part } of padsByNet(board).get(net) ?? [])
+      if (part.pads.length === 2 && part.pads.some(({ at }) => pointInPolygon(at, area)))
+        for (const pad of part.pads) if (pad.net) own.add(pad.net);
+  }
+  return own;
+}
+
+/** What the router keeps off. Nets that have pads in a field may lead there. */
+export function offFields(board: BoardFile, recorded?: readonly string[]): Placed[] {
+  const fields = antennaFields(board, recorded);
+  const pads = fields.length > 0 ? [...padsByNet(board).values()].flat() : [];
+  const ofAntenna = groupBy(fields, ({ antenna }) => antenna);
+  return fields.map(({ antenna, polygon, layers, own, isInner }) => {
+    const all = ofAntenna.get(antenna)!.filter((field) => !field.isInner);
+    const reached = isInner
+      ? []
+      : pads.filter(({ at }) => all.some((field) => pointInPolygon(at, field.polygon))).map(({ net }) => net!);
+    const shape = { parts: [{ pts: polygon, radius: 0 }] };
+    return {
+      obstacle: {
+        ...{ kind: "keepout", net: null, label: `the field of antenna ${antenna}`, ref: antenna },
+        ...{ at: polygon[0]!, shape, box: boxOf(polygon), blocks: { tracks: true, vias: true }, smd: null },
+        joins: unique([...own, ...reached]),
+      },
+      layers,
+    };
+  });
+}
