@@ -268,7 +268,7 @@ async function restoreLeaving(
   const isJudged = change && before && !request.step;
   // It must keep nobody from going back.
   if (isJudged)
-    await keepFollowed(hub, projectId, plan, { after: request.after!, version: before! }).catch(
+    await keepFollowed(hub, projectId, plan, { after: request.after!, version: before!, alone: change.alone }).catch(
       logFailure("Keeping the schematic’s values on the board"),
     );
 
@@ -488,6 +488,8 @@ interface TakenOut {
   anew: readonly string[];
   /** The change, when sheets are among them that KiCad has yet to read. */
   redrawn: Redrawing | null;
+  /** Nobody else drew anything while it was made. */
+  alone: boolean;
   /** Nothing of it is there any more. */
   isOver: boolean;
   /** What it may have written and others did, which is left alone. */
@@ -616,6 +618,7 @@ async function changeOnly(
       begun,
       anew,
       redrawn: written.some(({ path }) => path.endsWith(".kicad_sch")) ? redrawn : null,
+      alone: !others.some(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path)),
       isOver: !step && kept.length === 0 && staying.keys.length === 0 && (all.length > 0 || left.length === 0),
       left,
       unsure,

@@ -1097,6 +1097,10 @@ it("takes back two replies of one time, the first of which went on with what the
 it("takes back all of a reply once nothing is in the way any more, though its first Undo had left some of it", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId } = scene;
+  const [sch, pcb] = ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"];
+  // The person's value, which a sync carries onto the board, is no part of the reply.
+  writeFileSync(join(scene.root, sch), text(scene, sch).replace(/("Reference" "C1".*?"Value" )"[^"]*"/s, '$1"9uF"'));
+  const value = () => /"Reference" "C1".*?"Value" "([^"]*)"/s.exec(text(scene, pcb))![1];
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
   const draw = async (threadId: string, ...ops: object[]) =>
     expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
@@ -1114,11 +1118,13 @@ it("takes back all of a reply once nothing is in the way any more, though its fi
   };
   const part = await undo(second, true);
   expect(part).toMatchObject({ items: ["R9"] });
+  expect(value()).toBe("9uF");
   const redone = await hub.restore(projectId, part.before!, { after: part.after! });
   if (!redone.ok) throw new Error("Not redone.");
   expect(await undo(first)).toMatchObject({ stranded: ["R9"] });
   await undo({ to: redone.before!, after: redone.after! });
-  expect(text(scene, "ecc83-pp.kicad_pcb")).not.toContain('"R9"');
+  expect(value()).toBe("9uF");
+  expect(text(scene, pcb)).not.toContain('"R9"');
   const { threadId, turnId } = second;
   const { at } = scene.thread(threadId).items.findLast(({ kind }) => kind === "turn-end")!;
   const place = turnPlace(hub.state.projects[projectId]!, scene.thread(threadId), turnId, at);

@@ -18,12 +18,13 @@ import { textAfter } from "./stranded.js";
  * Leaves the fields and flags on the board that the schematic still has after a plan's writes.
  * @param after the version that the change had made
  * @param version the design as it is
+ * @param alone nobody else drew anything while the change was made
  */
 export async function keepFollowed(
   hub: Hub,
   projectId: string,
   plan: RestorePlan,
-  { after, version }: { after: string; version: string },
+  { after, version, alone }: { after: string; version: string; alone: boolean },
 ): Promise<void> {
   const { writes, files } = plan;
   const found = await hub.designOrNull(projectId);
@@ -34,12 +35,13 @@ export async function keepFollowed(
   const then = Buffer.from(board.data as string).toString();
   // To read a large board takes seconds.
   if (marksOf(now) === marksOf(then)) return;
-  // The latest change leads back to just what was there: else, with all undone, the board would differ from the schematic.
+  // The latest change, made alone, leads back to just what was there: else, with all undone, the board would differ from
+  // the schematic.
   const history = hub.history(projectId);
   const drawn = (await history.diffRaw(after, version)).filter(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path));
   const at = (version: string, path: string) => () => history.read(version, path);
   const rewritten = await Promise.all(drawn.map(({ path }) => isRewritten(path, at(after, path), at(version, path))));
-  if (rewritten.every(Boolean)) return;
+  if (alone && rewritten.every(Boolean)) return;
   const sheets = await listSchematics(found.root, found.design);
   const texts = await Promise.all(sheets.map((path) => textAfter(found.root, writes, path)));
   const kept = await offThread(import.meta.url, withFollowed, [board.path, now, then, texts]);
