@@ -8,7 +8,7 @@ import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { restoreKey } from "@gavrovesk/hub/hub/edits/mended";
 import { unaskedCall } from "@gavrovesk/hub/hub/gate";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
-import { followApart } from "@gavrovesk/hub/hub/restore/apart";
+import { followApart, partsLeftApart } from "@gavrovesk/hub/hub/restore/apart";
 import { snapshot } from "@gavrovesk/hub/hub/steps";
 import { compare } from "@gavrovesk/hub/hub/texts";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
@@ -850,9 +850,18 @@ it("tells where an Undo or Redo leaves board and schematic apart, as KiCad finds
   const undone = await hub.restore(projectId, to, { after, undo: true });
   expect([apart(), await found()]).toEqual([undefined, []]);
   if (!undone.ok) throw new Error();
-  await hub.restore(projectId, undone.before!, { after: undone.after! });
+  const redone = await hub.restore(projectId, undone.before!, { after: undone.after! });
   expect(apart()).toEqual([["C203", "C303", "R203", "R303"]]);
   expect(await found()).toEqual(apart()![0]);
+  if (!redone.ok) throw new Error();
+  const amp = text(scene, AMP);
+  writeFileSync(join(root, AMP), amp.replace('"Value" "15nF"', '"Value" "22nF"'));
+  expect(text(scene, AMP)).not.toBe(amp);
+  const left = async (isSavedSince: boolean) =>
+    (await partsLeftApart(hub, projectId, { ...redone, isSavedSince })).map(({ ref }) => ref).sort();
+  expect(await left(true)).toEqual(apart()![0]);
+  expect((await left(false)).length).toBeGreaterThan(4);
+  writeFileSync(join(root, AMP), amp);
   const kicad = vi.spyOn(hub.kicads, "current").mockResolvedValue(null);
   await hub.exclusive(projectId, () => followApart(hub, projectId));
   kicad.mockRestore();

@@ -15,7 +15,10 @@ import { requireProject } from "../core.js";
 import { drawnIn, inVersion } from "../drafts/effect.js";
 import { designNetlist } from "../services.js";
 
-type Restored = Pick<RestoreRecord, "before" | "after" | "files">;
+interface Restored extends Pick<RestoreRecord, "before" | "after" | "files"> {
+  /** Somebody has saved the design since, which may have parted the two as well. */
+  isSavedSince?: boolean;
+}
 
 /** Tells what a restore has left apart that was not so before, once it is written. */
 export async function tellApart(hub: Hub, projectId: string, restored: Restored): Promise<void> {
@@ -27,7 +30,7 @@ export async function tellApart(hub: Hub, projectId: string, restored: Restored)
 export async function partsLeftApart(
   hub: Hub,
   projectId: string,
-  { before, after, files }: Restored,
+  { before, after, files, isSavedSince = false }: Restored,
 ): Promise<PartApart[]> {
   if (!before || !after || !files.some(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path))) return [];
   const now = await apartNow(hub, projectId);
@@ -37,11 +40,18 @@ export async function partsLeftApart(
   const { tried, undid } = project.restores.findLast((made) => made.after === after) ?? {};
   const known = wordsOf(await apartAt(hub, projectId, tried?.before ?? before));
   const told = wordsOf(leftApart(project, undid));
-  return now.flatMap(({ ref, how }) => {
-    const anew = how.filter((what) => !known.get(ref)?.includes(what) || told.get(ref)?.includes(what));
-    return anew.length > 0 ? { ref, how: anew.slice(0, MOST) } : [];
-  });
+  let left = only(now, (ref, what) => !known.get(ref)?.includes(what) || told.get(ref)?.includes(what));
+  if (isSavedSince && left.length > 0) {
+    const made = wordsOf(await apartAt(hub, projectId, after));
+    left = only(left, (ref, what) => made.get(ref)?.includes(what));
+  }
+  return left.map(({ ref, how }) => ({ ref, how: how.slice(0, MOST) }));
 }
+
+const only = (parts: readonly PartApart[], holds: (ref: string, what: string) => boolean | undefined): PartApart[] =>
+  parts
+    .map(({ ref, how }) => ({ ref, how: how.filter((what) => holds(ref, what)) }))
+    .filter(({ how }) => how.length > 0);
 
 /** Looks what of it is still so. */
 export async function followApart(hub: Hub, projectId: string): Promise<void> {

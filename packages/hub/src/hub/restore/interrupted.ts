@@ -102,7 +102,7 @@ export async function settleRestore(hub: Hub, projectId: string): Promise<void> 
       await tellRestored(hub, restoring, after, files);
       const saved = given.map(({ path }) => path);
       await tellCutOff(hub, projectId, { before, after }, note.writes, saved);
-      await tellApart(hub, projectId, { before, after, files }).catch(
+      await tellApart(hub, projectId, { before, after, files, isSavedSince: given.length > 0 }).catch(
         logFailure("Comparing board and schematic after an interrupted restore"),
       );
     });
