@@ -62,7 +62,9 @@ export async function capture(
 
   const { commit: head, tree: before } = await newest;
   if (tree === before && !always) return null;
-  const message = options.message ?? (toolId === null ? "gavrovesk step" : `gavrovesk step after ${toolId}`);
+  // Two chats that begin and go on within the same seconds would have the same versions, and one's Undo be the other's.
+  const first = head === null ? `gavrovesk step of ${ref}` : "gavrovesk step";
+  const message = options.message ?? (toolId === null ? first : `${first} after ${toolId}`);
   const commit = await commitTree(repo, tree, head, withExcludes(message, excludes));
   const move = head ? `update ${ref} ${commit} ${head}\n` : `create ${ref} ${commit}\n`;
   const [, files] = await Promise.all([
