@@ -131,8 +131,11 @@ export class ProjectWatcher {
 
   #watchWhole(later: boolean): void {
     try {
-      this.#whole = this.#watch(this.root, { recursive: true }, (_event, name) => {
-        if (name) this.#note(name.split(sep).join("/"));
+      this.#whole = this.#watch(this.root, { recursive: true }, (event, name) => {
+        if (!name) return;
+        const path = name.split(sep).join("/");
+        this.#note(path);
+        if (event === "rename") this.#noteBelow(path);
       });
     } catch {
       return;
@@ -208,6 +211,7 @@ export class ProjectWatcher {
     const path = below(folder, name);
     this.#note(path);
     if (event !== "rename" || !watchable(path)) return;
+    this.#noteBelow(path);
     try {
       if (lstatSync(join(this.root, path)).isDirectory()) void this.#watchFolder(path, true);
     } catch {
@@ -265,6 +269,11 @@ export class ProjectWatcher {
   #found(path: string, isNews: boolean): void {
     if (isNews) this.#note(path);
     else if (told(path) && !this.#versions.has(path)) this.#versions.set(path, "");
+  }
+
+  /** Of the files that go with their folder, nobody tells. */
+  #noteBelow(folder: string): void {
+    for (const path of this.#versions.keys()) if (path.startsWith(`${folder}/`)) this.#note(path);
   }
 
   #note(path: string): void {

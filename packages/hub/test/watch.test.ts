@@ -14,7 +14,8 @@ function watched(options: WatchOptions = {}) {
   const root = scratch("watch");
   mkdirSync(join(root, ".gavrovesk", "trash"), { recursive: true });
   mkdirSync(join(root, "board-backups"));
-  writeFileSync(join(root, "old.kicad_sch"), "(kicad_sch)");
+  mkdirSync(join(root, "sheets"));
+  for (const path of ["old.kicad_sch", "sheets/old.kicad_sch"]) writeFileSync(join(root, path), "(kicad_sch)");
   const changes: FileChange[] = [];
   const watcher = new ProjectWatcher(root, (change) => changes.push(change), { settleMs: 20, pollMs: 50, ...options });
   watchers.push(watcher);
@@ -63,6 +64,8 @@ describe.each([
     await eventually(() => expect(changes).toEqual([{ path: ".gavrovesk/brief.md", version: "" }]));
     rmSync(join(root, "old.kicad_sch"));
     await eventually(() => expect(changes.slice(1)).toEqual([{ path: "old.kicad_sch", version: "" }]));
+    renameSync(join(root, "sheets"), join(scratch("away"), "sheets"));
+    await eventually(() => expect(changes.slice(2)).toEqual([{ path: "sheets/old.kicad_sch", version: "" }]));
     error.mockRestore();
   });
 
@@ -105,6 +108,7 @@ it("tells the files of a folder that comes with them, also in the place of anoth
   renameSync(join(root, "sub"), join(away, "gone"));
   renameSync(join(away, "two"), join(root, "sub"));
   await eventually(() => expect(changes.at(-1)?.path).toBe("sub/sheets/two.kicad_sch"));
+  await eventually(() => expect(changes).toContainEqual({ path: "sub/sheets/one.kicad_sch", version: "" }));
   writeFileSync(join(root, "sub/sheets/two.kicad_sch"), "(kicad_sch later)");
   await eventually(() => expect(changes.filter(({ path }) => path.endsWith("two.kicad_sch"))).toHaveLength(2));
 });
