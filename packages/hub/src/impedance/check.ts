@@ -10,7 +10,7 @@ import { presetOf } from "../fab/matching.js";
 import { type Fab, impedanceFab } from "../fab/registry.js";
 import { templatesOf } from "../fab/stackups.js";
 import { sha256 } from "../files.js";
-import { lineFindings } from "./findings.js";
+import { type BareSide, lineFindings } from "./findings.js";
 import { type Solution, type Solve, solveSection } from "./solve.js";
 import { isLong, isRunning, misses, stretchesOf } from "./stretches.js";
 import type { TracedBoard, TracedLine } from "./trace.js";
@@ -58,7 +58,7 @@ export async function impedanceCheck(
   const lines: LineReport[] = [];
   for (const line of traced.lines) {
     const report = await solved(line, solve);
-    const own = lineFindings({ ...line, report });
+    const own = lineFindings({ ...line, report }, await bareSides(report, solve));
     lines.push({ ...report, status: statusOf(report, own) });
     findings.push(...own);
     lineDone();
@@ -100,6 +100,18 @@ async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineR
     z: rangeOf(stretchesOf(report.line, sections)),
     whole: wholeOf(report, sections),
   };
+}
+
+/** The sections that miss the target and would meet it with ground on both sides as near as it is on one. */
+async function bareSides({ line, sections }: LineReport, solve: Solve): Promise<BareSide[]> {
+  const found: BareSide[] = [];
+  for (const section of line.pair ? [] : sections) {
+    const { z, g, gMax } = section;
+    if (z === null || g === null || gMax === undefined || !misses(z, line)) continue;
+    const even = (await solveSection({ ...section, gMax: undefined }, solve))?.z0;
+    if (even && !misses(even, line)) found.push({ section, g, even });
+  }
+  return found;
 }
 
 function wholeOf({ line }: LineReport, sections: readonly SectionReport[]): number | null {

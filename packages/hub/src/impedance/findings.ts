@@ -1,6 +1,7 @@
 // What the check says of one measured line.
 
 import type { NetStub } from "@gavrovesk/kicad/netpath";
+import { sum } from "@gavrovesk/protocol/lists";
 import { round1, round2 } from "@gavrovesk/protocol/rounding";
 import { labelled } from "@gavrovesk/protocol/text";
 import type { ControlledLine, ImpedanceFinding, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
@@ -10,7 +11,14 @@ import { place } from "./words.js";
 
 type Said = Omit<ImpedanceFinding, "line">;
 
-export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
+/** A section with ground on one side only, and its impedance with as near a ground on both. */
+export interface BareSide {
+  section: SectionReport;
+  g: number;
+  even: number;
+}
+
+export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = []): ImpedanceFinding[] {
   const { report, hasTracks } = traced;
   const { line } = report;
   const open = `${line.label}: its copper does not join two pads yet; nothing to measure.`;
@@ -19,6 +27,7 @@ export function lineFindings(traced: TracedLine): ImpedanceFinding[] {
       ? [hasTracks ? unmeasured(open) : null]
       : [
           nothingToMeasure(report),
+          bareSide(traced, bare),
           bareLaunches(report),
           narrowPlane(traced),
           overSupply(traced),
@@ -45,6 +54,28 @@ function nothingToMeasure({ line, length, sections, z, whole }: LineReport): Sai
   if (line.pair && !sections.some(({ kind }) => kind === "coupled"))
     return unmeasured(`${without}: its tracks run nowhere side by side at the pair's gap.`);
   return null;
+}
+
+/** Room for a via's ring and a little more, in mm. */
+const VIA_ROOM = 0.4;
+
+/** Of a line that lies by its pads alone, nothing else tells that it misses its target. */
+function bareSide({ report: { line, z }, ground }: TracedLine, all: readonly BareSide[]): Said | null {
+  const bare = z === null ? all : all.filter(({ section }) => isRunning(section));
+  const length = round2(sum(bare.map(({ section }) => section.length)));
+  if (!bare[0] || !isLong({ length })) return null;
+  const { section, g, even } = bare[0];
+  const { layer, from: at, w } = section;
+  const offset = Math.ceil((w / 2 + g + VIA_ROOM) * 10) / 10;
+  const about = `${line.label}: about ${Math.round(section.z!)} Ω over ${length} mm on ${layer}, first at ${place(at)}, as ground is missing on one side`;
+  return {
+    severity: z === null ? "warning" : "info",
+    text: `${about}; with ground on both it has ${Math.round(even)} Ω. A pour stays there only where ground vias hold it: set some beside the line.`,
+    ...(ground && {
+      call: `pcb_edit stitch {net: "${ground}", along: {net: "${line.nets[0]}", offset: ${offset}, pitch: 1}}`,
+    }),
+    at,
+  };
 }
 
 function bareLaunches({ line, sections }: LineReport): Said | null {

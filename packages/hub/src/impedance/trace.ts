@@ -42,6 +42,8 @@ export interface TracedLine {
   ends: EndPad[];
   /** How far the plane narrows beside it, and where first. */
   narrow: { length: number; at: Point } | null;
+  /** The ground under it. */
+  ground: string | null;
   /** The supplies whose planes are its reference, as "In2.Cu (+5V)". */
   supplies: string[];
   partnerStubs: NetStub[];
@@ -127,11 +129,15 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
     hasTracks: route.pieces.length > 0,
     ends: (route.ends ?? []).map((pad) => endPad(pad, route, around)),
     narrow: narrow[0] ? { length: stepsOf(narrow), at: narrow[0].at } : null,
+    ground: samples.flatMap(({ at, refs }) => groundAt(around, at, refs))[0] ?? null,
     supplies: unique(samples.flatMap((sample) => (sample.launch ? [] : sample.supplies))),
     partnerStubs: partner?.stubs ?? [],
     partnerFaults: routed && partner?.ends ? partnerFaults(around, route, partner, samples) : [],
   };
 }
+
+const groundAt = ({ planes }: Surroundings, at: Point, refs: readonly string[]): string[] =>
+  refs.flatMap((ref) => planes.grounds(ref)?.netAt(at) ?? []);
 
 /** An antenna drawn in tracks is no stub of the line that feeds it. The branch that leads to it is as long as its arm, or longer. */
 function withoutArm(board: BoardFile, { net, stubs }: NetRoute): NetStub[] {

@@ -7,6 +7,7 @@ import { parseImpedanceInput } from "@gavrovesk/hub/impedance/request";
 import { ImpedanceService } from "@gavrovesk/hub/impedance/service";
 import { traceDesign, traceLines } from "@gavrovesk/hub/impedance/trace";
 import { describeCheck } from "@gavrovesk/hub/mcp/impedance-tools/describe";
+import { toAgent } from "@gavrovesk/protocol/advice";
 import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it, onTestFinished } from "vitest";
@@ -71,6 +72,21 @@ describe("the check of routed lines", () => {
     const { lines, findings } = await impedanceCheck(traced, solver, fabOf());
     expect(lines[0]!.launches).toEqual(["U1.1", "J1.1"].map((pad) => ({ pad, z: 50 })));
     expect(findings).toEqual([]);
+  });
+
+  it("warns of a line between two pads that misses its target for want of ground on one side", async () => {
+    const solver = async ({ g }: ImpedanceInput) => ({ z0: g === undefined ? 80 : 50, zdiff: null, delay: 6 });
+    const pads = [part("L1", "0 0", ["A", "0 0", 0.6]), part("L2", "1.4 0", ["A", "0 0", 0.6])];
+    const wire = [STACKUP, plane("In1.Cu"), ...pads, track("A", "0 0", "1.4 0", { width: 0.6 })];
+    const grounds = [filled("GND", "F.Cu", "", -5, 0.45, 25, 5), filled("GND", "F.Cu", "", -5, -5, 25, -0.45)];
+    const check = (...more: string[]) => impedanceCheck(traceLines(boardOf(...wire, ...more), [RF]), solver, fabOf());
+    const { lines, findings } = await check(grounds[0]!);
+    expect(lines).toMatchObject([{ z: null, status: "warning" }]);
+    expect(findings.flatMap((one) => (one.severity === "warning" ? toAgent(one) : []))).toEqual([
+      'A: about 62 Ω over 1.4 mm on F.Cu, first at 0.09, 0, as ground is missing on one side; with ground on both it has 50 Ω. A pour stays there only where ground vias hold it: set some beside the line. Call pcb_edit stitch {net: "GND", along: {net: "A", offset: 0.9, pitch: 1}}.',
+    ]);
+    expect((await check(...grounds)).lines).toMatchObject([{ status: "measured" }]);
+    expect((await check()).lines, "its width is at fault, or the plan").toMatchObject([{ status: "measured" }]);
   });
 
   it.each<[string, string[], string[], string[]]>([

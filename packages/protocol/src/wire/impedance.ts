@@ -116,5 +116,7 @@ export interface ImpedanceFinding {
    * "unmeasured" when it says why its line has no `z`.
    */
   fault?: PlaneProblem["fault"] | "unsolved" | "far-off" | "unmeasured";
+  /** By which an agent does what the text asks for. */
+  call?: string;
   at: Point | null;
 }

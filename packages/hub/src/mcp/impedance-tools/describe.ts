@@ -1,5 +1,6 @@
 // A calculation and the board's check as an agent reads them.
 
+import { toAgent } from "@gavrovesk/protocol/advice";
 import {
   gapsOf,
   gapText,
@@ -113,7 +114,7 @@ export function describeCheck({ stackup, method, from, solves, lines, findings }
       sections.length > 0 ? [`## ${line.label}`, table(sectionHead, rowsOf(sections).map(sectionRow))] : [],
     ),
     ...Object.entries(GROUPS).flatMap(([level, title]) => {
-      const own = findings.filter(({ severity }) => severity === level).map(({ text }) => `- ${text}`);
+      const own = findings.filter(({ severity }) => severity === level).map((each) => `- ${toAgent(each)}`);
       return own.length > 0 ? [[`## ${title}`, ...own].join("\n")] : [];
     }),
   ].join("\n\n");
