@@ -535,7 +535,7 @@ describe("The review", () => {
     expect(said(track("RF", "0 0", "9 0")), "over no plane").toEqual([
       "error A: Late.",
       "info RF notes: Stub.",
-      "skipped: RF: LW-602 tells it.",
+      "skipped: RF has 2 errors, which Routing counts (LW-602).",
     ]);
     // The routing rules say nothing of an antenna that is drawn in tracks.
     const plane = filled("GND", "In1.Cu", "plane", -10, -10, 10, 10);

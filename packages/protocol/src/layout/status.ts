@@ -68,10 +68,17 @@ export function countedIn(
 const isAsGrave = (found: { severity: string }, severity: string) =>
   found.severity === severity || found.severity === "error";
 
+export interface SkippedRule {
+  rule: string;
+  why: string;
+  /** Whether it did find something, which another phase counts. */
+  counted?: true;
+}
+
 export interface PhaseResult {
   hits: RuleHit[];
   /** The rules that could not look; they never count as passed. */
-  skipped: { rule: string; why: string }[];
+  skipped: SkippedRule[];
   /** What the check read, in short lines. */
   facts: PhaseFact[];
 }

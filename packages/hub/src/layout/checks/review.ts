@@ -51,20 +51,21 @@ function controlledLines(
   const { hits } = judged((quick) => impedances(quick, routed));
   for (const [line, found] of groupBy(findings, (each) => each.line)) {
     const notes = found.filter(({ severity }) => severity === "info");
-    for (const { text, severity, at } of notes)
-      out.hit("LW-704", line, text, { about: "notes", severity, at, repeats: "impedance" });
+    for (const { text, severity, at, call } of notes)
+      out.hit("LW-704", line, text, { about: "notes", severity, at, call, repeats: "impedance" });
     const faults = found.filter(({ severity }) => severity !== "info");
     const worst = greatest(faults, ({ severity }) => RANK[severity]);
     if (!worst) continue;
-    const { text, at } = worst;
+    const { text, at, call } = worst;
     const { nets = [] } = lines.find((each) => each.line.label === line)?.line ?? {};
     const severity = isOnlyReported(nets) ? "info" : worst.severity;
     const more = faults.length > 1 ? ` ${plural(faults.length - 1, "more fault")} on this line.` : "";
-    if (hits.some((hit) => hit.target === line && RANK[hit.severity] >= RANK[severity]))
-      out.skip("LW-704", `${line}: LW-602 tells it.`);
-    else {
+    if (hits.some((hit) => hit.target === line && RANK[hit.severity] >= RANK[severity])) {
+      const found = plural(faults.filter(({ severity }) => severity === worst.severity).length, worst.severity);
+      out.skip("LW-704", `${line} has ${found}, which Routing counts (LW-602).`, { counted: true });
+    } else {
       const names = unique(faults.flatMap(({ fault }) => (fault === "far-off" ? FAR_OFF : (fault ?? OFF))));
-      out.hit("LW-704", line, text + more, { names, severity, at, repeats: "impedance" });
+      out.hit("LW-704", line, text + more, { names, severity, at, call, repeats: "impedance" });
     }
   }
 }

@@ -1,7 +1,7 @@
 // How a check tells what it found: hits, rules that it could not apply, and facts.
 
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
-import type { PhaseFact, PhaseResult, RuleHit, RuleSeverity } from "@gavrovesk/protocol/layout/status";
+import type { PhaseFact, PhaseResult, RuleHit, RuleSeverity, SkippedRule } from "@gavrovesk/protocol/layout/status";
 import type { Point } from "@gavrovesk/protocol/point";
 import { joined } from "@gavrovesk/protocol/text";
 import type { LayoutRecord } from "../model.js";
@@ -38,7 +38,7 @@ const isSlight = (found: number, figure: number): boolean => Math.abs(found - fi
 
 export interface Verdicts {
   hit(id: string, target: string, text: string, options?: HitOptions): void;
-  skip(ids: string | readonly string[], why: string): void;
+  skip(ids: string | readonly string[], why: string, more?: Pick<SkippedRule, "counted">): void;
   fact(label: string, value: string, more?: Pick<PhaseFact, "line">): void;
 }
 
@@ -77,7 +77,7 @@ export function judged(check: (out: Verdicts) => void): PhaseResult {
   const result: PhaseResult = { hits: [], skipped: [], facts: [] };
   check({
     hit: (...args) => result.hits.push(hit(...args)),
-    skip: (ids, why) => result.skipped.push(...[ids].flat().map((id) => ({ rule: id, why }))),
+    skip: (ids, why, more) => result.skipped.push(...[ids].flat().map((id) => ({ rule: id, why, ...more }))),
     fact: (label, value, more) => result.facts.push({ label, value, ...more }),
   });
   return result;

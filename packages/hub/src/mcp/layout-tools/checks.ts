@@ -3,7 +3,7 @@
 import { toAgent } from "@gavrovesk/protocol/advice";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import type { LayoutStatus, PhaseCheck, RuleHit, RuleSeverity } from "@gavrovesk/protocol/layout/status";
-import { bracketed, plural } from "@gavrovesk/protocol/text";
+import { bracketed, listed, plural } from "@gavrovesk/protocol/text";
 import { RANK } from "../../layout/checks.js";
 import { n } from "../../layout/markdown.js";
 import type { LayoutRecord } from "../../layout/model.js";
@@ -33,7 +33,8 @@ export const checksInBrief = ({ checks }: LayoutStatus): string[] =>
   PHASES.flatMap((phase) => {
     const check = checks[phase];
     if (!check) return `- ${groupName(phase)}: not run.`;
-    const notRun = check.skipped.length > 0 ? `, ${check.skipped.length} not run` : "";
+    const unknown = check.skipped.filter(({ counted }) => !counted).length;
+    const notRun = unknown > 0 ? `, ${unknown} not run` : "";
     const errors = standing(check, "error").slice(0, 4);
     return [
       `- ${groupName(phase)}: ${faults(check)}${notRun}.`,
@@ -52,16 +53,17 @@ function faults(check: PhaseCheck): string {
 
 function checkLines(check: PhaseCheck, most: number): Line[] {
   const { pass, skipped } = check;
+  const elsewhere = skipped.flatMap(({ why, counted }) => (counted ? why : []));
   // A thousand notes must not hide an error.
   const hits = check.hits.toSorted((a, b) => RANK[b.severity] - RANK[a.severity]);
   const waived = hits.filter((hit) => hit.waived !== null).length;
   return [
-    `Check: ${pass} pass, ${faults(check)}, ${standing(check, "info").length} info${waived > 0 ? `, ${waived} waived` : ""}`,
+    `Check: ${pass} pass, ${faults(check)}, ${standing(check, "info").length} info${waived > 0 ? `, ${waived} waived` : ""}${listed(". Not among them: ", elsewhere, " ")}`,
     tableOf(
       ["Rule", "Severity", "Target", "Finding", "Waiver"],
       hits.slice(0, most).map((hit) => [hit.rule, hit.severity, hit.target, toAgent(hit), n(hit.waived)]),
     ),
     hits.length > most && `+${hits.length - most} more, none heavier than these`,
-    ...skipped.map(({ rule, why }) => `Not run: ${rule}: ${why}`),
+    ...skipped.flatMap(({ rule, why, counted }) => (counted ? [] : `Not run: ${rule}: ${why}`)),
   ];
 }
