@@ -358,11 +358,14 @@ test.each([
   expect(ripUpSet(board(...CHAIN), nets, options).map(({ uuid }) => uuid)).toEqual(uuids);
 });
 
-test("what joins two pads goes but for the piece that joins others, too", () => {
-  const pads = [pad("U1", "A", "0 0"), pad("R3", "A", "12 0"), pad("C5", "A", "5 5"), pad("C6", "A", "7 5")];
+test.each([
+  ["two pads", "A"],
+  ["two pads that were on its net before", "B"],
+])("what joins %s goes but for the piece that joins others, too", (_, net) => {
+  const pads = [pad("U1", net, "0 0"), pad("R3", net, "12 0"), pad("C5", "A", "5 5"), pad("C6", "A", "7 5")];
   const branches = [track("A", "5 0", "5 5"), track("A", "7 0", "7 5")];
   const way = [track("A", "0 0", "5 0"), track("A", "5 0", "7 0"), track("A", "7 0", "12 0")];
-  const gone = ripUpSet(board(...pads, ...way, ...branches), ["A"], { between: ["U1.1", "R3.1"] });
+  const gone = ripUpSet(board(...pads, ...way, ...branches), null, { between: ["U1.1", "R3.1"] });
   expect(gone.map(({ uuid }) => uuid)).toEqual(["0 0>5 0", "7 0>12 0"]);
 });
 

@@ -34,16 +34,24 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
   }
   if (between) {
     const [a, b] = between.map((name) => {
-      const { pads, own, former } = reachedBy(board, (pad) => `${pad.ref}.${pad.number}` === name, nets);
-      if (pads.length + former.size === 0) throw new EditError(`rip_up: no pad ${name} on ${namesOf(nets)}.`);
-      return new Set([...own, ...former]);
-    });
-    const joining = items.filter(({ uuid }) => a!.has(uuid) && b!.has(uuid));
+      const { pads, ...reached } = reachedBy(board, (pad) => `${pad.ref}.${pad.number}` === name, nets);
+      if (pads.length + reached.former.size === 0) throw new EditError(`rip_up: no pad ${name} on ${namesOf(nets)}.`);
+      return reached;
+    }) as [Reached, Reached];
+    const isOn = ({ own, former }: Reached, uuid: string) => own.has(uuid) || former.has(uuid);
+    const joining = items.filter(({ uuid }) => isOn(a, uuid) && isOn(b, uuid));
     // Where others branch off, these stay joined.
-    return withTips(
+    const own = servingOnly(board, joining, ({ pin }) => between.includes(pin));
+    const served = servedBy(
       board,
-      servingOnly(board, joining, ({ pin }) => between.includes(pin)),
+      {
+        own: new Set(own.map(({ uuid }) => uuid)),
+        left: joining.filter((item) => a.left.includes(item) || b.left.includes(item)),
+        former: new Set(joining.map(({ uuid }) => uuid)),
+      },
+      false,
     );
+    return items.filter(({ uuid }) => served.has(uuid));
   }
   if (near === undefined) return items.filter(({ net }) => nets?.includes(net!));
   const { pads, ...reached } = reachedBy(board, ({ ref }) => ref === near, nets);
