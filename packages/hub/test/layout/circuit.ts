@@ -63,3 +63,24 @@ export const GADGET = netlistOf(
     H1: {},
   },
 );
+
+/** A charger that boosts a USB port's supply to two cells, with a divider that leads from these to a larger chip. */
+export const CHARGER = netlistOf(
+  {
+    VBUS: "J1.1 U1.3:VBUS:power_in U3.1:VBUS C1.1",
+    PMID: "U1.2:PMID:power_out L1.1 C2.1",
+    SW: "U1.8:SW:power_in L1.2 C3.2",
+    "Net-(U1-BTST)": "U1.7:BTST C3.1",
+    SYS: "U1.6:SYS:power_out C4.1",
+    PACK: "U1.1:BAT J2.1 C5.1 R1.1",
+    LEVEL: "R1.2 R2.1 U2.1:IO",
+    "Net-(U1-ILIM)": "U1.4:ILIM R3.1",
+    DATA: "J1.2 U3.3 U2.2:IO",
+    MORE: "U2.3 U2.4 U2.5 U2.6 U2.7 U2.9 U2.10 J3.1",
+    GND: "J1.4 J2.2 U1.5:GND:power_in U2.8:GND:power_in U3.2:GND C1.2 C2.2 C4.2 C5.2 R2.2 R3.2",
+  },
+  {
+    ...{ C1: { value: "1u" }, C2: { value: "10u" }, C3: { value: "47n" }, C4: { value: "22u" }, C5: { value: "1u" } },
+    U3: { value: "USBLC6-2" },
+  },
+);

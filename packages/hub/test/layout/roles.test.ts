@@ -12,7 +12,7 @@ import { hangingGroups } from "@gavrovesk/hub/layout/roles/hanging";
 import { matchedTopology, matchParts } from "@gavrovesk/hub/layout/roles/match";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
-import { GADGET, modelsOf, netlistOf } from "./circuit.js";
+import { CHARGER, GADGET, modelsOf, netlistOf } from "./circuit.js";
 
 const { t, roles, rows, model } = modelsOf(GADGET);
 
@@ -61,6 +61,19 @@ describe("what parts are for", () => {
   it.each(["BTST", "BOOST", "VBST", "BOOT1", "BST_A"])("knows a bootstrap capacitor at a pin called %s", (name) => {
     const { roles } = modelsOf(netlistOf({ SW: "U1.2:SW:output L1.1 C1.1", BT: `U1.3:${name}:passive C1.2` }));
     expect(roles).toMatchObject([{ ref: "C1", role: "bootstrap", anchor: { pin: "3" } }]);
+  });
+
+  it("gives each of a boost charger's capacitors to its pin, not to the clamp on the rail", () => {
+    const { roles, t } = modelsOf(CHARGER);
+    const told = roles.map(({ ref, role, anchor }) => `${ref} ${role} ${anchor ? `${anchor.ref}.${anchor.pin}` : "-"}`);
+    expect(told.filter((text) => text.startsWith("C"))).toEqual([
+      "C1 decoupling -",
+      "C2 hot-loop U1.2",
+      "C3 bootstrap U1.7",
+      "C4 hot-loop U1.6",
+      "C5 decoupling -",
+    ]);
+    expect(t.supplyPins.map(({ fn }) => fn)).toEqual(["BAT", "PMID", "VBUS", "SYS"]);
   });
 
   it("knows an older converter by its coil and its catch diode", () => {
@@ -352,6 +365,17 @@ describe("blocks", () => {
       [10, "U2's switch nodes and U3's RF"],
     ]);
     expect(model.ties.get("Y1")).toBe(3);
+  });
+
+  it("keep a capacitor with the chip on its line, not with one that a resistor leads to", () => {
+    const { blocks } = modelsOf(CHARGER).model;
+    expect(blocks.map(({ refs }) => refs.join(" "))).toEqual([
+      "R1 R2 U2",
+      "C1 C2 C3 C4 C5 L1 R3 U1",
+      "J1 U3",
+      "J2",
+      "J3",
+    ]);
   });
 
   it("keep a regulator's large capacitors with it", () => {

@@ -104,9 +104,13 @@ export function seedsOf(wiring: Wiring): Seed[] {
       .flatMap(wiring.partsOn)
       .filter((other) => root.has(other));
   const mostSharedWith = (ref: string) => {
-    const neighbours = besides(ref).flatMap((other) => seedOf.get(other) ?? []);
-    const met = seeds.filter((seed) => neighbours.includes(seed));
-    return greatest(met, (seed) => neighbours.filter((each) => each === seed).length);
+    const neighbours = besides(ref).filter((other) => seedOf.has(other));
+    const met = seeds.filter((seed) => neighbours.some((other) => seedOf.get(other) === seed));
+    return greatest(met, (seed) => {
+      const own = neighbours.filter((other) => seedOf.get(other) === seed);
+      // A chip on the line counts for more than a resistor there that leads to another.
+      return own.length + (own.some(isIc) ? 0.5 : 0);
+    });
   };
   // A part goes where the one that it serves goes, and that may be known only after a few rounds.
   const serving = [...[...root].map((ref) => ({ ref, anchor: coilPin(t, ref) })), ...roles];

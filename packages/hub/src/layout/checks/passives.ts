@@ -10,7 +10,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { LayoutRecord } from "../model.js";
 import { isCap, isCoil } from "../roles/parts.js";
-import { apart, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
+import { apart, boostOutput, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import { feedbackFromSwitch } from "./feedback.js";
@@ -179,7 +179,8 @@ function inputCaps(out: Verdicts, scene: Scene) {
     const inputs = pinsOfPart(scene.t, anchor.ref).filter((other) => other.net === net && other.fn === anchor.fn);
     const caps = group.map(({ ref }) => padOn(scene, ref, net));
     const d = Math.min(...inputs.flatMap((input) => caps.map((cap) => apart(scene.pad(input.ref, input.pin), cap))));
-    const text = `${anchor.ref}'s input cap is ${tenths(d)} from VIN`;
+    const isOutput = boostOutput(scene.t, anchor.ref)?.net === net;
+    const text = `${anchor.ref}'s ${isOutput ? "output" : "input"} cap is ${tenths(d)} from ${anchor.fn || "VIN"}`;
     const told = { about: net ?? undefined, at: pin };
     if (d > warn) out.hit("LW-505", anchor.ref, `${text} (${warn} mm at most).`, told);
     else if (d > pass) out.hit("LW-505", anchor.ref, `${text}.`, { ...told, severity: "info" });

@@ -7,7 +7,9 @@ import type { NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports
 export const PLAIN_GROUND = /^(?:[ADPSC]?GND\d*|GND(?:A|D|PWR|REF))$/i;
 /** For a net's own name. */
 export const GROUND = new RegExp(`${PLAIN_GROUND.source}|^VSS|^0V$|^GND_|_GND$`, "i");
-export const CONVERTER_INPUT = /^(?:P?VIN|IN|VI|VCC_IN|VBAT_IN)\d*$/i;
+/** A charger switches what comes in at PMID, behind the transistor that parts it from VBUS. */
+export const CONVERTER_INPUT = /^(?:P?VIN|IN|VI|VCC_IN|VBAT_IN|PMID)\d*$/i;
+export const CONVERTER_OUTPUT = /^(?:P?V?OUT\d*|VO|V?SYS)$/i;
 export const SWITCH_PIN = /^(?:V?SW\d*|LX\d*|PH|SW_\w+)$/i;
 
 /** Whether KiCad named the net, since nobody else did. */

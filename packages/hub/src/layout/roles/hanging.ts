@@ -5,9 +5,19 @@ import { once } from "@gavrovesk/kicad/util";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { quantity } from "@gavrovesk/protocol/partvalue";
+import { ANALOG_PIN, fnMatches } from "../classify/names.js";
 import { farads, isCap, isConnector, isLed, isRelay, isRes, isSounder, isSwitch } from "./parts.js";
 import { FEEDBACK, type PassiveRole } from "./passives.js";
-import { isControl, isSupply, type NetPin, type NetTopology, netsOf, partIs, pinsOfPart } from "./topology.js";
+import {
+  isControl,
+  isSupply,
+  type NetPin,
+  type NetTopology,
+  netsOf,
+  type PinRef,
+  partIs,
+  pinsOfPart,
+} from "./topology.js";
 
 export interface Hanging {
   /** The chip's pin. */
@@ -42,9 +52,20 @@ export function coilPin(t: NetTopology, ref: string): NetPin | undefined {
 /** The least time constant, in seconds, of a line that a longer track does no harm to. */
 const SLOW = 1e-5;
 
+/** Whether a resistor to ground sets what a chip does by the voltage or current at an analog pin, as a charger's current is set. */
+function isSetBy(t: NetTopology, { ref, pin }: PinRef, resistor: string): boolean {
+  const at = t.pinsOf.get(ref)?.get(pin);
+  return (
+    at !== undefined &&
+    isIc(ref) &&
+    netsOf(t, resistor).some(t.isGround) &&
+    (at.node.type === "passive" || fnMatches(at.node, ANALOG_PIN))
+  );
+}
+
 /** Whether a part needn't stand at the pin that it serves: a pull, or a capacitor that a resistor charges slowly. */
-export function isUnhurried(t: NetTopology, { ref, role, net }: PassiveRole): boolean {
-  if (role === "pull") return true;
+export function isUnhurried(t: NetTopology, { ref, role, net, anchor }: PassiveRole): boolean {
+  if (role === "pull") return anchor === null || !isSetBy(t, anchor, ref);
   const capacity = role === "filter" && partIs(t, ref, isCap) && farads(t.parts.get(ref)!.value);
   if (!capacity || net === null || isSupply(t, net)) return false;
   const resistors = t.on(net).flatMap((pin) => (partIs(t, pin.ref, isRes) ? t.parts.get(pin.ref)! : []));

@@ -9,7 +9,7 @@ import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { rectGap } from "../floorplan/boxes.js";
 import { type SchematicPlace, type SchematicPlaces, symbolWith } from "./drawn.js";
 import { farads, isCap, isTvs } from "./parts.js";
-import { isInputPin, linesOf, type NetPin, type NetTopology, netsOf } from "./topology.js";
+import { isInputPin, isNamedInput, linesOf, type NetPin, type NetTopology, netsOf } from "./topology.js";
 
 /** What capacitors on a rail are for: a chip's supply, a regulator's output, or the coil or diode that the rail comes out of. */
 export interface Owner {
@@ -89,7 +89,8 @@ function ownersOn(
     return by ? [{ ref: pin.ref, pins: [pin], isSource: true, chip: by.ref }] : [];
   });
   const makers = new Set(outlets.map(({ chip }) => chip));
-  const isSource = ({ node }: NetPin) => node.type === "power_out";
+  // A symbol may call a charger's switched input an output.
+  const isSource = (pin: NetPin) => pin.node.type === "power_out" && !isNamedInput(t, pin);
   const chips = pins.filter(
     (pin) =>
       isIc(pin.ref) &&

@@ -23,6 +23,7 @@ import {
   isTvs,
 } from "./parts.js";
 import {
+  boostOutput,
   isControl,
   isInputPin,
   isSupply,
@@ -189,6 +190,8 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
   if (toGround && isRail(other)) {
     const input = converterInput(circuit, part, other);
     if (input) return serving("hot-loop", input, `${input.ref}'s input cap`);
+    const boosted = boostedPin(circuit, part, other);
+    if (boosted) return serving("hot-loop", boosted, `${boosted.ref}'s output cap`);
     if ((farads(part.value) ?? 0) <= BULK_ABOVE) {
       const output = steadied(circuit, part, other);
       if (output) return serving("decoupling", output, `keeps ${output.ref} stable`);
@@ -233,6 +236,12 @@ function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPi
   return inputs.sort(
     (a, b) => isElsewhere(a) - isElsewhere(b) || nearerFirst(away(a), away(b)) || naturalOrder(a.ref, b.ref),
   )[0];
+}
+
+/** The output of the boost converter that a capacitor is for: the current is switched between these two. */
+function boostedPin({ t, places, ics, ownersOn }: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
+  const owner = places.has(cap.ref) && ownersOn(rail).get(cap.ref)?.ref;
+  return ics(rail).find((pin) => (owner === false || owner === pin.ref) && boostOutput(t, pin.ref)?.pin === pin.pin);
 }
 
 /** The pin on a rail that a large capacitor is drawn beside: of what takes the rail, or of what makes it. */

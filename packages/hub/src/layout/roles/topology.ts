@@ -5,7 +5,7 @@ import type { Netlist, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kica
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { CONVERTER_INPUT, GROUND, ownName, pinFn, SWITCH_PIN } from "../classify/names.js";
+import { CONVERTER_INPUT, CONVERTER_OUTPUT, GROUND, ownName, pinFn, SWITCH_PIN } from "../classify/names.js";
 import { isCap, isCoil, isLed, isTvs, type Told } from "./parts.js";
 
 export interface PinRef {
@@ -38,7 +38,8 @@ export interface NetTopology {
 /** Where a pin's pad lies on the board. */
 export type PadLookup = (ref: string, pin: string) => Point | null;
 
-const SUPPLY = /^(?:[AD]?VDD|IOVDD|VCC|P?VIN|VIO|VBAT|VREG|VBUS|V_?REF|VPP|V\+)|^IN_\w+$|^VS(?:\d*|[-+_]\w*)$/i;
+const SUPPLY =
+  /^(?:[AD]?VDD|IOVDD|VCC|P?VIN|VIO|VBAT|VREG|VBUS|V_?REF|VPP|V\+)|^IN_\w+$|^VS(?:\d*|[-+_]\w*)$|^(?:BATT?|V?SYS)\d*$/i;
 /** What older converters call it, such as the LM2596, and every linear regulator its output. */
 const PLAIN_OUTPUT = /^OUT(?:PUT)?$/i;
 const NOT_SUPPLY = /^(?:EN|ENABLE|FB|ADJ|SHDN|UVLO|PG|PGOOD|NC)$/i;
@@ -62,6 +63,7 @@ export function topology(
   const isGround = (net: string) => ground.has(net) || GROUND.test(ownName(net));
   const isSupplyPin = (pin: NetPin) =>
     !NOT_SUPPLY.test(pin.fn) &&
+    !SWITCH_PIN.test(pin.fn) &&
     (pin.node.type === "power_in" || SUPPLY.test(pin.fn) || isNamedInput({ pinsOf, isGround }, pin));
   const supplies = pins.filter((pin) => isIc(pin.ref) && !isGround(pin.net) && isSupplyPin(pin));
   return {
@@ -127,6 +129,17 @@ export function isNamedInput(t: Pick<NetTopology, "pinsOf" | "isGround">, { ref,
 export function isInputPin(t: NetTopology, pin: NetPin): boolean {
   const isNamed = (own: NetPin) => isNamedInput(t, own);
   return isNamed(pin) || (pin.node.type === "power_in" && !pinsOfPart(t, pin.ref).some(isNamed));
+}
+
+/** The output of a boost converter that needs no diode: its coil hangs at its only input. */
+export function boostOutput(t: NetTopology, ic: string): NetPin | undefined {
+  const pins = pinsOfPart(t, ic).filter(({ net }) => !t.isGround(net));
+  const node = pins.find((pin) => isSwitchPin(t, pin))?.net;
+  const coils = node === undefined ? [] : t.on(node).filter(({ ref }) => partIs(t, ref, isCoil));
+  const behind = coils.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => net !== node);
+  const inputs = pins.filter((pin) => pin.net !== node && isInputPin(t, pin));
+  if (inputs.length === 0 || !inputs.every(({ net }) => behind.includes(net))) return;
+  return pins.find(({ fn, net }) => CONVERTER_OUTPUT.test(fn) && !behind.includes(net));
 }
 
 /** Whether a transistor is switched by a pin. */
