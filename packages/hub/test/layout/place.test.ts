@@ -21,7 +21,7 @@ import { distance } from "@gavrovesk/protocol/point";
 import { expect, it } from "vitest";
 import { boardOf, part, track } from "../../../kicad/test/copper.js";
 import { factsOf, item, OUTLINE, planOf, row } from "./checked.js";
-import { GADGET, modelsOf, netlistOf } from "./circuit.js";
+import { CHARGER, GADGET, modelsOf, netlistOf } from "./circuit.js";
 
 /** Every part waits below the outline, its pads in a row. */
 const staged = GADGET.parts.map(({ ref }, i) => {
@@ -690,6 +690,19 @@ it.each([
     expect(others.filter((each) => cuts(way, padExtent(each)))).toEqual([]);
   },
 );
+
+it.each([
+  ["an empty region", "50 60"],
+  ["a region with a connector in its corner", "28 13"],
+])("stands a boost charger's capacitors and what sets it at their pins in %s", (_, at) => {
+  const parts = standing(
+    inARow(CHARGER, (ref) => (ref === "L1" ? 2 : 0.8)),
+    { J3: at },
+  );
+  const away = placedIn(CHARGER, parts, [10, 10, 30, 24]);
+  const served = { C1: "VBUS", C2: "PMID", C3: "Net-(U1-BTST)", C4: "SYS", C5: "PACK", R3: "Net-(U1-ILIM)", L1: "SW" };
+  for (const [ref, net] of Object.entries(served)) expect([ref, away(ref, net) < 4]).toEqual([ref, true]);
+});
 
 it.each([
   ["a buck converter's", { VOUT: "L1.2 C2.1" }, "U2-C1 U2-C1"],

@@ -61,6 +61,7 @@ import {
 } from "../slots.js";
 import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js";
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
+import { freeRoom } from "./freeroom.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
 import { CORE_GAP } from "./laying.js";
 import { antennasMatch, type LineRow, lineRow } from "./line.js";
@@ -482,8 +483,11 @@ const coreTest =
       [...movedCore(core, ic, { at, rotation })].every(([ref, spot]) => tests.get(ref)!(spot.at, spot.rotation));
   };
 
+/** By how much a converter's loop may be longer, in mm, for room for its small parts. */
+const LONGER = 0.6;
+
 /** What is left out of a converter's core, one after another, until there is room for it. */
-const STAGES = ["nothing", "fed", "small", "all"] as const;
+const STAGES = ["nothing", "fed", "set", "small", "all"] as const;
 
 class Placing {
   readonly #ops: SpotOp[] = [];
@@ -531,8 +535,8 @@ class Placing {
 
   /**
    * Where the converters' cores go, each with its share of the region round it, or packed at one end; none where there is no
-   * room for it whole. If that leaves room for more cores, the regulators that they feed stay out, then the small parts at
-   * the other pins, then the capacitors that only smooth.
+   * room for it whole. If that leaves room for more cores, the regulators that they feed stay out, then the resistors that set
+   * something, then the small parts at the other pins, then the capacitors that only smooth.
    */
   cores(loops: readonly HotLoop[], pack = false): Spots {
     let most: Spots[] = [];
@@ -604,7 +608,7 @@ class Placing {
     return loops.flatMap((whole) => {
       const more = [...(without === "all" ? [] : whole.smoothing), ...(without === "nothing" ? whole.fed : [])];
       const smoothing = more.filter(({ ref }) => this.#waits(ref));
-      const small = without === "nothing" || without === "fed" ? this.#smallAt(whole) : [];
+      const small = without === "small" || without === "all" ? [] : this.#smallAt(whole, without !== "set");
       const core = this.#coreIn(board, { ...whole, smoothing }, small, pack);
       for (const [ref, spot] of core ?? []) {
         this.#done.add(ref);
@@ -626,8 +630,19 @@ class Placing {
       return core ? new Map([...core.spots].filter(([ref]) => ref !== loop.ic)) : undefined;
     }
     const board = ic.angle % 90 === 0 ? start : withPart(start, loop.ic, { at: ic.at, rotation: 0 });
-    const core = this.#laidOnce(board, loop, small, { fits: goesInto(this.#box) });
-    if (!core) return;
+    const wide = this.#laidOnce(board, loop, small, { fits: goesInto(this.#box) });
+    const spots = wide && this.#spotsOf(board, loop, wide, pack);
+    if (spots) return spots;
+    // What stands in the region may leave room for another shape, which is worth no longer loop.
+    const room = wide && freeRoom(this.#box, inTheWay(board, loop.ic, ignore, CORE_GAP));
+    if (!room || areaOf(room) >= areaOf(this.#box)) return;
+    const other = this.#laidOnce(board, loop, small, { fits: goesInto(room) }, room);
+    return other && other.length < wide.length + LONGER ? this.#spotsOf(board, loop, other, pack) : undefined;
+  }
+
+  /** Where a core's parts go when it finds room as one piece. */
+  #spotsOf(board: BoardFile, loop: HotLoop, core: Core, pack: boolean): Spots | undefined {
+    const ignore = new Set(this.#waiting());
     const share = areaOf(this.#box) / sum(this.#refs.map((ref) => areaOfPart(board, ref)));
     const own = new Set(this.members.find(({ refs }) => refs.includes(loop.ic))!.refs);
     const channel = { gap: rule("LW-517").params.channel, own };
@@ -645,16 +660,16 @@ class Placing {
   }
 
   /** The search takes a second, and the same parts come up again in later stages and plans. */
-  #laidOnce(board: BoardFile, loop: HotLoop, small: readonly Small[], bounds: Bounds): Core | null {
+  #laidOnce(board: BoardFile, loop: HotLoop, small: readonly Small[], bounds: Bounds, room?: Box): Core | null {
     const refs = [loop.ic, ...[...loop.smoothing, ...small].map(({ ref }) => ref)];
-    const key = JSON.stringify([refs, bounds.beside]);
+    const key = JSON.stringify([refs, bounds.beside, room]);
     if (!this.laid.has(key)) this.laid.set(key, coreOf(board, loop, small, bounds));
     return this.laid.get(key)!;
   }
 
   /** The small parts that a converter's pins need beside them, but for those of its hot loop. */
-  #smallAt({ ic, refs, smoothing }: HotLoop): Small[] {
-    const { roles, decoupling } = this.shared;
+  #smallAt({ ic, refs, smoothing }: HotLoop, withSetting: boolean): Small[] {
+    const { t, roles, decoupling } = this.shared;
     const serving = (role: PassiveRole["role"]) =>
       roles.flatMap((each) =>
         each.role === role && each.anchor?.ref === ic
@@ -664,9 +679,19 @@ class Placing {
     const beside = decoupling.flatMap(({ pin, caps }) =>
       pin.ref === ic ? caps.map((ref) => ({ ref, pin: pin.pin, quiet: false })) : [],
     );
-    return [...serving("bootstrap"), ...beside, ...serving("feedback")].filter(
-      ({ ref }) => this.#waits(ref) && !refs.has(ref) && !smoothing.some((each) => each.ref === ref),
+    const steadying = [...serving("filter"), ...serving("bulk")].filter(
+      ({ ref, pin }) => partIs(t, ref, isCap) && isSupply(t, t.pinsOf.get(ic)!.get(pin)!.net),
     );
+    const setting = roles.filter(
+      (each) => withSetting && each.role === "pull" && each.anchor?.ref === ic && !isUnhurried(t, each),
+    );
+    return [
+      ...serving("bootstrap"),
+      ...beside,
+      ...steadying,
+      ...serving("feedback"),
+      ...setting.map(({ ref, anchor }) => ({ ref, pin: anchor!.pin, quiet: false, last: true })),
+    ].filter(({ ref }) => this.#waits(ref) && !refs.has(ref) && !smoothing.some((each) => each.ref === ref));
   }
 
   #isLarger(ref: string, than: string): boolean {

@@ -4,13 +4,13 @@
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import type { Box } from "@gavrovesk/protocol/box";
-import { unique } from "@gavrovesk/protocol/lists";
+import { sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { rule } from "../rules.js";
 import { type Blocker, boxTaken, extents, turn } from "../slots.js";
 import type { HotLoop, Link } from "./hotloop.js";
-import { CORE_GAP, laidOut, type Piece, type Tie } from "./laying.js";
+import { CORE_GAP, endsOf, laidOut, type Piece, type Tie } from "./laying.js";
 import type { Spot } from "./trial.js";
 
 export interface Core {
@@ -18,6 +18,8 @@ export interface Core {
   spots: Map<string, Spot>;
   /** Round all of it. */
   box: Box;
+  /** The hot loop and the way to the coil, in mm. */
+  length: number;
 }
 
 /** What bounds a core: where its IC stays, the region and what stands in it; else how large it may be. */
@@ -33,6 +35,8 @@ export interface Small {
   pin: string;
   /** Whether it keeps away from the switch node. */
   quiet: boolean;
+  /** Whether it comes after the larger parts: no current to speak of runs there. */
+  last?: boolean;
 }
 
 /**
@@ -72,11 +76,14 @@ export function coreOf(
   };
   const others = [...loop.refs].filter((ref) => ref !== loop.ic);
   if (![loop.ic, ...others].every((ref) => add(ref, true))) return null;
-  for (const { ref, pin, quiet } of small) add(ref, false, quiet ? padAt({ ref: loop.ic, pads: [pin] })[0] : undefined);
+  const addSmall = ({ ref, pin, quiet }: Small) =>
+    add(ref, false, quiet ? padAt({ ref: loop.ic, pads: [pin] })[0] : undefined);
+  for (const each of small) if (!each.last) addSmall(each);
   for (const { ref } of loop.smoothing) add(ref, false);
+  for (const each of small) addSmall(each);
 
   const tied = (weight: number, ...links: Link[]) =>
-    links.map(({ from, to, or, net }): Tie => ({ from, to: or ? [to, or] : [to], weight, net }));
+    links.map(({ from, to, or, net, way }): Tie => ({ from, to: or ? [to, or] : [to], weight, net, way }));
   const within = (most: number, weight: number, link: Link) => tied(weight, link).map((tie) => ({ ...tie, most }));
   const { diode, inductor } = rule("LW-506").params;
   const isAtNode = ({ net }: Link) => net !== null && net === loop.coil.net;
@@ -84,7 +91,10 @@ export function coreOf(
     ...loop.loop.flatMap((link) => (isAtNode(link) ? within(diode, AT_NODE, link) : tied(1, link))),
     ...within(inductor, 1, loop.coil),
     ...(loop.ground ? tied(BESIDE, loop.ground) : []),
-    ...loop.smoothing.flatMap(({ rail, ground }) => [...tied(BESIDE, ...rail), ...tied(ASIDE, ground)]),
+    ...loop.smoothing.flatMap(({ rail, ground }) => [
+      ...rail.flatMap((link) => tied(link.way ? 1 : BESIDE, link)),
+      ...tied(ASIDE, ground),
+    ]),
     ...small.flatMap((each) =>
       tiesOf(
         each,
@@ -102,7 +112,14 @@ export function coreOf(
     const other = laidOut(unique([...pieces.slice(0, 1), ...coil, ...pieces]), ties, site);
     if (other && other.cost < laid.cost) laid = other;
   }
-  return laid && { spots: new Map([...laid.parts].map(([ref, { spot }]) => [ref, spot])), box: laid.box };
+  if (!laid) return null;
+  const { parts, box } = laid;
+  const lengthOf = (tie: Tie) => {
+    const ends = endsOf(tie, parts);
+    return ends ? distance(...ends) : 0;
+  };
+  const length = sum(tied(1, ...loop.loop, loop.coil).map(lengthOf));
+  return { spots: new Map([...parts].map(([ref, { spot }]) => [ref, spot])), box, length };
 }
 
 /** Draws a small part to its pin, and its other pads a little to where their nets are. */
@@ -112,7 +129,7 @@ function tiesOf({ ref, pin }: Small, ic: FootprintInfo, parts: readonly Footprin
   return (own?.pads ?? []).flatMap(({ number, net }): Tie[] => {
     if (net === undefined) return [];
     const from = { ref, pads: [number] };
-    if (net === served?.net) return [{ from, to: [{ ref: ic.reference, pads: [pin] }], weight: BESIDE }];
+    if (net === served?.net) return [{ from, to: [{ ref: ic.reference, pads: [pin] }], weight: BESIDE, way: net }];
     const to = parts.flatMap((part) => {
       const pads = part === own ? [] : part.pads.flatMap((pad) => (pad.net === net ? [pad.number] : []));
       return pads.length > 0 ? [{ ref: part.reference, pads }] : [];

@@ -4,9 +4,9 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { distance } from "@gavrovesk/protocol/point";
 import type { PlacementFacts } from "../checks.js";
-import { CONVERTER_INPUT } from "../classify/names.js";
+import { CONVERTER_INPUT, CONVERTER_OUTPUT } from "../classify/names.js";
 import { isCap, isCoil } from "../roles/parts.js";
-import { isSwitchPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
+import { boostOutput, isSwitchPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
 import { farads, type PassiveRole } from "../roles.js";
 
 /** A stretch between two parts: from a pad of one to the nearest pad of the other, each by its number. */
@@ -17,6 +17,8 @@ export interface Link {
   or?: { ref: string; pads: string[] };
   /** Where a diode stands beside the capacitor, one can bar the other's track; null else, and on ground, which a plane joins. */
   net: string | null;
+  /** The net of a track that should cross no other's and pass no pad closely. */
+  way?: string | undefined;
 }
 
 export interface HotLoop {
@@ -40,8 +42,6 @@ export interface Tied {
   ground: Link;
 }
 
-const OUTPUT_PIN = /^(?:P?V?OUT\d*|VO)$/i;
-
 /**
  * The hot loop of a converter; null for any other part. A buck converter's runs through its smallest input capacitor, a
  * boost converter's through the smallest output capacitor that is `placed` with it.
@@ -60,9 +60,8 @@ export function hotLoopOf(
   const inputs = hot.filter(({ ref }) => partIs(t, ref, isCap));
 
   const beyond = (ref: string) => netsOf(t, ref).find((net) => net !== node) ?? node;
-  const isFed = inputs.some(({ net }) => net === beyond(coil.ref));
   const rectified = diode !== undefined && !t.isGround(beyond(diode)) ? beyond(diode) : undefined;
-  const output = rectified ?? (isFed ? pins.find(({ fn }) => OUTPUT_PIN.test(fn))?.net : undefined);
+  const output = rectified ?? boostOutput(t, ic)?.net;
   const outputs = placed.filter(
     (ref) => partIs(t, ref, isCap) && netsOf(t, ref).some((net) => net === output) && netsOf(t, ref).some(t.isGround),
   );
@@ -74,9 +73,12 @@ export function hotLoopOf(
 
   const padsOf = (ref: string, is: (net: string) => boolean) => {
     const joined = pinsOfPart(t, ref).filter(({ net }) => is(net));
-    // An enable pin on the input takes no current.
-    const inputs = joined.filter(({ fn }) => CONVERTER_INPUT.test(fn));
-    return { ref, pads: (inputs.length > 0 ? inputs : joined).map(({ pin }) => pin) };
+    // An enable pin on the input takes no current, nor does one that is tied to ground.
+    const carrying = [
+      joined.filter(({ fn }) => CONVERTER_INPUT.test(fn)),
+      joined.filter(({ node }) => node.type !== "input"),
+    ].find(({ length }) => length > 0);
+    return { ref, pads: (carrying ?? joined).map(({ pin }) => pin) };
   };
   const link = (from: string, to: string, is: (net: string) => boolean): Link => ({
     from: padsOf(from, is),
@@ -114,7 +116,15 @@ export function hotLoopOf(
     ...(diode !== undefined && !isBoost && { ground: link(ic, cap, t.isGround) }),
     smoothing: [
       ...(isBoost
-        ? inputs.map(({ ref }) => tied(ref, link(ic, ref, isFeed), link(coil.ref, ref, isFeed)))
+        ? inputs.flatMap(({ ref, net }) =>
+            net === output
+              ? []
+              : tied(
+                  ref,
+                  { ...link(ic, ref, isFeed), way: (diode === undefined && net) || undefined },
+                  link(coil.ref, ref, isFeed),
+                ),
+          )
         : larger.map((ref) => tied(ref, fed(ref)))),
       ...smooths.map((ref) => tied(ref, link(source, ref, isOut))),
     ].sort((a, b) => size(a.ref) - size(b.ref)),
@@ -127,7 +137,7 @@ function isRegulatorOn(t: NetTopology, ref: string, net: string): boolean {
   const pins = isIc(ref) ? pinsOfPart(t, ref) : [];
   return (
     pins.some((pin) => pin.net === net && CONVERTER_INPUT.test(pin.fn)) &&
-    pins.some((pin) => pin.net !== net && OUTPUT_PIN.test(pin.fn)) &&
+    pins.some((pin) => pin.net !== net && CONVERTER_OUTPUT.test(pin.fn)) &&
     !pins.some((pin) => isSwitchPin(t, pin))
   );
 }

@@ -6,7 +6,7 @@ import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
-import { distance, offset, type Point } from "@gavrovesk/protocol/point";
+import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { cuts, overlaps } from "../floorplan/boxes.js";
 import { type Blocker, holds, movedBox, padExtent, ROTATIONS, turn } from "../slots.js";
 import type { Link } from "./hotloop.js";
@@ -24,6 +24,7 @@ export interface Tie {
   most?: number;
   /** Of a track that has to find its way between the pads of other nets. */
   net?: string | null;
+  way?: Link["way"];
 }
 
 /** A part that is to be laid out; its box is what it takes up where it lies now. */
@@ -75,6 +76,8 @@ const KEPT = 24;
 const TRIED = 16;
 /** What another net's pad on a track's straight way costs, a part that finds no place, and each mm round the whole. */
 const DETOUR = 3;
+/** From the middle of a track to another net's pad, in mm. */
+const ROOM = 0.25;
 const MISSING = 20;
 const SPREAD = 0.05;
 /** So many of the best layouts are settled, as long as a round gains so much. */
@@ -122,18 +125,32 @@ function priced(parts: ReadonlyMap<string, Standing>, missing: number, ties: rea
   const pads = [...parts.values()].flatMap((part) => part.pads);
   let cost = MISSING * missing + SPREAD * (box.x2 - box.x1 + box.y2 - box.y1);
   let tooFar = 0;
-  for (const { from, to, weight, most, net } of ties) {
-    const starts = padsOf(parts, [from]);
-    const ends = padsOf(parts, to);
-    if (starts.length === 0 || ends.length === 0) continue;
-    const [a, b] = nearest(starts, ends);
+  const ways: { net: string; a: Point; b: Point }[] = [];
+  const around = [...parts.values()].slice(1).flatMap((part) => part.pads);
+  for (const tie of ties) {
+    const { weight, most, net, way } = tie;
+    const ends = endsOf(tie, parts);
+    if (!ends) continue;
+    const [a, b] = ends;
     const length = distance(a, b);
     const over = Math.max(0, length - (most ?? length));
     tooFar += over;
     cost += weight * (length + over);
+    if (way !== undefined) {
+      for (const other of ways) if (other.net !== way && segmentsCross(a, b, other.a, other.b)) cost += DETOUR;
+      for (const pad of around) if (pad.net !== way && cuts({ a, b }, grow(pad.box, ROOM))) cost += DETOUR;
+      ways.push({ net: way, a, b });
+    }
     if (net) cost += DETOUR * pads.filter((pad) => pad.net !== net && cuts({ a, b }, pad.box)).length;
   }
   return { parts, missing, box, tooFar, cost };
+}
+
+/** The pads that a tie draws to each other; null while one of its parts has no place. */
+export function endsOf({ from, to }: Tie, parts: Layout["parts"]): [Point, Point] | null {
+  const starts = padsOf(parts, [from]);
+  const ends = padsOf(parts, to);
+  return starts.length > 0 && ends.length > 0 ? nearest(starts, ends) : null;
 }
 
 /** Called for each tie of each layout that is tried, so it makes no lists on its way. */
