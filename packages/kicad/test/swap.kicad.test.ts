@@ -356,17 +356,17 @@ test("keeping the symbol changes fields alone", () => {
     {
       ...place("Device:R", "R1", 101.6, 101.6),
       footprint: "R:R_0603_1608Metric",
-      fields: { MPN: "RC0603" },
+      fields: { MPN: "RC0603", JLC: "C1" },
     } as SheetOp,
   ]);
   const told = ["R:R_0805_2012Metric", "R:R_0603_1608Metric_Pad0.98x0.95mm_HandSolder"].map((footprint) => {
     const request = { ref: "R1", lib: "Device:R", footprint };
     return planSwap(small.project, request, { library: new Map(), pinNets: new Map() }).warnings;
   });
-  expect(told).toEqual([
-    [expect.stringMatching(/^MPN kept as RC0603, the number of the part in R_0603_1608Metric/)],
-    [],
-  ]);
+  const kept = ["MPN kept as RC0603", "JLC kept as C1"].map((start) =>
+    expect.stringMatching(`^${start}, the number of the part in R_0603_1608Metric`),
+  );
+  expect(told).toEqual([kept, []]);
 
   const bought = drawn([
     { ...place("Device:R", "R1", 101.6, 101.6), fields: { MPN: "A", LCSC: "C1", Mouser: "1" } } as SheetOp,

@@ -96,6 +96,14 @@ export const partNumbers = (fields: PartFields): [name: string, number: string][
     (each): each is [string, string] => each[1] !== "",
   );
 
+/** The field in which a part has the number that `partNumbers` gives under a name: LCSC's is often called JLC. */
+export function numberField(fields: PartFields, name: string): string {
+  const number = partNumbers(fields).find(([own]) => own === name)?.[1];
+  const isIts = (field: string) => (name === "MPN" ? isMpnField(field) : distributorOf(field)?.id === name);
+  const all = isMap(fields) ? [...fields.keys()] : Object.keys(fields);
+  return all.find((field) => isIts(field) && fieldIn(fields, field)?.trim() === number) ?? name;
+}
+
 export const isMpnField = (field: string): boolean => MPN_FIELD.test(field);
 
 const MPN_NAMES = MPN_FIELD_NAMES.map(sameName);

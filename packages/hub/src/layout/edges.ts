@@ -35,7 +35,7 @@ import { greatest } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { EDGE_SIDES, type EdgeSide, insetsOf, onBoard as isWithin, nearestSide } from "./floorplan/boxes.js";
+import { EDGE_SIDES, type EdgeSide, insetsOf, onBoard as isWithin, nearestSide, SIDES } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 import { rule } from "./rules.js";
 import { isDrilled, padBox, printedCopper, turn } from "./slots.js";
@@ -512,7 +512,20 @@ function edgeMark(board: BoardFile, footprint: FootprintInfo): Mark | null {
     const line = lineAt(footprintChords(footprint, new Set([layer]), layerName)) ?? (isWrittenOn ? onBody : undefined);
     if (line) return { a: line.a, b: line.b, cut: [] };
   }
-  return ownEdge(board, footprint);
+  return ownEdge(board, footprint) ?? clampedEdge(board, footprint);
+}
+
+/** Where a connector that is pushed onto the board's edge tells nothing of it, its pads end there and its body goes on. */
+function clampedEdge(board: BoardFile, footprint: FootprintInfo): Mark | null {
+  const body = /EdgeMount/i.test(footprint.libId) && footprint.angle % 90 === 0 && courtyardOf(board, footprint);
+  if (!body) return null;
+  const pads = padBox(footprint);
+  const reach = insetsOf(pads, body);
+  const side = greatest(EDGE_SIDES, (each) => reach[each])!;
+  if (reach[side] < LONG_BODY) return null;
+  const line = pads[SIDES[side]];
+  const { x1, y1, x2, y2 } = isUpright(side) ? { ...pads, x1: line, x2: line } : { ...pads, y1: line, y2: line };
+  return { a: [x1, y1], b: [x2, y2], cut: [] };
 }
 
 /** Where the edge that a footprint draws itself leaves the board's side and comes back to it, past a notch or a tongue. */

@@ -168,8 +168,11 @@ describe("A part put at a side", () => {
   const module = sized("RF_Module:ESP", "U2", "30 20", "16 1.5")
     .replace("(start -16 -1.5)", "(start -16 -21)")
     .replace(/\)$/, '(fp_rect (start -1 -6) (end 1 1) (layer "F.Fab")))');
+  // Its pad ends at the board's edge, and its body goes on to the right.
+  const clamped = upwards("Connector_Coaxial:SMA_EdgeMount", "J18", 1).replace("(end 1 1)", "(end 9 1)");
   const board = boardOf(
     edge,
+    clamped,
     module,
     held("J16"),
     onBody,
@@ -215,6 +218,7 @@ describe("A part put at a side", () => {
     [[board, { ref: "J12", edge: "right", along: 20, inset: 0 }], [56, 20], 270],
     [[board, { ref: "J13", edge: "right", along: 20, inset: 0 }], [59, 21.5], 0],
     [[board, { ref: "U1", edge: "left", along: 20, inset: 0 }], [9, 20], 90],
+    [[board, { ref: "J18", edge: "right", along: 20, inset: 0 }], [59.5, 20], 0],
     [[board, { ref: "U2", edge: "top", along: 20, inset: 0 }], [20, 6], 0],
     [[board, { ref: "U2", edge: "right", along: 20, inset: 0 }], [54, 20], 270],
     [[board, { ref: "AE1", edge: "bottom", along: 20, inset: 0 }], [20, 35], 180],

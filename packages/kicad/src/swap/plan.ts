@@ -1,7 +1,7 @@
 // Forecasts a part swap, and turns one placed unit over to its new symbol. A part is one reference with all its units,
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
-import { distributorOf, isSourcingField, mpnOf, partNumbers } from "@gavrovesk/protocol/fabs";
+import { distributorOf, isSourcingField, mpnOf, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { outgrownNumbers, quantity, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
@@ -306,7 +306,8 @@ function keptNumbers(own: ReadonlyMap<string, string>, changes: readonly FieldCh
   const [was, now] = [value?.from ?? "", value?.to ?? ""];
   const outgrown = outgrownNumbers({ value: was, fields: own }, { value: now, fields });
   const warnings = outgrown.map(
-    ([name, number]) => `${name} kept as ${number}, the number of the ${was} part; set the new one's.`,
+    ([name, number]) =>
+      `${numberField(fields, name)} kept as ${number}, the number of the ${was} part; set the new one's.`,
   );
   if (outgrown.length === 0) warnings.push(...otherPackage(own, fields));
   // With another maker's number it is another part, whatever its value.
@@ -325,7 +326,9 @@ function otherPackage(own: ReadonlyMap<string, string>, fields: ReadonlyMap<stri
   if (!was || !now || was === now) return [];
   const old = new Map(partNumbers(own));
   return partNumbers(fields).flatMap(([name, number]) =>
-    old.get(name) === number ? `${name} kept as ${number}, the number of the part in ${was}; set the new one's.` : [],
+    old.get(name) === number
+      ? `${numberField(fields, name)} kept as ${number}, the number of the part in ${was}; set the new one's.`
+      : [],
   );
 }
 

@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
-import { partNumbers } from "@gavrovesk/protocol/fabs";
+import { numberField, partNumbers } from "@gavrovesk/protocol/fabs";
 import { netKind } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
@@ -164,7 +164,7 @@ export function wrongNumbers(before: Netlist, after: Netlist): string[] {
     const told = (numbers: [name: string, number: string][], still: string, from: string) =>
       numbers.map(
         ([name, number]) =>
-          `${ref} is ${value} now, but its ${name} is ${still}${number}, the number of the ${from} part; set the new one's`,
+          `${ref} is ${value} now, but its ${numberField(part.fields, name)} is ${still}${number}, the number of the ${from} part; set the new one's`,
       );
     const ways = [
       () => (old && old.value !== value ? told(outgrownNumbers(old, part), "still ", old.value) : []),
@@ -190,7 +190,7 @@ export function sharedNumbers({ ref, value, fields }: NetlistPart, parts: readon
   return partNumbers(fields).flatMap(([name, number]) => {
     const other = others.find((one) => partNumbers(one.fields).some((its) => its[0] === name && its[1] === number));
     return other
-      ? `${ref} is ${value}, but its ${name} ${number} is also that of ${other.ref}, which is ${other.value}; set the right one`
+      ? `${ref} is ${value}, but its ${numberField(fields, name)} ${number} is also that of ${other.ref}, which is ${other.value}; set the right one`
       : [];
   });
 }
@@ -210,6 +210,6 @@ export function keptOnBoard(
   return kept.flatMap(([name, number]) =>
     own.includes(name)
       ? []
-      : `${ref} is ${value} now, but its ${name} on the board is still ${number}, the number of the ${was} part; set the new one's`,
+      : `${ref} is ${value} now, but its ${numberField(now, name)} on the board is still ${number}, the number of the ${was} part; set the new one's`,
   );
 }
