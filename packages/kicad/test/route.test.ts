@@ -19,6 +19,7 @@ import {
 import { fillHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import type { Point } from "@gavrovesk/protocol/point";
 import { expect, test } from "vitest";
+import { boardOf, part } from "./copper.js";
 
 const LAYERS =
   '(layers (0 "F.Cu" signal) (4 "In1.Cu" signal) (6 "In2.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user))';
@@ -106,6 +107,9 @@ test("new copper is measured against all that it must keep off", () => {
   expect(hits(segment("B", [1, -2], [1, 2]))).toEqual(["U1 pad 1: 0.15 of 0.2"]);
   expect(hits(segment("A", [0, 0], [5, 0]))).toEqual([]);
   expect(hits(newVia("A", [0, 0]))).toEqual(["U1 pad 1 (an SMD pad narrower than 2 mm: no via in it): 0 of 0"]);
+  const pins = ["-1 -1", "1 -1", "-1 1", "1 1"].map((at, i): [string, string, number] => [`N${i}`, at, 0.3]);
+  const chip = obstacles(boardOf(part("U3", "0 0", ["A", "0 0", 1.6], ...pins)));
+  expect(clearanceHits(chip, [newVia("A", [0, 0])], rules)).toEqual([]);
   // A via on a through-hole pad of its own net is only too close to the hole.
   expect(hits(newVia("B", [10.5, 0]))).toEqual(["J1 hole 1: 0.1 of 0.25"]);
   expect(hits(segment("A", [0, 13], [9, 13]))).toEqual(["track on F.Cu at 0, 10: 2.8 of 3"]);

@@ -2,14 +2,21 @@
 // but not for these.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
-import { type ClearanceRules, copperItems, Obstacles, obstacles, SMD_VIA, stitchArea } from "@gavrovesk/kicad/route";
+import {
+  type ClearanceRules,
+  copperItems,
+  isExposed,
+  Obstacles,
+  obstacles,
+  SMD_VIA,
+  stitchArea,
+} from "@gavrovesk/kicad/route";
 import { fillHolds } from "@gavrovesk/kicad/spatial";
 import { planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { StitchOp } from "../design/pcbops.js";
-import { isExposed } from "./checks/routing/vias.js";
 
 /** Makers ask for a grid of 1 to 1.2 mm. */
 const PITCH = 1.2;

@@ -29,6 +29,8 @@ export interface Obstacle {
   blocks: { tracks: boolean; vias: boolean };
   /** The smaller size of an SMD pad; null for everything else. */
   smd: number | null;
+  /** The large pad under a chip, which takes vias however small it is. */
+  exposed?: boolean;
   /** What a pad asks for itself, where that is more than the nets do. */
   margin?: number;
   /** A hole without plating, which has rules of its own. */
@@ -187,9 +189,11 @@ const standing = once((board: BoardFile): Placed[] => [
 function padObstacles(board: BoardFile): Placed[] {
   const copper = copperLayers(board.layers.copper);
   const placed: Placed[] = [];
-  for (const { ref, number, type, net, at, shape, box, layers, narrow, hole: drilled, margin } of padsOf(board)) {
+  for (const { ref, number, type, net, at, shape, box, layers, narrow, exposed, hole: drilled, margin } of padsOf(
+    board,
+  )) {
     const bore = type === "np_thru_hole" ? drilled?.parts[0] : undefined;
-    const asks = { ref, ...(margin > 0 && { margin }) };
+    const asks = { ref, ...(margin > 0 && { margin }), ...(exposed && { exposed }) };
     const unplated = bore && { unplated: bore.pts.length > 1 ? ("slot" as const) : ("hole" as const) };
     // Most unplated pads are no larger than their hole, and stand for it on their layers.
     const isBore = bore !== undefined && narrow <= 2 * bore.radius;
@@ -326,8 +330,8 @@ interface Breach {
 
 /** How a piece of new copper comes too close to an obstacle; null when it doesn't. */
 export function breachOf(item: NewCopper, obstacle: Obstacle, rules: ClearanceRules): Breach | null {
-  const { kind, shape, smd, blocks } = obstacle;
-  if (item.kind === "via" && kind === "pad" && smd !== null && smd < SMD_VIA) {
+  const { kind, shape, smd, exposed, blocks } = obstacle;
+  if (item.kind === "via" && kind === "pad" && smd !== null && smd < SMD_VIA && !exposed) {
     if (shapeDistance(shape, item.at) < item.size / 2) return { gap: 0, need: 0, inPad: true };
   }
   if (ownCopper(item.net, obstacle)) return null;

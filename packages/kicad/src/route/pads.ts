@@ -37,6 +37,8 @@ export interface BoardPad {
   narrow: number;
   /** The same of all its copper: of a drawn pad the sizes are only those of its anchor. */
   across: number;
+  /** Whether it is the large pad under a chip, which takes vias for its heat. */
+  exposed: boolean;
   /** The first size of its hole; 0 without one. */
   drill: number;
   /** Its hole, which is a stroke for a slot; null without one. */
@@ -80,6 +82,7 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
     const usual = firstOf(node, name);
     return (pad: CstList) => numberOf(firstOf(pad, name) ?? usual);
   });
+  const least = footprint.pads.reduce((area, pad) => Math.min(area, areaOfPad(pad)), Number.POSITIVE_INFINITY);
   return footprint.pads.map((pad, index) => {
     const list = lists[index]!;
     const shape = padShape(footprint, list);
@@ -100,6 +103,7 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
       box,
       layers,
       narrow: Math.min(...pad.size),
+      exposed: pad.type === "smd" && areaOfPad(pad) >= 4 * least && isExposed(pad, footprint),
       across: acrossPad(list, pad, box),
       drill,
       hole: drill > 0 ? placeShape(oval(drill, across), pad.at, pad.angle) : null,
@@ -107,6 +111,14 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
       margin: Math.max(0, clearance!(list), isMasked ? maskMargin!(list) : 0),
     };
   });
+}
+
+const areaOfPad = ({ size: [w, h] }: PadInfo): number => w * h;
+
+/** Whether it is the large pad under a small chip, among pins of a quarter of its size or less. */
+export function isExposed(pad: PadInfo, { pads }: FootprintInfo): boolean {
+  const pins = pads.filter((pin) => 4 * areaOfPad(pin) <= areaOfPad(pad));
+  return pins.length >= 4 && 2 * pins.length >= pads.length;
 }
 
 /** How narrow a pad's copper is, which lies in this box. */

@@ -1,16 +1,9 @@
 // How many vias a net has (LW-604), the ground vias beside a fast net's (LW-606), and vias in pads (LW-611).
 
-import {
-  type BoardFile,
-  expandLayers,
-  type FootprintInfo,
-  type PadInfo,
-  padShape,
-  shapeDistance,
-} from "@gavrovesk/kicad/board";
+import { type BoardFile, expandLayers, padShape, shapeDistance } from "@gavrovesk/kicad/board";
 import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { boxOfShape, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
+import { boxOfShape, type CopperItem, copperItems, isExposed } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
@@ -92,12 +85,6 @@ export function viasInPads(out: Verdicts, { board, layout, only }: Routed) {
     const count = plural(left.length, "via is", "vias are");
     return `${count} drilled into pads narrower than ${least} mm (${firstFew(places, 4, ", ")}); solder runs into them unless they are ordered filled.`;
   });
-}
-
-/** Whether it is the large pad under a small chip, among pins of a quarter of its size or less. */
-export function isExposed({ size: [w, h] }: PadInfo, { pads }: FootprintInfo): boolean {
-  const pins = pads.filter(({ size }) => 4 * size[0] * size[1] <= w * h);
-  return pins.length >= 4 && 2 * pins.length >= pads.length;
 }
 
 /** Each via with each surface-mount pad that its hole reaches: solder doesn't flow into a ring. */
