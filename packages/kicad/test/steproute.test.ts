@@ -193,6 +193,15 @@ test("a net is linked, and led, round the return current of another's line", () 
   expect(linked).toEqual(["C1.1 U1.1 0", "C2.1 U1.2 0", "C1.1 C2.1 0"]);
 });
 
+test("a net whose nearest pads lie on both sides of a long line is linked beyond its end, not below it", () => {
+  const pads = [-3, 3].flatMap((y, i) => [0, 27].map((x, j) => part(`U${2 * i + j + 1}`, x, y, ["A", 0, 0])));
+  const line = '(segment (start -10 0) (end 22 0) (width 0.3) (layer "F.Cu") (net "RF"))';
+  const box = { x1: -10, y1: -0.5, x2: 22, y2: 0.5 };
+  const below = { net: "RF", layer: "B.Cu", polygon: boxCorners(box), box, cost: 50, isClosed: true };
+  const { routed } = drawn(board(EDGE, ...pads, line), step(["A"], { returns: [below] }), rules);
+  expect(routed).toEqual(["U4.1 U3.1 0", "U2.1 U4.1 0", "U1.1 U2.1 0"]);
+});
+
 test("a track to a pin that must hear nothing keeps away from what disturbs it, drawn in the same step or before", () => {
   const coil = part("L1", 4, 0.6, ["SW", 0, 0], ["SW", 2, 0, "2"]);
   const quiet = { ends: ["U1.1"], from: ["SW"], keep: 1, heard: new Map<string, string[]>() };

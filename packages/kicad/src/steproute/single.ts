@@ -5,7 +5,7 @@ import { type Box, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, copperLayers, segmentDistance } from "../board.js";
-import { islandsOf, itemsByNet, type NetItem } from "../connectivity.js";
+import { islandsOf, itemsByNet, type NetItem, type PadItem } from "../connectivity.js";
 import { boxOf } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
 import { boxOfShape, disc } from "../route/distance.js";
@@ -29,7 +29,7 @@ import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
 import { copperOf, over, type Routes, standingFor } from "./routes.js";
-import { CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
+import { CORRIDORS, type Corridor, crossedBy, type Drawn, legsOf, route, sizeOf } from "./search.js";
 import { THIN, thinAmong } from "./thin.js";
 import type {
   ConnectionEnd,
@@ -120,6 +120,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   }
   if (work.ripped > 0) widen(work, made);
   hopOverSeveral(work, made);
+  linkBeside(work, made);
   lessenVias(work, made);
   return failed;
 }
@@ -179,6 +180,47 @@ function hopsOver(one: RoutedConnection, other: RoutedConnection): boolean {
       piecesOf(other).some((b) => a.layer !== b.layer && segmentsCross(a.from, a.to, b.from, b.to)),
     )
   );
+}
+
+/** From how many pairs of pads a way past a line is looked for. */
+const MOST_LINKS = 6;
+
+/**
+ * Joins the pieces of a net between other pads where the way between the nearest had to cut the ground below a controlled
+ * line: others may lie on one side of it.
+ */
+function linkBeside(work: Work, made: readonly number[]): void {
+  const { board, spec, connections, firstMissing, routes } = work;
+  const closed = (spec.returns ?? []).filter(({ isClosed }) => isClosed);
+  if (closed.length === 0) return;
+  for (const [i, { net, path }] of routes.inOrder()) {
+    const connection = connections[i]!;
+    const { a, b, meant, wider, orDrop, width } = connection;
+    if (i < firstMissing || !b || meant || wider || orDrop || crossedBy(net, path, closed).length === 0) continue;
+    if (work.states >= ENOUGH || isOver(spec)) return;
+    const isAcross = (from: Point, to: Point) =>
+      spec.layers.some((layer) => crossedBy(net, [{ layer, points: [from, to] }], closed).length > 0);
+    routes.attempt(() => {
+      routes.remove([i]);
+      const [one, other] = piecesWith(work, connection, copperOn(work, net, width), [a, b]).map((items) =>
+        items.flatMap((item) => (item.kind === "pad" && !spec.taps?.has(item.id) ? item : [])),
+      ) as [PadItem[], PadItem[]];
+      const pairs = one.flatMap((from) => other.map((to) => ({ from, to, length: distance(from.at, to.at) })));
+      const links = pairs
+        .sort((one, other) => one.length - other.length)
+        .filter(({ from, to }) => !isAcross(from.at, to.at))
+        .slice(0, MOST_LINKS);
+      for (const { from, to, length } of links) {
+        const ends = { a: padEnd(board, from.id, from.at), b: padEnd(board, to.id, to.at) };
+        const link = { ...connection, ...ends, length };
+        const found = search(work, link, CORRIDORS, { budget: LEVEL_BUDGET });
+        if (!found.ok || crossedBy(net, found.path, closed).length > 0) continue;
+        place(work, i, link, found);
+        return made.every((j) => isMade(work, connections[j]!));
+      }
+      return false;
+    });
+  }
 }
 
 /** So many vias on one way are too many where the step sets no budget. */
