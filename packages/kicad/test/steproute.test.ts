@@ -202,6 +202,23 @@ test("a net whose nearest pads lie on both sides of a long line is linked beyond
   expect(routed).toEqual(["U4.1 U3.1 0", "U2.1 U4.1 0", "U1.1 U2.1 0"]);
 });
 
+test("a net whose nearest pad is shut in is linked at the next one that hangs on it", () => {
+  const pads = [part("U1", 0, 0, ["A", 0, 0]), part("U2", 6, 0, ["A", 0, 0]), part("U3", 6, 4, ["A", 0, 0])];
+  const vias = [0, 4].map((y) => `(via (at 6 ${y}) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "A"))`);
+  const below = '(segment (start 6 0) (end 6 4) (width 0.2) (layer "In1.Cu") (net "A"))';
+  const corners = ["5 -1", "7 -1", "7 1", "5 1"];
+  const ring = ["F.Cu", "B.Cu"].flatMap((layer) =>
+    corners.map((from, i) => {
+      const ends = `(start ${from}) (end ${corners[(i + 1) % 4]})`;
+      return `(segment ${ends} (width 0.3) (layer "${layer}") (net "WALL"))`;
+    }),
+  );
+  expect(drawn(board(EDGE, ...pads, ...vias, below, ...ring), step(["A"]), rules)).toMatchObject({
+    routed: ["U1.1 U3.1 0"],
+    why: [],
+  });
+});
+
 test("a track to a pin that must hear nothing keeps away from what disturbs it, drawn in the same step or before", () => {
   const coil = part("L1", 4, 0.6, ["SW", 0, 0], ["SW", 2, 0, "2"]);
   const quiet = { ends: ["U1.1"], from: ["SW"], keep: 1, heard: new Map<string, string[]>() };

@@ -160,3 +160,33 @@ it("tells how many vias lead a pad to its plane again", () => {
     /; vias lead them .*: U1\.1 \(GND, 1 via\), U1\.1 \(GND, 2 vias\)\.$/,
   );
 });
+
+it("tells what is in the way between a net's nearest pads where it can't be linked elsewhere either", async () => {
+  const pads = ["0 5", "5 5", "15 5"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
+  const board = ground(...pads, track("A", "5 5", "15 5"));
+  const near = { net: "A", from: "U1.1", to: "U2.1", why: "no path; there is one without C2", obstacles: [] };
+  const tried: unknown[] = [];
+  const { failed } = await routeWhole(board, specOf(["A"]), {
+    route: async (_, { blocked }) => {
+      tried.push(blocked!.has("A"));
+      if (blocked!.has("A")) return { ...none, failed: [{ ...near, to: "U3.1", why: "no path", closedBy: ["B"] }] };
+      return {
+        ...none,
+        failed: [
+          {
+            ...near,
+            closedBy: ["C"],
+            ends: [
+              [0, 5],
+              [5, 5],
+            ],
+          },
+        ],
+      };
+    },
+    draw: async () => board,
+    specOf,
+  });
+  expect(tried).toEqual([false, true]);
+  expect(failed).toMatchObject([{ ...near, closedBy: ["C", "B"] }]);
+});

@@ -34,6 +34,7 @@ import { THIN, thinAmong } from "./thin.js";
 import type {
   ConnectionEnd,
   Crossing,
+  Ends,
   FailedConnection,
   RoutedConnection,
   RouteStepSpec,
@@ -182,45 +183,81 @@ function hopsOver(one: RoutedConnection, other: RoutedConnection): boolean {
   );
 }
 
-/** From how many pairs of pads a way past a line is looked for. */
-const MOST_LINKS = 6;
-
 /**
  * Joins the pieces of a net between other pads where the way between the nearest had to cut the ground below a controlled
  * line: others may lie on one side of it.
  */
 function linkBeside(work: Work, made: readonly number[]): void {
-  const { board, spec, connections, firstMissing, routes } = work;
+  const { spec, connections, firstMissing, routes } = work;
   const closed = (spec.returns ?? []).filter(({ isClosed }) => isClosed);
   if (closed.length === 0) return;
   for (const [i, { net, path }] of routes.inOrder()) {
-    const connection = connections[i]!;
-    const { a, b, meant, wider, orDrop, width } = connection;
-    if (i < firstMissing || !b || meant || wider || orDrop || crossedBy(net, path, closed).length === 0) continue;
+    const { meant, wider, orDrop } = connections[i]!;
+    if (i < firstMissing || meant || wider || orDrop || crossedBy(net, path, closed).length === 0) continue;
     if (work.states >= ENOUGH || isOver(spec)) return;
-    const isAcross = (from: Point, to: Point) =>
-      spec.layers.some((layer) => crossedBy(net, [{ layer, points: [from, to] }], closed).length > 0);
+    const crosses = (path: RoutedConnection["path"]) => crossedBy(net, path, closed).length > 0;
     routes.attempt(() => {
       routes.remove([i]);
-      const [one, other] = piecesWith(work, connection, copperOn(work, net, width), [a, b]).map((items) =>
-        items.flatMap((item) => (item.kind === "pad" && !spec.taps?.has(item.id) ? item : [])),
-      ) as [PadItem[], PadItem[]];
-      const pairs = one.flatMap((from) => other.map((to) => ({ from, to, length: distance(from.at, to.at) })));
-      const links = pairs
-        .sort((one, other) => one.length - other.length)
-        .filter(({ from, to }) => !isAcross(from.at, to.at))
-        .slice(0, MOST_LINKS);
-      for (const { from, to, length } of links) {
-        const ends = { a: padEnd(board, from.id, from.at), b: padEnd(board, to.id, to.at) };
-        const link = { ...connection, ...ends, length };
+      const beside = otherLinks(work, connections[i]!, ([from, to]) =>
+        spec.layers.every((layer) => !crosses([{ layer, points: [from, to] }])),
+      );
+      const isLinked = beside.some((link) => {
         const found = search(work, link, CORRIDORS, { budget: LEVEL_BUDGET });
-        if (!found.ok || crossedBy(net, found.path, closed).length > 0) continue;
+        if (!found.ok || crosses(found.path)) return false;
         place(work, i, link, found);
-        return made.every((j) => isMade(work, connections[j]!));
-      }
-      return false;
+        return true;
+      });
+      return isLinked && made.every((j) => isMade(work, connections[j]!));
     });
   }
+}
+
+/** From how many pairs of pads another way is looked for, and from how many with the same pad, which may be shut in. */
+const MOST_LINKS = 6;
+const MOST_FROM_PAD = 2;
+/** Among how many pairs these are looked for: large nets have thousands. */
+const MOST_PAIRS = 200;
+
+/** The shortest ways between the pieces that a connection is to join, from other pads than its own. */
+function otherLinks(
+  work: Work,
+  connection: StepConnection,
+  isMeant: (ends: Ends) => boolean = () => true,
+): StepConnection[] {
+  const { board, spec, planes } = work;
+  const { net, a, b, width } = connection;
+  if (!b || planes.has(net) || sizeOf(spec, net).padsOnly) return [];
+  const pads = piecesWith(work, connection, copperOn(work, net, width), [a, b]).map((items) =>
+    items.flatMap((item) => (item.kind === "pad" && !spec.taps?.has(item.id) ? item : [])),
+  );
+  const [one, other] = pads as [PadItem[], PadItem[]];
+  // What others have joined since needs no link.
+  if (one.some((pad) => other.includes(pad))) return [];
+  const pairs = one.flatMap((from) => other.map((to) => ({ from, to, length: distance(from.at, to.at) })));
+  const links: typeof pairs = [];
+  for (const pair of pairs.sort((one, other) => one.length - other.length).slice(0, MOST_PAIRS)) {
+    const { from, to } = pair;
+    const isCommon =
+      (one.length > 1 && links.filter((link) => link.from === from).length >= MOST_FROM_PAD) ||
+      (other.length > 1 && links.filter((link) => link.to === to).length >= MOST_FROM_PAD);
+    const isOwn = from.id === a.name && to.id === b.name;
+    if (!isCommon && !isOwn && isMeant([from.at, to.at])) links.push(pair);
+    if (links.length === MOST_LINKS) break;
+  }
+  return links.map(({ from, to, length }) => {
+    const ends = { a: padEnd(board, from.id, from.at), b: padEnd(board, to.id, to.at) };
+    return { net, ...ends, length, ...(width !== undefined && { width }) };
+  });
+}
+
+/** Joins what a connection is to join between other pads: one of its own may be shut in. */
+function linkElsewhere(work: Work, i: number): boolean {
+  if (work.states >= ENOUGH || work.spec.cutOff) return false;
+  return otherLinks(work, work.connections[i]!).some((link) => {
+    const found = search(work, link, NEAR, { budget: LEVEL_BUDGET });
+    if (found.ok) place(work, i, link, found);
+    return found.ok;
+  });
 }
 
 /** So many vias on one way are too many where the step sets no budget. */
@@ -259,7 +296,7 @@ function drawMissing(work: Work, i: number): FailedConnection | null {
   if (isOver(work.spec)) return notTried(ends);
   if (draw(work, i, NEAR).ok || share(work, i) || takeUp(work, i)) return null;
   const found = draw(work, i, FAR);
-  if (found.ok || drawBack(work, i)) return null;
+  if (found.ok || drawBack(work, i) || linkElsewhere(work, i)) return null;
   const connection = work.connections[i]!;
   const mayLook = work.states < ENOUGH && !work.spec.cutOff && !isOver(work.spec);
   const { across, beside } = mayLook ? closedBy(work, connection) : OPEN;

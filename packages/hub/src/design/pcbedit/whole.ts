@@ -92,7 +92,10 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     });
     all.ripped += found.ripped;
     all.states += found.states;
-    all.failed = [...all.failed.filter(({ net }) => !nets.includes(net)), ...found.failed];
+    all.failed = [
+      ...all.failed.filter(({ net }) => !nets.includes(net)),
+      ...nets.flatMap((net) => leftOf(net, all.failed, found)),
+    ];
     // Without new copper the same links would fail again.
     again = [];
     if (found.routed.length === 0) continue;
@@ -177,6 +180,17 @@ function linkedElsewhere(
     ({ net, a, b }) => b && !isBlocked(now, net, a.at, b.at),
   );
   return unique(others.map(({ net }) => net));
+}
+
+/** What a net lacks after a further try. Where that has joined nothing, the nearest ends tell best what is in the way. */
+function leftOf(net: string, before: readonly FailedConnection[], { routed, failed }: RouteStepResult) {
+  const [were, are] = [before, failed].map((all) => all.filter((each) => each.net === net)) as [
+    FailedConnection[],
+    FailedConnection[],
+  ];
+  if (were.length !== are.length || routed.some((route) => route.net === net)) return are;
+  const closedBy = unique([...were, ...are].flatMap((each) => each.closedBy ?? []));
+  return were.map((each) => ({ ...each, ...(closedBy.length > 0 && { closedBy }) }));
 }
 
 /** What the step has drawn so far, which may move; but not what leads pads to their planes again. */
