@@ -1,6 +1,7 @@
 import { connectOffLoop, proposePlan, routeOffLoop, stepParts, stepProgress } from "@gavrovesk/hub/design/connectpool";
 import { copperOps } from "@gavrovesk/hub/design/copper";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
+import { trialOf, tryRouting } from "@gavrovesk/hub/hub/edits/searches";
 import { heatVias } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
@@ -306,6 +307,18 @@ it.each([
   };
   expect(nearest("A")).toBeGreaterThan(reach);
   expect(nearest("RF")).toBeLessThan(3);
+});
+
+it("tries a net, before anybody routes it, round the arms of the RF setups' antennas, too", () => {
+  const ends = ["0 0", "40 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
+  const ground = filled("GND", "In1.Cu", "p", -5, -10, 5, 30);
+  const arm = [part("U3", "20 -9", ["RF", "0 0", 0.5]), track("RF", "20 -9", "20 29")];
+  const board = boardOf(edge, ...ends, ground, ...arm);
+  const drawn = (...antennas: string[]) => {
+    const copper = { layout: emptyLayout(), project: null, classes: null, antennas };
+    return tryRouting(board, copper, "A", trialOf(board, copper, "A").key).drawn;
+  };
+  expect([drawn(), drawn("RF")]).toEqual([1, 0]);
 });
 
 const NEEDED = /: A U1\.1 → U2\.1 \(below RF\w* on In1\.Cu.*\)\.$/;

@@ -71,12 +71,16 @@ export async function fits(
   ref: string,
   { side = null, near = null }: FitWhere = {},
 ): Promise<readonly FitSpot[]> {
-  const [copper, antennas] = await Promise.all([copperRules(hub, projectId, board), antennaNets(hub, projectId)]);
-  return boardThread.ask(board, SEARCHES, fitSpots, [copper, ref, side, near, antennas]);
+  return boardThread.ask(board, SEARCHES, fitSpots, [await copperRules(hub, projectId, board), ref, side, near]);
 }
 
 async function copperRules(hub: Hub, projectId: string, { root }: BoardPlace): Promise<CopperRules> {
   const { design } = await hub.design(projectId);
   const project = await readTextOrNull(join(root, design.pro));
-  return { layout: await layoutRecord(hub, projectId), project, classes: await hub.walk().classesOf(root, design) };
+  return {
+    layout: await layoutRecord(hub, projectId),
+    project,
+    classes: await hub.walk().classesOf(root, design),
+    antennas: await antennaNets(hub, projectId),
+  };
 }

@@ -21,11 +21,14 @@ export const SEARCHES = import.meta.url;
 /** The states that one search may visit when only asked whether it gets through. */
 export const ROUTABLE_STATES = 100_000;
 
-/** What decides how copper may be drawn: the layout plan, the project file's text and the nets' classes. */
+/** What decides how copper may be drawn. */
 export interface CopperRules {
   layout: LayoutRecord;
+  /** The project file's text. */
   project: string | null;
   classes: KicadClasses | null;
+  /** The nets of the RF setups' antennas. */
+  antennas: readonly string[];
 }
 
 export interface Trial {
@@ -38,12 +41,12 @@ export interface Trial {
 
 const textHash = once((board: BoardFile) => createHash("sha256").update(board.text).digest("hex"));
 
-function trial(board: BoardFile, { layout, project, classes }: CopperRules, net: string | null) {
+function trial(board: BoardFile, { layout, project, classes, antennas }: CopperRules, net: string | null) {
   const layers = signalLayers(board, layout);
   const { unrouted, floating } = connectivity(board, net === null ? undefined : [net]);
   const nets = [...new Set([...unrouted, ...floating].map((link) => link.net))];
   const settings = copperSettings(layout, project, classes);
-  const { spec, rules } = stepSpec(namedStep(nets, layers, null), layout, settings, board);
+  const { spec, rules } = stepSpec(namedStep(nets, layers, null), layout, settings, board, antennas);
   const clearances = [null, ...board.netNames()].map((name) => rules.clearance(name));
   const input = JSON.stringify({ spec, rules, clearances }, (_, value) => (value instanceof Map ? [...value] : value));
   const key = createHash("sha256").update(textHash(board)).update(input).digest("hex");
@@ -64,16 +67,13 @@ export function tryRouting(board: BoardFile, copper: CopperRules, net: string | 
   return { layers, total: routed.length + failed.length, drawn: routed.length, failed };
 }
 
-/**
- * Places where a part would fit, nearest to what it connects to first, or to a pin. `antennas` are the nets of the RF setups'.
- */
+/** Places where a part would fit, nearest to what it connects to first, or to a pin. */
 export function fitSpots(
   board: BoardFile,
-  { layout, project, classes }: CopperRules,
+  { layout, project, classes, antennas }: CopperRules,
   ref: string,
   side: BoardSide | null,
   near: string | null,
-  antennas: readonly string[],
 ): FitSpot[] {
   const settings = copperSettings(layout, project, classes);
   return fitsFor(board, ref, {
