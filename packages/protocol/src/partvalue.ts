@@ -2,6 +2,7 @@
 
 import { normMpn } from "./brief.js";
 import { type PartFields, partNumbers } from "./fabs.js";
+import { itemName } from "./kicad/libid.js";
 
 /** Micro has three spellings: u, the micro sign and the Greek letter. */
 export const PREFIXES: ReadonlyMap<string, number> = new Map(
@@ -65,11 +66,28 @@ export interface Valued {
 }
 
 /** The numbers by which a changed part would still be bought with its old value. */
-export function outgrownNumbers(was: Valued, now: Valued): [name: string, number: string][] {
-  const old = new Map(partNumbers(was.fields));
-  const kept = partNumbers(now.fields).filter(([name, number]) => old.get(name) === number);
-  return outgrownOf(kept, was.value, now.value);
+export const outgrownNumbers = (was: Valued, now: Valued): [name: string, number: string][] =>
+  outgrownOf(keptNumbers(was.fields, now.fields), was.value, now.value);
+
+function keptNumbers(was: PartFields, now: PartFields): [name: string, number: string][] {
+  const old = new Map(partNumbers(was));
+  return partNumbers(now).filter(([name, number]) => old.get(name) === number);
 }
+
+export interface Packed {
+  footprint: string;
+  fields: PartFields;
+}
+
+/** The numbers by which a part would still be bought in its old package, which doesn't fit its new footprint. */
+export function otherPackage(was: Packed, now: Packed): { from: string; numbers: [name: string, number: string][] } {
+  const [from, to] = [was, now].map(({ footprint }) => packageOf(footprint)) as [string, string];
+  return { from, numbers: from && to && from !== to ? keptNumbers(was.fields, now.fields) : [] };
+}
+
+/** A footprint's name without how its pads are made. */
+const packageOf = (footprint: string): string =>
+  itemName(footprint).replace(/(?:_Pad\d[^_]*|_HandSolder(?:ing)?|_ThermalVias)+$/i, "");
 
 /** Of the numbers that a part kept. One that names the new value vouches for all: then the value was corrected. */
 export const outgrownOf = (kept: [name: string, number: string][], was: string, now: string) =>

@@ -91,6 +91,12 @@ describe.concurrent("one edit", () => {
     const other = "but its LCSC C309458 is also that of C901, which is 0.1uF; set the right one";
     expect(await told(placed("Device:C", "C903", 50.8, "10uF", "C309458"))).toEqual([`C903 is 10uF, ${other}`]);
     expect(await told({ op: "set_fields", target: "C903", fields: { LCSC: null } })).toEqual([]);
+    const inPackage = (name: string) =>
+      told({ op: "set_fields", target: "C901", fields: { Footprint: `Capacitor_SMD:C_${name}` } });
+    expect(await inPackage("0603_1608Metric")).toEqual([]);
+    expect(await inPackage("0805_2012Metric")).toEqual([
+      "C901 has another footprint now, but its LCSC is still C309458, the number of the part in C_0603_1608Metric; set the new one's",
+    ]);
 
     // A symbol that is made for one part, as importers of catalogues write them.
     const [name, inductor] = ["CC0402KRX7R6BB104", "XAL4030-332ME"];

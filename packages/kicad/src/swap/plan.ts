@@ -2,8 +2,7 @@
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
 import { distributorOf, isSourcingField, mpnOf, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
-import { itemName } from "@gavrovesk/protocol/kicad/libid";
-import { outgrownNumbers, quantity, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
+import { otherPackage, outgrownNumbers, quantity, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
@@ -309,7 +308,14 @@ function keptNumbers(own: ReadonlyMap<string, string>, changes: readonly FieldCh
     ([name, number]) =>
       `${numberField(fields, name)} kept as ${number}, the number of the ${was} part; set the new one's.`,
   );
-  if (outgrown.length === 0) warnings.push(...otherPackage(own, fields));
+  if (outgrown.length === 0) {
+    const [old, changed] = [own, fields].map((each) => ({ footprint: each.get("Footprint") ?? "", fields: each }));
+    const { from, numbers } = otherPackage(old!, changed!);
+    for (const [name, number] of numbers)
+      warnings.push(
+        `${numberField(fields, name)} kept as ${number}, the number of the part in ${from}; set the new one's.`,
+      );
+  }
   // With another maker's number it is another part, whatever its value.
   const isRenumbered = mpnOf(own) !== "" && mpnOf(fields) !== "" && mpnOf(own) !== mpnOf(fields);
   const isOther = was !== "" && quantity(now) === null && !namesPart(now, was);
@@ -319,22 +325,6 @@ function keptNumbers(own: ReadonlyMap<string, string>, changes: readonly FieldCh
   }
   return warnings;
 }
-
-/** Warnings about numbers that would buy a part which doesn't fit the new footprint. */
-function otherPackage(own: ReadonlyMap<string, string>, fields: ReadonlyMap<string, string>): string[] {
-  const [was, now] = [own, fields].map((each) => packageOf(each.get("Footprint") ?? ""));
-  if (!was || !now || was === now) return [];
-  const old = new Map(partNumbers(own));
-  return partNumbers(fields).flatMap(([name, number]) =>
-    old.get(name) === number
-      ? `${numberField(fields, name)} kept as ${number}, the number of the part in ${was}; set the new one's.`
-      : [],
-  );
-}
-
-/** A footprint's name without how its pads are made. */
-const packageOf = (footprint: string): string =>
-  itemName(footprint).replace(/(?:_Pad\d[^_]*|_HandSolder(?:ing)?|_ThermalVias)+$/i, "");
 
 /** Warnings about numbers of the new symbol's own part, where the value is another one. */
 function broughtNumbers(

@@ -7,7 +7,14 @@ import { numberField, partNumbers } from "@gavrovesk/protocol/fabs";
 import { netKind } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { isBoughtAlike, isPassive, outgrownNumbers, quantity, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
+import {
+  isBoughtAlike,
+  isPassive,
+  otherPackage,
+  outgrownNumbers,
+  quantity,
+  symbolsNumbers,
+} from "@gavrovesk/protocol/partvalue";
 
 /** REF.PIN to the name of its net. */
 export const pinNets = ({ nets }: Netlist): Map<string, string> =>
@@ -153,14 +160,15 @@ export function partChanges(before: Netlist, after: Netlist): string[] {
 
 /**
  * A line for each number that would buy another value than its part has: that of its old value, that of its library symbol
- * or another part's.
+ * or another part's; and for each that would buy its old package.
  */
 export function wrongNumbers(before: Netlist, after: Netlist): string[] {
   const was = new Map(before.parts.map((part) => [part.ref, part]));
   return after.parts.flatMap((part) => {
     const { ref, value, symbol } = part;
     const old = was.get(ref);
-    if (old?.value === value && String(partNumbers(old.fields)) === String(partNumbers(part.fields))) return [];
+    if (old?.value === value && String(partNumbers(old.fields)) === String(partNumbers(part.fields)))
+      return misfits(old, part);
     const told = (numbers: [name: string, number: string][], still: string, from: string) =>
       numbers.map(
         ([name, number]) =>
@@ -170,6 +178,7 @@ export function wrongNumbers(before: Netlist, after: Netlist): string[] {
       () => (old && old.value !== value ? told(outgrownNumbers(old, part), "still ", old.value) : []),
       () => (symbol ? told(symbolsNumbers(part, symbol), "", symbol.value) : []),
       () => sharedNumbers(part, after.parts),
+      () => (old ? misfits(old, part) : []),
     ];
     for (const way of ways) {
       const lines = way();
@@ -177,6 +186,14 @@ export function wrongNumbers(before: Netlist, after: Netlist): string[] {
     }
     return [];
   });
+}
+
+function misfits(old: NetlistPart, part: NetlistPart): string[] {
+  const { from, numbers } = otherPackage(old, part);
+  return numbers.map(
+    ([name, number]) =>
+      `${part.ref} has another footprint now, but its ${numberField(part.fields, name)} is still ${number}, the number of the part in ${from}; set the new one's`,
+  );
 }
 
 /** A line for each number of a part by which another one is bought, whose value is not the same. */
