@@ -1,7 +1,7 @@
 // Walks along a net's main path in short steps, and looks across the track at each: for the planes above and below it,
 // for ground beside it, and for the other track of its pair.
 
-import { segmentDistance } from "@gavrovesk/kicad/board";
+import { type CopperShape, segmentDistance, shapeDistance } from "@gavrovesk/kicad/board";
 import type { NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
 import { isInNeck } from "@gavrovesk/kicad/route";
 import { type Gaps, gapsOf } from "@gavrovesk/protocol/impedance";
@@ -18,7 +18,10 @@ import { place } from "./words.js";
 export interface LineSample extends Gaps {
   at: Point;
   layer: string;
+  /** Of the copper there: the track's, or that of a wider pad over it. */
   w: number;
+  /** Whether that is a pad's. */
+  covered: boolean;
   /** The length that it stands for. */
   step: number;
   /** By a pad or via of the line, or in the neck in front of a pad. */
@@ -71,17 +74,46 @@ export function samplesOf(around: Surroundings, route: NetRoute, partner: NetRou
     const s = beside && beside.distance - w;
     const sides = beside && s! < NEAR * w ? [awayFrom(beside.start, cut)] : [1, -1];
     const found = references(around, cut, launch, all[i - 1]);
+    // A pair's gap is that of its tracks.
+    const copper = partner ? cut : withPad(cut, route);
     return {
       at,
       layer,
-      w,
+      w: copper.w,
+      covered: copper !== cut,
       step,
       launch,
       ...found,
-      ...groundGaps(around, cut, found.refs, sides),
+      ...groundGaps(around, copper, found.refs, sides),
       s,
     };
   });
+}
+
+/** The same cut, as wide as a pad over the track makes the copper there. */
+function withPad(cut: Cut, { pads }: Pick<NetRoute, "pads">): Cut {
+  const over = pads.filter(({ layers, shape }) => layers.includes(cut.layer) && shapeDistance(shape, cut.at) === 0);
+  const [nx, ny] = cut.normal;
+  const reach = (side: 1 | -1) =>
+    Math.max(cut.w / 2, ...over.map(({ shape }) => reachIn(shape, cut.at, [nx * side, ny * side])));
+  const [left, right] = [reach(1), reach(-1)];
+  const w = round3(left + right);
+  if (w <= round3(cut.w)) return cut;
+  const off = (left - right) / 2;
+  return { ...cut, at: [cut.at[0] + nx * off, cut.at[1] + ny * off], w };
+}
+
+/** How far a shape goes on from a point in it, in mm. */
+function reachIn(shape: CopperShape, [x, y]: Point, [ux, uy]: Point): number {
+  const holds = (by: number) => shapeDistance(shape, [x + ux * by, y + uy * by]) === 0;
+  let [inside, outside] = [0, 0.05];
+  while (holds(outside)) [inside, outside] = [outside, outside + 0.05];
+  while (outside - inside > 1e-5) {
+    const middle = (inside + outside) / 2;
+    if (holds(middle)) inside = middle;
+    else outside = middle;
+  }
+  return (inside + outside) / 2;
 }
 
 /** Where a pair's other track loses its plane while the first one, which was sampled, has its own. */

@@ -180,9 +180,10 @@ const NEARER = 0.1;
 const FARTHER = 0.3;
 
 function geometryOf(sample: LineSample, gap: number | null): string {
-  const { layer, refs, w, s, g, gMax, launch, problem } = sample;
+  const { layer, refs, w, covered, s, g, gMax, launch, problem } = sample;
   const sizes = [
-    inSteps(w, 0.0005),
+    // A round pad's changes with every step.
+    covered ? `pad ${Math.round(Math.log(w) / NEARER)}` : inSteps(w, 0.0005),
     isCoupled(sample, gap) ? inSteps(s, 0.002) : null,
     g && Math.round(Math.log(g) / NEARER),
   ];
@@ -203,7 +204,7 @@ function sectionOf(run: readonly LineSample[], isPair: boolean, gap: number | nu
     from: first.at,
     to: run.at(-1)!.at,
     length: round3(length),
-    w: round3(first.w),
+    w: round3(run.reduce((sum, { w, step }) => sum + w * step, 0) / length),
     s: coupled ? round3(run.reduce((sum, sample) => sum + sample.s! * sample.step, 0) / length) : null,
     ...meanGaps(run),
     kind: launch ? "launch" : !isPair ? "line" : coupled ? "coupled" : "uncoupled",

@@ -74,6 +74,22 @@ describe("the check of routed lines", () => {
     expect(findings).toEqual([]);
   });
 
+  it("measures a track under a wider pad as the pad's copper", async () => {
+    const solver = async ({ w, g }: ImpedanceInput) => ({ z0: w === 1.2 ? 40 + g! : 50, zdiff: null, delay: 6 });
+    const rect = 'smd rect (layers "F.Cu")';
+    const pads = [part("U1", "0 0", ["A", "0 0", 1.2, rect]), part("J1", "2 0.1", ["A", "0 0", 1.2, rect])];
+    const ground = [filled("GND", "F.Cu", "", -5, 0.9, 25, 5), filled("GND", "F.Cu", "", -5, -5, 25, -0.7)];
+    const wire = track("A", "0 0", "2 0", { width: 0.6 });
+    const traced = traceLines(boardOf(STACKUP, ...pads, wire, plane("In1.Cu"), ...ground), [RF]);
+    const { lines } = await impedanceCheck(traced, solver, fabOf());
+    expect(lines[0]!.sections).toMatchObject([
+      { w: 1.2, g: 0.1, gMax: 0.3, length: 0.5 },
+      { w: 0.6, z: 50, length: 1 },
+      { w: 1.2, g: 0.2, length: 0.5 },
+    ]);
+    expect(lines[0]!.whole).toBeCloseTo(45.1, 1);
+  });
+
   it("warns of a line between two pads that misses its target for want of ground on one side", async () => {
     const solver = async ({ g }: ImpedanceInput) => ({ z0: g === undefined ? 80 : 50, zdiff: null, delay: 6 });
     const pads = [part("L1", "0 0", ["A", "0 0", 0.6]), part("L2", "1.4 0", ["A", "0 0", 0.6])];
