@@ -114,7 +114,14 @@ function overhangLine({ overhang, sourceTolerance }: PanelPlan): string | null {
 /** A large board can have dozens of parts at an edge. */
 const MOST_REASONS = 8;
 
+const FACING = { top: "bottom", bottom: "top", left: "right", right: "left" } as const;
+
 function tabsTable({ placed, boards, blocked, edges }: TabPlan): string {
+  // A tab between two boards needs room at both.
+  const whyNone = (edge: (typeof EDGES)[number]) =>
+    edges[edge] === "board" && blocked.some((block) => block.edge === FACING[edge])
+      ? `what the ${FACING[edge]} edge of the next board has`
+      : "no stretch that is straight enough";
   const rows = EDGES.map((edge) => {
     const places = placed.filter((tab) => tab.edge === edge).map(({ at }) => n(at));
     const reasons = [...new Set(blocked.filter((block) => block.edge === edge).map(({ why }) => why))];
@@ -124,9 +131,7 @@ function tabsTable({ placed, boards, blocked, edges }: TabPlan): string {
       edge,
       edges[edge],
       places.join(", ") || "—",
-      edges[edge] === "open"
-        ? ""
-        : reasons.join("; ") || (places.length > 0 ? "nothing" : "no stretch that is straight enough"),
+      edges[edge] === "open" ? "" : reasons.join("; ") || (places.length > 0 ? "nothing" : whyNone(edge)),
     ];
   });
   return `Tabs that hold each board: ${unique(boards).join(" or ")}. Their places (mm from the board's center along each edge; a copy has none towards the panel's open side):\n${table(["Edge", "Faces", "Tabs at", "Kept off by"], rows)}`;
