@@ -133,12 +133,13 @@ const NAME_LENGTH = 40;
 export function projectHistoryEntries(project: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
   const chats = Object.values(threads).filter((thread) => thread.projectId === project.id);
   return [
+    // Above the row of the version that they name.
+    ...savedEntries(project, chats),
     ...foundOnce(
       chats.flatMap((chat) => chatHistoryEntries(project, chat)),
       project,
       threads,
     ),
-    ...savedEntries(project),
     ...cutOffEntries(project),
     ...undoEntries(project, threads),
     ...outsideEntries(project, chats),
@@ -399,11 +400,15 @@ const goneEntries = ({ outsideGone: at }: ProjectState): HistoryEntry[] =>
         },
       ];
 
-function savedEntries({ checkpoints }: ProjectState): HistoryEntry[] {
+/** Each stands where its version was made, which may be long before it got a name: a restore takes back all above it. */
+function savedEntries(project: ProjectState, chats: readonly ThreadState[]): HistoryEntry[] {
+  const { checkpoints } = project;
+  if (checkpoints.length === 0) return [];
   const tip = "Replace your files with this version";
+  const madeAt = new Map(historyVersions(project, chats).map((version) => [version.commit, version.at]));
   return checkpoints.map(({ id, name, commit, at }) => ({
     id: `cp-${id}`,
-    at,
+    at: madeAt.get(commit) ?? at,
     group: "design",
     title: `“${name}”`,
     source: "Saved version",

@@ -91,7 +91,10 @@ test("everything that changed the project has a row with its way back, the newes
   const revision = (rev: number, source: "edit" | "board" | "undo", labels: string[] = []) =>
     ({ rev, at: 10 + rev, by: { kind: "person" }, threadId: null, source, after: `r${rev}`, labels }) as const;
   const state = project({
-    checkpoints: [{ id: "k", name: "v1", commit: "c9", at: 6 }],
+    checkpoints: [
+      { id: "k", name: "v1", commit: "c9", at: 6 },
+      { id: "l", name: "first", commit: "c2", at: 20 },
+    ],
     applies: [{ label: "tune", before: "c4", after: "c5", files: [], at: 7 }],
     swaps: [{ ref: "U1", to: "LM358", before: "", files: [], at: 8 }],
     restores: [restore(9, { files: [] })],
@@ -113,6 +116,7 @@ test("everything that changed the project has a row with its way back, the newes
     "Tune applied |  | Undo c4",
     "“v1” | Saved version | Restore c9",
     "Applied · 1 file | Move R1 · Chat “Route” | Undo c2",
+    "“first” | Saved version | Restore c2",
     "Move R1 | Chat “Route” | Undo c0",
   ]);
   expect(
