@@ -473,6 +473,41 @@ describe("The floorplan", () => {
     ]);
   });
 
+  it("takes a capacitor at a chip's supply pin for that chip's, whichever block it is in", () => {
+    const sheets = { power: ["U1", "C1", "R1", "R2"], radio: ["U2", "R3", "R4", "R5"] };
+    const netlist = netlistOf(
+      {
+        "+3V3": "U1.1:VOUT:power_out U2.1:VDD:power_in C1.1 R1.1 R2.1 R3.1 R4.1 R5.1",
+        GND: "U1.2:GND:power_in U2.2:VSS:power_in C1.2",
+      },
+      Object.fromEntries(
+        Object.entries(sheets).flatMap(([sheet, refs]) => refs.map((ref) => [ref, { sheetName: `/${sheet}/` }])),
+      ),
+    );
+    const yard = '(fp_rect (start -1 -1) (end 1 1) (layer "F.CrtYd"))';
+    const said = (x: number) => {
+      const parts = Object.entries({ U1: 10, U2: 40, C1: x }).map(([ref, x]) =>
+        part(ref, `${x} 10`, ["+3V3", "0 0"], ["GND", "0 0"]).replace(/\)$/, `${yard})`),
+      );
+      const open = { findings: [finding("unconnected", "unconnected_items", ["Pad 1 [+3V3] of U2"])], problems: [] };
+      const facts = { netlist, board: boardOf(OUTLINE, ...parts), checks: open };
+      const { blocks } = modelFrom(factsOf(facts), planOf(), [])!;
+      const [power, radio] = ["C1", "U2"].map((ref) => blocks.find(({ refs }) => refs.includes(ref))!.id);
+      const regions = [region("power", [0, 0, 20, 20], power!), region("radio", [30, 0, 50, 20], radio!)];
+      return [
+        ...check("anchors", facts, { regions }).said(408),
+        ...check("placement", facts, { regions }).said(516, 517),
+      ];
+    };
+    expect([said(37), said(33)]).toEqual([
+      [],
+      [
+        "error radio: RADIO lies over 1 part of other blocks already placed: C1.",
+        "warning power: 1 part of POWER is outside its region: C1.",
+      ],
+    ]);
+  });
+
   it("wants a sheet's copies alike and in line", () => {
     const copies = [1, 2].map((n) => ({ n, refs: ["U", "R", "C", "Q"].map((kind) => `${kind}${n}`) }));
     const netlist = netlistOf(

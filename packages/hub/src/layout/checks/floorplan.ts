@@ -18,6 +18,7 @@ import { guardsOf } from "../roles.js";
 import { rule } from "../rules.js";
 import { standingParts } from "../slots.js";
 import { floorInputFrom, modelFrom, pinnedParts } from "./floor.js";
+import { suppliesAt } from "./passives.js";
 import { type PlacementFacts, placementFacts } from "./placed.js";
 import { openNets } from "./reports.js";
 import { outlineOf, partsOf, yardsOf } from "./survey.js";
@@ -65,7 +66,10 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
   // What is not fitted is in no block, and stands where it would serve.
   const unfitted = unfittedRefs(facts);
   const belongs = (ref: string, region: string) =>
-    isIn(region)(ref) || unfitted.has(ref) || standsBeside(placed, ref, isIn(region));
+    isIn(region)(ref) ||
+    unfitted.has(ref) ||
+    standsBeside(placed, ref, isIn(region)) ||
+    suppliesAt(placed, ref, isIn(region));
   const yards = yardsAsDrawn(board);
   const reaches = (ref: string, box: Box) => yards.get(ref)?.some((yard) => overlapOf(yard.box, box)) === true;
   regionsFit(out, layout, input, { belongs, reaches });
@@ -222,12 +226,15 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   for (const { id, name, box } of layout.regions) {
     const room = grow(fromBox(box), rule("LW-516").params.slack);
     const isElsewhere = (ref: string) => regionOf.has(ref) && regionOf.get(ref) !== id;
+    // Its supply pins want their capacitors wherever a chip stands.
+    const isAway = (ref: string) => free.has(ref) || regionOf.get(ref) !== id;
     const outside = [...regionOf]
       .flatMap(([ref, region]) => (region === id ? ref : []))
       .filter((ref) => {
         const yard = yardsOf(board).get(ref);
         const at = yard ? centreOf(yard) : partsOf(board).get(ref)?.at;
-        return !free.has(ref) && at && !boxHolds(room, at) && !standsBeside(placed, ref, isElsewhere);
+        if (free.has(ref) || !at || boxHolds(room, at)) return false;
+        return !standsBeside(placed, ref, isElsewhere) && !suppliesAt(placed, ref, isAway);
       });
     const verb = outside.length === 1 ? "is" : "are";
     if (outside.length > 0)
@@ -263,16 +270,17 @@ export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutR
   const gapBetween = (one: string, other: string) =>
     Math.min(...drawn.get(one)!.flatMap((a) => drawn.get(other)!.map((b) => rectGap(a.box, b.box))));
   const told = new Set<string>();
-  const { t, roles } = placementFacts(facts, layout, proposal);
+  const placed = placementFacts(facts, layout, proposal);
   for (const block of model.blocks) {
     const key = block.anchor;
     if (key === null || !yards.has(key)) continue;
-    const guards = guardsOf(t, roles, key);
+    const guards = guardsOf(placed.t, placed.roles, key);
+    const isOwn = (ref: string) => guards.includes(ref) || suppliesAt(placed, ref, (other) => other === key);
     const [worst] = [...yards]
       .flatMap((ref) => {
         const [other, gap] = [holders.get(ref), gapBetween(key, ref)];
-        const isApart = other && other !== block && !guards.includes(ref);
-        return isApart && gap < need - 1e-6 && (waits(key) || waits(ref)) ? { ref, other, gap } : [];
+        const isApart = other && other !== block && gap < need - 1e-6 && (waits(key) || waits(ref));
+        return isApart && !isOwn(ref) ? { ref, other, gap } : [];
       })
       .sort((a, b) => (Math.abs(a.gap - b.gap) > 1e-9 ? a.gap - b.gap : plainOrder(a.ref, b.ref)));
     const pair = worst && [key, worst.ref].sort().join("/");

@@ -103,7 +103,18 @@ function capsOn(scene: PlacementFacts, rail: string) {
     .map((cap) => ({ cap, place: padOn(scene, cap, rail) }));
 }
 
-export const isServed = ({ d }: Served): boolean => d <= rule("LW-503").params.warn;
+/** Whether a capacitor stands at a supply pin of one of these parts, as near as the pins want one: then it is theirs. */
+export function suppliesAt(scene: PlacementFacts, cap: string, isOne: (ref: string) => boolean): boolean {
+  const { t, roles, pad, decoupling } = scene;
+  if (!partIs(t, cap, isCap) || !netsOf(t, cap).some(t.isGround)) return false;
+  // The plan may have given it to another pin.
+  if (roles.some(({ ref, planned }) => ref === cap && planned)) return false;
+  return decoupling.some(
+    ({ pin, net }) => isOne(pin.ref) && isServed({ d: apart(pad(pin.ref, pin.pin), padOn(scene, cap, net)) }),
+  );
+}
+
+export const isServed = ({ d }: Pick<Served, "d">): boolean => d <= rule("LW-503").params.warn;
 
 function decoupling(out: Verdicts, scene: Scene) {
   const { pass, warn } = rule("LW-503").params;
