@@ -118,7 +118,10 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
     return closedNote(board, { layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
   };
   expect(told([])).toMatch('remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}. If that');
-  expect(told(["A"], null, ["GND"])).toMatch(/cut GND apart\. .* route_step {nets: \["B","GND"\]}\.$/);
+  // Without A's tracks out of the way the same places are taken as before.
+  expect(told(["A"], null, ["GND"])).toMatch(
+    'in one call: remove_copper {net: "A"}, route_step {nets: ["B","GND","A"], layers: ["F.Cu"]}. If that',
+  );
   const many = Array.from({ length: 16 }, (_, i) => `GND${i}`);
   expect(told(["A"], null, [], true)).toMatch("time was over");
   for (const left of [told(["A"]), told([], "rf"), told([], "rf", [], true), told(["A"], null, many)])

@@ -163,9 +163,13 @@ export function closedNote(
 ): string | null {
   const closed = failed.filter(({ closedBy = [], late }) => closedBy.length > 0 && !late);
   if (closed.length === 0) return null;
-  const withCuts = unique([...closed.map(({ net }) => net), ...cuts]);
+  const room = "move a part that stands close to their pins, or take another pin.";
+  const anew = (nets: readonly string[], step: readonly string[]) =>
+    `${nets.map((net) => `remove_copper {net: "${net}"}, `).join("")}route_step {nets: ${JSON.stringify(step)}, layers: ${JSON.stringify(layers)}}.`;
+  // The nets that made room for those places have to go again: beside their tracks there is still no way.
+  const withCuts = unique([...closed.map(({ net }) => net), ...cuts, ...tried]);
   if (cuts.length > 0 && withCuts.length <= MOST_NAMED)
-    return `Places that leave room for all would cut ${cuts.join(", ")} apart. A step that names that, too, joins it again: route_step {nets: ${JSON.stringify(withCuts)}}.`;
+    return `Places that leave room for all would cut ${cuts.join(", ")} apart. To have them looked for in a step that names that, too, and so may join it again, in one call: ${anew([...tried], withCuts)} If that leaves some, ${room}`;
   const closing = unique(closed.flatMap(({ closedBy = [] }) => closedBy));
   const poured = planes(board, closing);
   const copperOn = (board: BoardFile) => groupBy(copperItems(board), ({ net }) => net);
@@ -176,14 +180,11 @@ export function closedNote(
   });
   const together = unique([...closed.map(({ net }) => net), ...plain]);
   const isUntried = plain.some((net) => had.has(net) && !moved.includes(net) && !tried.has(net));
-  const room = "move a part that stands close to their pins, or take another pin.";
   if (!isUntried || together.length > MOST_NAMED)
     return isCutShort && plain.length > 0
       ? `Other tracks leave these no way as they run now, and the step’s time was over while others’ places were tried: name fewer nets in a call, or ${room}`
       : `Other tracks leave these no way: ${room}`;
-  const off = plain.map((net) => `remove_copper {net: "${net}"}`).join(", ");
-  const all = `nets: ${JSON.stringify(together)}, layers: ${JSON.stringify(layers)}`;
   const byHand = plain.filter((net) => !has.get(net)!.every(isRouted));
   const own = byHand.length > 0 ? ` Some of ${byHand.join(", ")} was drawn by hand, and would be drawn anew.` : "";
-  return `Tracks that stood before leave these no way. To have places looked for that leave room for all, in one call: ${off}, route_step {${all}}.${own} If that leaves some, ${room}`;
+  return `Tracks that stood before leave these no way. To have places looked for that leave room for all, in one call: ${anew(plain, together)}${own} If that leaves some, ${room}`;
 }

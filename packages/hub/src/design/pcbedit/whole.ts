@@ -295,7 +295,7 @@ async function withoutCuts(
     .filter(({ route }) => !now.kept.includes(route))
     .map(({ route, net, pads }) => {
       const where = pads.length === 0 ? "" : ` at ${pads[0]}`;
-      const way = spec.nets.includes(net) ? "no via fits there" : `a step that names ${net}, too, joins it again`;
+      const way = spec.nets.includes(net) ? "no via fits there" : `a step that names ${net}, too, may join it again`;
       return { route, net, pads, why: `${cuts} ${net} apart${where}; ${way}` };
     });
   return { ...now, out: removed, isUnsure: left <= 0 && !tools.isSpent() };
