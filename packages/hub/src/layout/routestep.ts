@@ -241,6 +241,9 @@ export function belowLinesNote(routed: readonly RoutedConnection[], { returns = 
 const lateNote = (late: RouteStepResult["failed"]) =>
   `Not tried, as the step’s time was over (call route_step again for them): ${late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ")}.`;
 
+const overBudgetNote = (over: readonly RoutedConnection[], budget: number) =>
+  `More vias than the budget of ${budget} per connection, as no way with fewer was found that is about as short: ${over.map(({ net, from, to, vias }) => `${net} ${from} → ${to || "its plane"} (${vias})`).join("; ")}.`;
+
 /** How far a pair's tracks run by themselves, where its impedance is not what its class asks for. */
 function apartNote(p: RoutedConnection, n: RoutedConnection): string {
   const longer = p.length > n.length ? p : n;
@@ -273,8 +276,11 @@ export function routeNotes(
     vias > 0 ? `, ${plural(vias, "via")}` : "",
     ripped > 0 ? `; ${plural(ripped, "connection")} removed and drawn again` : "",
   ];
+  // The via to a plane is never one too many.
+  const over = routed.filter(({ vias, drop }) => viaBudget !== null && vias > Math.max(viaBudget, drop ? 1 : 0));
   return [
     `${summary.join("")}.`,
+    ...(over.length > 0 ? [overBudgetNote(over, viaBudget!)] : []),
     ...routed.flatMap(({ net, from, to, vias, drop, more = [], wanted }) => {
       if (wanted === undefined) return [];
       if (!drop) {

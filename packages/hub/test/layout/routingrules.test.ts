@@ -266,7 +266,9 @@ describe("The rules on routed copper", () => {
     [603, "both sides fenced", [feed], [...FEED, ...fence(1), ...fence(-1)]],
     [603, "no frequency", [{ ...feed, rate: null }], FEED, "skipped: RF: its class names no frequency (rate)."],
     [604, "a via in a feed", [feed], [via("RF", "1 1")], "warning RF: RF: 1 via on 1 connection; the budget is 0 per connection."],
+    [604, "a feed that the plan allows more", [{ ...feed, viaBudget: 2 }], [via("RF", "1 1")], "warning RF: RF: 1 via on 1 connection; the budget is 0 per connection, though the plan allows 2."],
     [604, "a signal within its budget", [SIGNAL], [via("A", "1 1"), via("A", "2 2")]],
+    [604, "a signal within its class's", [{ ...SIGNAL, viaBudget: 3 }], [via("A", "1 1"), via("A", "2 2"), via("A", "3 3")]],
     [605, "a right angle", [SIGNAL], path("A", "0 0", "5 0", "5 5")],
     [605, "the same in a feed", [feed], path("RF", "0 0", "5 0", "5 5"), "warning RF: RF: a bend sharper than 45° at 5, 0 on an RF path."],
     [605, "45° in a feed", [feed], path("RF", "0 0", "5 0", "8 3")],
@@ -313,6 +315,16 @@ describe("The rules on routed copper", () => {
     [613, "no classes", [], FEED, "skipped: No class table yet: an agent can adopt Vesk’s proposal."],
   ])("LW-%i: %s", (number, _, classes, items, ...expected) => {
     expect(saidBy(`LW-${number}`, routed(classes, items))).toEqual(expected);
+  });
+
+  it("count a net's vias by the budget of its step", () => {
+    const board = boardOf(via("A", "1 1"), via("A", "2 2"), via("A", "3 3"));
+    const told = (viaBudget: number | null) => {
+      const steps = [item<RoutingStep>({ id: "RS-1", nets: ["A"], viaBudget })];
+      return check("routing", { board }, { classes: [{ ...SIGNAL, viaBudget: 3 }], steps }).said(604);
+    };
+    const over = "info A: A: 3 vias on 1 connection; the budget is 1 per connection.";
+    expect([4, null, 1].map(told)).toEqual([[], [], [over]]);
   });
 
   it("tell the layers' directions and the steps that are left", () => {

@@ -10,33 +10,47 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { isCrystal } from "../../classify/names.js";
+import type { LayoutRecord } from "../../model.js";
 import { rule } from "../../rules.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { mm, spot } from "../words.js";
 import { groundVias, isFast, type Routed, type RoutedNet } from "./nets.js";
 
-export function viaBudgets(out: Verdicts, { nets }: Routed) {
+/** Vias spoil these lines themselves, so that no plan can allow them more. */
+const STRICT = new Set(["rf", "diff", "crystal"]);
+
+export function viaBudgets(out: Verdicts, { layout, nets }: Routed) {
+  const budgets = rule("LW-604").params;
   for (const net of nets) {
     const { name, row, vias, pads } = net;
-    const budget = budgetOf(net);
+    const kind = budgetKind(net);
+    if (kind === null || vias.length === 0) continue;
+    const planned = plannedBudget(net, layout);
+    const budget = STRICT.has(kind) ? Math.min(budgets[kind], planned ?? budgets[kind]) : (planned ?? budgets[kind]);
     const connections = Math.max(1, pads.length - 1);
-    if (budget === null || vias.length <= budget * connections) continue;
-    const pairs = row?.kind === "diff" ? ", in symmetric pairs" : "";
+    if (vias.length <= budget * connections) continue;
+    const pairs = kind === "diff" ? ", in symmetric pairs" : "";
+    const more = planned !== null && planned > budget ? `, though the plan allows ${planned}` : "";
     out.hit(
       "LW-604",
       name,
-      `${name}: ${plural(vias.length, "via")} on ${plural(connections, "connection")}; the budget is ${budget} per connection${pairs}.`,
+      `${name}: ${plural(vias.length, "via")} on ${plural(connections, "connection")}; the budget is ${budget} per connection${pairs}${more}.`,
       { at: vias[0]!.at, severity: row?.kind === "rf" ? "warning" : "info" },
     );
   }
 }
 
-function budgetOf({ row, pads }: RoutedNet): number | null {
-  const budgets = rule("LW-604").params;
+function budgetKind({ row, pads }: RoutedNet) {
   const kind = row?.kind;
-  if (kind === "clock") return pads.some(({ part }) => isCrystal(part.reference)) ? budgets.crystal : budgets.clock;
-  if (kind === "rf" || kind === "diff") return budgets[kind];
-  return kind === "signal" || kind === "analog" ? budgets.signal : null;
+  if (kind === "clock") return pads.some(({ part }) => isCrystal(part.reference)) ? "crystal" : "clock";
+  if (kind === "rf" || kind === "diff") return kind;
+  return kind === "signal" || kind === "analog" ? "signal" : null;
+}
+
+/** What the plan allows per connection: the net's step, or else its class. */
+function plannedBudget({ name, row }: RoutedNet, { steps }: LayoutRecord): number | null {
+  const own = steps.flatMap(({ nets, viaBudget }) => (viaBudget !== null && nets.includes(name) ? viaBudget : []));
+  return own.length > 0 ? Math.max(...own) : (row?.viaBudget ?? null);
 }
 
 export function returnVias(out: Verdicts, { board, layout, nets }: Routed) {
