@@ -277,6 +277,16 @@ test("of several pads of one name, the one that is open is joined", () => {
   expect(route).toMatchObject({ from: "J1.1", to: "J1.1", length: 5 });
 });
 
+test("the large pad under a small chip, among its pins, is led out below", () => {
+  const pins = [-1, 1].flatMap((x) => [-0.8, 0, 0.8].map((y): Pad => ["", 1.2 * x, y, `${x}${y}`, 0.3]));
+  const chip = part("U1", 0, 0, ["A", 0, 0, "9", 1.6], ...pins);
+  const ring = [wall(-1.6, -1.6, 1.6), wall(1.6, -1.6, 1.6)];
+  for (const y of [-1.6, 1.6])
+    ring.push(`(segment (start -1.6 ${y}) (end 1.6 ${y}) (width 0.3) (layer "F.Cu") (net "WALL"))`);
+  const { routed, why } = drawn(board(EDGE, chip, TWO[1]!, ...ring), step(["A"]), rules);
+  expect([routed, why]).toEqual([["U1.9 U2.1 2"], []]);
+});
+
 test("each of a push button's pads of one number drops to the plane", () => {
   const button = part("SW1", 0, 0, ["A", 0, 0], ["A", 0, 5]);
   const { routed } = routeStep(board(EDGE, button, filled("A", "In1.Cu", "plane", -9, -9, 29, 9)), step(["A"]), rules);

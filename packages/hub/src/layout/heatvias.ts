@@ -2,15 +2,7 @@
 // but not for these.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
-import {
-  type ClearanceRules,
-  copperItems,
-  isExposed,
-  Obstacles,
-  obstacles,
-  SMD_VIA,
-  stitchArea,
-} from "@gavrovesk/kicad/route";
+import { type ClearanceRules, copperItems, isExposed, Obstacles, obstacles, stitchArea } from "@gavrovesk/kicad/route";
 import { fillHolds } from "@gavrovesk/kicad/spatial";
 import { planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
@@ -57,6 +49,7 @@ function lacking(board: BoardFile, spec: RouteStepSpec, group: string): HeatVias
       const isIn = (point: Point) => half.every((length, axis) => Math.abs(point[axis]! - at[axis]!) <= length);
       if (vias.filter(isIn).length > 1) return [];
       const size = geometry.get(net)?.via.size ?? 0;
+      if (Math.min(...pad.size) < size) return [];
       const [dx, dy] = half.map((length) => ((Math.floor((2 * length - size) / PITCH) + 1) * PITCH) / 2) as Point;
       const [x, y] = at;
       const area = boxCorners({ x1: x - dx, y1: y - dy, x2: x + dx, y2: y + dy });
@@ -68,7 +61,6 @@ function lacking(board: BoardFile, spec: RouteStepSpec, group: string): HeatVias
 /** Some footprints bring their own. */
 const takesVias = (pad: PadInfo, part: FootprintInfo): boolean =>
   pad.type === "smd" &&
-  Math.min(...pad.size) >= SMD_VIA &&
   isExposed(pad, part) &&
   !part.pads.some(({ type, number }) => type === "thru_hole" && number === pad.number);
 

@@ -411,10 +411,13 @@ it("names a via that a joined net has no use for", () => {
   expect([told(...ends), told(...ends.slice(0, 2), ...out)]).toEqual([null, null]);
 });
 
-it("fills a chip's exposed pad with vias to its plane, once", () => {
+it.each([
+  [3.7, [via("GND", "5 5")], 9],
+  [1.7, [], 1],
+])("fills a chip's exposed pad of %d mm with vias to its plane, once", (width, standing, count) => {
   const pins = Array.from({ length: 8 }, (_, i): [string, string, number] => [`P${i}`, `${i - 3.5} 2.5`, 0.3]);
-  const chip = part("U1", "5 5", ["GND", "0 0", 3.7], ...pins);
-  const board = boardOf(edge, chip, via("GND", "5 5"), filled("GND", "B.Cu", "p", -5, -10, 45, 30));
+  const chip = part("U1", "5 5", ["GND", "0 0", width], ...pins);
+  const board = boardOf(edge, chip, ...standing, filled("GND", "B.Cu", "p", -5, -10, 45, 30));
   const vias = (board: BoardFile, budget: number | null) => {
     const { spec, rules } = stepSpec(namedStep(["GND"], [], budget), emptyLayout(), settings(), board);
     return heatVias(board, spec, rules, "RS-1");
@@ -427,7 +430,7 @@ it("fills a chip's exposed pad with vias to its plane, once", () => {
     settings(),
     {},
   ).board;
-  expect(copperItems(after).filter(({ kind }) => kind === "via")).toHaveLength(9);
+  expect(copperItems(after).filter(({ kind }) => kind === "via")).toHaveLength(count);
   expect(vias(after, null)).toEqual([]);
 });
 

@@ -328,10 +328,13 @@ interface Breach {
   inPad: boolean;
 }
 
+/** Whether it is an SMD pad whose solder would run into a via. */
+export const takesNoVia = ({ smd, exposed }: Obstacle): boolean => smd !== null && smd < SMD_VIA && !exposed;
+
 /** How a piece of new copper comes too close to an obstacle; null when it doesn't. */
 export function breachOf(item: NewCopper, obstacle: Obstacle, rules: ClearanceRules): Breach | null {
-  const { kind, shape, smd, exposed, blocks } = obstacle;
-  if (item.kind === "via" && kind === "pad" && smd !== null && smd < SMD_VIA && !exposed) {
+  const { kind, shape, blocks } = obstacle;
+  if (item.kind === "via" && kind === "pad" && takesNoVia(obstacle)) {
     if (shapeDistance(shape, item.at) < item.size / 2) return { gap: 0, need: 0, inPad: true };
   }
   if (ownCopper(item.net, obstacle)) return null;

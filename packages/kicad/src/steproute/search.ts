@@ -21,7 +21,7 @@ import {
   type Obstacles,
   ownCopper,
   type Placed,
-  SMD_VIA,
+  takesNoVia,
   trackObstacles,
   viaObstacles,
 } from "../route/obstacles.js";
@@ -524,8 +524,7 @@ class ViaPlaces {
       EVERY_LAYER,
       (obstacle) =>
         breachOf(via, obstacle, this.rules) !== null ||
-        ((obstacle.kind === "via" || (obstacle.smd !== null && obstacle.smd < SMD_VIA)) &&
-          shapeDistance(obstacle.shape, at) < this.#off - SAME),
+        ((obstacle.kind === "via" || takesNoVia(obstacle)) && shapeDistance(obstacle.shape, at) < this.#off - SAME),
     );
   }
 
