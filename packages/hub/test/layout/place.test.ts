@@ -801,6 +801,26 @@ it("leaves what was put there for a reason, but for what serves a part that is p
   expect(blockOps(design, planOf({ regions }), rows, "r", { also: ["U2"] })).toContain("region r doesn't hold U2");
 });
 
+it("leaves a spare capacitor at another chip's supply pin", () => {
+  const sheets = { U1: "power", C1: "power", C2: "power", U2: "radio" };
+  const netlist = netlistOf(
+    { "+3V3": "U1.1:VOUT:power_out U2.1:VDD:power_in C1.1 C2.1", GND: "U1.2:GND:power_in U2.2 C1.2 C2.2" },
+    Object.fromEntries(Object.entries(sheets).map(([ref, sheet]) => [ref, { sheetName: `/${sheet}/` }])),
+  );
+  const placed = (x: number, also: string[] = []) => {
+    const at = { U1: "70 0", C1: "75 0", C2: `${x} 20`, U2: "50 20" };
+    const parts = Object.entries(at).map(([ref, place]) => part(ref, place, ["+3V3", "0 0"], ["GND", "0 1"]));
+    const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+    const blocks = [modelFrom(design, planOf(), [])!.blocks.find(({ refs }) => refs.includes("C2"))!.id];
+    const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 30, 35], blocks })];
+    const { ops, notes } = madeBy(blockOps(design, planOf({ regions }), [], "r", { also }));
+    return [sortedNames(ops.map(({ ref }) => `${ref}`)), notes];
+  };
+  const told = ["C2 stays where it is, at another chip's supply pins; also: [refs] has them placed here."];
+  expect(placed(47)).toEqual([["C1", "U1"], told]);
+  expect([placed(47, ["C2"]), placed(40)]).toEqual(Array(2).fill([["C1", "C2", "U1"], []]));
+});
+
 /** A chip with a debug socket, a lamp, a crystal and a line to a connector, which stands at the edge. */
 function controller() {
   const nets = {

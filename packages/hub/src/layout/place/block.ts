@@ -20,7 +20,7 @@ import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import { copperGoing } from "../../em/arms.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { padAt } from "../checks/survey.js";
-import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts } from "../checks.js";
+import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts, suppliesAt } from "../checks.js";
 import { GROUND, isCrystal, ownName } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
 import { clearanceOf, type LayoutFacts } from "../context.js";
@@ -119,10 +119,16 @@ export function blockOps(
   const region = layout.regions.find((each) => each.id === id);
   if (!region)
     return `Not done: no region ${id} in the layout; take Vesk's with layout_edit region {id: "${id}", adopt: true, reason}.`;
-  const { t } = placementFacts(facts, layout, proposal);
-  const regionOf = regionsOfParts(layout, model.blocks, { board, t, pinned: pinnedParts(board, layout) });
-  const isHere = (ref: string) => regionOf.get(ref) === id;
-  if (region.blocks.length === 0 && ![...regionOf.keys()].some(isHere))
+  const known = placementFacts(facts, layout, proposal);
+  const pinned = pinnedParts(board, layout);
+  const regionOf = regionsOfParts(layout, model.blocks, { board, t: known.t, pinned });
+  const isOwn = (ref: string) => regionOf.get(ref) === id;
+  const mayGo = (ref: string) => isOwn(ref) && !pinned.has(ref) && !also.includes(ref);
+  const lent = [...regionOf.keys()].filter(
+    (ref) => mayGo(ref) && isLent(board, known, ref, fromBox(region.box), isOwn),
+  );
+  const isHere = (ref: string) => isOwn(ref) && !lent.includes(ref);
+  if (region.blocks.length === 0 && ![...regionOf.keys()].some(isOwn))
     return `Not done: region ${id} names no blocks; give it its blocks (layout_edit region {id, blocks, reason}).`;
   const blocks = new Map(model.blocks.map((block) => [block.id, block]));
   const unknown = region.blocks.filter((block) => !blocks.has(block));
@@ -140,8 +146,31 @@ export function blockOps(
     ),
   );
   const isAsked = also.length > 0;
-  return arranged({ facts, layout, proposal, board, model, region, regionOf, antennas, meant, isAsked }, members);
+  const site = { facts, layout, proposal, board, model, region, regionOf, antennas, meant, isAsked };
+  const { notes, ...rest } = arranged(site, members);
+  return { ...rest, notes: [...notes, ...lentNotes(lent)] };
 }
+
+/** Whether a capacitor that no pin of these parts counts on stands at another chip's supply pin, which would lose it. */
+function isLent(
+  board: BoardFile,
+  known: PlacementFacts,
+  cap: string,
+  region: Box,
+  isOwn: (ref: string) => boolean,
+): boolean {
+  const at = partsOf(board).get(cap)?.at;
+  const outline = boardOutline(board).box;
+  if (!at || !outline || !boxHolds(outline, at) || boxHolds(region, at)) return false;
+  const supplied = known.decoupling.flatMap(({ pin, caps }) => (caps.includes(cap) ? pin : []));
+  if ([...pinsServed(known, cap), ...supplied].some((pin) => isOwn(pin.ref))) return false;
+  return suppliesAt(known, cap, (ref) => !isOwn(ref));
+}
+
+const lentNotes = (refs: readonly string[]): string[] =>
+  refs.length > 0
+    ? [`${refs.join(", ")} ${stay(refs)}, at another chip's supply pins; also: [refs] has them placed here.`]
+    : [];
 
 interface Site {
   facts: LayoutFacts;
