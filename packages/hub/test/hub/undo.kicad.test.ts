@@ -1110,6 +1110,8 @@ it("takes back all of a reply once nothing is in the way any more, though its fi
   // The person's value, which a sync carries onto the board, is no part of the reply.
   writeFileSync(join(scene.root, sch), text(scene, sch).replace(/("Reference" "C1".*?"Value" )"[^"]*"/s, '$1"9uF"'));
   const value = () => /"Reference" "C1".*?"Value" "([^"]*)"/s.exec(text(scene, pcb))![1];
+  // Two chats may do all of it within the same of git's whole seconds.
+  for (const name of ["GIT_AUTHOR_DATE", "GIT_COMMITTER_DATE"]) vi.stubEnv(name, "@1798488000 +0000");
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
   const draw = async (threadId: string, ...ops: object[]) =>
     expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
@@ -1119,6 +1121,7 @@ it("takes back all of a reply once nothing is in the way any more, though its fi
   await draw(two.threadId, { op: "sync" }, { op: "move", ref: "P4", by: [0, -1], tracks: "remove" });
   await draw(one.threadId, { op: "move", ref: "R9", by: [0, 5] });
   const [first, second] = [await one.stop(), await two.stop()];
+  vi.unstubAllEnvs();
 
   const undo = async ({ to, after }: { to: string; after: string }, partly = false) => {
     const undone = await hub.restore(projectId, to, { after, undo: true, ...(partly && { partly }) });
