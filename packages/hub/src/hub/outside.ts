@@ -7,7 +7,7 @@ import { join } from "node:path";
 import { overKicad } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { veskToolName } from "@gavrovesk/protocol/progress";
-import { entryOf, ownFiles, type Step, type ThreadState } from "@gavrovesk/protocol/state";
+import { entryOf, ownFiles, type Step, type ThreadItem, type ThreadState } from "@gavrovesk/protocol/state";
 import { asRecorded } from "../design/restore.js";
 import type { FileWrite } from "../design/write.js";
 import { readFile } from "../files.js";
@@ -34,7 +34,7 @@ export async function tellFound(hub: Hub, projectId: string): Promise<void> {
   const history = hub.history(projectId);
   const head = () => history.head(projectChain(projectId)).catch(() => null);
   const cutOff = chatsOf(hub, projectId).filter(({ id }) => hub.cutOff.delete(id));
-  const maybe = cutOff.filter(hasOwnCalls).map(({ id }) => id);
+  const maybe = cutOff.filter((chat) => hasOwnCalls(chat)).map(({ id }) => id);
   const found = await treeAsFound(hub, projectId).catch(() => null);
   const commit = await head();
   const tree = found ?? (await history.treeOf(commit).catch(() => null));
@@ -51,12 +51,10 @@ export async function tellFound(hub: Hub, projectId: string): Promise<void> {
   });
 }
 
-/** Whether the agent called any but Vesk's tools in the last turn, which has ended. */
-function hasOwnCalls({ items }: ThreadState): boolean {
-  const before = items.slice(
-    0,
-    items.findLastIndex(({ kind }) => kind === "turn-end"),
-  );
+/** Whether the agent called any but Vesk's tools in a turn that has ended; without its id in the last one. */
+export function hasOwnCalls({ items }: ThreadState, turnId?: string): boolean {
+  const isEnd = (item: ThreadItem) => item.kind === "turn-end" && (turnId === undefined || item.turnId === turnId);
+  const before = items.slice(0, items.findLastIndex(isEnd));
   const turn = before.slice(before.findLastIndex(({ kind }) => kind === "turn-end") + 1);
   return turn.some((item) => item.kind === "tool" && !veskToolName(item.name, item.input));
 }

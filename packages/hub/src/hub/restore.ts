@@ -26,7 +26,7 @@ import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
-import { tellSaved } from "./outside.js";
+import { hasOwnCalls, tellSaved } from "./outside.js";
 import { partsLeftApart, tellApart } from "./restore/apart.js";
 import { finishBoard } from "./restore/board.js";
 import { changesInTheWay, undoFirst } from "./restore/clash.js";
@@ -591,9 +591,12 @@ async function changeOnly(
   const files = own.filter((path) => !apart.has(path));
 
   // What passes for the person's may be the chat's own, by a command that can't be read.
+  const chat = entryOf(hub.state.threads, extent.by ?? "");
+  const turnId = chat && Object.keys(chat.turns).find((id) => chat.turns[id]!.steps.includes(after!));
+  const isSure = turnId !== undefined && !hasOwnCalls(chat!, turnId);
   const isTheirs = (path: string) => {
     const writers = others.filter((other) => other.path === path);
-    return writers.length > 0 && writers.every(({ by, too, unsure }) => by !== null && !too && !unsure);
+    return writers.length > 0 && writers.every(({ by, too, unsure }) => (by !== null || isSure) && !too && !unsure);
   };
   const foreign = differing.filter((path) => !all.includes(path) && !isTheirs(path));
   const at = (version: string, path: string) => () => history.read(version, path);

@@ -101,8 +101,9 @@ it("takes back a chat's own edits and leaves those of another chat and of the pe
 
   await scene.restart();
   const undone = await scene.hub.restore(projectId, to, { after, undo: true, threadId });
-  // What passes for the person's is named; the other chat's work is none of this one's business.
-  expect(undone).toMatchObject({ ok: true, files: [{ path: AMP }], left: [BOARD, TABLE] });
+  // Its agent called only Vesk's tools, so that what others wrote is none of its business.
+  expect(undone).toMatchObject({ ok: true, files: [{ path: AMP }] });
+  expect(undone).not.toHaveProperty("left");
   expect(files(scene)).toEqual({ ...end, [AMP]: start[AMP] });
   if (!undone.ok) throw new Error();
   save(scene, ROOT);
