@@ -10,9 +10,9 @@ test("a bench covers the parts that its scope names, by sheet or by reference", 
     inBenchScope({ scope: { sheets, parts } }, "R1", sheet);
   expect(covers([], [])).toBe(true);
   expect(covers(["other"], ["R1"], "sub/power.kicad_sch")).toBe(true);
-  for (const scoped of ["power", "power.kicad_sch", "sub/power.kicad_sch"])
+  for (const scoped of ["power", "power.kicad_sch", "sub/power", "sub/power.kicad_sch"])
     expect(covers([scoped], [], "sub/power.kicad_sch")).toBe(true);
-  expect(covers(["sub/power"], [], "sub/power.kicad_sch")).toBe(false);
+  expect(covers(["other/power"], [], "sub/power.kicad_sch")).toBe(false);
   expect(covers(["power"], [])).toBe(false);
 });
 
