@@ -164,15 +164,21 @@ async function watchedPage(options?: BrowserContextOptions): Promise<Page> {
   context.setDefaultTimeout(WAIT_MS);
   await context.addInitScript(STILL_SPINNERS);
   const errors: string[] = [];
-  context.on("weberror", (failure) => errors.push(failure.error().stack ?? failure.error().message));
+  let isLeaving = false;
+  const note = (error: string) => {
+    // To leave a page cuts off the scripts that it still loads.
+    if (!isLeaving || !error.includes("dynamically imported module")) errors.push(error);
+  };
+  context.on("weberror", (failure) => note(failure.error().stack ?? failure.error().message));
   context.on("console", (message) => {
     // Chromium logs these itself: for each 401 and 404, which signing in relies on, and while the hub is down.
     const expected = /^(?:Failed to load resource|WebSocket connection to)/.test(message.text());
-    if (message.type() === "error" && !expected) errors.push(message.text());
+    if (message.type() === "error" && !expected) note(message.text());
   });
   const page = await context.newPage();
   onTestFinished(async ({ task }) => {
     if (task.result?.state === "fail") await screenshot(page, `failed-${basename(task.file.name)}-${task.id}`);
+    isLeaving = true;
     await context.close();
     expect(errors, "errors on the page").toEqual([]);
   });
