@@ -20,13 +20,16 @@ export const PREFIXES: ReadonlyMap<string, number> = new Map(
   }),
 );
 
-/** "100nF", "4k7", "10 uF", "1%". */
-const VALUE_LIKE = /^(\d+)(?:[.,](\d+))?\s*(?:([pnu\u00b5\u03bcmkKMGR])(\d*))?\s*(?:[FH\u03a9VWA%]|ohms?|Hz)?$/;
+/** "100nF", "4k7", "10 uF", "1%"; "1Meg" as SPICE writes it. */
+const VALUE_LIKE =
+  /^(\d+)(?:[.,](\d+))?\s*(?:([Mm][Ee][Gg]|[pnu\u00b5\u03bcmkKMGR])(\d*))?\s*(?:[FH\u03a9VWA%]|ohms?|Hz)?$/;
 
 /** Null for a text that is no component value. */
 export function valueNumber(text: string): number | null {
   const [, whole, fraction, prefix = "R", decimals] = VALUE_LIKE.exec(text.trim()) ?? [];
-  return whole === undefined ? null : Number(`${whole}.${fraction ?? (decimals || "0")}`) * (PREFIXES.get(prefix) ?? 1);
+  return whole === undefined
+    ? null
+    : Number(`${whole}.${fraction ?? (decimals || "0")}`) * (PREFIXES.get(prefix[2] ? "M" : prefix) ?? 1);
 }
 
 export function sameValue(a: string, b: string): boolean {

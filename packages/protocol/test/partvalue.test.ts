@@ -22,6 +22,7 @@ it.each([
   ["RC0402JR-070RL", "10k", "0R", false],
   ["CRCW06030000Z0EA", "10k", "0", false],
   ["C25334", "RLP25FEER100", "0.1R", false],
+  ["RC0603FR-071ML", "1M 1%", "1Meg 1%", false],
   // Makers seldom write these values into their numbers.
   ["C8598", "BZX84C5V1LT1G", "5.1V", false],
   ["C32346", "Q13FC1350000400", "32.768kHz", false],

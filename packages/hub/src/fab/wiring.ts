@@ -18,8 +18,11 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
       netlist: async (root, sch) => hub.netlists().get(root, sch),
       findings: async (projectId) => (await import("../hub/findings.js")).designFindings(hub, projectId),
       async classes(projectId) {
-        const { layout, invalid } = await (await hub.layout()).peek(projectId);
-        return invalid ? null : layout.classes;
+        const service = await hub.layout();
+        const { layout, invalid } = await service.peek(projectId);
+        if (invalid) return null;
+        const beside = await service.groundBeside(projectId, layout);
+        return layout.classes.map((row) => ({ ...row, beside: beside?.get(row.id) ?? null }));
       },
       kicads: hub.kicads,
       panels: await hub.panels(),

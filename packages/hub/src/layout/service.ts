@@ -21,7 +21,10 @@ import type { Survey, WalkFacts } from "./walk/survey.js";
 
 export interface LayoutServiceHost extends DocumentStoreHost {
   /** The design as it is now in a folder, by default the project's. Fails when there is none. */
-  survey(projectId: string, root?: string): Promise<Pick<Survey, "walkFacts" | "check" | "floorplan" | "overlays">>;
+  survey(
+    projectId: string,
+    root?: string,
+  ): Promise<Pick<Survey, "walkFacts" | "check" | "floorplan" | "groundBeside" | "overlays">>;
   /** Where a chat's staged changes leave the parts; null when it has none. */
   stagedPlaces(threadId: string): Promise<ReadonlyMap<string, FootprintPlace> | null>;
 }
@@ -59,6 +62,14 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     const { layout } = await this.peek(projectId);
     const survey = await this.#host.survey(projectId, root);
     return applyWaivers(await survey.check(phase, layout, SOLVES_MS.alone), layout);
+  }
+
+  /** The gap to the ground that is poured beside each class's controlled lines; null where the design can't be read. */
+  async groundBeside(projectId: string, layout: LayoutRecord): Promise<ReadonlyMap<string, number> | null> {
+    if (!layout.classes.some(({ target }) => target)) return new Map();
+    const survey = await ifKnown(() => this.#host.survey(projectId));
+    const gaps = await ifKnown(() => survey?.groundBeside(layout));
+    return gaps ? new Map(gaps) : null;
   }
 
   /** What can't be told of the design is left out. */

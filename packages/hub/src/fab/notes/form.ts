@@ -33,7 +33,10 @@ export interface MeasuredPanel {
   otherVesk: boolean;
 }
 
-export type ControlledClass = Pick<ClassRow, "id" | "kicad" | "target" | "width" | "pair" | "layers">;
+export interface ControlledClass extends Pick<ClassRow, "id" | "kicad" | "target" | "width" | "pair" | "layers"> {
+  /** The gap to the ground poured beside its lines, in mm: without that, the same width has another impedance. */
+  beside?: number | null;
+}
 
 export interface NotesInput {
   target: OrderTarget;

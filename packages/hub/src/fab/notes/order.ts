@@ -160,10 +160,11 @@ function controlledLines(form: Form, { controlled, profile: { board } }: NotesIn
   });
 }
 
-function drawnAs({ target, width, pair, layers }: ControlledClass): string {
+function drawnAs({ target, width, pair, layers, beside }: ControlledClass): string {
   const single = width !== null && `${width} mm wide`;
   const size = target?.mode === "diff" ? pair && `${pair.width} mm wide, ${pair.gap} mm apart` : single;
-  return joined([size, layers && `on ${layers.join(", ")}`], " ");
+  const ground = size && typeof beside === "number" && `with ground ${round4(beside)} mm beside it`;
+  return joined([size, layers && `on ${layers.join(", ")}`, ground], " ");
 }
 
 function orderNumber(form: Form, { markers }: NotesInput): void {

@@ -2,10 +2,10 @@
 
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
-import type { ClassRow } from "@gavrovesk/protocol/layout/document";
 import type { DesignFindings } from "../../hub/findings.js";
 import type { Register } from "../../kicad/register.js";
 import type { PanelService } from "../../panel/service.js";
+import type { ControlledClass } from "../notes/form.js";
 import type { SettingsHost } from "../settings.js";
 
 export interface FabOutputsOptions extends SettingsHost {
@@ -16,7 +16,7 @@ export interface FabOutputsOptions extends SettingsHost {
   netlist(root: string, sch: string): Promise<Netlist>;
   findings(projectId: string): Promise<DesignFindings>;
   /** The classes of the layout plan; null when that can't be read. */
-  classes(projectId: string): Promise<readonly ClassRow[] | null>;
+  classes(projectId: string): Promise<readonly ControlledClass[] | null>;
   kicads: Pick<Register, "all" | "current" | "forBoard">;
   panels: Pick<PanelService, "board" | "fab" | "status" | "file" | "builds">;
   /** Whether KiCad's editor holds unsaved work on the board; asked inside the project's section. */

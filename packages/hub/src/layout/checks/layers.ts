@@ -54,16 +54,7 @@ export function checkLayers(
   const { board } = facts;
   if (!board) return out.skip(ruleIds(201, 208), NO_BOARD);
   const rows = rowsOf(layout, proposal);
-  const grounds = new Set(rows.flatMap(({ kind, nets }) => (kind === "ground" ? nets : [])));
-  const use = usesOf(board);
-  const layers: Layers = {
-    board,
-    use,
-    area: outlineArea(board) ?? 0,
-    poured: use.some(({ fills }) => fills.size > 0),
-    isGround: (net) => grounds.has(net) || GROUND.test(net),
-    clearanceOf: clearanceOf(facts, layout),
-  };
+  const layers = layersOf(facts, board, layout, rows);
   const { copper, thickness, plies } = boardStack(board);
   const fab = fabOfFacts(facts);
   const preset = fab.stackups === null ? null : presetOf(readStackup(board), templatesOf(fab));
@@ -94,6 +85,51 @@ export function checkLayers(
     controlOffered(out, controlled, met, fab, copper);
   }
   removedLayers(out, layers);
+}
+
+function layersOf(facts: LayoutFacts, board: BoardFile, layout: LayoutRecord, rows: readonly Row[]): Layers {
+  const grounds = new Set(rows.flatMap(({ kind, nets }) => (kind === "ground" ? nets : [])));
+  const use = usesOf(board);
+  return {
+    board,
+    use,
+    area: outlineArea(board) ?? 0,
+    poured: use.some(({ fills }) => fills.size > 0),
+    isGround: (net) => grounds.has(net) || GROUND.test(net),
+    clearanceOf: clearanceOf(facts, layout),
+  };
+}
+
+/** How far from a class's lines ground is poured beside them, in mm; only for classes with an impedance to hold. */
+export function groundBeside(
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+): [id: string, gap: number][] {
+  const { board } = facts;
+  const rows = board ? rowsOf(layout, proposal).filter(({ target }) => target) : [];
+  if (!board || rows.length === 0) return [];
+  const layers = layersOf(facts, board, layout, rowsOf(layout, proposal));
+  return rows.flatMap((row) => {
+    const layer = layerOf(row);
+    return isCoplanar(layers, layer) ? [[row.id, gapBeside(row, layer, facts, layers)]] : [];
+  });
+}
+
+const layerOf = ({ layers }: Row) => layers?.[0] ?? "F.Cu";
+
+const isCoplanar = (layers: Layers, layer: string) =>
+  !isInner(layers, layer) &&
+  layers.area > 0 &&
+  [...(layers.use.find((use) => use.layer === layer)?.fills ?? [])].some(
+    ([net, area]) => layers.isGround(net) && area > COPLANAR * layers.area,
+  );
+
+/** KiCad writes into a class only what is its own, and keeps the default class's clearance for the others. */
+function gapBeside(row: Row, layer: string, facts: LayoutFacts, { board, isGround, clearanceOf }: Layers): number {
+  const kicad = facts.classes.find(({ name }) => name === row.kicad)?.clearance;
+  const own = row.clearance ?? (typeof kicad === "number" ? kicad : facts.defaults.clearance);
+  return pourGap(board, layer, isGround, clearanceOf, own);
 }
 
 function layerCount(out: Verdicts, board: BoardFile, rows: readonly Row[], plan: LayerPlan | null, fab: Fab) {
@@ -236,17 +272,13 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
   const { id } = row;
   const kicad = facts.classes.find(({ name }) => name === row.kicad);
   const ofKicad = (key: string) => (typeof kicad?.[key] === "number" ? kicad[key] : undefined);
-  const layer = row.layers?.[0] ?? "F.Cu";
+  const layer = layerOf(row);
   const inner = isInner(layers, layer);
-  const fills = [...(layers.use.find((use) => use.layer === layer)?.fills ?? [])];
-  const coplanar =
-    !inner && layers.area > 0 && fills.some(([net, area]) => layers.isGround(net) && area > COPLANAR * layers.area);
+  const coplanar = isCoplanar(layers, layer);
   const pair = row.kind === "diff";
   const single = row.width ?? ofKicad("track_width");
   const w = pair ? (row.pair?.width ?? ofKicad("diff_pair_width") ?? single) : single;
   const s = pair ? (row.pair?.gap ?? ofKicad("diff_pair_gap")) : undefined;
-  // KiCad writes into a class only what is its own, and keeps the default class's clearance for the others.
-  const clearance = row.clearance ?? ofKicad("clearance") ?? facts.defaults.clearance;
   if (w === undefined || (pair && s === undefined)) {
     out.skip("LW-207", `${id} has no geometry yet (width${pair ? " and gap" : ""}).`);
     return false;
@@ -255,7 +287,7 @@ function plannedGeometry(out: Verdicts, row: Row, facts: LayoutFacts, layers: La
   const target = row.target!;
   const lineWith = (ground: boolean) => {
     const structure = structureOf({ inner, coplanar: ground, pair });
-    const g = ground ? pourGap(layers.board, layer, layers.isGround, layers.clearanceOf, clearance) : undefined;
+    const g = ground ? gapBeside(row, layer, facts, layers) : undefined;
     const z = solve({ structure, stackup: { layers: stack }, layer, w, s, g, mask: maskOfFacts(facts) });
     const section = joined([structure, `W ${w}`, pair && `S ${s}`, ground && `G ${g}`], ", ");
     const isMet = z !== null && Math.abs(z - target.ohms) <= target.tolerance * target.ohms;

@@ -155,6 +155,10 @@ export class Survey {
     return this.askOnce(STUDIES, named<typeof studies.overlays>("overlays"), layout, []);
   }
 
+  groundBeside(layout: LayoutRecord): Promise<[id: string, gap: number][]> {
+    return this.askOnce(STUDIES, named<typeof studies.groundBeside>("groundBeside"), layout, []);
+  }
+
   floorplan(layout: LayoutRecord): Promise<Floorplan | null> {
     return this.ask(STUDIES, named<typeof studies.floorplanFor>("floorplanFor"), layout, []);
   }
