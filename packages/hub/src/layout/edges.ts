@@ -422,8 +422,11 @@ const FREE_SIDES = 3;
 /** What a part takes of the board: its courtyards, but not the space in which nothing is to stand round a module's antenna. */
 export function courtyardOf(board: BoardFile, footprint: FootprintInfo): Box | null {
   const drawn = courtyards(board, [footprint]).map(({ box }) => box);
-  if (drawn.length === 0) return null;
-  const taken = boxOf(drawn.flatMap(boxCorners));
+  return drawn.length === 0 ? null : withoutFreeSpace(board, footprint, boxOf(drawn.flatMap(boxCorners)));
+}
+
+/** `taken` is what a part's courtyards enclose. */
+export function withoutFreeSpace(board: BoardFile, footprint: FootprintInfo, taken: Box): Box {
   const body = bodyLines(board, footprint, ["Fab", "SilkS"]).flatMap(({ a, b }) => [a, b]);
   if (body.length === 0) return taken;
   const part = boxOf([...body, ...boxCorners(padBox(footprint))]);

@@ -7,10 +7,11 @@ import { boardOutline, boxOf, type Chord, fabAttributes, footprintChords, tracks
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
 import type { Ring } from "@gavrovesk/kicad/polyclip";
 import { numberOf } from "@gavrovesk/kicad/util";
-import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round2, round3, round4 } from "@gavrovesk/protocol/rounding";
 import type { BoardEdge } from "@gavrovesk/protocol/wire/panel";
+import { withoutFreeSpace } from "../layout/edges.js";
 import { padExtent } from "../layout/slots.js";
 import { boardMajor } from "../layout/walk/project.js";
 import { isKikitFeature } from "./copies.js";
@@ -248,7 +249,9 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
     const { reference: ref, pads } = footprint;
     const drawn = footprintChords(footprint, pads.length > 0 ? ROOM : COURTYARD, (name) => board.layer(name));
     const points = drawn.flatMap(({ a, b }) => [a, b]);
-    if (points.length > 0) rooms.set(ref, boxOf(points, rooms.get(ref)));
+    if (points.length === 0) continue;
+    const room = pads.length > 0 ? withoutFreeSpace(board, footprint, boxOf(points)) : boxOf(points);
+    rooms.set(ref, boxOf(boxCorners(room), rooms.get(ref)));
   }
   for (const footprint of footprints) {
     const { reference: ref, pads } = footprint;

@@ -92,3 +92,13 @@ test.each([
     expect.closeTo(height!),
   ]);
 });
+
+test("takes the free space round a module's antenna for no part past the edge", () => {
+  const drawn = part("U1", "120 56", { yard: 12 }).replace(
+    "(pad",
+    '(fp_rect (start -5 -5) (end 5 5) (layer "F.Fab")) (pad',
+  );
+  const { overhang, items } = panelFacts(boardOf(...OUTLINE, drawn), "b");
+  expect(overhang.top).toEqual({ mm: 0, refs: [] });
+  expect(items.map(({ ref, depth }) => [ref, depth])).toContainEqual(["U1", 1]);
+});
