@@ -152,6 +152,9 @@ describe("What an agent reads of its edit", () => {
     expect(didLine(did)).toBe(
       "moved R1, R2; 3 vias on GND (1, 2; 2, 2; 3, 2); track A: 1 segment (2 times); and 1 more step",
     );
+    expect(didLine(["sync: set nets on 1 pad of C12", "sync: set nets on 2 pads of U5"])).toBe(
+      "sync: set nets on C12, U5",
+    );
     const added = Array.from({ length: 55 }, (_, i) => `sync: added C${i + 1} below the outline`);
     expect(didLine(["stackup: 4 copper layers", ...added, "sync: added nets A, B"])).toMatch(
       /; sync: added C1, C2, .* C20 and 35 more; sync: added nets A, B$/,

@@ -180,9 +180,11 @@ function summedUp(summary: readonly string[]): string[] {
   for (const line of summary) {
     const [, net, place] = /^via (\S+) at (.*)$/.exec(line) ?? [];
     const [, done, ref] =
+      /^((?:sync: )?set nets on) \d+ pads? of (\S+)$/.exec(line) ??
       /^((?:sync: )?(?:moved|turned|flipped|placed|arranged the texts of|added|set .+ on)) (?!nets? )(\S+) /.exec(
         line,
-      ) ?? [];
+      ) ??
+      [];
     const key = net === undefined ? (done ?? line) : `vias on ${net}`;
     const group = groups.get(key) ?? { line, items: [] };
     groups.set(key, group);
