@@ -110,6 +110,22 @@ it("lets the router move the step's earlier routes to join what they cut off of 
   expect([result.routed, result.failed]).toEqual([[round], []]);
 });
 
+it("tells of no connection as failed that a later one has made", async () => {
+  const pads = ["0 0", "4 0", "4 8"].map((at, i) => part(`R${i}`, at, ["A", "0 0"]));
+  const failed = [{ net: "A", from: "R0.1", to: "R1.1", why: "no path", obstacles: [] }];
+  const later = { ...line("A", [0, 0], [4, 4]), from: "R0.1", to: "R2.1" };
+  const open = ground(...pads, all);
+  const failedOf = async (routed: RoutedConnection[]) => {
+    const { failed: left } = await routeWhole(open, specOf(["A"]), {
+      route: async (_, { earlier, cutOff }) => ({ ...none, failed, routed: earlier || cutOff ? [] : routed }),
+      draw: async () => ground(...pads, track("A", "0 0", "4 4"), track("A", "4 0", "4 8"), all),
+      specOf,
+    });
+    return left;
+  };
+  expect([await failedOf([later]), await failedOf([])]).toEqual([[], failed]);
+});
+
 it.each([true, false])(
   "links a net elsewhere where its nearest pads have no way, or one that cuts: %s",
   async (cuts) => {

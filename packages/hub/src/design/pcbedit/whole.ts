@@ -135,10 +135,23 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   const more = short();
   const left = open.filter(({ net }) => more.includes(net)).map((each) => all.failed.find(isSame(each)) ?? each);
   const failed = [...all.failed.filter(({ net }) => !more.includes(net)), ...left];
-  all.failed = failed.map((each) => ({ ...each, ...reasons.get(nameOf(each)) }));
+  const isOpen = apartOn(now, unique(failed.map(({ net }) => net)));
+  all.failed = failed.filter(isOpen).map((each) => ({ ...each, ...reasons.get(nameOf(each)) }));
   const { ahead } = tools;
   const drawn = [...ahead, ...all.routed, ...rejoined];
   return { ...all, rejoined: [...ahead, ...rejoined], loose: looseOn(now, spec.nets), board: now, drawn };
+}
+
+/** Whether two pads lie apart: a way that failed may have been made by another connection's, drawn later. */
+function apartOn(board: BoardFile, nets: readonly string[]): (link: Named) => boolean {
+  /** Several pads of a part can have one number. */
+  const places = new Map<string, Set<NetItem[]>>();
+  for (const items of [...islandsByNet(board, nets).values()].flat())
+    for (const { kind, id } of items) if (kind === "pad") places.set(id, (places.get(id) ?? new Set()).add(items));
+  return ({ from, to }) => {
+    const [a, b] = [places.get(from), places.get(to)];
+    return !a || !b || new Set([...a, ...b]).size > 1;
+  };
 }
 
 /** Gives pads that routes cut off for good their vias before those are drawn again, and answers which pads have one now. */
