@@ -163,6 +163,15 @@ describe("operations", () => {
     expect(adopted({ op: "class", id: "bus", nets: [] })).toEqual([true]);
   });
 
+  it("take the nets that the design has by now into a row that was adopted earlier", () => {
+    const adopt = { op: "class", id: "signal", adopt: true };
+    const taken = { ...adopt, nets: ["/GONE", "/SDA"], width: 0.3 };
+    const { layout: then } = apply(emptyLayout(), [taken], { names: null });
+    const [row] = apply(then, [adopt]).layout.classes;
+    expect(row).toMatchObject({ width: 0.3, nets: expect.arrayContaining(["/SDA", "Net-(U1-PA0)"]) });
+    expect(row!.nets).not.toContain("/GONE");
+  });
+
   it("make no KiCad class of the project narrower for a current", () => {
     const given = { op: "class", id: "pwr_vin", kicad: "Main" };
     const ops = [

@@ -1,7 +1,7 @@
 // The operations on class rows and on groups of nets.
 
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { pick } from "../../docstore/format.js";
 import { clean, refuse, setGiven, type Touched } from "../../docstore/ops.js";
@@ -36,7 +36,10 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   if (op.nets) row.nets = netList(draft, op.nets);
   if (op.pairs) row.pairs = pairList(draft, op.pairs);
   if (op.nets) draft.adopted.delete(row);
-  else if (op.adopt && !known) draft.adopted.add(row);
+  else if (op.adopt) {
+    if (known) takeNets(draft, row);
+    draft.adopted.add(row);
+  }
   setNumbers(row, op, { current: [0, 500], voltage: [0, 10_000] });
   setLine(row, op);
   if (op.current !== undefined && op.width === undefined) widen(draft, row);
@@ -80,6 +83,16 @@ function newRow({ context, agent }: Draft, { id, adopt, ...op }: ClassOp) {
     viaBudget: null,
     origin: proposed ? "vesk" : agent ? "agent" : "person",
   } satisfies Partial<ClassRow>;
+}
+
+/** Brings a row that was taken earlier up to the netlist as it is now; what else it records stays. */
+function takeNets({ context: { proposal, names } }: Draft, row: ClassRow): void {
+  const proposed = proposal.find(({ id }) => id === row.id);
+  if (!proposed) return;
+  row.nets = unique([...row.nets.filter((net) => names?.nets.has(net) ?? true), ...proposed.nets]);
+  const kept = row.pairs.filter((pair) => pair.every((net) => row.nets.includes(net)));
+  const paired = new Set(kept.flat());
+  row.pairs = [...kept, ...proposed.pairs.filter((pair) => !pair.some((net) => paired.has(net)))];
 }
 
 function pairList(draft: Draft, given: ClassRow["pairs"]): ClassRow["pairs"] {
