@@ -589,6 +589,8 @@ test("a comparison starts from the chosen base, else the chat's start, else the 
     "b1",
   ]);
   expect(compareBases(compareVersions(project(), null), null, null)).toEqual([]);
+  // No chat is open, and nothing but the last change is there to compare with.
+  expect(baseInEffect("start", compareBases([], null, "c1"), [])?.commit).toBe("c1");
   const twice = project({ restores: [restore(1000, {}), restore(2000, {})] });
   expect(new Set(compareVersions(twice, null).map(({ name }) => name)).size).toBe(2);
   const [reply] = historyVersions(state, [CHAT]);

@@ -106,7 +106,10 @@ export function rowView({ base }: Pick<DesignViewState, "base">, row: DesignVers
   return { checkpoint, base: row?.before ? `before:${row.id}` : "start" };
 }
 
-/** The base that the person chose while it exists, else the chat's start, else the newest version to go back to. */
+/**
+ * The base that the person chose while it exists, else the chat's start, else the newest version to go back to, else the
+ * first: the list shows that one.
+ */
 export function baseInEffect(
   chosen: DesignViewState["base"],
   bases: readonly CompareBase[],
@@ -117,5 +120,5 @@ export function baseInEffect(
     .filter(({ id, restorable }) => restorable !== false && !id.startsWith("draftbase-"))
     .sort((a, b) => a.at - b.at)
     .at(-1);
-  return find(chosen) ?? find("start") ?? find(`cp:${newest?.id}`);
+  return find(chosen) ?? find("start") ?? find(`cp:${newest?.id}`) ?? bases[0];
 }
