@@ -23,7 +23,7 @@ import { listSchematics } from "../kicad/designs.js";
 import { threadHarness } from "./agents.js";
 import { commitOrKeep, logFailure, quiet, requireProject, requireThread } from "./core.js";
 import { knownDrc } from "./edits/follow.js";
-import { noteEdit } from "./edits/interrupted.js";
+import { noteEdit } from "./edits/noted.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
 import { allHeld } from "./held/files.js";
 import { tellMeanwhile } from "./outside.js";

@@ -221,7 +221,7 @@ export async function settleWrites(
 
 /**
  * The same for a caller that tells it afterwards; `made` is null for a change that was half written, as it was where a save
- * holds nothing of it. `without` are the files that it had yet to write.
+ * holds nothing of it.
  */
 export const settledAlone = (hub: Hub, projectId: string, id: string, note: UnderWay) =>
   settled(hub, projectId, note, async (path) => {
@@ -273,7 +273,7 @@ async function settled(
   projectId: string,
   note: UnderWay,
   lacksAll: (path: string) => Promise<boolean>,
-): Promise<{ made: string[] | null; left: Written[]; without: string[] }> {
+): Promise<{ made: string[] | null; left: Written[] }> {
   const { root } = requireProject(hub, projectId);
   await requireFolder(root);
   const { writes } = note;
@@ -289,7 +289,7 @@ async function settled(
   const left = writes.filter(
     ({ path, was }, i) => open.includes(path) || (found[i] !== was && ![...done, ...without].includes(path)),
   );
-  return { made: isHalf ? null : made, left, without };
+  return { made: isHalf ? null : made, left };
 }
 
 /** The other files that were changed since the version before a change, as they were there. */

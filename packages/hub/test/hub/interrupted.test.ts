@@ -398,6 +398,8 @@ it("takes back all of an Undo, Redo or restore, also what an earlier try had don
 });
 
 const SETTINGS = '{ "edited": 1 }';
+/** KiCad's, while it has the sheet open. */
+const LOCK = "~amp.kicad_sch.lck";
 
 /** Changes two files as the edits' pipelines do. */
 const WRITE = `
@@ -485,15 +487,29 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
   expect(design(whole.root)).toEqual({ ...before, "amp.kicad_sch": "saved" });
   await whole.next.close();
 
-  // What a save adds to the edit, or sets back of it, is the person's own change, also for the agent.
+  // A half is taken out of what the person saved.
   const both = sheet("22k", "47k", "2k");
+  const theirs = sheet("10k", "47k", "1k");
+  const taken = await killedAt("amp.kicad_pro", (root) => writeFileSync(join(root, "amp.kicad_sch"), both));
+  expect(taken).toMatchObject({ made: false, found: { ...before, "amp.kicad_sch": theirs } });
+  expect(taken.items.filter(({ kind }) => kind === "notice")).toEqual([]);
+  await taken.next.exclusive(projectId, () => tellFound(taken.next, projectId));
+  const { outside: [saved] = [] } = taken.next.state.projects[projectId]!;
+  const versions = [saved!.before, saved!.after].map((at) => taken.next.history(projectId).read(at, "amp.kicad_sch"));
+  expect((await Promise.all(versions)).map(String)).toEqual([before["amp.kicad_sch"], theirs]);
+  await taken.next.close();
+
+  // What a save adds to the edit, or sets back of it, is the person's own change, also for the agent. A half stays while
+  // KiCad has the file open.
   for (const [step, settings] of [["amp.kicad_pro"], ["amp.kicad_pro", ahead], [calls]]) {
+    const isWhole = step === calls;
     const cut = await killedAt(step!, (root) => {
       writeFileSync(join(root, "amp.kicad_sch"), both);
+      if (!isWhole) writeFileSync(join(root, LOCK), "");
       if (settings) writeFileSync(join(root, "amp.kicad_pro"), String(settings));
     });
     const { next, root, step: version, items } = cut;
-    const isWhole = step === calls;
+    rmSync(join(root, LOCK), { force: true });
     const files = isWhole ? ["amp.kicad_pro", "amp.kicad_sch"] : ["amp.kicad_sch"];
     expect(version?.files.map(({ path }) => path)).toEqual(files);
     expect(version).not.toHaveProperty("others");
@@ -505,8 +521,8 @@ it("gives an agent's edit that it had written to its turn, and takes back one th
     ]);
     expect(await changedOutside(next, next.state.threads[threadId]!)).toContain("outside this chat");
     expect(await cut.undo()).toMatchObject({ ok: true, files: { length: files.length } });
-    const theirs = { "amp.kicad_sch": sheet("10k", "47k", "1k"), ...(settings && { "amp.kicad_pro": settings }) };
-    expect(design(root)).toEqual({ ...before, ...theirs });
+    const kept = { "amp.kicad_sch": theirs, ...(settings && { "amp.kicad_pro": settings }) };
+    expect(design(root)).toEqual({ ...before, ...kept });
     await next.close();
   }
 

@@ -505,8 +505,8 @@ function cutOffEntries({ cutOff = [] }: ProjectState): HistoryEntry[] {
     at,
     group: "design",
     title: "A change was cut off",
-    source: `Maybe half in ${files.join(", ")}`,
-    tip: `These files may hold a part of it:\n${files.join("\n")}`,
+    source: `Maybe still in ${files.join(", ")}`,
+    tip: `These files may still hold what it did there:\n${files.join("\n")}`,
     act: commit ? { on: "design", label: "Restore", commit, after: null, threadId: null, undo: false, tip } : undefined,
   }));
 }

@@ -111,7 +111,7 @@ test("everything that changed the project has a row with its way back, the newes
     "Layout: a, b, c, +1 | Person | Restore r3",
     "Rev 2 | Brief · Person · Undo | undefined undefined",
     "REQ-1 | Brief · Person | Restore r1",
-    "A change was cut off | Maybe half in a.kicad_sch | Restore c6",
+    "A change was cut off | Maybe still in a.kicad_sch | Restore c6",
     "U1 replaced with LM358 |  | undefined undefined",
     "Tune applied |  | Undo c4",
     "“v1” | Saved version | Restore c9",

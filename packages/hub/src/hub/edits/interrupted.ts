@@ -3,75 +3,33 @@
 
 import type { EventBody, OthersFile } from "@gavrovesk/protocol/events";
 import { entryOf, ownFiles, type ThreadState } from "@gavrovesk/protocol/state";
-import { ConflictError, type FileWrite, writeFiles } from "../../design/write.js";
+import { ConflictError, writeFiles } from "../../design/write.js";
 import { threadChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
 import { requireProject, requireThread } from "../core.js";
+import { takeHalvesOut } from "../restore/halves.js";
 import { keepTargets, readTargets } from "../targets.js";
 import {
   changedBeside,
   dropNote,
-  keepWritten,
   readNote,
   type SavedOver,
   savedOver,
   settledAlone,
-  type UnderWay,
-  underWay,
   type Written,
-  writeNote,
 } from "../underway.js";
 import { chatsOf } from "../writers.js";
+import { type EditNote, editsOf } from "./noted.js";
 
-const LEFT_IN_DESIGN = "A change was cut off. These files may hold a part of it:";
-
-interface Note extends UnderWay {
-  turnId: string;
-  /** The agent's call. */
-  toolId: string | null;
-  /** Those that also get the person's unsaved work from KiCad. */
-  shared: readonly string[];
-  /** How many edits the turn had told before this one. */
-  edits: number;
-  /** The impedance targets before, null for none, if it writes them. */
-  targets?: string | null;
-}
-
-/** Notes what an edit of the chat's running turn is about to write; the design as it is now has just been recorded. */
-export async function noteEdit(
-  hub: Hub,
-  threadId: string,
-  toolId: string | null,
-  writes: readonly FileWrite[],
-  shared: readonly string[],
-): Promise<void> {
-  const { projectId, runningTurn: turnId, turns } = requireThread(hub, threadId);
-  const turn = turnId === null ? undefined : entryOf(turns, turnId);
-  if (turnId === null || !turn?.base) return;
-  const inBytes = writes.map(asBytes);
-  const under = await underWay(turn.steps.at(-1) ?? turn.base, { files: [] }, inBytes);
-  const targets = writes.some(({ path }) => path === IMPEDANCE_JSON) && {
-    targets: await readTargets(requireProject(hub, projectId).root),
-  };
-  const note: Note = { ...under, turnId, toolId, shared, edits: editsOf(hub, threadId, turnId), ...targets };
-  await writeNote(hub, threadId, note);
-  await keepWritten(hub, threadId, inBytes);
-}
-
-/** To encode a large board takes long, and it is both hashed and kept. */
-const asBytes = (write: FileWrite): FileWrite =>
-  typeof write.data === "string" ? { ...write, data: Buffer.from(write.data) } : write;
-
-const editsOf = (hub: Hub, threadId: string, turnId: string): number =>
-  entryOf(requireThread(hub, threadId).designTurns, turnId)?.changes ?? 0;
+const LEFT_IN_DESIGN = "A change was cut off. These files may still hold what it did there:";
 
 /**
  * For a caller that holds the project's section: records an edit that was cut off once it was written, or takes back one
  * that is half written. What somebody has saved since stays, and is told as theirs.
  */
 export async function settleEdit(hub: Hub, threadId: string): Promise<void> {
-  const note = await readNote<Note>(hub, threadId);
+  const note = await readNote<EditNote>(hub, threadId);
   if (!note) return;
   try {
     const thread = requireThread(hub, threadId);
@@ -111,38 +69,39 @@ export function tellParts(hub: Hub, change: CutOff, left: readonly Written[]): v
 }
 
 /** Whether a later turn has begun to work; one that was just started waits for this. */
-const hasGoneOn = ({ turns }: ThreadState, { turnId }: Note): boolean => Object.keys(turns).at(-1) !== turnId;
+const hasGoneOn = ({ turns }: ThreadState, { turnId }: EditNote): boolean => Object.keys(turns).at(-1) !== turnId;
 
 /** Whether the turn has a later version with work of its own. */
-function isTold({ turns, steps }: ThreadState, { turnId, before }: Note): boolean {
+function isTold({ turns, steps }: ThreadState, { turnId, before }: EditNote): boolean {
   const versions = entryOf(turns, turnId)?.steps ?? [];
   const later = versions.slice(versions.indexOf(before ?? "") + 1);
   return ownFiles(steps.filter(({ commit }) => later.includes(commit))).length > 0;
 }
 
 /** Takes the edit back or tells it. Answers the files that may hold a part of it all the same. */
-async function settleNoted(hub: Hub, thread: ThreadState, note: Note): Promise<Written[]> {
-  const { made, left: found, without } = await settledAlone(hub, thread.projectId, thread.id, note);
-  const isBack = made === null && (await giveTargetsBack(hub, thread.projectId, note));
+async function settleNoted(hub: Hub, thread: ThreadState, note: EditNote): Promise<readonly Written[]> {
+  const { projectId, id: threadId } = thread;
+  const { made, left: found } = await settledAlone(hub, projectId, threadId, note);
+  const isBack = made === null && (await giveTargetsBack(hub, projectId, note));
   const left = found.filter(({ path }) => !isBack || path !== IMPEDANCE_JSON);
+  if (made === null) {
+    const { still, halves } = await takeHalvesOut(hub, projectId, threadId, note, left);
+    // Its call goes on being told as one that was stopped.
+    if (halves.length > 0) await tellEdit(hub, thread, { ...note, writes: still, toolId: null }, [], halves);
+    return still;
+  }
   const saved: SavedOver[] = [];
   for (const { path } of left) {
-    const found = await savedOver(hub, thread.projectId, thread.id, note, path);
+    const found = await savedOver(hub, projectId, threadId, note, path);
     if (found) saved.push(found);
   }
   const isKnown = ({ path }: Written) => saved.some((file) => file.path === path && file.isEdited);
-  if (made === null) {
-    // Its call goes on being told as one that was stopped.
-    const writes = note.writes.filter(({ path }) => !without.includes(path));
-    if (left.some(isKnown)) await tellEdit(hub, thread, { ...note, writes, toolId: null }, [], saved);
-    return left;
-  }
   if (made.length > 0 || left.some(isKnown)) await tellEdit(hub, thread, note, made, saved);
   return left.filter((file) => !isKnown(file));
 }
 
 /** The same for the impedance targets, which no version holds. Answers whether they are as before. */
-async function giveTargetsBack(hub: Hub, projectId: string, { writes, targets }: Note): Promise<boolean> {
+async function giveTargetsBack(hub: Hub, projectId: string, { writes, targets }: EditNote): Promise<boolean> {
   const made = writes.find(({ path }) => path === IMPEDANCE_JSON);
   if (!made || targets === undefined) return false;
   try {
@@ -163,7 +122,7 @@ async function giveTargetsBack(hub: Hub, projectId: string, { writes, targets }:
 async function tellEdit(
   hub: Hub,
   { id: threadId, projectId, steps }: ThreadState,
-  { before, writes, turnId, toolId, shared, edits, targets }: Note,
+  { before, writes, turnId, toolId, shared, edits, targets }: EditNote,
   made: readonly string[],
   saved: readonly SavedOver[],
 ): Promise<void> {

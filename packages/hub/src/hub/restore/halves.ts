@@ -26,13 +26,27 @@ export async function outOfSaves(
   note: UnderWay,
   left: readonly Written[],
 ): Promise<readonly Written[]> {
+  const { still, halves } = await takeHalvesOut(hub, projectId, id, note, left);
+  if (halves.length > 0)
+    hub.commit({ type: "DesignObserved", projectId, ...(await recordHalves(hub, projectId, note.before!, halves)) });
+  return still;
+}
+
+/** The same of anybody's change, for a caller that tells the halves that stay. */
+export async function takeHalvesOut(
+  hub: Hub,
+  projectId: string,
+  id: string,
+  note: UnderWay,
+  left: readonly Written[],
+): Promise<{ still: readonly Written[]; halves: readonly SavedOver[] }> {
   const { before } = note;
   const halves: SavedOver[] = [];
   for (const { path } of before === null ? [] : left) {
     const half = await savedOver(hub, projectId, id, note, path);
     if (half?.isEdited) halves.push(half);
   }
-  if (before === null || halves.length === 0) return left;
+  if (before === null || halves.length === 0) return { still: left, halves };
   const { commit: to } = await recordHalves(hub, projectId, before, halves);
   const still: Written[] = [];
   for (const file of left) {
@@ -40,10 +54,7 @@ export async function outOfSaves(
     const rest = isHalf ? await restOf(hub, projectId, { ...file, from: before, to }) : [file];
     if (rest.length > 0) still.push(file);
   }
-  const stay = halves.filter(({ path }) => still.some((file) => file.path === path));
-  if (stay.length > 0)
-    hub.commit({ type: "DesignObserved", projectId, ...(await recordHalves(hub, projectId, before, stay)) });
-  return still;
+  return { still, halves: halves.filter(({ path }) => still.some((file) => file.path === path)) };
 }
 
 /** Records the design as it was before a change, but with what that left in some files. */
