@@ -180,6 +180,27 @@ describe("a sheet is rewired as a person would", () => {
       ],
       ["93.98: pin U10.1 wire", "76.2: pin R10.1 wire"],
     ],
+    [
+      "a power symbol on a wire gives way to the new pin there",
+      "Made:TURNED",
+      (y) => [
+        place("Made:OLD", "U11", 101.6, y),
+        {
+          op: "wire",
+          points: [
+            [93.98, y],
+            [91.44, y],
+          ],
+        },
+        place("power:GND", "#PWR4", 91.44, y),
+        { op: "label", name: "SCL", at: [109.22, y] },
+      ],
+      [
+        ...["93.98: pin U11.2 wire", "91.44: label SCL wire"],
+        ...["109.22: pin U11.1 wire", "111.76: pin #PWR3.1 wire"],
+      ],
+      "U11.1→1, U11.2→2 with labels",
+    ],
   ];
   const rows = cases.map(([name, lib, draw, expected, moved], i) => {
     const y = 50.8 * (i + 1);

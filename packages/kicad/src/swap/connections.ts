@@ -34,6 +34,8 @@ export interface Strand {
   labels: LabelRef[];
   /** Nothing but wires and labels: no pin of another symbol, no sheet pin and no bus. */
   bare: boolean;
+  /** The one power symbol that hangs on its wires, where nothing else does. */
+  power?: string | undefined;
 }
 
 /** What connects at a point. Uuids, where nothing else is said. */
@@ -97,12 +99,17 @@ export function strandAt(sheet: SheetFile, point: SheetPoint, leftOut: ReadonlyS
     }
   }
   const onMiddle = (at: SheetPoint) => [...wires].some(({ a, b }) => within([a, b], at));
-  const held = (spot: string) =>
-    sheetPinsAt.has(spot) || busEntriesAt.has(spot) || pinsAt.get(spot)?.some(({ owner }) => !leftOut.has(owner));
+  const pins = [...spots].flatMap((spot) => pinsAt.get(spot) ?? []).filter(({ owner }) => !leftOut.has(owner));
+  const isJoined =
+    [...spots].some((spot) => sheetPinsAt.has(spot) || busEntriesAt.has(spot)) || junctions.some(onMiddle);
+  const held = labels.filter(({ at }) => spots.has(key(at)) || onMiddle(at));
+  const [first, ...others] = pins;
+  const isPower = first?.power && first.pin.type === "power_in" && others.length + held.length === 0;
   return {
     wires: [...wires].map(({ uuid }) => uuid),
-    labels: labels.filter(({ at }) => spots.has(key(at)) || onMiddle(at)).map(labelRef),
-    bare: ![...spots].some(held) && !junctions.some(onMiddle),
+    labels: held.map(labelRef),
+    bare: pins.length === 0 && !isJoined,
+    power: isPower && !isJoined ? first.owner : undefined,
   };
 }
 

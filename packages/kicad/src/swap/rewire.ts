@@ -307,6 +307,9 @@ function onePerSpot(pins: SymbolPin[]): SymbolPin[] {
 const isLabelStub = ({ wires, strand, pins, sheetPins, powers }: Attachment) =>
   wires.length > 0 && strand.bare && strand.labels.length > 0 && pins.length + sheetPins.length + powers.length === 0;
 
+/** Its power symbol would stand in the way of the new pin that is drawn on the spot. */
+const isPowerStub = ({ strand, powers }: Attachment) => strand.power !== undefined && powers.length === 0;
+
 const touching = ({ pins, sheetPins }: Attachment) => [...pins, ...sheetPins.map((name) => `sheet pin ${name}`)];
 
 /** Nothing leads to the old pin, which joined its net by name: a hidden supply pin does. */
@@ -316,6 +319,7 @@ const isEmpty = ({ wires, labels, powers, pins, sheetPins }: Attachment) =>
 function wayFor(att: Attachment, blocked: boolean): PinMove["way"] {
   if (isLabelStub(att) || isEmpty(att)) return "labels";
   if (!blocked) return "wire";
+  if (isPowerStub(att)) return "labels";
   const plainWire = att.wires.length === 1 && att.labels.length + att.powers.length + att.junctions.length === 0;
   return plainWire ? "reroute" : "labels";
 }
@@ -461,7 +465,7 @@ function joinPort(move: PinMove, pins: SymbolPin[]): void {
 /** A new pin lies on the wire, so the strands that hold it are no longer a mere name on a stick. */
 function hold(job: Job, wire: string): void {
   for (const { att } of job.units.flatMap((unit) => unit.olds)) {
-    if (att.strand.wires.includes(wire)) att.strand.bare = false;
+    if (att.strand.wires.includes(wire)) Object.assign(att.strand, { bare: false, power: undefined });
   }
 }
 
@@ -680,8 +684,9 @@ function cut(job: Job, move: PinMove): void {
   if (move.cut || move.stays) return;
   move.cut = true;
   const { att, old, blocked } = move;
-  if (isLabelStub(att)) {
+  if (isLabelStub(att) || (blocked && isPowerStub(att))) {
     removeWires(job, att.strand.wires);
+    if (att.strand.power) removeItems(job, ["symbol"], [att.strand.power]);
     removeLabels(
       job,
       att.strand.labels.map(({ id }) => id),
