@@ -1,6 +1,7 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { ruleAreas } from "@gavrovesk/kicad/geometry";
 import { type BoardItemOp, type BoardItemsOptions, editItems, extendEnd, zoneNode } from "@gavrovesk/kicad/pcbops";
+import { zones } from "@gavrovesk/kicad/zones";
 import { centreOf } from "@gavrovesk/protocol/box";
 import { describe, expect, test } from "vitest";
 
@@ -123,6 +124,18 @@ describe("each operation says what it did", () => {
     expect(text).toContain(written);
     expect(new BoardFile("again", text).root.items.length).toBeGreaterThan(8);
   });
+});
+
+test("a zone that was drawn along the outline follows a new one", () => {
+  const rect = '(gr_rect (start 0 0) (end 9 9) (layer "Edge.Cuts") (uuid "e1"))';
+  const inner = zone("inner", "z2").replace("(xy 9 9)", "(xy 8 8)");
+  const { summary, text } = run(board(rect, zone("pour", "z1"), inner), { op: "outline", size: [12, 7] });
+  expect(summary[1]).toBe("drawn along the new outline: zone pour");
+  const drawn = new BoardFile("again", text);
+  expect(["pour", "inner"].map((name) => zones(drawn).find((each) => each.name === name)!.outline[0])).toEqual([
+    expect.arrayContaining([[12, 7]]),
+    expect.arrayContaining([[8, 8]]),
+  ]);
 });
 
 describe("what cannot be done safely is refused", () => {

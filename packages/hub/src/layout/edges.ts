@@ -29,7 +29,7 @@ import { joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { looseEnds } from "@gavrovesk/kicad/pcbops/edgepiece";
 import { obstacles, segmentShape } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { areaOf, type Box, boxCorners } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import type { EdgeKind } from "@gavrovesk/protocol/layout/status";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -466,6 +466,19 @@ function mountHole(footprint: FootprintInfo, keepouts: readonly RuleArea[], outl
   };
 }
 
+/** The parts that stood at an edge before the outline was drawn anew, and how far from one they are now. */
+export function leftByOutline(before: BoardFile, now: BoardFile): { ref: string; by: number }[] {
+  const { candidates } = edgeFacts(now);
+  return edgeFacts(before).candidates.flatMap((was) => {
+    const part = standsAtEdge(was) && was.kind !== "mount" && candidates.find(({ ref }) => ref === was.ref);
+    const by = part ? round3(part.inset - was.inset) : 0;
+    return by > MOVED ? { ref: was.ref, by } : [];
+  });
+}
+
+/** In mm: less is the drawing's own roughness. */
+const MOVED = 0.05;
+
 /** What reaches over each side, the farthest first; sides that nothing passes are left out. */
 export function overhangs(
   candidates: readonly EdgeCandidate[],
@@ -518,17 +531,39 @@ function edgeMark(board: BoardFile, footprint: FootprintInfo): Mark | null {
   return ownEdge(board, footprint) ?? clampedEdge(board, footprint);
 }
 
-/** Where a connector that is pushed onto the board's edge tells nothing of it, its pads end there and its body goes on. */
+/** A connector that is pushed onto the board's edge, which its face then lies against. */
+const CLAMPED = /EdgeMount/i;
+/** How far beyond the pads' ends that face may be drawn, in mm. */
+const FACE = 1;
+
+/** Where such a connector marks no edge, it ends at that face, or at its pads' ends, and its body goes on. */
 function clampedEdge(board: BoardFile, footprint: FootprintInfo): Mark | null {
-  const body = /EdgeMount/i.test(footprint.libId) && footprint.angle % 90 === 0 && courtyardOf(board, footprint);
+  const body = CLAMPED.test(footprint.libId) && footprint.angle % 90 === 0 && courtyardOf(board, footprint);
   if (!body) return null;
   const pads = padBox(footprint);
   const reach = insetsOf(pads, body);
   const side = greatest(EDGE_SIDES, (each) => reach[each])!;
   if (reach[side] < LONG_BODY) return null;
-  const line = pads[SIDES[side]];
+  const [across, along] = isUpright(side) ? ([0, 1] as const) : ([1, 0] as const);
+  const breadth = isUpright(side) ? pads.y2 - pads.y1 : pads.x2 - pads.x1;
+  const beyond = bodyLines(board, footprint).flatMap(({ a, b }) => {
+    const isFace = Math.abs(a[across] - b[across]) < STRAIGHT && Math.abs(a[along] - b[along]) > breadth / 2;
+    const by = -insetsOf(boxOf([a, b]), pads)[side];
+    return isFace && by > -STRAIGHT && by < FACE ? by : [];
+  });
+  const line = grow(pads, beyond.length > 0 ? Math.min(...beyond) : 0)[SIDES[side]];
   const { x1, y1, x2, y2 } = isUpright(side) ? { ...pads, x1: line, x2: line } : { ...pads, y1: line, y2: line };
   return { a: [x1, y1], b: [x2, y2], cut: [] };
+}
+
+/** How far the edge that such a connector is made for lies from the board's; null for other parts. */
+export function offClampedEdge(board: BoardFile, ref: string): number | null {
+  const footprint = board.footprint(ref);
+  const mark = footprint && CLAMPED.test(footprint.libId) ? edgeMark(board, footprint) : null;
+  const { chords } = mark ? outlineFor(board, ref) : { chords: [] };
+  if (!mark || chords.length === 0) return null;
+  const middle: Point = [(mark.a[0] + mark.b[0]) / 2, (mark.a[1] + mark.b[1]) / 2];
+  return Math.min(...chords.map(({ a, b }) => segmentDistance(middle, a, b)));
 }
 
 /** Where the edge that a footprint draws itself leaves the board's side and comes back to it, past a notch or a tongue. */

@@ -3,6 +3,8 @@ import {
   edgeFacts,
   edgeKind,
   edgePlacement,
+  leftByOutline,
+  offClampedEdge,
   outlineLoops,
   overhangs,
   shoulderInset,
@@ -227,6 +229,17 @@ describe("A part put at a side", () => {
     [[board, { ref: "J16", edge: "right", along: 20, inset: 0 }], [55.5, 20], 90],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
+  });
+
+  it("tells how far a connector that clamps the board's edge is off it, and what a new outline leaves inside", () => {
+    // Its face is drawn half a millimetre beyond its pads' ends.
+    const face = clamped.replace(/\)$/, '(fp_line (start 1 -1) (end 1 1) (layer "F.Fab")))');
+    const at = (x: number, outline = edge) => boardOf(outline, face.replace(/\(at [^)]*\)/, `(at ${x} 20)`));
+    const wider = edge.replace("(end 60", "(end 62");
+    expect(edgePlacement(at(30), { ref: "J18", edge: "right", along: 20, inset: 0 }).at).toEqual([59, 20]);
+    expect([at(59), at(59, wider)].map((board) => offClampedEdge(board, "J18"))).toEqual([0, 2]);
+    expect(leftByOutline(at(59), at(59, wider))).toEqual([{ ref: "J18", by: 2 }]);
+    expect(leftByOutline(at(30), at(30, wider))).toEqual([]);
   });
 
   it("tells how far inside a side a socket's body ends before its barrel", () => {

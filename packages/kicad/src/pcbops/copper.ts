@@ -11,7 +11,7 @@ import { type KicadExpr, kw, L, num, str } from "../format.js";
 import { pointForm, toPoint } from "../formvalues.js";
 import { isTrack, pointInPolygon } from "../geometry.js";
 import { copperItems, itemId, openEnds } from "../route/copper.js";
-import { type ZoneInfo, zoneOf } from "../zones.js";
+import { type ZoneInfo, zoneOf, zones } from "../zones.js";
 import { keepoutLayers, polygonForm, segmentForm, viaForm, type ZoneSpec, zoneForm } from "./forms.js";
 import { netCodes, trackKey, zoneKey } from "./order.js";
 import { add, boardNow, commit, type Run, takeOff } from "./run.js";
@@ -69,6 +69,24 @@ export function editZone(run: Run, { zone: id, set = {}, cut }: ZoneEditOp): voi
   commit(run, edit);
   run.copper = true;
   run.summary.push(`zone ${name}: ${said.join(", ") || "unchanged"}`);
+}
+
+/** How far a corner of a zone may be off the outline's that it was drawn along, in mm. */
+const ALONG = 0.001;
+
+/** Draws the zones along the new outline that ran along the old one, and answers their names. */
+export function followOutline(run: Run, old: readonly Point[] | null, now: readonly Point[] | null): string[] {
+  if (!old || !now) return [];
+  const board = boardNow(run);
+  const isOld = (ring: readonly Point[]) =>
+    ring.length === old.length && ring.every((at) => old.some((corner) => distance(at, corner) <= ALONG));
+  const along = zones(board).filter(
+    ({ keepout, teardrop, outline }) => !keepout && !teardrop && isOld(outline[0] ?? []),
+  );
+  const edit = new TextEdit(board.text);
+  for (const { node } of along) edit.replaceList(childrenOf(node, "polygon")[0]!, polygonForm(now.map(toPoint)));
+  commit(run, edit);
+  return along.map(({ node, net }) => firstOf(node, "name") || (net ?? "of no net"));
 }
 
 /** Queues a zone's new settings and answers them in words. */

@@ -10,7 +10,9 @@ import { type FootprintPlacement, moveFootprint, turnFootprint } from "../footpr
 import { type KicadExpr, toForm } from "../format.js";
 import { itemLayer } from "../geometry.js";
 import { edgeFootprint } from "../outline.js";
+import { outlinePolygon } from "../route/stitch.js";
 import { carryKeepout } from "./areas.js";
+import { followOutline } from "./copper.js";
 import { EDGE, fitOutline, looseEnds, pieceOf } from "./edgepiece.js";
 import { outlineForms, outlineWidth } from "./forms.js";
 import { drawingKey } from "./order.js";
@@ -155,6 +157,7 @@ export function outline(run: Run, op: OutlineOp): void {
     fitOutline(run, null, footprint);
   // zones keep their distance from the edge
   run.copper = true;
+  const along = followOutline(run, outlinePolygon(board), outlinePolygon(boardNow(run)));
 
   const rounded = op.shape === "rounded";
   const [x, y] = op.origin ?? [0, 0];
@@ -162,4 +165,6 @@ export function outline(run: Run, op: OutlineOp): void {
     ? `${op.polygon.length}-sided polygon`
     : `${rounded ? "rounded rectangle" : "rectangle"} ${op.size?.[0]} × ${op.size?.[1]} mm from ${x}, ${y}${rounded ? `, corners ${op.radius} mm` : ""}`;
   run.summary.push(`outline: ${shape}${old.length > 0 ? ` (replaced ${plural(old.length, "Edge.Cuts item")})` : ""}`);
+  if (along.length > 0)
+    run.summary.push(`drawn along the new outline: ${along.map((name) => `zone ${name}`).join(", ")}`);
 }

@@ -22,7 +22,7 @@ import { round1 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
-import { clearInset, shoulderInset } from "../../layout/edges.js";
+import { clearInset, leftByOutline, shoulderInset } from "../../layout/edges.js";
 import { movesFixed, oneSideDecision } from "../../layout/gate.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { rule } from "../../layout/rules.js";
@@ -463,7 +463,14 @@ class Operations {
     if (changes.length === 0 && isKind(op, "part", "parts") && !isArranged(op))
       edited.summary.push("axis" in op ? `${op.op}: the parts stand so already` : standing([op.ref]));
     const done = this.#change(board, changes);
-    if (op.op === "outline") edited.outline = done.outline;
+    if (op.op === "outline") {
+      edited.outline = done.outline;
+      const left = leftByOutline(board, edited.board!).map(({ ref, by }) => `${ref} (${by} mm)`);
+      if (left.length > 0)
+        edited.warnings.push(
+          `The new outline leaves ${left.join(", ")} inside the board, which stood at its edge: edge {ref, edge, along} puts a part there again.`,
+        );
+    }
     if (this.#cleared?.last === op) this.#giveBack(this.#cleared);
   }
 

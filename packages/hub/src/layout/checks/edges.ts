@@ -10,7 +10,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { copperAntennas } from "../../em/printed.js";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
-import { EDGE_SIDES, type EdgeCandidate, isForEdge, type OutlineLoops, overhangs } from "../edges.js";
+import { EDGE_SIDES, type EdgeCandidate, isForEdge, type OutlineLoops, offClampedEdge, overhangs } from "../edges.js";
 import { OUTWARDS } from "../floorplan/boxes.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
@@ -145,6 +145,9 @@ function atItsEdge(board: BoardFile, part: EdgeCandidate): Misplaced[] {
   if (inset < 0 && !padsInside)
     return told(`overhangs the ${edge} edge by ${mm(-inset)} with pads off the board`, Number.POSITIVE_INFINITY);
   const limit = TERMINAL.test(libId) ? WIRE : rule("LW-302").params.inset;
+  const clamped = offClampedEdge(board, ref);
+  if (clamped !== null && clamped > limit)
+    return told(`is made to clamp the board’s edge, which lies ${mm(clamped)} from its face`, clamped);
   if (inset <= limit) return [];
   // The outline may be no rectangle.
   const own = faces.length < EDGE_SIDES.length ? ahead(board, part) : toOutline(board, box);
