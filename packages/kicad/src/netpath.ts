@@ -3,8 +3,9 @@
 // that are no tracks, so lengths are those of the tracks' centre lines, and a via adds none.
 
 import { grow } from "@gavrovesk/protocol/box";
+import { lastSegment } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { sum } from "@gavrovesk/protocol/lists";
+import { sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, padShape, segmentDistance, shapeDistance } from "./board.js";
@@ -41,6 +42,8 @@ export interface NetPad {
   /** Whether its part is an IC, or a connector or antenna, by its reference. */
   ic: boolean;
   connector: boolean;
+  /** Whether its part leads from the net to ground alone, as a match's or a protecting one does. */
+  shunt: boolean;
 }
 
 export interface NetCopper {
@@ -83,6 +86,9 @@ const OVERLAP = 2;
 /** What an end pair gains in length when one is an IC's pad and the other a connector's, and with an IC alone. */
 const IC_TO_CONNECTOR = 1_000_000;
 const IC_TO_ANY = 100_000;
+/** What it loses for each end at a part that only leads to ground: the line goes on past that. */
+const TO_GROUND = 10_000;
+const GROUND = /^(?:[A-Z]{0,3}GND|VSS|0V)/i;
 
 export function netRoute(board: BoardFile, net: string, options: NetRouteOptions = {}): NetRoute {
   const copper = netCopper(board, options.items ?? copperItems(board), net);
@@ -127,6 +133,9 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
   for (const footprint of board.footprintsWith([net])) {
     const ref = footprint.reference;
     const lists = childrenOf(glance(footprint.node), "pad");
+    const kind = { ic: isIc(ref), connector: /^(?:J|P|CN|USB|ANT|AE)\d/.test(ref) };
+    const others = unique(footprint.pads.flatMap((pad) => (pad.net && pad.net !== net ? pad.net : [])));
+    const shunt = !kind.ic && !kind.connector && others.length === 1 && GROUND.test(lastSegment(others[0]!));
     for (const [i, pad] of footprint.pads.entries()) {
       const layers = pad.net === net ? copperOn(board, pad.layers) : [];
       if (layers.length === 0) continue;
@@ -142,8 +151,8 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
         size,
         across: acrossPad(lists[i]!, pad, boxOfShape(shape)),
         angle,
-        ic: isIc(ref),
-        connector: /^(?:J|P|CN|USB|ANT|AE)\d/.test(ref),
+        ...kind,
+        shunt,
       });
     }
   }
@@ -394,7 +403,7 @@ function between(graph: Graph, pads: readonly NetPad[], names: readonly [string,
   return search.distances[to]! < Number.POSITIVE_INFINITY ? { ends: [first, second], search } : null;
 }
 
-/** The two pads of different parts that are farthest apart, if possible an IC's and a connector's. */
+/** The two pads of different parts that are farthest apart, if possible an IC's and a connector's, and none past which the line goes on. */
 function farthest(graph: Graph, pads: readonly NetPad[]): Found | null {
   const reached = pads.filter((pad) => graph.links[graph.nodeOfPad(pad)]!.length > 0);
   let best: (Found & { score: number }) | undefined;
@@ -412,7 +421,8 @@ function farthest(graph: Graph, pads: readonly NetPad[]): Found | null {
 
 function preference(a: NetPad, b: NetPad): number {
   if ((a.ic && b.connector) || (a.connector && b.ic)) return IC_TO_CONNECTOR;
-  return a.ic || b.ic ? IC_TO_ANY : 0;
+  const past = [a, b].filter(({ shunt }) => shunt).length * TO_GROUND;
+  return (a.ic || b.ic ? IC_TO_ANY : 0) - past;
 }
 
 // Stubs

@@ -20,6 +20,14 @@ const star = [
 
 test.each([
   ["an IC and a connector are the ends, though others are farther apart", star, undefined, "J1.1 U3.1", 11, ["4 R1.1"]],
+  [
+    "a part that leads to ground is no end, though it is farther away",
+    [
+      ...[pad("J1", "0 0"), pad("R1", "5 0"), track("A", "0 0", "5 0"), track("A", "4 0", "4 3")],
+      part("C1", "4 3", ["A", "0 0"], ["GND", "0 2"]),
+    ],
+    ...[undefined, "J1.1 R1.1", 5, ["3 C1.1"]],
+  ],
   ["named ends stand", star, ["R1.1", "U3.1"] as [string, string], "R1.1 U3.1", 9, ["6 J1.1"]],
   [
     "one pad as both ends has no path",
