@@ -867,6 +867,62 @@ test("a pair that joins three parts leaves both its links a way", () => {
   expect(narrow.failed[0]).not.toHaveProperty("closedBy");
 });
 
+test.each([-2.8, -0.3, 1.2, 2.7])(
+  "a USB-C socket's doubled pads and a protector at %s mm are joined on one layer without a way round",
+  (x) => {
+    const nets = ["GND", "VBUS", "S1", "CC1", "N", "P", "N", "P", "S2", "CC2", "VBUS", "GND"];
+    const places = [-3.2, -2.4, -1.75, -1.25, -0.75, -0.25, 0.25, 0.75, 1.25, 1.75, 2.4, 3.2];
+    const socket = nets.map(
+      (net, i): Pad => [net, places[i]!, 0, `${i + 1}`, Math.abs(places[i]!) > 2 ? 0.6 : 0.3, 1.15],
+    );
+    const row = (y: number, ...nets: string[]) =>
+      nets.map((net, i): Pad => [net, 0.95 * i - 0.95, y, `${net}${Math.sign(y)}`, 0.6, 1.32]);
+    const file = board(
+      EDGE,
+      part("J1", 0, 0, ...socket),
+      part("U1", x, -3.9, ...row(1.14, "N", "VBUS", "P"), ...row(-1.14, "N", "GND", "P")),
+      ...[part("R1", 8, 0, ["CC1", 0, 0]), part("R2", 9, 0, ["CC2", 0, 0])],
+    );
+    const geometry = new Map(
+      ["P", "N"].map((net) => [net, { width: 0.2, via: { size: 0.6, drill: 0.3 }, padsOnly: true }]),
+    );
+    const pairs = [{ nets: ["P", "N"] as const, width: 0.25, gap: 0.2 }];
+    const spec = step(["P", "N"], { layers: ["F.Cu"], geometry, pairs });
+    const { routed, failed } = routeStep(file, spec, { ...rules, clearance: () => 0.2 });
+    const far = routed.filter(({ length }) => length > 8).map(({ from, to, length }) => [from, to, length]);
+    expect([failed, routed.length, far]).toEqual([[], 6, []]);
+  },
+);
+
+test("a pair runs singly where that is much shorter than side by side", () => {
+  const driver = ["GND", "P", "N", "VCC"].map((net, i): Pad => [net, 0, 1.27 * i - 1.9, `${i + 5}`, 1.95, 0.6]);
+  const file = board(
+    EDGE,
+    part("D1", 0, 0, ["P", 0, -0.95, "1", 1.48, 0.6], ["N", 0, 0.95, "2", 1.48, 0.6], ["GND", 2.4, 0, "3", 1.48, 0.6]),
+    ...[part("J1", -7, -0.5, ["P", 0, -2.5, "1", 2.6], ["N", 0, 2.5, "2", 2.6]), part("U1", 0.4, 4.7, ...driver)],
+  );
+  const spec = step(["P", "N"], { layers: ["F.Cu"], pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.2 }] });
+  const { routed, failed } = routeStep(file, spec, { ...rules, clearance: () => 0.2 });
+  expect([failed, routed.filter(({ length }) => length > 8)]).toEqual([[], []]);
+  const terminal = routed.find(({ net, to }) => net === "P" && to === "J1.1")!;
+  expect(terminal).toMatchObject({ parted: { other: "N", coupled: expect.any(Number) } });
+});
+
+test("a pair that finds no way side by side runs singly only where it has no impedance to keep", () => {
+  const file = board(
+    EDGE,
+    ...[pairPart("U1", 0, [0, -0.8], [0, 0.8]), pairPart("U2", 15, [0, -0.8], [0, 0.8])],
+    ...[wall(7, -10, -1.3), wall(7, -0.35, 0.35), wall(7, 1.3, 10)],
+  );
+  const drawn = [true, false].map((mayPart) => {
+    const pairs = [{ nets: ["P", "N"] as const, width: 0.2, gap: 0.2, mayPart }];
+    return routeStep(file, step(["P", "N"], { layers: ["F.Cu"], pairs }), rules).routed.flatMap(
+      ({ parted }) => parted ?? [],
+    );
+  });
+  expect(drawn).toEqual([[{ other: "N", length: 15, coupled: null }], []]);
+});
+
 test("a large current goes round on one layer to any pad of its net, where a small one changes layer", () => {
   const file = board(
     EDGE,

@@ -23,6 +23,7 @@ import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
 import { offFields } from "./antennafields.js";
+import { isUsb } from "./checks/routing/nets.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { feedbackPads } from "./offswitch.js";
 import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
@@ -111,8 +112,11 @@ export function stepSpec(
   const layers = step.layers.length === 0 && board ? signalLayers(board, layout) : step.layers;
   const refs = board ? [...(stepParts(board, layout, step) ?? [])].sort(plainOrder) : step.refs;
   const pairs = pairsAmong(nets, layout).map((pair) => {
-    const { width, clearance, pair: own } = settings.geometry(pair[0]);
-    return { nets: pair, ...(own ?? { width, gap: clearance }) };
+    const { width, clearance, pair: own, controlled, row } = settings.geometry(pair[0]);
+    const size = own ?? { width, gap: clearance };
+    if (row && isUsb(row)) return { nets: pair, ...size, skew: rule("LW-609").params.skew };
+    // Where the gap is too small, that is to be told instead.
+    return { nets: pair, ...size, ...(!controlled && size.gap >= clearance && { mayPart: true }) };
   });
   const returns = board
     ? [returnPaths, quietAreas, underSwitchNodes].flatMap((areas) => areas(board, settings, layers))
@@ -252,6 +256,18 @@ function apartNote(p: RoutedConnection, n: RoutedConnection): string {
   return `${p.net}/${n.net} ${p.from} → ${p.to}: skew ${skew} mm; coupled ${round3(length - single)} mm, apart ${single} mm.`;
 }
 
+function partedNote(routed: readonly RoutedConnection[]): string[] {
+  const ways = routed.flatMap(({ net, from, to, length, parted }) => {
+    if (!parted) return [];
+    const { other, length: along, coupled } = parted;
+    const instead = coupled === null ? "no way side by side" : `${round3(coupled)} mm side by side`;
+    return `${net}/${other} ${from} → ${to} ${round3(length)} and ${round3(along)} mm (${instead})`;
+  });
+  return ways.length > 0
+    ? [`Drawn as single tracks, since side by side they find no way or go far round: ${ways.join("; ")}.`]
+    : [];
+}
+
 const SHOWN_OBSTACLES = 3;
 
 /** What was drawn, then a line for each connection that was not. */
@@ -291,6 +307,7 @@ export function routeNotes(
       return `${net} at ${from}: its current asks for ${wanted} vias to the plane, and ${limit} ${more.length + 1}.`;
     }),
     ...routed.flatMap((first, i) => (first.apart === "first" ? apartNote(first, routed[i + 1]!) : [])),
+    ...partedNote(routed),
     ...routed.flatMap(({ net, from, to, across }, i) =>
       across
         ? `${net}/${routed[i + 1]!.net} ${from} → ${to} goes far round the pair’s own tracks ${across.join(" → ")}, as those would go round it: ${CROSSED}.`

@@ -225,6 +225,21 @@ describe("The routing plan", () => {
     expect(pairs("USB+", "USB-")).toEqual([{ nets: ["USB+", "USB-"], width: 0.2, gap: 0.15 }]);
     expect(pairs("USB+")).toBeUndefined();
   });
+
+  it.each([
+    ["rs485", false, [{ width: 0.25, gap: 0.2, mayPart: true }]],
+    ["rs485", true, [{ width: 0.25, gap: 0.2 }]],
+    ["usb", false, [{ width: 0.25, gap: 0.2, skew: 2.5 }]],
+  ])(
+    "lets a pair of class %s (controlled: %s) part only where nothing asks for its impedance",
+    (id, controlled, pairs) => {
+      const [own, nets] = [settings(), ["A", "B"] as [string, string]];
+      const line = row(id, "diff", nets, { pairs: [nets] });
+      const geometry = (net: string | null) => ({ ...own.geometry(net), controlled, row: line });
+      const { spec } = stepSpec(namedStep(nets, [], null), planned([line]), { ...own, geometry }, null);
+      expect(spec.pairs).toEqual(pairs.map((pair) => ({ nets, ...pair })));
+    },
+  );
 });
 
 it("asks for the vias that a net's current needs", () => {
@@ -505,6 +520,10 @@ it("tells and draws what the router found", () => {
     "D+/D- U1.1 → U2.1: skew 1.25 mm; coupled 1.8 mm, apart 4.45 mm.",
     expect.stringMatching(/^D\+\/D- U1\.1 → U2\.1 goes far round the pair’s own tracks U1\.1 → J1\.1, .*: swap /),
   ]);
+  const parted = [22, null].map((coupled) => ({ ...line, parted: { other: "D-", length: 6, coupled } }));
+  expect(routeNotes(namedStep(["S"], [], null), { ...result, routed: parted, failed: [] })[1]).toMatch(
+    /side by side .*: S\/D- U1\.1 → U2\.1 5 and 6 mm \(22 mm side by side\); .* \(no way side by side\)\.$/,
+  );
   const board = boardOf();
   expect(untriedNote(namedStep(["S"], [], null), ["F.Cu"], board)).toMatch(/on F\.Cu alone, since .* B\.Cu among/);
   expect(untriedNote(namedStep(["S"], [], null), ["F.Cu", "In1.Cu", "In2.Cu", "B.Cu"], board)).toBeNull();

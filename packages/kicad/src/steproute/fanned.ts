@@ -116,9 +116,9 @@ export function routeFanned(
 }
 
 /** The longer track, its way that is not coupled, and what the other lacks of its length. */
-export function costOf([p, n]: Tracks): number {
+export function costOf([p, n]: Tracks, apart = APART): number {
   const single = Math.max(p.single ?? 0, n.single ?? 0);
-  return Math.max(p.length, n.length) + (APART - 1) * single + Math.abs(p.length - n.length);
+  return Math.max(p.length, n.length) + (apart - 1) * single + Math.abs(p.length - n.length);
 }
 
 const pitchOf = ({ width, gap }: PairConnection): number => width + gap;

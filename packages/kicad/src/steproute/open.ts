@@ -26,19 +26,17 @@ import { farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js
 import { isForeign, ROUND, sizeOf } from "./search.js";
 import { widthsBetween } from "./stood.js";
 import { byCurrent, carrying, thinAmong } from "./thin.js";
-import type { ConnectionEnd, Ends, FilledArea, Plane, RouteStepSpec, StepConnection } from "./types.js";
+import type { ConnectionEnd, Ends, FilledArea, PairSize, Plane, RouteStepSpec, StepConnection } from "./types.js";
 
 /** Each net's plane. */
 export type Planes = ReadonlyMap<string, Plane>;
 
 /** An open link of a coupled pair. */
-export interface PairConnection {
+export interface PairConnection extends Pick<PairSize, "width" | "gap" | "skew" | "mayPart"> {
   nets: [p: string, n: string];
   /** P's pad and N's, both on one part. */
   a: [string, string];
   b: [string, string];
-  width: number;
-  gap: number;
   /** Of P's link, in mm. */
   length: number;
 }
@@ -505,7 +503,7 @@ export function pairConnections(board: BoardFile, spec: RouteStepSpec, planes: P
     pairs.flatMap(({ nets }) => nets),
   );
   const found: PairConnection[] = [];
-  for (const { nets, width, gap } of pairs) {
+  for (const { nets, ...size } of pairs) {
     // The doubled pads of one part, as a USB-C socket has them, are no pair's two ends.
     const [p, n] = nets.map((net) =>
       unrouted.filter((link) => link.net === net && takes(spec, link) && refOf(link.a) !== refOf(link.b)),
@@ -518,7 +516,7 @@ export function pairConnections(board: BoardFile, spec: RouteStepSpec, planes: P
       });
       if (partner < 0) continue;
       const [first, last] = ends(n!.splice(partner, 1)[0]!) as [string, string];
-      found.push({ nets: [...nets], a: [a, first], b: [b, last], width, gap, length });
+      found.push({ nets: [...nets], a: [a, first], b: [b, last], ...size, length });
     }
   }
   return found.sort((one, other) => one.length - other.length || naturalOrder(one.a[0], other.a[0]));

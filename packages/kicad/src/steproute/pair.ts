@@ -2,6 +2,7 @@
 // other, and then the two tracks beside it.
 
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "../board.js";
@@ -104,8 +105,13 @@ export function routePair(
 
 /** So short a link may run as two single tracks, in mm: between a socket and its protection there is no room to couple them. */
 const SHORT = 5;
+/** A pair that runs so many times as far as its pads lie apart has been left a way round others. */
+export const ROUND = 2;
 
-/** Draws both tracks of a short link one by one, on one layer; or neither. */
+/**
+ * Draws both tracks of a short link one by one, on one layer; or neither. The one that is drawn first may leave the other a
+ * long way round, so that each is once; and none goes far for the ways out of other pins, which vias lead out, too.
+ */
 export function routeApart(
   board: BoardFile,
   obstacles: Obstacles,
@@ -121,21 +127,31 @@ export function routeApart(
   const layer = pads && layerOf(pads, spec);
   if (!layer) return fail();
   const areas = [...(spec.areas ?? []), ...[a, b].flatMap((ends) => roomBetween(board, ends))];
-  const around = new Obstacles(obstacles);
-  const draw = (i: 0 | 1): RoutedConnection | null => {
+  const draw = (around: Obstacles, i: 0 | 1, areas: readonly FilledArea[]): RoutedConnection | null => {
+    const one = { ...spec, layers: [layer], viaBudget: 0, areas };
     const [net, from, to] = [nets[i], a[i], b[i]];
     const connection = { net, a: { name: from, ...pads[i]! }, b: { name: to, ...pads[i + 2]! }, length, width };
-    const one = { ...spec, layers: [layer], viaBudget: 0, areas };
     const found = route(around, connection, one, rules, outline, undefined, CORRIDORS.slice(0, 1));
     states += found.states;
-    if (!found.ok) return null;
-    const done = { net, from, to, path: found.path, length: found.length, vias: 0, width };
-    add(around, done, spec);
-    return done;
+    return found.ok ? { net, from, to, path: found.path, length: found.length, vias: 0, width } : null;
   };
-  const p = draw(0);
-  const n = p && draw(1);
-  return n ? { ok: true, states, routed: uncoupled([p, n], [p.length, n.length]) } : fail();
+  const both = (i: 0 | 1, areas: readonly FilledArea[]): Tracks[] => {
+    const first = draw(obstacles, i, areas);
+    if (!first) return [];
+    const around = new Obstacles(obstacles);
+    add(around, first, spec);
+    const second = draw(around, i === 0 ? 1 : 0, areas);
+    return second ? [i === 0 ? [first, second] : [second, first]] : [];
+  };
+  const farthest = ([p, n]: Tracks) => Math.max(p.length, n.length);
+  const straight = Math.max(...[0, 1].map((i) => distance(pads[i]!.at, pads[i + 2]!.at)));
+  const drawn = [...both(0, areas), ...both(1, areas)];
+  if (drawn.every((tracks) => farthest(tracks) > ROUND * straight)) {
+    const others = areas.filter(({ isWayOut }) => !isWayOut);
+    drawn.push(...both(0, others), ...both(1, others));
+  }
+  const best = greatest(drawn, (tracks) => -farthest(tracks));
+  return best ? { ok: true, states, routed: uncoupled(best, [best[0].length, best[1].length]) } : fail();
 }
 
 /** Both tracks of a pair that is coupled in part at most; `single` tells how much of each runs by itself, in mm. */

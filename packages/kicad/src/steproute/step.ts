@@ -7,11 +7,13 @@ import { boardOutline } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
 import { neckRooms } from "../route/neck.js";
 import { type ClearanceRules, clearanceHits, Obstacles } from "../route/obstacles.js";
+import { doubledFirst } from "./doubled.js";
 import { onClearPart } from "./ends.js";
 import { escapes } from "./escapes.js";
 import { costOf, routeFanned } from "./fanned.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
-import { foldsBack, type PairResult, routeApart, routePair } from "./pair.js";
+import { foldsBack, type PairResult, ROUND, routeApart, routePair } from "./pair.js";
+import { inParts, noteParted } from "./parted.js";
 import { add, over, Routes, standingFor } from "./routes.js";
 import { sizeOf } from "./search.js";
 import { type Across, acrossOf, drawAll, isOver, MOST_NAMED, newCopper, notTried, type Work } from "./single.js";
@@ -33,47 +35,59 @@ export function routeStep(
   const pairs = pairConnections(board, spec, planesOf);
   const fixed = new Obstacles(standingFor(board, given, new Set([...copper, ...(given.yielding ?? [])])));
   for (const route of earlier) if (!route.connection) add(fixed, route, spec);
-  const missing = connections(board, spec, planesOf)
-    .filter((connection) => !pairs.some((pair) => covers(pair, connection)))
-    .map(function cleared(connection): StepConnection {
-      const { net, a, b, width = sizeOf(spec, net).width, nearer, wider } = connection;
-      const [from, to] = [a, b].map((end) => {
-        const track = { net, width, rules, necks: neckRooms([end], width, spec.neck) };
-        return end && onClearPart(end, fixed, track, spec.layers);
-      });
-      const others = { ...(nearer && { nearer: cleared(nearer) }), ...(wider && { wider: wider.map(cleared) }) };
-      return { ...connection, a: from!, ...(to && { b: to }), ...others };
+  const open = connections(board, spec, planesOf).map(function cleared(connection): StepConnection {
+    const { net, a, b, width = sizeOf(spec, net).width, nearer, wider } = connection;
+    const [from, to] = [a, b].map((end) => {
+      const track = { net, width, rules, necks: neckRooms([end], width, spec.neck) };
+      return end && onClearPart(end, fixed, track, spec.layers);
     });
+    const others = { ...(nearer && { nearer: cleared(nearer) }), ...(wider && { wider: wider.map(cleared) }) };
+    return { ...connection, a: from!, ...(to && { b: to }), ...others };
+  });
+  const besides = (pairs: readonly PairConnection[]) =>
+    open.filter((connection) => !pairs.some((pair) => covers(pair, connection)));
 
   // What leads pads to their planes again was not asked for.
   const before = earlier.filter(({ connection, drop }) => connection || !drop).length;
-  const all = before + 2 * pairs.length + missing.length;
+  const all = before + 2 * pairs.length + besides(pairs).length;
   const tell = (made: number) => onMade(before + made, all);
   tell(0);
-  const coupled = inBestOrder(pairs, (order) => drawPairs(board, order, spec, rules, outline, fixed, movable, tell));
+  const workWith = ({ around, states }: DrawnPairs, missing: readonly StepConnection[]): Work => {
+    const routes = new Routes(around, movable, spec);
+    const inTurn = doubledFirst(missing, pairs, routes, spec, rules, outline);
+    return {
+      ...{ board, spec, rules, outline, planes: planesOf, routes, states, ripped: 0 },
+      connections: [...movable.map(({ connection }) => connection!), ...inTurn],
+      firstMissing: movable.length,
+    };
+  };
+  const draw = (order: readonly PairConnection[]) =>
+    drawPairs(board, order, spec, rules, outline, fixed, movable, tell);
+  const usual = inBestOrder(pairs, draw);
+  const best = inParts(pairs, usual, (singly) => {
+    const rest = pairs.filter((pair) => !singly.includes(pair));
+    const coupled = singly.length > 0 ? inBestOrder(rest, draw) : usual;
+    const own = besides(rest).filter(({ net }) => pairs.some(({ nets }) => nets.includes(net)));
+    const work = workWith(coupled, own);
+    const failed = [...coupled.failed, ...drawAll(work, () => {})];
+    return { singly, coupled, routed: [...coupled.routed, ...work.routes.inOrder().map(([, route]) => route)], failed };
+  });
+  const coupled = best?.coupled ?? usual;
+  const singly = best?.singly ?? [];
   // The order that was tried last may not be the one that stays.
   if (pairs.length > 0) tell(coupled.routed.length);
   const undrawn = coupled.failed.map((each) => besideOwn(each, pairs));
-  const work: Work = {
-    ...{ board, spec, rules, outline, planes: planesOf },
-    connections: [...movable.map(({ connection }) => connection!), ...missing],
-    firstMissing: movable.length,
-    routes: new Routes(coupled.around, movable, spec),
-    states: coupled.states,
-    ripped: 0,
-  };
+  const work = workWith(coupled, besides(pairs.filter((pair) => !singly.includes(pair))));
   const failed = [...undrawn, ...drawAll(work, (made) => tell(coupled.routed.length + made))];
 
   const stays = new Set(movable.filter((route, i) => work.routes.at(i) === route));
   const routed = [...coupled.routed, ...work.routes.inOrder().flatMap(([, route]) => (stays.has(route) ? [] : route))];
+  noteParted(singly, usual, routed);
   const moved = earlier.flatMap((route, i) => (route.connection && !stays.has(route) ? i : []));
   return { routed, ...(moved.length > 0 && { moved }), failed, ripped: work.ripped, states: work.states };
 }
 
 type DrawnPairs = ReturnType<typeof drawPairs>;
-
-/** A pair that runs so many times as far as its pads lie apart has been left a way round others. */
-const ROUND = 2;
 
 /** Draws the pairs again where some have closed others in, or left them a long way round: these then come first. */
 function inBestOrder(

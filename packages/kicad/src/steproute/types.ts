@@ -44,7 +44,7 @@ export interface RouteStepSpec {
     /** What running against a layer's direction multiplies a track's length by. */
     against: number;
   };
-  pairs?: readonly { nets: readonly [p: string, n: string]; width: number; gap: number }[];
+  pairs?: readonly PairSize[];
   /** The narrowest that a track may be in front of a narrower pad; without it, it keeps its width. */
   neck?: number;
   /** The most states that one search may look at. */
@@ -67,6 +67,16 @@ export interface RouteStepSpec {
   fields?: readonly Placed[];
   /** What the step router finds on the board: the filled areas that tracks go round. */
   areas?: readonly FilledArea[];
+}
+
+export interface PairSize {
+  nets: readonly [p: string, n: string];
+  width: number;
+  gap: number;
+  /** How much longer one of its tracks may be than the other, in mm; any for none. */
+  skew?: number;
+  /** Whether it has no impedance to keep: then its tracks run singly where they find no way side by side. */
+  mayPart?: boolean;
 }
 
 export interface QuietPads {
@@ -226,6 +236,11 @@ export interface RoutedConnection {
   apart?: "first" | "second";
   /** How much of it does so, in mm. */
   single?: number;
+  /**
+   * On the first track of a pair that was to be coupled, but does better as two single connections: the other's net and length,
+   * and how long they would be side by side, null for no way.
+   */
+  parted?: { other: string; length: number; coupled: number | null };
   /** On the first track of a pair: the ends of its nets' other link that it goes far round, as that would go round it. */
   across?: [from: string, to: string];
 }

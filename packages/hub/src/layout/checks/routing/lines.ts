@@ -27,6 +27,7 @@ import {
   along,
   copperOf,
   isFast,
+  isUsb,
   lengthOf,
   type NetCopper,
   neckTest,
@@ -290,19 +291,20 @@ function tellImpedance(
 export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
   const limit = rule("LW-609").params;
   const lengths = new Map(nets.map(({ name, segs }) => [name, lengthOf(segs)]));
-  for (const { id, kicad, rate, target, pairs } of layout.classes.filter(({ kind }) => kind === "diff")) {
-    const isUsb = /usb/i.test(`${id} ${kicad} ${rate ?? ""}`) || target?.ohms === 90;
-    for (const pair of pairs) {
+  for (const row of layout.classes.filter(({ kind }) => kind === "diff")) {
+    const isLimited = isUsb(row);
+    for (const pair of row.pairs) {
       const all = pair.map((net) => lengths.get(net));
       if (all.includes(undefined)) continue;
-      const isAsked = isUsb && (Math.abs(all[0]! - all[1]!) > limit.skew || Math.max(all[0]!, all[1]!) > limit.length);
+      const isAsked =
+        isLimited && (Math.abs(all[0]! - all[1]!) > limit.skew || Math.max(all[0]!, all[1]!) > limit.length);
       const [p, n] = (isAsked && waysOf(board, pair)) || (all as [number, number]);
       const [label, skew, both] = [pair.join("/"), Math.abs(p - n), `${figure(p)} and ${mm(n)}`];
-      if (isUsb && skew > limit.skew)
+      if (isLimited && skew > limit.skew)
         out.hit("LW-609", label, `${label}: lengths ${both}, skew ${mm(skew)}; the limit is ${limit.skew} mm.`, {
           names: ["skew"],
         });
-      else if (isUsb && Math.max(p, n) > limit.length)
+      else if (isLimited && Math.max(p, n) > limit.length)
         out.hit(
           "LW-609",
           label,

@@ -101,6 +101,10 @@ export function isFast({ name, row }: RoutedNet): boolean {
   return row?.kind === "rf" || row?.kind === "diff";
 }
 
+/** Whether a pair's class is USB's, which asks for 90 Ω and little skew also where the class names no target. */
+export const isUsb = ({ id, kicad, rate, target }: ClassRow): boolean =>
+  /usb/i.test(`${id} ${kicad} ${rate ?? ""}`) || target?.ohms === 90;
+
 /** Of the whole board, whichever nets are checked. */
 export const groundVias = (board: BoardFile): Point[] =>
   [...copperByNet(board)].flatMap(([net, items]) =>

@@ -1,0 +1,83 @@
+// Draws links of pairs as two single connections where that is better. Side by side the tracks keep their impedance; but nobody
+// wants them so where they go a multiple of the straight way for it, one much farther than the other, or leave others none.
+
+import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { costOf } from "./fanned.js";
+import type { PairConnection } from "./open.js";
+import { ROUND, type Tracks, uncoupled } from "./pair.js";
+import type { FailedConnection, RoutedConnection } from "./types.js";
+
+/** What a step draws on the nets of its pairs. */
+export interface DrawnNets {
+  routed: readonly RoutedConnection[];
+  failed: readonly FailedConnection[];
+}
+
+/** As how long a connection without a way counts, in mm. */
+const OPEN = 1000;
+/** How many times its length a single way counts, for a pair with an impedance to keep and for others. */
+const APART = 2;
+const APART_ANYWAY = 1.25;
+
+/**
+ * The best of some tries where pairs that were drawn coupled go far round; null where they don't. `draw` draws all that the
+ * pairs' nets lack, some of the links singly.
+ */
+export function inParts<Try extends DrawnNets>(
+  pairs: readonly PairConnection[],
+  coupled: DrawnNets,
+  draw: (singly: readonly PairConnection[]) => Try,
+): Try | null {
+  const far = pairs.filter((pair) => {
+    const tracks = tracksOf(pair, coupled.routed);
+    return tracks ? longest(tracks) > ROUND * pair.length || isSkewed(pair, tracks) : pair.mayPart;
+  });
+  if (far.length === 0) return null;
+  // Whether a pair without a way side by side may do without its impedance is for whoever asked for it to settle.
+  const all = pairs.filter(
+    (pair) => far.some(({ nets }) => nets[0] === pair.nets[0]) && (pair.mayPart || tracksOf(pair, coupled.routed)),
+  );
+  const tries = [[], far, ...(all.length > far.length ? [all] : [])].map(draw);
+  return greatest(tries, (drawn) => -costIn(pairs, drawn))!;
+}
+
+/** Notes on links that run singly how long they would be side by side. */
+export function noteParted(
+  singly: readonly PairConnection[],
+  coupled: DrawnNets,
+  routed: readonly RoutedConnection[],
+): void {
+  for (const pair of singly) {
+    const [tracks, before] = [tracksOf(pair, routed), tracksOf(pair, coupled.routed)];
+    if (tracks)
+      tracks[0].parted = { other: pair.nets[1], length: tracks[1].length, coupled: before && longest(before) };
+  }
+}
+
+const longest = (tracks: Tracks): number => Math.max(...tracks.map(({ length }) => length));
+const isSkewed = ({ skew = Number.POSITIVE_INFINITY }: PairConnection, [p, n]: Tracks): boolean =>
+  Math.abs(p.length - n.length) > skew;
+
+/** Both tracks of a pair's link, also where these are single connections. */
+function tracksOf({ nets, a, b }: PairConnection, routed: readonly RoutedConnection[]): Tracks | null {
+  const [p, n] = nets.map((net, i) =>
+    routed.find(({ net: own, from, to }) => own === net && [from, to].includes(a[i]!) && [from, to].includes(b[i]!)),
+  );
+  return p && n ? [p, n] : null;
+}
+
+function costIn(pairs: readonly PairConnection[], { routed, failed }: DrawnNets): number {
+  const links = pairs.flatMap((pair) => {
+    const tracks = tracksOf(pair, routed);
+    return tracks ? { pair, tracks } : [];
+  });
+  const costs = links.map(({ pair, tracks }) => {
+    const [p, n] = tracks;
+    // With too much skew it has nothing of running side by side.
+    const isCoupled = (p.pair || p.apart) && !isSkewed(pair, tracks);
+    return costOf(isCoupled ? tracks : uncoupled(tracks, [p.length, n.length]), pair.mayPart ? APART_ANYWAY : APART);
+  });
+  // What joins the pads of one part has to go round the pairs.
+  const others = routed.filter((route) => !links.some(({ tracks }) => tracks.includes(route)));
+  return OPEN * failed.length + sum([...costs, ...others.map(({ length }) => length)]);
+}
