@@ -429,6 +429,16 @@ test.each([
     ["2 2>5 5", "0 0>2 2", "5 5>9 0"],
   ],
   [
+    "all of a way, where a piece of it is shorter than it is wide",
+    [
+      track("A", "0 0", "3 3"),
+      track("A", "3 3", "3.14 3"),
+      track("A", "3.14 3", "3.14 5"),
+      track("A", "3.14 5", "5 5"),
+    ],
+    ["0 0>3 3", "3 3>3.14 3", "3.14 3>3.14 5", "3.14 5>5 5"],
+  ],
+  [
     "a via to the plane, but not those of others",
     [
       ...[track("A", "5 5", "6 5"), track("A", "6 5", "7 5"), via("A", "7 5"), track("A", "5 5", "4 5")],

@@ -8,7 +8,7 @@ import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from
 import { toPoint } from "../formvalues.js";
 import { fillHolds } from "../spatial.js";
 import { outlineHolds, zones } from "../zones.js";
-import type { CopperItem } from "./copper.js";
+import { type CopperItem, toItem } from "./copper.js";
 import { disc, shapeGap } from "./distance.js";
 import { adjacency, type CopperNode, endMet, lineOf, nodesOf, type PadNode } from "./graph.js";
 import { fmt, octant, roundPoint } from "./points.js";
@@ -120,10 +120,22 @@ export function servingOnly(
 function hangsOn(net: Net, node: Copper, gone: Node): boolean {
   if (node.item.kind === "via") return isIdle(net, node);
   const near = neighbours(net, node);
-  return node.at.some((at) => {
+  return node.at.some((at, end) => {
     const round = disc(at, node.width / 2);
-    return overlap(round, gone.copper) && (gone.kind === "pad" || !near.some(({ copper }) => overlap(copper, round)));
+    if (!overlap(round, gone.copper)) return false;
+    const there = near.filter(({ copper }) => overlap(copper, round));
+    const isLeft = () => !there.some((other) => meetsEnd(node, end, other)) && !fallApart(net, near);
+    return gone.kind === "pad" || there.length === 0 || isLeft();
   });
+}
+
+/** Whether copper meets a track at one of its ends. What reaches both ends of a short one meets that which it lies nearer to. */
+function meetsEnd(track: Copper, end: number, other: Node): boolean {
+  const [here, there] = [track.at[end]!, track.at[1 - end]!];
+  if (!overlap(other.copper, disc(there, track.width / 2))) return true;
+  const off = (at: Point) => (other.kind === "pad" ? distance(at, other.at[0]!) : toItem(at, other.item));
+  const nearer = off(there) - off(here);
+  return Math.abs(nearer) > SAME ? nearer > 0 : endMet(track.at, other.at) === end;
 }
 
 /**
@@ -419,14 +431,14 @@ function removeShort(net: Net, merged: ReadonlySet<string>): void {
 }
 
 /** Whether what a segment touches, a plane included, would fall apart without it. */
-function isNeeded(net: Net, segment: Copper): boolean {
-  const inPlane = ({ layers, at }: Node) =>
-    at.some((point) => layers.some((layer) => inZone(net.board, segment.net, layer, point)));
-  const touched: (Node | "plane")[] = neighbours(net, segment);
-  if (inPlane(segment)) touched.push("plane");
+const isNeeded = (net: Net, segment: Copper): boolean =>
+  fallApart(net, [...neighbours(net, segment), ...(inPlane(net, segment) ? (["plane"] as const) : [])]);
+
+/** Whether some copper does not hold together by itself. */
+function fallApart(net: Net, touched: readonly (Node | "plane")[]): boolean {
   const meet = (a: Node | "plane", b: Node | "plane"): boolean => {
-    if (a === "plane") return b === "plane" || inPlane(b);
-    if (b === "plane") return inPlane(a);
+    if (a === "plane") return b === "plane" || inPlane(net, b);
+    if (b === "plane") return inPlane(net, a);
     return net.adj.get(a.id)!.has(b.id) && (endsOn(a, b) || endsOn(b, a));
   };
   const joined = new Set(touched.slice(0, 1));
@@ -434,6 +446,9 @@ function isNeeded(net: Net, segment: Copper): boolean {
   for (const one of joined) for (const other of touched) if (!joined.has(other) && meet(one, other)) joined.add(other);
   return joined.size < touched.length;
 }
+
+const inPlane = ({ board }: Net, { net, layers, at }: Node): boolean =>
+  at.some((point) => layers.some((layer) => inZone(board, net, layer, point)));
 
 /** Whether a piece ends on another: copper that only grazes the other would leave a neck where the segment was. */
 function endsOn(piece: Node, other: Node): boolean {
