@@ -247,7 +247,8 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
   const rooms = new Map<string, Box>();
   for (const footprint of footprints) {
     const { reference: ref, pads } = footprint;
-    const drawn = footprintChords(footprint, pads.length > 0 ? ROOM : COURTYARD, (name) => board.layer(name));
+    const layers = pads.length > 0 && !footprint.libId.startsWith(CARD_SOCKETS) ? ROOM : COURTYARD;
+    const drawn = footprintChords(footprint, layers, (name) => board.layer(name));
     const points = drawn.flatMap(({ a, b }) => [a, b]);
     if (points.length === 0) continue;
     const room = pads.length > 0 ? withoutFreeSpace(board, footprint, boxOf(points)) : boxOf(points);
@@ -265,6 +266,8 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
   return things;
 }
 
+/** KiCad's draw the card with the body, and nobody puts that in before the panel is apart. */
+const CARD_SOCKETS = "Connector_Card:";
 const COURTYARD: ReadonlySet<string> = new Set(["F.CrtYd", "B.CrtYd"]);
 /** With the body, which reaches past the courtyard where a part lies down over the board's edge. */
 const ROOM: ReadonlySet<string> = new Set([...COURTYARD, "F.Fab", "B.Fab"]);

@@ -93,12 +93,15 @@ test.each([
   ]);
 });
 
-test("takes the free space round a module's antenna for no part past the edge", () => {
+test("takes neither the free space round a module's antenna nor a card in its socket for a part past the edge", () => {
   const drawn = part("U1", "120 56", { yard: 12 }).replace(
     "(pad",
     '(fp_rect (start -5 -5) (end 5 5) (layer "F.Fab")) (pad',
   );
   const { overhang, items } = panelFacts(boardOf(...OUTLINE, drawn), "b");
   expect(overhang.top).toEqual({ mm: 0, refs: [] });
+  const card = part("J5", "120 68").replace("(pad", '(fp_line (start 0 0) (end 0 6) (layer "F.Fab")) (pad');
+  const past = (libId: string) => panelFacts(boardOf(...OUTLINE, card.replace("L:F", libId)), "b").overhang.bottom.mm;
+  expect([past("Connector_Card:microSD"), past("Package_TO:Horizontal")]).toEqual([0, 4]);
   expect(items.map(({ ref, depth }) => [ref, depth])).toContainEqual(["U1", 1]);
 });
