@@ -3,7 +3,7 @@
 
 import type { Box } from "@gavrovesk/protocol/box";
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, shapeDistance } from "../board.js";
 import { child, firstOf } from "../cst.js";
@@ -11,12 +11,13 @@ import { copperItems, type OpenEnd, openEnds, toItem } from "../route/copper.js"
 import { type ClearanceRules, clearanceHits, Obstacles, obstacles } from "../route/obstacles.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
 import { cellsIn, DIRS, roundPoint } from "../route/points.js";
+import { spiral, viaFits } from "../route/stitch.js";
 import { boxHolds, fillHolds } from "../spatial.js";
 import { numberOf } from "../util.js";
 import { type ZoneInfo, zones } from "../zones.js";
 import { add, over } from "./routes.js";
 import { sizeOf } from "./search.js";
-import type { RoutedConnection, RouteStepSpec } from "./types.js";
+import type { NetSize, RoutedConnection, RouteStepSpec } from "./types.js";
 
 /** A pad whose thermal relief has too few spokes on a layer. */
 export interface StarvedPad {
@@ -48,12 +49,20 @@ export function spokes(
     const pads = padsOf(board).filter(isMeant);
     const pad = greatest(pads, ({ narrow }) => -narrow);
     const copper = { parts: pads.flatMap(({ shape }) => shape.parts) };
-    const way = pad && wayOut(board, around, { ...pad, copper }, layer, sizeOf(spec, net).width, rules);
-    if (!way) return [];
-    const path = [{ layer, points: way }];
-    add(around, { net, path }, spec);
-    const onto = { from: "zone", to: "zone" } as const;
-    return { net, from: `${pad.ref}.${pad.number}`, to: "", onto, path, length: round3(distance(...way)), vias: 0 };
+    if (!pad) return [];
+    const usual = sizeOf(spec, net);
+    // Between a chip's pins stands no track that is wider than they are.
+    const size = { ...usual, width: Math.min(usual.width, pad.narrow) };
+    const way = wayOut(board, around, { ...pad, copper }, layer, size.width, rules);
+    const down = way ? undefined : wayDown(board, around, { ...pad, copper }, layer, size, rules);
+    const points: Point[] | undefined = way ?? down;
+    if (!points) return [];
+    const width = size.width < usual.width && { width: size.width };
+    const own = { net, path: [{ layer, points }], ...width, ...(down && { drop: down.at(-1)! }) };
+    add(around, own, spec);
+    const onto = way && ({ from: "zone", to: "zone" } as const);
+    const length = round3(lineLength(points));
+    return { ...own, from: `${pad.ref}.${pad.number}`, to: "", ...(onto && { onto }), length, vias: down ? 1 : 0 };
   });
 }
 
@@ -158,6 +167,49 @@ function wayOut(
     }),
   );
   return greatest(ways, ({ cost }) => -cost)?.ends;
+}
+
+/**
+ * Where no pour is in reach on the pad's own layer: the way to the nearest via into one on another. It leaves the pad along
+ * one of its sides, as the next pin may stand close by, and bends beyond it.
+ */
+function wayDown(
+  board: BoardFile,
+  around: Obstacles,
+  { net, at, copper }: BoardPad & { copper: CopperShape },
+  layer: string,
+  { width, via }: NetSize,
+  rules: ClearanceRules,
+): Point[] | undefined {
+  const below = zones(board)
+    .filter((zone) => zone.net === net && !zone.keepout && !zone.teardrop)
+    .flatMap(({ fills }) => [...fills].flatMap(([other, polygons]) => (other === layer ? [] : polygons)));
+  if (below.length === 0) return undefined;
+  const isClear = (points: readonly Point[]) => {
+    const pieces = points.slice(1).map((to, i) => {
+      return { kind: "segment", net: net!, layer, from: points[i]!, to, width } as const;
+    });
+    return clearanceHits(around, pieces, rules).length === 0;
+  };
+  for (const to of spiral(at, REACH + via.size, 2 * LOOK)) {
+    const beyond = shapeDistance(copper, to);
+    // KiCad counts a track, and none that ends within the pad.
+    if (beyond < via.size / 2 || beyond > REACH || !below.some((polygon) => fillHolds(polygon, to))) continue;
+    if (viaFits(around, net!, to, via, rules).length > 0) continue;
+    const way = bent(at, to);
+    if (isClear(way)) return way;
+  }
+  return undefined;
+}
+
+/** The way from a point along x or y, and on at 45°. */
+function bent([x1, y1]: Point, to: Point): Point[] {
+  const [dx, dy] = [to[0] - x1, to[1] - y1];
+  const aside = Math.min(Math.abs(dx), Math.abs(dy));
+  if (aside < LOOK / 2) return [[x1, y1], to];
+  const knee: Point =
+    Math.abs(dx) > Math.abs(dy) ? [to[0] - Math.sign(dx) * aside, y1] : [x1, to[1] - Math.sign(dy) * aside];
+  return [[x1, y1], roundPoint(knee), to];
 }
 
 /** How far a zone's fill keeps from the pads that it joins by spokes, in mm. */
