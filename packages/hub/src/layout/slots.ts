@@ -4,8 +4,8 @@
 
 export { type ArmField, armFields, type Printed, printedCopper, printedRoom, withArms } from "./slots/antennas.js";
 export { type Compass, offsets, placeNear, pullsOn, pullTo } from "./slots/beside.js";
-export { keptOff, type OffCopper, tracksOn } from "./slots/copper.js";
-export { type FitSpot, fitsFor, type PadRules } from "./slots/fit.js";
+export { keptOff, type OffCopper, offEdge, tracksOn, yielding } from "./slots/copper.js";
+export { type FitSpot, fitsFor } from "./slots/fit.js";
 export { isFine } from "./slots/lines.js";
 export { bestSpot, type PartSpot, type Pull, SPOT_GRID, type SpotOptions, spotFor } from "./slots/region.js";
 export { inTheWay } from "./slots/room.js";

@@ -40,8 +40,8 @@ it("puts a part beside its pin where its pads keep their clearance from other ne
   const pads = [part("U1", "20 20", ["A", "0 0"]), part("C1", "50 30", ["A", "0 0"], ["G", "2 0"])];
   const routed = boardOf('(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))', ...pads, ...bus);
   const gapWith = async (clearance: number) => {
-    const pads = { clearance: (net: string | null) => (net === "B" ? clearance : 0.1), holeClearance: 0.25 };
-    const placed = await itemOps(routed, [{ op: "place_near", ref: "C1", anchor: "U1.1" }], library, { pads });
+    const copper = { clearance: (net: string | null) => (net === "B" ? clearance : 0.1), edge: 0 };
+    const placed = await itemOps(routed, [{ op: "place_near", ref: "C1", anchor: "U1.1" }], library, { copper });
     const { board } = editItems(routed, placed, {});
     const tracks = obstacles(board).list.filter(({ kind }) => kind === "track");
     const own = obstacles(board).list.filter(({ ref }) => ref === "C1");
@@ -90,8 +90,8 @@ it.each([
   const arm = [track("ANT", "20 14", "20 4"), track("ANT", "20 4", "40 4")];
   const placed = async (ref: string, anchor: string, ...ground: string[]) => {
     const board = boardOf('(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))', ...parts, ...arm, ...ground);
-    const pads = { clearance: () => 0.2, holeClearance: 0.25 };
-    const rules = { pads, arms: (board: BoardFile) => armFields(board, antennas) };
+    const copper = { clearance: () => 0.2, edge: 0.3 };
+    const rules = { copper, arms: (board: BoardFile) => armFields(board, antennas) };
     const ops = await itemOps(board, [{ op: "place_near", ref, anchor }], library, rules);
     return editItems(board, ops, {})
       .board.footprint(ref)!

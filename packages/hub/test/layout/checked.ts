@@ -3,6 +3,7 @@
 import { checkPhase } from "@gavrovesk/hub/layout/checks";
 import type { LayoutFacts } from "@gavrovesk/hub/layout/context";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
+import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { toAgent } from "@gavrovesk/protocol/advice";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { PhaseId } from "@gavrovesk/protocol/layout";
@@ -16,7 +17,7 @@ export const factsOf = (more: Partial<LayoutFacts> = {}): LayoutFacts => ({
   ...{ root: "/amp", design: { pro: "amp.kicad_pro", pcb: "amp.kicad_pcb", sch: "amp.kicad_sch" }, kicad: KICAD },
   ...{ netlist: { parts: [], nets: [] }, board: null, boardSha: null, major: 10, schematic: null, brief: null },
   ...{ classes: [], patterns: [], assignments: new Map(), kicadClasses: null, classSource: null, health: null },
-  ...{ defaults: { width: 0.2, clearance: 0.2 }, copperEdge: null, boardRules: { minClearance: null, minTrack: null } },
+  ...{ defaults: { width: 0.2, clearance: 0.2 }, copperEdge: null, boardRules: boardRules(null) },
   ...{ checks: { findings: [], problems: [] }, problems: [] },
   ...more,
 });

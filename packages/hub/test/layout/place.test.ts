@@ -13,6 +13,7 @@ import { type SpotOp, tryOut, withPart } from "@gavrovesk/hub/layout/place/trial
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
 import { keptOff, padExtent, tracksOn } from "@gavrovesk/hub/layout/slots";
+import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
@@ -162,7 +163,7 @@ it("keeps parts off tracks that stay, as far as there is room", () => {
     const parts = [pair("U1", "0 60"), foot, part("J1", "2 30", ["OTHER", "0 0"])];
     const board = boardOf(OUTLINE, ...parts, ...tracks);
     const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r", { antennas }));
-    const off = keptOff(tracksOn(board), { clearance: () => 0.2, holeClearance: 0.25 });
+    const off = keptOff(tracksOn(board), { clearance: () => 0.2, edge: 0.3, hole: 0.25 });
     const done = tryOut(board, ops as unknown as SpotOp[], fromBox([5, 5, 25, 15]), {
       avoid: [],
       offCopper: off,
@@ -177,6 +178,27 @@ it("keeps parts off tracks that stay, as far as there is room", () => {
   const corners = ["23 60", "51 60", "51 8", "2 8", "2 10", "50 10", "50 12", "2 12"];
   const arm = corners.slice(1).map((to, i) => track("ANT", corners[i]!, to));
   expect([shortsWith(arm, ["ANT"]), shortsWith(arm)]).toEqual([[], [expect.any(Object)]]);
+});
+
+it("keeps parts out of cut-outs, and their pads as far off as copper must be, whether there is room off tracks or not", () => {
+  const netlist = netlistOf({ N: "U1.1 R1.1", M: "U1.2 R1.2", OTHER: "J1.1 J2.1" });
+  const waiting = ["0 60", "20 60"].map((at, i) => part(["U1", "R1"][i]!, at, ["N", "0 0"], ["M", "1.5 0"]));
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 25, 15], blocks: ["u1"] })];
+  const cut = '(gr_rect (start 13 7) (end 25 12) (layer "Edge.Cuts"))';
+  const [least, edge] = [0.5, 1.2];
+  for (const tracks of [[], [track("OTHER", "2 10", "50 10", { width: 12 })]]) {
+    const board = boardOf(OUTLINE, cut, ...waiting, ...tracks);
+    const off = (edge: number) => {
+      const facts = factsOf({ netlist, board, boardRules: { ...boardRules(null), edge } });
+      const { ops } = madeBy(blockOps(facts, planOf({ regions }), [], "r"));
+      const offCopper = keptOff(tracksOn(board), { clearance: () => 0.2, edge });
+      const done = tryOut(board, ops as unknown as SpotOp[], fromBox([5, 5, 25, 15]), { avoid: [], offCopper }).board;
+      const pads = ["U1", "R1"].flatMap((ref) => done.footprint(ref)!.pads.map(padExtent));
+      return Math.min(...pads.map(({ x1, y1, x2, y2 }) => Math.max(13 - x2, x1 - 25, 7 - y2, y1 - 12)));
+    };
+    expect(off(0)).toBeCloseTo(least);
+    expect(off(edge)).toBeGreaterThan(edge - 1e-6);
+  }
 });
 
 it("stands relays behind their terminal in the order of its pins, with room for their tracks", () => {

@@ -1,6 +1,6 @@
 // Parts of KiCad's demos, freed of their copper and put where they are said to fit; KiCad's checks judge the places.
 
-import { copperOps } from "@gavrovesk/hub/design/copper";
+import { copperOps, rulesOf } from "@gavrovesk/hub/design/copper";
 import { newFaults } from "@gavrovesk/hub/design/pcbedit/findings";
 import { itemOps } from "@gavrovesk/hub/design/pcbops";
 import type { BoardSide } from "@gavrovesk/hub/layout/model";
@@ -33,9 +33,8 @@ it("finds places where KiCad has nothing against a part", async () => {
     const ref = part.reference;
     const { board } = copperOps(start, [{ op: "remove_copper", near: ref }], settings);
     const side = round % 2 ? "back" : "front";
-    const options = { holeClearance: 0.25, skip: new Set<string>(), planeNets: new Set<string>(), side } as const;
-    const clearance = (net: string | null) => (net === null ? 0 : settings.geometry(net).clearance);
-    const [spot] = fitsFor(board, ref, { ...options, clearance, max: 1 });
+    const options = { rules: rulesOf(settings), skip: new Set<string>(), planeNets: new Set<string>(), side } as const;
+    const [spot] = fitsFor(board, ref, { ...options, max: 1 });
     if (!spot) continue;
     placed++;
     const after = await judge(await put(board, ref, spot));

@@ -28,6 +28,7 @@ const antenna = (library: string, y: number) =>
     .replace("L:P", `${library}:Inverted`)
     .replace(/\)$/, `(fp_rect (start -12 ${1 - y}) (end 2 0.25) (layer "F.Cu")))`);
 
+const rules = { clearance: () => 0.2, edge: 0.3, hole: 0.25 };
 const board = boardOf(
   edge,
   part("U1", "20 20", ["VCC", "-2 0"], ["SIG", "2 0"], ["GND", "0 2"]),
@@ -51,13 +52,13 @@ it("a chip's pitch is fine up to 0.65 mm wherever it stands, and the vias in its
 describe("Places for one part", () => {
   it("never in a cut-out, unless the part makes it itself", () => {
     const hole = '(gr_rect (start 21 10) (end 40 30) (layer "Edge.Cuts"))';
-    const fit = { clearance: () => 0, holeClearance: 0, skip: new Set<string>(), planeNets: new Set<string>() };
+    const fit = { rules: { clearance: () => 0, edge: 0 }, skip: new Set<string>(), planeNets: new Set<string>() };
     const xs = (...items: string[]) => {
       const cut = boardOf(edge, part("U1", "20 20", ["A", "0 0"]), ...items);
       const spots = [
         placeNear(cut, "R1", "U1.1", { gap: 1 }),
         ...fitsFor(cut, "R1", { ...fit, near: [28, 20], max: 1 }),
-        spotFor(cut, "R1", { x1: 15, y1: 15, x2: 35, y2: 25 }, [], { onBoard: true })!,
+        spotFor(cut, "R1", { x1: 15, y1: 15, x2: 35, y2: 25 }, [])!,
       ];
       return spots.map(({ at: [x] }) => x);
     };
@@ -70,10 +71,10 @@ describe("Places for one part", () => {
     const holes = ["5 10) (end 18", "21 10) (end 40"].map((x) => `(gr_rect (start ${x} 30) (layer "Edge.Cuts"))`);
     const cut = boardOf(edge, part("U1", "20 20", ["A", "0 0"]), chip("R1", "50 5", "A", "B"), ...holes);
     const rightmost = (keeps: number) => {
-      const rules = { clearance: () => 0, holeClearance: 0, edge: keeps };
+      const rules = { clearance: () => 0, edge: keeps };
       const spots = [
         placeNear(cut, "R1", "U1.1", { side: "n", offCopper: keptOff(obstacles(cut), rules) }),
-        ...fitsFor(cut, "R1", { ...rules, skip: new Set(), planeNets: new Set(), near: [20.5, 17], max: 1 }),
+        ...fitsFor(cut, "R1", { rules, skip: new Set(), planeNets: new Set(), near: [20.5, 17], max: 1 }),
       ];
       return spots.map(({ at, rotation }) =>
         Math.max(...["1", "2"].map((pin) => padAfter(cut.footprint("R1")!, at, rotation, pin)![0] + 0.3)),
@@ -351,7 +352,7 @@ describe("Places for one part", () => {
   });
 
   it("anywhere on the board, by what it connects to", () => {
-    const options = { clearance: () => 0.2, holeClearance: 0.25, skip: new Set<string>(), planeNets: new Set(["GND"]) };
+    const options = { rules, skip: new Set<string>(), planeNets: new Set(["GND"]) };
     const fits = fitsFor(board, "R1", options);
     expect(fits).toHaveLength(5);
     expect(fits[0]!.netLines).toBeLessThanOrEqual(fits[1]!.netLines);
@@ -366,12 +367,7 @@ describe("Places for one part", () => {
   it("beside a footprint that brings the board's outline", () => {
     const lines = ["Edge.Cuts", "F.Fab"].map((layer) => `(fp_rect (start 0 0) (end 60 40) (layer "${layer}"))`);
     const shield = part("A1", "0 0", ["SIG", "20 20"]).replace(/\)$/, `${lines.join("")})`);
-    const options = {
-      clearance: () => 0.2,
-      holeClearance: 0.25,
-      skip: new Set<string>(),
-      planeNets: new Set<string>(),
-    };
+    const options = { rules, skip: new Set<string>(), planeNets: new Set<string>() };
     const [spot] = fitsFor(boardOf(shield, chip("R1", "90 10", "SIG", "OUT")), "R1", { ...options, near: [20, 20] });
     expect(spot?.fromPin).toBeLessThan(2);
   });

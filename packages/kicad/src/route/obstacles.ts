@@ -5,7 +5,7 @@ import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { padLabel } from "@gavrovesk/protocol/kicad/pins";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
+import { type BoardFile, type CopperShape, copperLayers, type FootprintInfo, shapeDistance } from "../board.js";
 import { boardOutline, boxOf, ruleAreas } from "../geometry.js";
 import { EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { once } from "../util.js";
@@ -179,12 +179,16 @@ const standing = once((board: BoardFile): Placed[] => [
   ...copperItems(board).flatMap(itemObstacles),
   ...drawingObstacles(board),
   ...keepoutObstacles(board),
-  ...boardOutline(board).chords.map(({ a, b }) => {
+  ...edgeObstacles(board),
+]);
+
+/** The board's edge, cut-outs among it; of what footprints cut out, only that of the given ones. */
+export const edgeObstacles = (board: BoardFile, footprints?: FootprintInfo[]): Placed[] =>
+  boardOutline(board, footprints).chords.map(({ a, b }) => {
     const shape = stroke(a, b, 0);
     const obstacle = { net: null, label: "board edge", at: a, shape, box: boxOfShape(shape), blocks: BOTH, smd: null };
     return { obstacle: { kind: "edge" as const, ...obstacle }, layers: ALL };
-  }),
-]);
+  });
 
 function padObstacles(board: BoardFile): Placed[] {
   const copper = copperLayers(board.layers.copper);
@@ -309,7 +313,7 @@ export const ownCopper = (net: string, { kind, net: other, joins }: Obstacle): b
 
 /** The distance that copper of a net needs from an obstacle. */
 export function needFrom(
-  net: string,
+  net: string | null,
   { kind, net: other, margin = 0, unplated }: Obstacle,
   rules: ClearanceRules,
 ): number {

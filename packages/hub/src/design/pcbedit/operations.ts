@@ -31,7 +31,7 @@ import { boardMajor } from "../../layout/walk/project.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
 import type { CopperSettings } from "../copper/types.js";
-import { type CopperStep, connectJob, connectLayer, copperOps, zoneNet } from "../copper.js";
+import { type CopperStep, connectJob, connectLayer, copperOps, rulesOf, zoneNet } from "../copper.js";
 import type { ConnectOp, EdgeOp, TrackOp } from "../pcbops/types.js";
 import {
   type CopperOp,
@@ -456,10 +456,12 @@ class Operations {
     const arms = (board: BoardFile) => (this.#arms ??= armFields(board, antennas));
     if ("tracks" in op && op.tracks === "remove") this.#clearFor(start, op);
     const board = edited.board ?? start;
-    const { geometry, hole: holeClearance, edge } = this.settings;
-    const pads = { clearance: (net: string | null) => geometry(net).clearance, holeClearance, edge };
     const oneSide = oneSideDecision(layout) !== undefined;
-    const changes = await itemOps(board, [op], (id) => hub.footprint(id), { pads, arms, oneSide });
+    const changes = await itemOps(board, [op], (id) => hub.footprint(id), {
+      copper: rulesOf(this.settings),
+      arms,
+      oneSide,
+    });
     if (changes.length === 0 && isKind(op, "part", "parts") && !isArranged(op))
       edited.summary.push("axis" in op ? `${op.op}: the parts stand so already` : standing([op.ref]));
     const done = this.#change(board, changes);

@@ -5,15 +5,7 @@ import { HOLE_TO_HOLE, type ViaSize } from "@gavrovesk/kicad/route";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { LayoutRecord } from "../../layout/model.js";
 import { parse } from "../../layout/netclasses.js";
-import {
-  boardRules,
-  copperEdgeRule,
-  holeClearanceRule,
-  holeToHoleRule,
-  netSettings,
-  type ProjectClass,
-  viaRules,
-} from "../../layout/walk/project.js";
+import { boardRules, holeToHoleRule, netSettings, type ProjectClass, viaRules } from "../../layout/walk/project.js";
 import type { CopperSettings, NetGeometry } from "../copper/types.js";
 
 /** Each net's classes as KiCad resolves them, patterns included; the one of the highest priority first. */
@@ -29,7 +21,7 @@ export function copperSettings(
   const { classes, assignments } = netSettings(settings);
   const defaults = classes.find(({ name }) => name === "Default");
   const planned = layout.layers?.vias[0];
-  const { minClearance, minTrack } = boardRules(settings);
+  const { minClearance, minTrack, edge, hole } = boardRules(settings);
   const least = viaRules(settings);
   const allowed = (via: ViaSize): ViaSize => {
     const drill = Math.max(via.drill, least.drill);
@@ -76,8 +68,8 @@ export function copperSettings(
       if (!geometry) known.set(net, (geometry = geometryOf(net)));
       return geometry;
     },
-    edge: copperEdgeRule(settings) ?? 0.3,
-    hole: holeClearanceRule(settings),
+    edge,
+    hole,
     holeToHole: holeToHoleRule(settings) ?? HOLE_TO_HOLE,
     minWidth: minTrack ?? 0.1,
   };

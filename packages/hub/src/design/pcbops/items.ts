@@ -15,7 +15,7 @@ import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import type { BoardItemOp } from "@gavrovesk/kicad/pcbops";
-import { boxOfShape, disc, fmt, netText, obstacles, shapeGap } from "@gavrovesk/kicad/route";
+import { boxOfShape, type ClearanceRules, disc, fmt, netText, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, grow } from "@gavrovesk/protocol/box";
@@ -35,7 +35,6 @@ import {
   type Move,
   type OffCopper,
   onBack,
-  type PadRules,
   type PartSpot,
   placeNear,
   pullsOn,
@@ -56,7 +55,7 @@ export type FootprintReader = (id: string) => Promise<string | null | undefined>
 
 interface ItemRules {
   /** What the pads of a part that a place is searched for keep from the copper that stays. */
-  pads?: PadRules;
+  copper?: ClearanceRules;
   /** Where parts would stand in the field of an antenna's arm. */
   arms?: (board: BoardFile) => readonly ArmField[];
   /** Whether no part goes to the other side of the board. */
@@ -262,8 +261,8 @@ export const spotOf = (board: BoardFile, op: PlaceNearOp | PlaceInOp, off?: OffC
   searched(() => (op.op === "place_near" ? slotBy(board, op, off) : spotIn(board, op, off)));
 
 /** Off the copper that stays: of a block only the tracks, as its other parts are still to find their places. */
-const offStanding = (board: BoardFile, { within }: PlaceNearOp | PlaceInOp, { pads, arms = armFields }: ItemRules) =>
-  pads && keptOff(withArms(within ? tracksOf(board) : obstacles(board), arms(board)), pads);
+const offStanding = (board: BoardFile, { within }: PlaceNearOp | PlaceInOp, { copper, arms = armFields }: ItemRules) =>
+  copper && keptOff(withArms(within ? tracksOf(board) : obstacles(board), arms(board)), copper);
 
 const boxFrom = ([x1, y1, x2, y2]: readonly [number, number, number, number]): Box => ({ x1, y1, x2, y2 });
 
@@ -309,7 +308,7 @@ function spotIn(board: BoardFile, op: PlaceInOp, off?: OffCopper) {
     x2: box.x2 - EDGE_MARGIN,
     y2: box.y2 - EDGE_MARGIN,
   };
-  const anywhere = inside && bestSpot(board, ref, inside, pulls, { ...options, onBoard: true });
+  const anywhere = inside && bestSpot(board, ref, inside, pulls, options);
   if (!anywhere) throw new EditError(`No room on the board for ${ref}.`);
   return anywhere;
 }

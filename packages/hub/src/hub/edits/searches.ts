@@ -8,6 +8,7 @@ import { padByName } from "@gavrovesk/kicad/route";
 import { routeStep } from "@gavrovesk/kicad/steproute";
 import { once } from "@gavrovesk/kicad/util";
 import { zones } from "@gavrovesk/kicad/zones";
+import { rulesOf } from "../../design/copper.js";
 import { copperSettings, type KicadClasses } from "../../design/pcbedit/settings.js";
 import { copperGoing } from "../../em/arms.js";
 import type { BoardSide, LayoutRecord } from "../../layout/model.js";
@@ -75,13 +76,10 @@ export function fitSpots(
   side: BoardSide | null,
   near: string | null,
 ): FitSpot[] {
-  const settings = copperSettings(layout, project, classes);
   return fitsFor(board, ref, {
     ...(side && { side }),
     ...(near !== null && { near: padByName(board, near).at }),
-    clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
-    holeClearance: settings.hole,
-    edge: settings.edge,
+    rules: rulesOf(copperSettings(layout, project, classes)),
     skip: copperGoing(board, new Set([ref]), antennas),
     antennas,
     planeNets: planeNets(board),

@@ -47,6 +47,7 @@ import {
   isFine,
   keptOff,
   type OffCopper,
+  offEdge,
   type PartSpot,
   type Pull,
   padAfter,
@@ -58,6 +59,7 @@ import {
   tracksOn,
   turn,
   withArms,
+  yielding,
 } from "../slots.js";
 import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js";
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
@@ -70,6 +72,7 @@ import { pinsServed, sideOps } from "./sides.js";
 import { gain, hasPlaces } from "./standing.js";
 import {
   areaOfPart,
+  boxOfPart,
   type Clear,
   isTight,
   type Packing,
@@ -93,8 +96,6 @@ const ROUND_CRYSTAL = 0.5;
 const FEED = 4;
 /** A track so wide, in mm, finds no way of its own between parts. */
 const HEAVY = 1;
-/** What copper keeps off a hole, in mm: KiCad's default. */
-const HOLE_CLEARANCE = 0.25;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
 const GRID_PLAY = 0.25;
 
@@ -310,15 +311,14 @@ function leftInPlace(
   return { left, called: put.filter((ref) => !left.has(ref)) };
 }
 
-/** What keeps parts off the tracks that stay when some move; nothing on a board without tracks. */
-function offTracks(
-  { facts, layout, board, antennas }: Omit<Site, "offCopper">,
-  refs: readonly string[],
-): OffCopper | undefined {
-  if (copperItems(board).length === 0) return;
+/** What keeps parts off the board's edge, and off the tracks that stay when some move. */
+function offTracks({ facts, layout, board, antennas }: Omit<Site, "offCopper">, refs: readonly string[]): OffCopper {
+  const { edge, hole } = facts.boardRules;
+  const rules = { clearance: clearanceOf(facts, layout), edge, hole };
+  if (copperItems(board).length === 0) return offEdge(rules);
   const tracks = tracksOn(board, copperGoing(board, new Set(refs), antennas));
   const standing = withArms(tracks, armFields(board, antennas));
-  return keptOff(standing, { clearance: clearanceOf(facts, layout), holeClearance: HOLE_CLEARANCE });
+  return keptOff(standing, rules);
 }
 
 /** At a connector that stands, what protects its lines comes first; the others then find their places behind it. */
@@ -607,15 +607,22 @@ class Placing {
     });
   }
 
-  /** Whether a part would be clear of what stands, and on the board. */
-  #isFree(ref: string, spot: Spot): boolean {
+  /** Whether a part would lie on the board, with its pads off the edge. */
+  #isOnBoard(ref: string, spot: Spot): boolean {
     const part = this.#footprints.get(ref)!;
+    const box = boxOfPart(withPart(this.board, ref, spot), ref)!;
+    const offEdge = this.offCopper?.edge ?? this.offCopper;
+    return boardTest(this.board, part)(box) && offEdge?.(this.board, part)(spot.at, spot.rotation) !== false;
+  }
+
+  /** Whether it would also be clear of what stands. */
+  #isFree(ref: string, spot: Spot): boolean {
     const moved = withPart(this.board, ref, spot);
-    const box = boxTaken(moved, moved.footprint(ref)!)!;
+    const box = boxOfPart(moved, ref)!;
     return (
-      boardTest(this.board, part)(box) &&
+      this.#isOnBoard(ref, spot) &&
       !inTheWay(moved, ref, this.#toPlace, CORE_GAP).some((each) => overlaps(box, each.box, each.gap)) &&
-      this.offCopper?.(this.board, part)(spot.at, spot.rotation) !== false
+      this.offCopper?.(this.board, this.#footprints.get(ref)!)(spot.at, spot.rotation) !== false
     );
   }
 
@@ -656,7 +663,8 @@ class Placing {
       ignore.delete(loop.ic);
       const beside = inTheWay(start, loop.ic, ignore, CORE_GAP);
       const core = this.#laidOnce(start, loop, small, { beside, room: this.#box });
-      return core ? new Map([...core.spots].filter(([ref]) => ref !== loop.ic)) : undefined;
+      const spots = [...(core?.spots ?? [])].filter(([ref]) => ref !== loop.ic);
+      return core && spots.every(([ref, spot]) => this.#isOnBoard(ref, spot)) ? new Map(spots) : undefined;
     }
     const board = ic.angle % 90 === 0 ? start : withPart(start, loop.ic, { at: ic.at, rotation: 0 });
     const wide = this.#laidOnce(board, loop, small, { fits: goesInto(this.#box) });
@@ -676,7 +684,7 @@ class Placing {
     const own = new Set(this.members.find(({ refs }) => refs.includes(loop.ic))!.refs);
     const channel = { gap: rule("LW-517").params.channel, own };
     const pulls = this.pullsFor(loop.ic);
-    for (const offCopper of this.offCopper ? [coreTest(this.offCopper, core), undefined] : [undefined])
+    for (const offCopper of yielding(this.offCopper).map((off) => off && coreTest(off, core)))
       for (const part of pack ? [0] : [1, 0.5, 0]) {
         const company = grow(core.box, marginFor(core.box, 1 + part * (share - 1)));
         const options = { ignore, company, offCopper, ...(pack && { pack: [this.#box.x2, this.#box.y2] as Point }) };
@@ -817,7 +825,7 @@ class Placing {
       return roomy ?? tight;
     };
     const { offCopper } = this;
-    const wishes = [...(offCopper ? [{ offCopper, channel }, { offCopper }] : []), { channel }, {}];
+    const wishes = yielding(offCopper).flatMap((off) => [{ offCopper: off, channel }, { offCopper: off }]);
     let spot: PartSpot | null = null;
     let hasChannel = false;
     for (const wish of wishes) {

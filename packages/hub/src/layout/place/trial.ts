@@ -46,7 +46,7 @@ const BULKY = 0.04;
 /** How far from its region, beyond its own size, a part without room looks for some, in mm. */
 const REACH = 10;
 
-const boxOfPart = (board: BoardFile, ref: string) => boxTaken(board, board.footprint(ref)!);
+export const boxOfPart = (board: BoardFile, ref: string): Box | null => boxTaken(board, board.footprint(ref)!);
 
 /** In mm². Rounded, or of equal parts the larger one would change with their places. */
 export const areaOfPart = (board: BoardFile, ref: string): number => {
@@ -149,5 +149,5 @@ function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, 
   if (!outline) return null;
   const room = commonBox(besideRegion(boxOfPart(board, op.ref)!, region), grow(outline, -rule("LW-502").params.min));
   const pulls = op.op === "place_near" ? [pullTo(board, op.ref, op.anchor) ?? []].flat() : pullsOn(board, op.pulls);
-  return bestSpot(board, op.ref, room, pulls, { ignore: new Set(op.ignore), ...clear, onBoard: true });
+  return bestSpot(board, op.ref, room, pulls, { ignore: new Set(op.ignore), ...clear });
 }

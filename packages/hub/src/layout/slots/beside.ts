@@ -66,9 +66,10 @@ const IN_FRONT = 3;
  * the wished gap only where that leaves it near.
  */
 export function placeNear(board: BoardFile, ref: string, anchor: string, options: SlotOptions = {}): PartSpot {
-  const { offCopper, ...anyhow } = options;
   if (!options.within) return besideVias(board, ref, anchor, options);
-  return (offCopper && found(() => placeIn(board, ref, anchor, options))) ?? placeIn(board, ref, anchor, anyhow);
+  const edge = options.offCopper?.edge;
+  const off = edge && found(() => placeIn(board, ref, anchor, options));
+  return off ?? placeIn(board, ref, anchor, edge ? { ...options, offCopper: edge } : options);
 }
 
 /** The nearest slot; where that has a pad on a via, one hardly farther off, close to other parts if need be. */
@@ -108,13 +109,13 @@ function placeIn(board: BoardFile, ref: string, anchor: string, options: SlotOpt
     const spot = pull && spotFor(board, ref, within, [pull], { ...kept, offLines: true, offCopper });
     if (spot) return spot;
     // Rather on a track, which can go, than far away.
-    if (offCopper) throw failure;
+    if (offCopper?.edge) throw failure;
     try {
       const { within: _region, ...anywhere } = options;
       return slotNear(board, ref, anchor, anywhere);
     } catch {
       const outline = boardOutline(board).box;
-      const last = pull && outline && spotFor(board, ref, grow(outline, -EDGE), [pull], { ...kept, onBoard: true });
+      const last = pull && outline && spotFor(board, ref, grow(outline, -EDGE), [pull], { ...kept, offCopper });
       if (last) return last;
       throw failure;
     }
@@ -190,7 +191,7 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
     const free = antennas.flatMap((antenna) => (overlaps(antenna.box, boxOf([pin.at]), RADIUS) ? antenna.ref : []));
     const round = ["the courtyards around it", ...free.map((ref) => `what ${ref} needs free as an antenna`)];
     const why = isBarred
-      ? "wherever the courtyards leave room, its pads would be too close to copper of other nets, or to an antenna's arm. Take tracks off first that may go (remove_copper before it in the same call), or place it elsewhere."
+      ? "wherever the courtyards leave room, its pads would be too close to copper of other nets, to the board's edge or to an antenna's arm. Take tracks off first that may go (remove_copper before it in the same call), or place it elsewhere."
       : `${round.join(" and ")} leave no room ${gap} mm clear.`;
     throw new Error(`No legal slot for ${ref} within ${RADIUS} mm of ${anchor}${where}: ${why}`);
   }

@@ -1,19 +1,33 @@
-// Keeps a part's pads off copper that stays where it is.
+// Keeps a part's pads off copper that stays where it is, and off the board's edge.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
-import { copperItems, itemObstacles, Obstacles } from "@gavrovesk/kicad/route";
+import { type ClearanceRules, copperItems, itemObstacles, Obstacles } from "@gavrovesk/kicad/route";
 import { offset, type Point } from "@gavrovesk/protocol/point";
-import { fitPads, type PadRules, padTest } from "./fit.js";
+import { fitPads, padTest } from "./fit.js";
 import { turn } from "./taken.js";
 
 /** Tells for a part whether it keeps clear at a place and a final angle. */
-export type OffCopper = (board: BoardFile, part: FootprintInfo) => (at: Point, rotation: number) => boolean;
+export interface OffCopper {
+  (board: BoardFile, part: FootprintInfo): (at: Point, rotation: number) => boolean;
+  /** The same of the board's edge alone: copper can go where there is no room off it, the edge can't. */
+  edge?: OffCopper;
+}
 
-/** Keeps parts off what stands somewhere, but for their own copper. */
-export const keptOff =
-  (standing: Obstacles, rules: PadRules): OffCopper =>
+/** What parts are kept off, and what still where that leaves no room. */
+export const yielding = (off: OffCopper | undefined): (OffCopper | undefined)[] =>
+  off?.edge ? [off, off.edge] : [off];
+
+/** Keeps parts off the board's edge, but for what they cut out themselves. */
+export const offEdge = (rules: ClearanceRules): OffCopper => keptFrom(new Obstacles(), rules);
+
+/** Keeps parts off what stands somewhere, but for their own copper, and off the board's edge. */
+export const keptOff = (standing: Obstacles, rules: ClearanceRules): OffCopper =>
+  Object.assign(keptFrom(standing, rules), { edge: offEdge(rules) });
+
+const keptFrom =
+  (standing: Obstacles, rules: ClearanceRules): OffCopper =>
   (board, part) => {
-    const isClear = padTest(rules, standing, ({ ref }) => ref === part.reference, []);
+    const isClear = padTest(board, part, standing, rules);
     const turns = new Map<number, ReturnType<typeof fitPads>>();
     const padsAt = (rotation: number) => {
       const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
@@ -41,5 +55,5 @@ export const offVias: OffCopper = (board, part) => {
   for (const item of copperItems(board))
     if (item.kind === "via")
       for (const { obstacle, layers } of itemObstacles({ ...item, net: null })) vias.add(obstacle, layers);
-  return keptOff(vias, { clearance: () => TOUCHING, holeClearance: 0 })(board, part);
+  return keptFrom(vias, { clearance: () => TOUCHING, edge: 0 })(board, part);
 };

@@ -10,7 +10,16 @@ import {
 } from "@gavrovesk/kicad/board";
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
-import { boxOfShape, type Obstacle, type Obstacles, obstacles, shapeGap } from "@gavrovesk/kicad/route";
+import {
+  boxOfShape,
+  type ClearanceRules,
+  edgeObstacles,
+  needFrom,
+  type Obstacle,
+  Obstacles,
+  obstacles,
+  shapeGap,
+} from "@gavrovesk/kicad/route";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -26,22 +35,15 @@ import {
   isDrilled,
   movedBox,
   nearest,
+  othersAtEdge,
   ROTATIONS,
   SLACK,
   TIGHT_GAP,
   turn,
 } from "./taken.js";
 
-/** What a part's pads keep from other copper. */
-export interface PadRules {
-  /** What copper of a net needs; null stands for copper without one. */
-  clearance(net: string | null): number;
-  holeClearance: number;
-  /** From the board's edge, cut-outs among it. */
-  edge?: number;
-}
-
-export interface FitOptions extends PadRules {
+export interface FitOptions {
+  rules: ClearanceRules;
   side?: BoardSide;
   near?: Point;
   /** Tracks and vias that will be gone. */
@@ -135,7 +137,7 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
   );
 
   // The copper is looked at last, and only where a place could still be offered.
-  const isClear = padTest(options, standing, isOwn, others);
+  const isClear = padTest(board, part, standing, options.rules, others);
   const isOnBoard = boardTest(board, part);
   const offered: FitSpot[] = [];
   for (const i of order) {
@@ -197,31 +199,40 @@ export function fitPads(
   });
 }
 
-/** Whether a pad's copper keeps clear of all that isn't its part's own, with the part at some place. */
+/**
+ * Whether a pad's copper keeps clear of what stands and isn't its part's own, and of the board's edge, with the part at some
+ * place. Drilled pads keep out of the `others` too.
+ */
 export function padTest(
-  { clearance, holeClearance, edge = 0 }: PadRules,
+  board: BoardFile,
+  part: FootprintInfo,
   standing: Obstacles,
-  isOwn: (obstacle: Obstacle) => boolean,
-  others: readonly Extent[],
+  rules: ClearanceRules,
+  others: readonly Extent[] = [],
 ) {
-  const most = Math.max(holeClearance, edge, standing.largestClearance({ clearance, edge }));
+  const { clearance, hole = 0 } = rules;
+  const edges = new Obstacles();
+  for (const { obstacle, layers } of edgeObstacles(board, othersAtEdge(board, part))) edges.add(obstacle, layers);
+  const most = Math.max(hole, rules.edge, standing.largestClearance(rules));
   const barred = new Map<string, Obstacle>();
   return ({ net, shape: own, box: ownBox, layers, drilled }: FitPad, at: Point): boolean => {
     const box = movedBox(ownBox, at);
     const shape = {
       parts: own.parts.map(({ pts, radius }) => ({ pts: pts.map(([x, y]): Point => [x + at[0], y + at[1]]), radius })),
     };
+    const isClose = (one: Obstacle) => {
+      const need = one.kind === "hole" ? hole : needFrom(net, one, rules);
+      return (one.net === null || one.net !== net) && shapeGap(shape, one.shape) < need - SLACK;
+    };
+    if (edges.near(grow(box, rules.edge), null).some(isClose)) return false;
     const reach = grow(box, Math.max(most, clearance(net)));
-    const around = (layer: string | null) =>
-      standing.near(reach, layer).filter((one) => one.kind !== "keepout" && !isOwn(one));
-    const needFrom = ({ kind, net: other, margin = 0, unplated }: Obstacle) =>
-      kind === "edge" ? edge : Math.max(clearance(net), clearance(other), margin, unplated ? holeClearance : 0);
+    // The edge in there has the part's own cut-outs, which go along with it.
+    const isOther = ({ kind, ref }: Obstacle) => kind !== "keepout" && kind !== "edge" && ref !== part.reference;
+    const around = (layer: string | null) => standing.near(reach, layer).filter(isOther);
     if (drilled) {
       if (others.some((other) => overlaps(box, other.box))) return false;
-      if (around(null).some((one) => one.net !== net && shapeGap(shape, one.shape) < holeClearance)) return false;
+      if (around(null).some((one) => one.net !== net && shapeGap(shape, one.shape) < hole)) return false;
     }
-    const isClose = (one: Obstacle) =>
-      (one.net === null || one.net !== net) && shapeGap(shape, one.shape) < needFrom(one) - SLACK;
     return !layers.some((layer) => {
       // Neighbouring places are mostly barred by the same copper.
       const last = barred.get(layer);

@@ -6,7 +6,7 @@ import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { cuts, overlaps } from "../floorplan/boxes.js";
-import type { OffCopper } from "./copper.js";
+import { type OffCopper, yielding } from "./copper.js";
 import { CUT, LINK, linksOf } from "./lines.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
 import {
@@ -44,13 +44,11 @@ export interface Pull {
 export interface SpotOptions extends Around {
   /** The gap to parts that are not the block's `own`. */
   channel?: { gap: number; own: ReadonlySet<string> };
-  /** Keeps the part out of the outline's notches and cut-outs too, which a region alone does not. */
-  onBoard?: boolean;
   /** Further areas that the part keeps out of. */
   avoid?: readonly Box[];
   /** Keeps the part's pads out of the short lines between others. */
   offLines?: boolean;
-  /** Keeps the part's pads off the tracks that stay. */
+  /** Keeps the part's pads off the tracks that stay, and off the board's edge. */
   offCopper?: OffCopper | undefined;
   /** A box that is to be free together with the part's own, as the part lies now: others will stand there. */
   company?: Box | undefined;
@@ -86,7 +84,7 @@ export function spotFor(
   const lines = options.offLines ? linksOf(partsOf(board), part, isStanding) : [];
   const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
-  const isOnBoard = options.onBoard ? boardTest(board, part) : () => true;
+  const isOnBoard = boardTest(board, part);
   const isClear = options.offCopper?.(board, part) ?? (() => true);
   let best: (PartSpot & { cost: number }) | undefined;
   for (const rotation of options.rotation === undefined ? ROTATIONS : [options.rotation]) {
@@ -123,9 +121,9 @@ export function bestSpot(
   pulls: readonly Pull[],
   { channel, offCopper, ...options }: SpotOptions,
 ): PartSpot | null {
-  for (const off of offCopper ? [{ offCopper }, {}] : [{}])
+  for (const off of yielding(offCopper))
     for (const wide of channel ? [{ channel }, {}] : [{}]) {
-      const spot = spotFor(board, ref, region, pulls, { ...options, ...off, ...wide });
+      const spot = spotFor(board, ref, region, pulls, { ...options, offCopper: off, ...wide });
       if (spot) return spot;
     }
   return null;

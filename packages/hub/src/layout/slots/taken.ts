@@ -167,12 +167,13 @@ export const partsOf = once((board: BoardFile): Parts => {
   return { footprints, extents: extents(board, footprints) };
 });
 
+/** The footprints that draw on the board's edge, but for a part: its own cut-outs go along with it. */
+export const othersAtEdge = (board: BoardFile, part: FootprintInfo): FootprintInfo[] =>
+  board.footprintsWith(writtenLayers(board, new Set(["Edge.Cuts"]))).filter(({ node }) => node !== part.node);
+
 /** Tells whether a box lies on the board. An outline that does not close can't tell, and lets every box pass. */
 export function boardTest(board: BoardFile, part: FootprintInfo): (box: Box) => boolean {
-  const others = board
-    .footprintsWith(writtenLayers(board, new Set(["Edge.Cuts"])))
-    .filter(({ node }) => node !== part.node);
-  const chords = joinLooseEnds(boardOutline(board, others).chords);
+  const chords = joinLooseEnds(boardOutline(board, othersAtEdge(board, part)).chords);
   const { rings, open } = closedRings(chords);
   return rings.length > 0 && open.length === 0 ? (box) => fits(box, chords, 0) : () => true;
 }

@@ -50,11 +50,8 @@ function boardRule(project: unknown, rule: string): number | null {
   return typeof value === "number" && Number.isFinite(value) ? value : null;
 }
 
-/** How far copper keeps off the board's edge, in mm. */
+/** How far copper keeps off the board's edge, in mm; null for a project without the rule. */
 export const copperEdgeRule = (project: unknown): number | null => boardRule(project, "min_copper_edge_clearance");
-
-/** How far copper keeps off a hole, in mm; KiCad's own default for a project without the rule. */
-export const holeClearanceRule = (project: unknown): number => boardRule(project, "min_hole_clearance") ?? 0.25;
 
 /** The least that the board's copper may have, in mm. */
 export interface BoardRules {
@@ -62,6 +59,10 @@ export interface BoardRules {
   minTrack: number | null;
   /** The smallest clearance of a net class, where one has any. */
   classClearance?: number;
+  /** From copper to the board's edge. */
+  edge: number;
+  /** From copper to a hole; KiCad's own default for a project without the rule. */
+  hole: number;
 }
 
 export function boardRules(project: unknown): BoardRules {
@@ -71,6 +72,8 @@ export function boardRules(project: unknown): BoardRules {
   return {
     minClearance: boardRule(project, "min_clearance"),
     minTrack: boardRule(project, "min_track_width"),
+    edge: copperEdgeRule(project) ?? 0.3,
+    hole: boardRule(project, "min_hole_clearance") ?? 0.25,
     ...(clearances.length > 0 && { classClearance: Math.min(...clearances) }),
   };
 }
