@@ -152,10 +152,14 @@ export function strandedVias(board: BoardFile, net: string, places: readonly Poi
   return served.size === 0 ? [] : places.filter((_, i) => !served.has(vias[i]!));
 }
 
-/** Whether a new via would touch copper of its net on a layer. */
-export function viaMeets(board: BoardFile, net: string, at: Point, size: number, layer: string): boolean {
-  const via = newVia(net, at, size, new Set([layer]));
-  return (itemsByNet(board, new Set([net])).get(net) ?? []).some((item) => touch(item, via));
+/** Tells of places whether a new via there would touch copper that reaches a pad on one layer alone. */
+export function viaMeets(board: BoardFile, pad: string, net: string, layer: string, size: number) {
+  const there = (itemsByNet(board, new Set([net])).get(net) ?? []).filter(({ layers }) => layers.has(layer));
+  const joined = islandsOf(there).filter((items) => items.some(({ id }) => id === pad));
+  return (at: Point): boolean => {
+    const via = newVia(net, at, size, new Set([layer]));
+    return joined.some((items) => items.some((item) => touch(item, via)));
+  };
 }
 
 function newVia(net: string, at: Point, size: number, layers: Set<string>): ViaItem {

@@ -308,6 +308,28 @@ describe("Copper operations", () => {
     expect(made.expect.some(({ kind }) => kind === "segment")).toBe(isJoined);
   });
 
+  it("put a via rather where a track leads to its pad than beyond others' tracks, and tell where none does", () => {
+    const pad = part("U1", "0 0", ["A", "0 0", 0.4]);
+    const beside = [0.55, -0.55].map((y) => track("B", `-2 ${y}`, `1.4 ${y}`));
+    const ends = [track("B", "-2 -0.55", "-2 0.55"), track("B", "1.4 -0.55", "1.4 0.55")];
+    const isle = filled("A", "F.Cu", "", -1, 0.85, 1, 3);
+    const near = (...items: string[]) => {
+      const op = { op: "via", net: "A", near: "U1.1", within: 2 } as const;
+      const { segments, expect, warnings } = copperOps(boardOf(pad, ...beside, ...items), [op], settings);
+      const [at] = expect.flatMap((one) => (one.kind === "via" ? [one.at] : []));
+      return { segments, at, warnings };
+    };
+    for (const items of [[], [isle]]) {
+      const { at, ...open } = near(ends[0]!, ...items);
+      expect(open).toEqual({ segments: 1, warnings: [] });
+      expect(at![0]).toBeGreaterThan(1.4);
+      expect(near(...ends, ...items)).toMatchObject({
+        segments: 0,
+        warnings: [expect.stringMatching(/^The via at \S+ \S+ has no track to U1\.1: .* connect \{net: "A", /)],
+      });
+    }
+  });
+
   it("take off for the router only its own items, not what lies across them", () => {
     const crossed = run(wire("C", [0, 14], [4, 14]), wire("C", [2, 13], [2, 15])).board;
     const { uuid } = copperItems(crossed).findLast(({ kind }) => kind === "segment")!;

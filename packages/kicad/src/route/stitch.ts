@@ -43,7 +43,10 @@ export function spiral([x, y]: Point, within: number, step: number): Point[] {
   return offsets.map(({ i, j }) => roundPoint([x + i * step, y + j * step]));
 }
 
-/** The spot nearest to a pad's centre where a via of its net fits, at most `within` mm from the pad's copper. */
+/**
+ * The spot nearest to a pad's centre where a via of its net fits, at most `within` mm from the pad's copper; rather one that
+ * is `wished`, where there is any.
+ */
 export function viaNear(
   board: BoardFile,
   obstacles: Obstacles,
@@ -51,16 +54,20 @@ export function viaNear(
   pad: string,
   via: ViaSize & { within: number },
   rules: ClearanceRules,
+  wished: (spot: Point) => boolean = () => true,
 ): Point {
   const { within, size, drill } = via;
   const { at, shape, net: own } = padByName(board, pad);
   if (own !== net) throw new EditError(`via ${net}: ${pad} is on ${netText(own)}, not ${net}.`);
   const { x1, y1, x2, y2 } = boxOfShape(shape);
   const reach = Math.hypot(Math.max(at[0] - x1, x2 - at[0]), Math.max(at[1] - y1, y2 - at[1])) + within;
-  const spot = spiral(at, reach, SPIRAL_STEP).find(
-    (point) => shapeDistance(shape, point) <= within && viaFits(obstacles, net, point, via, rules).length === 0,
-  );
-  if (spot) return spot;
+  let nearest: Point | undefined;
+  for (const spot of spiral(at, reach, SPIRAL_STEP)) {
+    if (shapeDistance(shape, spot) > within || viaFits(obstacles, net, spot, via, rules).length > 0) continue;
+    if (wished(spot)) return spot;
+    nearest ??= spot;
+  }
+  if (nearest) return nearest;
   throw new EditError(
     `via ${net}: no legal spot within ${within} mm of ${pad} ` +
       `(other copper, its pad and the clearances leave no room for a ${size}/${drill} mm via).`,

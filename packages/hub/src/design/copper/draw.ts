@@ -100,25 +100,33 @@ export function via(run: CopperRun, op: ViaOp): void {
   let built: NewTrack = { segments: [], vias: [], length: 0 };
   let { at } = op;
   if (near !== undefined) {
-    at = viaNear(run.board, standingOn(run.board), net, near, { within, size, drill }, run.rules);
-    if (op.stub ?? isStubWanted(run, net, near, at, size)) built = stub(run, net, near, at);
+    const isJoined = op.stub === undefined ? joinedTo(run.board, net, near, size) : () => op.stub === false;
+    const isServed = (spot: Point) => isJoined(spot) || hasRoom(run, net, near, spot);
+    at = viaNear(run.board, standingOn(run.board), net, near, { within, size, drill }, run.rules, isServed);
+    if (op.stub || (!isJoined(at) && isServed(at))) built = stub(run, net, near, at);
+    else if (!isServed(at))
+      run.warnings.push(
+        `The via at ${fmt(at)} has no track to ${near}: within ${within} mm, other copper leaves none a straight way. ` +
+          `connect {net: "${net}", from: "${near}", to: {via: [${fmt(at)}]}} looks for one round it.`,
+      );
   }
   write(run, net, { ...built, vias: [{ at: at!, size, drill }] }, "via");
 }
 
-/** Whether a via beside a pad would touch nothing on the pad's layer without its track, for which there is room. */
-function isStubWanted(run: CopperRun, net: string, pad: string, at: Point, size: number): boolean {
-  const { board, rules } = run;
+/** Tells of places whether a via there joins a pad without a track of its own, or will once the zones are filled. */
+function joinedTo(board: BoardFile, net: string, pad: string, size: number): (at: Point) => boolean {
   const layer = stubLayer(board, pad);
-  if (viaMeets(board, net, at, size, layer)) return false;
-  const isToFill = zones(board).some(
-    (zone) => zone.net === net && zone.layers.includes(layer) && isUnfilled(zone) && outlineHolds(zone, at),
-  );
-  if (isToFill) return false;
+  const meets = viaMeets(board, pad, net, layer, size);
+  const toFill = zones(board).filter((zone) => zone.net === net && zone.layers.includes(layer) && isUnfilled(zone));
+  return (at) => meets(at) || toFill.some((zone) => outlineHolds(zone, at));
+}
+
+/** Whether there is room for the track from a pad to a via beside it. */
+function hasRoom(run: CopperRun, net: string, pad: string, at: Point): boolean {
   // Nothing is to be told of a track that may not be drawn.
   const { segments } = stub({ ...run, summary: [] }, net, pad, at);
   const tracks = segments.map((segment) => ({ kind: "segment" as const, net, ...segment }));
-  return clearanceHits(standingOn(board), tracks, rules).length === 0;
+  return clearanceHits(standingOn(run.board), tracks, run.rules).length === 0;
 }
 
 function stubLayer(board: BoardFile, pad: string): string {
