@@ -5,7 +5,7 @@ import { type CopperShape, segmentDistance, shapeDistance } from "@gavrovesk/kic
 import type { NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
 import { isInNeck } from "@gavrovesk/kicad/route";
 import { type Gaps, gapsOf } from "@gavrovesk/protocol/impedance";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import type { PlaneProblem } from "@gavrovesk/protocol/wire/impedance";
@@ -18,9 +18,9 @@ import { place } from "./words.js";
 export interface LineSample extends Gaps {
   at: Point;
   layer: string;
-  /** Of the copper there: the track's, or that of a wider pad over it. */
+  /** Of the copper there: the track's, or that of a wider pad over it; of a pair, on the mean of both sides. */
   w: number;
-  /** Whether that is a pad's. */
+  /** Whether pads make it wider. */
   covered: boolean;
   /** The length that it stands for. */
   step: number;
@@ -33,8 +33,9 @@ export interface LineSample extends Gaps {
   narrow: boolean;
   /** Its references that are supplies, as "In2.Cu (+5V)". */
   supplies: string[];
-  /** The gap to the pair's other track. */
+  /** The gap to the pair's other track, and that between the copper of both. */
   s: number | null;
+  apart: number | null;
 }
 
 export interface Surroundings {
@@ -66,29 +67,39 @@ interface Cut {
 export function samplesOf(around: Surroundings, route: NetRoute, partner: NetRoute | null): LineSample[] {
   const routes = partner ? [route, partner] : [route];
   const width = Math.max(...route.path.map((piece) => piece.width));
-  const partnerChords = (partner?.path ?? []).flatMap(({ pts, layer }) => chords(pts).map((ends) => ({ ends, layer })));
+  const partnerChords = (partner?.path ?? []).flatMap(({ pts, layer, width: w }) =>
+    chords(pts).map((ends) => ({ ends, layer, w })),
+  );
   return [...cuts(route)].map(({ step, ...cut }, i, all) => {
     const { at, layer, w } = cut;
     const launch = routes.some((one) => isLaunch(one, at, layer)) || isInNeck([at], w, width, route.pads);
     const beside = nearestChord(partnerChords, cut);
     const s = beside && beside.distance - w;
-    const sides = beside && s! < NEAR * w ? [awayFrom(beside.start, cut)] : [1, -1];
+    const sides = beside && s! < NEAR * w ? [awayFrom(beside.ends[0], cut)] : [1, -1];
     const found = references(around, cut, launch, all[i - 1]);
-    // A pair's gap is that of its tracks.
-    const copper = partner ? cut : withPad(cut, route);
+    const copper = withPad(cut, route);
+    const facing = partner && sides.length === 1 ? { ...cut, at: beside!.at, w: beside!.w } : null;
+    const other = facing && withPad(facing, partner!);
+    const covered = copper !== cut || other !== facing;
+    const gap = covered && other ? gapBetween(copper, other) : 0;
     return {
       at,
       layer,
-      w: copper.w,
-      covered: copper !== cut,
+      w: covered && other ? (copper.w + other.w) / 2 : copper.w,
+      covered,
       step,
       launch,
       ...found,
       ...groundGaps(around, copper, found.refs, sides),
       s,
+      // At a bend, what is across lies beside the other's copper.
+      apart: gap > 0 ? gap : s,
     };
   });
 }
+
+const gapBetween = ({ at, normal, w }: Cut, other: Cut) =>
+  Math.abs(dot(offset(at, other.at), normal)) - (w + other.w) / 2;
 
 /** The same cut, as wide as a pad over the track makes the copper there. */
 function withPad(cut: Cut, { pads }: Pick<NetRoute, "pads">): Cut {
@@ -250,14 +261,21 @@ export function meanGaps(places: readonly (Gaps & Pick<LineSample, "step">)[]): 
   return betweenSides([mean(0), mean(1)]);
 }
 
-function nearestChord(all: readonly { ends: [Point, Point]; layer: string }[], { at, layer }: Cut) {
-  let nearest: { distance: number; start: Point } | null = null;
-  for (const chord of all) {
+function nearestChord(all: readonly { ends: [Point, Point]; layer: string; w: number }[], { at, layer }: Cut) {
+  let nearest: { distance: number; ends: [Point, Point]; w: number } | null = null;
+  for (const { ends, w, ...chord } of all) {
     if (chord.layer !== layer) continue;
-    const apart = segmentDistance(at, ...chord.ends);
-    if (!nearest || apart < nearest.distance) nearest = { distance: apart, start: chord.ends[0] };
+    const apart = segmentDistance(at, ...ends);
+    if (!nearest || apart < nearest.distance) nearest = { distance: apart, ends, w };
   }
-  return nearest;
+  return nearest && { ...nearest, at: nearestOn(nearest.ends, at) };
+}
+
+function nearestOn([a, b]: [Point, Point], to: Point): Point {
+  const run = offset(a, b);
+  const along = dot(offset(a, to), run) / (dot(run, run) || 1);
+  const t = Math.min(Math.max(along, 0), 1);
+  return [a[0] + t * run[0], a[1] + t * run[1]];
 }
 
 const awayFrom = ([x, y]: Point, { at, normal }: Cut) =>

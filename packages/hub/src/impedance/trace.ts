@@ -180,12 +180,13 @@ const NEARER = 0.1;
 const FARTHER = 0.3;
 
 function geometryOf(sample: LineSample, gap: number | null): string {
-  const { layer, refs, w, covered, s, g, gMax, launch, problem } = sample;
+  const { layer, refs, w, covered, apart, g, gMax, launch, problem } = sample;
+  const inTenths = (size: number) => Math.round(Math.log(size) / NEARER);
   const sizes = [
     // A round pad's changes with every step.
-    covered ? `pad ${Math.round(Math.log(w) / NEARER)}` : inSteps(w, 0.0005),
-    isCoupled(sample, gap) ? inSteps(s, 0.002) : null,
-    g && Math.round(Math.log(g) / NEARER),
+    covered ? `pad ${inTenths(w)}` : inSteps(w, 0.0005),
+    isCoupled(sample, gap) ? (covered ? inTenths(apart!) : inSteps(apart, 0.002)) : null,
+    g && inTenths(g),
   ];
   const farther = gMax === undefined ? "even" : gMax && Math.round(Math.log(gMax) / FARTHER);
   return JSON.stringify([layer, refs, sizes, farther, launch, problem !== null]);
@@ -205,7 +206,7 @@ function sectionOf(run: readonly LineSample[], isPair: boolean, gap: number | nu
     to: run.at(-1)!.at,
     length: round3(length),
     w: round3(run.reduce((sum, { w, step }) => sum + w * step, 0) / length),
-    s: coupled ? round3(run.reduce((sum, sample) => sum + sample.s! * sample.step, 0) / length) : null,
+    s: coupled ? round3(run.reduce((sum, sample) => sum + sample.apart! * sample.step, 0) / length) : null,
     ...meanGaps(run),
     kind: launch ? "launch" : !isPair ? "line" : coupled ? "coupled" : "uncoupled",
     z: null,

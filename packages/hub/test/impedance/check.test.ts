@@ -90,6 +90,25 @@ describe("the check of routed lines", () => {
     expect(lines[0]!.whole).toBeCloseTo(45.1, 1);
   });
 
+  it("measures a pair under wider pads as their copper, whichever of its tracks they lie over", async () => {
+    const solver = async ({ w, s }: ImpedanceInput) => ({ z0: 50, zdiff: 100 * (s! / w!), delay: 6 });
+    const rect = 'smd rect (layers "F.Cu")';
+    const ends = (b: number) =>
+      ["U1 0", "J1 3"].map((end, i) => {
+        const [ref, x] = end.split(" ") as [string, string];
+        return part(ref, `${x} 0`, ["A", "0 0", 1, rect], ["B", "0 1.2", i === 0 ? 1 : b, rect]);
+      });
+    const wires = [0, 1.2].map((y, i) => track(["A", "B"][i]!, `0 ${y}`, `3 ${y}`, { width: 0.6 }));
+    const traced = traceLines(boardOf(STACKUP, ...ends(0.6), ...wires, plane("In1.Cu")), [USB]);
+    const { lines } = await impedanceCheck(traced, solver, fabOf());
+    expect(lines[0]!.sections).toMatchObject([
+      { w: 1, s: 0.2, z: 20, length: 0.5 },
+      { w: 0.6, s: 0.6, z: 100, length: 2 },
+      { w: 0.8, s: 0.4, z: 50, length: 0.5 },
+    ]);
+    expect(lines[0]).toMatchObject({ coupled: 3, uncoupled: 0 });
+  });
+
   it("warns of a line between two pads that misses its target for want of ground on one side", async () => {
     const solver = async ({ g }: ImpedanceInput) => ({ z0: g === undefined ? 80 : 50, zdiff: null, delay: 6 });
     const pads = [part("L1", "0 0", ["A", "0 0", 0.6]), part("L2", "1.4 0", ["A", "0 0", 0.6])];
