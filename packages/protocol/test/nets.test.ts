@@ -1,5 +1,5 @@
 import { distributorOf, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
-import { lastSegment, netAliases, netKind, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { lastSegment, netAliases, netKind, netSpelling, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { expect, test } from "vitest";
 
 test("net names are unescaped and cut", () => {
@@ -27,6 +27,12 @@ test("a net is found however somebody writes it", () => {
     expect(aliases.get(alias)).toEqual(["/USB/D{slash}N"]);
   // A net's own name is never shared with one that only reads like it.
   expect(aliases.get("D/N")).toEqual(["D/N"]);
+});
+
+test("a net is spelt as the design has it, unless it could be another", () => {
+  const names = ["/USB/D{slash}N", "A/B", "/x/C/D", "/x/C{slash}D", "/x{slash}C/D"];
+  const written = ["/USB/D/N", "/USB/D{slash}N", "A{slash}B", "/x/C/D", "/x{slash}C{slash}D", "D/N"];
+  expect(written.map(netSpelling(names))).toEqual([names[0], names[0], "A/B", "/x/C/D", written[4], "D/N"]);
 });
 
 test("part numbers are found in a part's fields", () => {

@@ -5,6 +5,7 @@ import { type BoardFile, copperLayers, segmentDistance } from "@gavrovesk/kicad/
 import { type NetPad, type NetPiece, type NetRoute, type NetStub, netRoute } from "@gavrovesk/kicad/netpath";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import type { Gaps } from "@gavrovesk/protocol/impedance";
+import { netSpelling } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -85,7 +86,8 @@ export function traceDesign(
 
 /** The controlled lines of a class table. */
 export function traceLines(board: BoardFile, rows: readonly LineClass[], choice: LineChoice = {}): TracedBoard {
-  const { nets = [], uncontrolled } = choice;
+  const { uncontrolled } = choice;
+  const nets = choice.nets?.length ? choice.nets.map(netSpelling(board.netNames())) : [];
   const measured = (net: string) => uncontrolled === true && board.netNames().includes(net);
   const lines = nets.length > 0 ? linesOfNets(rows, nets, measured) : controlledLines(rows);
   const stackup = readStackup(board);

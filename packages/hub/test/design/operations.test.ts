@@ -49,6 +49,12 @@ it("names what is in the way of all tracks of a call at once", async () => {
   await expect(refused).rejects.not.toThrow(/\(C on /);
 });
 
+it("takes a net by the name that KiCad's reports have for it", async () => {
+  const on = boardOf(part("U1", "0 0", ["/D{slash}N", "0 0"]), part("U2", "10 0", ["/D{slash}N", "0 0"]));
+  const { board: after, nets } = await run([track("/D/N", 0)], emptyLayout(), on);
+  expect([copperItems(after!).map(({ net }) => net), [...nets]]).toEqual([["/D{slash}N"], ["/D{slash}N"]]);
+});
+
 it("draws tracks as the classes are that the same call has changed", async () => {
   const row = { id: "all", kind: "signal", kicad: "Default", nets: ["A"], pairs: [], width: 0.4 };
   const layout = { ...emptyLayout(), classes: [row] } as unknown as LayoutRecord;

@@ -84,7 +84,7 @@ async function ownBoard(pads: Record<string, [net: string, at: string, kind?: st
   const nets = unique(Object.values(pads).map(([net]) => net));
   const parts = Object.entries(pads).map(([ref, [net, at, kind]]) => part(ref, at, [net, "0 0", 1, kind]));
   const named = (text: string) =>
-    text.replace(/\(net "(\w+)"\)/g, (name, net) =>
+    text.replace(/\(net "([^"]+)"\)/g, (name, net) =>
       kicadMajor() >= 10 ? name : `(net ${nets.indexOf(net) + 1} "${net}")`,
     );
   const design = scratch("supply");
@@ -167,15 +167,18 @@ test("no stitching via stands where the pour, as the same call leaves it, reache
 });
 
 test("a pad that tracks leave too few spokes into its pour gets a piece of track", async () => {
+  // KiCad's reports, which agents read, write it plainly.
+  const [net, plain] = ["GND{slash}0V", "GND/0V"];
   const { edit, open } = await ownBoard({
-    ...{ J1: ["GND", "10 10"], J2: ["GND", "30 10"], U1: ["A", "14 8.7"], U2: ["A", "14 11.3"] },
+    ...{ J1: [net, "10 10"], J2: [net, "30 10"], U1: ["A", "14 8.7"], U2: ["A", "14 11.3"] },
   });
   const round = [[14, 8.7], [8.7, 8.7], [8.7, 11.3], [14, 11.3]]; // biome-ignore format: a line's corners
   const drawn = { op: "track", net: "A", layer: "F.Cu", points: round };
-  expect(await edit(drawn, area("GND", ["F.Cu"], [0, 0], [40, 20]))).toContain('route_step {nets: ["GND"]} gives');
+  const pour = { ...area(net, ["F.Cu"], [0, 0], [40, 20]), name: "ground" };
+  expect(await edit(drawn, pour)).toContain(`route_step {nets: ["${plain}"]} gives`);
   expect(await open()).toMatchObject([{ type: "starved_thermal" }]);
-  expect(await edit({ op: "route_step", nets: ["GND"] })).toMatch(
-    /^Saved.*a piece of track, which KiCad counts as one, leads from each: J1\.1 \(GND\)/s,
+  expect(await edit({ op: "route_step", nets: [plain] })).toMatch(
+    /^Saved.*a piece of track, which KiCad counts as one, leads from each: J1\.1 \(GND\{slash\}0V\)/s,
   );
   expect(await open()).toEqual([]);
 });

@@ -1,5 +1,6 @@
 // Net names as KiCad writes them ("/usb/D{slash}N", "Net-(U1-FB)") and as people and agents do ("D/N").
 
+import { groupBy } from "../lists.js";
 import type { NetlistNet } from "./reports.js";
 
 const NET_ESCAPES: Readonly<Record<string, string>> = {
@@ -19,6 +20,21 @@ const NET_ESCAPES: Readonly<Record<string, string>> = {
 /** KiCad's own words in braces as the characters they stand for. */
 export const unescapeNet = (name: string): string =>
   name.replace(/\{([a-z]+)\}/g, (whole, word) => (Object.hasOwn(NET_ESCAPES, word) ? NET_ESCAPES[word]! : whole));
+
+/**
+ * How a design writes a net that somebody names with or without KiCad's words in braces: its reports have none. A name that
+ * could stand for several nets, or for none, stays as it is.
+ */
+export function netSpelling(names: Iterable<string>): (written: string) => string {
+  const known = new Set(names);
+  let plain: Map<string, string[]> | undefined;
+  return (written) => {
+    if (known.has(written)) return written;
+    plain ??= groupBy(known, unescapeNet);
+    const [name = written, ...others] = plain.get(unescapeNet(written)) ?? [];
+    return others.length === 0 ? name : written;
+  };
+}
 
 /** A name without its sheet path. A name that KiCad made up of a pin is never cut: its pin may hold a slash. */
 export function lastSegment(name: string): string {

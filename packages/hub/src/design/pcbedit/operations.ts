@@ -31,7 +31,7 @@ import { boardMajor } from "../../layout/walk/project.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
 import type { CopperSettings } from "../copper/types.js";
-import { type CopperStep, connectJob, connectLayer, copperOps, rulesOf, zoneNet } from "../copper.js";
+import { type CopperStep, connectJob, connectLayer, copperOps, inBoardNames, rulesOf, zoneNet } from "../copper.js";
 import type { ConnectOp, EdgeOp, TrackOp } from "../pcbops/types.js";
 import {
   type CopperOp,
@@ -156,7 +156,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
   const run = new Operations(job, edited, hub, settings, signal);
   // What else can't be drawn is told in the same answer.
   const refused: string[] = [];
-  for (const op of job.ops) {
+  for (const op of read ? inBoardNames(read, job.ops) : job.ops) {
     if (refused.length > 0 && op.op === "connect") continue;
     try {
       edited.ops.push(await run.carryOut(op));

@@ -15,6 +15,7 @@ import {
   spokesIn,
   spokesOn,
 } from "@gavrovesk/kicad/steproute";
+import { netSpelling } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
@@ -290,9 +291,14 @@ function arePlanesAlone(step: RoutingStep, board: BoardFile): boolean {
 }
 
 /** The step that a call means. */
-function stepOf({ step, nets, layers, viaBudget }: RouteStepOp, layout: LayoutRecord, board: BoardFile): RoutingStep {
-  if (nets) {
+function stepOf(
+  { step, nets: asked, layers, viaBudget }: RouteStepOp,
+  layout: LayoutRecord,
+  board: BoardFile,
+): RoutingStep {
+  if (asked) {
     const names = board.netNames();
+    const nets = asked.map(netSpelling(names));
     const missing = nets.filter((net) => !names.includes(net));
     if (missing.length > 0)
       refuse(`Not done: ${shortNet(board, missing) ?? `${board.file} has no net ${missing.join(", ")}.`}`);

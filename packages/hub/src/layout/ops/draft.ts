@@ -2,6 +2,7 @@
 // which reason its sender reads.
 
 import type { Author } from "@gavrovesk/protocol/events";
+import { netSpelling } from "@gavrovesk/protocol/kicad/nets";
 import { type ClassKind, isLayoutSlug } from "@gavrovesk/protocol/layout";
 import type { ProposedClass, RuleHit } from "@gavrovesk/protocol/layout/status";
 import { plainOrder } from "@gavrovesk/protocol/order";
@@ -183,9 +184,14 @@ export function checkVia(field: string, via: { size: number; drill: number } | n
 
 const sortedOnce = (names: readonly string[]) => [...new Set(shortLines(names))].sort(plainOrder);
 
-export function netList({ context: { names } }: Draft, given: readonly string[], field = "nets"): string[] {
+/** How the design writes a net that is named. */
+export const spelling = ({ context: { names } }: Draft): ((net: string) => string) =>
+  names ? netSpelling(names.nets) : (net) => net;
+
+export function netList(draft: Draft, given: readonly string[], field = "nets"): string[] {
+  const { names } = draft.context;
   if (given.length > LIMITS.nets) refuse(`at most ${LIMITS.nets} ${field}.`);
-  const nets = sortedOnce(given);
+  const nets = sortedOnce(shortLines(given).map(spelling(draft)));
   const unknown = nets.filter((net) => names && !names.nets.has(net));
   if (unknown.length > 0)
     refuse(`${firstFew(unknown, 5, ", ")}: no such net in the design. Use full net names (board_get or nets_find).`);

@@ -20,6 +20,7 @@ import {
   setShared,
   setTexts,
   slugged,
+  spelling,
 } from "./draft.js";
 
 type ClassOp = LayoutOp<"class">;
@@ -96,7 +97,8 @@ function takeNets({ context: { proposal, names } }: Draft, row: ClassRow): void 
 }
 
 function pairList(draft: Draft, given: ClassRow["pairs"]): ClassRow["pairs"] {
-  const pairs = given.map(([p, n]): [string, string] => [p.trim(), n.trim()]);
+  const spelt = spelling(draft);
+  const pairs = given.map(([p, n]): [string, string] => [spelt(p.trim()), spelt(n.trim())]);
   if (pairs.some(([p, n]) => p === "" || n === "" || p === n))
     refuse("pairs: [P, N] net names, two different nets each.");
   netList(draft, pairs.flat(), "pair nets");
