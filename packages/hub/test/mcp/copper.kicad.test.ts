@@ -183,6 +183,19 @@ test("a pad that tracks leave too few spokes into its pour gets a piece of track
   expect(await open()).toEqual([]);
 });
 
+test("a call's own via budget is told to be unknown to the plan, which allows fewer vias", async () => {
+  const { call, edit } = await ownBoard({
+    ...{ U1: ["A", "1.2 10"], U2: ["A", "38.8 10"], J1: ["B", "20 5"], J2: ["B", "20 15"] },
+  });
+  const across = [[1.2, 10], [38.8, 10]]; // biome-ignore format: a line's ends
+  const row = { op: "class", id: "slow", kind: "signal", kicad: "SLOW", nets: ["B"], reason: "for the test" };
+  await call("layout_edit", { ops: [{ ...row, viaBudget: 0 }] });
+  const route = { op: "route_step", nets: ["B"], viaBudget: 2 };
+  const drawn = await edit({ op: "track", net: "A", layer: "F.Cu", points: across }, route);
+  expect(drawn).toMatch(/1 of 1 connection drawn, 2 vias.*LW-604 counts the vias of B by the plan's\./s);
+  expect(drawn).toContain('record it: layout_edit class {id: "slow", viaBudget: 2, reason}.');
+});
+
 test("a step moves what another step drew where that leaves it no way, and nothing drawn by hand", async () => {
   const { edit, open } = await ownBoard({
     ...{ U1: ["A", "1.2 10"], U2: ["A", "38.8 10"], J1: ["B", "20 9"], J2: ["B", "20 15"] },

@@ -21,6 +21,7 @@ import { distance } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { isGround } from "../../layout/checks/routing/planes.js";
+import { beyondPlan } from "../../layout/checks/routing/vias.js";
 import { heatNote, heatVias } from "../../layout/heatvias.js";
 import { matchNote, matchVias } from "../../layout/matchvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
@@ -180,6 +181,7 @@ async function draw(
     feet.length > 0 && matchNote(feet),
     belowLinesNote([...routed, ...rejoined], spec),
     hangingNote(result.board, step.nets),
+    call.nets !== undefined && planNote(step, layout, result.board),
     unknown !== null &&
       `DRC did not run on the routed board (${unknown}): pads may have too few spokes into their pours.`,
   ].filter((note) => typeof note === "string");
@@ -192,6 +194,16 @@ async function draw(
     ...feet,
   ];
   return { ok: true, ops, notes };
+}
+
+/** Tells that nobody but this call knows of its via budget, where the plan's is less than the nets took. */
+function planNote(step: RoutingStep, layout: LayoutRecord, board: BoardFile): string | null {
+  const { viaBudget } = step;
+  if (viaBudget === null) return null;
+  const over = beyondPlan({ board, layout, deltaT: layout.settings.deltaT }, step);
+  if (over.length === 0) return null;
+  const calls = unique(over.map(({ allowing }) => `layout_edit ${allowing}, viaBudget: ${viaBudget}, reason}`));
+  return `The viaBudget of ${viaBudget} is this call's alone, and LW-604 counts the vias of ${over.map(({ net }) => net).join(", ")} by the plan's. Where it is to hold, record it: ${calls.join("; ")}.`;
 }
 
 function refuseFor(error: Error): never {

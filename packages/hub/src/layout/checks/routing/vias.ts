@@ -10,11 +10,11 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { isCrystal } from "../../classify/names.js";
-import type { LayoutRecord } from "../../model.js";
+import type { LayoutRecord, RoutingStep } from "../../model.js";
 import { rule } from "../../rules.js";
-import { tellOnce, type Verdicts } from "../verdicts.js";
+import { judged, tellOnce, type Verdicts } from "../verdicts.js";
 import { mm, spot } from "../words.js";
-import { groundVias, isFast, type Routed, type RoutedNet } from "./nets.js";
+import { groundVias, isFast, type Routed, type RoutedNet, type RoutingInput, routedOf } from "./nets.js";
 
 /** Vias spoil these lines themselves, so that no plan can allow them more. */
 const STRICT = new Set(["rf", "diff", "crystal"]);
@@ -51,6 +51,25 @@ function budgetKind({ row, pads }: RoutedNet) {
 function plannedBudget({ name, row }: RoutedNet, { steps }: LayoutRecord): number | null {
   const own = steps.flatMap(({ nets, viaBudget }) => (viaBudget !== null && nets.includes(name) ? viaBudget : []));
   return own.length > 0 ? Math.max(...own) : (row?.viaBudget ?? null);
+}
+
+/**
+ * The nets whose vias the check holds against the plan, though a step that the plan lacks allowed them, with what of the plan
+ * could allow them, too.
+ */
+export function beyondPlan(input: Omit<RoutingInput, "nets">, step: RoutingStep): { net: string; allowing: string }[] {
+  const { steps, classes } = input.layout;
+  const over = (steps: RoutingStep[]) => {
+    const routed = routedOf({ ...input, layout: { ...input.layout, steps }, nets: new Set(step.nets) });
+    return judged((out) => viaBudgets(out, routed)).hits.map(({ target }) => target);
+  };
+  const anyway = over([...steps, step]);
+  return over(steps).flatMap((net) => {
+    if (anyway.includes(net)) return [];
+    const own = steps.find(({ nets, viaBudget }) => viaBudget !== null && nets.includes(net));
+    const row = classes.find(({ nets }) => nets.includes(net));
+    return { net, allowing: own ? `step {id: "${own.id}"` : `class {id: "${row!.id}"` };
+  });
 }
 
 export function returnVias(out: Verdicts, { board, layout, nets }: Routed) {
