@@ -2,7 +2,9 @@ import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { impedanceCheck } from "@gavrovesk/hub/impedance/check";
 import { traceLines } from "@gavrovesk/hub/impedance/trace";
 import { checkRouting, measurable } from "@gavrovesk/hub/layout/checks/routing";
-import type { ClassRow, LayerPlan, RoutingStep } from "@gavrovesk/hub/layout/model";
+import { beyondPlan } from "@gavrovesk/hub/layout/checks/routing/vias";
+import type { ClassRow, LayerPlan, LayoutRecord, RoutingStep } from "@gavrovesk/hub/layout/model";
+import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { SOLVED, takeSolved } from "@gavrovesk/hub/layout/solve";
 import { calc } from "@gavrovesk/tline/calc";
 import { describe, expect, it } from "vitest";
@@ -325,6 +327,36 @@ describe("The rules on routed copper", () => {
     };
     const over = "info A: A: 3 vias on 1 connection; the budget is 1 per connection.";
     expect([4, null, 1].map(told)).toEqual([[], [], [over]]);
+  });
+
+  it("tell all of a net's corners but those that are waived", () => {
+    const drawn = ["0 0", "5 0", "4 0", "4 5", "3.9 0"];
+    const decided = (names: string[]) => [
+      item<LayoutRecord["decisions"][number]>({ id: "D1", kind: "waiver", rule: "LW-605", target: "A", names }),
+    ];
+    const told = (drawn: string[], names: string[] = []) =>
+      check("routing", { board: boardOf(...path("A", ...drawn)) }, { classes: [SIGNAL], decisions: decided(names) })
+        .hits.filter(({ rule }) => rule === "LW-605")
+        .map(({ text, names }) => [text, names]);
+    const fold = "fold at 5, 0";
+    const [both] = told(drawn);
+    expect(both).toEqual([
+      "A: the track folds back on itself at 5, 0; a corner under 90° at 4, 5 (an acid trap).",
+      [fold, "corner at 4, 5"],
+    ]);
+    expect(told(drawn, [fold])).toEqual([["A: a corner under 90° at 4, 5 (an acid trap).", ["corner at 4, 5"]]]);
+  });
+
+  it("know what a call's own via budget allows beyond the plan's", () => {
+    const board = boardOf(...["A", "RF"].flatMap((net) => ["1 1", "2 2", "3 3"].map((at) => via(net, at))));
+    const beyond = (budget: number, steps: RoutingStep[] = []) =>
+      beyondPlan(
+        { board, layout: planOf({ classes: [SIGNAL, feed], steps }), deltaT: 20 },
+        namedStep(["A", "RF"], [], budget),
+      );
+    expect([2, 3].map((budget) => beyond(budget))).toEqual([[], [{ net: "A", allowing: `class {id: "${SIGNAL.id}"` }]]);
+    const step = item<RoutingStep>({ id: "RS-1", nets: ["A"], viaBudget: 1 });
+    expect(beyond(3, [step])).toEqual([{ net: "A", allowing: 'step {id: "RS-1"' }]);
   });
 
   it("tell the layers' directions and the steps that are left", () => {

@@ -3,9 +3,9 @@
 import { angleOf } from "@gavrovesk/kicad/route";
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { percent, plural } from "@gavrovesk/protocol/text";
+import { firstFew, percent, plural } from "@gavrovesk/protocol/text";
 import { rule } from "../../rules.js";
-import type { Verdicts } from "../verdicts.js";
+import { tellOnce, type Verdicts } from "../verdicts.js";
 import { some, spot } from "../words.js";
 import { landsOf } from "./lands.js";
 import { endKey, lengthOf, type Routed, type Seg } from "./nets.js";
@@ -15,23 +15,35 @@ const SLACK = 0.5;
 /** A layer with less track, in mm, has no direction to speak of. */
 const LEAST_LENGTH = 10;
 
-export function corners(out: Verdicts, { board, nets }: Routed) {
+/** What is said of a corner by its kind, the gravest first. */
+const CORNERS = {
+  fold: (at: string) => `the track folds back on itself at ${at}`,
+  corner: (at: string) => `a corner under 90° at ${at} (an acid trap)`,
+  bend: (at: string) => `a bend sharper than 45° at ${at} on an RF path`,
+};
+const GRAVEST = Object.keys(CORNERS) as (keyof typeof CORNERS)[];
+
+function kindOf(angle: number, isRf: boolean): keyof typeof CORNERS | null {
+  if (angle < 1) return "fold";
+  if (angle < 90 - SLACK) return "corner";
+  return isRf && angle < 135 - SLACK ? "bend" : null;
+}
+
+export function corners(out: Verdicts, { board, layout, nets }: Routed) {
   const { tiny } = rule("LW-605").params;
   const crumbs: { name: string; segs: Seg[] }[] = [];
   for (const { name, row, segs } of nets) {
     const straight = segs.filter(({ isArc }) => !isArc);
     const lands = landsOf(board, name);
-    const all = cornersOf(straight).filter(({ at, angle, layer }) => angle < 135 && !lands.hold(at, layer));
-    const tell = (what: string, under: number, text: (at: string) => string) => {
-      const at = all.find(({ angle }) => angle < under)?.at;
-      if (at) out.hit("LW-605", name, `${name}: ${text(spot(at))}.`, { names: [what], at });
-      return at !== undefined;
-    };
-    const isTold =
-      tell("fold", 1, (at) => `the track folds back on itself at ${at}`) ||
-      tell("corner", 90 - SLACK, (at) => `a corner under 90° at ${at} (an acid trap)`);
-    if (!isTold && row?.kind === "rf")
-      tell("bend", 135 - SLACK, (at) => `a bend sharper than 45° at ${at} on an RF path`);
+    const sharp = cornersOf(straight).flatMap(({ at, angle, layer }) => {
+      const kind = kindOf(angle, row?.kind === "rf");
+      return kind && !lands.hold(at, layer) ? { name: `${kind} at ${spot(at)}`, kind, at } : [];
+    });
+    sharp.sort((a, b) => GRAVEST.indexOf(a.kind) - GRAVEST.indexOf(b.kind));
+    tellOnce(out, layout, ["LW-605", name], sharp, (left) => {
+      const told = left.map(({ kind, at }) => CORNERS[kind](spot(at)));
+      return `${name}: ${firstFew(told, 3, "; ")}.`;
+    });
     const short = straight.filter(
       ({ a, b, length, layer }) => length < tiny && !(lands.hold(a, layer) && lands.hold(b, layer)),
     );
@@ -49,7 +61,7 @@ export function corners(out: Verdicts, { board, nets }: Routed) {
     "LW-605",
     "tiny segments",
     `${count} under ${tiny} mm on ${plural(crumbs.length, "net")}: ${list}; cleanup removes them where the copper meets without them.`,
-    { at: crumbs[0]!.segs[0]!.a, severity: "info" },
+    { at: crumbs[0]!.segs[0]!.a, severity: "info", names: crumbs.map(({ name }) => name) },
   );
 }
 
