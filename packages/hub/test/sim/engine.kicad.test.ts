@@ -105,6 +105,14 @@ it("shares one run among its callers, runs it again when its starter stops, and 
   await expect(cache.vectors("../runs")).rejects.toThrow("No such run.");
 });
 
+it("takes what a load alone makes of a net for no voltage", async () => {
+  const cache = new RunCache(scratch("floating"), 2);
+  const kept = async (run: string, cards: string) =>
+    (await cache.cachedOrRun(run, jobOf(`${cards}\n.op`), { ...WANTED, analysis: "op" }, PATIENT)).series;
+  expect(await kept("aaaaaaaa", "I1 a 0 1m\nR1 a 0 1T")).toMatchObject([{ probe: "V(A)", undriven: true }]);
+  expect(await kept("bbbbbbbb", "I1 a 0 1m\nR1 a 0 1k")).not.toMatchObject([{ undriven: true }]);
+});
+
 /** Each is put behind a plain diode. RUN is a program that leaves a file. */
 const HOSTILE = {
   comment: "*# shell RUN",

@@ -114,6 +114,9 @@ function* pieces(columns: readonly Column[], length: number): Generator<Uint8Arr
     }
 }
 
+/** In volts: where a load draws from a net that nothing supplies, ngspice goes on to what its least conductance gives. */
+const FLOATING = 5e5;
+
 function scaleUnit(name: string): string {
   if (name === "time") return "s";
   if (name === "frequency") return "Hz";
@@ -137,12 +140,15 @@ function seriesOf(
   }
   const find = vectorFinder({ vectors });
   const dead = new Set(undriven.map((node) => `v(${node})`));
-  const toldOf = (read: readonly string[]) =>
-    read.some((name) => dead.has(name)) ? ({ undriven: true } as const) : {};
+  const floats = (vector: EngineVector | undefined) => vector?.re.some((value) => Math.abs(value) >= FLOATING);
+  const toldOf = (unit: string, read: readonly string[], found: readonly (EngineVector | undefined)[]) => {
+    const isFloating = analysis !== "ac" && unit === "V" && found.some(floats);
+    return isFloating || read.some((name) => dead.has(name)) ? ({ undriven: true } as const) : {};
+  };
   for (const { probe, unit, vectors: needed } of probes) {
     const [plus, minus] = needed.map((name) => (name === GROUND_VECTOR ? undefined : find(name)));
     if (needed.some((name) => name !== GROUND_VECTOR && !find(name))) missing.push(probe);
-    else series.push({ probe, unit, plus, minus, ...toldOf(needed) });
+    else series.push({ probe, unit, plus, minus, ...toldOf(unit, needed, [plus, minus]) });
   }
   const keys = new Set(series.map(({ probe }) => probeKey(probe)));
   for (const plus of analysis === "op" ? vectors : []) {
@@ -150,7 +156,7 @@ function seriesOf(
     if (label === null || keys.has(probeKey(label))) continue;
     keys.add(probeKey(label));
     const unit = label.startsWith("I(") ? "A" : "V";
-    series.push({ probe: label, unit, plus, ...toldOf([`v(${plus.name.toLowerCase()})`]) });
+    series.push({ probe: label, unit, plus, ...toldOf(unit, [`v(${plus.name.toLowerCase()})`], [plus]) });
   }
   return series;
 }
