@@ -109,6 +109,8 @@ it("records a schematic edit as the chat's own version, the person's on the proj
 });
 
 it("keeps what the person saved during a step out of the agent's own restore", async () => {
+  // Without KiCad, board and schematic can't be compared after it.
+  vi.spyOn(console, "error").mockImplementation(() => {});
   const scene = await ready();
   const { hub, projectId, root } = scene;
   const place = [{ op: "place" }] as unknown as SchEditInput["ops"];

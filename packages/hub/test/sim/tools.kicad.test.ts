@@ -133,8 +133,10 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   writeFileSync(sheet, drawn.replace('"Value" "1K"', '"Value" "2K"'));
   // KiCad can't tell which, until it answers again.
   const busy = vi.spyOn(sim.engine, "install").mockRejectedValue(new Error("busy"));
+  const logged = vi.spyOn(console, "error").mockImplementation(() => {});
   expect((await outcomes())[0]).toBe("stale 1 pass");
-  busy.mockRestore();
+  await expect.poll(() => logged.mock.calls.length).toBe(5);
+  for (const mock of [busy, logged]) mock.mockRestore();
   vi.setSystemTime(Date.now() + 60_000);
   await expect.poll(statuses).toEqual(["ok", "stale", "stale", "stale", "fail"]);
   vi.useRealTimers();
