@@ -59,9 +59,8 @@ export interface BoardRules {
   minTrack: number | null;
   /** The smallest clearance of a net class, where one has any. */
   classClearance?: number;
-  /** From copper to the board's edge. */
+  /** From copper to the board's edge and to a hole; KiCad's own defaults for a project without the rules. */
   edge: number;
-  /** From copper to a hole; KiCad's own default for a project without the rule. */
   hole: number;
 }
 
@@ -72,7 +71,7 @@ export function boardRules(project: unknown): BoardRules {
   return {
     minClearance: boardRule(project, "min_clearance"),
     minTrack: boardRule(project, "min_track_width"),
-    edge: copperEdgeRule(project) ?? 0.3,
+    edge: copperEdgeRule(project) ?? 0.5,
     hole: boardRule(project, "min_hole_clearance") ?? 0.25,
     ...(clearances.length > 0 && { classClearance: Math.min(...clearances) }),
   };
