@@ -600,6 +600,12 @@ test("cleaning up parts two tracks that leave one pad on top of each other", () 
     remove: [],
     extend: [{ item: { uuid: "0 0>9 0" }, start: [4, 0], end: [9, 0] }],
   });
+  // one of two that are the same goes
+  const twins = [track("A", "0 0", "4 0"), track("A", "4 0", "0 0"), track("A", "4 0", "4 5")];
+  expect(cleanupSet(board(...items.slice(0, 2), ...twins), ["A"])).toMatchObject({
+    remove: [{ uuid: "0 0>4 0" }],
+    extend: [],
+  });
 });
 
 test("vias go where they fit", () => {

@@ -6,7 +6,7 @@ import {
   settleCopper,
   zoneNet,
 } from "@gavrovesk/hub/design/copper";
-import { isRouted } from "@gavrovesk/hub/design/copper/routed";
+import { isRouted, routedUuids } from "@gavrovesk/hub/design/copper/routed";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import type { ClassRow } from "@gavrovesk/hub/layout/model";
 import { copperItems } from "@gavrovesk/kicad/route";
@@ -408,10 +408,38 @@ describe("Copper operations", () => {
     expect([merged(true, true), merged(true, false), merged(false, true)]).toEqual([[true], [false], [false]]);
   });
 
-  it("know the router's tracks where they lie on each other", () => {
-    const pads = boardOf(part("R1", "0 0", ["C", "0 0"], ["C", "2 0"]));
-    const twice = [1, 2].map(() => ({ ...wire("C", [0, 0], [2, 0]), routed: true }));
-    expect(copperItems(copperOps(pads, twice, settings).board).map(isRouted)).toEqual([true, true]);
+  it("know the router's tracks where they lie on each other, as on earlier boards", () => {
+    const pads = part("R1", "0 0", ["C", "0 0"], ["C", "2 0"]);
+    const names = routedUuids({
+      kind: "segment",
+      layer: "F.Cu",
+      points: [
+        [0, 0],
+        [2, 0],
+      ],
+      width: 0.2,
+      drill: 0,
+    });
+    const twice = names.slice(0, 2).map((uuid) => track("C", "0 0", "2 0").replace(/uuid "[^"]*"/, `uuid "${uuid}"`));
+    expect(copperItems(boardOf(pads, ...twice)).map(isRouted)).toEqual([true, true]);
+  });
+
+  it("draw nothing that the router finds where tracks of the net lie already", () => {
+    const pads = boardOf(part("R1", "0 0", ["C", "0 0"], ["C", "8 0"], ["C", "8 3"]));
+    const first = wire("C", [0, 0], [4, 0], [7, 3], [8, 3]);
+    const long = wire("C", [0, 0], [8, 0]);
+    const back = wire("C", [8, 3], [7, 3], [4, 0], [0, 0]);
+    const linesOf = (...ops: CopperOp[]) =>
+      copperItems(copperOps(pads, ops, settings).board).map(({ points }) => points.join(" "));
+    const besideFirst = (...ops: (typeof first & { width?: number })[]) => {
+      const all = linesOf(...[first, ...ops].map((op) => ({ ...op, routed: true })));
+      for (const line of linesOf(first)) all.splice(all.indexOf(line), 1);
+      return all;
+    };
+    expect(besideFirst(long, long, back)).toEqual(["4,0 8,0"]);
+    expect(besideFirst({ ...long, width: 0.3 })).toEqual(["0,0 8,0"]);
+    const again = copperOps(pads, [long, { op: "connect", net: "C", from: "R1.1", to: "R1.2" }], settings);
+    expect(again.summary.at(-1)).toBe("connect C: nothing to draw, its tracks lead there already");
   });
 
   it("name layers and nets for the pipeline", () => {

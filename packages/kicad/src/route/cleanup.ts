@@ -221,14 +221,17 @@ const replaces = (net: Net, via: Copper, other: Copper) =>
 
 // Tracks below others
 
-/** A track that lies whole within a wider one of its net joins nothing that the other doesn't. */
+/** A track that lies whole within a wider one of its net, or just on another, joins nothing that the other doesn't. */
 function removeCovered(net: Net): void {
-  const covers = ({ at: [a, b], width, layers }: Copper, thin: Copper) =>
-    layers[0] === thin.layers[0] &&
-    width > thin.width &&
-    thin.at.every((end) => segmentDistance(end, a!, b!) + thin.width / 2 <= width / 2 + SAME);
-  for (const thin of left(net).filter(isSegment))
-    if (neighbours(net, thin).some((other) => isSegment(other) && covers(other, thin))) remove(net, thin);
+  const covers = ({ at: [a, b], width }: Copper, thin: Copper) =>
+    width > thin.width && thin.at.every((end) => segmentDistance(end, a!, b!) + thin.width / 2 <= width / 2 + SAME);
+  const endsIn = (one: Copper, other: Copper) =>
+    one.at.every((end) => other.at.some((own) => distance(own, end) <= SAME));
+  const isTwin = (one: Copper, other: Copper) => one.width === other.width && endsIn(one, other) && endsIn(other, one);
+  for (const track of left(net).filter(isSegment)) {
+    const beside = neighbours(net, track).filter((near) => isSegment(near) && near.layers[0] === track.layers[0]);
+    if ((beside as Copper[]).some((other) => covers(other, track) || isTwin(other, track))) remove(net, track);
+  }
 }
 
 // Copper that leads nowhere

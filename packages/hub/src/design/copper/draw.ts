@@ -28,6 +28,7 @@ import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import { leadsToTap } from "../../layout/taps.js";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
 import { connectJob, connectLayer, refuseSearch } from "./connect.js";
+import { withoutOverlaid } from "./overlaid.js";
 import { apply, type CopperRun, type NewTrack, promise, refuseClose, standingOn, write, writeVias } from "./run.js";
 import { CONTROLLED, necked, neckNote, neckOf, widthFor } from "./width.js";
 
@@ -41,7 +42,9 @@ export function track(run: CopperRun, op: TrackOp): void {
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
   // What is wider than its class asks for is somebody's choice, also where the router draws it again.
   const isRouters = op.routed && width <= geometry.width;
-  write(run, net, necked(run, net, built, width, [from, to], op.routed), "track", isRouters);
+  const track = necked(run, net, built, width, [from, to], op.routed);
+  const drawn = op.routed ? withoutOverlaid(run.board, net, track) : track;
+  if (!op.routed || drawn.segments.length + drawn.vias.length > 0) write(run, net, drawn, "track", isRouters);
   if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
 }
 
@@ -88,7 +91,9 @@ export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult |
     via: run.settings.geometry(net).via,
   });
   const ends = [from, to].map((end) => (typeof end === "string" ? end : undefined));
-  write(run, net, necked(run, net, built, spec.width, ends), "connect");
+  const drawn = withoutOverlaid(run.board, net, necked(run, net, built, spec.width, ends));
+  if (drawn.segments.length > 0) write(run, net, drawn, "connect");
+  else run.summary.push(`connect ${net}: nothing to draw, its tracks lead there already`);
 }
 
 const NEAR = 1;
