@@ -180,6 +180,8 @@ export interface EventFields {
     kept?: readonly string[];
     /** What of it was left as it is in other files, since others changed the same. */
     items?: readonly string[];
+    /** The parts that it left with fields or flags on the board which a sync had carried there, as others drew them. */
+    followed?: readonly string[];
     tried?: EarlierTry;
   };
   CheckpointCreated: {

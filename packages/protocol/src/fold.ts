@@ -276,8 +276,8 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       });
     case "DesignRestored":
       return inProject(event.projectId, (project) => {
-        const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid, kept, items, tried } =
-          event;
+        const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid, kept, items } = event;
+        const { followed, tried } = event;
         const restore = {
           to,
           ...(toAt && { toAt }),
@@ -292,6 +292,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           ...(undid && { undid }),
           ...(kept && { kept }),
           ...(items && { items }),
+          ...(followed && { followed }),
           ...(tried && { tried }),
         };
         return {

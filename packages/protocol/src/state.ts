@@ -138,6 +138,8 @@ export interface RestoreRecord {
   kept?: readonly string[];
   /** What of it was left as it is in others. */
   items?: readonly string[];
+  /** The parts whose fields or flags it left on the board as others had drawn them. */
+  followed?: readonly string[];
   tried?: EarlierTry;
 }
 

@@ -31,7 +31,7 @@ import { partsLeftApart, tellApart } from "./restore/apart.js";
 import { finishBoard } from "./restore/board.js";
 import { changesInTheWay, undoFirst } from "./restore/clash.js";
 import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
-import { keepFollowed } from "./restore/followed.js";
+import { keepFollowed, takeAlong } from "./restore/followed.js";
 import { readAlike } from "./restore/format.js";
 import {
   type Restoring,
@@ -267,10 +267,15 @@ async function restoreLeaving(
 
   const isJudged = change && before && !request.step;
   // It must keep nobody from going back.
+  let followed: string[] = [];
   if (isJudged)
-    await keepFollowed(hub, projectId, plan, { after: request.after!, version: before!, alone: change.alone }).catch(
-      logFailure("Keeping the schematic’s values on the board"),
-    );
+    try {
+      const made = { after: request.after!, version: before!, alone: change.alone };
+      followed = await keepFollowed(hub, projectId, plan, made);
+      await takeAlong(hub, projectId, plan);
+    } catch (error) {
+      logFailure("Keeping the board’s values as the schematic’s")(error);
+    }
 
   if (isJudged && change.redrawn)
     await numberReturned(hub, projectId, plan.writes).catch(logFailure("Numbering the parts that an Undo brings back"));
@@ -324,6 +329,7 @@ async function restoreLeaving(
     ...(request.after !== undefined && { undid: request.after }),
     ...(change && change.kept.length > 0 && { kept: change.kept }),
     ...(change && change.items.length > 0 && { items: change.items }),
+    ...(followed.length > 0 && { followed }),
     ...(tried && { tried }),
   };
   const note = { ...(await underWay(before, plan, plan.writes)), restoring };

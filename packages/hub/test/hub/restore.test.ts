@@ -375,15 +375,16 @@ it("names the parts that an Undo takes out of the schematic and leaves on the bo
   expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, stranded: ["D2"] });
 });
 
+const field = (value: string) => `(property "Reference" "R1") (property "Value" "${value}")`;
+const sheet = (value: string, drawn = "") =>
+  `(kicad_sch (version 20250114) (symbol (lib_id "R") (at 0 0 0) (dnp yes) (uuid "r") ${field(value)})${drawn})`;
+const board = (value: string, dnp = "", x = 0) =>
+  `(kicad_pcb (version 20241229) (footprint "R" (layer "F.Cu") (uuid "f") (at ${x} 0) ${field(value)} (path "/r") (attr smd${dnp})))`;
+const WIRE = ' (text "a" (at 0 0 0) (uuid "t"))';
+
 it("leaves on the board what a change had carried there of the schematic's, unless that was all or the latest", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;
-  const field = (value: string) => `(property "Reference" "R1") (property "Value" "${value}")`;
-  const sheet = (value: string, drawn = "") =>
-    `(kicad_sch (version 20250114) (symbol (lib_id "R") (at 0 0 0) (dnp yes) (uuid "r") ${field(value)})${drawn})`;
-  const board = (value: string, dnp = "", x = 0) =>
-    `(kicad_pcb (version 20241229) (footprint "R" (layer "F.Cu") (uuid "f") (at ${x} 0) ${field(value)} (path "/r") (attr smd${dnp})))`;
-  const WIRE = ' (text "a" (at 0 0 0) (uuid "t"))';
   const left = async (...versions: [sheet: string, board: string, isLatest?: boolean][]) => {
     const commits: string[] = [];
     for (const [sch, pcb] of versions) {
@@ -417,6 +418,37 @@ it("leaves on the board what a change had carried there of the schematic's, unle
     sheet("2k"),
     board("2k", " dnp"),
   ]);
+});
+
+it("takes such values off the board with what had drawn them, once the change that carried them is undone", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const commits: string[] = [];
+  for (const [sch, pcb] of [
+    [sheet("2k"), board("2k", " dnp")],
+    [sheet("3k"), board("2k", " dnp")],
+    [sheet("3k"), board("3k", " dnp", 5)],
+    [sheet("3k", WIRE), board("3k", " dnp", 5)],
+  ] as const) {
+    put(scene, { "amp.kicad_sch": sch, "amp.kicad_pcb": pcb });
+    commits.push((await hub.createCheckpoint(projectId, "")).commit);
+  }
+  const [first, drawn, synced] = commits as [string, string, string];
+  const undo = async (to: string, after: string) => {
+    const undone = await hub.restore(projectId, to, { after, undo: true });
+    if (!undone.ok) throw new Error("Not undone.");
+    const { "amp.kicad_sch": sch, "amp.kicad_pcb": pcb } = design(root);
+    return { ...undone, texts: [sch, pcb] };
+  };
+  // The sync stands, and has carried the value.
+  const alone = await undo(first, drawn);
+  expect(alone.texts).toEqual([sheet("2k", WIRE), board("3k", " dnp", 5)]);
+  await hub.restore(projectId, alone.before!, { after: alone.after! });
+  expect((await undo(drawn, synced)).texts).toEqual([sheet("3k", WIRE), board("3k", " dnp")]);
+  const both = await undo(first, drawn);
+  expect(both.texts).toEqual([sheet("2k", WIRE), board("2k", " dnp")]);
+  await hub.restore(projectId, both.before!, { after: both.after! });
+  expect(design(root)).toMatchObject({ "amp.kicad_sch": sheet("3k", WIRE), "amp.kicad_pcb": board("3k", " dnp") });
 });
 
 it("takes no setting back that is saved while an Undo works on the project file", async () => {

@@ -117,7 +117,7 @@ const LOG = [
   {"type":"ThreadCreated","threadId":"t-idle","projectId":"p-own","title":"New chat","harness":"claude","mode":"direct","seq":121,"at":121000},
   {"type":"ToolStarted","threadId":"t-idle","toolId":"call-1","name":"mcp__vesk__pcb_edit","input":{"ops":[]},"doing":null,"seq":122,"at":122000},
   {"type":"ToolEnded","threadId":"t-idle","toolId":"call-1","ok":true,"idle":true,"seq":123,"at":123000},
-  {"type":"DesignRestored","projectId":"p-own","to":"3333333333333333333333333333333333333333","before":"7777777777777777777777777777777777777777","after":"8888888888888888888888888888888888888888","files":[],"threadId":null,"undo":true,"undid":"5555555555555555555555555555555555555555","kept":["amp.kicad_pcb"],"items":["R1"],"tried":{"before":"5555555555555555555555555555555555555555","files":["amp.kicad_sch"],"at":120000},"seq":124,"at":124000},
+  {"type":"DesignRestored","projectId":"p-own","to":"3333333333333333333333333333333333333333","before":"7777777777777777777777777777777777777777","after":"8888888888888888888888888888888888888888","files":[],"threadId":null,"undo":true,"undid":"5555555555555555555555555555555555555555","kept":["amp.kicad_pcb"],"items":["R1"],"followed":["R2"],"tried":{"before":"5555555555555555555555555555555555555555","files":["amp.kicad_sch"],"at":120000},"seq":124,"at":124000},
   {"type":"DesignObserved","projectId":"p-own","tree":"6666666666666666666666666666666666666666","commit":"9999999999999999999999999999999999999999","seq":125,"at":125000},
   {"type":"ProjectAdded","projectId":"p-docs","name":"Documents","root":"/home/ada/docs","seq":126,"at":126000},
   {"type":"ThreadCreated","threadId":"t-docs","projectId":"p-docs","title":"New chat","harness":"claude","mode":"direct","seq":127,"at":127000},

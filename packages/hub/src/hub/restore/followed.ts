@@ -1,21 +1,26 @@
 // What a change had carried from the schematic onto the board was not always its own: a sync brings what anybody has drawn,
-// and one that came later found it done. As long as the schematic says so, it stays on the board when the change is undone.
+// and one that came later found it done. As long as the schematic says so, it stays on the board when the change is undone,
+// and then goes with what had drawn it.
 
 import { join } from "node:path";
-import { BoardFile } from "@gavrovesk/kicad/board";
-import { atomsOf, child, firstOf, glance } from "@gavrovesk/kicad/cst";
+import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
+import { atomsOf, type CstList, child, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { type BoardOp, editBoard } from "@gavrovesk/kicad/pcbsync";
 import { properties, SheetFile, uuidOf } from "@gavrovesk/kicad/schematic";
+import { undoneBy } from "@gavrovesk/protocol/documents";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { RestorePlan } from "../../design/restore.js";
-import { readTextOrNull } from "../../files.js";
+import { readHashed, readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { listSchematics } from "../../kicad/designs.js";
 import { offThread } from "../../threads.js";
+import { requireProject } from "../core.js";
+import { kicadHolds } from "../held/files.js";
 import { isRewritten } from "../rewritten.js";
 import { textAfter } from "./stranded.js";
 
 /**
- * Leaves the fields and flags on the board that the schematic still has after a plan's writes.
+ * Leaves the fields and flags on the board that the schematic still has after a plan's writes, and answers whose they are.
  * @param after the version that the change had made
  * @param version the design as it is
  * @param alone nobody else drew anything while the change was made
@@ -25,68 +30,138 @@ export async function keepFollowed(
   projectId: string,
   plan: RestorePlan,
   { after, version, alone }: { after: string; version: string; alone: boolean },
-): Promise<void> {
+): Promise<string[]> {
   const { writes, files } = plan;
   const found = await hub.designOrNull(projectId);
   const place = writes.findIndex(({ path }) => path === found?.design.pcb);
   const board = writes[place];
   const now = found && board?.data && (await readTextOrNull(join(found.root, board.path)));
-  if (!now) return;
+  if (!now) return [];
   const then = Buffer.from(board.data as string).toString();
   // To read a large board takes seconds.
-  if (marksOf(now) === marksOf(then)) return;
+  if (marksAll(now) === marksAll(then)) return [];
   // The latest change, made alone, leads back to just what was there: else, with all undone, the board would differ from
   // the schematic.
   const history = hub.history(projectId);
   const drawn = (await history.diffRaw(after, version)).filter(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path));
   const at = (version: string, path: string) => () => history.read(version, path);
   const rewritten = await Promise.all(drawn.map(({ path }) => isRewritten(path, at(after, path), at(version, path))));
-  if (alone && rewritten.every(Boolean)) return;
+  if (alone && rewritten.every(Boolean)) return [];
   const sheets = await listSchematics(found.root, found.design);
   const texts = await Promise.all(sheets.map((path) => textAfter(found.root, writes, path)));
-  const kept = await offThread(import.meta.url, withFollowed, [board.path, now, then, texts]);
-  if (kept === then) return;
+  const { text: kept, refs } = await offThread(import.meta.url, withFollowed, [board.path, now, then, texts]);
+  if (refs.length === 0) return [];
   if (kept !== now) board.data = kept;
   // Whoever undoes a sync and nothing else asks for just that.
   else if (writes.length > 1) for (const list of [writes, files]) list.splice(place, 1);
+  else return [];
+  return refs;
+}
+
+/**
+ * Takes such fields and flags along when the schematic loses them: nobody's change would account for them on the board. What
+ * KiCad has open stays as it is.
+ */
+export async function takeAlong(hub: Hub, projectId: string, { writes, files }: RestorePlan): Promise<void> {
+  const project = requireProject(hub, projectId);
+  const refs = unique(
+    project.restores.flatMap(({ to, undid, followed = [] }) =>
+      undid !== undefined && followed.length > 0 && undoneBy(project, to, undid) ? followed : [],
+    ),
+  );
+  if (refs.length === 0 || !writes.some(({ path }) => path.endsWith(".kicad_sch"))) return;
+  const found = await hub.designOrNull(projectId);
+  const pcb = found?.design.pcb;
+  if (!found || !pcb || (await kicadHolds(hub, projectId, [pcb])).length > 0) return;
+  const there = await readHashed(join(found.root, pcb));
+  const write = writes.find(({ path }) => path === pcb);
+  const board = write ? await textAfter(found.root, writes, pcb) : there.text;
+  if (board === null) return;
+  const sheets = await listSchematics(found.root, found.design);
+  const now = await Promise.all(sheets.map((path) => readTextOrNull(join(found.root, path))));
+  const then = await Promise.all(sheets.map((path) => textAfter(found.root, writes, path)));
+  const data = await offThread(import.meta.url, withoutFollowed, [pcb, board, refs, now, then]);
+  if (data === board) return;
+  if (write) write.data = data;
+  else {
+    writes.push({ path: pcb, data, expect: there.hash });
+    files.push({ status: "M", path: pcb });
+  }
 }
 
 /** All fields and attributes of a board's parts. */
-const marksOf = (board: string): string =>
+const marksAll = (board: string): string =>
   board.match(/\(property "[^"]*" "(?:[^"\\]|\\.)*"|\(attr\b[^)]*/g)?.join("\n") ?? "";
 
+type Texts = readonly (string | null)[];
+
 /** The board `then` with those fields and flags of the board `now` that the sheets have, too. Threads call it. */
-export function withFollowed(file: string, now: string, then: string, sheets: readonly (string | null)[]): string {
-  const symbols = new Map(
+export function withFollowed(file: string, now: string, then: string, sheets: Texts): { text: string; refs: string[] } {
+  const symbols = symbolsIn(sheets);
+  const here = new Map(new BoardFile(file, now).footprints().map((part) => [part.uuid, part]));
+  return marked(new BoardFile(file, then), (part) => {
+    const left = here.get(part.uuid);
+    const symbol = left && symbols.get(symbolOf(left));
+    if (!symbol) return [];
+    const [was, drawn] = [marksOn(part), marksIn(symbol)];
+    return [...marksOn(left)].filter(([name, text]) => drawn.get(name) === text && was.get(name) !== text);
+  });
+}
+
+/**
+ * The board with the fields and flags of some parts as the sheets `then` have them, where it has them as those of `now` do.
+ * Threads call it.
+ */
+export function withoutFollowed(file: string, board: string, refs: readonly string[], now: Texts, then: Texts): string {
+  const [old, anew] = [symbolsIn(now), symbolsIn(then)];
+  return marked(new BoardFile(file, board), (part) => {
+    const [was, is] = [old.get(symbolOf(part)), anew.get(symbolOf(part))];
+    if (!refs.includes(part.reference) || !was || !is) return [];
+    const [here, before, after] = [marksOn(part), marksIn(was), marksIn(is)];
+    return unique([...before.keys(), ...after.keys()])
+      .filter((name) => here.get(name) === before.get(name) && after.get(name) !== before.get(name))
+      .map((name) => [name, after.get(name) ?? null]);
+  }).text;
+}
+
+const symbolsIn = (sheets: Texts) =>
+  new Map(
     sheets.flatMap((text) => (text ? new SheetFile("the sheet", text).symbols() : [])).map((one) => [uuidOf(one), one]),
   );
-  const here = new Map(new BoardFile(file, now).footprints().map((part) => [part.uuid, part]));
-  const board = new BoardFile(file, then);
-  const ops = board.footprints().flatMap((part): BoardOp[] => {
-    const left = here.get(part.uuid);
-    const symbol = symbols.get(left?.path?.split("/").at(-1) ?? "");
-    if (!left || !symbol) return [];
-    const drawn = properties(symbol);
-    const fields = new Map(
-      [...left.properties].filter(
-        ([name, text]) => !OWN.has(name) && drawn.get(name) === text && part.properties.get(name) !== text,
-      ),
-    );
-    const [is, was] = [left, part].map(({ node }) => atomsOf(child(glance(node), "attr"))) as [string[], string[]];
-    const keeps = (flag: string, drawn: boolean) => is.includes(flag) === drawn && was.includes(flag) !== drawn;
-    const [dnp, excludeFromBom] = [firstOf(symbol, "dnp") === "yes", firstOf(symbol, "in_bom") === "no"];
-    const flags = {
-      ...(keeps("dnp", dnp) && { dnp }),
-      ...(keeps("exclude_from_bom", excludeFromBom) && { excludeFromBom }),
-    };
-    const ref = part.reference;
-    return [
-      ...(fields.size > 0 ? [{ op: "set_fields", ref, fields } as const] : []),
-      ...(Object.keys(flags).length > 0 ? [{ op: "set_flags", ref, ...flags } as const] : []),
-    ];
-  });
-  return ops.length > 0 ? editBoard(board, ops).text : then;
-}
+
+const symbolOf = ({ path }: FootprintInfo): string => path?.split("/").at(-1) ?? "";
 
 /** These go with the part itself. */
 const OWN = new Set(["Reference", "Footprint"]);
+/** Flags go among the fields, by names that no field has. */
+const [DNP, NOT_IN_BOM] = ["\ndnp", "\nexclude_from_bom"];
+
+function marksOn({ properties, node }: FootprintInfo): Map<string, string> {
+  const flags = atomsOf(child(glance(node), "attr"));
+  return marksOf(properties, flags.includes("dnp"), flags.includes("exclude_from_bom"));
+}
+
+const marksIn = (symbol: CstList): Map<string, string> =>
+  marksOf(properties(symbol), firstOf(symbol, "dnp") === "yes", firstOf(symbol, "in_bom") === "no");
+
+const marksOf = (fields: ReadonlyMap<string, string>, dnp: boolean, notInBom: boolean): Map<string, string> =>
+  new Map([...[...fields].filter(([name]) => !OWN.has(name)), [DNP, `${dnp}`], [NOT_IN_BOM, `${notInBom}`]]);
+
+/** Gives a board's parts other marks, and answers whose. */
+function marked(board: BoardFile, marksFor: (part: FootprintInfo) => [name: string, text: string | null][]) {
+  const refs: string[] = [];
+  const ops = board.footprints().flatMap((part): BoardOp[] => {
+    const marks = new Map(marksFor(part));
+    if (marks.size === 0) return [];
+    const ref = part.reference;
+    refs.push(ref);
+    const [dnp, notInBom] = [marks.get(DNP), marks.get(NOT_IN_BOM)];
+    const flags = { ...(dnp && { dnp: dnp === "true" }), ...(notInBom && { excludeFromBom: notInBom === "true" }) };
+    for (const flag of [DNP, NOT_IN_BOM]) marks.delete(flag);
+    return [
+      ...(marks.size > 0 ? [{ op: "set_fields", ref, fields: marks } as const] : []),
+      ...(Object.keys(flags).length > 0 ? [{ op: "set_flags", ref, ...flags } as const] : []),
+    ];
+  });
+  return { text: ops.length > 0 ? editBoard(board, ops).text : board.text, refs };
+}
