@@ -3,7 +3,7 @@
 
 import { type FootprintInfo, norm180, norm360 } from "@gavrovesk/kicad/board";
 import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
-import { type Box, boxCorners, centreOf } from "@gavrovesk/protocol/box";
+import { boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
@@ -143,11 +143,10 @@ export const partNumber = (fields: PartFields, { sourcing }: Fab): string =>
 const bodyCentre = (footprint: FootprintInfo): Point =>
   fabAttributes(footprint).type === "smd" ? footprint.at : padCentre(footprint);
 
-const padsBox = (footprint: FootprintInfo): Box => boxOf(padBoxes(footprint).flatMap(({ box }) => boxCorners(box)));
-
 /** Where a machine puts the part: a footprint's origin is often its first pin. */
 export function padCentre(footprint: FootprintInfo): Point {
-  return padBoxes(footprint).length === 0 ? footprint.at : centreOf(padsBox(footprint));
+  const corners = padBoxes(footprint).flatMap(({ box }) => boxCorners(box));
+  return corners.length === 0 ? footprint.at : centreOf(boxOf(corners));
 }
 
 /** The same MPN from two makers is two parts. */
