@@ -411,7 +411,10 @@ test.each([
   expect(warnings.some((text) => text.startsWith("Value kept"))).toBe(now === "1N4004");
 });
 
-const OLD_PART = { Datasheet: "https://maker/7805.pdf", MPN: "L7805CV", "Mouser Part Number": "511-L7805CV" };
+const OLD_PART = {
+  ...{ Datasheet: "https://maker/7805.pdf", MPN: "L7805CV", "Mouser Part Number": "511-L7805CV" },
+  MPN_ALT: "MC7805CT",
+};
 const OLD_MODEL = { "Sim.Library": "st.lib", "Sim.Name": "L7805", "Sim.Pins": "1=in 2=gnd 3=out" };
 const GONE = { "Sim.Library": null, "Sim.Name": null, "Sim.Pins": null };
 
@@ -426,13 +429,13 @@ test.each<[string, Record<string, string>, Record<string, string | null>, string
       "Sim.Pins": "1=gnd",
     },
     { ...GONE, Datasheet: "https://maker/LM1117.pdf", Description: "3.3 V", MPN: "LM1117T", "Sim.Pins": "1=gnd" },
-    ["Mouser Part Number"],
+    ["Mouser Part Number", "MPN_ALT"],
   ],
   [
     "a general symbol has none, and what is kept is told",
     { Value: "REG", Datasheet: "~", Description: "Regulator", "Sim.Device": "SUBCKT" },
     {},
-    ["Datasheet", "Description", "MPN", "Mouser Part Number", "Simulation model"],
+    ["Datasheet", "Description", "MPN", "Mouser Part Number", "MPN_ALT", "Simulation model"],
   ],
 ])("what is true of the old part alone does not pass for the new one's: %s", (_, offered, changed, kept) => {
   const fields = { ...OLD_PART, ...OLD_MODEL, Description: "5 V" };

@@ -96,6 +96,21 @@ export const partNumbers = (fields: PartFields): [name: string, number: string][
     (each): each is [string, string] => each[1] !== "",
   );
 
+/**
+ * The same, and the numbers of its further fields by the fields' own names: many parts have a second one to buy instead,
+ * as in "MPN_ALT" or "LCSC 2".
+ */
+export function allNumbers(fields: PartFields): [name: string, number: string][] {
+  const first = partNumbers(fields);
+  const told = new Set(first.map(([name]) => numberField(fields, name)));
+  const further = (isMap(fields) ? [...fields.keys()] : Object.keys(fields)).flatMap((field): typeof first => {
+    if (told.has(field) || !isSourcingField(field) || MAKERS.has(firstWords(field))) return [];
+    const number = fieldIn(fields, field)!.trim();
+    return number === "" || number === "~" ? [] : [[field, number]];
+  });
+  return [...first, ...further];
+}
+
 /** The field in which a part has the number that `partNumbers` gives under a name: LCSC's is often called JLC. */
 export function numberField(fields: PartFields, name: string): string {
   const number = partNumbers(fields).find(([own]) => own === name)?.[1];
@@ -109,9 +124,27 @@ export const isMpnField = (field: string): boolean => MPN_FIELD.test(field);
 const MPN_NAMES = MPN_FIELD_NAMES.map(sameName);
 const MPN_FIELD = new RegExp(`^\\s*(?:${MPN_FIELD_NAMES.map(escapeRegExp).join("|")})\\s*$`, "i");
 
-/** Whether a field is for buying the part, and so goes stale when that changes. */
+/** Whether a field is for buying the part, or another in its place, and so goes stale when that changes. */
 export const isSourcingField = (field: string): boolean =>
-  SOURCING_FIELD.test(field) || isMpnField(field) || distributorOf(field) !== undefined;
+  SOURCING_FIELD.test(field) || SOURCING_WORDS.has(firstWords(field));
+
+/** What a field's name has for a further part, beside the words of the first one's. */
+const FURTHER = /^(?:alt(?:ernat(?:iv)?e)?|2nd|second(?:ary)?|backup|\d|)$/;
+
+/** "mpn" for "MPN", "MPN_ALT", "Alternate MPN" and "MPN2". */
+const firstWords = (field: string): string =>
+  field
+    .replace(/[a-z](?=[A-Z])|[A-Za-z](?=\d)/g, "$& ")
+    .toLowerCase()
+    .split(/[^a-z\d]+/)
+    .filter((word) => !FURTHER.test(word))
+    .join(" ");
+
+const MAKERS: ReadonlySet<string> = new Set(MANUFACTURER_FIELD_NAMES.map(firstWords));
+const SOURCING_WORDS: ReadonlySet<string> = new Set([
+  ...MAKERS,
+  ...["Mfr Part", ...MPN_FIELD_NAMES, ...DISTRIBUTORS.flatMap(({ fields }) => fields)].map(firstWords),
+]);
 
 /** The most boards that one order may be for. */
 export const MOST_BOARDS = 1_000_000;

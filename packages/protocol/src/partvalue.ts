@@ -1,7 +1,7 @@
 // The values of parts, and whether a part number may still stand once the value has changed.
 
 import { normMpn } from "./brief.js";
-import { type PartFields, partNumbers } from "./fabs.js";
+import { allNumbers, type PartFields, partNumbers } from "./fabs.js";
 import { itemName } from "./kicad/libid.js";
 
 /** Micro has three spellings: u, the micro sign and the Greek letter. */
@@ -73,8 +73,8 @@ export const outgrownNumbers = (was: Valued, now: Valued): [name: string, number
   outgrownOf(keptNumbers(was.fields, now.fields), was.value, now.value);
 
 function keptNumbers(was: PartFields, now: PartFields): [name: string, number: string][] {
-  const old = new Map(partNumbers(was));
-  return partNumbers(now).filter(([name, number]) => old.get(name) === number);
+  const old = new Set(allNumbers(was).map(([, number]) => number));
+  return allNumbers(now).filter(([, number]) => old.has(number));
 }
 
 export interface Packed {

@@ -1,4 +1,4 @@
-import { isOutgrown, outgrownNumbers, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
+import { isOutgrown, otherPackage, outgrownNumbers, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
 import { expect, it } from "vitest";
 
 it.each([
@@ -38,6 +38,16 @@ it("takes a kept number for right where another kept one names the new value", (
     return outgrownNumbers({ value: old, fields }, { value: now, fields }).map(([name]) => name);
   };
   expect([kept("1k", "10k"), kept("10k", "1k")]).toEqual([[], ["MPN", "LCSC"]]);
+});
+
+it("tells also the number of a further part that was bought in the old one's place", () => {
+  const further = { MPN_ALT: "B-1", "Alternate MPN": "C-1", "LCSC 2": "C7", "Part Number": "D-1" };
+  const fields = { MPN: "A-1", LCSC: "C1", Manufacturer: "A", "Manufacturer 2": "B", Note2: "1", ...further };
+  const changed = { ...fields, MPN: "A-2", LCSC: "C2" };
+  const kept = Object.entries(further);
+  expect(outgrownNumbers({ value: "1k", fields }, { value: "33k", fields: changed })).toEqual(kept);
+  const [was, now] = ["R:R_0402_1005Metric", "R:R_0603_1608Metric"] as const;
+  expect(otherPackage({ footprint: was, fields }, { footprint: now, fields: changed }).numbers).toEqual(kept);
 });
 
 it.each([

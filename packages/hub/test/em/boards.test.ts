@@ -506,7 +506,12 @@ test("a solution takes known parts, and leaves no number of the old part behind"
     fields: new Map([
       [
         "L1",
-        new Map(Object.entries({ Value: "1n", "Part Number": "OLD", Manufacturer: "Old", Mouser: "81-OLD", LCSC: "" })),
+        new Map(
+          Object.entries({
+            ...{ Value: "1n", "Part Number": "OLD", MPN_ALT: "OLDER", Manufacturer: "Old", Mouser: "81-OLD" },
+            LCSC: "",
+          }),
+        ),
       ],
     ]),
   };
@@ -531,7 +536,7 @@ test("a solution takes known parts, and leaves no number of the old part behind"
     {
       op: "set_fields",
       target: "L1",
-      fields: { Value: "3.3n", "Part Number": null, Manufacturer: null, Mouser: null },
+      fields: { Value: "3.3n", "Part Number": null, MPN_ALT: null, Manufacturer: null, Mouser: null },
     },
     { op: "set_flags", target: "C2", dnp: true },
     { op: "set_fields", target: "C3", fields: { Value: "0R" } },

@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { EditExpectation } from "@gavrovesk/kicad/ops";
 import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
-import { numberField, partNumbers } from "@gavrovesk/protocol/fabs";
+import { allNumbers, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
 import { netKind } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
@@ -222,7 +222,7 @@ export function keptOnBoard(
   if (!placed) return [];
   const { value: was, properties } = placed;
   const now = new Map([...properties, ...[...changed].map(([name, to]) => [name, to ?? ""] as const)]);
-  const own = partNumbers(fields).map(([name]) => name);
+  const own = allNumbers(fields).map(([name]) => name);
   const kept = outgrownNumbers({ value: was, fields: properties }, { value, fields: now });
   return kept.flatMap(([name, number]) =>
     own.includes(name)

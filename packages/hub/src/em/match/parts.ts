@@ -181,7 +181,7 @@ function wantedFields({ text, part }: SlotSetting, own: Fields, { mpn, distribut
     for (const [name, now] of own) if (now && isSourcingField(name)) wanted.set(name, now);
     return wanted;
   }
-  for (const name of names) if (MPN_FIELDS.test(name) || distributorOf(name)) wanted.set(name, null);
+  for (const name of names) if (isSourcingField(name)) wanted.set(name, null);
   const numberField = names.find((name) => MPN_FIELDS.test(name)) ?? mpn;
   wanted.set(numberField, part?.mpn ?? null);
   for (const name of MANUFACTURER_FIELD_NAMES) wanted.set(name, null);
