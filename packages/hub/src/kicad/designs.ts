@@ -3,8 +3,9 @@
 
 import type { Dirent } from "node:fs";
 import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
-import { dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
+import { dirname, join, relative, resolve, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { liesOutside } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { isFile, nullIfMissing, readTextOrNull, statOrNull } from "../files.js";
 import { canonical, relativeIn, samePath } from "../paths.js";
@@ -66,9 +67,6 @@ export async function allSchematics(root: string, design: Design): Promise<strin
   const order = (file: string) => (file === sch ? 0 : liesOutside(file) ? 2 : 1);
   return own.sort((a, b) => order(a) - order(b) || naturalOrder(a, b));
 }
-
-/** Of a sheet's path relative to the project's folder. On another drive of Windows it is absolute. */
-export const liesOutside = (file: string): boolean => file.startsWith("../") || isAbsolute(file);
 
 /** The schematic files that other projects use. A project's root sheet has its name. */
 async function sheetsOfOthers(root: string, pro: string, files: readonly string[]): Promise<Set<string>> {

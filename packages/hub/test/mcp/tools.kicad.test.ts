@@ -1,5 +1,6 @@
 // What agents are told of a design, against KiCad's own netlist as a plain script reads it.
 
+import { mkdirSync, readFileSync, renameSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
 import { expect, test } from "vitest";
@@ -65,4 +66,20 @@ test("parts and nets are told as KiCad's netlist has them", async () => {
     expect(told.split("\n").slice(0, 2)).toEqual([`# ${ref}: ${value}`, expect.stringMatching(about)]);
     expect(rowsOf(told).map(String).sort()).toEqual(pins.get(ref)!.sort());
   }
+});
+
+test("what is drawn outside the project's folder alone isn't told as shown in the schematic", async () => {
+  const { call, stage } = await chat({ design: join(DEMOS, "pic_programmer"), kicads: KICADS });
+  const sheet = join(stage.root, "pic_programmer.kicad_sch");
+  mkdirSync(join(stage.root, "../shared"));
+  renameSync(join(stage.root, "pic_sockets.kicad_sch"), join(stage.root, "../shared/sockets.kicad_sch"));
+  const drawn = readFileSync(sheet, "utf8").replace('"pic_sockets.kicad_sch"', '"../shared/sockets.kicad_sch"');
+  writeFileSync(sheet, drawn);
+  const away =
+    "drawn on ../shared/sockets.kicad_sch outside the project’s folder. The inspector tells the pins and nets.";
+  expect(await call("show", { targets: ["P2.1", "R8", "GND", "R99"] })).toBe(
+    `Showing the person R8, net GND. Not in the Schematic stage: P2.1, ${away} Not found: R99.`,
+  );
+  expect(stage.events("AgentPointed")[0]!.targets[0]).toEqual({ kind: "part", ref: "R8" });
+  expect(await call("show", { targets: ["P2"] })).toBe(`Not in the Schematic stage: P2, ${away}`);
 });

@@ -12,3 +12,6 @@ export function sheetLabels(files: readonly string[]): string[] {
   const isAlone = (label: string) => labels.indexOf(label) === labels.lastIndexOf(label);
   return labels.map((label, i) => (isAlone(label) ? label : files[i]!.replace(/\.kicad_sch$/, "")));
 }
+
+/** Of a sheet's path relative to the project's folder. On another drive of Windows it is absolute. */
+export const liesOutside = (file: string): boolean => /^(?:\.\.\/|\/|[A-Za-z]:)/.test(file);

@@ -9,7 +9,7 @@ import { InspectorComments } from "../comments.js";
 import { AgentButton, Breakable, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
 import { type DesignIndex, isSinglePinNet, sheetsOfNet } from "../lib/design-index.js";
 import type { NetInspectorProps } from "../shell/pieces.js";
-import { Fact, ShowInKicad } from "./pieces.js";
+import { Fact, SheetFact, ShowInKicad } from "./pieces.js";
 
 const NET_KIND_LABELS = { power: "Power", signal: "Signal", unnamed: "Unnamed", unconnected: "Not connected" };
 
@@ -62,7 +62,6 @@ export function NetInspectorView({ project, name, chat, onAskAbout, onPlot, onSh
 }
 
 function NetFacts({ index, net }: { index: DesignIndex; net: NetlistNet }) {
-  const sheets = sheetsOfNet(index, net);
   const namesakes = index.aliases.get(lastSegment(net.name))?.filter((name) => name !== net.name) ?? [];
   const nodes = useMemo(
     () => net.nodes.toSorted((a, b) => naturalOrder(a.ref, b.ref) || naturalOrder(a.pin, b.pin)),
@@ -77,7 +76,7 @@ function NetFacts({ index, net }: { index: DesignIndex; net: NetlistNet }) {
             <Breakable text={unescapeNet(net.name)} />
           </Fact>
           <Fact name="Class">{net.netClass}</Fact>
-          <Fact name={sheets.length > 1 ? "Sheets" : "Sheet"}>{sheets.join(", ")}</Fact>
+          <SheetFact files={sheetsOfNet(index, net)} />
         </dl>
       </div>
       <div className="group">

@@ -2,7 +2,6 @@
 
 import { mpnOf, partNumbers } from "@gavrovesk/protocol/fabs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
 import { joined, labelled } from "@gavrovesk/protocol/text";
 import type { BoardPlacement, PartInspection } from "@gavrovesk/protocol/wire/library";
@@ -25,7 +24,7 @@ import { isRealNet } from "../lib/design-index.js";
 import { formatFixed, formatNumber } from "../lib/numbers.js";
 import { libName } from "../lib/text.js";
 import type { PartInspectorProps } from "../shell/pieces.js";
-import { Fact, OutLink, Picture, ShowInKicad, SupplierField } from "./pieces.js";
+import { Fact, OutLink, Picture, SheetFact, ShowInKicad, SupplierField } from "./pieces.js";
 import { type Replaced, ReplacePartDialog, SwapNotesList } from "./ReplacePartDialog.js";
 import { replacedPart } from "./swap.js";
 
@@ -205,7 +204,7 @@ function Properties({
           )}
         </Fact>
         <Fact name="Description">{description}</Fact>
-        <Fact name="Sheet">{sheet && sheetLabel(sheet)}</Fact>
+        <SheetFact files={sheet ? [sheet] : []} />
         <Fact name="Placement">{board && placementText(board)}</Fact>
         <Fact name="Locked">{board?.locked && "No agent moves it. Unlock it in KiCad."}</Fact>
       </dl>

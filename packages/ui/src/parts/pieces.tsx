@@ -1,7 +1,8 @@
 // Small pieces that show a part, wherever it is shown.
 
+import { liesOutside, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import type { ReactNode } from "react";
-import { Icon, NetChip, WebLink, webAddress } from "../kit.js";
+import { Breakable, Icon, NetChip, WebLink, webAddress } from "../kit.js";
 import { isRealNet } from "../lib/design-index.js";
 import { svgDataUrl } from "../lib/text.js";
 import { supplierUrl } from "./hits.js";
@@ -48,6 +49,22 @@ export function Fact({ name, mono, children }: { name: string; mono?: boolean; c
       <dt>{name}</dt>
       <dd className={mono ? "mono" : undefined}>{children}</dd>
     </>
+  );
+}
+
+/** The sheets that something is drawn on. The Schematic stage has none from outside the project's folder. */
+export function SheetFact({ files }: { files: readonly string[] }) {
+  const isAway = files.length > 0 && files.every(liesOutside);
+  return (
+    <Fact name={files.length > 1 ? "Sheets" : "Sheet"}>
+      {isAway ? (
+        <>
+          <Breakable text={files.join(", ")} /> · outside the project’s folder, so not shown
+        </>
+      ) : (
+        sheetLabels(files).join(", ")
+      )}
+    </Fact>
   );
 }
 

@@ -3,8 +3,11 @@
 
 import type { CommentAnchor, PointTarget } from "@gavrovesk/protocol/events";
 import { lastSegment } from "@gavrovesk/protocol/kicad/nets";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { liesOutside } from "@gavrovesk/protocol/kicad/sheets";
+import { unique } from "@gavrovesk/protocol/lists";
 import { type CommentRecord, entryOf } from "@gavrovesk/protocol/state";
-import { oneLine } from "@gavrovesk/protocol/text";
+import { joined, oneLine } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { fail, text } from "../answers.js";
 import { findNet, netlist, projectOf, resolveTargets, table } from "../design.js";
@@ -23,13 +26,35 @@ export const show = tool(
     annotations: READS,
   },
   async (chat, { targets: written, caption = "" }) => {
-    const { targets, missing } = resolveTargets(await netlist(chat), written);
+    const design = await netlist(chat);
+    const { targets, missing } = resolveTargets(design, written);
     if (targets.length === 0) return fail(`Nothing to show: ${missing.join(", ")} not found.`);
-    chat.hub.point(chat.threadId, targets, caption.trim() || null);
-    const unknown = missing.length > 0 ? ` Not found: ${missing.join(", ")}.` : "";
-    return text(`Showing the person ${targets.map((target) => anchorLabel(anchorOf(target))).join(", ")}.${unknown}`);
+    const away = new Map<PointTarget, string>();
+    for (const target of targets) {
+      const sheet = awayOn(design, target);
+      if (sheet !== null) away.set(target, sheet);
+    }
+    const shown = targets.filter((target) => !away.has(target));
+    // The person's view turns to the first.
+    chat.hub.point(chat.threadId, [...shown, ...away.keys()], caption.trim() || null);
+    const named = (some: Iterable<PointTarget>) => [...some].map((target) => anchorLabel(anchorOf(target))).join(", ");
+    const lines = [
+      shown.length > 0 && `Showing the person ${named(shown)}.`,
+      away.size > 0 &&
+        `Not in the Schematic stage: ${named(away.keys())}, drawn on ${unique([...away.values()]).join(", ")} outside the project’s folder. The inspector tells the pins and nets.`,
+      missing.length > 0 && `Not found: ${missing.join(", ")}.`,
+    ];
+    return text(joined(lines, " "));
   },
 );
+
+/** A sheet outside the project's folder that a part or net is drawn on, if it is on none in it. */
+function awayOn({ parts, nets }: Netlist, target: PointTarget): string | null {
+  const nodes = target.kind === "net" ? nets.find(({ name }) => name === target.name)?.nodes : [target];
+  const refs = new Set(nodes?.map(({ ref }) => ref));
+  const sheets = parts.flatMap(({ ref, sheet }) => (refs.has(ref) && sheet ? sheet : []));
+  return sheets.every(liesOutside) ? (sheets[0] ?? null) : null;
+}
 
 export const commentsGet = tool(
   "comments_get",

@@ -92,9 +92,9 @@ function Stage(props: DesignStageProps & { file: string }) {
   const [located, setLocated] = useKeyedState<Place | null>(fileVersion, null);
   const turnToTarget = () => {
     if (!target || target.kind === "box") return;
-    const sheet = !board && index ? sheetOf(target, index, file) : undefined;
+    const sheet = !board && index ? sheetOf(target, index, file, props.info.schematics) : undefined;
     if (solid) change({ mode: "2d" });
-    if (sheet && sheet !== file && props.info.schematics.includes(sheet)) change({ sheet });
+    if (sheet && sheet !== file) change({ sheet });
   };
   useOnChange(target, turnToTarget);
   useOnChange(index === null, turnToTarget);
@@ -215,14 +215,22 @@ function Bodiless({ projectId, version }: { projectId: string; version: string }
   );
 }
 
-/** A part's sheet; of a net the shown one when it has any of its pins, else the one that has most. */
-function sheetOf(target: CameraTarget, index: DesignIndex, shown: string): string | undefined {
+/**
+ * A part's sheet; of a net the shown one when it has any of its pins, else the one that has most. None for what is drawn
+ * outside the project's folder alone.
+ */
+function sheetOf(
+  target: CameraTarget,
+  index: DesignIndex,
+  shown: string,
+  sheets: readonly string[],
+): string | undefined {
   const net = target.kind === "net" ? index.nets.get(target.name) : null;
   const refs = target.kind === "part" ? [target.ref] : (net?.nodes ?? []).map((node) => node.ref);
   const counts = new Map<string, number>();
   for (const part of refs) {
     const sheet = index.parts.get(part)?.sheet;
-    if (sheet) counts.set(sheet, (counts.get(sheet) ?? 0) + 1);
+    if (sheet && sheets.includes(sheet)) counts.set(sheet, (counts.get(sheet) ?? 0) + 1);
   }
   return counts.has(shown) ? shown : [...counts].sort((a, b) => b[1] - a[1])[0]?.[0];
 }

@@ -1,5 +1,6 @@
 // The Nets stage: every net of the schematic, or the connections that are planned.
 
+import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { memo, useDeferredValue, useMemo, useRef } from "react";
 import { useKept } from "../../desk.js";
@@ -139,7 +140,7 @@ const Row = memo(function Row(props: {
 }) {
   const { index, row, on, inReach, onReach, onOpen } = props;
   const { name, nodes } = row.net;
-  const sheets = sheetsOfNet(index, row.net).join(", ");
+  const sheets = sheetLabels(sheetsOfNet(index, row.net)).join(", ");
   const refs = [...new Set(nodes.map(({ ref }) => ref))].sort(naturalOrder);
   return (
     <tr
