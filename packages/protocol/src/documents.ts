@@ -1,6 +1,18 @@
 // How the state follows a project's documents (the Brief, the layout plan, the simulation setups), its panel builds and
 // order files; and whether what a chat turn did to the design still stands.
 import { Copies } from "./copies.js";
+import {
+  type Change,
+  type Held,
+  overKicad,
+  restoresInEffect,
+  SOME,
+  type Standing,
+  type TakenOut,
+  type Tale,
+  TOLD_APART,
+  taleOf,
+} from "./documents/standing.js";
 import type { ChangeOp, DocChange, DocSource, FabOutput, HubEvent } from "./events.js";
 import {
   type BriefCard,
@@ -13,7 +25,6 @@ import {
   noBrief,
   noLayout,
   noSim,
-  type OverKicad,
   ownFiles,
   type PartApart,
   type ProjectApply,
@@ -31,6 +42,8 @@ import {
   updateProject,
   updateThread,
 } from "./state.js";
+
+export { lackingFiles, overKicad, restoresInEffect, TOLD_APART } from "./documents/standing.js";
 
 /** Revisions that a card keeps, and changes that each of them tells. */
 const MAX_LOG = 100;
@@ -348,59 +361,9 @@ export interface Redo {
   more?: true;
 }
 
-/** A change of the design, from one version to another. */
-interface Change {
-  before: string;
-  after: string;
-  /** When it had been made. */
-  at: number;
-  /** The trees of the two versions, where known. */
-  beforeTree?: string | null | undefined;
-  afterTree?: string | undefined;
-  /** By commit and by tree: what its versions, from the first to the last, hold of it. */
-  versions: ReadonlyMap<string, Held>;
-  /** What it did in some of its files. */
-  inFiles(files: readonly string[]): Held;
-}
-
-/**
- * A bit for each file of each step of a change that is in the design. Above them, each restore has one that stands for what it
- * took out where it left some items of the change: which these are is not known by now.
- */
-type Held = bigint;
-
-interface Standing {
-  held: Held;
-  /** What took the change, or parts of it, out of the design, in order; empty while all of it is there. */
-  out: readonly TakenOut[];
-}
-
-interface TakenOut {
-  by: RestoreRecord;
-  /** What is out since. */
-  parts: Held;
-}
-
-/** What became of a change that was written though KiCad had files of it open; `after` is the version that it led to. */
-export const overKicad = ({ overKicad }: ProjectState, after: string | null | undefined): OverKicad | undefined =>
-  overKicad?.find((change) => change.after === after);
-
 /** Where a restore has left board and schematic apart, and they still are; `after` is the version that it led to. */
 export const leftApart = ({ apart }: ProjectState, after: string | null | undefined): readonly PartApart[] =>
   apart?.find((left) => left.after === after)?.parts ?? [];
-
-/** The files in which KiCad's save took a change back, and nobody has made it anew. */
-export function lackingFiles(project: ProjectState, after: string | null | undefined): string[] {
-  const { lost = [], anew = [] } = overKicad(project, after) ?? {};
-  return lost.filter((path) => !anew.includes(path));
-}
-
-/** Without those that KiCad's save took back: what they took out is there again. */
-export const restoresInEffect = (
-  project: ProjectState,
-  restores: readonly RestoreRecord[] = project.restores,
-): readonly RestoreRecord[] =>
-  project.overKicad ? restores.filter(({ after }) => !overKicad(project, after)?.gone) : restores;
 
 export interface Undone extends Pick<TurnPlace, "redo" | "part"> {
   /** By KiCad's save, and not by a restore that could be taken back. */
@@ -424,14 +387,8 @@ function changeFrom(before: string, after: string, at: number): Change {
     [after, 3n],
     [before, 0n],
   ]);
-  return { before, after, at, versions, inFiles: SOME };
+  return { before, after, at, versions, inFiles: SOME, apart: 3n };
 }
-
-/** Where a change's files are not known, some of them are as good as others. */
-const SOME = ({ length }: readonly string[]): Held => (length > 0 ? 1n : 0n);
-
-/** The files in which several changes can be told apart, and one be taken out alone. */
-export const TOLD_APART = /\.kicad_(?:pcb|pro|sch)$/;
 
 /** What an Undo or a Redo is about. */
 export interface Origin {
@@ -445,11 +402,13 @@ export interface Made {
   at: number;
   /** What was done outside the chats. */
   change?: ProjectApply | ProjectOutside | ProjectSwap;
-  /** Whether all that an Undo or a Redo did to it is taken back; null where that was nothing. */
-  isBackFrom(restore: RestoreRecord): boolean | null;
 }
 
-export type Origins = ReadonlyMap<RestoreRecord, Origin>;
+export interface Origins {
+  get(restore: RestoreRecord): Origin | undefined;
+  /** Of all that is known to have changed the design, but for restores. */
+  tales(): readonly Tale[];
+}
 
 export function originsOf(project: ProjectState, threads: ById<ThreadState>): Origins {
   const origins = new Map<RestoreRecord, Origin>();
@@ -461,21 +420,43 @@ export function originsOf(project: ProjectState, threads: ById<ThreadState>): Or
     origins.set(restore, { earlier, made });
     byVersions.set(`${before} ${after}`, restore);
   }
-  return origins;
+  let tales: readonly Tale[] | undefined;
+  return {
+    get: (restore) => origins.get(restore),
+    tales: () => (tales ??= changesOf(project, threads).map((change) => taleOf(project, change))),
+  };
 }
 
-/** Whether the design no longer is as a restore left it: what that took out is back, or the other way round. */
+function changesOf(project: ProjectState, threads: ById<ThreadState>): Change[] {
+  const { id, applies = [], swaps = [], outside = [] } = project;
+  const byChats = Object.values(threads)
+    .filter(({ projectId }) => projectId === id)
+    .flatMap((chat) =>
+      chat.items.flatMap((item): (Change | null)[] => {
+        if (item.kind === "turn-end") return [changeOfTurn(chat, item.turnId, item.at)];
+        return item.kind === "draft" && item.before && item.step ? [changeFrom(item.before, item.step, item.at)] : [];
+      }),
+    );
+  const others = [...applies, ...swaps, ...outside].map(
+    ({ before, after, at }) => before && after && changeFrom(before, after, at),
+  );
+  return [...byChats, ...others].filter((change) => typeof change === "object" && change !== null);
+}
+
+/** Whether nothing is left in the design of what a restore did: what it took out is back, or the other way round. */
 export function isTakenBack(project: ProjectState, origins: Origins, restore: RestoreRecord): boolean {
-  const { before, after, beforeTree, afterTree, to, undid, at } = restore;
+  const { before, after, beforeTree, afterTree, to, undid, files, at } = restore;
   if (!before || !after) return false;
   if (overKicad(project, after)?.gone) return true;
-  if (project.tree !== null && project.tree === afterTree) return false;
   if (project.tree !== null && project.tree === beforeTree) return true;
+  if (undid || files.every(({ path }) => TOLD_APART.test(path))) {
+    const left = origins.tales().flatMap((tale) => tale.isLeft(restore) ?? []);
+    if (left.length > 0) return !left.includes(true);
+  }
+  if (project.tree !== null && project.tree === afterTree) return false;
   if (!undid) return isWrittenBack(project, origins, restore);
   // Each Redo and the next Undo have versions of their own, but are about the one change that was made first.
   const { earlier, made } = origins.get(restore)!;
-  const isBack = made?.isBackFrom(restore) ?? null;
-  if (isBack !== null) return isBack;
   return earlier ? !isTakenBack(project, origins, earlier) : undoneBy(project, to, undid, made?.at ?? at) === null;
 }
 
@@ -502,7 +483,7 @@ function isLedBack(project: ProjectState, { to, before, beforeTree, afterTree, a
   const versions = new Map([[to, 0n]]);
   if (afterTree) versions.set(afterTree, 0n);
   for (const version of [before, beforeTree]) if (version) versions.set(version, 1n);
-  return standing(project, { before: to, after: before!, at, versions, inFiles: SOME }).out.length === 0;
+  return standing(project, { before: to, after: before!, at, versions, inFiles: SOME, apart: 1n }).out.length === 0;
 }
 
 /** What an Undo was the first to take out of the design. */
@@ -513,98 +494,20 @@ function madeFirst(
 ): Made | undefined {
   if (undid === undefined) return undefined;
   const chat = entryOf(threads, threadId ?? "");
-  const madeBy = (change: Change): Pick<Made, "at" | "isBackFrom"> => ({
-    at: change.at,
-    isBackFrom: (restore) => isBackFrom(project, change, restore),
-  });
   for (const item of chat?.items ?? []) {
     const turn = item.kind === "turn-end" ? entryOf(chat!.turns, item.turnId) : undefined;
     if (item.kind !== "turn-end" || turn?.base !== to || turn.steps.at(-1) !== undid) continue;
-    return madeBy(changeOfTurn(chat!, item.turnId, item.at) ?? changeFrom(to, undid, item.at));
+    return { at: item.at };
   }
   const approvals = chat?.items.filter((item) => item.kind === "draft") ?? [];
   const isIt = ({ before, after }: NonNullable<Made["change"]>) => before === to && after === undid;
   const change = project.applies?.find(isIt) ?? project.swaps?.find(isIt) ?? project.outside?.find(isIt);
   const made = change ?? approvals.find(({ before }) => before === to);
-  return made && { ...madeBy(changeFrom(to, undid, made.at)), change };
+  return made && { at: made.at, ...(change && { change }) };
 }
 
 /** Only a restore changes it: whoever goes on with the design meanwhile does so with what it holds of the change. */
-const standing = (project: ProjectState, change: Change): Standing => standings(project, change).at(-1)!;
-
-function isBackFrom(project: ProjectState, change: Change, restore: RestoreRecord): boolean | null {
-  const place = restoresSince(project, change).indexOf(restore);
-  const all = standings(project, change);
-  const [was, made, now] = [all[place], all[place + 1], all.at(-1)!];
-  const moved = was && made ? was.held ^ made.held : 0n;
-  return moved === 0n ? null : ((now.held ^ was!.held) & moved) === 0n;
-}
-
-const restoresSince = (project: ProjectState, { at: madeAt }: Change): RestoreRecord[] =>
-  restoresInEffect(project).filter(({ at }) => at >= madeAt);
-
-/** Before the first restore, after each of them, and now. */
-function standings(project: ProjectState, change: Change): Standing[] {
-  const restores = restoresSince(project, change);
-  const files = change.versions.get(change.after)!;
-  const size = files.toString(2).length;
-  const items = -1n << BigInt(size);
-  const itemsOf = (place: number): Held => 1n << BigInt(size + place);
-  const start: Standing = { held: files | items, out: [] };
-  const answers = [start];
-  const after = (place: number): Standing => answers[place + 1] ?? start;
-  const places = new Map<string, number>();
-  const next = (restore: RestoreRecord, place: number): Standing => {
-    const { to, toAt, undid, kept = [], items: left } = restore;
-    const last = after(place - 1);
-    if (undid && undid === change.after && to === change.before) {
-      const still = [...kept, ...lackingFiles(project, restore.after)];
-      const some = left ? items & ~itemsOf(place) : still.length > 0 ? items : 0n;
-      const held = last.held & (change.inFiles(still) | some);
-      return holding(last, held, (parts) => [{ by: restore, parts }]);
-    }
-    if (undid) {
-      // An earlier restore is taken back, which may have taken the change out or brought it back.
-      const taken = places.get(`${to} ${undid}`) ?? -1;
-      const [was, made] = [after(taken - 1), after(taken)];
-      // What it did may have been taken back already, and then done again by others.
-      const back = (was.held ^ made.held) & ~(change.inFiles(kept) | (left ? itemsOf(taken) : 0n));
-      if (back === 0n) return last;
-      const held = (last.held & ~back) | (was.held & back);
-      return holding(last, held, (parts) => was.out.map((out) => ({ ...out, parts: out.parts & parts })));
-    }
-    const held = heldIn(restore, change);
-    if (held !== null) return holding(last, held && held | items, (parts) => [{ by: restore, parts }]);
-    // the whole design as it was at an earlier time
-    return toAt ? after(restores.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt))) : last;
-  };
-  for (const [place, restore] of restores.entries()) {
-    answers.push(next(restore, place));
-    places.set(`${restore.before} ${restore.after ?? restore.to}`, place);
-  }
-  const last = after(restores.length - 1);
-  const first = last.out[0]?.by;
-  // KiCad may have saved what it still held. Where nothing was left to undo, the design had been like this without the change.
-  const isBack = first?.afterTree && first.afterTree !== change.afterTree && project.tree === change.afterTree;
-  return [...answers, isBack ? start : last];
-}
-
-/** @param taking what has taken those parts out that were there until now */
-function holding(last: Standing, held: Held, taking: (parts: Held) => readonly TakenOut[]): Standing {
-  const still = last.out.map((out) => ({ ...out, parts: out.parts & ~held }));
-  return { held, out: [...still, ...taking(last.held & ~held)].filter(({ parts }) => parts !== 0n) };
-}
-
-/** The history tells the times of versions in whole seconds. */
-const SECOND_MS = 1000;
-
-/** What the version that the whole design was put back to holds of a change; null for one from after the change. */
-function heldIn({ to, toAt, afterTree }: RestoreRecord, { versions, at }: Change): Held | null {
-  // By its tree first: an agent may have gone back to an earlier version itself.
-  const held = versions.get(afterTree ?? "") ?? versions.get(to);
-  // Its own last version may have been recorded well before it was told as made.
-  return held ?? (toAt !== undefined && toAt + SECOND_MS <= at ? 0n : null);
-}
+const standing = (project: ProjectState, change: Change): Standing => taleOf(project, change).now;
 
 /**
  * What brings back the part that was taken out last.
@@ -722,7 +625,10 @@ function aroundRestore(project: ProjectState, restore: RestoreRecord): [before: 
   return [until(place), until(place + 1)];
 }
 
-function heldByVersion({ base, baseTree }: TurnRecord, steps: readonly Step[]): Pick<Change, "versions" | "inFiles"> {
+function heldByVersion(
+  { base, baseTree }: TurnRecord,
+  steps: readonly Step[],
+): Pick<Change, "versions" | "inFiles" | "apart"> {
   const versions = new Map<string, Held>();
   const byFile = new Map<string, Held>();
   let held = 0n;
@@ -735,5 +641,6 @@ function heldByVersion({ base, baseTree }: TurnRecord, steps: readonly Step[]): 
     versions.set(step.tree, held).set(step.commit, held);
   }
   for (const version of [base, baseTree]) if (version) versions.set(version, 0n);
-  return { versions, inFiles: (files) => files.reduce((all, file) => all | (byFile.get(file) ?? 0n), 0n) };
+  const inFiles = (files: readonly string[]) => files.reduce((all, file) => all | (byFile.get(file) ?? 0n), 0n);
+  return { versions, inFiles, apart: inFiles([...byFile.keys()].filter((file) => TOLD_APART.test(file))) };
 }

@@ -8,11 +8,15 @@ import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
 import { keepTargets } from "@gavrovesk/hub/hub/targets";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
-import { undoneBy } from "@gavrovesk/protocol/documents";
+import { isTakenBack, originsOf, undoneBy } from "@gavrovesk/protocol/documents";
 import { afterEach, expect, it, vi } from "vitest";
 import { fullLog, type Scene, type Stage, stage } from "./stage.js";
 
-afterEach(() => vi.restoreAllMocks());
+afterEach(() => {
+  vi.restoreAllMocks();
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
 
 vi.mock(import("@gavrovesk/hub/design/write"), async (original) => {
   const real = await original();
@@ -254,6 +258,63 @@ it("takes a change for undone that somebody has taken back since, and brings it 
   put(scene, { "amp.kicad_pro": '{"a": 1}' });
   await doAgain();
   expect(settings()).toEqual({ a: 2 });
+});
+
+it("tells what an Undo does out of order, and offers none that would find nothing left", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const settings = () => JSON.parse(design(root)["amp.kicad_pro"]!);
+  const made: Record<string, { before: string; after: string }> = {};
+  let second = Math.floor(Date.now() / 1000);
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const later = () => {
+    second += 5;
+    vi.setSystemTime(second * 1000);
+    vi.stubEnv("GIT_COMMITTER_DATE", `@${second} +0000`);
+  };
+  const apply = async (key: string) => {
+    later();
+    const { commit: before } = await hub.createCheckpoint(projectId, "");
+    put(scene, { "amp.kicad_pro": JSON.stringify({ ...settings(), [key]: 1 }) });
+    const { commit: after } = await hub.createCheckpoint(projectId, "");
+    made[key] = { before, after };
+    const applied = { label: key, files: ["amp.kicad_pro"], summary: [], source: { kind: "tuning" } as never };
+    later();
+    hub.commit({ type: "DesignApplied", projectId, ...applied, before, after });
+  };
+  /** Answers its way back; what is told of the changes is what the file has. */
+  const restore = async (to: string, after?: string | null) => {
+    later();
+    const restored = await hub.restore(projectId, to, after ? { after, undo: true } : {});
+    const project = hub.state.projects[projectId]!;
+    const told = project.applies!.filter(({ before, after, at }) => !undoneBy(project, before!, after!, at));
+    expect(told.map(({ label }) => label)).toEqual(Object.keys(settings()).sort());
+    const record = project.restores.at(-1)!;
+    const isOffered = () => {
+      const project = hub.state.projects[projectId]!;
+      return !isTakenBack(project, originsOf(project, hub.state.threads), record);
+    };
+    if (!restored.ok) throw new Error("Not restored.");
+    return { files: restored.files.length, isOffered, undo: () => restore(restored.before!, restored.after) };
+  };
+  const undo = (key: string) => restore(made[key]!.before, made[key]!.after);
+
+  await apply("a");
+  await apply("b");
+  const first = await restore(made.a!.before);
+  await apply("c");
+  const second_ = await restore(made.b!.before);
+  expect(settings()).toEqual({ a: 1 });
+  await first.undo();
+  expect([first.isOffered(), second_.isOffered()]).toEqual([false, true]);
+  await second_.undo();
+  expect(settings()).toEqual({ a: 1, b: 1, c: 1 });
+
+  const all = await restore(made.a!.before);
+  await all.undo();
+  for (const key of ["c", "a", "b"]) await undo(key);
+  expect(all.isOffered()).toBe(false);
+  expect((await all.undo()).files).toBe(0);
 });
 
 it("tells that a save has taken an Undo back, as by an editor that still had the file as before", async () => {

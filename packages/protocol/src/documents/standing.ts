@@ -1,0 +1,219 @@
+// Which parts of a change the design holds, after older versions were restored, and changes undone and done again in whatever
+// order. What one Undo does may depend on what else is undone by then: that has to be told here as the hub's `reordered`
+// does it in the files.
+
+import type { OverKicad, ProjectState, RestoreRecord } from "../state.js";
+
+/** A change of the design, from one version to another. */
+export interface Change {
+  before: string;
+  after: string;
+  /** When it had been made. */
+  at: number;
+  /** The trees of the two versions, where known. */
+  beforeTree?: string | null | undefined;
+  afterTree?: string | undefined;
+  /** By commit and by tree: what its versions, from the first to the last, hold of it. */
+  versions: ReadonlyMap<string, Held>;
+  /** What it did in some of its files. */
+  inFiles(files: readonly string[]): Held;
+  /** What it did in those in which several changes can be told apart. */
+  apart: Held;
+}
+
+/**
+ * A bit for each file of each step of a change that is in the design. Above them, each restore has one that stands for what it
+ * took out where it left some items of the change: which these are is not known by now.
+ */
+export type Held = bigint;
+
+export interface Standing {
+  held: Held;
+  /** What took the change, or parts of it, out of the design, in order; empty while all of it is there. */
+  out: readonly TakenOut[];
+}
+
+export interface TakenOut {
+  by: RestoreRecord;
+  /** What is out since. */
+  parts: Held;
+}
+
+/** What became of a change. */
+export interface Tale {
+  now: Standing;
+  /** Whether to take a restore back would still take some of the change out, or bring some back; null if it did neither. */
+  isLeft(restore: RestoreRecord): boolean | null;
+}
+
+export function taleOf(project: ProjectState, change: Change): Tale {
+  const restores = restoresInEffect(project).filter(({ at }) => at >= change.at);
+  const files = change.versions.get(change.after)!;
+  const size = files.toString(2).length;
+  const items = -1n << BigInt(size);
+  const itemsOf = (place: number): Held => 1n << BigInt(size + place);
+  const start: Standing = { held: files | items, out: [] };
+  /** Before the first restore, and after each of them. */
+  const answers = [start];
+  const after = (place: number): Standing => answers[place + 1] ?? start;
+  const places = new Map<string, number>();
+  /** The last older version of the whole design: what had been undone before may have come back with it. */
+  let whole = -1;
+
+  const aboutOf = (by: RestoreRecord): About | null => {
+    const { to, undid } = by;
+    if (undid === change.after && to === change.before) return { taken: ITSELF, first: ITSELF, by, again: false };
+    const taken = places.get(`${to} ${undid}`);
+    if (taken === undefined) return null;
+    const earlier = taken > whole ? aboutOf(restores[taken]!) : null;
+    return earlier ? { ...earlier, taken, again: !earlier.again } : { taken, first: taken, by, again: false };
+  };
+  const without = (place: number, by: RestoreRecord): Standing =>
+    place === ITSELF ? takenOutBy(by, start) : after(place - 1);
+  const movedBy = (place: number): Held => (place === ITSELF ? start.held : after(place - 1).held ^ after(place).held);
+
+  /** Without all that is undone, as it was when that stood, the latest first. */
+  const withoutAll = (undone: ReadonlyMap<number, RestoreRecord>, then: Standing): Standing => {
+    const spans: { from: Standing; to: Standing; end: string | null }[] = [];
+    for (const [place, by] of [...undone].sort(([a], [b]) => a - b)) {
+      const { before, after: made, to } = place === ITSELF ? { ...change, to: "" } : restores[place]!;
+      const span = { to: after(place), end: made ?? to };
+      const last = spans.at(-1);
+      // What followed at once is taken out with it, as one.
+      if (last?.end === before) Object.assign(last, span);
+      else spans.push({ from: without(place, by), ...span });
+    }
+    return spans.reduceRight((left, { from, to }) => partly(left, from, from.held ^ to.held), then);
+  };
+
+  /** What an Undo or Redo leaves as it was. */
+  const staysBy = ({ kept = [], items: some, after: made }: RestoreRecord, taken: number, place: number): Held => {
+    if (taken !== ITSELF) return change.inFiles(kept) | (some ? itemsOf(taken) : 0n);
+    const still = [...kept, ...lackingFiles(project, made)];
+    return change.inFiles(still) | (some ? items & ~itemsOf(place) : still.length > 0 ? items : 0n);
+  };
+
+  const takeBack = (restore: RestoreRecord, place: number): Standing => {
+    const last = after(place - 1);
+    const it = aboutOf(restore);
+    if (!it || (movedBy(it.taken) | movedBy(it.first)) === 0n) return last;
+    const stays = staysBy(restore, it.taken, place);
+    const moving = (now: Standing, from: Standing, to: Standing, parts: Held) =>
+      partly(now, to, (now.held ^ to.held) & (from.held ^ to.held) & parts & ~stays);
+
+    // What has to do with the change, of all that was undone or done again since that version.
+    const since = restores.slice(whole + 1, place).flatMap((other) => {
+      const about = aboutOf(other);
+      return about && movedBy(about.first) !== 0n ? [{ ...about, other }] : [];
+    });
+    const undone = new Map<number, RestoreRecord>();
+    const note = ({ first, by, again }: About) => void (again ? undone.delete(first) : undone.set(first, by));
+    for (const about of since) note(about);
+    const isInPart = since.some(
+      ({ other }) => other.kept || other.items || lackingFiles(project, other.after).length > 0,
+    );
+    // What was undone of the time after it has gone already.
+    const isLatest = !it.again && [...undone.keys()].every((first) => first >= it.first);
+    const mixed = since.length === 0 || isInPart || isLatest || change.apart === 0n ? 0n : change.apart | items;
+    const now = moving(last, after(it.taken), without(it.taken, restore), ~mixed);
+    if (mixed === 0n) return now;
+    // What else is undone may have done the same to the change, or the opposite.
+    const then = after(restores.indexOf(since[0]!.other) - 1);
+    const was = withoutAll(undone, then);
+    note(it);
+    return moving(now, was, withoutAll(undone, then), mixed);
+  };
+
+  const putBack = (restore: RestoreRecord, place: number): Standing => {
+    const { to, toAt } = restore;
+    const last = after(place - 1);
+    whole = place;
+    const held = heldIn(restore, change);
+    if (held !== null) {
+      const then = { ...takenOutBy(restore, last), held: held && held | items };
+      return partly(last, then, last.held ^ then.held);
+    }
+    // the whole design as it was at an earlier time
+    return toAt ? after(restores.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt))) : last;
+  };
+
+  for (const [place, restore] of restores.entries()) {
+    answers.push(restore.undid ? takeBack(restore, place) : putBack(restore, place));
+    places.set(`${restore.before} ${restore.after ?? restore.to}`, place);
+  }
+  const last = after(restores.length - 1);
+  const first = last.out[0]?.by;
+  // KiCad may have saved what it still held. Where nothing was left to undo, the design had been like this without the change.
+  const isBack = first?.afterTree && first.afterTree !== change.afterTree && project.tree === change.afterTree;
+  let moving: ReadonlySet<RestoreRecord> | undefined;
+  return {
+    now: isBack ? start : last,
+    isLeft(restore) {
+      moving ??= new Set(restores.filter((_, place) => movedBy(place) !== 0n));
+      if (!moving.has(restore)) return null;
+      const { kept: _, items: __, ...made } = restore;
+      const back = { ...made, to: restore.before!, undid: restore.after ?? restore.to };
+      return !isBack && takeBack(back, restores.length).held !== last.held;
+    },
+  };
+}
+
+/** What an Undo or a Redo is about, by places among the restores, or `ITSELF`. */
+interface About {
+  /** What it takes back. */
+  taken: number;
+  /** What was done first, of which that may be an Undo or a Redo. */
+  first: number;
+  /** The first Undo of it. */
+  by: RestoreRecord;
+  /** It is done again. */
+  again: boolean;
+}
+
+/** Stands for the change itself, which is older than all restores since. */
+const ITSELF = -1;
+
+const takenOutBy = (by: RestoreRecord, { held }: Standing): Standing => ({ held: 0n, out: [{ by, parts: held }] });
+
+/** The one standing, but in some parts the other. */
+function partly(one: Standing, other: Standing, parts: Held): Standing {
+  const some = ({ out }: Standing, parts: Held) => out.map((taken) => ({ ...taken, parts: taken.parts & parts }));
+  return {
+    held: (one.held & ~parts) | (other.held & parts),
+    out: [...some(one, ~parts), ...some(other, parts)].filter(({ parts }) => parts !== 0n),
+  };
+}
+
+/** The history tells the times of versions in whole seconds. */
+const SECOND_MS = 1000;
+
+/** What the version that the whole design was put back to holds of a change; null for one from after the change. */
+function heldIn({ to, toAt, afterTree }: RestoreRecord, { versions, at }: Change): Held | null {
+  // By its tree first: an agent may have gone back to an earlier version itself.
+  const held = versions.get(afterTree ?? "") ?? versions.get(to);
+  // Its own last version may have been recorded well before it was told as made.
+  return held ?? (toAt !== undefined && toAt + SECOND_MS <= at ? 0n : null);
+}
+
+/** What became of a change that was written though KiCad had files of it open; `after` is the version that it led to. */
+export const overKicad = ({ overKicad }: ProjectState, after: string | null | undefined): OverKicad | undefined =>
+  overKicad?.find((change) => change.after === after);
+
+/** The files in which KiCad's save took a change back, and nobody has made it anew. */
+export function lackingFiles(project: ProjectState, after: string | null | undefined): string[] {
+  const { lost = [], anew = [] } = overKicad(project, after) ?? {};
+  return lost.filter((path) => !anew.includes(path));
+}
+
+/** Without those that KiCad's save took back: what they took out is there again. */
+export const restoresInEffect = (
+  project: ProjectState,
+  restores: readonly RestoreRecord[] = project.restores,
+): readonly RestoreRecord[] =>
+  project.overKicad ? restores.filter(({ after }) => !overKicad(project, after)?.gone) : restores;
+
+/** The files in which several changes can be told apart, and one be taken out alone. */
+export const TOLD_APART = /\.kicad_(?:pcb|pro|sch)$/;
+
+/** Where a change's files are not known, some of them are as good as others. */
+export const SOME = ({ length }: readonly string[]): Held => (length > 0 ? 1n : 0n);
