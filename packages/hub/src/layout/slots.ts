@@ -25,5 +25,6 @@ export {
   padExtent,
   partsOf as standingParts,
   ROTATIONS,
+  sideOfPad,
   turn,
 } from "./slots/taken.js";

@@ -496,6 +496,48 @@ it.each([2, 58])("turns a radio's pin past its match to the antenna at x %i", (x
   expect(placedIn(netlist, standing(parts, { AE1: `${x} 20` }), [12, 8, 48, 32])("L1", "FEED", "AE1")).toBeLessThan(14);
 });
 
+it.each(["planned", "free"])("stands the match of a %s module in the line from its last pin to the socket", (given) => {
+  const nets = {
+    RF: "U1.16:ANT C1.1 R1.1",
+    FEED: "R1.2 C2.1 J1.1",
+    VDD: "U1.13:VDD:power_in C3.1 C4.1",
+    GND: "U1.1:GND:power_in C1.2 C2.2 C3.2 C4.2 J1.2",
+  };
+  const netlist = netlistOf(nets, {
+    ...{ R1: { value: "0R" }, C1: { dnp: true }, C2: { dnp: true }, C3: { value: "100n" }, C4: { value: "10u" } },
+    J1: { footprint: "Connector_Coaxial:SMA" },
+  });
+  const netOf = (pin: string) =>
+    netlist.nets.find(({ nodes }) => nodes.some((each) => each.ref === "U1" && each.pin === pin));
+  const pads = Array.from({ length: 16 }, (_, i): Pad => {
+    const at = `${i < 8 ? -7.5 : 7.5} ${2 * (i % 8) - 7}`;
+    return [netOf(String(i + 1))?.name ?? "", at, 1.2];
+  });
+  const parts = [
+    part("U1", "0 60", ...pads).replaceAll("(size 1.2 1.2)", "(size 3 1.2)"),
+    ...standing(
+      inARow(netlist, () => 0.8),
+      { J1: "32.8 19" },
+    ).filter((text) => !text.includes('"U1"')),
+  ];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const box: LayoutRegion["box"] = [2, 2, 31, 25];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const anchor = item<LayoutAnchor>({ ref: "U1", region: "r", position: [15, 12], rotation: 0, side: "front" });
+  const plan = planOf({ regions, anchors: given === "planned" ? [anchor] : [] });
+  const { ops } = blockOps(design, plan, [], "r") as Expanded;
+  const { board } = tryOut(design.board!, ops as SpotOp[], fromBox(box), { avoid: [] });
+  const pad = (ref: string, net: string) => board.footprint(ref)!.pads.find((each) => each.net === net)!.at;
+  const line = [pad("U1", "RF"), pad("R1", "RF"), pad("R1", "FEED"), pad("J1", "FEED")];
+  expect(line.slice(1, 3).map(([, y]) => y)).toEqual([line[0]![1], line[0]![1]]);
+  expect(line).toEqual(line.toSorted(([a], [b]) => a - b));
+  expect(distance(pad("C1", "RF"), line[1]!)).toBeLessThan(2.5);
+  expect(distance(pad("C2", "FEED"), line[2]!)).toBeLessThan(2.5);
+  const way = { a: line[2]!, b: line[3]! };
+  const barring = ["C3", "C4"].filter((ref) => board.footprint(ref)!.pads.some((each) => cuts(way, padExtent(each))));
+  expect(barring).toEqual([]);
+});
+
 it("stands the antenna's own match at the antenna where the chip's row would end far from it", () => {
   const nets = {
     RF: "U1.1:LNA_IN C1.1 L1.1",

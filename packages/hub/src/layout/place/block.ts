@@ -25,7 +25,7 @@ import { GROUND, isCrystal, ownName } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
 import { clearanceOf, type LayoutFacts } from "../context.js";
 import { edgePlacement, tabFor } from "../edges.js";
-import { type EdgeSide, marginFor, nearestSide, overlaps } from "../floorplan/boxes.js";
+import { type EdgeSide, marginFor, overlaps, rectGap } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
 import { oneSideDecision } from "../gate.js";
 import type { LayoutRecord, LayoutRegion } from "../model.js";
@@ -55,6 +55,7 @@ import {
   placeNear,
   ROTATIONS,
   type SpotOptions,
+  sideOfPad,
   spotFor,
   tracksOn,
   turn,
@@ -65,8 +66,8 @@ import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
 import { freeRoom } from "./freeroom.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
-import { CORE_GAP } from "./laying.js";
-import { antennasMatch, type LineRow, lineRow } from "./line.js";
+import { CORE_GAP, type Standing } from "./laying.js";
+import { antennasMatch, type LineRow, lineRow, ROW_FORMS, type RowForm } from "./line.js";
 import { type RowLine, rowBehind } from "./row.js";
 import { pinsServed, sideOps } from "./sides.js";
 import { gain, hasPlaces } from "./standing.js";
@@ -92,8 +93,11 @@ const BESIDE = 3;
 const BEHIND = 2;
 /** What a crystal keeps free round it, in mm, for its capacitors and for its chip's other signals. */
 const ROUND_CRYSTAL = 0.5;
-/** How far a match may end from its antenna, in mm. */
+/** How far a match may end from its antenna, in mm, and where it is the only one: it stands near both ends of the line then. */
 const FEED = 4;
+const FEED_ALONE = 8;
+/** By how much nearer a match has to end to its antenna, in mm, to be worth another form. */
+const NEARER = 1;
 /** A track so wide, in mm, finds no way of its own between parts. */
 const HEAVY = 1;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
@@ -489,6 +493,12 @@ function fitted(
   return { ops, notes, board: best.board, spilt: spilt(best) };
 }
 
+/** Of rows in the order of preference, the first that ends about as near to its antenna as any. */
+function firstNear<Row>(rows: readonly Row[], left: (row: Row) => number): Row | undefined {
+  const all = rows.map(left);
+  return rows[all.findIndex((mm) => mm <= Math.min(...all) + NEARER)];
+}
+
 /** On which side of a point a pin lies. */
 export function away(from: Point, pin: Point): Compass {
   const [x, y] = [pin[0] - from[0], pin[1] - from[1]];
@@ -783,9 +793,11 @@ class Placing {
     const { name } = this.region;
     const box = this.#box;
     const gap = rule("LW-517").params.channel;
-    const row = this.#rowAt(this.board, ref);
+    const row = this.#rowFor(ref);
     const pulls = row ? this.#pullsPast(row, ref) : this.pullsFor(ref);
-    const own = sortedNames([...block.refs, ...guardsOf(this.shared.t, this.shared.roles, ref)]);
+    // Between a chip and its antenna runs their own line alone.
+    const fed = row ? this.shared.t.on(row.end.net).map((pin) => pin.ref) : [];
+    const own = sortedNames(unique([...block.refs, ...guardsOf(this.shared.t, this.shared.roles, ref), ...fed]));
     if (this.#keepsPlace(ref)) {
       this.#done.add(ref);
       this.#notes.push(`${ref} stays where it is, inside ${name}; move it out first to have it placed anew.`);
@@ -816,10 +828,13 @@ class Placing {
       const tight =
         (row && spotFor(this.board, ref, box, pulls, { ignore, ...more, company: row.box })) ??
         spotFor(this.board, ref, box, pulls, { ignore, ...more });
-      // Its lines turn it as they would without its small parts, unless there is less room for those then.
+      // Its lines turn it as they would without its small parts, unless there is less room for those then. An antenna's feed
+      // turns it even so.
       if (!tight) return null;
+      const unlessAway = (spot: PartSpot | null) =>
+        row && spot && this.#leftFrom(row, ref, spot) > this.#leftFrom(row, ref, tight) + FEED ? null : spot;
       const roomy = rooms.reduce<PartSpot | null>(
-        (spot, each) => spot ?? spotIn(each, tight.rotation) ?? spotIn(each),
+        (spot, each) => spot ?? spotIn(each, tight.rotation) ?? unlessAway(spotIn(each)),
         null,
       );
       return roomy ?? tight;
@@ -852,39 +867,65 @@ class Placing {
     this.#put(ref, spot);
   }
 
-  #rowAt(board: BoardFile, ref: string, other = false): LineRow | null {
-    return lineRow(board, this.shared.t, ref, (each) => this.#waits(each) && !this.#atAntenna.has(each), other);
+  #rowAt(board: BoardFile, ref: string, form?: RowForm): LineRow | null {
+    return lineRow(board, this.shared.t, ref, (each) => this.#waits(each) && !this.#atAntenna.has(each), form);
+  }
+
+  /** The row in front of a chip that is to be placed, in the first form for which there is room towards the antenna. */
+  #rowFor(ref: string): LineRow | null {
+    const rows = ROW_FORMS.flatMap((form) => this.#rowAt(this.board, ref, form) ?? []);
+    const left = (row: LineRow) => {
+      const options = { ignore: new Set(this.#waiting()), company: row.box };
+      const spot = spotFor(this.board, ref, this.#box, this.#pullsPast(row, ref), options);
+      return spot ? this.#leftFrom(row, ref, spot) : Number.POSITIVE_INFINITY;
+    };
+    return firstNear(rows, left) ?? null;
+  }
+
+  /** How far a row ends from its antenna, with its chip at a place. */
+  #leftFrom({ end }: LineRow, ref: string, { at, rotation }: Spot): number {
+    const part = this.#footprints.get(ref)!;
+    const [x, y] = turn(offset(part.at, end.at), rotation - part.angle);
+    return this.#gapToAntenna({ net: end.net, at: [at[0] + x, at[1] + y] });
+  }
+
+  /** How far a line that ends at a point still has to go to its antenna; 0 where that has no place yet. */
+  #gapToAntenna({ net, at }: LineRow["end"]): number {
+    const antenna = this.shared.t.on(net).find((pin) => this.#stands(pin.ref));
+    // The pad of a socket at the edge is 5 mm long.
+    const pad = antenna && this.#footprints.get(antenna.ref)!.pads.find(({ number }) => number === antenna.pin);
+    return pad ? rectGap(boxOf([at]), padExtent(pad)) : 0;
   }
 
   /** Of a row that ends far from its antenna, what stands there instead; none of one with a single match. */
-  #partedFrom(row: LineRow, ref: string, { at, rotation }: Spot): ReadonlyMap<string, string> {
-    const part = this.#footprints.get(ref)!;
-    const [x, y] = turn(offset(part.at, row.end.at), rotation - part.angle);
-    const antenna = this.shared.t.on(row.end.net).find((pin) => this.#stands(pin.ref));
-    const to = antenna && this.#pointOf(antenna);
-    const isFar = to && distance([at[0] + x, at[1] + y], to) > FEED;
-    return isFar ? antennasMatch(this.shared.t, row) : new Map();
+  #partedFrom(row: LineRow, ref: string, spot: Spot): ReadonlyMap<string, string> {
+    const left = this.#leftFrom(row, ref, spot);
+    const match = left > FEED ? antennasMatch(this.shared.t, row) : new Map<string, string>();
+    return match.size < row.parts.size || left > FEED_ALONE ? match : new Map();
   }
 
   /** Stands the match of a radio's line in front of its chip, as far as there is room. */
   #placeLine(ref: string): void {
     if (this.#waits(ref) || !(this.#planned.has(ref) || this.#stands(ref))) return;
     const { t } = this.shared;
-    if (!this.#rowAt(this.board, ref)) return;
+    if (this.#atAntenna.size === 0 && !this.#rowAt(this.board, ref)) return;
     const board = [...this.#planned].reduce((made, [each, spot]) => withPart(made, each, spot), this.board);
     const isFree = boardTest(board, partsOf(board).get(ref)!);
     const blockers = inTheWay(board, ref, new Set(this.#waiting()), CORE_GAP);
-    const clear = [false, true].map((other) => {
-      const parts = [...(this.#rowAt(board, ref, other)?.parts ?? [])];
-      const isOnTrack = (ref: string, { at, rotation }: Spot) =>
-        this.offCopper?.(board, partsOf(board).get(ref)!)(at, rotation) === false;
-      const barred = parts.findIndex(
-        ([ref, { box, spot }]) =>
-          !isFree(box) || blockers.some((each) => overlaps(box, each.box, each.gap)) || isOnTrack(ref, spot),
-      );
-      return barred < 0 ? parts : parts.slice(0, barred);
+    const isBarred = ([ref, { box, spot }]: [string, Standing]) =>
+      !isFree(box) ||
+      blockers.some((each) => overlaps(box, each.box, each.gap)) ||
+      this.offCopper?.(board, partsOf(board).get(ref)!)(spot.at, spot.rotation) === false;
+    const rows = ROW_FORMS.flatMap((form) => {
+      const row = this.#rowAt(board, ref, form);
+      const parts = [...(row?.parts ?? [])];
+      const barred = parts.findIndex(isBarred);
+      return row ? { end: row.end, parts: barred < 0 ? parts : parts.slice(0, barred) } : [];
     });
-    for (const [each, { spot }] of greatest(clear, ({ length }) => length)!) this.#put(each, spot);
+    const most = Math.max(...rows.map(({ parts }) => parts.length));
+    const whole = rows.filter(({ parts }) => parts.length === most);
+    const row = firstNear(whole, ({ end }) => this.#gapToAntenna(end));
+    for (const [each, { spot }] of row?.parts ?? []) this.#put(each, spot);
     for (const [each, net] of this.#atAntenna) {
       const isMatched = ({ ref }: NetPin) => this.#atAntenna.has(ref) && this.#done.has(ref);
       this.#emit(each, t.on(net).find((pin) => this.#stands(pin.ref)) ?? t.on(net).find(isMatched));
@@ -918,7 +959,7 @@ class Placing {
       !t.isGround(net) && !isSupply(t, net) && t.on(net).some((other) => isCrystal(other.ref));
     const sidesOf = (isClose: (pin: NetPin) => boolean) => {
       const close = pinsOfPart(t, ref).flatMap((pin) => (isClose(pin) ? pin.pin : []));
-      return part.pads.flatMap((pad) => (close.includes(pad.number) ? nearestSide(padExtent(pad), taken) : []));
+      return part.pads.flatMap((pad) => (close.includes(pad.number) ? sideOfPad(part, pad) : []));
     };
     const clocked = sidesOf(isClocked);
     const forClock = Math.max(

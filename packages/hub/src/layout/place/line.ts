@@ -7,11 +7,11 @@ import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
-import { type EdgeSide, nearestSide, OUTWARDS } from "../floorplan/boxes.js";
+import { type EdgeSide, OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import { isLink, matchParts } from "../roles/match.js";
 import { isCap } from "../roles/parts.js";
 import { isSupply, type NetTopology, netsOf, partIs } from "../roles/topology.js";
-import { boxTaken, padBox, padExtent, ROTATIONS } from "../slots.js";
+import { boxTaken, padBox, ROTATIONS, sideOfPad } from "../slots.js";
 import { CORE_GAP, type Standing, standingAt, type Turned, turnedPiece } from "./laying.js";
 
 export interface LineRow {
@@ -37,29 +37,42 @@ type Pad = FootprintInfo["pads"][number];
 const CLOSE = 0.05;
 /** From the middle of a line straight out of its pin to a courtyard beside it, in mm: that keeps some room round its pads. */
 const PASSING = 0.15;
+/** What turning a part may add to its box, in mm. */
+const ROUNDING = 1e-4;
 /** How much more a crystal's line needs its way than another one. */
 const CLOCK = 4;
 
+/** How a row may stand else. */
+export interface RowForm {
+  /** What leads to ground is on the other side. */
+  other?: boolean;
+  /** It stands beside the parts in the line, not between them: the row is half as long then. */
+  short?: boolean;
+}
+
+/** A row's forms, the best first. */
+export const ROW_FORMS: readonly RowForm[] = [{}, { other: true }, { short: true }, { other: true, short: true }];
+
 /**
  * The row of the parts that may be `placed`, in front of the chip as it lies; null for a chip without any. Those that lead to
- * ground stand on the side that fewer of the chip's lines need, or on the other one.
+ * ground stand on the side that fewer of the chip's lines need, unless its form says otherwise.
  */
 export function lineRow(
   board: BoardFile,
   t: NetTopology,
   ic: string,
   placed: (ref: string) => boolean,
-  other = false,
+  form: RowForm = {},
 ): LineRow | null {
   const chip = board.footprint(ic);
   const match = matchParts(t);
   const left = new Set([...match.keys()].filter((ref) => placed(ref) && board.footprint(ref)));
   const pins = unique([...match].flatMap(([ref, pin]) => (left.has(ref) && pin.ref === ic ? pin.pin : [])));
   const heads = pins.flatMap((pin) => chip?.pads.find(({ number }) => number === pin) ?? []);
-  const [side, ...sides] = new Set(heads.map((pad) => sideOf(chip!, pad)));
+  const [side, ...sides] = new Set(heads.map((pad) => sideOfPad(chip!, pad)));
   if (!chip || !side || sides.length > 0 || heads.length > 2 || chip.angle % 90 !== 0) return null;
   const row = new Row(board, t, chip, side, heads, left);
-  const end = row.standLine(other);
+  const end = row.standLine(form);
   if (row.parts.size === 0) return null;
   row.standBeside(heads[0]!, placed);
   const box = boxOf([...row.parts.values()].flatMap((part) => boxCorners(part.box)));
@@ -94,8 +107,6 @@ export function antennasMatch(t: NetTopology, { parts, end }: LineRow): Map<stri
   return new Map();
 }
 
-const sideOf = (chip: FootprintInfo, pad: Pad): EdgeSide => nearestSide(padExtent(pad), padBox(chip));
-
 class Row {
   readonly parts = new Map<string, Standing>();
   readonly #out: Point;
@@ -119,10 +130,15 @@ class Row {
   }
 
   /** All that stands in the line; answers where it ends. */
-  standLine(other: boolean): LineRow["end"] {
+  standLine({ other = false, short = false }: RowForm): LineRow["end"] {
     const free = this.#freeSide() * (other ? -1 : 1);
-    do if (this.#ways.length === 1) this.#standShunts(this.#ways[0]!, free);
-    while (this.#standSeries() || this.#standBalun());
+    const nets = new Set<string>();
+    do {
+      if (this.#ways.length > 1) continue;
+      nets.add(this.#ways[0]!.net);
+      if (!short) this.#standShunts(this.#ways[0]!, free);
+    } while (this.#standSeries() || this.#standBalun());
+    if (short) for (const net of nets) this.#standAside(net, free);
     const [{ net, aside }] = this.#ways as [Way];
     return { net, at: this.#pointAt(this.#far, aside) };
   }
@@ -132,7 +148,7 @@ class Row {
     const { t, chip } = this;
     const lines = chip.pads
       .filter(({ net }) => net && !t.isGround(net))
-      .filter((pad) => sideOf(chip, pad) === this.side);
+      .filter((pad) => sideOfPad(chip, pad) === this.side);
     const clock = lines.find(({ net }) => t.on(net!).some(({ ref }) => isCrystal(ref)));
     if (!clock) return;
     const towards = Math.sign(this.#across(clock.at) - this.#across(head.at));
@@ -167,7 +183,7 @@ class Row {
       const on = net === undefined || t.isGround(net) || aside === 0 ? [] : t.on(net);
       return on.length < 2 ? 0 : (on.some(({ ref }) => isCrystal(ref)) ? CLOCK : 1) / aside;
     };
-    return sum(chip.pads.filter((pad) => sideOf(chip, pad) === side).map(crowding)) > 0 ? -1 : 1;
+    return sum(chip.pads.filter((pad) => sideOfPad(chip, pad) === side).map(crowding)) > 0 ? -1 : 1;
   }
 
   /** What leads from the line to ground. */
@@ -180,6 +196,35 @@ class Row {
       this.#stand(ref, turned, this.#across(padOn(turned, net)), aside);
       this.#goOn([ref]);
     }
+  }
+
+  /** What leads from the line to ground, each beside the pad in the line that it hangs on. */
+  #standAside(net: string, free: number): void {
+    const lead = [...this.parts.values()].find(({ pads }) => pads.some((pad) => pad.net === net));
+    for (const ref of lead ? this.#on(net) : []) {
+      const ground = this.#beyond(ref, net) === undefined && this.#groundOf(ref, net);
+      if (!ground) continue;
+      const outwards = (sign: number) => (each: Turned) =>
+        sign * (this.#across(padOn(each, ground)) - this.#across(padOn(each, net)));
+      const places = [free, -free].map((sign) => this.#besideLead(this.#turned(ref, outwards(sign)), lead!, net, sign));
+      const slip = (part: Standing) => Math.abs(this.#along(padOn(part, net)) - this.#along(padOn(lead!, net)));
+      const [first, second] = places as [Standing, Standing];
+      this.parts.set(ref, slip(second) < slip(first) - CORE_GAP ? second : first);
+      this.left.delete(ref);
+    }
+  }
+
+  /** A part beside another one's pad, as little farther out as the chip and the parts there ask. */
+  #besideLead(turned: Turned, lead: Standing, net: string, sign: number): Standing {
+    const reach = (box: Box, way: number) => way * Math.max(...boxCorners(box).map((at) => way * this.#across(at)));
+    const aside = reach(lead.box, sign) + sign * CORE_GAP - reach(turned.box, -sign);
+    const near = Math.min(...boxCorners(turned.box).map((at) => this.#along(at)));
+    const beginning = Math.max(this.#front, this.#along(padOn(lead, net)) - this.#along(padOn(turned, net)) + near);
+    const standing = (from: number) => standingAt(this.#pointAt(from - near, aside), turned);
+    const others = [...this.parts.values()].filter((other) => other !== lead);
+    const starts = [beginning, ...others.map(({ box }) => this.#farthest(box) + CORE_GAP)].sort((a, b) => a - b);
+    const isClear = ({ box }: Standing) => !others.some((other) => overlaps(box, other.box, CORE_GAP - ROUNDING));
+    return starts.flatMap((from) => (from < beginning ? [] : standing(from))).find(isClear)!; // behind all others it is
   }
 
   /** The next part in each line, two side by side; false where one has none. */
@@ -281,7 +326,7 @@ class Row {
   }
 }
 
-const padOn = ({ pads }: Turned, net: string): Point => pads.find((pad) => pad.net === net)!.at;
+const padOn = ({ pads }: Pick<Turned, "pads">, net: string): Point => pads.find((pad) => pad.net === net)!.at;
 
 /** Where two parts stand beside each other that are wider than their lines are apart. */
 function apart(ways: readonly Way[], widths: readonly number[]): number[] {

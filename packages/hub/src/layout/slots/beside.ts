@@ -6,7 +6,7 @@ import { type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
-import { nearestSide, OUTWARDS, overlaps } from "../floorplan/boxes.js";
+import { OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import { type OffCopper, offVias } from "./copper.js";
 import { lineCosts, RADIUS, type Served, type Stands } from "./lines.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
@@ -21,11 +21,10 @@ import {
   isWithin,
   movedBox,
   type Parts,
-  padBox,
-  padExtent,
   partsOf,
   ROTATIONS,
   SLACK,
+  sideOfPad,
   turn,
   turnedBox,
 } from "./taken.js";
@@ -222,7 +221,7 @@ export function pullsOn(board: BoardFile, pulls: PlaceInOp["pulls"]): Pull[] {
     const served = anchorPad(partsOf(board), to);
     if (!served) return [];
     const { owner, pad } = served;
-    const [x, y] = OUTWARDS[nearestSide(padExtent(pad), padBox(owner))];
+    const [x, y] = OUTWARDS[sideOfPad(owner, pad)];
     return { ...pull, to: [pad.at[0] + IN_FRONT * x, pad.at[1] + IN_FRONT * y] };
   });
 }

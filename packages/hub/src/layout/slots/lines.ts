@@ -6,8 +6,8 @@ import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { GROUND, isCrystal, ownName } from "../classify/names.js";
-import { cuts, nearestSide, OUTWARDS } from "../floorplan/boxes.js";
-import { isWithin, movedBox, nearest, type Parts, padBox, padExtent } from "./taken.js";
+import { cuts, OUTWARDS } from "../floorplan/boxes.js";
+import { isWithin, movedBox, nearest, type Parts, padExtent, sideOfPad } from "./taken.js";
 
 /** How far from its pin a part may go, in mm. */
 export const RADIUS = 12;
@@ -209,7 +209,7 @@ export const isFine = ({ pads }: FootprintInfo): boolean =>
 
 /** The end of the straight way out of a chip from one of its pins. */
 function outOf(chip: FootprintInfo, pad: PadInfo): Point {
-  const [x, y] = OUTWARDS[nearestSide(padExtent(pad), padBox(chip))];
+  const [x, y] = OUTWARDS[sideOfPad(chip, pad)];
   return [pad.at[0] + x * WAY_OUT, pad.at[1] + y * WAY_OUT];
 }
 

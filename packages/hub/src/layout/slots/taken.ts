@@ -9,7 +9,7 @@ import { once } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { fits } from "../floorplan/boxes.js";
+import { type EdgeSide, fits, insetsOf, nearestSide } from "../floorplan/boxes.js";
 import type { BoardSide } from "../model.js";
 
 /** What keeps others off. */
@@ -92,6 +92,18 @@ export function padExtent({ at: [x, y], angle, size }: Pick<PadInfo, "at" | "ang
 /** The box round a part's pads. */
 export const padBox = ({ pads, at }: Pick<FootprintInfo, "pads" | "at">): Box =>
   pads.length === 0 ? boxOf([at]) : boxOf(pads.map(padExtent).flatMap(boxCorners));
+
+/**
+ * The side of its part that a pad is on, and its line leads out of. Where the first and the last pad of two rows lie at the
+ * corners, as a module's do, they are on two sides, and lead out lengthwise.
+ */
+export function sideOfPad(part: Pick<FootprintInfo, "pads" | "at">, pad: PadInfo): EdgeSide {
+  const [box, outer] = [padExtent(pad), padBox(part)];
+  const insets = insetsOf(box, outer);
+  const lengthwise = box.x2 - box.x1 > box.y2 - box.y1 ? (["left", "right"] as const) : (["top", "bottom"] as const);
+  const [side, end] = [nearestSide(box, outer), nearestSide(box, outer, lengthwise)];
+  return insets[end] < insets[side] + ROUNDING ? end : side;
+}
 
 /** Pads in clusters: each lies within 10 mm of another one of its cluster. */
 export function padGroups(pads: FootprintInfo["pads"]): FootprintInfo["pads"][] {
