@@ -755,6 +755,33 @@ it.each([
   },
 );
 
+it("leaves a converter's soft start and its input their straight ways", () => {
+  const nets = {
+    VIN: "J1.1 U1.3:VIN:power_in C1.1 C2.1",
+    SW: "U1.5:SW:output L1.1 C4.2",
+    BST: "U1.6:BST C4.1",
+    SS: "U1.7:SS C3.1",
+    FB: "U1.8:FB:input R1.1 R2.1",
+    VOUT: "L1.2 C5.1 C6.1 R1.2",
+    GND: "J1.2 U1.4:GND:power_in C1.2 C2.2 C3.2 C5.2 C6.2 R2.2",
+  };
+  const values = { C1: "10u", C2: "100n", C3: "10n", C4: "100n", C5: "22u", C6: "22u" };
+  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const parts = inARow(netlist, (ref) => (ref === "L1" ? 2.4 : 0.8));
+  const box: LayoutRegion["box"] = [20, 10, 34, 23];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const { ops } = blockOps(design, planOf({ regions }), [], "r") as Expanded;
+  const { board } = tryOut(design.board!, ops as SpotOp[], fromBox(box), { avoid: [] });
+  const pad = (ref: string, net: string) => board.footprint(ref)!.pads.find((each) => each.net === net)!.at;
+  const others = (net: string) => board.footprints().flatMap(({ pads }) => pads.filter((each) => each.net !== net));
+  for (const [ref, net, to] of [
+    ["C3", "SS", "U1"],
+    ["C1", "VIN", "C2"],
+  ] as const)
+    expect(others(net).filter((each) => cuts({ a: pad(ref, net), b: pad(to, net) }, padExtent(each)))).toEqual([]);
+});
+
 it.each([
   ["an empty region", "50 60"],
   ["a region with a connector in its corner", "28 13"],

@@ -726,18 +726,24 @@ class Placing {
     const beside = decoupling.flatMap(({ pin, caps }) =>
       pin.ref === ic ? caps.map((ref) => ({ ref, pin: pin.pin, quiet: false })) : [],
     );
+    const isOnRail = ({ pin }: Small) => isSupply(t, t.pinsOf.get(ic)!.get(pin)!.net);
     const steadying = [...serving("filter"), ...serving("bulk")].filter(
-      ({ ref, pin }) => partIs(t, ref, isCap) && isSupply(t, t.pinsOf.get(ic)!.get(pin)!.net),
+      (each) => partIs(t, each.ref, isCap) && isOnRail(each),
     );
-    const setting = roles.filter(
-      (each) => withSetting && each.role === "pull" && each.anchor?.ref === ic && !isUnhurried(t, each),
-    );
+    const setting = (role: "filter" | "pull"): Small[] =>
+      roles.flatMap((each) =>
+        withSetting && each.role === role && each.anchor?.ref === ic && !isUnhurried(t, each)
+          ? { ref: each.ref, pin: each.anchor.pin, quiet: false, last: role === "pull" }
+          : [],
+      );
     return [
       ...serving("bootstrap"),
       ...beside,
       ...steadying,
+      // A soft start's capacitor has but one way to its pin, and the divider beside it stands as well round the corner.
+      ...setting("filter").filter((each) => !isOnRail(each)),
       ...serving("feedback"),
-      ...setting.map(({ ref, anchor }) => ({ ref, pin: anchor!.pin, quiet: false, last: true })),
+      ...setting("pull"),
     ].filter(({ ref }) => this.#waits(ref) && !refs.has(ref) && !smoothing.some((each) => each.ref === ref));
   }
 
