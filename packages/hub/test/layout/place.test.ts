@@ -1059,6 +1059,8 @@ it("packs the large parts of a tight region first, and keeps what still finds no
     return [made.ops.find(({ ref }) => ref === "K1")?.at, ...made.notes];
   };
   expect(inRegion([5, 5, 26, 14])).toEqual([[10, 9], "Here is tight: K1 went in first, packed from one end."]);
+  // One that they just fill has them closer together.
+  expect(inRegion([5, 5, 25.2, 13.1])).toEqual([[10, 9], "Here is tight: K1 went in first, packed from one end."]);
   expect(inRegion([5, 5, 16, 14])).toEqual([
     [10.5, 18],
     "K1 found no room in Here and lies outside it; give the region more room and place it again.",

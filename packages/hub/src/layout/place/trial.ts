@@ -23,6 +23,7 @@ import {
   pullsOn,
   pullTo,
   SPOT_GRID,
+  spotFor,
 } from "../slots.js";
 
 /** What puts one part somewhere: a place that is settled, or a search for one. */
@@ -81,8 +82,9 @@ export function tryOut(start: BoardFile, asked: readonly SpotOp[], region: Box, 
     }
     const next = withPart(board, ref, found);
     const spills = search && !holds(grow(region, 0.001), boxOfPart(next, ref)!);
-    const spot = spills && spotBeside(board, search, region, clear);
-    if (spills) outside.push(ref);
+    const close = spills && spotWithin(board, search, region, clear);
+    const spot = close || (spills && spotBeside(board, search, region, clear));
+    if (spills && !close) outside.push(ref);
     ops.push(spot ? placeOp(ref, spot) : op);
     board = spot ? withPart(board, ref, spot) : next;
   }
@@ -144,10 +146,18 @@ export const withPart = (board: BoardFile, ref: string, spot: Spot) => editItems
 export const besideRegion = ({ x1, y1, x2, y2 }: Box, region: Box): Box =>
   grow(region, REACH + Math.max(x2 - x1, y2 - y1));
 
+/** The room that there is in the region closer to other parts than they stand elsewhere. */
+function spotWithin(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, { offCopper }: Clear) {
+  const options = { ignore: new Set(op.ignore), offCopper, tight: true };
+  return spotFor(board, op.ref, region, pullsOf(board, op), options);
+}
+
 function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, clear: Clear) {
   const outline = boardOutline(board).box;
   if (!outline) return null;
   const room = commonBox(besideRegion(boxOfPart(board, op.ref)!, region), grow(outline, -rule("LW-502").params.min));
-  const pulls = op.op === "place_near" ? [pullTo(board, op.ref, op.anchor) ?? []].flat() : pullsOn(board, op.pulls);
-  return bestSpot(board, op.ref, room, pulls, { ignore: new Set(op.ignore), ...clear });
+  return bestSpot(board, op.ref, room, pullsOf(board, op), { ignore: new Set(op.ignore), ...clear });
 }
+
+const pullsOf = (board: BoardFile, op: PlaceNearOp | PlaceInOp): Pull[] =>
+  op.op === "place_near" ? [pullTo(board, op.ref, op.anchor) ?? []].flat() : pullsOn(board, op.pulls);

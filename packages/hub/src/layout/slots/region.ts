@@ -59,6 +59,8 @@ export interface SpotOptions extends Around {
 }
 
 export const SPOT_GRID = 0.25;
+/** Where a part goes that fits nowhere on the usual grid. */
+const FINE_GRID = 0.05;
 
 /** The best spot in a region: its pins near where they are pulled, else in the middle. Null when there is no room. */
 export function spotFor(
@@ -99,7 +101,7 @@ export function spotFor(
       return pad ? { from: turn(pad, angle), to, w } : [];
     });
     if (pulls.length === 0) drawn.push({ from: middle, to: centre, w: 1 });
-    for (const [x, y] of clearPlaces(ownBox, region, SPOT_GRID, blockers)) {
+    for (const [x, y] of clearPlaces(ownBox, region, options.tight ? FINE_GRID : SPOT_GRID, blockers)) {
       let cost = pack
         ? packingCost(movedBox(ownBox, [x, y]), region, pack)
         : drawn.reduce((sum, { from, to, w }) => sum + w * distance([x + from[0], y + from[1]], to), 0);
