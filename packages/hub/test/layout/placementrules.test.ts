@@ -419,6 +419,18 @@ describe("The floorplan", () => {
       "error buck/radio: BUCK and RADIO overlap by 1 mm × 5 mm.",
       expect.stringMatching(/^warning buck\/radio: BUCK and RADIO are 0 mm apart; .* need 10 mm \(LW-402\)\.$/),
     ]);
+    const places = GADGET.parts.map(({ ref }, i): [string, string] => [
+      ref,
+      `${3 + 6 * (i % 9)} ${4 + 9 * Math.floor(i / 9)}`,
+    ]);
+    const placed = gadget(Object.fromEntries(places));
+    const severities = (board: BoardFile) =>
+      check("anchors", { ...placed, board }, { classes, regions })
+        .said(408)
+        .map((said) => said.split(" ")[0]);
+    expect(new Set(severities(placed.board))).toEqual(new Set(["error"]));
+    const drawn = new BoardFile("b", placed.board.text.replace(/\)$/, `${track("VIN", "1 1", "2 1")})`));
+    expect(new Set(severities(drawn)), "the placement stands as the floorplan").toEqual(new Set(["info"]));
     const groups = [item<NetGroup>({ id: "guest", kind: "function", refs: ["U1"] })];
     const host = [item<LayoutRegion>({ ...regions[0]!, groups: ["guest"] })];
     expect(check("anchors", facts, { classes, groups, regions: host }).said(408)).toHaveLength(1);

@@ -1,6 +1,7 @@
 // The plan's regions (LW-407 to LW-410), and the placed blocks against them and each other (LW-516, LW-517).
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
@@ -45,9 +46,9 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
 
   const input = floorInputFrom(board, model, layout, placementFacts(facts, layout, proposal));
   const { regions } = layout;
-  const unplaced = big.filter(
-    ({ refs }) => refs.filter((ref) => input.parts.get(ref)?.onBoard).length < PLACED * refs.length,
-  );
+  const isPlaced = ({ refs }: BoardBlock) =>
+    refs.filter((ref) => input.parts.get(ref)?.onBoard).length >= PLACED * refs.length;
+  const unplaced = big.filter((block) => !isPlaced(block));
   if (unplaced.length === 0 && regions.length === 0)
     return skipAll("The board is placed: its placement stands as the floorplan.");
 
@@ -72,7 +73,15 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
     suppliesAt(placed, ref, isIn(region));
   const yards = yardsAsDrawn(board);
   const reaches = (ref: string, box: Box) => yards.get(ref)?.some((yard) => overlapOf(yard.box, box)) === true;
-  regionsFit(out, layout, input, { belongs, reaches });
+  // With tracks on the board, a block that stands is its own floorplan: where its region was, or which parts have become
+  // another block's since, is no fault.
+  const isDrawn = copperItems(board).length > 0;
+  const stands = (id: string) => {
+    const block = model.blocks.find((each) => each.id === id);
+    return block ? isPlaced(block) : unplaced.length === 0;
+  };
+  const isSettled = ({ blocks }: LayoutRegion) => isDrawn && blocks.every(stands);
+  regionsFit(out, layout, input, { belongs, reaches, isSettled });
   regionsApart(out, model, regionOf);
   copiesAlike(out, model, regionOf);
 }
@@ -121,21 +130,26 @@ interface RegionTests {
   belongs: (ref: string, region: string) => boolean;
   /** Whether a part's courtyard does, as it is drawn. */
   reaches: (ref: string, box: Box) => boolean;
+  /** Whether it has done its work. */
+  isSettled: (region: LayoutRegion) => boolean;
 }
 
 function regionsFit(
   out: Verdicts,
   layout: LayoutRecord,
   { model, chords, parts }: FloorInput,
-  { belongs, reaches }: RegionTests,
+  { belongs, reaches, isSettled }: RegionTests,
 ) {
   const { regions } = layout;
   const holders = holdersOf(model);
-  for (const [i, { id, name, box: recorded, blocks }] of regions.entries()) {
+  for (const [i, region] of regions.entries()) {
+    const { id, name, box: recorded, blocks } = region;
     const box = fromBox(recorded);
+    const weight = (...of: LayoutRegion[]) => (of.every(isSettled) ? { severity: "info" as const } : {});
     // That there is no outline is said by its own rule.
     if (chords.length > 0 && !liesOn(box, chords))
       out.hit("LW-408", id, `${name} is not on the board: ${recorded.join(", ")} crosses the outline.`, {
+        ...weight(region),
         about: "outline",
         at: centreOf(box),
       });
@@ -148,6 +162,7 @@ function regionsFit(
     const unknown = blocks.filter((block) => !ids.includes(block));
     if (unknown.length > 0)
       out.hit("LW-408", id, `${name} holds ${some(unknown, 8)}, but the design's blocks are ${some(ids, 8)}.`, {
+        ...weight(region),
         names: unknown,
       });
     else if (under.length > 0)
@@ -155,11 +170,13 @@ function regionsFit(
         "LW-408",
         id,
         `${name} lies over ${plural(under.length, "part")} of other blocks already placed: ${some(under, 8)}.`,
-        { names: under },
+        { ...weight(region), names: under },
       );
     for (const other of regions.slice(i + 1)) {
       const shared = overlapOf(box, fromBox(other.box));
-      if (shared) out.hit("LW-408", `${id}/${other.id}`, `${name} and ${other.name} overlap by ${sizeText(shared)}.`);
+      if (!shared) continue;
+      const text = `${name} and ${other.name} overlap by ${sizeText(shared)}.`;
+      out.hit("LW-408", `${id}/${other.id}`, text, weight(region, other));
     }
   }
 }
