@@ -867,32 +867,37 @@ test("a pair that joins three parts leaves both its links a way", () => {
   expect(narrow.failed[0]).not.toHaveProperty("closedBy");
 });
 
-test.each([-2.8, -0.3, 1.2, 2.7])(
-  "a USB-C socket's doubled pads and a protector at %s mm are joined on one layer without a way round",
-  (x) => {
-    const nets = ["GND", "VBUS", "S1", "CC1", "N", "P", "N", "P", "S2", "CC2", "VBUS", "GND"];
-    const places = [-3.2, -2.4, -1.75, -1.25, -0.75, -0.25, 0.25, 0.75, 1.25, 1.75, 2.4, 3.2];
-    const socket = nets.map(
-      (net, i): Pad => [net, places[i]!, 0, `${i + 1}`, Math.abs(places[i]!) > 2 ? 0.6 : 0.3, 1.15],
-    );
-    const row = (y: number, ...nets: string[]) =>
-      nets.map((net, i): Pad => [net, 0.95 * i - 0.95, y, `${net}${Math.sign(y)}`, 0.6, 1.32]);
-    const file = board(
-      EDGE,
-      part("J1", 0, 0, ...socket),
-      part("U1", x, -3.9, ...row(1.14, "N", "VBUS", "P"), ...row(-1.14, "N", "GND", "P")),
-      ...[part("R1", 8, 0, ["CC1", 0, 0]), part("R2", 9, 0, ["CC2", 0, 0])],
-    );
-    const geometry = new Map(
-      ["P", "N"].map((net) => [net, { width: 0.2, via: { size: 0.6, drill: 0.3 }, padsOnly: true }]),
-    );
-    const pairs = [{ nets: ["P", "N"] as const, width: 0.25, gap: 0.2 }];
-    const spec = step(["P", "N"], { layers: ["F.Cu"], geometry, pairs });
-    const { routed, failed } = routeStep(file, spec, { ...rules, clearance: () => 0.2 });
-    const far = routed.filter(({ length }) => length > 8).map(({ from, to, length }) => [from, to, length]);
-    expect([failed, routed.length, far]).toEqual([[], 6, []]);
-  },
-);
+/** A USB-C socket and a protector beside it, their pair drawn on one layer. */
+function usb(x: number, y: number, ...items: string[]) {
+  const nets = ["GND", "VBUS", "S1", "CC1", "N", "P", "N", "P", "S2", "CC2", "VBUS", "GND"];
+  const places = [-3.2, -2.4, -1.75, -1.25, -0.75, -0.25, 0.25, 0.75, 1.25, 1.75, 2.4, 3.2];
+  const width = (x: number) => (Math.abs(x) > 2 ? 0.6 : 0.3);
+  const socket = nets.map((net, i): Pad => [net, places[i]!, 0, `${i + 1}`, width(places[i]!), 1.15]);
+  const row = (y: number, ...nets: string[]) =>
+    nets.map((net, i): Pad => [net, 0.95 * i - 0.95, y, `${net}${Math.sign(y)}`, 0.6, 1.32]);
+  const protector = part("U1", x, y, ...row(1.14, "N", "VBUS", "P"), ...row(-1.14, "N", "GND", "P"));
+  const others = [part("R1", 8, 0, ["CC1", 0, 0]), part("R2", 9, 0, ["CC2", 0, 0])];
+  const size = { width: 0.2, via: { size: 0.6, drill: 0.3 }, padsOnly: true };
+  const geometry = new Map(["P", "N"].map((net) => [net, size]));
+  const pairs = [{ nets: ["P", "N"] as const, width: 0.25, gap: 0.2 }];
+  const spec = step(["P", "N"], { layers: ["F.Cu"], geometry, pairs });
+  return routeStep(board(EDGE, part("J1", 0, 0, ...socket), protector, ...others, ...items), spec, {
+    ...rules,
+    clearance: () => 0.2,
+  });
+}
+
+test.each([-2.8, -0.3, 1.2, 2.7])("a USB-C socket's doubled pads and a protector at %s mm are joined shortly", (x) => {
+  const { routed, failed } = usb(x, -3.9);
+  const far = routed.filter(({ length }) => length > 8).map(({ from, to, length }) => [from, to, length]);
+  expect([failed, routed.length, far]).toEqual([[], 6, []]);
+});
+
+test("a short pair goes round rather than close a pin, and names that", () => {
+  const behind = '(segment (start -4 1) (end -1.5 1) (width 0.3) (layer "F.Cu") (net "WALL"))';
+  const { routed } = usb(-2.8, -3.46, behind);
+  expect(routed.flatMap(({ closes }) => closes ?? [])).toContain("J1.2 (VBUS)");
+});
 
 test("a pair runs singly where that is much shorter than side by side", () => {
   const driver = ["GND", "P", "N", "VCC"].map((net, i): Pad => [net, 0, 1.27 * i - 1.9, `${i + 5}`, 1.95, 0.6]);

@@ -1,12 +1,12 @@
 // Where the planes are to stay whole. Controlled lines have their return currents in the planes next to them: a track that
 // runs there cuts the current's way, and the line has another impedance for it. Below crystals and radio chips a track
-// brings noise into them.
+// brings noise into them, and under a module it lies against its shield.
 
-import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
-import { boxCorners } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
@@ -17,7 +17,7 @@ import { padsByNet } from "./checks/survey.js";
 import { isCrystal } from "./classify/names.js";
 import { isMatching, MOST_PINS } from "./roles/match.js";
 import { rule } from "./rules.js";
-import { padBox } from "./slots.js";
+import { padBox, padExtent } from "./slots.js";
 
 /** How far the middle of a track keeps beside a switch node's or a controlled line's, in mm. */
 const BESIDE = 0.3;
@@ -25,6 +25,10 @@ const BESIDE = 0.3;
 const BELOW = 50;
 /** How far past the line's ends it does so, in mm: below the pads there. */
 const PAST = 1;
+/** How far a pad may stand back from its row, in mm. */
+const IN_ROW = 0.3;
+/** The libraries that hold modules. */
+const MODULE = /^RF_(?:GPS|GSM|WiFi):|module/i;
 
 /**
  * The nets of RF lines. A plan that keeps only one of them to an impedance may call the others signals: they lie behind the
@@ -101,6 +105,42 @@ export function quietAreas(
       .filter((layer) => on.includes(layer))
       .map((layer) => ({ net, also, layer, polygon: boxCorners(box), box }));
   });
+}
+
+/**
+ * What lies under modules between their pads, on their own side: there only solder mask keeps a track apart from their shields
+ * and test pads. Those of radio chips count as such.
+ */
+export function underModules(
+  board: BoardFile,
+  { geometry }: Pick<CopperSettings, "geometry">,
+  on: readonly string[],
+): FilledArea[] {
+  const radio = radioLines(board, geometry);
+  return board.footprints().flatMap((part) => {
+    const { reference, libId, side, pads } = part;
+    const [net, ...also] = pads.flatMap(({ net }) => net ?? []);
+    const layer = side === "back" ? "B.Cu" : "F.Cu";
+    if (!isIc(reference) || net === undefined || !on.includes(layer)) return [];
+    const isModule = MODULE.test(libId) || [net, ...also].some((each) => radio.has(each));
+    // One on pin headers stands high enough.
+    const isFlat = pads.every(({ type, net = "" }) => type !== "thru_hole" || isGround(net));
+    const box = isModule && isFlat ? betweenPads(part) : null;
+    return box ? { net, also, layer, polygon: boxCorners(box), box } : [];
+  });
+}
+
+/** The room between the rows of a part's pads; null for none. */
+function betweenPads(part: FootprintInfo): Box | null {
+  const { x1, y1, x2, y2 } = padBox(part);
+  const extents = part.pads.map(padExtent);
+  const inner = {
+    x1: Math.max(...extents.flatMap((pad) => (pad.x1 - x1 < IN_ROW ? pad.x2 : []))),
+    y1: Math.max(...extents.flatMap((pad) => (pad.y1 - y1 < IN_ROW ? pad.y2 : []))),
+    x2: Math.min(...extents.flatMap((pad) => (x2 - pad.x2 < IN_ROW ? pad.x1 : []))),
+    y2: Math.min(...extents.flatMap((pad) => (y2 - pad.y2 < IN_ROW ? pad.y1 : []))),
+  };
+  return inner.x1 < inner.x2 && inner.y1 < inner.y2 ? inner : null;
 }
 
 /** What lies below the copper of switch nodes, on some layers: only supplies of their converters have to pass there. */

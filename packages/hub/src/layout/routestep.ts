@@ -12,6 +12,7 @@ import {
   type RoutedConnection,
   type RouteStepResult,
   type RouteStepSpec,
+  refOf,
   waysOut,
 } from "@gavrovesk/kicad/steproute";
 import { zones } from "@gavrovesk/kicad/zones";
@@ -24,10 +25,11 @@ import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
 import { offFields } from "./antennafields.js";
 import { isUsb } from "./checks/routing/nets.js";
+import { hangingPads } from "./hanging.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { feedbackPads } from "./offswitch.js";
 import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
-import { quietAreas, returnPaths, underSwitchNodes } from "./returns.js";
+import { quietAreas, returnPaths, underModules, underSwitchNodes } from "./returns.js";
 import { rule } from "./rules.js";
 import { lightTaps, tapsOn } from "./taps.js";
 
@@ -119,7 +121,7 @@ export function stepSpec(
     return { nets: pair, ...size, ...(!controlled && size.gap >= clearance && { mayPart: true }) };
   });
   const returns = board
-    ? [returnPaths, quietAreas, underSwitchNodes].flatMap((areas) => areas(board, settings, layers))
+    ? [returnPaths, quietAreas, underModules, underSwitchNodes].flatMap((areas) => areas(board, settings, layers))
     : [];
   const quiet = board && feedbackPads(board, settings);
   const planes = [...plannedPlanes(layout)].filter((layer) => layers.includes(layer));
@@ -130,6 +132,7 @@ export function stepSpec(
     ? tapsOn(board, nets, (net) => settings.geometry(net).kind, currents)
     : new Map<string, string[]>();
   const fields = board ? offFields(board, antennas) : [];
+  const hanging = board ? hangingPads(board, nets, settings) : new Map<string, string[]>();
   const { width } = settings.geometry(null);
   const light = board ? lightTaps(board, taps).filter(({ net }) => width < settings.geometry(net).width) : [];
   return {
@@ -146,6 +149,7 @@ export function stepSpec(
       ...(limits.size > 0 && { mostVias: limits }),
       ...(taps.size > 0 && { taps }),
       ...(light.length > 0 && { thin: new Map(light.map(({ pad }) => [pad, width])) }),
+      ...(hanging.size > 0 && { hanging }),
       direction: new Map((layout.layers?.roles ?? []).map(({ layer, direction }) => [layer, direction])),
       ...(planes.length > 0 && { dear: new Map(planes.map((layer) => [layer, IN_PLANE])) }),
       cost: COST,
@@ -242,6 +246,18 @@ export function belowLinesNote(routed: readonly RoutedConnection[], { returns = 
     : null;
 }
 
+/** The lines that had to run through pads which only hang on them; null for none. */
+export function throughPadsNote(routed: readonly RoutedConnection[], { hanging }: RouteStepSpec): string | null {
+  const lines = [...(hanging ?? [])].flatMap(([net, pads]) => {
+    const ends = routed.flatMap((route) => (route.net === net ? [route.from, route.to] : []));
+    const passed = pads.filter((pad) => ends.filter((end) => end === pad).length > 1);
+    return passed.length > 0 ? `${net} through ${passed.join(", ")}` : [];
+  });
+  return lines.length > 0
+    ? `Lines with an impedance target run through pads of parts beside them, where they are as narrow as those: ${lines.join("; ")}. At their own width there is no room past these pads: move the parts, or what stands opposite, and draw the line again.`
+    : null;
+}
+
 const lateNote = (late: RouteStepResult["failed"]) =>
   `Not tried, as the step’s time was over (call route_step again for them): ${late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ")}.`;
 
@@ -308,6 +324,11 @@ export function routeNotes(
     }),
     ...routed.flatMap((first, i) => (first.apart === "first" ? apartNote(first, routed[i + 1]!) : [])),
     ...partedNote(routed),
+    ...routed.flatMap(({ net, from, to, closes }) =>
+      closes
+        ? `The pair of ${net} goes far round from ${from} to ${to}, as its short way would close ${closes.join(", ")}: place ${refOf(to)} right before the pair’s pins, or a little farther off, and draw it again.`
+        : [],
+    ),
     ...routed.flatMap(({ net, from, to, across }, i) =>
       across
         ? `${net}/${routed[i + 1]!.net} ${from} → ${to} goes far round the pair’s own tracks ${across.join(" → ")}, as those would go round it: ${CROSSED}.`

@@ -14,6 +14,7 @@ import {
   routeNotes,
   signalLayers,
   stepSpec,
+  throughPadsNote,
   untriedNote,
 } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -324,6 +325,18 @@ it.each([
   expect(nearest("RF")).toBeLessThan(3);
 });
 
+it.each([
+  ["round a module", "RF_GPS:MAX", true],
+  ["between the pads of another chip", "Package_SO:SOIC-8", false],
+])("leads a track %s", (_, library, isRound) => {
+  const pads = [1, 9].flatMap((x) => [3, 5, 7].map((y): [string, string] => [`M${x}`, `${x} ${y}`]));
+  const ends = ["5 -3", "5 13"].map((at, i) => part(`J${i}`, at, ["A", "0 0"]));
+  const board = boardOf(edge, part("U1", "0 0", ...pads).replace("L:P", library), ...ends);
+  const { spec, rules } = stepSpec(namedStep(["A"], ["F.Cu"], 0), emptyLayout(), settings(), board);
+  const [way] = routeStep(board, spec, rules).routed;
+  expect(way!.length > 17).toBe(isRound);
+});
+
 it("tries a net, before anybody routes it, round the arms of the RF setups' antennas, too", () => {
   const ends = ["0 0", "40 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
   const ground = filled("GND", "In1.Cu", "p", -5, -10, 5, 30);
@@ -356,6 +369,36 @@ it.each([
   const note = belowLinesNote(routed, spec);
   if (told) expect(note).toMatch(told);
   else expect(note).toBeNull();
+});
+
+it.each([
+  ["past the pads that only hang on it", -9, ["C1.2 J1.1", "D1.1 0.3", "L1.1 0.6"], null],
+  [
+    "through them where it has no room beside them, and tells of that",
+    -0.6,
+    ["C1.2 L1.1", "D1.1 J1.1", "L1.1 D1.1"],
+    /ANT through L1\.1, D1\.1\./,
+  ],
+])("leads a line with an impedance %s", (_, opposite, ways, told) => {
+  const board = boardOf(
+    edge,
+    part("C1", "0 0", ["RF", "0 0", 0.6], ["ANT", "1 0", 0.6]),
+    part("L1", "3 -0.4", ["ANT", "0 0", 0.6], ["BIAS", "0 -1", 0.6]),
+    part("D1", "6 0.4", ["ANT", "0 0", 0.3], ["GND", "0 0.5", 0.3]),
+    part("J1", "12 0", ["ANT", "0 0", 2], ["GND", "0 5", 2]),
+    part("C9", `6 ${opposite}`, ["GND", "0 0", 0.6]),
+  );
+  const own = { ...settings(), minWidth: 0 };
+  const line = { controlled: true, kind: "rf" as const, width: 0.9 };
+  const geometry = (net: string | null) => ({ ...own.geometry(net), ...(["RF", "ANT"].includes(net ?? "") && line) });
+  const { spec, rules } = stepSpec(namedStep(["ANT"], ["F.Cu"], null), emptyLayout(), { ...own, geometry }, board);
+  const { routed } = routeStep(board, spec, rules);
+  expect(routed.map(({ from, to, width }) => `${from} ${width ?? to}`).sort()).toEqual(ways);
+  const note = throughPadsNote(routed, spec);
+  if (told) expect(note).toMatch(told);
+  else expect(note).toBeNull();
+  const after = copperOps(board, routedOps({ routed }, "RS-1") as CopperOp[], { ...own, geometry }, {}).board;
+  expect(connectivity(after, ["ANT"]).islands.get("ANT")).toHaveLength(1);
 });
 
 it("leads all of a supply's current to the one IC that takes it, and little to one of several", () => {
@@ -512,12 +555,13 @@ it("tells and draws what the router found", () => {
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
   ]);
   const short: RoutedConnection[] = [
-    { ...line, net: "D+", apart: "first", single: 3.2, across: ["U1.1", "J1.1"] },
+    { ...line, net: "D+", apart: "first", single: 3.2, across: ["U1.1", "J1.1"], closes: ["J1.4 (VBUS)"] },
     { ...line, net: "D-", length: 6.25, apart: "second", single: 4.45 },
   ];
   expect(routeNotes(namedStep(["D+", "D-"], [], null), { ...result, routed: short, failed: [], ripped: 0 })).toEqual([
     "route_step nets (2 nets): 2 of 2 connections drawn.",
     "D+/D- U1.1 → U2.1: skew 1.25 mm; coupled 1.8 mm, apart 4.45 mm.",
+    expect.stringMatching(/D\+ goes far round from U1\.1 to U2\.1, .* close J1\.4 \(VBUS\): place U2 /),
     expect.stringMatching(/^D\+\/D- U1\.1 → U2\.1 goes far round the pair’s own tracks U1\.1 → J1\.1, .*: swap /),
   ]);
   const parted = [22, null].map((coupled) => ({ ...line, parted: { other: "D-", length: 6, coupled } }));

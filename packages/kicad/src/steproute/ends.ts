@@ -133,7 +133,7 @@ function closest(one: readonly Point[], other: readonly Point[]): [Point, Point]
   return greatest(pairs, ([a, b]) => -distance(a, b))!;
 }
 
-function nearestOn(line: readonly Point[], point: Point): Point {
+export function nearestOn(line: readonly Point[], point: Point): Point {
   let best = line[0]!;
   for (let i = 1; i < line.length; i++) {
     const [a, b] = [line[i - 1]!, line[i]!];

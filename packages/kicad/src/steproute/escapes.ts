@@ -1,13 +1,15 @@
 // The ways out that the pins of fine-pitch parts still need. A track of another net that runs past them would close them in.
 
-import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { type BoardFile, shapeDistance } from "../board.js";
+import { type BoardFile, copperLayers, shapeDistance } from "../board.js";
 import { boxOf } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
+import type { ClearanceRules, Obstacles } from "../route/obstacles.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
-import type { FilledArea } from "./types.js";
+import { CORRIDORS, crossedBy, route, sizeOf } from "./search.js";
+import type { FilledArea, RoutedConnection, RouteStepSpec } from "./types.js";
 
 /** Between pins nearer to each other than this no other way leads out, in mm. */
 const FINE = 0.65;
@@ -39,6 +41,39 @@ export function escapes(board: BoardFile): FilledArea[] {
       return pin.layers.map((layer) => ({ ...room, layer }));
     });
   });
+}
+
+/** How wide the track out of a pin is at most, of the pin's own width: a supply's is as wide as most that its pin allows. */
+const OF_PIN = 2 / 3;
+/** So far round a pin a via may lead it out, in states of the search. */
+const NEAR = 5000;
+
+/** The pins whose ways out some tracks cross, and that have none left then, not even by a via beside them. */
+export function closedPins(
+  board: BoardFile,
+  around: Obstacles,
+  tracks: readonly Pick<RoutedConnection, "net" | "path">[],
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+  outline: Box,
+): string[] {
+  const layers = copperLayers(board.layers.copper);
+  const waysOut = spec.areas?.filter(({ isWayOut }) => isWayOut);
+  const crossed = unique(tracks.flatMap(({ net, path }) => crossedBy(net, path, waysOut)));
+  const closed = crossed.flatMap(({ net, layer, box }) => {
+    const pins = padsOf(board).filter(
+      (pad) => pad.net === net && pad.layers.includes(layer) && boxesMeet(pad.box, box),
+    );
+    const below = layers.flatMap((other) => (other === layer ? [] : { layer: other, polygon: boxCorners(outline) }));
+    const isClosed = ({ ref, number, narrow, ...pin }: BoardPad) => {
+      const width = Math.max(sizeOf(spec, net).width, OF_PIN * narrow);
+      const out = { net, a: { name: `${ref}.${number}`, ...pin, narrow }, length: 0, width };
+      const any = { ...spec, layers, viaBudget: null, budget: NEAR, areas: [] };
+      return !route(around, out, any, rules, outline, below, CORRIDORS.slice(0, 1)).ok;
+    };
+    return pins.filter(isClosed).map(({ ref, number }) => `${ref}.${number} (${net})`);
+  });
+  return unique(closed);
 }
 
 const isFine = (pads: readonly BoardPad[]): boolean =>

@@ -17,9 +17,9 @@ import { type FittedPair, fittedPair } from "../route/pair.js";
 import { along, back, DIRS, intersect, mmOf, roundPoint, unit } from "../route/points.js";
 import type { BuiltTrack, RouteLeg } from "../route/tracks.js";
 import { boxHolds } from "../spatial.js";
-import { COST } from "./escapes.js";
+import { COST, closedPins } from "./escapes.js";
 import { type PairConnection, refOf } from "./open.js";
-import { add } from "./routes.js";
+import { add, over } from "./routes.js";
 import { CORRIDORS, route, search, sizeOf } from "./search.js";
 import type { FilledArea, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
@@ -110,7 +110,7 @@ export const ROUND = 2;
 
 /**
  * Draws both tracks of a short link one by one, on one layer; or neither. The one that is drawn first may leave the other a
- * long way round, so that each is once; and none goes far for the ways out of other pins, which vias lead out, too.
+ * long way round, so that each is once; and none goes far for the ways out of other pins where vias lead these out, too.
  */
 export function routeApart(
   board: BoardFile,
@@ -146,12 +146,22 @@ export function routeApart(
   const farthest = ([p, n]: Tracks) => Math.max(p.length, n.length);
   const straight = Math.max(...[0, 1].map((i) => distance(pads[i]!.at, pads[i + 2]!.at)));
   const drawn = [...both(0, areas), ...both(1, areas)];
-  if (drawn.every((tracks) => farthest(tracks) > ROUND * straight)) {
+  let closes: string[] = [];
+  if (outline && drawn.every((tracks) => farthest(tracks) > ROUND * straight)) {
     const others = areas.filter(({ isWayOut }) => !isWayOut);
-    drawn.push(...both(0, others), ...both(1, others));
+    const shorter = [...both(0, others), ...both(1, others)].sort((one, other) => farthest(one) - farthest(other));
+    const open = shorter.find((tracks) => {
+      const pins = closedPins(board, over(obstacles, tracks, spec), tracks, spec, rules, outline);
+      if (closes.length === 0) closes = pins;
+      return pins.length === 0;
+    });
+    if (open) drawn.push(open);
   }
   const best = greatest(drawn, (tracks) => -farthest(tracks));
-  return best ? { ok: true, states, routed: uncoupled(best, [best[0].length, best[1].length]) } : fail();
+  if (!best) return fail();
+  const [p, n] = uncoupled(best, [best[0].length, best[1].length]);
+  const isRound = closes.length > 0 && farthest(best) > ROUND * straight;
+  return { ok: true, states, routed: [isRound ? { ...p, closes } : p, n] };
 }
 
 /** Both tracks of a pair that is coupled in part at most; `single` tells how much of each runs by itself, in mm. */

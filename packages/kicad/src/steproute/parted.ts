@@ -2,6 +2,7 @@
 // wants them so where they go a multiple of the straight way for it, one much farther than the other, or leave others none.
 
 import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { costOf } from "./fanned.js";
 import type { PairConnection } from "./open.js";
 import { ROUND, type Tracks, uncoupled } from "./pair.js";
@@ -49,8 +50,12 @@ export function noteParted(
 ): void {
   for (const pair of singly) {
     const [tracks, before] = [tracksOf(pair, routed), tracksOf(pair, coupled.routed)];
-    if (tracks)
-      tracks[0].parted = { other: pair.nets[1], length: tracks[1].length, coupled: before && longest(before) };
+    if (!tracks) continue;
+    const [first, second] = tracks;
+    // A short link is never coupled.
+    const wasSingle = before !== null && (before[0].single ?? 0) >= round3(before[0].length);
+    if (!wasSingle) first.parted = { other: pair.nets[1], length: second.length, coupled: before && longest(before) };
+    else if (before[0].closes && longest(tracks) > ROUND * pair.length) first.closes = before[0].closes;
   }
 }
 

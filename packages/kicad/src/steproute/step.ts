@@ -14,6 +14,7 @@ import { costOf, routeFanned } from "./fanned.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
 import { foldsBack, type PairResult, ROUND, routeApart, routePair } from "./pair.js";
 import { inParts, noteParted } from "./parted.js";
+import { drawPast } from "./past.js";
 import { add, over, Routes, standingFor } from "./routes.js";
 import { sizeOf } from "./search.js";
 import { type Across, acrossOf, drawAll, isOver, MOST_NAMED, newCopper, notTried, type Work } from "./single.js";
@@ -35,20 +36,26 @@ export function routeStep(
   const pairs = pairConnections(board, spec, planesOf);
   const fixed = new Obstacles(standingFor(board, given, new Set([...copper, ...(given.yielding ?? [])])));
   for (const route of earlier) if (!route.connection) add(fixed, route, spec);
-  const open = connections(board, spec, planesOf).map(function cleared(connection): StepConnection {
-    const { net, a, b, width = sizeOf(spec, net).width, nearer, wider } = connection;
-    const [from, to] = [a, b].map((end) => {
-      const track = { net, width, rules, necks: neckRooms([end], width, spec.neck) };
-      return end && onClearPart(end, fixed, track, spec.layers);
+  const openIn = (spec: RouteStepSpec) =>
+    connections(board, spec, planesOf).map(function cleared(connection): StepConnection {
+      const { net, a, b, width = sizeOf(spec, net).width, nearer, wider } = connection;
+      const [from, to] = [a, b].map((end) => {
+        const track = { net, width, rules, necks: neckRooms([end], width, spec.neck) };
+        return end && onClearPart(end, fixed, track, spec.layers);
+      });
+      const others = { ...(nearer && { nearer: cleared(nearer) }), ...(wider && { wider: wider.map(cleared) }) };
+      return { ...connection, a: from!, ...(to && { b: to }), ...others };
     });
-    const others = { ...(nearer && { nearer: cleared(nearer) }), ...(wider && { wider: wider.map(cleared) }) };
-    return { ...connection, a: from!, ...(to && { b: to }), ...others };
-  });
+  const openOn = (net: string, last: readonly string[]) =>
+    openIn({ ...spec, nets: [net], taps: new Map(last.map((pad) => [pad, []])) });
+  const past = spec.hanging ? drawPast(openOn, over(fixed, movable, spec), spec, rules, outline) : [];
+  for (const route of past) add(fixed, route, spec);
+  const open = openIn(spec).filter(({ net }) => !past.some((route) => route.net === net));
   const besides = (pairs: readonly PairConnection[]) =>
     open.filter((connection) => !pairs.some((pair) => covers(pair, connection)));
 
   // What leads pads to their planes again was not asked for.
-  const before = earlier.filter(({ connection, drop }) => connection || !drop).length;
+  const before = past.length + earlier.filter(({ connection, drop }) => connection || !drop).length;
   const all = before + 2 * pairs.length + besides(pairs).length;
   const tell = (made: number) => onMade(before + made, all);
   tell(0);
@@ -81,7 +88,11 @@ export function routeStep(
   const failed = [...undrawn, ...drawAll(work, (made) => tell(coupled.routed.length + made))];
 
   const stays = new Set(movable.filter((route, i) => work.routes.at(i) === route));
-  const routed = [...coupled.routed, ...work.routes.inOrder().flatMap(([, route]) => (stays.has(route) ? [] : route))];
+  const routed = [
+    ...past,
+    ...coupled.routed,
+    ...work.routes.inOrder().flatMap(([, route]) => (stays.has(route) ? [] : route)),
+  ];
   noteParted(singly, usual, routed);
   const moved = earlier.flatMap((route, i) => (route.connection && !stays.has(route) ? i : []));
   return { routed, ...(moved.length > 0 && { moved }), failed, ripped: work.ripped, states: work.states };

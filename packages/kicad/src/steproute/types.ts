@@ -31,6 +31,8 @@ export interface RouteStepSpec {
   taps?: ReadonlyMap<string, readonly string[]>;
   /** How wide the tracks to some of them are: these take no more than a signal does. */
   thin?: ReadonlyMap<string, number>;
+  /** By net, the pads that only hang on a line with an impedance, as those of parts to ground: it runs on past them. */
+  hanging?: ReadonlyMap<string, readonly string[]>;
   /** By net, how wide the tracks were that were taken off to be drawn again. */
   stood?: ReadonlyMap<string, Stood>;
   /** Which way each layer's tracks run: horizontally, vertically, or as they like. */
@@ -241,6 +243,8 @@ export interface RoutedConnection {
    * and how long they would be side by side, null for no way.
    */
   parted?: { other: string; length: number; coupled: number | null };
+  /** On the first track of a pair's short link that goes far round: the pins that its short way would close. */
+  closes?: string[];
   /** On the first track of a pair: the ends of its nets' other link that it goes far round, as that would go round it. */
   across?: [from: string, to: string];
 }

@@ -33,6 +33,7 @@ import {
   routeNotes,
   stepGeometry,
   stepSpec,
+  throughPadsNote,
   untriedNote,
 } from "../../layout/routestep.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
@@ -180,6 +181,7 @@ async function draw(
     heat.length > 0 && heatNote(heat),
     feet.length > 0 && matchNote(feet),
     belowLinesNote([...routed, ...rejoined], spec),
+    throughPadsNote(routed, spec),
     hangingNote(result.board, step.nets),
     call.nets !== undefined && planNote(step, layout, result.board),
     unknown !== null &&
