@@ -572,6 +572,12 @@ test("cleaning up cuts back what goes on past the last copper that leaves it", (
     remove: [],
     extend: [{ item: { uuid: "5 0>0 0" }, start: [2, 0], end: [0, 0], loose: true }],
   });
+  const across = [track("A", "2 -5", "2 9"), pad("U2", "A", "2 9"), pad("U3", "A", "2 -5")];
+  expect(cleanupSet(board(pad("U1", "A", "0 0"), track("A", "5 0", "0 0"), ...across), ["A"])).toMatchObject({
+    remove: [],
+    extend: [{ item: { uuid: "5 0>0 0" }, start: [2, 0], end: [0, 0], loose: true }],
+    notes: [],
+  });
   // two on top of each other, each of whose ends meets the other
   const wide = { width: 0.5 };
   const doubled = [

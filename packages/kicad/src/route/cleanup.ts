@@ -2,7 +2,7 @@
 // so that nothing goes that KiCad counts as a connection; and what only a plane holds together stays.
 
 import { greatest } from "@gavrovesk/protocol/lists";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "../board.js";
 import { toPoint } from "../formvalues.js";
@@ -11,7 +11,7 @@ import { outlineHolds, zones } from "../zones.js";
 import { type CopperItem, toItem } from "./copper.js";
 import { disc, shapeGap } from "./distance.js";
 import { adjacency, type CopperNode, endMet, lineOf, nodesOf, type PadNode } from "./graph.js";
-import { fmt, octant, roundPoint } from "./points.js";
+import { fmt, intersect, mmOf, octant, roundPoint } from "./points.js";
 
 export interface CleanupPlan {
   /** In the order chosen. */
@@ -315,15 +315,27 @@ function lastJoint(net: Net, { id, at, width }: Copper, end: number): Point {
   const [from, to] = [at[1 - end]!, at[end]!];
   const length = distance(from, to);
   const [ux, uy] = [(to[0] - from[0]) / length, (to[1] - from[1]) / length];
-  const reach = neighbours(net, net.byId.get(id)!).map(({ at, copper }) => {
-    const near = greatest(at, (point) => -segmentDistance(point, from, to))!;
-    const along = Math.min(length, Math.max(0, (near[0] - from[0]) * ux + (near[1] - from[1]) * uy));
-    const isMet = overlap(copper, disc([from[0] + along * ux, from[1] + along * uy], width / 2));
+  const alongTo = (at: Point) => Math.min(length, Math.max(0, (at[0] - from[0]) * ux + (at[1] - from[1]) * uy));
+  const reach = neighbours(net, net.byId.get(id)!).flatMap((other) => {
+    const crossings = crossingsOf(from, to, other);
+    if (crossings.length > 0) return crossings.map(alongTo);
+    const along = alongTo(greatest(other.at, (point) => -segmentDistance(point, from, to))!);
+    const isMet = overlap(other.copper, disc([from[0] + along * ux, from[1] + along * uy], width / 2));
     return isMet ? along : length;
   });
   const along = Math.max(0, ...reach);
   return roundPoint([from[0] + along * ux, from[1] + along * uy]);
 }
+
+/** Where other tracks run across a segment. */
+const crossingsOf = (from: Point, to: Point, other: Node): Point[] =>
+  other.kind === "pad"
+    ? []
+    : other.copper.parts.flatMap(({ pts: [a, b] }) => {
+        if (!a || !b || !segmentsCross(from, to, a, b)) return [];
+        const at = intersect(toPoint(from), offset(from, to), toPoint(a), offset(a, b));
+        return at ? [mmOf(at)] : [];
+      });
 
 /** Whether a zone of its net holds a via. */
 export const viaInZone = (board: BoardFile, { net, layers, points }: CopperItem): boolean =>
