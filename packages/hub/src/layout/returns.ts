@@ -8,6 +8,7 @@ import { copperItems } from "@gavrovesk/kicad/route";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
 import { CARRYING } from "./blocks/block.js";
@@ -167,6 +168,41 @@ export function underSwitchNodes(
       .filter((layer) => on.includes(layer))
       .map((layer) => ({ net, also: also.get(net)!, layer, polygon, box: boxOf(polygon) })),
   );
+}
+
+/** How many times its length a track counts that cuts a converter's capacitor off from the chip's ground, and how far they are apart at most, in mm. */
+const HOT = 20;
+const HOT_APART = 6;
+
+/** Where a converter's switched current comes back: between the ground of its input capacitors and the chip's own. */
+export function hotGrounds(
+  board: BoardFile,
+  { geometry }: Pick<CopperSettings, "geometry">,
+  on: readonly string[],
+): FilledArea[] {
+  const kindOf = (net: string | undefined) => (net === undefined ? undefined : geometry(net).kind);
+  const all = board.footprints();
+  const chips = all.filter(
+    ({ reference, pads }) => isIc(reference) && pads.some(({ net }) => kindOf(net) === "switching"),
+  );
+  return chips.flatMap((chip) => {
+    const own = chip.side === "back" ? "B.Cu" : "F.Cu";
+    const grounds = chip.pads.filter(({ net }) => net !== undefined && isGround(net));
+    const fed = new Set(chip.pads.flatMap(({ net }) => (CARRYING.includes(kindOf(net) ?? "signal") ? net! : [])));
+    const layers = [own, ...referenceLayers(copperLayers(board.layers.copper), own)].filter((layer) =>
+      on.includes(layer),
+    );
+    if (grounds.length === 0) return [];
+    return all.flatMap(({ reference, side, pads }) => {
+      const ground = pads.find(({ net }) => net !== undefined && isGround(net));
+      const isFed = /^C\d/.test(reference) && pads.length === 2 && pads.some(({ net }) => net && fed.has(net));
+      if (!ground || !isFed || side !== chip.side) return [];
+      const back = greatest(grounds, ({ at }) => -distance(at, ground.at))!;
+      if (distance(back.at, ground.at) > HOT_APART) return [];
+      const polygon = strip(ground.at, back.at, Math.max(...ground.size) / 2);
+      return layers.map((layer) => ({ net: ground.net!, layer, polygon, box: boxOf(polygon), cost: HOT }));
+    });
+  });
 }
 
 /** The rectangle that reaches so far to both sides of a piece of track, and so far beyond its ends. */

@@ -29,7 +29,7 @@ import { hangingPads } from "./hanging.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { feedbackPads } from "./offswitch.js";
 import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
-import { quietAreas, returnPaths, underModules, underSwitchNodes } from "./returns.js";
+import { hotGrounds, quietAreas, returnPaths, underModules, underSwitchNodes } from "./returns.js";
 import { rule } from "./rules.js";
 import { lightTaps, tapsOn } from "./taps.js";
 
@@ -121,7 +121,9 @@ export function stepSpec(
     return { nets: pair, ...size, ...(!controlled && size.gap >= clearance && { mayPart: true }) };
   });
   const returns = board
-    ? [returnPaths, quietAreas, underModules, underSwitchNodes].flatMap((areas) => areas(board, settings, layers))
+    ? [returnPaths, quietAreas, underModules, underSwitchNodes, hotGrounds].flatMap((areas) =>
+        areas(board, settings, layers),
+      )
     : [];
   const quiet = board && feedbackPads(board, settings);
   const planes = [...plannedPlanes(layout)].filter((layer) => layers.includes(layer));

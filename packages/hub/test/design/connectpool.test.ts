@@ -6,6 +6,7 @@ import { heatVias } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { padCurrents } from "@gavrovesk/hub/layout/padvias";
+import { hotGrounds } from "@gavrovesk/hub/layout/returns";
 import {
   belowLinesNote,
   hangingNote,
@@ -459,6 +460,26 @@ it("leaves no current to what only measures a supply, and leads nothing else bel
   expect(spec.quiet).toMatchObject({ ends: ["U1.2", "R1.2"], from: ["SW"], keep: 1 });
   // Below the track and both pads.
   expect(spec.returns).toMatchObject(Array(3).fill({ net: "SW", also: ["SW", "GND"], layer: "In1.Cu" }));
+});
+
+it("keeps the ground between a converter and the capacitors at its input whole", () => {
+  const kinds = new Map<string | null, ClassRow["kind"]>([
+    ["SW", "switching"],
+    ["VIN", "power"],
+  ]);
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), kind: kinds.get(net) ?? null });
+  const board = boardOf(
+    edge,
+    part("U1", "0 0", ["SW", "0 2"], ["VIN", "1 0"], ["GND", "0 0"]),
+    part("C1", "1 -3", ["VIN", "0 0"], ["GND", "-1 0"]),
+    ...[part("C2", "9 -9", ["VIN", "0 0"], ["GND", "1 0"]), part("C3", "0 3", ["REF", "0 0"], ["GND", "1 0"])],
+  );
+  const areas = hotGrounds(board, { geometry }, ["F.Cu", "In1.Cu"]);
+  expect(areas.map(({ layer, box }) => [layer, box.y1, box.y2])).toEqual([
+    ["F.Cu", -3, 0],
+    ["In1.Cu", -3, 0],
+  ]);
 });
 
 it("names a via that a joined net has no use for", () => {
