@@ -1,9 +1,11 @@
 // What the check says of one measured line.
 
+import { segmentDistance } from "@gavrovesk/kicad/board";
 import type { NetStub } from "@gavrovesk/kicad/netpath";
-import { sum } from "@gavrovesk/protocol/lists";
+import { sum, unique } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
 import { round1, round2 } from "@gavrovesk/protocol/rounding";
-import { labelled } from "@gavrovesk/protocol/text";
+import { firstFew, labelled } from "@gavrovesk/protocol/text";
 import type { ControlledLine, ImpedanceFinding, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { isLong, isRunning, misses, stretchesOf } from "./stretches.js";
 import type { TracedLine } from "./trace.js";
@@ -58,9 +60,11 @@ function nothingToMeasure({ line, length, sections, z, whole }: LineReport): Sai
 
 /** Room for a via's ring and a little more, in mm. */
 const VIA_ROOM = 0.4;
+/** A section's places lie on the line between its ends, or as near to it where that bends, in mm. */
+const IN_SECTION = 0.3;
 
 /** Of a line that lies by its pads alone, nothing else tells that it misses its target. */
-function bareSide({ report: { line, z }, ground }: TracedLine, all: readonly BareSide[]): Said | null {
+function bareSide({ report: { line, z }, ground, beside }: TracedLine, all: readonly BareSide[]): Said | null {
   const bare = z === null ? all : all.filter(({ section }) => isRunning(section));
   const length = round2(sum(bare.map(({ section }) => section.length)));
   if (!bare[0] || !isLong({ length })) return null;
@@ -68,9 +72,22 @@ function bareSide({ report: { line, z }, ground }: TracedLine, all: readonly Bar
   const { layer, from: at, w } = section;
   const offset = Math.ceil((w / 2 + g + VIA_ROOM) * 10) / 10;
   const about = `${line.label}: about ${Math.round(section.z!)} Ω over ${length} mm on ${layer}, first at ${place(at)}, as ground is missing on one side`;
+  const severity = z === null ? "warning" : "info";
+  const missing = `${about}; with ground on both it has ${Math.round(even)} Ω.`;
+  const isIn = (place: Point) =>
+    bare.some(({ section: { from, to } }) => segmentDistance(place, from, to) < IN_SECTION);
+  const inTheWay = unique(beside.flatMap(({ at, what }) => (isIn(at) ? what : [])));
+  if (inTheWay.length > 0) {
+    const [stands, it] = inTheWay.length === 1 ? ["stands", "it"] : ["stand", "them"];
+    return {
+      severity,
+      text: `${missing} ${firstFew(inTheWay, 3, ", ")} ${stands} beside it, where no ground via finds room: move ${it} or the line.`,
+      at,
+    };
+  }
   return {
-    severity: z === null ? "warning" : "info",
-    text: `${about}; with ground on both it has ${Math.round(even)} Ω. A pour stays there only where ground vias hold it: set some beside the line.`,
+    severity,
+    text: `${missing} A pour stays there only where ground vias hold it: set some beside the line.`,
     ...(ground && {
       call: `pcb_edit stitch {net: "${ground}", along: {net: "${line.nets[0]}", offset: ${offset}, pitch: 1}}`,
     }),

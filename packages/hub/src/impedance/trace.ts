@@ -1,9 +1,12 @@
 // The first half of the board's check, which runs in a thread: each line is followed along its copper and cut into
 // sections of one cross-section. Nothing is solved here, so the thread is soon free again.
 
-import { type BoardFile, copperLayers, segmentDistance } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, segmentDistance, shapeDistance } from "@gavrovesk/kicad/board";
 import { type NetPad, type NetPiece, type NetRoute, type NetStub, netRoute } from "@gavrovesk/kicad/netpath";
+import { copperItems, padsOf, toItem } from "@gavrovesk/kicad/route";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { readStackup } from "@gavrovesk/kicad/stackup";
+import { grow } from "@gavrovesk/protocol/box";
 import type { Gaps } from "@gavrovesk/protocol/impedance";
 import { netSpelling } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
@@ -13,6 +16,7 @@ import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
 import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { lineOf } from "../layout/checks/routing/arms.js";
 import { copperOf, lengthOf as segsLength } from "../layout/checks/routing/nets.js";
+import { isGround } from "../layout/checks/routing/planes.js";
 import type { LayoutFacts } from "../layout/context.js";
 import type { LayoutRecord } from "../layout/model.js";
 import { controlledLines, type LineClass, linesOfNets } from "./lines.js";
@@ -41,6 +45,8 @@ export interface TracedLine {
   report: LineReport;
   hasTracks: boolean;
   ends: EndPad[];
+  /** What keeps ground off one of its sides, and where: other parts' pads and others' tracks. */
+  beside: { at: Point; what: string }[];
   /** How far the plane narrows beside it, and where first. */
   narrow: { length: number; at: Point } | null;
   /** The ground under it. */
@@ -130,12 +136,34 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
     },
     hasTracks: route.pieces.length > 0,
     ends: (route.ends ?? []).map((pad) => endPad(pad, route, around)),
+    beside: samples.flatMap((sample) =>
+      line.pair || sample.gMax === undefined ? [] : besideOf(board, line.nets, sample),
+    ),
     narrow: narrow[0] ? { length: stepsOf(narrow), at: narrow[0].at } : null,
     ground: samples.flatMap(({ at, refs }) => groundAt(around, at, refs))[0] ?? null,
     supplies: unique(samples.flatMap((sample) => (sample.launch ? [] : sample.supplies))),
     partnerStubs: partner?.stubs ?? [],
     partnerFaults: routed && partner?.ends ? partnerFaults(around, route, partner, samples) : [],
   };
+}
+
+/** Ground vias find room beside a line where no other copper stands so near, in mm. */
+const BESIDE = 0.8;
+
+function besideOf(board: BoardFile, nets: readonly string[], { at, layer, w }: LineSample): TracedLine["beside"] {
+  const isOther = (net: string | null | undefined) => !net || !(nets.includes(net) || isGround(net));
+  const reach = w / 2 + BESIDE;
+  const pads = padsOf(board).flatMap(({ ref, net, layers, box, shape }) =>
+    isOther(net) && layers.includes(layer) && boxHolds(grow(box, reach), at) && shapeDistance(shape, at) < reach
+      ? [{ at, what: ref }]
+      : [],
+  );
+  if (pads.length > 0) return pads;
+  return copperItems(board).flatMap((item) =>
+    isOther(item.net) && item.layers.includes(layer) && toItem(at, item) < reach + item.width / 2
+      ? [{ at, what: `the copper of ${item.net}` }]
+      : [],
+  );
 }
 
 const groundAt = ({ planes }: Surroundings, at: Point, refs: readonly string[]): string[] =>

@@ -120,6 +120,11 @@ describe("the check of routed lines", () => {
     expect(findings.flatMap((one) => (one.severity === "warning" ? toAgent(one) : []))).toEqual([
       'A: about 62 Ω over 1.4 mm on F.Cu, first at 0.09, 0, as ground is missing on one side; with ground on both it has 50 Ω. A pour stays there only where ground vias hold it: set some beside the line. Call pcb_edit stitch {net: "GND", along: {net: "A", offset: 0.9, pitch: 1}}.',
     ]);
+    // No ground via would find room where a part stands.
+    const near = await check(grounds[0]!, part("C8", "0.7 -0.8", ["+3V3", "0 0", 0.6]));
+    expect(near.findings.flatMap((one) => (one.severity === "warning" ? toAgent(one) : []))).toEqual([
+      "A: about 62 Ω over 1.4 mm on F.Cu, first at 0.09, 0, as ground is missing on one side; with ground on both it has 50 Ω. C8 stands beside it, where no ground via finds room: move it or the line.",
+    ]);
     expect((await check(...grounds)).lines).toMatchObject([{ status: "measured" }]);
     expect((await check()).lines, "its width is at fault, or the plan").toMatchObject([{ status: "measured" }]);
   });
