@@ -64,15 +64,16 @@ const VIA_ROOM = 0.4;
 const IN_SECTION = 0.3;
 
 /** Of a line that lies by its pads alone, nothing else tells that it misses its target. */
-function bareSide({ report: { line, z }, ground, beside }: TracedLine, all: readonly BareSide[]): Said | null {
-  const bare = z === null ? all : all.filter(({ section }) => isRunning(section));
+function bareSide({ report: { line, z: whole }, ground, beside }: TracedLine, all: readonly BareSide[]): Said | null {
+  const bare = whole === null ? all : all.filter(({ section }) => isRunning(section));
   const length = round2(sum(bare.map(({ section }) => section.length)));
   if (!bare[0] || !isLong({ length })) return null;
   const { section, g, even } = bare[0];
+  const z = sum(bare.map(({ section }) => section.z! * section.length)) / length;
   const { layer, from: at, w } = section;
   const offset = Math.ceil((w / 2 + g + VIA_ROOM) * 10) / 10;
-  const about = `${line.label}: about ${Math.round(section.z!)} Ω over ${length} mm on ${layer}, first at ${place(at)}, as ground is missing on one side`;
-  const severity = z === null ? "warning" : "info";
+  const about = `${line.label}: about ${Math.round(z)} Ω over ${length} mm on ${layer}, first at ${place(at)}, as ground is missing on one side`;
+  const severity = whole === null ? "warning" : "info";
   const missing = `${about}; with ground on both it has ${Math.round(even)} Ω.`;
   const isIn = (place: Point) =>
     bare.some(({ section: { from, to } }) => segmentDistance(place, from, to) < IN_SECTION);
