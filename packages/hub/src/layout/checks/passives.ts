@@ -13,9 +13,10 @@ import { isCap, isCoil } from "../roles/parts.js";
 import { apart, boostOutput, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
+import { isDrilled } from "../slots.js";
 import { feedbackFromSwitch } from "./feedback.js";
 import { nearest, type PlacementFacts, padOn, pinName } from "./placed.js";
-import { copperByNet, isLeaded, partsOf } from "./survey.js";
+import { copperByNet, isLeaded, padsByNet, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
 
@@ -167,13 +168,16 @@ function groundVias(out: Verdicts, { board, t, roles, pad }: Scene) {
     t.isGround(net) ? items.filter(({ kind }) => kind === "via") : [],
   );
   if (vias.length === 0) return out.skip("LW-504", "No ground vias yet (not routed).");
+  // A chip's own holes below it lead down as well.
+  const holes = [...padsByNet(board)].flatMap(([net, pads]) => (t.isGround(net) ? pads.filter(isDrilled) : []));
+  const ways = [...vias.map(({ points }) => points[0]!), ...holes.map((hole) => hole.at)];
   for (const { ref, role } of roles) {
     const isCapacitor =
       role === "decoupling" || role === "bulk" || (["filter", "hot-loop"].includes(role) && partIs(t, ref, isCap));
     const ground = isCapacitor && pinsOfPart(t, ref).find(({ net }) => t.isGround(net));
     const at = ground && pad(ref, ground.pin);
     if (!at) continue;
-    const d = vias.reduce((least, via) => Math.min(least, distance(at, via.points[0]!)), Number.POSITIVE_INFINITY);
+    const d = ways.reduce((least, way) => Math.min(least, distance(at, way)), Number.POSITIVE_INFINITY);
     if (d > rule("LW-504").params.max)
       out.hit("LW-504", ref, `${ref}'s ground pad: the nearest ground via is ${tenths(d)} away.`, { at });
   }
