@@ -3,7 +3,7 @@
 
 import { type CheckRun, type Design, isLive } from "@gavrovesk/protocol/kicad/reports";
 import { PHASES } from "@gavrovesk/protocol/layout";
-import { countedIn, type OtherChecks } from "@gavrovesk/protocol/layout/status";
+import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { Hub } from "../hub.js";
@@ -64,8 +64,13 @@ async function checkErrors(hub: Hub, projectId: string): Promise<DesignFindings[
   const isKnown = ![...read.values()].includes(null);
   if (!isKnown) return errors.set("Layout rules", null).set("Impedance", null);
   const lines = lineFindings(hub, projectId);
+  const hits = layoutHits(hub, projectId);
   const others = lines.catch(() => []).then((impedance) => ({ drc: errors.get("DRC") !== null, impedance }));
-  const asked = [layoutErrors(hub, projectId, others), lines.then(errorsIn)];
+  const impedanceErrors = async () => {
+    const [findings, known] = await Promise.all([lines, hits.catch(() => null)]);
+    return errorsIn(findings.filter(({ line }) => !isLineWaived(line, known ?? [])));
+  };
+  const asked = [layoutErrors(hits, others), impedanceErrors()];
   const [layout, impedance] = await Promise.all(asked.map(soon));
   return errors.set("Layout rules", layout!).set("Impedance", impedance!);
 }
@@ -98,12 +103,15 @@ async function lineFindings(hub: Hub, projectId: string): Promise<ImpedanceFindi
   return (await impedanceBoard(hub, projectId, { nets: [], uncontrolled: true })).findings;
 }
 
-/** Without those that another check counts. Null when a phase's check failed. */
-async function layoutErrors(hub: Hub, projectId: string, others: Promise<OtherChecks>): Promise<number | null> {
+/** Null when a phase's check failed. */
+async function layoutHits(hub: Hub, projectId: string): Promise<RuleHit[] | null> {
   const { checks } = (await (await hub.layout()).read(projectId)).status;
-  const known = await others;
   const phases = PHASES.flatMap((phase) => (phase === "ready" ? [] : [checks[phase]]));
-  if (!phases.every((check) => check !== undefined)) return null;
-  const hits = phases.flatMap((check) => check.hits);
-  return errorsIn(hits.filter((hit) => hit.waived === null && !countedIn(hit, known)));
+  return phases.every((check) => check !== undefined) ? phases.flatMap((check) => check.hits) : null;
+}
+
+/** Without those that another check counts. */
+async function layoutErrors(hits: Promise<RuleHit[] | null>, others: Promise<OtherChecks>): Promise<number | null> {
+  const [found, known] = await Promise.all([hits, others]);
+  return found && errorsIn(found.filter((hit) => hit.waived === null && !countedIn(hit, known)));
 }

@@ -65,6 +65,15 @@ export function countedIn(
   return isThere ? "Impedance" : null;
 }
 
+/** Whether all that the layout's checks find of a line's impedance is waived: the impedance check's findings on it are, too. */
+export function isLineWaived(
+  line: string,
+  hits: readonly (Pick<RuleHit, "also" | "target" | "on"> & { waived?: string | null })[],
+): boolean {
+  const own = hits.filter(({ also, target, on }) => also === "impedance" && (target === line || on === line));
+  return own.length > 0 && own.every(({ waived }) => typeof waived === "string");
+}
+
 const isAsGrave = (found: { severity: string }, severity: string) =>
   found.severity === severity || found.severity === "error";
 

@@ -89,6 +89,18 @@ test("a fault that two checks find is listed by both and counted once", () => {
   expect(counts("error", null)).toEqual([[undefined, "Impedance", undefined], 2, 3]);
 });
 
+test("a line whose impedance is waived among the layout's rules counts in neither check", () => {
+  const impedance = { lines: [], findings: [{ severity: "error", line: "RF", text: "Off" }] };
+  const errors = (...waivers: (string | null)[]) => {
+    const hits = waivers.map((waived, i) => ({
+      ...{ rule: `LW-${i}`, target: "RF", text: "Off", severity: "error", also: "impedance" as const, waived },
+    }));
+    return problemCounts(reviewGroups({ checks: { erc: null, drc: null }, impedance, layout: { review: { hits } } }))
+      .errors;
+  };
+  expect([errors("LD-1", "LD-2"), errors("LD-1", null), errors()]).toEqual([0, 1, 1]);
+});
+
 test("KiCad's findings that read the same are one row, and layout rules stay single", () => {
   const library = (severity: Finding["severity"]) => finding({ severity, description: "Library missing" });
   const erc = run([library("error"), finding({}), library("warning"), library("error")]);

@@ -13,7 +13,7 @@ import {
 } from "@gavrovesk/protocol/kicad/reports";
 import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
-import { countedIn, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
+import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
@@ -121,7 +121,7 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
       drc: checks.drc?.problems.length === 0,
       impedance: impedance && impedance !== "loading" ? impedance.findings : [],
     }),
-    impedanceGroup(impedance),
+    impedanceGroup(impedance, hitsOf(layout)),
     panelGroup(panel),
     simGroup(sources),
   ];
@@ -187,11 +187,15 @@ function problemRows<P extends Problem>(problems: readonly P[], rest: (problem: 
   });
 }
 
+const hitsOf = (checks: ReviewSources["layout"]) =>
+  checks && checks !== "loading"
+    ? PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])))
+    : [];
+
 function layoutGroup(checks: ReviewSources["layout"], others: OtherChecks): CheckGroup {
   if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
   if (!checks) return checkGroup("layout", [], "Not run");
-  const hits = PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])));
-  const rows = problemRows(hits, (hit) => {
+  const rows = problemRows(hitsOf(checks), (hit) => {
     const { rule, target, text, at = null, waived = null } = hit;
     const counted = countedIn(hit, others);
     return {
@@ -206,7 +210,7 @@ function layoutGroup(checks: ReviewSources["layout"], others: OtherChecks): Chec
   return checkGroup("layout", rows);
 }
 
-function impedanceGroup(report: ReviewSources["impedance"]): CheckGroup {
+function impedanceGroup(report: ReviewSources["impedance"], hits: readonly LayoutHit[]): CheckGroup {
   if (report === "loading") return { ...checkGroup("impedance", []), loading: true };
   if (!report) return checkGroup("impedance", [], "—");
   const { lines, findings } = report;
@@ -214,7 +218,10 @@ function impedanceGroup(report: ReviewSources["impedance"]): CheckGroup {
     const net = lines.find(({ line }) => line.label === finding.line)?.line.nets[0];
     return { meta: finding.line, open: net === undefined ? null : { kind: "impedance", net } };
   };
-  const problems = problemRows(findings, rest);
+  const problems = problemRows(findings, (finding) => ({
+    ...rest(finding),
+    excluded: isLineWaived(finding.line, hits),
+  }));
   // A line that could not be measured is no problem, nor may it pass for a good one.
   const unmeasured = findings
     .filter(({ fault }) => fault === "unmeasured")
