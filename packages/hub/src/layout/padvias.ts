@@ -195,6 +195,22 @@ const feeds = (pad: PadInfo, rowOf: RowOf): boolean =>
     (["output", "open_collector", "open_emitter", "tri_state"].includes(typeOf(pad)) &&
       currentOf(rowOf, pad.net!) > 0));
 
+/** The pads by which a supply's current comes from its regulator, or from a converter's coil. */
+export const outletsOn = (board: BoardFile, net: string, rowOf: RowOf) =>
+  (padsByNet(board).get(net) ?? []).filter((pad) => {
+    const { reference: ref, value, libId: footprint, pads } = pad.part;
+    if (isIc(ref)) return feeds(pad, rowOf);
+    return isInductor({ ref, value, footprint }) && pads.some((other) => rowOf(other.net ?? "")?.kind === "switching");
+  });
+
+/** The pads by which chips take a supply, those of each together. */
+export const loadsOn = (board: BoardFile, net: string) => {
+  const pads = (padsByNet(board).get(net) ?? []).filter(
+    (pad) => isIc(pad.part.reference) && typeOf(pad) === "power_in",
+  );
+  return [...groupBy(pads, ({ part }) => part).values()];
+};
+
 /** What flows between an IC and one of its nets, in A: no more comes in, or returns to ground, than goes on. */
 function throughIc(pads: readonly PadInfo[], net: string, rowOf: RowOf): number {
   const outlets = pads.filter((pad) => feeds(pad, rowOf));

@@ -42,6 +42,7 @@ import { activeStep, routeOffLoop } from "../connectpool.js";
 import { isRouted } from "../copper/routed.js";
 import { copperOps, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
+import { farFedNotes } from "./farfed.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
 import { closedNote, routeWithRoom } from "./others.js";
@@ -175,6 +176,7 @@ async function draw(
   const singly = await singlyNotes(result, more, spec, rules, settings, { route: routeOn, draw: draws }, signal);
   const told = [
     ...widthNotes(routed, settings),
+    ...farFedNotes(result.board, unique(routed.map(({ net }) => net)), settings),
     closedNote(board, spec, best, settings),
     ...singly,
     untried,

@@ -1,0 +1,66 @@
+// Tells of chips that hang on their supply by a long way. The router joins first what is nearest, so that a rail may run on
+// from part to part and come last to one that stands near its regulator.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
+import { zones } from "@gavrovesk/kicad/zones";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { distance } from "@gavrovesk/protocol/point";
+import { round2 } from "@gavrovesk/protocol/rounding";
+import { firstFew } from "@gavrovesk/protocol/text";
+import type { padsByNet } from "../../layout/checks/survey.js";
+import { railVolts } from "../../layout/classify/names.js";
+import { loadsOn, outletsOn } from "../../layout/padvias.js";
+import type { CopperSettings } from "../copper/types.js";
+
+/** So many times as far as they lie apart a track may lead from a regulator to a chip before it is told. */
+const ROUND = 2;
+/** What of its supply a chip may miss at the end of such a way. */
+const SHARE = 0.01;
+/** Of copper at 20 °C, in Ω·mm, and how thick that of a common board is, in mm. */
+const RESISTIVITY = 1.72e-5;
+const OUNCE = 0.035;
+const SHOWN = 3;
+
+/** A line for each of these nets that loses much of its voltage on such ways. A poured one has none. */
+export function farFedNotes(
+  board: BoardFile,
+  nets: readonly string[],
+  { geometry }: Pick<CopperSettings, "geometry">,
+): string[] {
+  const poured = new Set(zones(board).flatMap(({ net, keepout, teardrop }) => (keepout || teardrop ? [] : net)));
+  const rowOf = (net: string) => geometry(net).row;
+  return nets.flatMap((net) => {
+    const [amps, volts] = [rowOf(net)?.current ?? 0, railVolts(net) ?? 0];
+    const outlets = amps * volts > 0 && !poured.has(net) ? outletsOn(board, net, rowOf) : [];
+    if (outlets.length === 0) return [];
+    const wayOf = trackWays(board, net);
+    const far = loadsOn(board, net).flatMap((pads) => {
+      const ways = pads.flatMap((to) =>
+        outlets.flatMap((from) => {
+          const ends: [string, string] = [nameOf(from), nameOf(to)];
+          const length = from.part === to.part ? null : wayOf(...ends);
+          return length === null ? [] : { ends, length, apart: distance(from.at, to.at) };
+        }),
+      );
+      const way = greatest(ways, ({ length }) => -length);
+      return way && way.length >= ROUND * way.apart ? way : [];
+    });
+    const losses = far.map((way) => ({ ...way, lost: amps * ohmsOf(board, net, way.ends) }));
+    const told = losses.filter(({ lost }) => lost >= SHARE * volts).sort((one, other) => other.lost - one.lost);
+    const [worst] = told;
+    if (!worst) return [];
+    const [from] = worst.ends;
+    const ways = told.flatMap(({ ends, length, apart }) =>
+      ends[0] === from ? `${Math.round(length)} mm to ${ends[1]}, ${Math.round(apart)} mm off` : [],
+    );
+    return `${net} runs on from part to part: its tracks from ${from} are ${firstFew(ways, SHOWN, "; ")}. At its ${amps} A up to ${round2(worst.lost)} V of ${volts} V are lost on the way. Where one of these takes most of that, join it first: remove_copper {net: "${net}"}, connect {net: "${net}", from: "${from}", to: its pin, corridor: 5} and route_step, in one call.`;
+  });
+}
+
+type Pad = NonNullable<ReturnType<ReturnType<typeof padsByNet>["get"]>>[number];
+
+const nameOf = ({ part, number }: Pick<Pad, "part" | "number">): string => `${part.reference}.${number}`;
+
+const ohmsOf = (board: BoardFile, net: string, ends: [string, string]): number =>
+  sum(netRoute(board, net, { ends }).path.map(({ length, width }) => (RESISTIVITY * length) / (width * OUNCE)));

@@ -1,0 +1,30 @@
+import type { CopperSettings } from "@gavrovesk/hub/design/copper";
+import { farFedNotes } from "@gavrovesk/hub/design/pcbedit/farfed";
+import { expect, it } from "vitest";
+import { boardOf, filled, part, track } from "../../../kicad/test/copper.js";
+
+const pin = (type: string) => `smd rect (layers "F.Cu") (pintype "${type}")`;
+const chip = (ref: string, at: string, net: string, type = "power_in") => part(ref, at, [net, "0 0", 1, pin(type)]);
+
+/** A regulator, U1, whose rail runs out to U2 and back to U3 beside it. */
+const rail = (net: string) => [
+  ...[chip("U1", "0 0", net, "power_out"), chip("U2", "30 0", net), chip("U3", "0 10", net)],
+  ...[track(net, "0 0", "30 0"), track(net, "30 0", "30 10"), track(net, "30 10", "0 10")],
+];
+
+const notes = (amps: number, net: string, ...more: string[]) => {
+  const geometry = () => ({ row: { kind: "power", current: amps } });
+  return farFedNotes(boardOf(...rail(net), ...more), [net], { geometry } as unknown as CopperSettings);
+};
+
+it("tells of a chip that its supply reaches by a long way round, where that costs it some voltage", () => {
+  // 70 mm of 0.2 mm: 0.17 Ω
+  expect(notes(0.5, "+3V3")).toEqual([
+    expect.stringMatching(
+      /^\+3V3 .* from U1\.1 are 70 mm to U3\.1, 10 mm off\. At its 0\.5 A up to 0\.09 V of 3\.3 V are lost/,
+    ),
+  ]);
+  expect(notes(0.1, "+3V3")).toEqual([]);
+  expect(notes(0.5, "+12V")).toEqual([]);
+  expect(notes(0.5, "+3V3", filled("+3V3", "In1.Cu", "", 0, 0, 30, 10))).toEqual([]);
+});
