@@ -47,7 +47,10 @@ export interface Tale {
 }
 
 export function taleOf(project: ProjectState, change: Change): Tale {
-  const restores = restoresInEffect(project).filter(({ at }) => at >= change.at);
+  const later = restoresInEffect(project).filter(({ at }) => at >= change.at);
+  // Most changes stand as they were made, and there may be hundreds for a list to tell of.
+  const isTouched = later.some(({ to, undid }) => !undid || (undid === change.after && to === change.before));
+  const restores = isTouched ? later : [];
   const files = change.versions.get(change.after)!;
   const size = files.toString(2).length;
   const items = -1n << BigInt(size);
