@@ -181,6 +181,8 @@ test("a pad that tracks leave too few spokes into its pour gets a piece of track
     /^Saved.*a piece of track, which KiCad counts as one, leads from each: J1\.1 \(GND\{slash\}0V\)/s,
   );
   expect(await open()).toEqual([]);
+  const again = await edit({ op: "zone_edit", zone: `${plain}@F.Cu`, set: { priority: 1 } });
+  expect(again).toMatch(/^Saved(?!.*Warning: )/s);
 });
 
 test("a call's own via budget is told to be unknown to the plan, which allows fewer vias", async () => {

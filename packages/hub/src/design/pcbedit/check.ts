@@ -143,7 +143,7 @@ async function putBoard({ job, edited, step, hub }: Checking, folder: string, wr
   if (end.zones === undefined) return;
   edited.checks.push(`Zones refilled by KiCad ${major}: ${plural(end.zones, "zone")}.`);
 
-  const ops = job.ops.filter((op) => isKind(op, "zone"));
+  const ops = edited.ops.filter((op) => isKind(op, "zone"));
   if (ops.length === 0) return;
   if (readZones(edited, edited.board!, ops)) step.readback = true;
   const lost = report || !edited.start ? null : lostPlanes(layout, edited.start, edited.board!, ops);
