@@ -82,9 +82,10 @@ test.each<
       specOf: (nets) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, board).spec,
     };
     const { signal } = new AbortController();
-    const { result, moved } = await routeWithRoom(board, spec, settings, layout, tools, signal);
+    const { result, moved, fault } = await routeWithRoom(board, spec, settings, layout, tools, signal);
     expect([moved, result.failed]).toEqual([expected, expected.length > 0 ? [] : open]);
     expect(log).toHaveBeenCalledTimes(breaks ? 1 : 0);
+    expect(fault).toEqual(breaks ? expect.stringMatching(/^Whether A .* \(the router did not answer\)\.$/) : null);
     log.mockRestore();
   },
 );

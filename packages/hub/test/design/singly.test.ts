@@ -7,7 +7,7 @@ import { routedOps } from "@gavrovesk/hub/layout/routestep";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { type RouteStepSpec, routeStep } from "@gavrovesk/kicad/steproute";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { boardOf, part, track } from "../../../kicad/test/copper.js";
 
 const EDGE = '(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))';
@@ -54,6 +54,18 @@ it("names the single tracks of a pair whose parts lie on both sides, as operatio
   const ops = JSON.parse(/pcb_edit \{ops: (.*)\}\.$/.exec(notes[0]!)![1]!);
   expect(connectivity(draw(behind, parsePcbOps(ops)), ["P", "N"]).unrouted).toEqual([]);
   expect(await notesOn(behind, pair(0.1)), "too small a gap has another cure").toEqual([]);
+});
+
+it("says so where the search for single tracks fails by itself", async () => {
+  const { failed } = routeStep(behind, pair(0.15), rules);
+  const log = vi.spyOn(console, "error").mockImplementation(() => {});
+  const route = () => Promise.reject(new Error("Not done: the router ended without an answer."));
+  const { signal } = new AbortController();
+  const notes = singlyNotes({ board: behind, failed }, [], pair(0.15), rules, settings, { route, draw }, signal);
+  expect(await notes).toEqual([
+    "Whether the tracks of P/N have ways one by one is not known: the search for them failed (the router ended without an answer).",
+  ]);
+  log.mockRestore();
 });
 
 it("names what closes the way of a single track", async () => {

@@ -8,6 +8,7 @@ import { EditError } from "../errors.js";
 import { toPoint } from "../formvalues.js";
 import { boxOf } from "../geometry.js";
 import { boxHolds } from "../spatial.js";
+import { Grid } from "./grid.js";
 import { Heap } from "./heap.js";
 import { neckRooms } from "./neck.js";
 import type { ClearanceRules, Obstacles } from "./obstacles.js";
@@ -15,7 +16,6 @@ import { netText, padsByName } from "./pads.js";
 import { DIRS, fmt, mmOf, octant, roundPoint } from "./points.js";
 import {
   Goal,
-  Grid,
   maySwing,
   NO_DIRECTION,
   octile,

@@ -1,9 +1,11 @@
 // Necks. A track that is wider than its pad can't pass the pads beside it, so for a short way it may be as narrow as the
 // pad: no longer than its neighbours ask for.
 
+import { type Box, grow } from "@gavrovesk/protocol/box";
 import { distance, lineLength, type NmPoint, type Point } from "@gavrovesk/protocol/point";
 import { type CopperShape, shapeDistance } from "../board.js";
 import { toPoint } from "../formvalues.js";
+import { boxOfShape } from "./distance.js";
 import type { BoardPad } from "./pads.js";
 import { mmOf } from "./points.js";
 import type { BuiltSegment, LayerStep } from "./tracks.js";
@@ -28,6 +30,8 @@ export interface Necks {
 /** The room round a pad in which a track may be as narrow as this. */
 export interface NeckRoom {
   shape: CopperShape;
+  /** Holds the whole room. */
+  box: Box;
   width: number;
 }
 
@@ -44,7 +48,9 @@ export function neckRooms(ends: readonly (End | undefined)[], width: number, lea
   if (least === undefined) return [];
   return ends.flatMap((end) => {
     const neck = Math.max(least, end?.narrow ?? width);
-    return end?.shape && neck < width - SAME ? { shape: end.shape, width: neck } : [];
+    return end?.shape && neck < width - SAME
+      ? { shape: end.shape, box: grow(boxOfShape(end.shape), NECK), width: neck }
+      : [];
   });
 }
 

@@ -9,6 +9,7 @@ import { toPoint } from "../formvalues.js";
 import { boxOf } from "../geometry.js";
 import { boxHolds, EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { boxOfShape, segmentShape } from "./distance.js";
+import type { Grid, Reading, Square } from "./grid.js";
 import { cutLine, isInRoom, NECK_STEP, type Neck, type NeckRoom, type Necks } from "./neck.js";
 import {
   type ClearanceRules,
@@ -30,7 +31,6 @@ export const SLACK = 0.71;
 const ROUNDED = 1e-6;
 
 /** A track does not fit, fits with its clearance alone, or with the grid's slack besides. */
-type Fit = 0 | 1 | 2;
 const BLOCKED = 0;
 const TIGHT = 1;
 const ROOMY = 2;
@@ -56,6 +56,8 @@ export interface Searched {
 interface Kept {
   shape: CopperShape;
   distance: number;
+  /** Holds all places within that distance. */
+  box: Box;
 }
 
 /** The copper of a layer near a search, with the distance that the track's centre line keeps from each piece. */
@@ -81,8 +83,9 @@ export class Surroundings {
           obstacle.blocks.tracks && !ownCopper(net, obstacle) && !(obstacle.net !== null && own.includes(obstacle.net)),
       );
     for (const obstacle of this.obstacles) {
-      const kept = { shape: obstacle.shape, distance: this.keepOff(obstacle) };
-      this.#index.add(kept, grow(obstacle.box, kept.distance), [EVERY_LAYER]);
+      const distance = this.keepOff(obstacle);
+      const box = grow(obstacle.box, distance);
+      this.#index.add({ shape: obstacle.shape, distance, box }, box, [EVERY_LAYER]);
     }
   }
 
@@ -92,18 +95,24 @@ export class Surroundings {
     return needFrom(net, obstacle, rules) + width / 2 + SLACK * this.grid;
   }
 
-  /** How a track that runs through a point fits. */
-  fit(point: Point): Fit {
-    let fit: Fit = ROOMY;
-    const isBlocked = this.#index.some(point, EVERY_LAYER, (kept) => {
-      const off = shapeDistance(kept.shape, point);
-      if (off < kept.distance) fit = TIGHT;
-      return off < this.#exactly(kept);
+  /** Notes how a track fits that runs through the cells of a square. */
+  fit(cells: Uint8Array, square: Square): void {
+    square.each(square.box, (cell) => {
+      cells[cell] = ROOMY;
     });
-    if (!isBlocked) return fit;
-    return this.#necks.some((neck) => isInRoom(neck, point) && this.#keepsOff(point, point, neck.width))
-      ? TIGHT
-      : BLOCKED;
+    for (const kept of this.#index.query(square.box, EVERY_LAYER)) {
+      const exactly = this.#exactly(kept);
+      square.each(kept.box, (cell, at) => {
+        if (cells[cell] === BLOCKED) return;
+        const off = shapeDistance(kept.shape, at);
+        if (off < exactly) cells[cell] = BLOCKED;
+        else if (off < kept.distance) cells[cell] = TIGHT;
+      });
+    }
+    for (const neck of this.#necks)
+      square.each(neck.box, (cell, at) => {
+        if (cells[cell] === BLOCKED && isInRoom(neck, at) && this.#keepsOff(at, at, neck.width)) cells[cell] = TIGHT;
+      });
   }
 
   /** Whether a straight piece of the track keeps its exact clearances, if need be in a neck. */
@@ -229,74 +238,27 @@ export function octile(dx: number, dy: number): number {
 /** The length of a step in a direction, in cells. */
 export const stepLength = (direction: number): number => (direction % 2 === 1 ? Math.SQRT2 : 1);
 
-/** The cells of a search, counted from its start: cell (0, 0) is exactly there. */
-export class Grid {
-  readonly #columns: number;
-  readonly #rows: number;
-
-  /** `from` and `to` are the first and the last cell in both directions. */
-  constructor(
-    private readonly start: Point,
-    readonly pitch: number,
-    private readonly from: readonly [i: number, j: number],
-    to: readonly [i: number, j: number],
-  ) {
-    this.#columns = to[0] - from[0] + 1;
-    this.#rows = to[1] - from[1] + 1;
-  }
-
-  get size(): number {
-    return this.#columns * this.#rows;
-  }
-
-  point(i: number, j: number): Point {
-    return [this.start[0] + i * this.pitch, this.start[1] + j * this.pitch];
-  }
-
-  /** Cells are numbered row by row. */
-  number(i: number, j: number): number {
-    return (j - this.from[1]) * this.#columns + (i - this.from[0]);
-  }
-
-  cell(number: number): [i: number, j: number] {
-    const row = Math.floor(number / this.#columns);
-    return [number - row * this.#columns + this.from[0], row + this.from[1]];
-  }
-
-  /** A small number for each cell that is asked for once, and 0 outside the grid. */
-  reading<T extends number>(read: (point: Point) => T): (i: number, j: number) => T | 0 {
-    const answers = new Uint8Array(this.size);
-    const [i0, j0] = this.from;
-    return (i, j) => {
-      if (i < i0 || j < j0 || i >= i0 + this.#columns || j >= j0 + this.#rows) return 0;
-      const cell = this.number(i, j);
-      if (answers[cell] === 0) answers[cell] = read(this.point(i, j)) + 1;
-      return (answers[cell]! - 1) as T;
-    };
-  }
-
-  /** A test of cells, which none outside the grid passes. */
-  test(passes: (point: Point) => boolean): (i: number, j: number) => boolean {
-    const read = this.reading((point) => (passes(point) ? 1 : 0));
-    return (i, j) => read(i, j) === 1;
-  }
-}
-
 /**
  * The steps that a track may take from cell to cell. Between roomy cells any is clear; where the track only just fits, each
  * is measured, so that it passes wherever its clearances allow.
  */
 export class Steps {
-  readonly #fit: (i: number, j: number) => Fit;
+  readonly #fit: Reading;
   /** Two bits for each cell and each of the directions 0 to 3: whether it was measured, and whether it is clear. */
   readonly #measured: Uint8Array;
 
   constructor(
     private readonly grid: Grid,
     private readonly around: Surroundings,
-    within: (point: Point) => boolean = () => true,
+    within?: (point: Point) => boolean,
   ) {
-    this.#fit = grid.reading((point): Fit => (within(point) ? around.fit(point) : BLOCKED));
+    this.#fit = grid.reading((cells, square) => {
+      around.fit(cells, square);
+      if (within)
+        square.each(square.box, (cell, at) => {
+          if (!within(at)) cells[cell] = BLOCKED;
+        });
+    });
     this.#measured = new Uint8Array(grid.size);
   }
 

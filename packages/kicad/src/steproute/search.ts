@@ -8,6 +8,7 @@ import { round6 } from "@gavrovesk/protocol/rounding";
 import { type CopperShape, shapeDistance } from "../board.js";
 import { boxOf } from "../geometry.js";
 import { straightIn } from "../route/connect.js";
+import { Grid, type Square } from "../route/grid.js";
 import { Heap } from "../route/heap.js";
 import { neckRooms, placesOn, segmentsOf } from "../route/neck.js";
 import {
@@ -28,7 +29,6 @@ import {
 import { DIRS, roundPoint } from "../route/points.js";
 import {
   Goal,
-  Grid,
   maySwing,
   NEAR_END,
   NO_DIRECTION,
@@ -40,7 +40,7 @@ import {
 } from "../route/search.js";
 import type { LayerStep, RouteLeg, ViaSize } from "../route/tracks.js";
 import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
-import { isClosedOff } from "./closed.js";
+import { costOnward } from "./onward.js";
 import { hearing, isHeard } from "./quiet.js";
 import { pulledTight } from "./tight.js";
 import type {
@@ -96,8 +96,10 @@ const WALL = 3;
 const SAME = 1e-9;
 /** The most that the way over a cell may count longer: a grid keeps bytes. */
 const MOST_LONGER = 250;
-/** A search that has looked at so many states first sees whether there is any way at all. */
+/** A search that has looked at so many states finds out what the way on costs from everywhere, and begins again. */
 const LONG = 10_000;
+/** The most haste of one that knows it. */
+const KNOWN_HASTE = 1.15;
 /** Points of boards in inches are rounded to KiCad's unit, in mm. */
 const ROUNDED = 2e-6;
 const EQUAL = 1e-12;
@@ -195,7 +197,7 @@ export function search(
   const field = fieldOf(obstacles, connection, spec, rules, width, reach, pitch, plane);
   const { grid, around, steps, cuts, prices, viaPrice, viaOk, dropOk, wallsIn, goal } = field;
   /** What the way on from a cell costs at least, times the haste. */
-  const estimate = (i: number, j: number) =>
+  let estimate = (i: number, j: number, _layer: number) =>
     goal ? haste * octile(goal.at[0] - a.at[0] - i * pitch, goal.at[1] - a.at[1] - j * pitch) : 0;
 
   // A state is a cell on a layer, the direction that led into it and the straight moves since the last bend.
@@ -215,17 +217,21 @@ export function search(
     return refuse(`the way to ${b!.name} is blocked`, near);
   }
 
-  const states = new States(grid.size * layers.length * 9 * runs);
-  const open = new Heap();
-  const enter = (state: number, total: number, from: number, i: number, j: number) => {
+  const noStates = () => new States(grid.size * layers.length * 9 * runs);
+  let states = noStates();
+  let open = new Heap();
+  const enter = (state: number, total: number, from: number, i: number, j: number, layer: number) => {
     if (states.cost(state) <= total + EQUAL) return;
     states.set(state, total, from);
-    open.push(total + estimate(i, j), state);
+    open.push(total + estimate(i, j, layer), state);
   };
-  for (const [layer, name] of layers.entries()) {
-    const start = stateAt(0, 0, layer, startDir, 0);
-    if (a.layers.includes(name)) enter(start, 0, start, 0, 0);
-  }
+  const begin = () => {
+    for (const [layer, name] of layers.entries()) {
+      const start = stateAt(0, 0, layer, startDir, 0);
+      if (a.layers.includes(name)) enter(start, 0, start, 0, 0, layer);
+    }
+  };
+  begin();
 
   const stepCosts = layers.map((layer) =>
     DIRS.map(
@@ -262,6 +268,7 @@ export function search(
   const apart = via.size + rules.clearance(net);
   /** What a change of layer adds. A large current asks for several vias at each. */
   const change = cost.via * viaPenalty * (width < usual ? 1 : vias);
+  const changeAt = (i: number, j: number) => change + via.size * viaPrice(i, j) + (wallsIn(i, j) ? WALL : 0);
   /** Whether a via at a state would stand too near to the one by which its way came to the layer. */
   const isBesideVia = (state: number, i: number, j: number, layer: number): boolean => {
     for (let on = state, before = states.from(on); before !== on; on = before, before = states.from(on)) {
@@ -276,6 +283,7 @@ export function search(
   /** Drops that would close another pin's way out wait for one that doesn't. */
   const waiting = new Set<number>();
   let taken = 0;
+  let cells = 0;
   while (open.size > 0) {
     const state = open.pop();
     // In haste a cheaper way to a state may turn up later: to go on from it again and again would use up all states.
@@ -285,7 +293,28 @@ export function search(
     const [i, j] = grid.cell(cell);
     taken++;
     if (taken > budget) break;
-    if (taken === LONG && goal && minRun === undefined && isClosedOff(field, goal, endsOn, mayChangeLayer)) break;
+    if (taken === LONG && goal && minRun === undefined) {
+      const onward = costOnward(
+        {
+          ...{ grid, steps, around, stepCosts, endsOn },
+          longer: (layer, i, j) => (cuts[layer]?.(i, j) ?? 0) + prices[layer]!(i, j),
+          // In haste length counts more, and so do vias, or the way would have many.
+          leastChange: haste * change,
+          change: (i, j) => (mayChangeLayer && viaOk(i, j) ? haste * changeAt(i, j) : null),
+        },
+        goal,
+        haste,
+        budget,
+      );
+      cells = onward.cells;
+      const { from } = onward;
+      if (!from) break;
+      estimate = (i, j, layer) => Math.min(haste, KNOWN_HASTE) * from(i, j, layer);
+      states = noStates();
+      open = new Heap();
+      begin();
+      continue;
+    }
 
     const end = finish(i, j, layer, direction, run);
     if (end && !goal && wallsIn(i, j) && !waiting.has(state)) {
@@ -309,11 +338,11 @@ export function search(
       const found = pathOf(trail, end, drops, tidy);
       const path = neckedPath(found.path, (layer) => around[layers.indexOf(layer)]!);
       const isTight = !keepsApart && hasViasWithin(found.path, via.drill + (rules.holeToHole ?? HOLE_TO_HOLE));
-      if (path && !isTight) return { ok: true, ...found, path, states: taken };
+      if (path && !isTight) return { ok: true, ...found, path, states: taken + cells };
       const { neck: _, ...wide } = spec;
       const next = isTight ? { ...corridor, keepsApart: true } : corridor;
       const again = search(obstacles, connection, path ? spec : wide, rules, next, viaPenalty, plane);
-      return { ...again, states: taken + again.states };
+      return { ...again, states: taken + cells + again.states };
     }
 
     for (let next = 0; next < 8; next++) {
@@ -326,23 +355,23 @@ export function search(
       // Most are known for no dearer: that is seen sooner than whether the step is clear.
       if (states.cost(reached) <= spent + least || !steps[layer]!.may(i, j, next)) continue;
       const length = least * (1 + (cuts[layer]?.(i2, j2) ?? 0) + prices[layer]!(i2, j2));
-      enter(reached, spent + length + (bends ? cost.bend : 0), state, i2, j2);
+      enter(reached, spent + length + (bends ? cost.bend : 0), state, i2, j2, layer);
     }
-    if (!mayChangeLayer || direction === NO_DIRECTION || !viaOk(i, j)) continue;
-    if (keepsApart && isBesideVia(state, i, j, layer)) continue;
+    if (!mayChangeLayer || direction === NO_DIRECTION) continue;
     for (let other = 0; other < layers.length; other++) {
-      if (other === layer || !steps[other]!.isFree(i, j)) continue;
-      const through = via.size * viaPrice(i, j) + (wallsIn(i, j) ? WALL : 0);
-      enter(stateAt(i, j, other, NO_DIRECTION, 0), spent + change + through, state, i, j);
+      if (other === layer || states.cost(stateAt(i, j, other, NO_DIRECTION, 0)) <= spent + change) continue;
+      if (!steps[other]!.isFree(i, j)) continue;
+      if (!viaOk(i, j) || (keepsApart && isBesideVia(state, i, j, layer))) break;
+      enter(stateAt(i, j, other, NO_DIRECTION, 0), spent + changeAt(i, j), state, i, j, other);
     }
   }
 
-  const spentAll = taken > budget;
+  const spentAll = Math.max(taken, cells) > budget;
   return {
     ok: false,
     why: `no path${spentAll ? ` within ${budget.toLocaleString("en-US")} states` : ""} in a ${reach} mm corridor`,
     obstacles: inTheWay(obstacles, connection, layers, field.box),
-    states: taken,
+    states: taken + cells,
   };
 }
 
@@ -375,25 +404,28 @@ function fieldOf(
   /** No cell lies farther out. */
   const seen = grow(box, 2 * pitch);
   const pricesOn = (on: readonly string[], half: number) => {
-    const index = new SpatialIndex<{ shape: CopperShape; keep: number; of: Crossing }>(1);
-    for (const each of crossing)
-      for (const { obstacle, layers } of each.copper) {
+    const index = new SpatialIndex<{ shape: CopperShape; keep: number; room: Box; of: Crossing; number: number }>(1);
+    for (const [i, of] of crossing.entries())
+      for (const { obstacle, layers } of of.copper) {
         if (!obstacle.blocks.tracks || !layers.some((layer) => layer === EVERY_LAYER || on.includes(layer))) continue;
         const keep = needFrom(net, obstacle, rules) + half;
         const room = grow(obstacle.box, keep);
-        if (boxesMeet(room, seen)) index.add({ shape: obstacle.shape, keep, of: each }, room, [EVERY_LAYER]);
+        if (boxesMeet(room, seen))
+          index.add({ shape: obstacle.shape, keep, room, of, number: i + 1 }, room, [EVERY_LAYER]);
       }
-    return (point: Point) => {
-      const met: Crossing[] = [];
-      let longer = 0;
-      index.some(point, EVERY_LAYER, ({ shape, keep, of }) => {
-        if (met.includes(of) || shapeDistance(shape, point) >= keep) return false;
-        met.push(of);
-        longer += of.price;
-        return longer >= MOST_LONGER;
-      });
-      return Math.min(MOST_LONGER, longer);
-    };
+    return index;
+  };
+  /** Each route that a cell is on counts there once. */
+  const priced = (index: ReturnType<typeof pricesOn>) => {
+    const counted = new Uint16Array(index.size > 0 ? grid.size : 0);
+    return grid.reading((longer, square) => {
+      for (const { shape, keep, room, of, number } of index.query(square.box, EVERY_LAYER))
+        square.each(room, (cell, at) => {
+          if (counted[cell] === number || longer[cell] === MOST_LONGER || shapeDistance(shape, at) >= keep) return;
+          counted[cell] = number;
+          longer[cell] = Math.min(MOST_LONGER, longer[cell]! + of.price);
+        });
+    });
   };
   const usual = spec.spared?.length ? CUT_AGAIN : CUT;
   const hears = hearing(obstacles, { a, b }, spec, width, seen);
@@ -402,11 +434,19 @@ function fieldOf(
       (area) => area.layer === layer && isForeign(area, net, ...own) && boxesMeet(area.box, box),
     );
     if (areas.length === 0 && !hears) return undefined;
-    return (point: Point) => {
-      let most = hears?.(layer, point) ? HEARD - 1 : 0;
-      for (const { box, polygon, cost = usual } of areas)
-        if (cost - 1 > most && boxHolds(box, point) && fillHolds(polygon, point)) most = cost - 1;
-      return most;
+    return {
+      isAt: (point: Point) =>
+        hears?.(layer, point) || areas.some(({ box, polygon }) => boxHolds(box, point) && fillHolds(polygon, point)),
+      longer: grid.reading((longer, square) => {
+        if (hears)
+          square.each(square.box, (cell, at) => {
+            if (hears(layer, at)) longer[cell] = HEARD - 1;
+          });
+        for (const { box, polygon, cost = usual } of areas)
+          square.each(box, (cell, at) => {
+            if (cost - 1 > longer[cell]! && fillHolds(polygon, at)) longer[cell] = cost - 1;
+          });
+      }),
     };
   });
   const viaSize = sizeOf(spec, net).via.size;
@@ -422,20 +462,29 @@ function fieldOf(
     around,
     steps: around.map((on) => new Steps(grid, on)),
     /** How much longer the way counts where it would cut another net's area. */
-    cuts: areasAt.map((cost) => cost && grid.reading(cost)),
+    cuts: areasAt.map((areas) => areas?.longer),
     /** How much longer the way counts where it crosses routes, and what a via there does. */
-    prices: priceAt.map((price) => grid.reading(price)),
+    prices: priceAt.map(priced),
     /** Whether a straight piece of track cuts an area or crosses a route. */
     isDear: (layer: number, from: Point, to: Point) => {
       const steps = Math.ceil(distance(from, to) / pitch);
       return Array.from({ length: steps + 1 }, (_, i): Point => {
         const along = i / (steps || 1);
         return [from[0] + along * (to[0] - from[0]), from[1] + along * (to[1] - from[1])];
-      }).some((point) => (areasAt[layer]?.(point) ?? 0) + priceAt[layer]!(point) > 0);
+      }).some(
+        (point) =>
+          areasAt[layer]?.isAt(point) ||
+          priceAt[layer]!.some(point, EVERY_LAYER, ({ shape, keep }) => shapeDistance(shape, point) < keep),
+      );
     },
-    viaPrice: grid.reading(pricesOn(layers, sizeOf(spec, net).via.size / 2)),
-    viaOk: grid.test((point) => places.isFree(point)),
-    wallsIn: grid.test((point) => waysOut.some((room) => boxHolds(room, point))),
+    viaPrice: priced(pricesOn(layers, sizeOf(spec, net).via.size / 2)),
+    viaOk: grid.reading((free, square) => places.note(free, square)),
+    wallsIn: grid.reading((walls, square) => {
+      for (const room of waysOut)
+        square.each(room, (cell) => {
+          walls[cell] = 1;
+        });
+    }),
     dropOk: grid.test((point) => places.isOffPads(point) && plane!.some(({ polygon }) => fillHolds(polygon, point))),
     /** Absent for a drop. */
     goal: b && new Goal(b, pitch),
@@ -494,7 +543,7 @@ function againstFactor(prefers: "h" | "v" | null, direction: number, against: nu
 
 /** Where a via of a net fits. */
 class ViaPlaces {
-  readonly #index = new SpatialIndex<Obstacle>(1);
+  readonly #index = new SpatialIndex<{ obstacle: Obstacle; room: Box }>(1);
   readonly #pads: Obstacle[];
   readonly #off: number;
 
@@ -511,21 +560,26 @@ class ViaPlaces {
     for (const obstacle of near) {
       if (ownCopper(net, obstacle) && obstacle.smd === null && obstacle.kind !== "via") continue;
       const keep = Math.max(this.#off, needFrom(net, obstacle, rules) + via.size / 2);
-      this.#index.add(obstacle, grow(obstacle.box, keep), [EVERY_LAYER]);
+      const room = grow(obstacle.box, keep);
+      this.#index.add({ obstacle, room }, room, [EVERY_LAYER]);
     }
     this.#pads = near.filter((obstacle) => obstacle.kind === "pad" && ownCopper(net, obstacle));
   }
 
-  /** Whether a via here keeps its clearances, from its own net's vias too, and off every SMD pad too narrow for one. */
-  isFree(at: Point): boolean {
-    const via = { kind: "via" as const, net: this.net, at, ...this.via };
-    return !this.#index.some(
-      at,
-      EVERY_LAYER,
-      (obstacle) =>
-        breachOf(via, obstacle, this.rules) !== null ||
-        ((obstacle.kind === "via" || takesNoVia(obstacle)) && shapeDistance(obstacle.shape, at) < this.#off - SAME),
-    );
+  /** Notes the cells at which a via keeps its clearances, from its own net's vias too, and off SMD pads too narrow for one. */
+  note(free: Uint8Array, square: Square): void {
+    square.each(square.box, (cell) => {
+      free[cell] = 1;
+    });
+    for (const { obstacle, room } of this.#index.query(square.box, EVERY_LAYER)) {
+      const isApart = obstacle.kind === "via" || takesNoVia(obstacle);
+      square.each(room, (cell, at) => {
+        if (free[cell] === 0) return;
+        const via = { kind: "via" as const, net: this.net, at, ...this.via };
+        const isNear = isApart && shapeDistance(obstacle.shape, at) < this.#off - SAME;
+        if (isNear || breachOf(via, obstacle, this.rules) !== null) free[cell] = 0;
+      });
+    }
   }
 
   /** Whether a via here stands apart from the net's own pads. */

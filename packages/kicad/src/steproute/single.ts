@@ -82,7 +82,7 @@ const CONTESTED = 2;
 /** How often one route may give way for a connection. What can be drawn so nearly always needs it half as often. */
 const MOST_TAKEN = 8;
 /** How many states it may take: what can be drawn so nearly always needs less than a million. */
-const MOST_STATES = 4_000_000;
+const MOST_STATES = 2_000_000;
 /** How far off the straight way a part may bar it, in mm. */
 const BARRING = 3;
 /** How many obstacles of a failed connection are named. */
@@ -93,6 +93,10 @@ const ENOUGH = 60_000_000;
 /** Whether a step's time is over. */
 export const isOver = ({ until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">): boolean =>
   Date.now() > until;
+
+/** Whether a step can't come out better than another try of it, by what has no way. */
+export const isLost = ({ lostAt = Number.POSITIVE_INFINITY }: RouteStepSpec, failed: readonly unknown[]): boolean =>
+  failed.length >= lostAt;
 
 export const notTried = (ends: Pick<FailedConnection, "net" | "from" | "to">): FailedConnection => ({
   ...ends,
@@ -111,6 +115,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
     ripped = work.ripped;
     // What a way has joined as it passed is open again once that way is moved.
     made = made.filter((i) => {
+      if (isLost(work.spec, failed)) return false;
       const isThere = isMade(work, work.connections[i]!);
       const why = isThere ? null : drawMissing(work, i);
       if (why) failed.push(why);
@@ -119,6 +124,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
       return isThere;
     });
   }
+  if (isLost(work.spec, failed)) return failed;
   if (work.ripped > 0) widen(work, made);
   hopOverSeveral(work, made);
   linkBeside(work, made);

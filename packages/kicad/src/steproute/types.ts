@@ -53,6 +53,8 @@ export interface RouteStepSpec {
   budget?: number;
   /** When to take up nothing more, as `Date.now` tells it. */
   until?: number;
+  /** With so many connections without a way the step is worth nothing, and ends: another try has drawn it as well. */
+  lostAt?: number;
   /** By net, the ends of links that found no way: its pieces are linked elsewhere, if they can be. */
   blocked?: ReadonlyMap<string, readonly Ends[]>;
   /** Nets that an earlier try has cut apart: its ways go far round their fills, planes too. */

@@ -11,6 +11,7 @@ import { lineLength } from "@gavrovesk/protocol/point";
 import type { LayoutRecord } from "../../layout/model.js";
 import { isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
+import { whyFailed } from "./singly.js";
 import type { WholeStep } from "./whole.js";
 
 /** Where these run is settled by more than what is in their way. */
@@ -47,6 +48,8 @@ interface Best extends Try {
   cuts: readonly string[];
   /** Whether the step's time was over before all places were tried. */
   isCutShort: boolean;
+  /** What there is to say where a try has failed by itself. */
+  fault: string | null;
 }
 
 /** The step as it is drawn best. */
@@ -63,6 +66,7 @@ export async function routeWithRoom(
   const tried = new Set<string>();
   let best = first;
   let last = first;
+  let fault: string | null = null;
   for (let given = 0; last.result.failed.length > 0 && last.result.states <= ENOUGH && !isOver(spec); ) {
     // What has made room may find itself closed in by others.
     for (const { closedBy = [] } of last.result.failed) for (const net of closedBy) closing.add(net);
@@ -70,13 +74,17 @@ export async function routeWithRoom(
     const yielding = drops.flat().flatMap(({ net, uuid }) => (closing.has(net!) ? uuid : []));
     if (moved.length + yielding.length === given) break;
     given = moved.length + yielding.length;
-    const more = { ...withNets(spec, specOf(moved)), moved, yielding: [...(spec.yielding ?? []), ...yielding] };
+    const more = {
+      ...{ ...withNets(spec, specOf(moved)), moved, lostAt: best.result.failed.length },
+      yielding: [...(spec.yielding ?? []), ...yielding],
+    };
     try {
       last = { result: await route(moved.length > 0 ? await without(moved) : board, more), moved };
     } catch (error) {
       // What was drawn already stands, whatever ends a further try.
       if (signal.aborted) throw error;
       console.error(`Drawing ${moved.join(", ")} again to make room failed:`, error);
+      fault = `Whether ${moved.join(", ") || "vias to planes"} could make room is not known: the search for that failed (${whyFailed(error)}).`;
       break;
     }
     if (last.result.failed.length > 0 && !isOver(spec)) for (const net of moved) tried.add(net);
@@ -84,7 +92,7 @@ export async function routeWithRoom(
   }
   const left = last === best ? [] : last.result.failed;
   const cuts = left.every(({ cuts }) => cuts) ? unique(left.map(({ cuts }) => cuts!)) : [];
-  return { ...best, tried, cuts, isCutShort: best.result.failed.length > 0 && isOver(spec) };
+  return { ...best, tried, cuts, fault, isCutShort: best.result.failed.length > 0 && isOver(spec) };
 }
 
 /** A step of the nets of two, each drawn as in its own. */
@@ -158,7 +166,7 @@ const MOST_NAMED = 16;
 export function closedNote(
   start: BoardFile,
   { layers }: Pick<RouteStepSpec, "layers">,
-  { result: { failed, board }, moved, tried, cuts, isCutShort }: Best,
+  { result: { failed, board }, moved, tried, cuts, isCutShort }: Omit<Best, "fault">,
   { geometry }: CopperSettings,
 ): string | null {
   const closed = failed.filter(({ closedBy = [], late }) => closedBy.length > 0 && !late);

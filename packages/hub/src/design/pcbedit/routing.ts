@@ -178,6 +178,7 @@ async function draw(
     ...widthNotes(routed, settings),
     ...farFedNotes(result.board, unique(routed.map(({ net }) => net)), settings),
     closedNote(board, spec, best, settings),
+    best.fault,
     ...singly,
     untried,
     short,

@@ -76,9 +76,16 @@ export async function singlyNotes(
     // What the step has drawn stands without them.
     if (signal.aborted) throw error;
     console.error("Looking for ways for the single tracks of pairs failed:", error);
-    return [];
+    const names = open.map(({ nets }) => nets.join("/"));
+    return [
+      `Whether the tracks of ${unique(names).join(", ")} have ways one by one is not known: the search for them failed (${whyFailed(error)}).`,
+    ];
   }
 }
+
+/** What a failed search says, without the word that it would refuse the call with. */
+export const whyFailed = (error: unknown): string =>
+  (error instanceof Error ? error.message : String(error)).replace(/^Not done: /, "").replace(/\.$/, "");
 
 const wayText = ({ net, from, to, length, vias }: RoutedConnection) =>
   `${net} ${from} → ${to || "its plane"} ${round3(length)} mm, ${plural(vias, "via")}`;

@@ -16,6 +16,7 @@ import {
   endsToAvoid,
   type FailedConnection,
   isBlocked,
+  isLost,
   isOver,
   planes,
   type RoutedConnection,
@@ -90,6 +91,8 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
         earlier: earlierOn(now, start, all.routed, [...tools.ahead, ...rejoined], spec.nets),
       }),
     });
+    if (round === 1 && isLost(spec, found.failed))
+      return { ...found, rejoined: [], loose: [], board: start, drawn: found.routed };
     all.ripped += found.ripped;
     all.states += found.states;
     all.failed = [

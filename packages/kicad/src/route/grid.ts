@@ -1,0 +1,117 @@
+// The cells of the path searches, and what is known of each. A search asks for most cells of a place, so all that lie in a
+// small square are made out at once, from what is there: to look up each by itself takes several times as long.
+
+import type { Box } from "@gavrovesk/protocol/box";
+import type { Point } from "@gavrovesk/protocol/point";
+
+/** How many cells a square is wide and high. */
+const SQUARE = 16;
+/** Cells so near to the edge of a box lie in it, as a part of the pitch. */
+const SAME = 1e-6;
+
+/** A small number for each cell, 0 outside the grid. */
+export type Reading = (i: number, j: number) => number;
+
+/** Some cells that are read together. */
+export interface Square {
+  box: Box;
+  /** Goes over those in a box. The point is good only until the next. */
+  each(within: Box, visit: (cell: number, at: Point) => void): void;
+}
+
+/** The cells of a search, counted from its start: cell (0, 0) is exactly there. */
+export class Grid {
+  readonly #columns: number;
+  readonly #rows: number;
+
+  /** `from` and `to` are the first and the last cell in both directions. */
+  constructor(
+    private readonly start: Point,
+    readonly pitch: number,
+    private readonly from: readonly [i: number, j: number],
+    to: readonly [i: number, j: number],
+  ) {
+    this.#columns = to[0] - from[0] + 1;
+    this.#rows = to[1] - from[1] + 1;
+  }
+
+  get size(): number {
+    return this.#columns * this.#rows;
+  }
+
+  point(i: number, j: number): Point {
+    return [this.start[0] + i * this.pitch, this.start[1] + j * this.pitch];
+  }
+
+  /** Cells are numbered row by row. */
+  number(i: number, j: number): number {
+    return (j - this.from[1]) * this.#columns + (i - this.from[0]);
+  }
+
+  cell(number: number): [i: number, j: number] {
+    const row = Math.floor(number / this.#columns);
+    return [number - row * this.#columns + this.from[0], row + this.from[1]];
+  }
+
+  /** `read` sets the values of a square's cells, by their numbers; all are 0 before. */
+  reading(read: (values: Uint8Array, square: Square) => void): Reading {
+    const values = new Uint8Array(this.size);
+    const across = Math.ceil(this.#columns / SQUARE);
+    const known = new Uint8Array(across * Math.ceil(this.#rows / SQUARE));
+    const [columns, rows] = [this.#columns, this.#rows];
+    const [i0, j0] = this.from;
+    return (i, j) => {
+      const [column, row] = [i - i0, j - j0];
+      if (column < 0 || row < 0 || column >= columns || row >= rows) return 0;
+      const square = Math.floor(row / SQUARE) * across + Math.floor(column / SQUARE);
+      if (known[square] === 0) {
+        known[square] = 1;
+        read(values, this.#square(column - (column % SQUARE), row - (row % SQUARE)));
+      }
+      return values[row * columns + column]!;
+    };
+  }
+
+  /** A test of cells, which none outside the grid passes. Each is tested by itself, when it is asked for. */
+  test(passes: (point: Point) => boolean): (i: number, j: number) => boolean {
+    const answers = new Uint8Array(this.size);
+    const [i0, j0] = this.from;
+    return (i, j) => {
+      if (i < i0 || j < j0 || i >= i0 + this.#columns || j >= j0 + this.#rows) return false;
+      const cell = this.number(i, j);
+      if (answers[cell] === 0) answers[cell] = passes(this.point(i, j)) ? 2 : 1;
+      return answers[cell] === 2;
+    };
+  }
+
+  #square(column: number, row: number): Square {
+    const { pitch, from } = this;
+    const [x0, y0] = this.point(from[0], from[1]);
+    const [lastColumn, lastRow] = [
+      Math.min(column + SQUARE, this.#columns) - 1,
+      Math.min(row + SQUARE, this.#rows) - 1,
+    ];
+    const at: Point = [0, 0];
+    return {
+      box: {
+        x1: x0 + column * pitch,
+        y1: y0 + row * pitch,
+        x2: x0 + lastColumn * pitch,
+        y2: y0 + lastRow * pitch,
+      },
+      each: ({ x1, y1, x2, y2 }, visit) => {
+        const first = Math.max(column, Math.ceil((x1 - x0) / pitch - SAME));
+        const last = Math.min(lastColumn, Math.floor((x2 - x0) / pitch + SAME));
+        const lowest = Math.min(lastRow, Math.floor((y2 - y0) / pitch + SAME));
+        for (let j = Math.max(row, Math.ceil((y1 - y0) / pitch - SAME)); j <= lowest; j++) {
+          // As `point` has it, to the last bit.
+          at[1] = this.start[1] + (j + from[1]) * pitch;
+          for (let i = first; i <= last; i++) {
+            at[0] = this.start[0] + (i + from[0]) * pitch;
+            visit(j * this.#columns + i, at);
+          }
+        }
+      },
+    };
+  }
+}
