@@ -75,7 +75,7 @@ function behind(t: NetTopology, regulator: string): string[] {
   const loadsOn = (net: string) =>
     sortedNames(
       t.supplyPins
-        .filter(({ ref, pin }) => ref !== regulator && t.pinsOf.get(ref)!.get(pin)!.net === net)
+        .filter(({ ref, pin }) => isIc(ref) && ref !== regulator && t.pinsOf.get(ref)!.get(pin)!.net === net)
         .map(({ ref }) => ref),
     ).slice(0, MOST_LOADS);
   const outputs = netsAt(t, regulator, PIN_OUT);

@@ -378,6 +378,29 @@ describe("blocks", () => {
     ]);
   });
 
+  it("give a memory card's socket the pull-ups of its lines and what is drawn beside it", () => {
+    const line = (n: number) => `U1.${n}:PB${n}:bidirectional J1.${n}:DAT${n}:bidirectional RN1.${n}`;
+    const netlist = netlistOf(
+      {
+        ...{ "+3V3": "U1.9:VDD:power_in J1.9:VDD:power_in C1.1 C2.1 C3.1 RN1.8", DAT1: line(1), DAT2: line(2) },
+        GND: "U1.10:VSS:power_in J1.10:VSS:power_in C1.2 C2.2 C3.2",
+        ...Object.fromEntries([3, 4, 5, 6, 7, 8, 11, 12].map((n) => [`IO${n}`, `U1.${n}`])),
+      },
+      { C1: { value: "100n" }, C2: { value: "100n" }, C3: { value: "10u" }, J1: { lib: "Connector:Micro_SD_Card" } },
+    );
+    const { t, rows } = modelsOf(netlist);
+    const places = new Map(
+      Object.entries({ U1: 0, C1: 10, J1: 100, C2: 90, C3: 110 }).map(([ref, x]): [string, SchematicPlace[]] => [
+        ref,
+        [{ sheet: "s", at: [x, 0], pins: new Map() }],
+      ]),
+    );
+    const roles = passiveRoles(t, undefined, places);
+    const decoupling = assignDecoupling(t, roles, places, () => null);
+    const { blocks } = boardModel({ netlist, t, roles, rows, decoupling });
+    expect(blocks.map(({ refs }) => refs.join(" "))).toEqual(["C1 U1", "C2 C3 J1 RN1"]);
+  });
+
   it("keep a regulator's large capacitors with it", () => {
     const nets = {
       VBUS: "J1.1 U1.5:VBUS U2.1:VIN:power_in C1.1",

@@ -5,7 +5,7 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames } from "@gavrovesk/protocol/lists";
 import { powerChain } from "../powerchain.js";
 import { coilPin, hangingGroups } from "../roles/hanging.js";
-import { isCoil, isFuse, isSounder } from "../roles/parts.js";
+import { isCard, isCoil, isFuse, isSounder } from "../roles/parts.js";
 import { isControl, isSupply, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { type NetPin, type NetTopology, netsOf } from "../roles.js";
 import { freeSlug, sheetLabel } from "./names.js";
@@ -83,9 +83,16 @@ export function seedsOf(wiring: Wiring): Seed[] {
   }
   for (const { ref, anchor } of roles) if (anchor && free.has(ref)) join(ref, seedOf.get(anchor.ref));
   for (const { pin, caps } of decoupling) for (const cap of caps) if (free.has(cap)) join(cap, seedOf.get(pin.ref));
-  // What the plan gives to a connector or a transistor waits for that.
+  const serving = [
+    ...decoupling.flatMap(({ pin, caps }) => caps.map((ref) => ({ ref, anchor: pin }))),
+    ...[...root].map((ref) => ({ ref, anchor: coilPin(t, ref) })),
+    ...roles,
+  ];
+  const served = new Map(serving.flatMap(({ ref, anchor }) => (anchor ? [[ref, anchor.ref] as const] : [])));
+  const isAtCard = (ref: string) => partIs(t, served.get(ref) ?? "", isCard);
+  // What the plan gives to a connector or a transistor waits for that, and a card's capacitor for its socket.
   for (const { ref, role, net, planned } of roles)
-    if (!planned && ["bulk", "decoupling"].includes(role) && net !== null && free.has(ref))
+    if (!planned && !isAtCard(ref) && ["bulk", "decoupling"].includes(role) && net !== null && free.has(ref))
       join(ref, seedOf.get(regulatorOn(t, net) ?? ""));
   for (const ref of [...free].filter(wiring.isConnector)) sowPart(ref, `${ref} and the parts at it`);
   // A transistor belongs to the terminal whose load it switches, not to the IC that measures the current.
@@ -113,8 +120,6 @@ export function seedsOf(wiring: Wiring): Seed[] {
     });
   };
   // A part goes where the one that it serves goes, and that may be known only after a few rounds.
-  const serving = [...[...root].map((ref) => ({ ref, anchor: coilPin(t, ref) })), ...roles];
-  const served = new Map(serving.flatMap(({ ref, anchor }) => (anchor ? [[ref, anchor.ref] as const] : [])));
   const waits = (ref: string) => free.has(served.get(ref) ?? "");
   const gather = (patient: boolean) => {
     for (let before = Number.POSITIVE_INFINITY; free.size < before; ) {

@@ -93,10 +93,9 @@ function ownersOn(
   const isSource = (pin: NetPin) => pin.node.type === "power_out" && !isNamedInput(t, pin);
   const chips = pins.filter(
     (pin) =>
-      isIc(pin.ref) &&
       !isTvs(t.parts.get(pin.ref)!) &&
       !makers.has(pin.ref) &&
-      (isSource(pin) || pin.node.type === "power_in" || supplied.has(`${pin.ref}.${pin.pin}`)),
+      (supplied.has(`${pin.ref}.${pin.pin}`) || (isIc(pin.ref) && (isSource(pin) || pin.node.type === "power_in"))),
   );
   const byChip = groupBy(chips, (pin) => `${pin.ref} ${isSource(pin)}`);
   const own = [...byChip.values()].map((pins): Owner => {

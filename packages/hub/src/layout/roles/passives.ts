@@ -11,6 +11,7 @@ import { capacitorOwners, isLarge } from "./owners.js";
 import {
   farads,
   isCap,
+  isCard,
   isCoil,
   isConnector,
   isCrystal,
@@ -113,6 +114,7 @@ function circuitOf(t: NetTopology, pad: PadLookup, places: SchematicPlaces) {
     isRail: (net: string) => t.rails.has(net) || (made.has(net) && !t.isGround(net)),
     crystals: pinsWhere(isCrystal),
     connectors: pinsWhere(isConnector),
+    cards: pinsWhere(isCard),
     leds: pinsWhere(isLed),
     shunts: pinsWhere(isShunt),
     match: matchParts(t),
@@ -260,7 +262,7 @@ function steadied({ t, places, ownersOn }: Circuit, cap: NetlistPart, rail: stri
 
 /** Ferrites too. */
 function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role {
-  const { t, ics, icPin, connectors, leds } = circuit;
+  const { t, ics, icPin, connectors, cards, leds } = circuit;
   const isOthers = ({ ref }: NetPin) => ref !== part.ref;
   const isFixed = (net: string) => t.isGround(net) || t.rails.has(net);
   const signals = nets.filter((net) => !isFixed(net));
@@ -284,7 +286,7 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
     // It keeps the transistor off while the chip's pin floats; an array's lines come together at the chip.
     const driven = signals.length === 1 ? gate : undefined;
     // A bus's may stand at any chip on it that has the rail, and the smallest has the fewest other lines to bar.
-    const onBus = pins.filter(({ ref }) => netsOf(t, ref).includes(fixed));
+    const onBus = [...pins, ...cards(signal)].filter(({ ref }) => netsOf(t, ref).includes(fixed));
     const smallest = greatest(onBus, ({ ref }) => -t.pinsOf.get(ref)!.size);
     const pin = held ?? driven ?? smallest ?? pins[0] ?? connectors(signal)[0] ?? gate;
     const why = `between ${signal} and ${t.isGround(fixed) ? "ground" : fixed}`;

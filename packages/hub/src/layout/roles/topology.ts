@@ -6,7 +6,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { CONVERTER_INPUT, CONVERTER_OUTPUT, GROUND, ownName, pinFn, SWITCH_PIN } from "../classify/names.js";
-import { isCap, isCoil, isLed, isTvs, type Told } from "./parts.js";
+import { isCap, isCard, isCoil, isLed, isTvs, type Told } from "./parts.js";
 
 export interface PinRef {
   ref: string;
@@ -65,7 +65,8 @@ export function topology(
     !NOT_SUPPLY.test(pin.fn) &&
     !SWITCH_PIN.test(pin.fn) &&
     (pin.node.type === "power_in" || SUPPLY.test(pin.fn) || isNamedInput({ pinsOf, isGround }, pin));
-  const supplies = pins.filter((pin) => isIc(pin.ref) && !isGround(pin.net) && isSupplyPin(pin));
+  const isFed = (ref: string) => isIc(ref) || isCard(parts.get(ref)!);
+  const supplies = pins.filter((pin) => isFed(pin.ref) && !isGround(pin.net) && isSupplyPin(pin));
   return {
     parts,
     pinsOf,
