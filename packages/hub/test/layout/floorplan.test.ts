@@ -106,6 +106,24 @@ describe("a floorplan", () => {
     expect(regions[1]!.why).toBe("next to codec, which it connects to most");
   });
 
+  it.each([
+    ["beside", [58, 20], 0],
+    ["above", [30, 2], 1],
+  ] as const)("leaves a module's match room towards the socket %s it", (_, [x, y], axis) => {
+    const module = { at: [0, 99] as [number, number], box: box(0, 99, 18, 16), onBoard: false };
+    const parts = new Map<string, typeof module | ReturnType<typeof standing>>([
+      ["jack1", standing(x, y)],
+      ["radio1", module],
+    ]);
+    const blocks = [block("radio", 4, { kind: "rf" }), block("jack", 1)];
+    const feeds = new Map([["radio1", { to: "jack1", length: 22 }]]);
+    const more = { parts, feeds, edgeParts: new Set(["jack1"]) };
+    const { x1, y1, x2, y2 } = fromBox(
+      plan(60, 40, { blocks, links: [link("radio", "jack", 8)] }, more).regions[0]!.box,
+    );
+    expect([x2 - x1, y2 - y1][axis]).toBeGreaterThanOrEqual(22);
+  });
+
   it("puts what serves one pad of a part that stays beside that pad", () => {
     const parts = new Map([["sensor1", { ...standing(30, 1), box: box(22, 0, 16, 4) }]]);
     const regionAt = (x: number) => {

@@ -2,14 +2,18 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { areaOf, centreOf } from "@gavrovesk/protocol/box";
+import { areaOf, boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { unique } from "@gavrovesk/protocol/lists";
 import { type BoardModel, boardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { standsAtEdge, tabFor } from "../edges.js";
 import { type FloorInput, type Floorplan, onBoard, proposeFloorplan } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
+import { lineRow } from "../place/line.js";
+import { matchParts } from "../roles/match.js";
+import type { NetTopology } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { boxTaken } from "../slots.js";
 import { type PlacementFacts, placementFacts } from "./placed.js";
@@ -54,7 +58,7 @@ export function floorInputFrom(
   board: BoardFile,
   model: BoardModel,
   layout: LayoutRecord,
-  { roles, decoupling, pad }: PlacementFacts,
+  { t, roles, decoupling, pad }: PlacementFacts,
 ): FloorInput {
   const { box: outline, chords } = outlineOf(board);
   const pinned = pinnedParts(board, layout);
@@ -92,9 +96,25 @@ export function floorInputFrom(
     pinned,
     edgeParts: edgePartsOf(board, layout),
     served: new Map(served),
+    feeds: feedsOf(board, t),
     taken: new Set([...layout.classes, ...layout.groups, ...layout.edges].map(({ id }) => id)),
     edge: rule("LW-502").params.min,
   };
+}
+
+/** The radios with a match, each with its antenna or socket, and how long the chip is together with the match in front of it. */
+function feedsOf(board: BoardFile, t: NetTopology): Map<string, { to: string; length: number }> {
+  const chips = unique([...matchParts(t).values()].flatMap(({ ref }) => (isIc(ref) ? ref : [])));
+  const feeds = chips.flatMap((chip) => {
+    const row = lineRow(board, t, chip, () => true, { short: true });
+    const own = row && boxTaken(board, board.footprint(chip)!);
+    const to = row && t.on(row.end.net).find(({ ref }) => ref !== chip && !row.parts.has(ref))?.ref;
+    if (!own || !to) return [];
+    const { x1, y1, x2, y2 } = boxOf([own, row.box].flatMap(boxCorners));
+    const isBeside = row.box.x1 >= own.x2 || row.box.x2 <= own.x1;
+    return [[chip, { to, length: isBeside ? x2 - x1 : y2 - y1 }] as const];
+  });
+  return new Map(feeds);
 }
 
 /** The parts that the plan fixes for fit, or gives a side of the board. */

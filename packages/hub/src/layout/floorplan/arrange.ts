@@ -24,6 +24,8 @@ export interface Neighbour {
   boxes: Box[];
   weight: number;
   apart: number;
+  /** How long the site's box has to be in its direction, in mm, for a match to stand in the line that leads there. */
+  feed?: number | undefined;
 }
 
 /** A part that stays, by the two ends of its longer middle line: its region lies along the whole of it where it can. */
@@ -54,6 +56,8 @@ const ASPECTS = [
 ];
 /** The cost of each mm that a box is too near. */
 export const SHORT = 100;
+/** The cost of each mm that a box is too short for the match of its antenna. */
+const CRAMPED = 40;
 /** The pull of a copy towards the one before it. */
 const NEXT = 2;
 const SLACK = 1e-9;
@@ -142,6 +146,13 @@ function lineUp(
   return { boxes, cost };
 }
 
+/** The side of a box that leads to another section. */
+function sideTowards({ x1, y1, x2, y2 }: Box, { boxes: [other] }: Neighbour): number {
+  const across = Math.max(other!.x1 - x2, x1 - other!.x2);
+  const down = Math.max(other!.y1 - y2, y1 - other!.y2);
+  return across > down ? x2 - x1 : y2 - y1;
+}
+
 /** Not `distance`: its `Math.hypot`, which guards against lengths that no board has, takes a quarter of the search's time. */
 const between = (a: Point, b: Point): number => Math.sqrt((b[0] - a[0]) ** 2 + (b[1] - a[1]) ** 2);
 
@@ -151,6 +162,7 @@ function cheapest(site: Site, line: Box[], floor: Floor, mode: Mode, bound: numb
   const strip = { ...line[0]!, x2: line.at(-1)!.x2, y2: line.at(-1)!.y2 };
   const obstacles = site.obstacles.filter((obstacle) => overlaps(obstacle, strip));
   const linked = site.neighbours.filter(({ weight }) => weight > 0);
+  const fed = site.neighbours.filter(({ feed }) => feed !== undefined);
   const kept = site.neighbours
     .filter(({ apart }) => apart > 0)
     .map((other) => ({ ...other, boxes: other.boxes.filter((box) => overlaps(box, strip, other.apart)) }));
@@ -170,6 +182,7 @@ function cheapest(site: Site, line: Box[], floor: Floor, mode: Mode, bound: numb
       cost += other.weight * between(centre, other.centre);
     }
     for (const pin of site.pins) cost += pin.pull * gapToPin(box, pin);
+    for (const other of fed) cost += CRAMPED * Math.max(0, other.feed! - sideTowards(box, other));
     for (const other of kept) {
       if (cost >= limit) break;
       const short = other.apart - gapTo(box, other);

@@ -236,6 +236,7 @@ function siteOf(
   // A region that lies over its own connector has no room left beside it.
   const isOwn = (ref: string) => section.yards.has(ref) && !section.pinned.includes(ref);
   const others = [...input.parts].filter(([ref, { onBoard }]) => onBoard && !isOwn(ref));
+  const feeds = [...(input.feeds ?? [])].flatMap(([chip, feed]) => (section.refs.includes(chip) ? feed : []));
   return {
     need: section.need + ease * (section.comfort - section.need),
     least: section.least,
@@ -253,7 +254,8 @@ function siteOf(
         section.direct[other.index]!,
         section.apart[other.index]!,
       ];
-      return { name: other.name, centre: meanOf(boxes.map(centreOf)), boxes, weight, direct, apart };
+      const feed = feeds.find(({ to }) => other.yards.has(to))?.length;
+      return { name: other.name, centre: meanOf(boxes.map(centreOf)), boxes, weight, direct, apart, feed };
     }),
     pins: section.pinned.map((ref) => {
       const pads = section.served.flatMap((pad) => (pad.ref === ref ? [pad.at] : []));

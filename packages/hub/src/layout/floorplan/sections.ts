@@ -21,6 +21,8 @@ export interface FloorInput {
   edgeParts?: ReadonlySet<string>;
   /** The pad of a pinned part that each of some parts must be near. */
   served?: ReadonlyMap<string, ServedPad>;
+  /** The chips that a match leads from to an antenna, with that, and how long the two are in a row, in mm. */
+  feeds?: ReadonlyMap<string, { to: string; length: number }>;
   /** Ids that a region may not have. */
   taken?: ReadonlySet<string>;
   /** How far regions keep from the outline, in mm. */
@@ -39,6 +41,7 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
   /** Its place in the order of the blocks. */
   index: number;
   blocks: string[];
+  refs: string[];
   /** The room for its parts that are not on the board, in mm². */
   need: number;
   /** So much that they can be placed in any order. */
@@ -97,6 +100,7 @@ export function sectionsOf(input: FloorInput): Section[] {
       copies: host.copies,
       index,
       blocks: members.map(({ id }) => id),
+      refs,
       need,
       comfort: courtyards.length > 1 ? Math.max(COMFORT * need, sum(courtyards.map(comfortOf))) : need,
       least: [most(0), most(1)],
