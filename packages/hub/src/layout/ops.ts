@@ -55,7 +55,7 @@ export function applyLayoutOps(
     agent: context.by.kind === "agent",
     label: "",
     notes: [],
-    adopted: new Set(),
+    adopted: new Map(),
   };
   const errors: Refusal[] = ops.length > LIMITS.ops ? [{ text: `At most ${LIMITS.ops} operations per change.` }] : [];
   const bases = new Map<string, number | undefined>();

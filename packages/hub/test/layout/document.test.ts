@@ -170,6 +170,12 @@ describe("operations", () => {
     const [row] = apply(then, [adopt]).layout.classes;
     expect(row).toMatchObject({ width: 0.3, nets: expect.arrayContaining(["/SDA", "Net-(U1-PA0)"]) });
     expect(row!.nets).not.toContain("/GONE");
+    // Somebody has put it there, whichever row comes first.
+    const power = { op: "class", id: "pwr_vin", adopt: true };
+    const { layout: moved } = apply(emptyLayout(), [{ ...power, nets: ["VIN", "/SDA"] }, adopt]);
+    const again = apply(moved, [power, adopt]);
+    expect(again.layout.classes.map(({ nets }) => nets.includes("/SDA"))).toEqual([true, false]);
+    expect(again.notes).toEqual(["signal: /SDA stays in pwr_vin; to move it, give both rows their nets."]);
   });
 
   it("make no KiCad class of the project narrower for a current", () => {

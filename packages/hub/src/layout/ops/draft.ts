@@ -63,8 +63,8 @@ export interface Draft {
   /** How a refusal names the running operation. */
   label: string;
   notes: string[];
-  /** The class rows that this change adopts with the nets that were proposed for them. */
-  adopted: Set<ClassRow>;
+  /** The class rows that this change adopts, with the nets that it brought into them. */
+  adopted: Map<ClassRow, readonly string[]>;
 }
 
 export const NOUN: Readonly<Record<LayoutKind, string>> = {

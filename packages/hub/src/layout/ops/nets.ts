@@ -38,8 +38,12 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   if (op.pairs) row.pairs = pairList(draft, op.pairs);
   if (op.nets) draft.adopted.delete(row);
   else if (op.adopt) {
+    const had = known ? known.nets : [];
     if (known) takeNets(draft, row);
-    draft.adopted.add(row);
+    draft.adopted.set(
+      row,
+      row.nets.filter((net) => !had.includes(net)),
+    );
   }
   setNumbers(row, op, { current: [0, 500], voltage: [0, 10_000] });
   setLine(row, op);
@@ -136,7 +140,9 @@ function widen({ context, notes, layout }: Draft, row: ClassRow): void {
 export function leaveOwned({ layout, adopted, notes }: Draft): void {
   for (const row of layout.classes.filter((row) => adopted.has(row)))
     for (const other of layout.classes) {
-      const held = row.nets.filter((net) => other !== row && other.nets.includes(net));
+      // Of two that are adopted, the one that had it keeps it.
+      const gives = (net: string) => adopted.get(row)!.includes(net) || !adopted.has(other);
+      const held = row.nets.filter((net) => other !== row && other.nets.includes(net) && gives(net));
       if (held.length === 0) continue;
       row.nets = row.nets.filter((net) => !held.includes(net));
       row.pairs = row.pairs.filter((pair) => !pair.some((net) => held.includes(net)));
