@@ -138,7 +138,7 @@ const firstWords = (field: string): string =>
     .toLowerCase()
     .split(/[^a-z\d]+/)
     .filter((word) => !FURTHER.test(word))
-    .join(" ");
+    .join("");
 
 const MAKERS: ReadonlySet<string> = new Set(MANUFACTURER_FIELD_NAMES.map(firstWords));
 const SOURCING_WORDS: ReadonlySet<string> = new Set([
