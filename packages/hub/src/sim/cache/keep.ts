@@ -3,6 +3,7 @@
 
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import { setImmediate as nextTurn } from "node:timers/promises";
 import type { AnalysisKind } from "@gavrovesk/protocol/sim/document";
 import { type BenchProbe, GROUND_VECTOR, probeKey } from "../bench/probes.js";
 import { type Supply, supplyVolts } from "../bench/supply.js";
@@ -82,7 +83,8 @@ export async function keep(folder: string, reply: EngineReply, wanted: Wanted): 
   const log = wanted.analysis === "ac" || wanted.analysis === "noise";
   index.x = scale && { name: scale.name, unit: scaleUnit(scale.name), length, offset: 0, log };
   const columns: Column[] = scale ? [[scale.re, null]] : [];
-  for (const { probe, unit, plus, minus, ...about } of seriesOf(reply, wanted, length, index.missing)) {
+  const floating = await floatingIn(reply, wanted.analysis);
+  for (const { probe, unit, plus, minus, ...about } of seriesOf(reply, wanted, length, index.missing, floating)) {
     if (wanted.analysis === "ac" && [plus, minus].some((vector) => Number.isNaN(vector?.re[0])))
       index.unsolved = [...(index.unsolved ?? []), probe];
     const complex = Boolean(plus?.im ?? minus?.im) || wanted.analysis === "ac";
@@ -117,6 +119,16 @@ function* pieces(columns: readonly Column[], length: number): Generator<Uint8Arr
 /** In volts: where a load draws from a net that nothing supplies, ngspice goes on to what its least conductance gives. */
 const FLOATING = 5e5;
 
+/** The vectors that would be such voltages. */
+async function floatingIn({ vectors }: EngineReply, analysis: AnalysisKind): Promise<ReadonlySet<EngineVector>> {
+  const found = new Set<EngineVector>();
+  for (const vector of analysis === "ac" || analysis === "noise" ? [] : vectors) {
+    if (vector.re.some((value) => Math.abs(value) >= FLOATING)) found.add(vector);
+    await nextTurn(); // a transient may have millions of points
+  }
+  return found;
+}
+
 function scaleUnit(name: string): string {
   if (name === "time") return "s";
   if (name === "frequency") return "Hz";
@@ -128,6 +140,7 @@ function seriesOf(
   { probes, analysis, names, input = "V", undriven = [] }: Wanted,
   length: number,
   missing: string[],
+  floating: ReadonlySet<EngineVector>,
 ) {
   // Asked for what it did not save, ngspice may answer a device's last value alone.
   const vectors = reply.vectors.filter(({ re }) => re.length === length);
@@ -140,9 +153,8 @@ function seriesOf(
   }
   const find = vectorFinder({ vectors });
   const dead = new Set(undriven.map((node) => `v(${node})`));
-  const floats = (vector: EngineVector | undefined) => vector?.re.some((value) => Math.abs(value) >= FLOATING);
   const toldOf = (unit: string, read: readonly string[], found: readonly (EngineVector | undefined)[]) => {
-    const isFloating = analysis !== "ac" && unit === "V" && found.some(floats);
+    const isFloating = unit === "V" && found.some((vector) => vector && floating.has(vector));
     return isFloating || read.some((name) => dead.has(name)) ? ({ undriven: true } as const) : {};
   };
   for (const { probe, unit, vectors: needed } of probes) {
