@@ -97,5 +97,5 @@ function isTap({ reference: ref, value, libId: footprint, pads }: FootprintInfo,
 }
 
 /** A converter's coil. */
-export const isOutput = ({ reference, pads }: FootprintInfo, kindOf: KindOf): boolean =>
+const isOutput = ({ reference, pads }: FootprintInfo, kindOf: KindOf): boolean =>
   prefixOf(reference) === "L" && pads.some(({ net }) => net !== undefined && kindOf(net) === "switching");

@@ -2,7 +2,7 @@
 // other, and then the two tracks beside it.
 
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "../board.js";
@@ -103,7 +103,10 @@ export function routePair(
   return { ...fail(why, aroundGoal.obstacles, states), hadWay: false, remedy: "turn one of the parts" };
 }
 
-/** So short a link may run as two single tracks, in mm: between a socket and its protection there is no room to couple them. */
+/**
+ * So short a link may run as two single tracks, in mm, besides what these take to close up from pads that stand wide apart:
+ * between a socket and its protection there is no room to couple them.
+ */
 const SHORT = 5;
 /** A pair that runs so many times as far as its pads lie apart has been left a way round others. */
 export const ROUND = 2;
@@ -123,9 +126,11 @@ export function routeApart(
   const { nets, a, b, width, length } = pair;
   let states = 0;
   const fail = (): PairResult => ({ ok: false, why: "", obstacles: [], states });
-  const pads = length <= SHORT ? padsOfPair(board, pair) : null;
+  const pads = padsOfPair(board, pair);
   const layer = pads && layerOf(pads, spec);
   if (!layer) return fail();
+  const apart = sum([0, 2].map((i) => distance(pads[i]!.at, pads[i + 1]!.at)));
+  if (length > SHORT + apart / 2) return fail();
   const areas = [...(spec.areas ?? []), ...[a, b].flatMap((ends) => roomBetween(board, ends))];
   const draw = (around: Obstacles, i: 0 | 1, areas: readonly FilledArea[]): RoutedConnection | null => {
     const one = { ...spec, layers: [layer], viaBudget: 0, areas };
@@ -143,13 +148,12 @@ export function routeApart(
     const second = draw(around, i === 0 ? 1 : 0, areas);
     return second ? [i === 0 ? [first, second] : [second, first]] : [];
   };
-  const farthest = ([p, n]: Tracks) => Math.max(p.length, n.length);
   const straight = Math.max(...[0, 1].map((i) => distance(pads[i]!.at, pads[i + 2]!.at)));
   const drawn = [...both(0, areas), ...both(1, areas)];
   let closes: string[] = [];
-  if (outline && drawn.every((tracks) => farthest(tracks) > ROUND * straight)) {
+  if (outline && drawn.every((tracks) => longest(tracks) > ROUND * straight)) {
     const others = areas.filter(({ isWayOut }) => !isWayOut);
-    const shorter = [...both(0, others), ...both(1, others)].sort((one, other) => farthest(one) - farthest(other));
+    const shorter = [...both(0, others), ...both(1, others)].sort((one, other) => longest(one) - longest(other));
     const open = shorter.find((tracks) => {
       const pins = closedPins(board, over(obstacles, tracks, spec), tracks, spec, rules, outline);
       if (closes.length === 0) closes = pins;
@@ -157,12 +161,14 @@ export function routeApart(
     });
     if (open) drawn.push(open);
   }
-  const best = greatest(drawn, (tracks) => -farthest(tracks));
+  const best = greatest(drawn, (tracks) => -longest(tracks));
   if (!best) return fail();
   const [p, n] = uncoupled(best, [best[0].length, best[1].length]);
-  const isRound = closes.length > 0 && farthest(best) > ROUND * straight;
+  const isRound = closes.length > 0 && longest(best) > ROUND * straight;
   return { ok: true, states, routed: [isRound ? { ...p, closes } : p, n] };
 }
+
+export const longest = (tracks: Tracks): number => Math.max(...tracks.map(({ length }) => length));
 
 /** Both tracks of a pair that is coupled in part at most; `single` tells how much of each runs by itself, in mm. */
 export const uncoupled = ([p, n]: Tracks, single: readonly [p: number, n: number]): Tracks => [

@@ -5,7 +5,7 @@ import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { costOf } from "./fanned.js";
 import type { PairConnection } from "./open.js";
-import { ROUND, type Tracks, uncoupled } from "./pair.js";
+import { longest, ROUND, type Tracks, uncoupled } from "./pair.js";
 import type { FailedConnection, RoutedConnection } from "./types.js";
 
 /** What a step draws on the nets of its pairs. */
@@ -59,7 +59,6 @@ export function noteParted(
   }
 }
 
-const longest = (tracks: Tracks): number => Math.max(...tracks.map(({ length }) => length));
 const isSkewed = ({ skew = Number.POSITIVE_INFINITY }: PairConnection, [p, n]: Tracks): boolean =>
   Math.abs(p.length - n.length) > skew;
 

@@ -12,7 +12,7 @@ import { onClearPart } from "./ends.js";
 import { escapes } from "./escapes.js";
 import { costOf, routeFanned } from "./fanned.js";
 import { areasOn, connections, type PairConnection, pairConnections, planes } from "./open.js";
-import { foldsBack, type PairResult, ROUND, routeApart, routePair } from "./pair.js";
+import { foldsBack, longest, type PairResult, ROUND, routeApart, routePair } from "./pair.js";
 import { inParts, noteParted } from "./parted.js";
 import { drawPast } from "./past.js";
 import { add, over, Routes, standingFor } from "./routes.js";
@@ -194,10 +194,18 @@ function drawPairs(
   return { routed, failed, around, states };
 }
 
+/** From so many times the length on, two tracks that wind to run side by side over a short way do better singly. */
+const WINDING = 1.5;
+
 /** Draws a pair coupled from pad to pad. If that can't be done well, its tracks run singly near those, or over a short way. */
 function bestPair(...args: Parameters<typeof routePair>): PairResult {
   const coupled = routePair(...args);
-  if (coupled.ok && !coupled.routed.some(foldsBack)) return coupled;
+  if (coupled.ok && !coupled.routed.some(foldsBack)) {
+    const length = longest(coupled.routed);
+    const apart = length > WINDING * args[2].length ? routeApart(...args) : null;
+    const isBetter = apart?.ok && length > WINDING * longest(apart.routed);
+    return { ...(isBetter ? apart : coupled), states: coupled.states + (apart?.states ?? 0) };
+  }
   const wasSought = coupled.ok || coupled.hadWay !== undefined;
   const ways = [...(coupled.ok ? [] : [routeApart]), ...(wasSought ? [routeFanned] : [])];
   let { states } = coupled;

@@ -22,7 +22,6 @@ import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { isGround } from "../../layout/checks/routing/planes.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
-import { feedsNote } from "../../layout/feeds.js";
 import { heatNote, heatVias } from "../../layout/heatvias.js";
 import { matchNote, matchVias } from "../../layout/matchvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
@@ -186,7 +185,6 @@ async function draw(
     feet.length > 0 && matchNote(feet),
     belowLinesNote([...routed, ...rejoined], spec),
     throughPadsNote(routed, spec),
-    feedsNote(result.board, unique(routed.map(({ net }) => net)), settings),
     hangingNote(result.board, step.nets),
     call.nets !== undefined && planNote(step, layout, result.board),
     unknown !== null &&
