@@ -95,6 +95,19 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("take what lies behind a ferrite bead on a supply for one, too", () => {
+    const netlist = netlistOf({
+      "+3V3": "U1.1:VDD:power_in FB1.1",
+      VDISP: "FB1.2 J5.2 C22.1",
+      LINE: "FB2.1 J5.3",
+      IO: "FB2.2 U1.2",
+    });
+    expect(rowsOf({ netlist }).filter((row) => /VDISP|LINE/.test(row))).toEqual([
+      expect.stringMatching(/^pwr_vdisp power .* VDISP$/),
+      expect.stringMatching(/^signal .* IO LINE$/),
+    ]);
+  });
+
   it("take a tag's coil for no 50 Ω line", () => {
     const antennas = { AE1: { lib: "Device:Antenna" }, AE2: { lib: "Device:Antenna_Loop" } };
     const netlist = netlistOf({ FEED: "U1.1 AE1.1", COIL: "U2.1 AE2.1" }, antennas);

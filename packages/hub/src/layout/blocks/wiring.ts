@@ -44,6 +44,6 @@ export function wiringOf(input: BlockInput): Wiring {
     kindOf: (net) => kinds.get(net) ?? "signal",
     pinCount: (ref) => t.pinsOf.get(ref)?.size ?? 0,
     isConnector: (ref) =>
-      ["J", "P", "CN", "USB"].includes(prefixOf(ref)) || /Connector/.test(t.parts.get(ref)?.lib ?? ""),
+      ["J", "P", "CN", "USB"].includes(prefixOf(ref)) || /Connector(?!:TestPoint)/.test(t.parts.get(ref)?.lib ?? ""),
   };
 }

@@ -1,5 +1,5 @@
-// Nets that carry power though no supply pin is on them: between a terminal and the converter that it feeds, and outputs
-// that a transistor switches to a terminal.
+// Nets that carry power though no supply pin is on them: between a terminal and the converter that it feeds, supplies behind
+// a ferrite bead or a fuse, and outputs that a transistor switches to a terminal.
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
@@ -97,6 +97,19 @@ export function feeds(
         found.set(along, isSwitched ? { confidence: "low", why: `${why}; confirm its current` } : { confidence, why });
       }
     }
+  }
+  const isFed = (net: string) => kindOf(net) === "power" || found.has(net);
+  for (const { name, nodes } of nets) {
+    if (kindOf(name) !== "signal" || found.has(name)) continue;
+    const through = nodes.find(({ ref }) => {
+      const part = parts.get(ref);
+      return (
+        part && (isFerrite(part) || isFuse(part)) && byPart.get(ref)!.some(({ net }) => net !== name && isFed(net))
+      );
+    });
+    if (!through) continue;
+    const from = byPart.get(through.ref)!.find(({ net }) => net !== name)!;
+    found.set(name, { confidence: "high", why: `${from.net} behind ${through.ref}` });
   }
   return found;
 }
