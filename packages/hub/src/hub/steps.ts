@@ -472,8 +472,9 @@ export async function designChanges(hub: Hub, threadId: string, since?: string):
       readFile(join(root, file), "utf8").catch(() => null),
     ]);
   const compare = async (kind: "pcb" | "sch", [before, after]: readonly [string | null, string | null]) => {
-    if (before === null || after === null) return null;
-    return before === after ? [] : itemChanges(kind, before, after);
+    if (after === null) return null;
+    // All of a file that is new was added.
+    return before === after ? [] : itemChanges(kind, before ?? `(kicad_${kind})`, after);
   };
   const board = design.pcb === null ? null : await compare("pcb", await texts(design.pcb));
   const gone = (await goneSince(hub, projectId, root, from)).filter((file) => file.endsWith("sch"));
@@ -481,7 +482,7 @@ export async function designChanges(hub: Hub, threadId: string, since?: string):
   for (const file of await listSchematics(root, design).catch(() => [])) {
     const both = await texts(file);
     const changes = both[0] === both[1] ? [] : await compare("sch", both);
-    if (changes?.length !== 0) sheets.push({ file, changes });
+    if (both[0] === null || changes?.length !== 0) sheets.push({ file, changes });
   }
   return { from, board, sheets };
 }

@@ -20,7 +20,7 @@ import {
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
-import { atoms, isList } from "@gavrovesk/protocol/kicad/sexpr";
+import { atoms, child, isList } from "@gavrovesk/protocol/kicad/sexpr";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { readTextOrNull } from "../files.js";
 import { offThread } from "../threads.js";
@@ -36,7 +36,10 @@ export async function itemChanges(kind: TextKind, before: string, after: string)
 }
 
 export function compare(kind: TextKind, before: string, after: string): DesignChange[] | null {
-  const plain = ({ form: _form, text: _text, ...item }: ItemState): ChangedItem => item;
+  const plain = ({ form, text: _text, ...item }: ItemState): ChangedItem => {
+    const [x, y] = item.ref === undefined ? [] : atoms(child(form, "at")).map(Number);
+    return x === undefined || y === undefined ? item : { ...item, at: [x, y] };
+  };
   const changes = compareTexts(kind, before, after);
   if (!changes) return null;
   return withoutRedrawn(changes).map((change) => {

@@ -4,6 +4,7 @@ import type { FailedConnection } from "@gavrovesk/kicad/steproute";
 import type { Author, EventBody, MessageContext, ThreadMode, TurnStatus } from "@gavrovesk/protocol/events";
 import type { CompareItem } from "@gavrovesk/protocol/kicad/compare";
 import type { LayoutRecord } from "@gavrovesk/protocol/layout/document";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { ReloadOutcome } from "@gavrovesk/protocol/recorded";
 import type { DraftState } from "@gavrovesk/protocol/state";
 import type { HubMessage, ParamsOf } from "@gavrovesk/protocol/wire";
@@ -157,7 +158,10 @@ export interface OwnStep {
 }
 
 /** An item of a board or schematic without its list in the text, which would hold on to the whole text. */
-export type ChangedItem = Omit<CompareItem, "form">;
+export interface ChangedItem extends Omit<CompareItem, "form"> {
+  /** Where a part stands, which its box seldom has its middle at. */
+  at?: Point;
+}
 
 export type DesignChange =
   | { type: "added"; after: ChangedItem }

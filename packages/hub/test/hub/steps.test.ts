@@ -250,9 +250,11 @@ it("compares the design with a version of the chat, item by item", async () => {
     board: [{ type: "added", after: expect.objectContaining({ kind: "footprint", ref: "R2" }) }],
     sheets: [
       { file: "old.kicad_sch", changes: null, gone: true },
-      { file: "new.kicad_sch", changes: null },
+      { file: "new.kicad_sch", changes: [] },
     ],
   });
+  writeFileSync(join(root, "new.kicad_sch"), board("R7").replace("kicad_pcb", "kicad_sch"));
+  expect(await hub.designChanges(threadId)).toMatchObject({ sheets: [{}, { changes: [{ type: "added" }] }] });
   expect(await hub.designChanges(threadId, `v${saved}`)).toMatchObject({ board: [] });
   writeFileSync(pcb, `(kicad_pcb ${" ".repeat(1 << 20)}`);
   expect(await hub.designChanges(threadId, saved)).toMatchObject({ board: null });

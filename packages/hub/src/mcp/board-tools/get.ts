@@ -1,6 +1,7 @@
 // Answers `board_get`: from the board itself, in its thread; from KiCad's checks; and from the hub's searches.
 
 import { join } from "node:path";
+import { centreOf } from "@gavrovesk/protocol/box";
 import { partInLabel } from "@gavrovesk/protocol/kicad/pins";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -295,19 +296,25 @@ async function changesText({ chat, input, board }: Call): Promise<string | CallT
         : `## ${board.file}\n${changeRows(changes.board)}`,
     ...changes.sheets.map(
       ({ file, changes, gone }) =>
-        `## ${file}\n${changes ? changeRows(changes) : gone ? "Deleted." : "Changed, but could not be compared."}`,
+        `## ${file}\n${changes?.length === 0 ? "New, with nothing on it yet." : changes ? changeRows(changes) : gone ? "Deleted." : "Changed, but could not be compared."}`,
     ),
   ]);
 }
 
 function changeRows(changes: readonly DesignChange[]): string {
   const rows = changes.map((change) => {
-    const { ref, label, net, box } = change.type === "removed" ? change.before : change.after;
+    const {
+      ref,
+      label,
+      net,
+      box,
+      at = box && centreOf(box),
+    } = change.type === "removed" ? change.before : change.after;
     return [
       change.type,
       ref && !label.startsWith(ref) ? `${ref} (${label})` : label,
       net ?? "—",
-      box ? place([(box.x1 + box.x2) / 2, (box.y1 + box.y2) / 2], 2) : "—",
+      at ? place(at, 2) : "—",
       change.type === "changed" ? change.detail : "",
     ];
   });
