@@ -2,9 +2,9 @@
 // sections of one cross-section. Nothing is solved here, so the thread is soon free again.
 
 import { type BoardFile, copperLayers, segmentDistance, shapeDistance } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type NetPad, type NetPiece, type NetRoute, type NetStub, netRoute } from "@gavrovesk/kicad/netpath";
-import { copperItems, padsOf, toItem } from "@gavrovesk/kicad/route";
-import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { type Obstacle, obstacles } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { grow } from "@gavrovesk/protocol/box";
 import type { Gaps } from "@gavrovesk/protocol/impedance";
@@ -149,21 +149,20 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
 
 /** Ground vias find room beside a line where no other copper stands so near, in mm. */
 const BESIDE = 0.8;
+const COPPER: ReadonlySet<Obstacle["kind"]> = new Set(["pad", "track", "via"]);
 
 function besideOf(board: BoardFile, nets: readonly string[], { at, layer, w }: LineSample): TracedLine["beside"] {
-  const isOther = (net: string | null | undefined) => !net || !(nets.includes(net) || isGround(net));
   const reach = w / 2 + BESIDE;
-  const pads = padsOf(board).flatMap(({ ref, net, layers, box, shape }) =>
-    isOther(net) && layers.includes(layer) && boxHolds(grow(box, reach), at) && shapeDistance(shape, at) < reach
-      ? [{ at, what: ref }]
-      : [],
-  );
-  if (pads.length > 0) return pads;
-  return copperItems(board).flatMap((item) =>
-    isOther(item.net) && item.layers.includes(layer) && toItem(at, item) < reach + item.width / 2
-      ? [{ at, what: `the copper of ${item.net}` }]
-      : [],
-  );
+  const near = obstacles(board)
+    .near(grow(boxOf([at]), reach), layer)
+    .filter(({ kind, net, shape }) => {
+      const isOther = net === null || !(nets.includes(net) || isGround(net));
+      return isOther && COPPER.has(kind) && shapeDistance(shape, at) < reach;
+    });
+  const pads = near.filter(({ kind }) => kind === "pad");
+  return (pads.length > 0 ? pads : near).map(({ ref, net }) => {
+    return { at, what: ref ?? (net === null ? "copper without a net" : `the copper of ${net}`) };
+  });
 }
 
 const groundAt = ({ planes }: Surroundings, at: Point, refs: readonly string[]): string[] =>
