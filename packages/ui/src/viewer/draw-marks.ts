@@ -24,8 +24,14 @@ const TRACK_CELL = 4;
 /** More cells than a screen has in a row: four numbers of them make one exact key, and text would take a frame too long. */
 const CELLS = 8192;
 
-/** @param marks the lowest first */
-export function drawMarks(overlay: Overlay, marks: readonly Mark[], dim: boolean): void {
+interface Drawing extends Overlay {
+  /** Where labels stand already. */
+  labels: Rectangle[];
+}
+
+/** @param marks the lowest first; but of labels that would lie on each other the first keeps its place */
+export function drawMarks(on: Overlay, marks: readonly Mark[], dim: boolean): void {
+  const overlay: Drawing = { ...on, labels: [] };
   const { context } = overlay;
   const shown = marks.length < CROWD ? marks : thinned(overlay, marks);
   if (dim) {
@@ -96,7 +102,13 @@ function trace({ context, toScreen }: Overlay, points: readonly Readonly<Point>[
   });
 }
 
-const DRAW: { [Kind in Mark["kind"]]: (overlay: Overlay, mark: MarkOf<Kind>) => void } = {
+/** From one row of labels to the next. */
+const ROW = 18;
+
+const overlap = ([x, y, width, height]: Rectangle, [ox, oy, otherWidth, otherHeight]: Rectangle) =>
+  x < ox + otherWidth && ox < x + width && y < oy + otherHeight && oy < y + height;
+
+const DRAW: { [Kind in Mark["kind"]]: (overlay: Drawing, mark: MarkOf<Kind>) => void } = {
   image(overlay, { url, box }) {
     const picture = overlay.images.get(url);
     if (picture) overlay.context.drawImage(picture, ...rectangleOf(overlay, box));
@@ -144,13 +156,19 @@ const DRAW: { [Kind in Mark["kind"]]: (overlay: Overlay, mark: MarkOf<Kind>) => 
     context.stroke();
   },
 
-  label({ context, toScreen }, { at, text, color }) {
-    const { x, y } = toScreen(...at);
+  label({ context, toScreen, labels }, { at, text, color }) {
+    const corner = toScreen(...at);
     context.font = "11px sans-serif";
     context.textBaseline = "top";
+    const width = context.measureText(text).width + 8;
+    const places = [0, -1, 1, -2, 2].flatMap((row) =>
+      [corner.x + 2, corner.x - 2 - width].map((x): Rectangle => [x, corner.y + 2 + row * ROW, width, 16]),
+    );
+    const place = places.find((one) => !labels.some((other) => overlap(one, other))) ?? places[0]!;
+    labels.push(place);
     context.fillStyle = "rgba(0, 0, 0, 0.7)";
-    context.fillRect(x + 2, y + 2, context.measureText(text).width + 8, 16);
+    context.fillRect(...place);
     context.fillStyle = color;
-    context.fillText(text, x + 6, y + 4);
+    context.fillText(text, place[0] + 4, place[1] + 2);
   },
 };

@@ -91,3 +91,22 @@ test("of a crowd of tracks only those that lie on each other are drawn once", ()
   drawMarks(overlay, Array.from({ length: 50 }, () => tracks).flat(), false);
   expect(strokes).toBe(places.length);
 });
+
+test("a label that would lie on an earlier one stands beside it", () => {
+  const drawn: number[][] = [];
+  const context = new Proxy({} as CanvasRenderingContext2D, {
+    get: (_, name) => {
+      if (name === "measureText") return () => ({ width: 50 });
+      return (...args: number[]) => void (name === "fillRect" && drawn.push(args));
+    },
+    set: () => true,
+  });
+  const overlay = { context, width: 400, height: 300, toScreen: (x: number, y: number) => ({ x, y }) } as Overlay;
+  const label = (x: number): Mark => ({ kind: "label", at: [x, 100], text: "U1", color: "red" });
+  drawMarks(overlay, [label(100), label(110), label(300)], false);
+  expect(drawn.map(([x, y]) => [x, y])).toEqual([
+    [102, 102],
+    [112, 84],
+    [302, 102],
+  ]);
+});

@@ -135,7 +135,7 @@ function impedanceControl(form: Form, { profile: { profile, board } }: NotesInpu
 }
 
 /** What the design asks of its lines, and the dielectrics that their widths were figured on. */
-function controlledLines(form: Form, { controlled, profile: { board } }: NotesInput): void {
+function controlledLines(form: Form, { controlled, profile: { profile, board } }: NotesInput): void {
   if (!controlled) {
     const text = "The layout plan can’t be read: tell the fab yourself which lines have an impedance to hold.";
     todo(form, text, "Controlled lines unknown");
@@ -154,7 +154,14 @@ function controlledLines(form: Form, { controlled, profile: { board } }: NotesIn
   );
   form.lines.push({
     label: "Controlled lines",
-    value: joined([...targets.map(({ value }) => value), plies && `figured on ${plies.join(", ")}`], "; "),
+    value: joined(
+      [
+        ...targets.map(({ value }) => value),
+        plies && `figured on ${plies.join(", ")}`,
+        !profile.impedance && "impedance control isn’t ordered",
+      ],
+      "; ",
+    ),
     source: "layout plan; board stackup",
     short: targets.map(({ name }) => name).join(", "),
   });
