@@ -8,6 +8,7 @@ import {
   offsets,
   padAfter,
   placeNear,
+  sideOfPad,
   spotFor,
 } from "@gavrovesk/hub/layout/slots";
 import { obstacles } from "@gavrovesk/kicad/route";
@@ -47,6 +48,17 @@ it("a chip's pitch is fine up to 0.65 mm wherever it stands, and the vias in its
   const places = [0, 0.1, 0.325, 0.7, 1.3];
   expect(places.map((y) => isFineAt(0.65, y))).toEqual(places.map(() => true));
   expect(places.map((y) => isFineAt(0.8, y))).toEqual(places.map(() => false));
+});
+
+it("a line leads out of a resistor at its ends, however that lies", () => {
+  const sidesAt = (...places: string[]) => {
+    const resistor = boardOf(part("R1", "10 10", ...places.map((at): [string, string] => ["A", at]))).footprint("R1")!;
+    return resistor.pads.map((pad) => sideOfPad(resistor, pad));
+  };
+  expect([sidesAt("0 0", "2 0"), sidesAt("0 0", "0 2")]).toEqual([
+    ["left", "right"],
+    ["top", "bottom"],
+  ]);
 });
 
 describe("Places for one part", () => {

@@ -100,7 +100,10 @@ export const padBox = ({ pads, at }: Pick<FootprintInfo, "pads" | "at">): Box =>
 export function sideOfPad(part: Pick<FootprintInfo, "pads" | "at">, pad: PadInfo): EdgeSide {
   const [box, outer] = [padExtent(pad), padBox(part)];
   const insets = insetsOf(box, outer);
-  const lengthwise = box.x2 - box.x1 > box.y2 - box.y1 ? (["left", "right"] as const) : (["top", "bottom"] as const);
+  // A pad as broad as its part, as a resistor's, is that end of it.
+  const isEnd = insets.top + insets.bottom < ROUNDING;
+  const isWide = box.x2 - box.x1 > box.y2 - box.y1 && insets.left + insets.right >= ROUNDING;
+  const lengthwise = isEnd || isWide ? (["left", "right"] as const) : (["top", "bottom"] as const);
   const [side, end] = [nearestSide(box, outer), nearestSide(box, outer, lengthwise)];
   return insets[end] < insets[side] + ROUNDING ? end : side;
 }
