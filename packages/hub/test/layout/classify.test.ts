@@ -98,11 +98,13 @@ describe("proposed classes", () => {
   it("take what lies behind a ferrite bead on a supply for one, too", () => {
     const netlist = netlistOf({
       "+3V3": "U1.1:VDD:power_in FB1.1",
-      VDISP: "FB1.2 J5.2 C22.1",
+      BACKLIGHT: "F1.2 J5.4",
+      VDISP: "FB1.2 J5.2 C22.1 F1.1",
       LINE: "FB2.1 J5.3",
       IO: "FB2.2 U1.2",
     });
-    expect(rowsOf({ netlist }).filter((row) => /VDISP|LINE/.test(row))).toEqual([
+    expect(rowsOf({ netlist }).filter((row) => /VDISP|LINE|BACK/.test(row))).toEqual([
+      expect.stringMatching(/^pwr_backlight power .* BACKLIGHT$/),
       expect.stringMatching(/^pwr_vdisp power .* VDISP$/),
       expect.stringMatching(/^signal .* IO LINE$/),
     ]);

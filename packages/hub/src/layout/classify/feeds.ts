@@ -98,19 +98,18 @@ export function feeds(
       }
     }
   }
-  const isFed = (net: string) => kindOf(net) === "power" || found.has(net);
-  for (const { name, nodes } of nets) {
-    if (kindOf(name) !== "signal" || found.has(name)) continue;
-    const through = nodes.find(({ ref }) => {
+  const fed = new Set(nets.flatMap(({ name }) => (kindOf(name) === "power" || found.has(name) ? name : [])));
+  // A set that grows while it is walked gives what was added, too: a bead may follow a fuse.
+  for (const from of fed)
+    for (const { ref } of byNet.get(from)!) {
       const part = parts.get(ref);
-      return (
-        part && (isFerrite(part) || isFuse(part)) && byPart.get(ref)!.some(({ net }) => net !== name && isFed(net))
-      );
-    });
-    if (!through) continue;
-    const from = byPart.get(through.ref)!.find(({ net }) => net !== name)!;
-    found.set(name, { confidence: "high", why: `${from.net} behind ${through.ref}` });
-  }
+      if (!part || !(isFerrite(part) || isFuse(part))) continue;
+      for (const { net } of byPart.get(ref)!) {
+        if (kindOf(net) !== "signal" || fed.has(net)) continue;
+        found.set(net, { confidence: "high", why: `${from} behind ${ref}` });
+        fed.add(net);
+      }
+    }
   return found;
 }
 
