@@ -127,7 +127,8 @@ const STATUS_WORDS = new Map(
     agreed: "Agreed",
     dropped: "Dropped",
     accepted: "Accepted",
-    superseded: "Dismissed",
+    // The person dismissed it, or another decision took its place: the Brief has one status for both.
+    superseded: "Dropped",
     open: "Open",
     differs: "Differs",
     answered: "Answered",
