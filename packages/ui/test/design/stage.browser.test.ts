@@ -153,6 +153,17 @@ test("an agent's edit shows in Compare where the person was looking, and History
   expect(await camera(page)).toEqual(near(x, y - 3, 1));
   await look(page, "compare");
 
+  // A small window has no room for the list beside the board.
+  const window = page.viewportSize()!;
+  await page.setViewportSize({ width: 1000, height: 800 });
+  await button(/^P101.* moved$/).click();
+  const [left, top] = await onScreen(page, x, y - 3);
+  expect(await page.evaluate(([x, y]) => document.elementFromPoint(x, y)?.tagName, [left, top] as const)).toBe(
+    "CANVAS",
+  );
+  await look(page, "compare-small");
+  await page.setViewportSize(window);
+
   const compares = () => button("Compare").getAttribute("aria-pressed");
   await button("Impedance").click();
   await expect.poll(compares).toBe("false");
