@@ -14,6 +14,10 @@ export const GIT_STATUS_WORDS: Readonly<Record<FileChange["status"], string>> = 
   D: "Deleted",
 };
 
+/** Asks before a download. The hub calls its size "about 60 MB". */
+export const installLabel = (program: string, size: string): string =>
+  `Install ${program} · ${size.replace(/^about\s+/i, "")}`;
+
 /** Why an edit of a document was refused. */
 export const refusalText = (...refusals: readonly Refusal[]): string =>
   refusals.map(({ text }) => capitalize(text)).join(" ");

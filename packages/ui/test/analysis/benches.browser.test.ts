@@ -18,6 +18,11 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
   };
   await button(page, "New bench").waitFor();
   await look(page, "benches-empty");
+  await button(page, "Install EMerge").click();
+  await page.getByText(/^Install EMerge · [\d.]+ GB$/).waitFor();
+  await look(page, "emerge-asks");
+  await button(page, "Cancel").click();
+  await button(page, "Install EMerge").waitFor();
   await button(page, "New bench").click();
   await button(page, "Cancel").click();
   await button(page, "Edit").click();

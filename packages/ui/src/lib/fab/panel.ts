@@ -12,6 +12,7 @@ import type {
   PanelPlan,
   PanelStatus,
 } from "@gavrovesk/protocol/wire/panel";
+import { installLabel } from "../text.js";
 
 export interface BuildOperations {
   build(): Promise<PanelBuild | BlockedBuild>;
@@ -35,8 +36,7 @@ export async function installKikitAndBuild(operations: BuildOperations, installe
   return runPanelBuild(operations);
 }
 
-export const kikitInstallLabel = ({ install }: KikitStatus): string =>
-  `Install KiKit · ${install.size.replace(/^about\s+/i, "")}`;
+export const kikitInstallLabel = ({ install }: KikitStatus): string => installLabel("KiKit", install.size);
 
 export const kikitSetupRow = ({ kicad }: KikitStatus): string | null => kicad && `kikit:${kicad.major}`;
 

@@ -13,7 +13,7 @@ import { StackupLine } from "../../analysis/stackup.js";
 import { useAsk, useCan, useClient, useSnapshot } from "../../client.js";
 import { useRemovals, useRequest, useWork } from "../../desk.js";
 import { Icon, Loading, Notice, Segmented, Spinner, StageBar, useOnChange, useStable } from "../../kit.js";
-import { refusalText } from "../../lib/text.js";
+import { installLabel, refusalText } from "../../lib/text.js";
 import type { SimulateStageProps } from "../inputs.js";
 import { type Failable, StageError } from "../StageError.js";
 import { BenchesPane } from "./benches/BenchesPane.js";
@@ -43,6 +43,7 @@ export function SimulateStage(props: SimulateStageProps) {
   const [troubles, setTroubles] = useState<readonly Failable[]>([]);
   const edits = useWork("simulate");
   const installing = useWork("install EMerge");
+  const [asksInstall, setAsksInstall] = useState(false);
   const report = useStable((failure: unknown) => edits.setError(messageOf(failure)));
   const trouble = useStable(({ error, code }: Failable) => {
     const one = { error, code };
@@ -86,11 +87,13 @@ export function SimulateStage(props: SimulateStageProps) {
         props.onRemoved(id);
       },
     );
-  const install = () =>
-    installing.run("Installing", async () => {
+  const install = () => {
+    setAsksInstall(false);
+    return installing.run("Installing", async () => {
       const { state, error } = await client.request("em.install", {});
       if (state === "error" && error) throw new Error(error);
     });
+  };
 
   const rowsOf = (kind: RunKind) => (list.answer ?? []).filter((row) => row.kind === kind);
   const pane = read.answer && {
@@ -126,7 +129,7 @@ export function SimulateStage(props: SimulateStageProps) {
               <EmBadge
                 status={em.answer.install}
                 installing={installing.locked}
-                onInstall={install}
+                onInstall={() => setAsksInstall(true)}
                 onStop={() => client.request("em.stopPreparing", {}).then(em.refresh, report)}
               />
             )}
@@ -153,6 +156,20 @@ export function SimulateStage(props: SimulateStageProps) {
           onChange={(tab) => change({ tab })}
         />
       </StageBar>
+      {asksInstall && em.answer && isToInstall(em.answer.install) && !installing.locked && (
+        <Notice
+          c="install"
+          text={installLabel("EMerge", em.answer.install.size)}
+          title={`EMerge ${em.answer.install.version}`}
+        >
+          <button type="button" className="button primary sm" onClick={install}>
+            Install
+          </button>
+          <button type="button" className="button ghost sm" onClick={() => setAsksInstall(false)}>
+            Cancel
+          </button>
+        </Notice>
+      )}
       <StageError of={[edits, installing, ...troubles, ngspice, read, list, em]} />
       {setups.map(({ id, rev }) => (
         <SolveFailure key={id} setupId={id} rev={rev} />
@@ -196,6 +213,8 @@ function NgspiceBadge({ found, version, lib, why }: SimStatus) {
     </span>
   );
 }
+
+const isToInstall = ({ state }: EmStatus): boolean => state === "missing" || state === "error";
 
 interface EmBadgeProps {
   status: EmStatus;
