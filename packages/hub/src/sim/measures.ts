@@ -62,18 +62,26 @@ export const isFrequency = (fn: MeasureFn, analysis: AnalysisKind): boolean =>
 export function measure(asked: BenchMeasure, trace: SimTrace, analysis: AnalysisKind): MeasureResult {
   const { id, of, fn, edge = "any", level } = asked;
   const { value, unit, error, note } = measureValue(asked, trace, analysis);
-  if (error !== undefined) return { id, of, fn, value: null, unit, text: error, error };
-  if (value === null) return { id, of, fn, value, unit, text: "not found" };
+  const span = spanText(asked, trace);
+  const about = { id, of, fn, ...(span && { span }) };
+  if (error !== undefined) return { ...about, value: null, unit, text: error, error };
+  if (value === null) return { ...about, value, unit, text: "not found" };
   const through = level === undefined ? "midway" : formatSi(numberIn(level) ?? Number.NaN, trace.unit);
   const where = fn === "cross" ? ` (where ${of} ${CROSSES[edge]} ${through})` : "";
   return {
-    id,
-    of,
-    fn,
+    ...about,
     value,
     unit,
     text: shown(value, unit, (decimals) => fixed(value, decimals)) + where + bracketed(note),
   };
+}
+
+function spanText({ fn, from, to, at }: BenchMeasure, { xUnit }: SimTrace): string {
+  const points = Object.entries(AT_A_POINT.includes(fn) ? { at } : { from, to }).flatMap(([name, text]) => {
+    const point = text === undefined ? null : numberIn(text);
+    return point === null ? [] : [`${name} ${formatSi(point, xUnit)}`];
+  });
+  return points.join(" ");
 }
 
 export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: AnalysisKind): Measured {

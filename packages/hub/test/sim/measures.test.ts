@@ -3,6 +3,7 @@
 import { check, measure } from "@gavrovesk/hub/sim/measures";
 import type { SimTrace } from "@gavrovesk/hub/sim/traces";
 import type { BenchMeasure } from "@gavrovesk/protocol/sim/document";
+import { measuredText } from "@gavrovesk/protocol/sim/outcome";
 import { expect, it } from "vitest";
 
 /** Up to 4 V in a second, down to 2 V in the next, and level for two more. */
@@ -131,6 +132,15 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "pm", to: "100" }, LOOP, "the gain never falls through 0 dB in the window"],
 ])("measures %j", (asked, trace, text) => {
   expect(measured(asked, trace).text).toBe(text);
+});
+
+it.each<[Asked, SimTrace, string]>([
+  [{ fn: "min", from: "6m", to: "8m" }, STEP, "min of V(a) from 6 ms to 8 ms"],
+  [{ fn: "at", at: "250m" }, STEP, "V(a) at 250 ms"],
+  [{ fn: "gain", at: "1k" }, LOOP, "gain of V(a) at 1 kHz"],
+  [{ fn: "max", at: "1" }, STEP, "max of V(a)"],
+])("says of which part of the run %j is", (asked, trace, text) => {
+  expect(measuredText(measured(asked, trace))).toBe(text);
 });
 
 it.each([

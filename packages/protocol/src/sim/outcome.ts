@@ -3,7 +3,7 @@
 
 import { NO_MODEL } from "../sim.js";
 import { firstFew, joined, plural } from "../text.js";
-import type { Judged, SetupOutcome, SimRunSummary } from "../wire/sim.js";
+import type { Judged, MeasureResult, SetupOutcome, SimRunSummary } from "../wire/sim.js";
 
 /** References in a verdict. */
 const LEFT_OUT = 3;
@@ -13,6 +13,12 @@ export const pointsOf = (run: SimRunSummary): readonly (Judged & { value?: strin
 
 export const partsWithoutModel = ({ excluded }: SimRunSummary): string[] =>
   excluded.filter(({ why }) => why === NO_MODEL).map(({ ref }) => ref);
+
+/** What a measure's value is: "min of V(OUT) from 6 ms to 8 ms". */
+export function measuredText({ fn, of, span }: Pick<MeasureResult, "fn" | "of" | "span">): string {
+  const what = fn === "at" && span ? of : `${fn} of ${of}`;
+  return joined([what, span], " ");
+}
 
 /** What a pass must not be read without: "left out: K1 · 1 doubt". Empty when there is nothing. */
 export function reservations(run: SimRunSummary): string {

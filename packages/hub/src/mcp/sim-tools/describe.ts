@@ -3,7 +3,7 @@
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import { partsWithoutModel, reservations } from "@gavrovesk/protocol/sim/outcome";
+import { measuredText, partsWithoutModel, reservations } from "@gavrovesk/protocol/sim/outcome";
 import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
 import type { CheckResult, SetupOutcome, SimEditResult, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { table } from "../design.js";
@@ -86,7 +86,7 @@ const judgedTables = (run: SimRunSummary, { measures, checks } = run) => [
   measures.length > 0 &&
     table(
       ["Measure", "Of", "Value"],
-      measures.map(({ id, fn, of, text }) => [id, `${fn} of ${of}`, text]),
+      measures.map((measure) => [measure.id, measuredText(measure), measure.text]),
     ),
   // Without an empty line, Markdown would take two tables for one.
   checks.length > 0 &&

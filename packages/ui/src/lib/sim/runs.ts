@@ -2,7 +2,7 @@
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
+import { measuredText, pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import type {
   ModelHealth,
   ModelHealthRow,
@@ -45,9 +45,9 @@ export function measuresTable(run: SimRunSummary) {
     head: run.sweep?.points.map(({ value }) => `${run.sweep?.target} ${value}`) ?? ["Value"],
     rows: all
       .filter(({ id }, at) => all.findIndex((first) => first.id === id) === at)
-      .map(({ id, fn, of }) => ({
+      .map(({ id, of, ...how }) => ({
         id,
-        of: `${fn} of ${unescapeNet(of)}`,
+        of: measuredText({ ...how, of: unescapeNet(of) }),
         cells: points.map(({ measures }) => measures.find((measure) => measure.id === id)?.text ?? "—"),
       })),
   };
