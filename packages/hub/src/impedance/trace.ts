@@ -223,7 +223,7 @@ function geometryOf(sample: LineSample, gap: number | null): string {
 
 function sectionOf(run: readonly LineSample[], isPair: boolean, gap: number | null): SectionReport {
   const first = run[0]!;
-  const { layer, refs, launch, problem } = first;
+  const { layer, refs, covered, launch, problem } = first;
   const length = stepsOf(run);
   const coupled = isCoupled(first, gap);
   const single = refs.length > 1 ? "stripline" : first.g === null ? "microstrip" : "cpwg";
@@ -235,6 +235,7 @@ function sectionOf(run: readonly LineSample[], isPair: boolean, gap: number | nu
     to: run.at(-1)!.at,
     length: round3(length),
     w: round3(run.reduce((sum, { w, step }) => sum + w * step, 0) / length),
+    ...(covered && { onPad: true }),
     s: coupled ? round3(run.reduce((sum, sample) => sum + sample.apart! * sample.step, 0) / length) : null,
     ...meanGaps(run),
     kind: launch ? "launch" : !isPair ? "line" : coupled ? "coupled" : "uncoupled",

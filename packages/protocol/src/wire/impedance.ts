@@ -92,6 +92,8 @@ export interface SectionReport extends Gaps {
   to: Point;
   length: number;
   w: number;
+  /** A pad lies over the track, and `w` is the pad's. */
+  onPad?: true;
   s: number | null;
   /** A launch lies by a pad or a via. */
   kind: "launch" | "coupled" | "uncoupled" | "line";

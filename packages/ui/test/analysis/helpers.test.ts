@@ -184,7 +184,7 @@ describe("a bench's edit", () => {
 test("a sweep's verdict and table count all of its points", () => {
   const point = (value: string, ids: string[], passes: (boolean | null)[]) => ({
     value,
-    measures: ids.map((id) => ({ id, fn: "max", of: "V(A{slash}B)", text: `${id}@${value}` })),
+    measures: ids.map((id) => ({ id, fn: "max", of: "V(A{slash}B)", span: "to 1 s", text: `${id}@${value}` })),
     checks: passes.map((pass) => ({ pass })),
   });
   const run = {
@@ -204,7 +204,7 @@ test("a sweep's verdict and table count all of its points", () => {
   expect(runOutcome({ ...passes, excluded })).toMatchObject({ status: "warn", verdict: "1 pass · left out: K1" });
   expect(measuresTable(run)).toMatchObject({
     head: ["R1 1k", "R1 2k"],
-    rows: [{ of: "max of V(A/B)", cells: ["a@1k", "a@2k"] }, { cells: ["—", "b@2k"] }],
+    rows: [{ of: "max of V(A/B) to 1 s", cells: ["a@1k", "a@2k"] }, { cells: ["—", "b@2k"] }],
   });
 });
 
@@ -259,11 +259,12 @@ test.each([
   expect(said).toEqual(note && expect.stringMatching(note));
 });
 
-test("a line that lies wholly by its pads has a figure, and opens in the calculator as its longest section", () => {
+test("a line that lies wholly by its pads has a figure, and opens in the calculator as the longest section of its track", () => {
   const section = { kind: "launch", structure: "cpwg", layer: "F.Cu", s: null, g: 0.2, z: 51.6 };
   const sections = [
     { ...section, w: 0.5, length: 0.3 },
     { ...section, w: 0.91, length: 2.2 },
+    { ...section, w: 2.29, length: 2.5, onPad: true },
   ];
   const line = { line: { pair: null, target: null }, sections, z: null, whole: 51.8, status: "measured" };
   const report = line as unknown as LineReport;

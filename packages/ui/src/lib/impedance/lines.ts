@@ -35,11 +35,19 @@ export function zRangeText({ z, whole, status }: Pick<LineReport, "z" | "whole" 
 export const lineBox = ({ sections }: LineReport): Box | undefined =>
   unionBox(sections.flatMap(({ from, to }) => [from, to]).map(([x, y]) => ({ x1: x, y1: y, x2: x, y2: y })));
 
-/** The longest measured one of the line's own kind. A line without any has the longest that there is. */
+/**
+ * The longest measured one of the line's own kind. A line without any lies wholly by its pads: it has the longest of its
+ * track, and else the longest that there is.
+ */
 export function mainSection({ line, sections }: LineReport): SectionReport | undefined {
   const shaped = sections.filter(({ structure }) => structure !== "none").sort((a, b) => b.length - a.length);
   const solved = shaped.filter(({ z }) => z !== null);
-  return solved.find(({ kind }) => kind === (line.pair ? "coupled" : "line")) ?? solved[0] ?? shaped[0];
+  return (
+    solved.find(({ kind }) => kind === (line.pair ? "coupled" : "line")) ??
+    solved.find(({ onPad }) => !onPad) ??
+    solved[0] ??
+    shaped[0]
+  );
 }
 
 /** 1 is the top. */
@@ -91,8 +99,8 @@ export function lineFigures(report: LineReport, stackup: string, layerLabel: (la
   const aside = sum(stubs.map((stub) => stub.length));
   const main = mainSection(report);
   const alike = sections.filter(
-    ({ kind, structure, z }) =>
-      kind === main?.kind && structure === main.structure && (z === null) === (main.z === null),
+    ({ kind, structure, onPad, z }) =>
+      kind === main?.kind && structure === main.structure && onPad === main.onPad && (z === null) === (main.z === null),
   );
   const mm = (value: number, decimals = 2) => `${rounded(value, decimals)} mm`;
   const range = (dimension: "w" | "s" | "g") => {
