@@ -45,7 +45,7 @@ export function lastSegment(name: string): string {
 const POWER_NAME =
   /^(?:[ADP]?GND|V(?:CC|DD|SS|EE|BUS|IN|BAT|REF)|[+-]?[0-9]+(?:\.[0-9]+)?V|\+)|(?:^|_)(?:DC|HV)_?(?:IN|BUS)$|PWR|POWER|BATT|VBUS/i;
 /** What measures, tells or switches a supply is named after it, and is none. */
-const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)(?:PG|MON|DET|BTN|BUT(?:TON)?)(?:_|$)/i;
+const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)(?:PG|MON|MEAS|SNS|DET|BTN|BUT(?:TON)?)(?:_|$)/i;
 /** The "n" of nLED_PWR: no supply is active low. */
 const ACTIVE_LOW = /(?:^|_)n[A-Z]/;
 
