@@ -309,6 +309,8 @@ describe("The rules on routed copper", () => {
     [613, "at the very edge", [pair], [OUTLINE, STACKUP, PLANE, track("DP", "0 9.8", "8 9.8")], expect.stringMatching(/^warning In1.Cu: 1 fast net runs within 0\.\d+ mm /)],
     [613, "a void that other nets' vias make", [pair], [OUTLINE, PLANE.replaceAll(corners(-10, -10, 60, 10), HOLED), via("B", "4.6 0"), via("B", "5.4 0"), track("DP", "0 0.9", "30 0.9")]],
     [613, "a slow pair", [{ ...pair, nets: ["CAN_H", "CAN_L"], pairs: [["CAN_H", "CAN_L"]] }], [OUTLINE, PLANE, track("CAN_H", "0 9.5", "8 9.5")]],
+    [613, "a crystal's line", [row("x", "clock", ["XI"])], [OUTLINE, PLANE, part("Y1", "0 9", ["XI", "0 0"]), track("XI", "0 9", "8 9")], expect.stringContaining("XI at 0, 9.")],
+    [613, "a watch crystal's", [row("x", "clock", ["XI"])], [OUTLINE, PLANE, part("Y1", "0 9", ["XI", "0 0"]).replace(/ \(pad/, ' (property "Value" "32.768kHz") (pad'), track("XI", "0 9", "8 9")]],
     [613, "the hole round its own via", [pair], [OUTLINE, PLANE.replace(corners(-10, -10, 60, 10), HOLED), via("DP", "5 0"), track("DP", "5 0", "30 0")]],
     [613, "the same hole without the via", [pair], [OUTLINE, PLANE.replaceAll(corners(-10, -10, 60, 10), HOLED), track("DP", "5 0", "30 0")], "warning In1.Cu: 1 fast net runs within 2 mm of an edge or a void of In1.Cu's plane: DP at 5, 0."],
     [613, "the same under a controlled pair, as LW-602 tells", [USB], [OUTLINE, STACKUP, PLANE.replaceAll(corners(-10, -10, 60, 10), HOLED), track("DP", "5 0", "30 0"), track("DN", "5 0.42", "30 0.42")]],

@@ -117,9 +117,14 @@ function pairsTogether(out: Verdicts, rows: readonly ClassRow[], holders: Holder
     if (!a || !b) continue;
     if (a !== b) out.hit("LW-105", `${p}/${n}`, `Pair ${p} / ${n} is split between ${a.id} and ${b.id}.`);
     else if (!a.pairs.some((pair) => pair.includes(p) && pair.includes(n)))
-      out.hit("LW-105", `${p}/${n}`, `${p} / ${n} look like a pair; list it in ${a.id}'s pairs, or say why not.`, {
-        severity: "warning",
-      });
+      out.hit(
+        "LW-105",
+        `${p}/${n}`,
+        `${p} / ${n} look like a pair; list it in ${a.id}'s pairs, or waive this and say why not.`,
+        {
+          severity: "warning",
+        },
+      );
   }
 }
 

@@ -5,6 +5,7 @@ import { type CopperItem, isInNeck } from "@gavrovesk/kicad/route";
 import type { MaskCoat } from "@gavrovesk/protocol/impedance";
 import { greatest, groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { isCrystal } from "../../classify/names.js";
 import { isOnlyReported } from "../../classify.js";
 import type { ClassRow, LayoutRecord } from "../../model.js";
 import { type BoardPad, copperByNet, padsByNet } from "../survey.js";
@@ -95,11 +96,15 @@ export function neckTest(board: BoardFile, { name, segs }: NetCopper): (seg: Seg
 export const lengthOf = (segs: readonly Seg[]): number => sum(segs.map(({ length }) => length));
 
 /** Whether its return current keeps close under it. */
-export function isFast({ name, row }: RoutedNet): boolean {
-  if (isOnlyReported([name])) return false;
+export function isFast({ name, row, pads }: RoutedNet): boolean {
+  if (isOnlyReported([name]) || pads.some(({ part }) => isClockCrystal(part))) return false;
   if (row?.kind === "clock") return !/debug/i.test(row.id) && !/SWD|JTAG|debug/i.test(row.rate ?? "");
   return row?.kind === "rf" || row?.kind === "diff";
 }
+
+/** One of 32.768 kHz, whose current finds its way back however the plane is cut. */
+const isClockCrystal = ({ reference, value }: BoardPad["part"]): boolean =>
+  isCrystal(reference) && /^32(?:[.,k]?768|k)/i.test(value);
 
 /** Whether a pair's class is USB's, which asks for 90 Ω and little skew also where the class names no target. */
 export const isUsb = ({ id, kicad, rate, target }: ClassRow): boolean =>
