@@ -7,6 +7,7 @@ import { designIndex } from "../../src/lib/design-index.js";
 import {
   checkFailText,
   foldRows,
+  placeTexts,
   problemCounts,
   type ReviewSources,
   reviewGroups,
@@ -45,6 +46,17 @@ test.each([
 ])("a DRC finding on %j names the parts %j", (items, meta) => {
   const drc = run([finding({ source: "drc" }, ...items)]);
   expect(group("drc", { checks: { erc: null, drc } }).rows[0]?.meta).toBe(meta);
+});
+
+test("the places of one finding are told apart, also within a part", () => {
+  const pads = ["Pad A1 [GND] of J3 on F.Cu", "Pad B12 [GND] of J3 on F.Cu", "Pad 1 of J4 on F.Cu"];
+  const drc = run(pads.map((pad) => finding({ source: "drc" }, pad, pad.replace(/Pad \w+.* of/, "NPTH pad of"))));
+  const [{ places } = {}] = foldRows(group("drc", { checks: { erc: null, drc } }), () => true);
+  expect(placeTexts(places!)).toEqual([
+    "Pad A1 [GND] of J3 on F.Cu · NPTH pad of J3 on F.Cu",
+    "Pad B12 [GND] of J3 on F.Cu · NPTH pad of J3 on F.Cu",
+    "J4",
+  ]);
 });
 
 test("a DRC finding leads to the part that it names, else to its first item", () => {

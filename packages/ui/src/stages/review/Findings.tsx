@@ -18,7 +18,15 @@ import {
   useGrowingList,
 } from "../../kit.js";
 import { dateTimeText, linesOf } from "../../lib/text.js";
-import { type CheckGroup, checkFailText, type FoldedRow, foldRows, problemCounts, type ReviewRow } from "./groups.js";
+import {
+  type CheckGroup,
+  checkFailText,
+  type FoldedRow,
+  foldRows,
+  placeTexts,
+  problemCounts,
+  type ReviewRow,
+} from "./groups.js";
 import type { ReviewTarget } from "./state.js";
 
 const TARGET_ICONS: Readonly<Record<ReviewTarget["kind"], IconKey>> = {
@@ -141,8 +149,8 @@ interface Line {
   row: ReviewRow;
   /** Of findings that read the same and are folded into this one; 1 for a single one. */
   count: number;
-  /** It stands below such a row, which has said the text. */
-  place: boolean;
+  /** Of one that stands below such a row, which has said its text: what tells it from the others there. */
+  place: string | null;
 }
 
 /** A row goes by what it says, so that it stays unfolded, and keeps a reason being typed, when the list changes. */
@@ -153,9 +161,10 @@ function linesOfGroup(folded: readonly FoldedRow[], unfolded: readonly string[])
     const nth = (seen.get(name) ?? 0) + 1;
     seen.set(name, nth);
     const key = nth === 1 ? name : `${name} ${nth}`;
-    const line: Line = { key, row, count: places?.length ?? 1, place: false };
+    const line: Line = { key, row, count: places?.length ?? 1, place: null };
     if (!places || !unfolded.includes(key)) return [line];
-    return [line, ...places.map((row, at) => ({ key: `${key} place ${at}`, row, count: 1, place: true }))];
+    const texts = placeTexts(places);
+    return [line, ...places.map((row, at) => ({ key: `${key} place ${at}`, row, count: 1, place: texts[at]! }))];
   });
 }
 
@@ -189,19 +198,27 @@ function FoldRow({ row, count, open, onToggle }: { row: ReviewRow; count: number
   );
 }
 
-function FindingRow({ row, place, onOpen }: { row: ReviewRow; place: boolean; onOpen(target: ReviewTarget): void }) {
+function FindingRow({
+  row,
+  place,
+  onOpen,
+}: {
+  row: ReviewRow;
+  place: string | null;
+  onOpen(target: ReviewTarget): void;
+}) {
   const { severity, text, meta, title, excluded, open } = row;
   return (
     <button
       type="button"
-      className={classes("item finding", excluded && "excluded", place && "place")}
+      className={classes("item finding", excluded && "excluded", place !== null && "place")}
       // KiCad's longest sentences are cut.
       title={title?.startsWith(text) ? title : linesOf(text, title)}
       disabled={!open}
       onClick={() => open && onOpen(open)}
     >
-      {place ? (
-        <span className="cut">{meta || title?.split("\n")[0] || text}</span>
+      {place !== null ? (
+        <span className="cut">{place}</span>
       ) : (
         <>
           <SeverityIcon s={severity} />

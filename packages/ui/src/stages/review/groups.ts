@@ -14,7 +14,7 @@ import {
 import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
-import { unique } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import { joined } from "@gavrovesk/protocol/text";
@@ -163,6 +163,14 @@ export function foldRows({ id, rows }: CheckGroup, shown: (row: ReviewRow) => bo
     if (!alike.get(key)?.push(row)) alike.set(key, [row]);
   }
   return [...alike.values()].map((places) => ({ row: places[0]!, places: places.length > 1 ? places : null }));
+}
+
+/** What tells each of a row's places from the others: its parts, or where those are the same, all that KiCad names. */
+export function placeTexts(places: readonly ReviewRow[]): string[] {
+  const alike = groupBy(places, ({ meta }) => meta);
+  return places.map(({ meta, title, text }) =>
+    meta && alike.get(meta)!.length === 1 ? meta : title?.replaceAll("\n", " · ") || meta || text,
+  );
 }
 
 /** A check that did not run, in a few words. */
