@@ -122,7 +122,7 @@ export function SideDrawer<Id extends string>({ tabs, active, onTab, onClose, wi
   if (!shown) return null;
   const options = tabs.map(({ id, label }) => ({ value: id, label }));
   return (
-    <aside className={classes("drawer", wide && "wide")} aria-label={shown.label}>
+    <aside className={classes("drawer", wide && "wide", !onClose && "lasting")} aria-label={shown.label}>
       <header ref={head}>
         <Segmented className="tabs" options={options} value={shown.id} onChange={onTab} />
         <DrawerOffer />
