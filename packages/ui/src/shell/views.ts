@@ -130,7 +130,13 @@ export function useDesignViews(
       } else if (target.at && board) {
         desk.ask("camera", { kind: "place", file: board, at: [target.at] });
         go(true, PLACE);
-      } else go(true, NOW);
+      } else {
+        const part = target.names.find((name) => index?.parts.has(name));
+        const net = target.names.find((name) => index?.nets.has(name));
+        if (part) selection.pickHere({ kind: "part", ref: part });
+        else if (net) selection.pickHere({ kind: "net", name: net });
+        go(true, part || net ? PLACE : NOW);
+      }
     },
   });
 

@@ -85,6 +85,16 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
   ]);
 });
 
+test.each([
+  [{ target: "u3", names: ["D6", "R9"] }, ["D6", "R9"]],
+  [{ target: "/usb/DP//usb/DN" }, ["/usb/DP", "/usb/DN"]],
+  [{ target: "DP/DN" }, ["DP", "DN"]],
+])("a layout rule’s hit without a place, %j, leads to the parts and nets that it names", (named, names) => {
+  const hit = { rule: "LW-1", text: "Off", severity: "warning", ...named };
+  const { rows } = group("layout", { layout: { review: { hits: [hit] } } });
+  expect(rows[0]!.open).toEqual({ kind: "layout", at: null, names: expect.arrayContaining(names) });
+});
+
 test("a fault that two checks find is listed by both and counted once", () => {
   const hit = (rule: string, severity: string, also?: "drc" | "impedance") => {
     return { rule, target: "USB", text: "Off", severity, ...(also && { also }) };

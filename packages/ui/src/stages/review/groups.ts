@@ -71,7 +71,7 @@ interface Problem {
   text: string;
 }
 
-export interface LayoutHit extends Problem, Pick<RuleHit, "also"> {
+export interface LayoutHit extends Problem, Pick<RuleHit, "also" | "names"> {
   rule: string;
   target: string;
   at?: Readonly<Point> | null;
@@ -204,14 +204,15 @@ function layoutGroup(checks: ReviewSources["layout"], others: OtherChecks): Chec
   if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
   if (!checks) return checkGroup("layout", [], "Not run");
   const rows = problemRows(hitsOf(checks), (hit) => {
-    const { rule, target, text, at = null, waived = null } = hit;
+    const { rule, target, text, at = null, names = [], waived = null } = hit;
     const counted = countedIn(hit, others);
     return {
       text: unescapeNet(text),
       meta: joined([`${rule} ${unescapeNet(target)}`, counted && `counted in ${counted}`], " · "),
       excluded: waived !== null,
       ...(counted && { countedIn: counted }),
-      open: { kind: "layout", at },
+      // A pair is named "/DP//DN" or "DP/DN".
+      open: { kind: "layout", at, names: [...names, target, ...target.split(/\/(?=\/)/), ...target.split("/")] },
       waive: { rule, target, id: waived },
     };
   });

@@ -48,7 +48,8 @@ export function withKnown(state: ReviewState, known: CheckRuns, of: string): Rev
 /** Where a problem is. Places are in millimetres. */
 export type ReviewTarget =
   | { kind: "locate"; file: string; x: number; y: number }
-  | { kind: "layout"; at: Readonly<Point> | null }
+  /** `names` may be those of parts and nets. */
+  | { kind: "layout"; at: Readonly<Point> | null; names: readonly string[] }
   | { kind: "impedance"; net: string }
   | { kind: "panel" }
   | { kind: "rf"; antenna: string }
