@@ -108,7 +108,9 @@ function overhangLine({ overhang, sourceTolerance }: PanelPlan): string | null {
   const past = EDGES.filter((edge) => overhang[edge].mm > 0).map(
     (edge) => `${overhang[edge].refs.join(", ")} ${n(overhang[edge].mm)} mm past the ${edge} edge`,
   );
-  return past.length > 0 ? `Past the outline: ${past.join("; ")}. Source tolerance ${n(sourceTolerance)} mm.` : null;
+  return past.length > 0
+    ? `Courtyards past the outline: ${past.join("; ")}. Source tolerance ${n(sourceTolerance)} mm.`
+    : null;
 }
 
 /** A large board can have dozens of parts at an edge. */

@@ -90,7 +90,7 @@ export function planTerms({ board, panel, tabs, overhang }: PanelPlan, saved: Pa
     Panel: dotted(sizeText(panel), plural(panel.boards, "board")),
     "Tabs per board": tabs && unique(tabs.boards).join(" or "),
     "Tab places": tabs && dotted(...EDGES.map(tabsOn)),
-    "Past the outline": joined(past, " · ") || "—",
+    "Courtyards past the outline": joined(past, " · ") || "—",
     Saved: saved?.files.find((file) => file.endsWith(".kicad_pcb")),
   };
 }
