@@ -399,7 +399,7 @@ Before ordering
   it("advise nobody to write over files that Vesk did not write", () => {
     const theirs = { ...input, filesFault: null, filesChanged: input.files };
     expect(orderNotes(theirs).missing.at(-1)!.text).toBe(
-      "Order files: made elsewhere or changed by hand: jlcpcb/amp-bom.csv. Check them yourself; writing anew puts them into the trash first.",
+      "Order files: made elsewhere, copied or changed by hand, so Vesk can’t tell whether they are of this board: jlcpcb/amp-bom.csv. Write them again, which puts these into the trash first, or check them yourself.",
     );
   });
 

@@ -481,7 +481,7 @@ test("order files stand for the fab and the board that they were written for", a
   writeFileSync(bom, "");
   expect((await notes()).missing.map(({ text }) => text)).toEqual([
     "To run on the design as it is now: ERC, DRC, Layout rules and Impedance (Review).",
-    expect.stringMatching(/^Order files: made elsewhere or changed by hand: order\/ecc83-pp-bom\.csv\./),
+    expect.stringMatching(/^Order files: made elsewhere, copied or changed by hand, .*: order\/ecc83-pp-bom\.csv\./),
     expect.stringMatching(/^Before the order files were changed: Not assembled, no MPN: C1, /),
   ]);
   rmSync(bom);

@@ -204,9 +204,10 @@ function orderFiles(form: Form, input: NotesInput): void {
     } else {
       if (gone) todo(form, `Order files: no longer there: ${gone}; write them again.`, "Order files incomplete");
       if (theirs) {
-        const way = "Check them yourself; writing anew puts them into the trash first.";
-        const text = `Order files: made elsewhere or changed by hand: ${theirs}. ${way}`;
-        todo(form, text, "Order files not Vesk’s · check");
+        // A copied project has its files, and not the record of how they were made.
+        const doubt = "made elsewhere, copied or changed by hand, so Vesk can’t tell whether they are of this board";
+        const way = "Write them again, which puts these into the trash first, or check them yourself.";
+        todo(form, `Order files: ${doubt}: ${theirs}. ${way}`, "Order files unverified · write them again");
       } else if (written?.placements === 0 && !bare)
         form.missing.unshift({
           text: "No part would be assembled: the BOM and the placement file are empty.",
