@@ -1018,6 +1018,14 @@ test("a way to an end that is walled in is not looked for everywhere", () => {
   expect(states).toBeLessThan(50_000);
 });
 
+test("a step ends with the first connection that has no way where another try lacks no more", () => {
+  const walls = [wall(10, -10, 10), wall(10, -10, 10, "B.Cu")];
+  const pads = (net: string, y: number) => [part(`${net}1`, 8, y, [net, 0, 0]), part(`${net}2`, 12, y, [net, 0, 0])];
+  const closed = board(EDGE, ...walls, ...["A", "B", "C"].flatMap((net, i) => pads(net, 3 * i)));
+  const failed = (more: Partial<RouteStepSpec>) => routeStep(closed, step(["A", "B", "C"], more), rules).failed.length;
+  expect([failed({}), failed({ lostAt: 1 })]).toEqual([3, 1]);
+});
+
 test("a way takes the place of a piece of track that only leads a pad into its pour", () => {
   const stub = '(segment (start 5 -1) (end 5 1.2) (width 0.2) (layer "F.Cu") (net "GND"))';
   const pour = filled("GND", "F.Cu", "p", 2, 1, 8, 9);

@@ -76,6 +76,31 @@ it("takes both tracks of a pair out where one cuts a plane apart, also of one th
   }
 });
 
+it("draws nothing of a further try that can't win any more, or has no time left", async () => {
+  const routed = [line("SHORT", [7, 0], [9, 0])];
+  const failed = [{ net: "LONG", from: "J1.1", to: "J2.1", why: "no path", obstacles: [] }];
+  const boardsFor = async (more: Partial<RouteStepSpec>) => {
+    let boards = 0;
+    const { isGivenUp = false } = await routeWhole(
+      whole,
+      { ...specOf(["SHORT", "LONG"]), ...more },
+      {
+        route: async () => ({ ...none, routed, failed }),
+        draw: async () => {
+          boards++;
+          return whole;
+        },
+        specOf,
+      },
+    );
+    return [isGivenUp, boards > 0];
+  };
+  expect(await boardsFor({ lostAt: 1 })).toEqual([true, false]);
+  expect(await boardsFor({ lostAt: 2 })).toEqual([false, true]);
+  expect(await boardsFor({ lostAt: 2, until: 0 })).toEqual([true, false]);
+  expect(await boardsFor({ until: 0 }), "the first one stands").toEqual([false, true]);
+});
+
 it.each([true, false])(
   "gives a pad its via first where none fits beside the route that cuts it off: %s",
   async (helps) => {

@@ -140,7 +140,8 @@ function isBetter(
 ): boolean {
   const gained = failed.length - result.failed.length;
   const openIn = (all: typeof failed, net: string) => all.filter((each) => each.net === net).length;
-  if (gained <= 0 || moved.some((net) => openIn(result.failed, net) > openIn(failed, net))) return false;
+  if (result.isGivenUp || gained <= 0 || moved.some((net) => openIn(result.failed, net) > openIn(failed, net)))
+    return false;
   const others = moved.filter((net) => !nets.includes(net));
   const more = others.map((net) => {
     const had = copperItems(start).filter((item) => item.net === net);

@@ -94,8 +94,15 @@ interface Boards {
   start: BoardFile;
 }
 
-/** After so long the router takes up nothing more: an agent waits for the answer, and KiCad has to fill and check after it. */
-const ROUTE_MS = 3 * 60_000;
+/**
+ * After so long the router takes up nothing more: who waits for minutes doubts that anything happens, and KiCad has to
+ * fill and check after it.
+ */
+const ROUTE_MS = 90_000;
+
+/** Where nobody had the time to find out what closes a way, it may not be closed at all. */
+const CUT_SHORT =
+  "The step’s time was over before all ways were tried: call it again for what is left, with fewer nets in a call.";
 
 /** How far KiCad's report may be off a pad's middle, in mm. */
 const SAME_PLACE = 0.05;
@@ -176,7 +183,7 @@ async function draw(
   const told = [
     ...widthNotes(routed, settings),
     ...farFedNotes(result.board, unique(routed.map(({ net }) => net)), settings),
-    closedNote(board, spec, best, settings),
+    closedNote(board, spec, best, settings) ?? (best.isCutShort ? CUT_SHORT : null),
     best.fault,
     ...singly,
     untried,

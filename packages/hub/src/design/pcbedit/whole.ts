@@ -43,6 +43,8 @@ export interface WholeStep extends RouteStepResult {
   /** The board with all of it, and what was drawn there in its order. */
   board: BoardFile;
   drawn: RoutedConnection[];
+  /** Whether it is a further try that was not drawn, as it can't win any more: its routes are on no board. */
+  isGivenUp?: boolean;
 }
 
 /** How often the router is asked for what is still open. */
@@ -91,8 +93,9 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
         earlier: earlierOn(now, start, all.routed, [...tools.ahead, ...rejoined], spec.nets),
       }),
     });
-    if (round === 1 && isLost(spec, found.failed))
-      return { ...found, rejoined: [], loose: [], board: start, drawn: found.routed };
+    // To draw and fill what a further try finds takes so long that there has to be time for it.
+    const isGivenUp = isLost(spec, found.failed) || (spec.lostAt !== undefined && isOver(spec));
+    if (round === 1 && isGivenUp) return { ...found, rejoined: [], loose: [], board: start, drawn: [], isGivenUp };
     all.ripped += found.ripped;
     all.states += found.states;
     all.failed = [
@@ -317,7 +320,7 @@ async function withoutCuts(
   return { ...now, out: removed, isUnsure: left <= 0 && !tools.isSpent() };
 }
 
-/** Puts those routes back that cut nothing apart: they went because they lay near one that did. */
+/** Puts those routes back that cut nothing apart: they went because they lay near one that did. All together they do. */
 async function withBack(
   now: Drawn,
   out: readonly RoutedConnection[],
@@ -325,15 +328,20 @@ async function withBack(
   draw: (kept: RoutedConnection[]) => Promise<Drawn>,
   isSpent: () => boolean,
 ): Promise<Drawn> {
-  if (out.length < 2) return now;
+  if (out.length < 2 || isSpent()) return now;
   const middle = Math.ceil(out.length / 2);
-  for (const half of [out.slice(0, middle), out.slice(middle)]) {
-    if (isSpent()) break;
-    const back = new Set([...now.kept, ...half.flatMap((route) => withPartner(order, route))]);
-    const tried = await draw(order.filter((route) => back.has(route)));
-    now = tried.cuts.length === 0 ? tried : await withBack(now, half, order, draw, isSpent);
-  }
-  return now;
+  const [one, other] = [out.slice(0, middle), out.slice(middle)];
+  const drawWith = ({ kept }: Drawn, half: readonly RoutedConnection[]) => {
+    const back = new Set([...kept, ...half.flatMap((route) => withPartner(order, route))]);
+    return draw(order.filter((route) => back.has(route)));
+  };
+  // KiCad mostly waits as it fills zones, so two boards take hardly longer than one.
+  const [first, second] = await Promise.all([drawWith(now, one), drawWith(now, other)]);
+  if (first.cuts.length === 0) return withBack(first, other, order, draw, isSpent);
+  const before = await withBack(now, one, order, draw, isSpent);
+  if (before !== now && isSpent()) return before;
+  const both = before === now ? second : await drawWith(before, other);
+  return both.cuts.length === 0 ? both : withBack(before, other, order, draw, isSpent);
 }
 
 /** Draws some routes, and leads pads that they cut off to their planes again where that takes no more than a via. */
