@@ -67,8 +67,10 @@ async function checkErrors(hub: Hub, projectId: string): Promise<DesignFindings[
   const hits = layoutHits(hub, projectId);
   const others = lines.catch(() => []).then((impedance) => ({ drc: errors.get("DRC") !== null, impedance }));
   const impedanceErrors = async () => {
-    const [findings, known] = await Promise.all([lines, hits.catch(() => null)]);
-    return errorsIn(findings.filter(({ line }) => !isLineWaived(line, known ?? [])));
+    const found = (await lines).filter(({ severity }) => severity === "error");
+    // The layout's checks may take far longer.
+    const known = found.length > 0 ? await hits.catch(() => null) : null;
+    return found.filter(({ line }) => !isLineWaived(line, known ?? [])).length;
   };
   const asked = [layoutErrors(hits, others), impedanceErrors()];
   const [layout, impedance] = await Promise.all(asked.map(soon));
