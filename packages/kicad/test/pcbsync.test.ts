@@ -125,6 +125,20 @@ test("a change of fields and flags can be taken out of a board that went on, and
     [field("12k"), null],
   ] as const)
     expect(withoutFieldChange(now, field("10k"), field("11k"))).toBe(left);
+  // A datasheet that came since is the new part's, but all of a kind have one.
+  type Diode = [value: string, mpn: string];
+  const diode = ([value, mpn]: Diode, datasheet = "") => {
+    const fields = `(property "Value" "${value}") (property "MPN" "${mpn}") (property "Datasheet" "${datasheet}")`;
+    return sheet(`(symbol (uuid "d1") ${fields})`);
+  };
+  const rows: [was: Diode, is: Diode, isLeft: boolean][] = [
+    [["SS34", ""], ["PMEG3020EH", ""], false],
+    [["10k", "A-10K"], ["11k", "B-11K"], false],
+    [["10k", ""], ["11k", ""], true],
+    [["SS34", ""], ["SS34", "SS34-E3"], true],
+  ];
+  for (const [was, is, isLeft] of rows)
+    expect(withoutFieldChange(diode(is, "a.pdf"), diode(was), diode(is))).toBe(isLeft ? diode(was, "a.pdf") : null);
 });
 
 test("parts get a reference in each use of their sheet that they lack, and units of one part the same", () => {

@@ -1,7 +1,7 @@
 // The values of parts, and whether a part number may still stand once the value has changed.
 
 import { normMpn } from "./brief.js";
-import { allNumbers, type PartFields, partNumbers } from "./fabs.js";
+import { allNumbers, isSourcingField, type PartFields, partNumbers } from "./fabs.js";
 import { itemName } from "./kicad/libid.js";
 
 /** Micro has three spellings: u, the micro sign and the Greek letter. */
@@ -59,6 +59,10 @@ const MAKERS_NUMBER = /^(?=.*[A-Z])(?=.*\d{3})[A-Z\d-]{9,}$/i;
 
 /** Farads, henries and ohms: makers write these into their numbers, but seldom volts and hertz. */
 const OF_PASSIVE = /^[\d.,]+\s*(?:[pnu\u00b5\u03bcRFH\u03a9]|[kK](?!Hz)|ohm)/;
+
+/** Whether a field is about the part itself, and so not true of another. */
+export const tellsPart = (field: string): boolean =>
+  field === "Datasheet" || field === "Description" || isSourcingField(field);
 
 /** Whether a part is a resistor, capacitor or inductor: only their values surely tell what is bought. */
 export const isPassive = (ref: string): boolean => /^[RCL]\d/.test(ref);

@@ -1,6 +1,7 @@
 // Takes a change of parts' fields and flags out of a board or a sheet that has changed further since. Nothing else there
 // depends on these: a part's place, its copper and its wires are another matter.
 import { isSourcingField } from "@gavrovesk/protocol/fabs";
+import { quantity, tellsPart } from "@gavrovesk/protocol/partvalue";
 import { atomsOf, type CstList, type CstNode, firstOf, glance, parseCst, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 
@@ -65,6 +66,9 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
   // A part number that came since is for the new value and footprint: with the old ones, the wrong part would be bought.
   if (own.some(isOrdered) && since.some(isOrdered)) return false;
   if (own.includes("property Footprint") && since.some(isForBuying)) return false;
+  // So is a datasheet, unless the part only got another amount, or its first number.
+  const isOther = own.some((name) => namesAnother(name, wordsIn(old, name), wordsIn(made, name)));
+  if (isOther && since.some((name) => tellsPart(fieldName(name)))) return false;
   return [...new Set([...old.keys(), ...made.keys()])].every((name) => {
     const [now, was, is] = [here.get(name), old.get(name), made.get(name)];
     if (was?.text === is?.text || now?.text === was?.text) return true;
@@ -83,7 +87,18 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
 /** Whether a field says which part is bought. */
 const isOrdered = (name: string): boolean => name === "property Value" || isForBuying(name);
 
-const isForBuying = (name: string): boolean => isSourcingField(name.replace("property ", ""));
+const isForBuying = (name: string): boolean => isSourcingField(fieldName(name));
+
+const fieldName = (name: string): string => name.replace("property ", "");
+
+/** Whether a field's new words say that another part is bought. */
+const namesAnother = (name: string, was: string, is: string): boolean =>
+  name === "property Value" ? quantity(is) === null : isForBuying(name) && was !== "" && is !== "";
+
+function wordsIn(fields: Fields, name: string): string {
+  const node = fields.get(name)?.value?.node;
+  return node?.kind === "atom" ? node.value.trim() : "";
+}
 
 interface Words {
   node: CstNode;

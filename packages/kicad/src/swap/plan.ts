@@ -2,7 +2,7 @@
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
 import { distributorOf, isSourcingField, mpnOf, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
-import { otherPackage, outgrownNumbers, quantity, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
+import { otherPackage, outgrownNumbers, quantity, symbolsNumbers, tellsPart } from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import type { TextEdit } from "../edit.js";
@@ -378,9 +378,6 @@ const isBlank = (value = ""): boolean => value === "" || value === "~";
 /** Whether a library symbol is one part's, as KiCad's 1N4007 is and its D isn't: only such a one has these. */
 const isOnePart = (fields: ReadonlyMap<string, string>): boolean =>
   ["Footprint", "Datasheet"].some((name) => !isBlank(fields.get(name)));
-
-/** Fields that are about the part itself, and so not true of another. */
-const tellsPart = (name: string): boolean => name === "Datasheet" || name === "Description" || isSourcingField(name);
 
 const isModelField = (name: string): boolean => /^(?:Sim\.|Spice_)/.test(name);
 
