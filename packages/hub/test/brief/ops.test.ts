@@ -148,6 +148,7 @@ test("a list tells every reason and every change, and leaves its input alone", (
       { op: "remove", id: "REQ-1" },
       { op: "requirement", text: "New" },
       { op: "move", id: "led", after: null },
+      { op: "candidate", id: "CAND-1", recommended: true },
       { op: "candidate", id: "CAND-3", status: "chosen" },
     ],
     PERSON,

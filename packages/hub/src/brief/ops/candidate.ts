@@ -197,12 +197,15 @@ const specOf = ({
   page: finite(page),
 });
 
-/** Choosing a part takes the choice from the function's other candidates. */
+/**
+ * Choosing a part takes the choice from the function's other candidates. One that had been chosen on somebody's
+ * recommendation is not recommended again by that.
+ */
 function setStatus({ brief, context }: Step, item: Candidate, status: Op["status"]): void {
   if (status === undefined || status === item.status) return;
   if (status === "chosen")
     for (const other of candidatesOf(brief, item.function))
-      if (other.status === "chosen") Object.assign(other, { status: "candidate", decidedBy: null });
+      if (other.status === "chosen") Object.assign(other, { status: "candidate", recommended: false, decidedBy: null });
   item.status = status;
   item.decidedBy = status === "candidate" ? null : context.by;
 }
