@@ -8,6 +8,7 @@ export {
   assemblyFiles,
   type BomLine,
   boughtSha,
+  type DrawnPart,
   type PlacementRow,
   padCentre,
   partNumber,

@@ -76,6 +76,10 @@ describe.concurrent("one edit", () => {
     expect(done(await setFields({ Value: "22k" })).summary).toContain(
       "R1 is 22k now, but its MPN on the board is still RES-10K, the number of the 10k part; set the new one's",
     );
+    writeFileSync(join(root, pcb!), read(pcb!).replace('"Value" "22k"', '"Value" "10k"'));
+    expect(done(await setFields({ MPN: "RES-22K" })).summary).toContain(
+      "R1 (10k → 22k) is still of the old value on the board; sync the board, or update the PCB from the schematic in KiCad.",
+    );
   });
 
   it("tells of a part number that comes with a symbol or from another part, and is another value's", async () => {

@@ -2,7 +2,7 @@
 
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { assemblyFiles, bomCsv, cplCsv } from "@gavrovesk/hub/fab/assembly";
+import { assemblyFiles, bomCsv, cplCsv, type DrawnPart } from "@gavrovesk/hub/fab/assembly";
 import { assembledParts, boughtParts } from "@gavrovesk/hub/fab/board";
 import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
 import { toldOnce } from "@gavrovesk/hub/fab/outputs/findings";
@@ -34,10 +34,14 @@ function part(
     ${properties.map(([key, text]) => `(property "${key}" ${JSON.stringify(text)})`).join(" ")})`;
 }
 
-function files(parts: string[], { fab = JLC, panel = false, leaveOff = [] as string[], rotations = {} } = {}) {
+function files(
+  parts: string[],
+  { fab = JLC, panel = false, leaveOff = [] as string[], rotations = {}, drawn = new Map<string, DrawnPart>() } = {},
+) {
   const text = `(kicad_pcb (version 20260206) (layers (0 "F.Cu" signal) (2 "B.Cu" signal)) ${parts.join("\n")})`;
   const footprints = new BoardFile("a.kicad_pcb", text).footprints();
-  return assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules: rulesFrom(rotations, "asked"), fab });
+  const rules = rulesFrom(rotations, "asked");
+  return assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab, drawn });
 }
 
 describe("the assembly files", () => {
@@ -135,6 +139,16 @@ describe("the assembly files", () => {
     const { findings, bom } = files([...parts, ...zero], { fab: fabOf() });
     expect(findings).toMatchObject([{ severity: "error", short, text: expect.stringMatching(text) }]);
     expect(bom.map(({ comment }) => comment)).toContain([...new Set(Object.values(values))].join(", "));
+  });
+
+  it("take a number for the value of the schematic's part, which may not be on the board yet", () => {
+    const parts = [part("C1", { MPN: "CL21A106", value: "10u" }), part("C9", { MPN: "CL21A106", value: "22u" })];
+    const shorts = (value: string, number: string) =>
+      files(parts, { fab: fabOf(), drawn: new Map([["C9", { value, part: number }]]) }).findings.map(
+        (one) => one.short,
+      );
+    expect(shorts("10u", "CL21A106")).toEqual([]);
+    expect([shorts("22u", "CL21A106"), shorts("10u", "X1")]).toEqual(Array(2).fill(["MPN of another value: C9"]));
   });
 
   it("tell once of a part whose value alone has changed since it got the number that it shares", () => {

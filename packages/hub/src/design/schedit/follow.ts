@@ -4,6 +4,7 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type BoardOp, editBoard } from "@gavrovesk/kicad/pcbsync";
+import { isSourcingField } from "@gavrovesk/protocol/fabs";
 import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { keptOnBoard } from "./changes.js";
 
@@ -19,10 +20,11 @@ const IN_KICAD = "update the PCB from the schematic in KiCad";
 export function boardFollows(before: Netlist, after: Netlist, board: BoardFile): BoardFollows {
   const was = new Map(before.parts.map((part) => [part.ref, part]));
   const gone = new Set(was.keys());
-  const onBoard = new Set(board.footprints().map(({ reference }) => reference));
+  const onBoard = new Map(board.footprints().map(({ reference, value }) => [reference, value]));
   const added: string[] = [];
   const ops: BoardOp[] = [];
   const footprints: string[] = [];
+  const outdated: string[] = [];
   const notes: string[] = [];
   for (const part of after.parts) {
     const { ref } = part;
@@ -34,6 +36,9 @@ export function boardFollows(before: Netlist, after: Netlist, board: BoardFile):
     const fields = changedFields(old, part);
     if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
     if (fields.has("Value")) notes.push(...keptOnBoard(board, part, fields));
+    // Its new number would seem to be for that.
+    else if (onBoard.get(ref) !== part.value && [...fields.keys()].some(isSourcingField))
+      outdated.push(`${ref} (${onBoard.get(ref)} → ${part.value})`);
     const flags = {
       ...(old.dnp !== part.dnp && { dnp: part.dnp === true }),
       ...(old.excludeFromBom !== part.excludeFromBom && { excludeFromBom: part.excludeFromBom === true }),
@@ -47,6 +52,7 @@ export function boardFollows(before: Netlist, after: Netlist, board: BoardFile):
     notes.push(`${refs.join(", ")} ${are} ${where}; ${how(them)}.`);
   };
   tell(added, "not on the board yet", (them) => `sync the board to bring ${them} there, or ${IN_KICAD}`);
+  tell(outdated, "still of the old value on the board", () => `sync the board, or ${IN_KICAD}`);
   const left = [...gone].filter((ref) => onBoard.has(ref));
   tell(left, "still on the board", (them) => `${IN_KICAD} to remove ${them}`);
   return { ops, footprints, notes };

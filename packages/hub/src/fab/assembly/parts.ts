@@ -30,6 +30,14 @@ export interface AssemblyInput {
   /** The first that fits counts. */
   rules: readonly RotationRule[];
   fab: Fab;
+  /** The schematic's parts, by their references. */
+  drawn?: ReadonlyMap<string, DrawnPart>;
+}
+
+export interface DrawnPart {
+  value: string;
+  /** The number that the fab buys it by. */
+  part: string;
 }
 
 export interface AssemblyResult extends Pick<OrderFilesResult, "boards" | "leftOff" | "rotated"> {
@@ -67,7 +75,7 @@ export interface PlacementRow {
   value: string;
 }
 
-export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: AssemblyInput): AssemblyResult {
+export function assemblyFiles({ footprints, panel, leaveOff, rules, fab, drawn }: AssemblyInput): AssemblyResult {
   const copies = panel ? panelCopies(footprints) : null;
   const noNumber: LeftOffReason = `no ${sourcingNumber(fab)}`;
   const reasons = new Map<string, Set<LeftOffReason>>();
@@ -92,7 +100,12 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     placed.push({ footprint, ref, designator: copy ? `${ref}_${copy.index}` : ref, value, name, part, correction });
   }
 
-  const lines = byLine(placed, fab);
+  // A number may have reached the board before its part's new value did: it is for that.
+  const valued = placed.map((one) => {
+    const own = drawn?.get(one.ref);
+    return own?.part === one.part ? { ...one, value: own.value } : one;
+  });
+  const lines = byLine(valued, fab);
   const leftOff = [...reasons].map(([ref, whys]) => ({ ref, why: [...whys].join(", ") }));
   const unnumbered = [...reasons].flatMap(([ref, whys]) => (whys.has(noNumber) ? [ref] : []));
   const known = new Set(footprints.flatMap(({ reference, properties }) => (mpnOf(properties) ? reference : [])));
@@ -101,7 +114,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     REF.test(ref) || leaveOff.has(ref) ? [] : [ref],
   );
   return {
-    bom: sortedBy(lines.map(bomLine), ({ designators }) => designators[0]!),
+    bom: sortedBy(byLine(placed, fab).map(bomLine), ({ designators }) => designators[0]!),
     cpl: sortedBy(
       placed.map((one) => placement(one, fab)),
       ({ designator }) => designator,

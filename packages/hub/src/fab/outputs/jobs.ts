@@ -15,7 +15,15 @@ import { readFile } from "../../files.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { isPanelBoard } from "../../panel/copies.js";
 import { readSource } from "../../panel/source.js";
-import { type AssemblyResult, assemblyFiles, bomCsv, boughtSha, cplCsv, partNumber } from "../assembly.js";
+import {
+  type AssemblyResult,
+  assemblyFiles,
+  bomCsv,
+  boughtSha,
+  cplCsv,
+  type DrawnPart,
+  partNumber,
+} from "../assembly.js";
 import { type BoardPart, type BoughtPart, boardParts, boughtParts } from "../board.js";
 import type { Fab } from "../registry.js";
 import { pluginTable, rulesFrom, tryRules } from "../rotations.js";
@@ -29,6 +37,7 @@ export interface OrderAsked {
   corrections: { from: RotationSource; degrees: Record<string, number> }[];
   /** The board's, whose fields a panel's parts take: they may be newer than the panel. */
   parts: BoughtPart[] | null;
+  drawn: Map<string, DrawnPart>;
   /** Where this machine's KiCads keep the person's plugins, by version. */
   kicadData: string[];
 }
@@ -66,7 +75,7 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
 /** Reads the board that is to be plotted, and makes its assembly files. */
 export async function readOrder(
   file: string,
-  { fab, target, leaveOff, corrections, parts, kicadData }: OrderAsked,
+  { fab, target, leaveOff, corrections, parts, drawn, kicadData }: OrderAsked,
 ): Promise<OrderReading> {
   const { src, board, text } = await readSource(file);
   const own = board.footprints();
@@ -83,7 +92,7 @@ export async function readOrder(
   );
   const rules = [...given, ...(table?.rules ?? [])];
   const outline = target === "board" ? boardOutline(board).box : null;
-  const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab });
+  const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab, drawn });
   return {
     ...rest,
     sha: src.sha,

@@ -13,6 +13,7 @@ import { type Kicad, majorOf, ofMajor } from "../../kicad/register.js";
 import { recheckPanel } from "../../panel/recheck.js";
 import { NO_BOARD } from "../../panel/source.js";
 import { named } from "../../threads.js";
+import { partNumber } from "../assembly.js";
 import { behindSchematic, notOnBoard } from "../gap.js";
 import { givenNumbers, type NumberHolder } from "../numbers.js";
 import { countFindings, veskFinding } from "../rules.js";
@@ -94,18 +95,18 @@ export async function writeOrderFiles(
     { from: "asked", degrees: request.rotations ?? {} },
     { from: FAB_PATH, degrees: outputs.rotations },
   ];
-  // KiCad exports it while the board is plotted. Without one, the schematic is not compared.
-  const exporting = design.sch === null ? null : host.netlist(root, design.sch).catch(() => null);
+  // Without one, the schematic is not compared.
+  const netlist = design.sch === null ? null : await host.netlist(root, design.sch).catch(() => null);
   const ofBoard = target === "panel" ? await host.panels.board(projectId) : null;
   const { order, files, plotted, ...made } = await make(host, projectId, source, tell, {
     fab,
     target,
     parts: ofBoard && ofBoard.src.sha === source.sourceSha ? ofBoard.parts : null,
+    drawn: new Map(netlist?.parts.map(({ ref, value, fields }) => [ref, { value, part: partNumber(fields, fab) }])),
     leaveOff,
     corrections,
     kicadData: (await host.kicads.all()).map(({ data }) => dirname(data)),
   });
-  const netlist = await exporting;
   const { refs, allParts } = ofBoard ?? order;
   const given = (holder: NumberHolder) => givenNumbers(host.dataDir, projectId, holder);
   const outgrown = bare ? [] : outgrownParts(netlist?.parts ?? [], allParts, order.numbers, given, fab);
