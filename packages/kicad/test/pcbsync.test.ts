@@ -125,7 +125,7 @@ test("a change of fields and flags can be taken out of a board that went on, and
     [field("12k"), null],
   ] as const)
     expect(withoutFieldChange(now, field("10k"), field("11k"))).toBe(left);
-  // A datasheet that came since is the new part's, but all of a kind have one.
+  // A datasheet that came since is the new part's, if there is one.
   type Diode = [value: string, mpn: string];
   const diode = ([value, mpn]: Diode, datasheet = "") => {
     const fields = `(property "Value" "${value}") (property "MPN" "${mpn}") (property "Datasheet" "${datasheet}")`;
@@ -133,8 +133,9 @@ test("a change of fields and flags can be taken out of a board that went on, and
   };
   const rows: [was: Diode, is: Diode, isLeft: boolean][] = [
     [["SS34", ""], ["PMEG3020EH", ""], false],
-    [["10k", "A-10K"], ["11k", "B-11K"], false],
-    [["10k", ""], ["11k", ""], true],
+    [["4.7u", ""], ["2.2u", ""], false],
+    [["4.7u", "A-475"], ["4.7u", "B-475"], false],
+    [["0.1uF", ""], ["100n", ""], true],
     [["SS34", ""], ["SS34", "SS34-E3"], true],
   ];
   for (const [was, is, isLeft] of rows)

@@ -1,7 +1,7 @@
 // Takes a change of parts' fields and flags out of a board or a sheet that has changed further since. Nothing else there
 // depends on these: a part's place, its copper and its wires are another matter.
 import { isSourcingField } from "@gavrovesk/protocol/fabs";
-import { quantity, tellsPart } from "@gavrovesk/protocol/partvalue";
+import { sameValue, tellsPart } from "@gavrovesk/protocol/partvalue";
 import { atomsOf, type CstList, type CstNode, firstOf, glance, parseCst, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 
@@ -66,7 +66,7 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
   // A part number that came since is for the new value and footprint: with the old ones, the wrong part would be bought.
   if (own.some(isOrdered) && since.some(isOrdered)) return false;
   if (own.includes("property Footprint") && since.some(isForBuying)) return false;
-  // So is a datasheet, unless the part only got another amount, or its first number.
+  // So is a datasheet, unless the part only got its first number, or its value in other words.
   const isOther = own.some((name) => namesAnother(name, wordsIn(old, name), wordsIn(made, name)));
   if (isOther && since.some((name) => tellsPart(fieldName(name)))) return false;
   return [...new Set([...old.keys(), ...made.keys()])].every((name) => {
@@ -93,7 +93,7 @@ const fieldName = (name: string): string => name.replace("property ", "");
 
 /** Whether a field's new words say that another part is bought. */
 const namesAnother = (name: string, was: string, is: string): boolean =>
-  name === "property Value" ? quantity(is) === null : isForBuying(name) && was !== "" && is !== "";
+  name === "property Value" ? !sameValue(was, is) : isForBuying(name) && was !== "" && is !== "";
 
 function wordsIn(fields: Fields, name: string): string {
   const node = fields.get(name)?.value?.node;
