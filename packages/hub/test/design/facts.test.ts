@@ -115,6 +115,14 @@ describe("What an agent reads of its edit", () => {
     ]);
   });
 
+  it("names the nets that have come apart before those that were closed, and counts the rest", () => {
+    const pads = (nets: string) => [...nets].map((net) => open(`Pad 1 [${net}] of R1`));
+    const working = new Set("ABCDEFGHIJ");
+    expect(read({ before: pads("ABCDEFGHI"), after: pads("J"), working })[1]).toBe(
+      "Opens 1→2: J 0→1; A 1→0; B 1→0; C 1→0; D 1→0; E 1→0; F 1→0; G 1→0; and 2 more",
+    );
+  });
+
   it("tells once of pads that their class wants farther apart than their part has them", () => {
     const pads = (ref: string, other = ref) =>
       finding("clearance", [`Pad 1 [A] of ${ref} on F.Cu`, `Pad 2 [GND] of ${other} on F.Cu`], {

@@ -118,11 +118,16 @@ function opensLine({ before, after, working }: DrcDelta, { open }: BoardCheckCou
     const foreign = !working.has(net);
     const first = foreign && to > from && fresh.find((finding) => findingNet(finding) === net);
     const where = first ? ` ${first.items.map(endOf).join("–")}${placeOf(first.items)}` : "";
-    return `${net}${foreign ? "!" : ""} ${from}→${to}${where}`;
+    return { text: `${net}${foreign ? "!" : ""} ${from}→${to}${where}`, isMore: to > from };
   });
-  const told = changed.length > 0 ? `: ${changed.slice(0, SHOWN).join("; ")}` : "";
-  return `Opens ${open[0]}→${open[1]}${told}`;
+  // Where not all have room, what is still to be made is told first.
+  if (changed.length > SHOWN) changed.sort((a, b) => Number(b.isMore) - Number(a.isMore));
+  const told = changed.map(({ text }) => text);
+  return `Opens ${open[0]}→${open[1]}${told.length > 0 ? `: ${firstLines(told, SHOWN)}` : ""}`;
 }
+
+const firstLines = (lines: readonly string[], most: number): string =>
+  [...lines.slice(0, most), ...(lines.length > most ? [`and ${lines.length - most} more`] : [])].join("; ");
 
 /** One end of an open connection: a pad by its name, anything else as KiCad describes it. */
 function endOf(item: FindingItem): string {
@@ -153,7 +158,7 @@ function planesLine(before: BoardFile, after: BoardFile): string[] {
     const isMuch = Math.abs(to - from) > Math.max(1, 0.02 * from);
     return isMuch ? `${plane} ${Math.round(from)}→${Math.round(to)}` : [];
   });
-  return changes.length > 0 ? [`Planes ${changes.slice(0, SHOWN_PLANES).join("; ")}`] : [];
+  return changes.length > 0 ? [`Planes ${firstLines(changes, SHOWN_PLANES)}`] : [];
 }
 
 /** How long the line of what was done may get. */
