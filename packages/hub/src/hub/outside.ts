@@ -15,6 +15,7 @@ import { type GivenFile, projectChain, savesChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject, runningChats, treeAsFound } from "./core.js";
 import { followOverKicad } from "./held/over.js";
+import { isOlder } from "./restore/format.js";
 import { timesOf, timing } from "./restore/order.js";
 import { restoredLast } from "./restore/since.js";
 import { isRewritten } from "./rewritten.js";
@@ -207,6 +208,8 @@ async function restoreTakenBack(
         .catch(() => null);
     const [was, made, is] = await Promise.all([restore.before, restore.after, after].map(read));
     if (!was || !made || !is) continue;
+    // Else all that a newer KiCad writes otherwise would seem to be back with its first save.
+    if (isOlder(String(made), String(is)) && !isOlder(String(was), String(is))) continue;
     // What KiCad writes into every file that it saves was there before the restore, too, and is there again.
     const isOnlyKicads = await isRewritten(path, given(made), given(was));
     const holds = isOnlyKicads || (await holdsChange(path, String(is), String(was), String(made)));

@@ -320,11 +320,12 @@ it("tells what an Undo does out of order, and offers none that would find nothin
 it("tells that a save has taken an Undo back, as by an editor that still had the file as before", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
-  const save = async (settings: object) => {
-    put(scene, { "amp.kicad_pro": JSON.stringify(settings) });
+  const saveAs = async (file: string, text: string) => {
+    put(scene, { [file]: text });
     await hub.exclusive(projectId, () => tellFound(hub, projectId));
     return hub.state.projects[projectId]!.outside?.at(-1);
   };
+  const save = (settings: object) => saveAs("amp.kicad_pro", JSON.stringify(settings));
   await save({ a: 0, b: 0 });
   const { before, after } = (await save({ a: 1, b: 0 }))!;
   const undone = await hub.restore(projectId, before, { undo: true, after });
@@ -337,6 +338,14 @@ it("tells that a save has taken an Undo back, as by an editor that still had the
   await save({ a: 1, b: 0 });
   expect(await hub.restore(projectId, bare.after)).toMatchObject({ ok: true, files: [{ path: "amp.kicad_pro" }] });
   expect(await save({ a: 2, b: 0 })).not.toHaveProperty("tookBack");
+
+  // A newer one writes the whole board anew.
+  const board = (version: number, units = "") =>
+    saveAs("amp.kicad_pcb", `(kicad_pcb (version ${version}) (footprint "R" (uuid "r")${units}))`);
+  const older = (await board(20241229))!;
+  await board(20260206, " (units)");
+  expect(await hub.restore(projectId, older.after)).toMatchObject({ ok: true, files: [{ path: "amp.kicad_pcb" }] });
+  expect(await board(20260206, " (units)")).not.toHaveProperty("tookBack");
 });
 
 it("names the part that keeps a change from being undone, not only its file, nor a wire that KiCad has joined", async () => {
