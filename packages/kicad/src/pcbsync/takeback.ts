@@ -68,7 +68,7 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
   if (own.includes("property Footprint") && since.some(isForBuying)) return false;
   // So is a datasheet, unless the part only got its first number, or its value in other words.
   const isOther = own.some((name) => namesAnother(name, wordsIn(old, name), wordsIn(made, name)));
-  if (isOther && since.some((name) => tellsPart(fieldName(name)))) return false;
+  if (isOther && since.some((name) => tellsPart(fieldName(name)) && !/^~?$/.test(wordsIn(here, name)))) return false;
   return [...new Set([...old.keys(), ...made.keys()])].every((name) => {
     const [now, was, is] = [here.get(name), old.get(name), made.get(name)];
     if (was?.text === is?.text || now?.text === was?.text) return true;
