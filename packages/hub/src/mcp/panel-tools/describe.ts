@@ -109,7 +109,7 @@ function overhangLine({ overhang, sourceTolerance }: PanelPlan): string | null {
     (edge) => `${overhang[edge].refs.join(", ")} ${n(overhang[edge].mm)} mm past the ${edge} edge`,
   );
   return past.length > 0
-    ? `Courtyards past the outline: ${past.join("; ")}. Source tolerance ${n(sourceTolerance)} mm.`
+    ? `Past the outline, with courtyards: ${past.join("; ")}. Source tolerance ${n(sourceTolerance)} mm.`
     : null;
 }
 

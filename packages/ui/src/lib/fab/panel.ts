@@ -90,7 +90,7 @@ export function planTerms({ board, panel, tabs, overhang }: PanelPlan, saved: Pa
     Panel: dotted(sizeText(panel), plural(panel.boards, "board")),
     "Tabs per board": tabs && unique(tabs.boards).join(" or "),
     "Tab places": tabs && dotted(...EDGES.map(tabsOn)),
-    "Courtyards past the outline": joined(past, " · ") || "—",
+    "Past the outline, with courtyards": joined(past, " · ") || "—",
     Saved: saved?.files.find((file) => file.endsWith(".kicad_pcb")),
   };
 }
