@@ -22,6 +22,7 @@ import {
   useDesign,
   useLayerLabel,
 } from "../../../kit.js";
+import { groundNet, isRealNet } from "../../../lib/design-index.js";
 import { unnumberedText } from "../../../lib/rf/figures.js";
 import {
   antennaRefs,
@@ -141,7 +142,9 @@ export function RfSetupsPane(props: RfPaneProps) {
     props.onPicked();
   };
   const refs = antennaRefs([...(index?.parts.values() ?? [])]);
-  const nets = rfNetsFirst([...(index?.nets.keys() ?? [])]);
+  const names = [...(index?.nets.keys() ?? [])];
+  const ground = groundNet(names);
+  const nets = rfNetsFirst(names.filter((name) => isRealNet(name) && name !== ground));
   const add = (kind?: string) =>
     edit(async ({ next }) => {
       if (kind === "feed") return [{ op: "add", rf: { name: `Feed ${next.RF}`, kind, net: nets[0] } }];
