@@ -296,8 +296,17 @@ test("a number that stayed behind as its part's value changed is an error of the
     writeFileSync(file, readFileSync(file, "utf8").replace('(property "Reference" "R3"', number(layer)));
   const outgrown = async () => (await write(made)).findings.filter(({ rule }) => rule === "F-number");
   expect(await outgrown()).toEqual([]);
-  writeFileSync(sheet, readFileSync(sheet, "utf8").replace('"Value" "100K"', '"Value" "47K"'));
+  const before = readFileSync(sheet, "utf8");
+  const after = before.replace('"Value" "100K"', '"Value" "47K"');
+  writeFileSync(sheet, after);
   expect(await outgrown()).toMatchObject([{ severity: "error", short: "MPN of another value: R3" }]);
+  // Once the value is taken back, the files' error is no longer so.
+  expect(await todos(made, "board")).toContain("MPN of another value: R3");
+  writeFileSync(sheet, before);
+  const undone = await todos(made, "board");
+  expect(undone).toContain("Order files stale");
+  expect(undone).not.toContain("MPN of another value: R3");
+  writeFileSync(sheet, after);
   // Only the value had been wrong.
   const setNumber = (from: string, to: string) =>
     writeFileSync(sheet, readFileSync(sheet, "utf8").replace(`"MPN" "${from}"`, `"MPN" "${to}"`));

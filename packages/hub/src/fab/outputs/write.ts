@@ -42,7 +42,7 @@ import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
 import { judgedNow } from "./panel.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, savedBoard, savedPanel } from "./places.js";
 import { GERBER_FILE, plot } from "./plot.js";
-import { keepWritten, readWritten } from "./written.js";
+import { drawnValues, keepWritten, readWritten } from "./written.js";
 
 const JOBS = new URL("./jobs.js", import.meta.url).href;
 
@@ -155,6 +155,10 @@ export async function writeOrderFiles(
       boughtSha: order.boughtSha,
       files: hashes(files),
       bare,
+      drawn: drawnValues(
+        netlist?.parts ?? [],
+        outgrown.map(({ ref }) => ref),
+      ),
       boardSha: source.boardSha,
       ours: { ...kept, ...hashes(all) },
     });

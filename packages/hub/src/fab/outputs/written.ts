@@ -2,6 +2,7 @@
 // the hub's home, and counts only while the files in the project are still those.
 
 import { join } from "node:path";
+import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { OrderFilesResult, OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { hashFile, nullIfMissing, readJsonOrNull, replacePrivate } from "../../files.js";
 import { type Fab, fabOf } from "../registry.js";
@@ -23,6 +24,8 @@ export interface WrittenOrder {
   boughtSha?: string;
   /** For bare boards, whose findings ask for less. */
   bare?: boolean;
+  /** The schematic's values of the parts that were found to be ordered as another value: an undo may take them back. */
+  drawn?: Record<string, string>;
   /** The hash of the board's files when a saved panel was plotted, which may have been of older ones. */
   boardSha?: string | null | undefined;
   /** The hashes of all files by their paths, also of those that earlier writes left in other folders. */
@@ -40,7 +43,12 @@ export interface OrderNow {
   plottedSha: string | null;
   /** That of the panel. */
   buildId: string | null;
+  /** The schematic's parts; null where they can't be read. */
+  parts: readonly Pick<NetlistPart, "ref" | "value">[] | null;
 }
+
+export const drawnValues = (parts: NonNullable<OrderNow["parts"]>, refs: readonly string[]): Record<string, string> =>
+  Object.fromEntries(parts.flatMap(({ ref, value }) => (refs.includes(ref) ? [[ref, value]] : [])));
 
 const place = (dataDir: string, projectId: string, target: OrderTarget) =>
   join(dataDir, "cache", "fab", projectId, `${target}.json`);
@@ -77,7 +85,9 @@ export function faultOf(written: WrittenOrder, now: OrderNow): string | null {
   if (now.buildId !== null && written.buildId !== now.buildId) return `written before panel build ${now.buildId}`;
   if (now.plottedSha !== null && plottedSha !== now.plottedSha) return "written before the saved panel’s last change";
   if (bare !== now.bare) return `written for ${bare ? "bare" : "assembled"} boards`;
-  const { boughtSha = now.boughtSha } = written;
+  const { boughtSha = now.boughtSha, drawn = {} } = written;
+  if (now.parts?.some(({ ref, value }) => Object.hasOwn(drawn, ref) && drawn[ref] !== value))
+    return "written before the schematic’s last change";
   if (bare || now.boughtSha === null || boughtSha === now.boughtSha) return null;
   return "written before the part numbers’ last change";
 }
