@@ -61,6 +61,13 @@ interface ProjectReading {
   basis: SeedBasis;
 }
 
+/** By which numbers a project's parts are bought. */
+export interface Sourcing {
+  distributor: string | null;
+  /** Whether the part is bought by that distributor's number alone; an MPN is a source for all others. */
+  needsIt(ref: string): boolean;
+}
+
 type AskedPanel = OrderFilesRequest["panel"];
 
 export class FabOutputs {
@@ -75,16 +82,27 @@ export class FabOutputs {
   }
 
   /**
-   * The distributor whose numbers the parts need; null where the fab buys by MPN or assembles nothing. Before a fab is
-   * chosen, the one whose numbers they have.
+   * The distributor whose numbers count as a source; null where the fab buys by MPN or assembles nothing. The parts that
+   * the chosen fab buys need that number, whatever else they have. Before a fab is chosen, it is the one whose numbers
+   * they have, and an MPN will do as well.
    */
-  async sourcingDistributor(projectId: string): Promise<string | null> {
+  async sourcing(projectId: string): Promise<Sourcing> {
     const { root } = await this.#host.design(projectId);
     const saved = await readProfile(root);
-    if (!saved) return usedDistributor((await this.#host.panels.board(projectId)).parts.map(({ fields }) => fields));
-    const { fab, assembly } = saved;
-    const { sourcing } = fabOf(fab);
-    return sourcing.by === "distributor" && assembly.type !== "none" ? sourcing.distributor : null;
+    if (!saved) {
+      const { parts } = await this.#host.panels.board(projectId);
+      return { distributor: usedDistributor(parts.map(({ fields }) => fields)), needsIt: () => false };
+    }
+    const fab = fabOf(saved.fab);
+    if (fab.sourcing.by !== "distributor" || saved.assembly.type === "none") {
+      return { distributor: null, needsIt: () => false };
+    }
+    const { leaveOff } = (await readFabSettings(root, fab)).outputs;
+    // A schematic may have no board yet.
+    const board = await this.#host.panels.board(projectId).catch(() => null);
+    const keptOut = board?.allParts.flatMap(({ ref, out }) => (out ? ref : [])) ?? [];
+    const others = new Set([...tidyRefs(leaveOff), ...keptOut]);
+    return { distributor: fab.sourcing.distributor, needsIt: (ref) => !others.has(ref) };
   }
 
   async settings(projectId: string): Promise<FabSettings> {

@@ -38,9 +38,9 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
       const { root, design } = await hub.design(asSent(projectId));
       const kicad = await needKicad(hub);
       if (design.sch === null) return { rows: [] };
-      const distributor = await sourcing(hub, asSent(projectId));
-      const sourced = ({ mpn, suppliers }: BomRow) =>
-        mpn !== "" || (distributor !== null && Object.hasOwn(suppliers, distributor));
+      const isSourced = await sourcing(hub, asSent(projectId));
+      const sourced = ({ ref, mpn, suppliers }: BomRow) =>
+        isSourced(ref, (number) => (number === "MPN" ? mpn !== "" : Object.hasOwn(suppliers, number)));
       const rows = await bomRows(kicad, asSent(projectId), root, design.sch, commit);
       return { rows: rows.map((row) => ({ ...row, sourced: sourced(row) })) };
     },

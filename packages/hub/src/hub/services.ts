@@ -63,12 +63,17 @@ export const antennaNets = (hub: Hub, projectId: string): Promise<string[]> =>
     .then((setups) => setups.flatMap(({ kind, net }) => (kind === "antenna" && net ? net : [])))
     .catch(() => []);
 
-/** The distributor whose part numbers count as a source; null where none is chosen. */
-export const sourcing = (hub: Hub, projectId: string): Promise<string | null> =>
-  hub
+/** Whether a part can be bought: `has` tells of "MPN" and of distributors whether it has their number. */
+export type IsSourced = (ref: string, has: (number: string) => boolean) => boolean;
+
+/** As the project's fab buys; by MPN where that can't be told. */
+export async function sourcing(hub: Hub, projectId: string): Promise<IsSourced> {
+  const found = await hub
     .fab()
-    .then((fab) => fab.sourcingDistributor(projectId))
+    .then((fab) => fab.sourcing(projectId))
     .catch(() => null);
+  return (ref, has) => (found?.distributor && has(found.distributor)) || (!found?.needsIt(ref) && has("MPN"));
+}
 
 /** The library index; null in a hub that keeps none or can't open it: edits and checks can do without. */
 export async function libraryIndex(hub: Hub): Promise<LibraryIndex | null> {

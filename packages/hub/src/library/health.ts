@@ -4,6 +4,7 @@ import { setImmediate as nextTurn } from "node:timers/promises";
 import { distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { PartHealth } from "@gavrovesk/protocol/wire/library";
+import type { IsSourced } from "../hub/services.js";
 import { modelState } from "./models.js";
 import { said, scanFootprint } from "./scan.js";
 import type { DesignLibraries } from "./tables.js";
@@ -17,7 +18,7 @@ export async function partsHealth(
   { parts }: Netlist,
   libraries: DesignLibraries,
   variables: ReadonlyMap<string, string>,
-  distributor: string | null,
+  isSourced: IsSourced,
 ): Promise<PartHealth[]> {
   // One after the other, and each name once: a large board has a thousand parts of a hundred kinds.
   const symbols = new Map<string, boolean>();
@@ -33,7 +34,10 @@ export async function partsHealth(
       datasheet: Object.entries(fields).some(
         ([name, value]) => name.toLowerCase() === "datasheet" && said(value.trim()),
       ),
-      sourced: Boolean(mpnOf(fields) || (distributor && said(distributorPart(fields, distributor)))),
+      sourced: isSourced(
+        ref,
+        (number) => said(number === "MPN" ? mpnOf(fields) : distributorPart(fields, number)) !== "",
+      ),
     });
     if (health.length % AT_ONCE === 0) await nextTurn();
   }

@@ -8,6 +8,7 @@ import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { LibraryProblem, LibrarySearch, PartHealth, UsedPreview } from "@gavrovesk/protocol/wire/library";
 import { kicadRecentProjects } from "../desktop.js";
 import { readFile, scratchRm } from "../files.js";
+import type { IsSourced } from "../hub/services.js";
 import { kicadDocuments } from "../kicad/folders.js";
 import type { PartInspector } from "../kicad/inspect.js";
 import { type Kicad, keyOf } from "../kicad/register.js";
@@ -31,6 +32,8 @@ export interface LibraryServiceOptions {
 }
 
 const STALE_MS = 5 * 60_000;
+
+const byMpn: IsSourced = (_ref, has) => has("MPN");
 
 export class LibraryService {
   readonly index: LibraryIndex;
@@ -104,11 +107,11 @@ export class LibraryService {
     });
   }
 
-  /** `folder` is that of the design's .kicad_pro; `distributor` is the one whose numbers count as a source. */
-  async health(netlist: Netlist, folder: string, distributor: string | null = null): Promise<PartHealth[]> {
+  /** `folder` is that of the design's .kicad_pro. */
+  async health(netlist: Netlist, folder: string, isSourced: IsSourced = byMpn): Promise<PartHealth[]> {
     const kicad = await this.#options.kicad();
     const libraries = await designLibraries(folder, kicad, this.index);
-    return partsHealth(netlist, libraries, await kicadVariables(kicad, folder), distributor);
+    return partsHealth(netlist, libraries, await kicadVariables(kicad, folder), isSourced);
   }
 
   /** KiCad's drawing of an indexed symbol or footprint. */

@@ -526,12 +526,13 @@ test("order files stand for the fab and the board that they were written for", a
     missing: [
       { short: NOT_RUN },
       { text: expect.stringMatching(/^Order files: written for bare .* into the trash first: order\/.*-bom\.csv\.$/) },
+      { short: "No MPN: C1, C2, P1 +8" },
     ],
   });
   rmSync(bom);
-  expect(await todos(made, "board")).toEqual(["Order files stale"]);
+  expect(await todos(made, "board")).toEqual(["Order files stale", "No MPN: C1, C2, P1 +8"]);
   rmSync(join(made.root, "order"), { recursive: true });
-  expect(await todos(made, "board")).toEqual(["Order files not written"]);
+  expect(await todos(made, "board")).toEqual(["Order files not written", "No MPN: C1, C2, P1 +8"]);
 });
 
 test("files are stale when their board was saved while KiCad plotted it", async () => {

@@ -12,6 +12,7 @@ import { readFabSettings, writeFabSettings } from "@gavrovesk/hub/fab/settings";
 import { stackupTemplate, templateStackup } from "@gavrovesk/hub/fab/stackups";
 import { handlers } from "@gavrovesk/hub/handlers";
 import { designFindings } from "@gavrovesk/hub/hub/findings";
+import { sourcing } from "@gavrovesk/hub/hub/services";
 import { applyPatch, defaultSettings, readPanelFile } from "@gavrovesk/hub/panel/settings";
 import { dataPath } from "@gavrovesk/hub/shipped/data";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -212,10 +213,14 @@ describe("the profile", () => {
         [],
         withoutNumber(parts, fab),
       )
-        .map(({ text }) => text)
-        .filter((text) => text.includes("left off"));
+        .filter(({ text }) => text.includes("left off"))
+        .map(({ severity, text, short }) => [severity, text, short]);
     expect(said("economic", JLC)).toEqual([
-      "JLCPCB assembles parts by their LCSC number: 2 parts without one would be left off (R1, R2).",
+      [
+        "warning",
+        "JLCPCB assembles parts by their LCSC number: 2 parts without one would be left off (R1, R2).",
+        "No LCSC: R1, R2",
+      ],
     ]);
     expect([said("none", JLC), said("standard", GENERIC)]).toEqual([[], []]);
   });
@@ -279,6 +284,18 @@ describe("the settings files", () => {
     await ask("fab.set", { leaveOff: ["R1"] });
     const { findings } = (await ask("fab.profile")) as ProfileStatus;
     expect(findings.map(({ text }) => text)).toContainEqual(expect.stringMatching(/: 1 part without one .*\(R2\)/));
+    const { missing } = await (await hub.fab()).notes(projectId, "board");
+    expect(missing.map(({ short }) => short)).toContain("No LCSC: R2");
+
+    // The fab buys R2 by its LCSC number alone, and somebody else R1.
+    const sourced = async () => {
+      const isSourced = await sourcing(hub, projectId);
+      const having = (number: string) => ["R1", "R2"].filter((ref) => isSourced(ref, (one) => one === number));
+      return ["MPN", "LCSC", "Mouser"].map((number) => having(number).join(" "));
+    };
+    expect(await sourced()).toEqual(["R1", "R1 R2", ""]);
+    await ask("fab.setProfile", { assembly: { type: "none" } });
+    expect(await sourced()).toEqual(["R1 R2", "", ""]);
   });
 
   it("a layout plan that can't be read is no plan without impedances", async () => {

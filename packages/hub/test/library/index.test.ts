@@ -167,7 +167,7 @@ it("judges parts and libraries without an index", async () => {
     part("Gone:R", "Nowhere:R"),
     part("R", ""),
   ];
-  const health = await made.health({ parts, nets: [] }, folder, "LCSC");
+  const health = await made.health({ parts, nets: [] }, folder, (_ref, has) => has("LCSC") || has("MPN"));
   expect(health.map((each) => Object.values(each).join(" "))).toEqual([
     "U1 library ok ok true true",
     "U1 embedded not-found unknown false true",

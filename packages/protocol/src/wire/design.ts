@@ -86,5 +86,5 @@ export type RestoreResult =
     }
   | { ok: false; openInKicad: readonly string[] };
 
-/** `sourced`: it has a manufacturer's part number, or a number of the project's distributor. */
+/** `sourced`: it has the number by which the profile's fab buys it; of what no fab buys, a manufacturer's will do. */
 export type SourcedBomRow = BomRow & { sourced: boolean };

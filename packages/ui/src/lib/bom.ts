@@ -6,6 +6,12 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 /** What an agent is asked for parts that nobody could buy. */
 export const FIND_MPNS = { label: "Find MPNs", text: "Find manufacturer part numbers for the selected parts" };
 
+/** The same for parts that have an MPN, where the fab buys by a distributor's number. */
+export const FIND_NUMBERS = {
+  label: "Find order numbers",
+  text: "Find the distributor part numbers by which the profile’s fab buys the selected parts",
+};
+
 type Row = Pick<BomRow, "ref" | "value" | "footprint" | "mpn" | "dnp">;
 
 export type BomLine = Omit<Row, "ref"> & { refs: string[] };

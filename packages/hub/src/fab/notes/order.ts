@@ -68,7 +68,10 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   form.missing.push(...(input.gaps?.flatMap(asAction) ?? []));
 
   const confirm = rulesToConfirm(fab, input.panelFindings, target === "panel" && assembly.type !== "none");
-  form.missing.push(...panelFaults(form, input), ...input.profile.findings.flatMap(asAction));
+  // The order files' findings name the parts without the fab's number, too.
+  const told = new Set(form.missing.flatMap(({ short }) => short ?? []));
+  const ofProfile = input.profile.findings.flatMap(asAction).filter(({ short }) => !short || !told.has(short));
+  form.missing.push(...panelFaults(form, input), ...ofProfile);
   const { lines, missing } = form;
   return {
     target,

@@ -5,7 +5,7 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { capitalize, plural } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabProfile, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import { matchFabTemplate } from "../matching.js";
-import { type Fab, fabOf, sourcingNumber } from "../registry.js";
+import { type Fab, fabOf, sourcingLabel, sourcingNumber } from "../registry.js";
 import { fewOf, firstOf, veskFinding } from "../rules.js";
 import { stackupTemplate, templatesOf } from "../stackups.js";
 
@@ -96,11 +96,15 @@ function* againstParts({ assembly }: FabProfile, { parts: { top, bottom } }: Boa
   }
 }
 
-/** Only said beforehand: for the order files it is an error. */
+/** Said before the order files are written, whose error has the same short text. */
 function* againstNumbers(fab: Fab, refs: readonly string[]): Found {
   if (refs.length === 0) return;
   const text = `${capitalize(fab.call)} assembles parts by their ${sourcingNumber(fab)}`;
-  yield ["info", `${text}: ${plural(refs.length, "part")} without one would be left off (${firstOf(refs, 8)}).`];
+  yield [
+    "warning",
+    `${text}: ${plural(refs.length, "part")} without one would be left off (${firstOf(refs, 8)}).`,
+    `No ${sourcingLabel(fab)}: ${fewOf(refs)}`,
+  ];
 }
 
 function* againstFab(profile: FabProfile, fab: Fab): Found {

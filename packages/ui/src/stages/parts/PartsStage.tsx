@@ -15,7 +15,7 @@ import {
   useEnded,
   useOnChange,
 } from "../../kit.js";
-import { FIND_MPNS } from "../../lib/bom.js";
+import { FIND_MPNS, FIND_NUMBERS } from "../../lib/bom.js";
 import { libraryProblemText } from "../../parts/hits.js";
 import { LibraryFinder } from "../../parts/LibraryFinder.js";
 import { useStageDrawer } from "../drawer.js";
@@ -73,7 +73,8 @@ export function PartsStage(props: PartsStageProps) {
     const attached = lines.filter(({ key }) => keys.includes(key));
     props.onSelect(attached.map((line) => ({ key: line.key, label: bomLineLabel(line), refs: line.refs })));
   };
-  const isUnsourced = lines.some(({ key, sourced, dnp }) => selected.includes(key) && !sourced && !dnp);
+  const unsourced = lines.filter(({ key, sourced, dnp }) => selected.includes(key) && !sourced && !dnp);
+  const find = unsourced.some(({ mpn }) => mpn === "") ? FIND_MPNS : FIND_NUMBERS;
   // What is selected stays so when its line reads otherwise, and goes with its parts.
   const seen = useRef(lines);
   useOnChange(bom.answer, () => {
@@ -103,8 +104,8 @@ export function PartsStage(props: PartsStageProps) {
                 {selected.length} selected
               </span>
             )}
-            {isUnsourced && (
-              <AgentButton label={FIND_MPNS.label} title={FIND_MPNS.text} onClick={() => onAsk(FIND_MPNS.text)} />
+            {unsourced.length > 0 && (
+              <AgentButton label={find.label} title={find.text} onClick={() => onAsk(find.text)} />
             )}
             <ToolButton
               c="refresh"

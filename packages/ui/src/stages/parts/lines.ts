@@ -22,8 +22,12 @@ export function bomGroups(rows: readonly SourcedBomRow[]): BomGroup[] {
     naturalOrder(a.ref, b.ref),
   )) {
     const key = JSON.stringify([value, footprint, mpn, dnp, suppliers]);
-    if (!groups.get(key)?.refs.push(ref))
-      groups.set(key, { key, refs: [ref], value, footprint, mpn, dnp, suppliers, sourced });
+    const group = groups.get(key);
+    if (group) {
+      group.refs.push(ref);
+      // The fab buys those of like parts that aren't left off.
+      group.sourced &&= sourced;
+    } else groups.set(key, { key, refs: [ref], value, footprint, mpn, dnp, suppliers, sourced });
   }
   return [...groups.values()];
 }

@@ -130,7 +130,9 @@ function BomRow({ line, on, inspected, inReach, onReach, onToggle, onOpen }: Bom
         <Cut text={libName(footprint)} column="detail" look="small muted" />
         <Cut text={mpn} column="detail" look="mono" />
         {missing ? (
-          <td className="supplier small warn">not sourced</td>
+          <td className="supplier small warn" title={mpn ? NOT_BY_MPN : undefined}>
+            not sourced
+          </td>
         ) : (
           <Cut text={suppliers.join(" · ")} column="supplier" look="small muted" />
         )}
@@ -139,6 +141,8 @@ function BomRow({ line, on, inspected, inReach, onReach, onToggle, onOpen }: Bom
     </tr>
   );
 }
+
+const NOT_BY_MPN = "The profile’s fab does not buy by MPN: the part lacks its distributor’s number";
 
 /** Shorter texts are never cut, and leave the row its tooltip. */
 const UNCUT = 8;
