@@ -1,7 +1,9 @@
-// Rules of simulation setups that the hub and the web UI apply alike: which parts a circuit bench covers, and how RF
-// results are graded.
+// Rules of simulation setups that the hub and the web UI apply alike: which parts a circuit bench covers, whether it can
+// run, and how RF results are graded.
 
 import { sheetLabel } from "./kicad/sheets.js";
+import type { BenchFields } from "./sim/document.js";
+import type { ModelHealth } from "./wire/sim.js";
 
 /** Why a run leaves a part out that has no model (`Exclusion.why`). The event log keeps it. */
 export const NO_MODEL = "no model";
@@ -24,6 +26,19 @@ export function inBenchScope(bench: { scope: BenchScope }, ref: string, sheet?: 
   if (!sheet) return false;
   const names = [withoutEnding(sheet), sheetLabel(sheet)];
   return sheets.some((scoped) => names.includes(withoutEnding(scoped)));
+}
+
+/** A transient from initial conditions needs no source. */
+export const hasSource = ({ elements, analysis }: BenchFields): boolean =>
+  elements.some(({ kind }) => kind === "V" || kind === "I") || (analysis.kind === "tran" && analysis.uic === true);
+
+/** Until the models are known, it may. */
+export function benchCanRun(bench: BenchFields, health: ModelHealth | null): boolean {
+  if (hasSource(bench) || !health) return true;
+  return health.rows.some(
+    ({ kind, ref, sheet }) =>
+      kind === "source" && !bench.exclude.includes(ref) && inBenchScope(bench, ref, sheet ?? undefined),
+  );
 }
 
 /** Bounds, in mm and inclusive, of how much board round a feed goes into its model, and how far round an antenna copper is drawn in detail. */

@@ -86,7 +86,7 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
   return [...groupBy(freshest, ({ result }) => questionOf(result)).values()].map(([first]) => first!.judged);
 }
 
-/** The setups without a check, but for those that ask what another's of the same net or antenna has answered. */
+/** The complete setups without a check, but for those that ask what another's of the same net or antenna has answered. */
 export function unrunRf(setups: readonly RfSetup[], em: EmProjectStatus): UnrunAnalysis[] {
   const results: RfResult[] = [...em.results, ...em.antennas.filter((each) => !isBare(each))];
   return setups.flatMap((setup) => {
@@ -102,8 +102,8 @@ export function unrunRf(setups: readonly RfSetup[], em: EmProjectStatus): UnrunA
         bands.every((band) => judged.some((one) => sameBand(one, band)))
       );
     };
-    if (rfResult(setup, em) || results.some(isAnswer)) return [];
-    return { kind, setupId: id, name, ...(subject && { subject }) };
+    if (!subject || bands.length === 0 || rfResult(setup, em) || results.some(isAnswer)) return [];
+    return { kind, setupId: id, name, subject };
   });
 }
 

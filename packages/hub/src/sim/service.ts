@@ -5,6 +5,7 @@ import { resolve } from "node:path";
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import type { PlotSpec } from "@gavrovesk/protocol/plot";
+import { benchCanRun, hasSource } from "@gavrovesk/protocol/sim";
 import { type Bench, kindOf, type Setup, type SimDocument } from "@gavrovesk/protocol/sim/document";
 import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { entryOf, type RemovedSetup } from "@gavrovesk/protocol/state";
@@ -448,16 +449,20 @@ export class SimService {
     ];
   }
 
-  /** The setups whose question nothing has answered yet. */
+  /** The setups whose question nothing has answered yet. One that can't run yet asks none: a click on a net's Plot makes it. */
   async unrun(projectId: string): Promise<UnrunAnalysis[]> {
     const { benches, rf, thermal } = (await this.read(projectId)).doc;
+    const unrun = benches.filter(({ id }) => !this.lastRun(projectId, id));
+    // Sources of the schematic drive a bench, too. Where it can't be read, nothing does.
+    const health = unrun.every(hasSource) ? null : await this.health(projectId).catch(() => null);
     const solved = thermal.length > 0 ? await (await this.#host.thermal()).results(projectId) : null;
+    const cases = thermal.filter(({ id, bench, power }) => !solved?.has(id) && (bench !== null || power.length > 0));
     return [
-      ...benches.flatMap(({ id, name }) =>
-        this.lastRun(projectId, id) ? [] : { kind: "bench" as const, setupId: id, name },
-      ),
+      ...unrun
+        .filter((bench) => hasSource(bench) || (health && benchCanRun(bench, health)))
+        .map(({ id, name }) => ({ kind: "bench" as const, setupId: id, name })),
       ...(await this.rf.unrun(projectId, { rf })),
-      ...thermal.flatMap(({ id, name }) => (solved?.has(id) ? [] : { kind: "thermal" as const, setupId: id, name })),
+      ...cases.map(({ id, name }) => ({ kind: "thermal" as const, setupId: id, name })),
     ];
   }
 

@@ -165,5 +165,7 @@ test("each setup of an antenna has its own result, and the freshest that holds s
   const wide = setup({ id: "RF-3", bands: [{ start: 5e9, stop: 5.5e9 }] });
   const feed = setup({ id: "RF-4", kind: "feed" });
   expect(unrun([...rf, wide, feed])).toEqual(["RF-1", "RF-2", "RF-3", "RF-4"]);
+  // As a click on a net's Simulate makes it
+  expect(unrun([setup({ kind: "feed", bands: [] })])).toEqual([]);
   expect(unrun([...rf, wide, feed], result(5, second!))).toEqual(["RF-3", "RF-4"]);
 });

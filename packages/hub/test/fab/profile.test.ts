@@ -322,6 +322,9 @@ describe("the settings files", () => {
     const band = { name: "ISM", start: 2.4e9, stop: 2.4835e9 };
     const ops = [
       { op: "add", rf: { name: "BLE", kind: "antenna", footprint: "AE1", bands: [band] } },
+      // Nobody has set these up so that they could run.
+      { op: "add", bench: { name: "Bench 1", probes: ["V(ANT)"], analysis: { kind: "op" } } },
+      { op: "add", rf: { name: "Feed 2", kind: "feed", net: "ANT" } },
       { op: "add", thermal: { name: "Full load", ambient: 40, air: "still", power: [{ ref: "U1", watts: 1 }] } },
     ];
     expect(await handlers(hub).get("sim.edit")!({ projectId, ops }, {})).toMatchObject({ ok: true });

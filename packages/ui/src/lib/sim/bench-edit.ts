@@ -2,10 +2,8 @@
 // touched is never sent, even where the form would write it another way than the agent did.
 
 import { isRecord, isText } from "@gavrovesk/protocol/json";
-import { inBenchScope } from "@gavrovesk/protocol/sim";
 import type { Bench, BenchFields } from "@gavrovesk/protocol/sim/document";
 import { messageOf } from "@gavrovesk/protocol/text";
-import type { ModelHealth } from "@gavrovesk/protocol/wire/sim";
 import { isSame, laidOver } from "../laid-over.js";
 import { capitalize } from "../text.js";
 import { validateBenchFields } from "./bench-check.js";
@@ -165,17 +163,4 @@ export function freeElement(
     const id = `${kind}${n}`;
     if (!hasPart(id) && !elements.some((element) => element.id.toUpperCase() === id)) return id;
   }
-}
-
-/** A transient from initial conditions needs no source. */
-export const hasSource = ({ elements, analysis }: BenchFields): boolean =>
-  elements.some(({ kind }) => kind === "V" || kind === "I") || (analysis.kind === "tran" && analysis.uic === true);
-
-/** Until the models are known, it may. */
-export function benchCanRun(bench: BenchFields, health: ModelHealth | null): boolean {
-  if (hasSource(bench) || !health) return true;
-  return health.rows.some(
-    ({ kind, ref, sheet }) =>
-      kind === "source" && !bench.exclude.includes(ref) && inBenchScope(bench, ref, sheet ?? undefined),
-  );
 }

@@ -2,20 +2,13 @@
 // one edit for the whole pane, so it outlives a look at another bench.
 
 import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
+import { benchCanRun, hasSource } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { entryOf, type ProjectState } from "@gavrovesk/protocol/state";
 import type { SimRunSummary, SimStatus } from "@gavrovesk/protocol/wire/sim";
 import { useAsk, useClient } from "../../../client.js";
 import { EmptyState, IconButton, Notice, Segmented, useDesign, useKeyedState, useOnChange } from "../../../kit.js";
-import {
-  benchCanRun,
-  benchDirty,
-  editedBench,
-  hasSource,
-  newBench,
-  startEdit,
-  startNew,
-} from "../../../lib/sim/bench-edit.js";
+import { benchDirty, editedBench, newBench, startEdit, startNew } from "../../../lib/sim/bench-edit.js";
 import { linesOf } from "../../../lib/text.js";
 import {
   type PaneProps,
