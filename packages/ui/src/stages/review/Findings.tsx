@@ -212,7 +212,7 @@ function FindingRow({
     <button
       type="button"
       className={classes("item finding", excluded && "excluded", place !== null && "place")}
-      // KiCad's longest sentences are cut.
+      // Below the text, what it is about in KiCad's words.
       title={title?.startsWith(text) ? title : linesOf(text, title)}
       disabled={!open}
       onClick={() => open && onOpen(open)}
