@@ -216,7 +216,7 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
 
   await comment.fill("Too hot");
   for (const file of ["kicad_pcb", "kicad_sch"].map((type) => join(root, `pic_programmer.${type}`)))
-    writeFileSync(file, readFileSync(file, "utf8").replaceAll('"R2"', '"R992"'));
+    writeFileSync(file, readFileSync(file, "utf8").replaceAll('"R2"', '"R0"'));
   await drawer(page, "Inspector").getByText("Not found", { exact: true }).waitFor();
   // It is looked for again at each change.
   await holdBack(page, "part.inspect");
@@ -227,7 +227,7 @@ test("texts about a part that has gone, or whose side chat has moved, go on in t
   await stage(page, "Review").click();
   await stage(page, "Parts").click();
   expect(await comment.inputValue()).toBe("Too hot here");
-  await inspect("R992");
+  await inspect("R0");
   await expect.poll(() => composer.inputValue()).toBe("R2: Too hot here");
   expect(await comment.inputValue()).toBe("");
   await composer.fill("");
