@@ -6,6 +6,7 @@ import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import type { ClassRow } from "../model.js";
+import { CONNECTOR } from "../roles/parts.js";
 import type { DecouplingAssignment, NetTopology, PassiveRole } from "../roles.js";
 
 export interface BlockInput {
@@ -44,6 +45,6 @@ export function wiringOf(input: BlockInput): Wiring {
     kindOf: (net) => kinds.get(net) ?? "signal",
     pinCount: (ref) => t.pinsOf.get(ref)?.size ?? 0,
     isConnector: (ref) =>
-      ["J", "P", "CN", "USB"].includes(prefixOf(ref)) || /Connector(?!:TestPoint)/.test(t.parts.get(ref)?.lib ?? ""),
+      ["J", "P", "CN", "USB"].includes(prefixOf(ref)) || CONNECTOR.test(t.parts.get(ref)?.lib ?? ""),
   };
 }

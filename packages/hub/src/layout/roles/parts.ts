@@ -22,7 +22,8 @@ export const isInductor = (part: Told): boolean => passiveOf(part) === "L";
 export const isCoil = (part: Told): boolean => isInductor(part) && !isFerrite(part);
 export const isCrystal = told(["Y", "X"], /Crystal|Oscillator/);
 /** KiCad has its test points in the library of connectors. */
-export const isConnector = told(["J", "P", "CN"], /Connector(?!:TestPoint)/);
+export const CONNECTOR = /Connector(?!:TestPoint)/;
+export const isConnector = told(["J", "P", "CN"], CONNECTOR);
 /** The socket of a memory or SIM card, which is a chip to its lines and its supply. */
 export const isCard = (part: Told): boolean => /\bConnector_Card:|[:_](?:SD|SIM)_Card/.test(libraryText(part));
 export const isSwitch = told(["SW", "S", "BTN"], /Button_Switch|\bSwitch:/);
