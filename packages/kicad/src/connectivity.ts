@@ -155,10 +155,10 @@ export function strandedVias(board: BoardFile, net: string, places: readonly Poi
 /** Tells of places whether a new via there would touch copper that reaches a pad on one layer alone. */
 export function viaMeets(board: BoardFile, pad: string, net: string, layer: string, size: number) {
   const there = (itemsByNet(board, new Set([net])).get(net) ?? []).filter(({ layers }) => layers.has(layer));
-  const joined = islandsOf(there).filter((items) => items.some(({ id }) => id === pad));
+  const reaching = islandsOf(there).flatMap((items) => (items.some(({ id }) => id === pad) ? items : []));
   return (at: Point): boolean => {
     const via = newVia(net, at, size, new Set([layer]));
-    return joined.some((items) => items.some((item) => touch(item, via)));
+    return reaching.some((item) => touch(item, via));
   };
 }
 

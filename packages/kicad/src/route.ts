@@ -40,7 +40,6 @@ export {
   obstacles,
   ownCopper,
   type Placed,
-  SMD_VIA,
   trackObstacles,
   viaObstacles,
 } from "./route/obstacles.js";

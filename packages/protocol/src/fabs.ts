@@ -17,9 +17,6 @@ export const MPN_FIELD_NAMES = [
 
 export const MANUFACTURER_FIELD_NAMES = ["Manufacturer", "MFR", "Mfr"] as const;
 
-const SOURCING_FIELD =
-  /^(?:lcsc(?: ?part|_part)?|jlcpcb|jlc|mpn|mfr(?: ?part)?|manufacturer(?:[ _]part[ _]number)?|mouser|digi-?key)$/i;
-
 export interface Distributor {
   id: "LCSC" | "Mouser" | "DigiKey";
   /** In order of preference. */
@@ -125,8 +122,7 @@ const MPN_NAMES = MPN_FIELD_NAMES.map(sameName);
 const MPN_FIELD = new RegExp(`^\\s*(?:${MPN_FIELD_NAMES.map(escapeRegExp).join("|")})\\s*$`, "i");
 
 /** Whether a field is for buying the part, or another in its place, and so goes stale when that changes. */
-export const isSourcingField = (field: string): boolean =>
-  SOURCING_FIELD.test(field) || SOURCING_WORDS.has(firstWords(field));
+export const isSourcingField = (field: string): boolean => SOURCING_WORDS.has(firstWords(field));
 
 /** What a field's name has for a further part, beside the words of the first one's. */
 const FURTHER = /^(?:alt(?:ernat(?:iv)?e)?|2nd|second(?:ary)?|backup|\d|)$/;

@@ -225,6 +225,8 @@ function sectionOf(run: readonly LineSample[], isPair: boolean, gap: number | nu
   const first = run[0]!;
   const { layer, refs, covered, launch, problem } = first;
   const length = stepsOf(run);
+  const mean = (size: (sample: LineSample) => number) =>
+    round3(run.reduce((sum, sample) => sum + size(sample) * sample.step, 0) / length);
   const coupled = isCoupled(first, gap);
   const single = refs.length > 1 ? "stripline" : first.g === null ? "microstrip" : "cpwg";
   return {
@@ -234,9 +236,9 @@ function sectionOf(run: readonly LineSample[], isPair: boolean, gap: number | nu
     from: first.at,
     to: run.at(-1)!.at,
     length: round3(length),
-    w: round3(run.reduce((sum, { w, step }) => sum + w * step, 0) / length),
+    w: mean(({ w }) => w),
     ...(covered && { onPad: true }),
-    s: coupled ? round3(run.reduce((sum, sample) => sum + sample.apart! * sample.step, 0) / length) : null,
+    s: coupled ? mean(({ apart }) => apart!) : null,
     ...meanGaps(run),
     kind: launch ? "launch" : !isPair ? "line" : coupled ? "coupled" : "uncoupled",
     z: null,

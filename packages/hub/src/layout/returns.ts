@@ -170,8 +170,9 @@ export function underSwitchNodes(
   );
 }
 
-/** How many times its length a track counts that cuts a converter's capacitor off from the chip's ground, and how far they are apart at most, in mm. */
+/** How many times its length a track counts that cuts a converter's capacitor off from the chip's ground. */
 const HOT = 20;
+/** How far the two are apart at most, in mm. */
 const HOT_APART = 6;
 
 /** Where a converter's switched current comes back: between the ground of its input capacitors and the chip's own. */

@@ -86,7 +86,7 @@ export interface ClearanceHit {
 /** KiCad's default. */
 export const HOLE_TO_HOLE = 0.25;
 /** No via goes into an SMD pad narrower than this: the solder would run off through it. */
-export const SMD_VIA = 2;
+const SMD_VIA = 2;
 /** Obstacles are looked for at least this far from new copper. */
 export const LEAST_REACH = 1;
 const TOLERANCE = 1e-6;

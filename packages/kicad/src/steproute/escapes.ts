@@ -65,9 +65,9 @@ export function closedPins(
       (pad) => pad.net === net && pad.layers.includes(layer) && boxesMeet(pad.box, box),
     );
     const below = layers.flatMap((other) => (other === layer ? [] : { layer: other, polygon: boxCorners(outline) }));
-    const isClosed = ({ ref, number, narrow, ...pin }: BoardPad) => {
-      const width = Math.max(sizeOf(spec, net).width, OF_PIN * narrow);
-      const out = { net, a: { name: `${ref}.${number}`, ...pin, narrow }, length: 0, width };
+    const isClosed = ({ ref, number, ...pin }: BoardPad) => {
+      const width = Math.max(sizeOf(spec, net).width, OF_PIN * pin.narrow);
+      const out = { net, a: { name: `${ref}.${number}`, ...pin }, length: 0, width };
       const any = { ...spec, layers, viaBudget: null, budget: NEAR, areas: [] };
       return !route(around, out, any, rules, outline, below, CORRIDORS.slice(0, 1)).ok;
     };

@@ -17,8 +17,8 @@ import type { ConnectionEnd, RoutedConnection, RouteStepSpec, StepConnection } f
 const STUB = 1;
 
 /**
- * The ways of those lines that would else run through such pads, and have one past them, with their stubs. `open` tells what a net lacks where some of its
- * pads are joined last.
+ * The ways of those lines that would else run through such pads, and have one past them, with their stubs. `open` tells
+ * what a net lacks where some of its pads are joined last.
  */
 export function drawPast(
   open: (net: string, last: readonly string[]) => StepConnection[],

@@ -10,7 +10,7 @@ import { child, firstOf } from "../cst.js";
 import { copperItems, type OpenEnd, openEnds, toItem } from "../route/copper.js";
 import { type ClearanceRules, clearanceHits, Obstacles, obstacles } from "../route/obstacles.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
-import { cellsIn, DIRS, roundPoint } from "../route/points.js";
+import { cellsIn, DIRS, knee, roundPoint } from "../route/points.js";
 import { spiral, viaFits } from "../route/stitch.js";
 import { boxHolds, fillHolds } from "../spatial.js";
 import { numberOf } from "../util.js";
@@ -196,20 +196,11 @@ function wayDown(
     // KiCad counts a track, and none that ends within the pad.
     if (beyond < via.size / 2 || beyond > REACH || !below.some((polygon) => fillHolds(polygon, to))) continue;
     if (viaFits(around, net!, to, via, rules).length > 0) continue;
-    const way = bent(at, to);
+    const bend = knee(at, to);
+    const way = bend ? [at, bend, to] : [at, to];
     if (isClear(way)) return way;
   }
   return undefined;
-}
-
-/** The way from a point along x or y, and on at 45°. */
-function bent([x1, y1]: Point, to: Point): Point[] {
-  const [dx, dy] = [to[0] - x1, to[1] - y1];
-  const aside = Math.min(Math.abs(dx), Math.abs(dy));
-  if (aside < LOOK / 2) return [[x1, y1], to];
-  const knee: Point =
-    Math.abs(dx) > Math.abs(dy) ? [to[0] - Math.sign(dx) * aside, y1] : [x1, to[1] - Math.sign(dy) * aside];
-  return [[x1, y1], roundPoint(knee), to];
 }
 
 /** How far a zone's fill keeps from the pads that it joins by spokes, in mm. */

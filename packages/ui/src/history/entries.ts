@@ -132,17 +132,15 @@ const NAME_LENGTH = 40;
 /** The newest first. */
 export function projectHistoryEntries(project: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
   const chats = Object.values(threads).filter((thread) => thread.projectId === project.id);
+  const ofChats = chats.flatMap((chat) => chatHistoryEntries(project, chat));
+  const outside = outsideEntries(project, chats);
   return [
     // Above the row of the version that they name.
-    ...savedEntries(project, chats),
-    ...foundOnce(
-      chats.flatMap((chat) => chatHistoryEntries(project, chat)),
-      project,
-      threads,
-    ),
+    ...savedEntries(project, versionsOf([...ofChats, ...outside])),
+    ...foundOnce(ofChats, project, threads),
     ...cutOffEntries(project),
     ...undoEntries(project, threads),
-    ...outsideEntries(project, chats),
+    ...outside,
     ...goneEntries(project),
     ...briefEntries(project.brief, threads),
     ...layoutEntries(project.layout, threads),
@@ -169,7 +167,10 @@ function foundOnce(
 
 /** The versions of the chats' replies, of their steps, of approvals and of what was changed outside. */
 export const historyVersions = (project: ProjectState, chats: readonly ThreadState[]): DesignVersion[] =>
-  [...chats.flatMap((chat) => chatHistoryEntries(project, chat)), ...outsideEntries(project, chats)]
+  versionsOf([...chats.flatMap((chat) => chatHistoryEntries(project, chat)), ...outsideEntries(project, chats)]);
+
+const versionsOf = (entries: readonly HistoryEntry[]): DesignVersion[] =>
+  entries
     .flatMap((entry) => [entry, ...(entry.steps ?? [])])
     .flatMap(({ version }) => (version ? { ...version, auto: true } : []));
 
@@ -401,11 +402,9 @@ const goneEntries = ({ outsideGone: at }: ProjectState): HistoryEntry[] =>
       ];
 
 /** Each stands where its version was made, which may be long before it got a name: a restore takes back all above it. */
-function savedEntries(project: ProjectState, chats: readonly ThreadState[]): HistoryEntry[] {
-  const { checkpoints } = project;
-  if (checkpoints.length === 0) return [];
+function savedEntries({ checkpoints }: ProjectState, versions: readonly DesignVersion[]): HistoryEntry[] {
   const tip = "Replace your files with this version";
-  const madeAt = new Map(historyVersions(project, chats).map((version) => [version.commit, version.at]));
+  const madeAt = new Map(versions.map(({ commit, at }) => [commit, at]));
   return checkpoints.map(({ id, name, commit, at }) => ({
     id: `cp-${id}`,
     at: madeAt.get(commit) ?? at,

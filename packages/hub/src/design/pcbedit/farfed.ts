@@ -3,12 +3,13 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
+import { COPPER_DEFAULT } from "@gavrovesk/kicad/stackup";
 import { zones } from "@gavrovesk/kicad/zones";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew } from "@gavrovesk/protocol/text";
-import type { padsByNet } from "../../layout/checks/survey.js";
+import type { BoardPad } from "../../layout/checks/survey.js";
 import { railVolts } from "../../layout/classify/names.js";
 import { loadsOn, outletsOn } from "../../layout/padvias.js";
 import type { CopperSettings } from "../copper/types.js";
@@ -17,9 +18,8 @@ import type { CopperSettings } from "../copper/types.js";
 const ROUND = 2;
 /** What of its supply a chip may miss at the end of such a way. */
 const SHARE = 0.01;
-/** Of copper at 20 °C, in Ω·mm, and how thick that of a common board is, in mm. */
+/** Of copper at 20 °C, in Ω·mm. */
 const RESISTIVITY = 1.72e-5;
-const OUNCE = 0.035;
 const SHOWN = 3;
 
 /** A line for each of these nets that loses much of its voltage on such ways. A poured one has none. */
@@ -58,9 +58,9 @@ export function farFedNotes(
   });
 }
 
-type Pad = NonNullable<ReturnType<ReturnType<typeof padsByNet>["get"]>>[number];
-
-const nameOf = ({ part, number }: Pick<Pad, "part" | "number">): string => `${part.reference}.${number}`;
+const nameOf = ({ part, number }: BoardPad): string => `${part.reference}.${number}`;
 
 const ohmsOf = (board: BoardFile, net: string, ends: [string, string]): number =>
-  sum(netRoute(board, net, { ends }).path.map(({ length, width }) => (RESISTIVITY * length) / (width * OUNCE)));
+  sum(
+    netRoute(board, net, { ends }).path.map(({ length, width }) => (RESISTIVITY * length) / (width * COPPER_DEFAULT)),
+  );

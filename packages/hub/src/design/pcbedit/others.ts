@@ -75,7 +75,9 @@ export async function routeWithRoom(
     if (moved.length + yielding.length === given) break;
     given = moved.length + yielding.length;
     const more = {
-      ...{ ...withNets(spec, specOf(moved)), moved, lostAt: best.result.failed.length },
+      ...withNets(spec, specOf(moved)),
+      moved,
+      lostAt: best.result.failed.length,
       yielding: [...(spec.yielding ?? []), ...yielding],
     };
     try {

@@ -121,9 +121,7 @@ function pairsTogether(out: Verdicts, rows: readonly ClassRow[], holders: Holder
         "LW-105",
         `${p}/${n}`,
         `${p} / ${n} look like a pair; list it in ${a.id}'s pairs, or waive this and say why not.`,
-        {
-          severity: "warning",
-        },
+        { severity: "warning" },
       );
   }
 }

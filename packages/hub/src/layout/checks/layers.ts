@@ -107,10 +107,11 @@ export function groundBeside(
   proposal: readonly ProposedClass[],
 ): [id: string, gap: number][] {
   const { board } = facts;
-  const rows = board ? rowsOf(layout, proposal).filter(({ target }) => target) : [];
-  if (!board || rows.length === 0) return [];
-  const layers = layersOf(facts, board, layout, rowsOf(layout, proposal));
-  return rows.flatMap((row) => {
+  const rows = rowsOf(layout, proposal);
+  const controlled = rows.filter(({ target }) => target);
+  if (!board || controlled.length === 0) return [];
+  const layers = layersOf(facts, board, layout, rows);
+  return controlled.flatMap((row) => {
     const layer = layerOf(row);
     return isCoplanar(layers, layer) ? [[row.id, gapBeside(row, layer, facts, layers)]] : [];
   });

@@ -182,7 +182,7 @@ export function checkVia(field: string, via: { size: number; drill: number } | n
   checkNumber(`${field}.drill`, via?.drill, BOUNDS.viaDrill);
 }
 
-const sortedOnce = (names: readonly string[]) => [...new Set(shortLines(names))].sort(plainOrder);
+const sortedOnce = (names: readonly string[]) => [...new Set(names)].sort(plainOrder);
 
 /** How the design writes a net that is named. */
 export const spelling = ({ context: { names } }: Draft): ((net: string) => string) =>
@@ -199,7 +199,7 @@ export function netList(draft: Draft, given: readonly string[], field = "nets"):
 }
 
 export function refList({ context: { names } }: Draft, given: readonly string[]): string[] {
-  const refs = sortedOnce(given);
+  const refs = sortedOnce(shortLines(given));
   const unknown = refs.filter((ref) => names && !names.refs.has(ref));
   if (unknown.length > 0) refuse(`${unknown.slice(0, 5).join(", ")}: no such part in the design.`);
   return refs;
