@@ -280,6 +280,15 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("tell a converter's coil pins from those of a radio's oscillator", () => {
+    const kindOf = (nets: Record<string, string>) =>
+      proposeClasses({ netlist: netlistOf({ A: "U1.1:L1 L1.1", B: "U1.2:L2 L1.2", ...nets }) }).classes.find((row) =>
+        row.nets.includes("A"),
+      )?.kind;
+    expect(kindOf({ VIN: "U1.3:VIN C1.1", OUT: "U1.4:VOUT C2.1" })).toBe("switching");
+    expect(kindOf({ VDD: "U1.3:VDD:power_in C1.1" })).toBe("signal");
+  });
+
   it("leave an oscillator's supply a rail", () => {
     const netlist = netlistOf({ "+3V3": "X1.4:Vdd:power_in U1.1", OSC: "X1.3:OUT:output U1.2" });
     expect(rowsOf({ netlist })).toEqual(["pwr_3v3 power PWR_3V3 - +3V3", "clock clock Default - OSC"]);

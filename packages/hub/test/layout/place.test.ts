@@ -795,6 +795,23 @@ it.each([
   for (const [ref, net] of Object.entries(served)) expect([ref, away(ref, net) < 4]).toEqual([ref, true]);
 });
 
+it("stands the coil of a converter that steps up and down before its pins, and a capacitor at either side", () => {
+  const nets = {
+    VIN: "J1.1 U1.4:VIN:power_in C1.1 C2.1",
+    A: "U1.3:L1:input L1.1",
+    B: "U1.2:L2:input L1.2",
+    VOUT: "U1.1:VOUT:power_out C3.1 C4.1 J2.1",
+    GND: "J1.2 J2.2 U1.5:GND:power_in C1.2 C2.2 C3.2 C4.2",
+  };
+  const values = { C1: "100n", C2: "10u", C3: "22u", C4: "22u" };
+  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  expect(modelsOf(netlist).rows.find(({ kind }) => kind === "switching")?.nets).toEqual(["A", "B"]);
+  const parts = inARow(netlist, (ref) => (ref === "L1" ? 1.8 : 0.8));
+  const away = placedIn(netlist, parts, [20, 10, 34, 23]);
+  for (const [ref, net] of ["L1 A", "L1 B", "C1 VIN", "C3 VOUT"].map((each) => each.split(" ")))
+    expect([ref, net, away(ref!, net!) < 3]).toEqual([ref, net, true]);
+});
+
 it.each([
   ["a buck converter's", { VOUT: "L1.2 C2.1" }, "U2-C1 U2-C1"],
   ["a buck converter's with a diode", { VOUT: "L1.2 C2.1", SW: "D1.1", GND: "D1.2" }, "U2-C1 U2-D1 D1-C1"],

@@ -62,7 +62,8 @@ export function coreOf(
   const ic = board.footprint(loop.ic)!;
   const padAt = ({ ref, pads }: Link["from"]): Point[] =>
     (board.footprint(ref)?.pads ?? []).flatMap(({ number, at }) => (pads.includes(number) ? [at] : []));
-  const node = padAt(loop.coil.from);
+  const sides = [loop, loop.second ?? []].flat();
+  const node = sides.flatMap(({ coil }) => padAt(coil.from));
   const pieces: Piece[] = [];
   const add = (ref: string, isNeeded: boolean, quietAt?: Point) => {
     // One capacitor may serve several pins.
@@ -88,8 +89,10 @@ export function coreOf(
   const { diode, inductor } = rule("LW-506").params;
   const isAtNode = ({ net }: Link) => net !== null && net === loop.coil.net;
   const ties = [
-    ...loop.loop.flatMap((link) => (isAtNode(link) ? within(diode, AT_NODE, link) : tied(1, link))),
-    ...within(inductor, 1, loop.coil),
+    ...sides.flatMap((side) => [
+      ...side.loop.flatMap((link) => (isAtNode(link) ? within(diode, AT_NODE, link) : tied(1, link))),
+      ...within(inductor, 1, side.coil),
+    ]),
     ...(loop.ground ? tied(BESIDE, loop.ground) : []),
     ...loop.smoothing.flatMap(({ rail, ground }) => [
       ...rail.flatMap((link) => tied(link.way ? 1 : BESIDE, link)),
@@ -118,7 +121,7 @@ export function coreOf(
     const ends = endsOf(tie, parts);
     return ends ? distance(...ends) : 0;
   };
-  const length = sum(tied(1, ...loop.loop, loop.coil).map(lengthOf));
+  const length = sum(tied(1, ...sides.flatMap((side) => [...side.loop, side.coil])).map(lengthOf));
   return { spots: new Map([...parts].map(([ref, { spot }]) => [ref, spot])), box, length };
 }
 

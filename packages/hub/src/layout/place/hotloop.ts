@@ -2,11 +2,20 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { sum } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import type { PlacementFacts } from "../checks.js";
 import { CONVERTER_INPUT, CONVERTER_OUTPUT } from "../classify/names.js";
 import { isCap, isCoil } from "../roles/parts.js";
-import { boostOutput, isSwitchPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
+import {
+  boostOutput,
+  isSwitchPin,
+  type NetTopology,
+  netsOf,
+  partIs,
+  pinsOfPart,
+  secondSwitchPin,
+} from "../roles/topology.js";
 import { farads, type PassiveRole } from "../roles.js";
 
 /** A stretch between two parts: from a pad of one to the nearest pad of the other, each by its number. */
@@ -29,6 +38,8 @@ export interface HotLoop {
   coil: Link;
   /** From the IC's ground to the capacitor's, where the loop runs through a diode instead. */
   ground?: Link;
+  /** Where both ends of the coil are switched: the loop at the output, and the way to the coil's other end. */
+  second?: Pick<HotLoop, "loop" | "coil">;
   /** The further capacitors at the input and at the output, the smallest first. */
   smoothing: Tied[];
   /** The linear regulators that its output feeds. */
@@ -58,6 +69,8 @@ export function hotLoopOf(
   const hot = roles.filter(({ role, anchor }) => role === "hot-loop" && anchor?.ref === ic);
   const diode = hot.find(({ ref }) => prefixOf(ref) === "D")?.ref;
   const inputs = hot.filter(({ ref }) => partIs(t, ref, isCap));
+  const other = secondSwitchPin(t, ic);
+  if (other) return loopsOnBothSides(t, ic, coil.ref, [node, other.net], inputs);
 
   const beyond = (ref: string) => netsOf(t, ref).find((net) => net !== node) ?? node;
   const rectified = diode !== undefined && !t.isGround(beyond(diode)) ? beyond(diode) : undefined;
@@ -65,24 +78,14 @@ export function hotLoopOf(
   const outputs = placed.filter(
     (ref) => partIs(t, ref, isCap) && netsOf(t, ref).some((net) => net === output) && netsOf(t, ref).some(t.isGround),
   );
-  const size = (ref: string) => farads(t.parts.get(ref)?.value ?? "") ?? 1;
+  const size = (ref: string) => sizeOf(t, ref);
   const caps = output === undefined ? inputs.map(({ ref }) => ref) : outputs;
   const [cap, ...larger] = caps.toSorted((a, b) => size(a) - size(b));
   if (cap === undefined) return null;
   const rail = netsOf(t, cap).find((net) => !t.isGround(net));
 
-  const padsOf = (ref: string, is: (net: string) => boolean) => {
-    const joined = pinsOfPart(t, ref).filter(({ net }) => is(net));
-    // An enable pin on the input takes no current, nor does one that is tied to ground.
-    const carrying = [
-      joined.filter(({ fn }) => CONVERTER_INPUT.test(fn)),
-      joined.filter(({ node }) => node.type !== "input"),
-    ].find(({ length }) => length > 0);
-    return { ref, pads: (carrying ?? joined).map(({ pin }) => pin) };
-  };
   const link = (from: string, to: string, is: (net: string) => boolean): Link => ({
-    from: padsOf(from, is),
-    to: padsOf(to, is),
+    ...linkOf(t, from, to, is),
     net: (diode !== undefined && netsOf(t, from).find((net) => is(net) && !t.isGround(net))) || null,
   });
   const isNode = (net: string) => net === node;
@@ -106,7 +109,7 @@ export function hotLoopOf(
   const tied = (ref: string, ...rail: Link[]): Tied => ({ ref, rail, ground: link(ic, ref, t.isGround) });
   const source = isBoost ? (diode ?? ic) : coil.ref;
   // Copper leads from the supply past the larger capacitors and the smallest one to the pin, and past no other pin.
-  const fed = (ref: string): Link => ({ ...link(ref, ic, isRail), or: padsOf(cap, isRail), net: rail ?? null });
+  const fed = (ref: string): Link => ({ ...link(ref, ic, isRail), or: padsOf(t, cap, isRail), net: rail ?? null });
   return {
     ic,
     // A buck converter's coil can stand behind the diode.
@@ -132,6 +135,59 @@ export function hotLoopOf(
   };
 }
 
+const sizeOf = (t: NetTopology, ref: string) => farads(t.parts.get(ref)?.value ?? "") ?? 1;
+
+/** Of a converter that steps up and down: its current is switched at the input and at the output. */
+function loopsOnBothSides(
+  t: NetTopology,
+  ic: string,
+  coil: string,
+  nodes: readonly [string, string],
+  hot: readonly PassiveRole[],
+): HotLoop | null {
+  const output = boostOutput(t, ic)?.net;
+  const capsOn = (isOutput: boolean) =>
+    hot
+      .flatMap(({ ref, net }) => (net !== null && (net === output) === isOutput ? { ref, net } : []))
+      .sort((a, b) => sizeOf(t, a.ref) - sizeOf(t, b.ref));
+  const [input, ...inputs] = capsOn(false);
+  const [out, ...outputs] = capsOn(true);
+  if (!input || !out) return null;
+  const linkTo = (ref: string, net: string): Link => ({ ...linkOf(t, ic, ref, (each) => each === net), way: net });
+  const toGround = (ref: string) => linkOf(t, ic, ref, t.isGround);
+  const loopThrough = ({ ref, net }: typeof input) => [toGround(ref), linkTo(ref, net)];
+  return {
+    ic,
+    refs: new Set([ic, input.ref, out.ref, coil]),
+    loop: loopThrough(input),
+    coil: linkTo(coil, nodes[0]),
+    second: { loop: loopThrough(out), coil: linkTo(coil, nodes[1]) },
+    smoothing: [...inputs, ...outputs].map(({ ref, net }) => ({
+      ref,
+      rail: [linkTo(ref, net)],
+      ground: toGround(ref),
+    })),
+    fed: [],
+  };
+}
+
+/** Between the pads of two parts that are on such a net. */
+const linkOf = (t: NetTopology, from: string, to: string, is: (net: string) => boolean): Link => ({
+  from: padsOf(t, from, is),
+  to: padsOf(t, to, is),
+  net: null,
+});
+
+function padsOf(t: NetTopology, ref: string, is: (net: string) => boolean) {
+  const joined = pinsOfPart(t, ref).filter(({ net }) => is(net));
+  // An enable pin on the input takes no current, nor does one that is tied to ground.
+  const carrying = [
+    joined.filter(({ fn }) => CONVERTER_INPUT.test(fn)),
+    joined.filter(({ node }) => node.type !== "input"),
+  ].find(({ length }) => length > 0);
+  return { ref, pads: (carrying ?? joined).map(({ pin }) => pin) };
+}
+
 /** Whether an IC makes another supply of a net, without a coil. */
 function isRegulatorOn(t: NetTopology, ref: string, net: string): boolean {
   const pins = isIc(ref) ? pinsOfPart(t, ref) : [];
@@ -142,20 +198,28 @@ function isRegulatorOn(t: NetTopology, ref: string, net: string): boolean {
   );
 }
 
-/** In mm, between the pads' centres. */
-export function lengthsOn(board: BoardFile, { loop, coil }: HotLoop): { loop: number; node: number } {
+/** In mm, between the pads' centres: of the hot loop and the way to the coil, twice where both its ends are switched. */
+function waysOn(board: BoardFile, hot: HotLoop): { loop: number; node: number }[] {
   const at = ({ ref, pads }: Link["from"]) =>
     board.footprint(ref)?.pads.flatMap((pad) => (pads.includes(pad.number) ? [pad.at] : [])) ?? [];
   const lengthOf = ({ from, to }: Link) => Math.min(...at(from).flatMap((a) => at(to).map((b) => distance(a, b))));
-  return { loop: loop.reduce((all, each) => all + lengthOf(each), 0), node: lengthOf(coil) };
+  return [hot, hot.second ?? []]
+    .flat()
+    .map(({ loop, coil }) => ({ loop: sum(loop.map(lengthOf)), node: lengthOf(coil) }));
 }
+
+/** All of a converter's, in mm. */
+export const lengthOn = (board: BoardFile, hot: HotLoop): number =>
+  sum(waysOn(board, hot).map(({ loop, node }) => loop + node));
 
 /** What to say of a region's converters; nothing of one while a part of it is not on the board. */
 export function hotLoopNotes(board: BoardFile, loops: readonly HotLoop[]): string[] {
   return loops.flatMap((each) => {
-    const { loop, node } = lengthsOn(board, each);
-    if (!Number.isFinite(loop + node)) return [];
-    const lengths = `loop ${loop.toFixed(1)} mm, SW ${node.toFixed(1)} mm.`;
+    const ways = waysOn(board, each);
+    if (!Number.isFinite(lengthOn(board, each))) return [];
+    const told = (of: (way: (typeof ways)[number]) => number) =>
+      `${ways.map((way) => of(way).toFixed(1)).join(" + ")} mm`;
+    const lengths = `loop ${told(({ loop }) => loop)}, SW ${told(({ node }) => node)}.`;
     return loops.length > 1 ? `${each.ic}: hot ${lengths}` : `Hot ${lengths}`;
   });
 }

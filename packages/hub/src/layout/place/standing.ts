@@ -17,7 +17,7 @@ import { netsOf } from "../roles/topology.js";
 import type { PinRef } from "../roles.js";
 import { extents, inTheWay } from "../slots.js";
 import { type Branch, lengthOf, shortestTree } from "../tree.js";
-import { type HotLoop, lengthsOn } from "./hotloop.js";
+import { type HotLoop, lengthOn } from "./hotloop.js";
 
 /** So many mm of line count a crossing, which makes one of them leave the layer, and a mm between a part and the pin that it serves. */
 const COUNTS = 5;
@@ -106,8 +106,8 @@ function figuresOf(board: BoardFile, { refs, facts, hotLoops, region }: Site): F
       return anchor && net && refs.includes(ref) && !isUnhurried(t, role) ? nearest([ref], net, anchor) : 0;
     }),
     ...hotLoops.map((each) => {
-      const { loop, node } = lengthsOn(board, each);
-      return Number.isFinite(loop + node) ? loop + node : 0;
+      const length = lengthOn(board, each);
+      return Number.isFinite(length) ? length : 0;
     }),
   ];
   return {

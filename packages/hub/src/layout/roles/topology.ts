@@ -42,6 +42,8 @@ const SUPPLY =
   /^(?:[AD]?VDD|IOVDD|VCC|P?VIN|VIO|VBAT|VREG|VBUS|V_?REF|VPP|V\+)|^IN_\w+$|^VS(?:\d*|[-+_]\w*)$|^(?:BATT?|V?SYS)\d*$/i;
 /** What older converters call it, such as the LM2596, and every linear regulator its output. */
 const PLAIN_OUTPUT = /^OUT(?:PUT)?$/i;
+/** What the TPS61200 and the TPS63000 call the ends of their coil. */
+const COIL_PIN = /^L\d?$/i;
 const NOT_SUPPLY = /^(?:EN|ENABLE|FB|ADJ|SHDN|UVLO|PG|PGOOD|NC)$/i;
 
 export function topology(
@@ -63,7 +65,7 @@ export function topology(
   const isGround = (net: string) => ground.has(net) || GROUND.test(ownName(net));
   const isSupplyPin = (pin: NetPin) =>
     !NOT_SUPPLY.test(pin.fn) &&
-    !SWITCH_PIN.test(pin.fn) &&
+    !isNamedSwitch({ pinsOf }, pin) &&
     (pin.node.type === "power_in" || SUPPLY.test(pin.fn) || isNamedInput({ pinsOf, isGround }, pin));
   const isFed = (ref: string) => isIc(ref) || isCard(parts.get(ref)!);
   const supplies = pins.filter((pin) => isFed(pin.ref) && !isGround(pin.net) && isSupplyPin(pin));
@@ -101,10 +103,18 @@ export const isSupply = (t: NetTopology, net: string): boolean => t.rails.has(ne
 export const linesOf = (t: NetTopology, ref: string): string[] =>
   netsOf(t, ref).filter((net) => !t.isGround(net) && !isSupply(t, net));
 
-/** Whether a converter switches its coil at a pin: by its name, or by the coil and the catch diode at a plain output. */
-export function isSwitchPin(t: NetTopology, { ref, fn, net }: NetPin): boolean {
-  if (!isIc(ref)) return false;
+/** Whether a pin is called as a converter's switch pin is. An L1 is one beside an input and an output: a radio has one for its oscillator. */
+function isNamedSwitch(t: Pick<NetTopology, "pinsOf">, { ref, fn }: PinRef): boolean {
   if (SWITCH_PIN.test(fn)) return true;
+  const own = COIL_PIN.test(fn) ? [...t.pinsOf.get(ref)!.values()] : [];
+  return [CONVERTER_INPUT, CONVERTER_OUTPUT].every((name) => own.some((pin) => name.test(pin.fn)));
+}
+
+/** Whether a converter switches its coil at a pin: by its name, or by the coil and the catch diode at a plain output. */
+export function isSwitchPin(t: NetTopology, pin: NetPin): boolean {
+  const { ref, fn, net } = pin;
+  if (!isIc(ref)) return false;
+  if (isNamedSwitch(t, pin)) return true;
   if (!PLAIN_OUTPUT.test(fn) || t.isGround(net)) return false;
   const parts = t.on(net).map((pin) => t.parts.get(pin.ref)!);
   const toGround = parts.filter((part) => netsOf(t, part.ref).some(t.isGround));
@@ -132,14 +142,23 @@ export function isInputPin(t: NetTopology, pin: NetPin): boolean {
   return isNamed(pin) || (pin.node.type === "power_in" && !pinsOfPart(t, pin.ref).some(isNamed));
 }
 
-/** The output of a boost converter that needs no diode: its coil hangs at its only input. */
+/** Where a converter that switches both ends of its coil, to step up and down, has the second one; none of any other. */
+export function secondSwitchPin(t: NetTopology, ic: string): NetPin | undefined {
+  const [first, ...others] = pinsOfPart(t, ic).filter((pin) => isSwitchPin(t, pin));
+  const coils = first ? t.on(first.net).filter(({ ref }) => partIs(t, ref, isCoil)) : [];
+  const behind = coils.flatMap(({ ref }) => netsOf(t, ref));
+  return others.find(({ net }) => net !== first!.net && behind.includes(net));
+}
+
+/** The output of a boost converter that needs no diode: its coil hangs at its only input, or is switched at both ends. */
 export function boostOutput(t: NetTopology, ic: string): NetPin | undefined {
   const pins = pinsOfPart(t, ic).filter(({ net }) => !t.isGround(net));
   const node = pins.find((pin) => isSwitchPin(t, pin))?.net;
   const coils = node === undefined ? [] : t.on(node).filter(({ ref }) => partIs(t, ref, isCoil));
   const behind = coils.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => net !== node);
   const inputs = pins.filter((pin) => pin.net !== node && isInputPin(t, pin));
-  if (inputs.length === 0 || !inputs.every(({ net }) => behind.includes(net))) return;
+  const isBoost = inputs.length > 0 && inputs.every(({ net }) => behind.includes(net));
+  if (!isBoost && !secondSwitchPin(t, ic)) return;
   return pins.find(({ fn, net }) => CONVERTER_OUTPUT.test(fn) && !behind.includes(net));
 }
 
