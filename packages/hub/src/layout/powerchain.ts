@@ -1,11 +1,27 @@
 // The way that power takes through a design: entry, protection, regulator, its coil, and the first of its loads.
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { sortedNames } from "@gavrovesk/protocol/lists";
-import { isInductor } from "./roles/parts.js";
-import { isNamedInput, isSupply, type NetTopology, netsOf, partIs, pinsOfPart } from "./roles/topology.js";
+import { sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { quantity } from "@gavrovesk/protocol/partvalue";
+import { CONVERTER_OUTPUT } from "./classify/names.js";
+import { isFuse, isInductor, isLed, isRes, isTvs } from "./roles/parts.js";
+import {
+  isControl,
+  isNamedInput,
+  isSupply,
+  isSwitchPin,
+  type NetPin,
+  type NetTopology,
+  netsOf,
+  partIs,
+  pinsOfPart,
+} from "./roles/topology.js";
 
 const PIN_OUT = /^(?:VOUT|OUT|SW|LX|VO|PH)\d*$/i;
+/** Behind which a charger has another input of its own. */
+const CHARGER_INPUT = /^VBUS$/i;
+/** More than so many Ω in the way of a supply would lose it. */
+const IN_LINE = 10;
 /** A way over more parts than this is not followed further. */
 const LONGEST_WAY = 5;
 const MOST_LOADS = 3;
@@ -27,25 +43,26 @@ export function powerWays(start: string, onwards: (net: string) => readonly Stre
   return ways;
 }
 
-/** The longest chain from a connector or battery through a regulator, the first of equal ones; empty without any. */
+/**
+ * The longest chain from a connector or battery through a regulator, the first of equal ones; empty without any. A connector on a
+ * supply that the board makes itself, as a programmer's is, brings none.
+ */
 export function powerChain(t: NetTopology): string[] {
   const parts = sortedNames(t.parts.keys());
-  const regulators = parts.filter((ref) => isRegulator(t, ref));
   const regulatorOn = new Map(
-    regulators.toReversed().flatMap((ref) => inputsOf(t, ref).map((net) => [net, ref] as const)),
+    parts
+      .toReversed()
+      .flatMap((ref) => (isRegulator(t, ref) ? inputsOf(t, ref).map((net) => [net, ref] as const) : [])),
   );
-  const isInLine = (ref: string) =>
-    /^(?:F|D|FB|L|R|Q)\d/.test(ref) || (isIc(ref) && !regulators.includes(ref) && liveNets(t, ref).length <= 4);
-  const inLine = new Set(parts.filter(isInLine));
-
-  const onwards = (net: string) =>
-    regulatorOn.has(net)
-      ? []
-      : refsOn(t, net, (ref) => inLine.has(ref)).flatMap((ref) => liveNets(t, ref).map((next) => ({ ref, net: next })));
+  const stretchesFrom = (net: string) =>
+    refsOn(t, net, () => true).flatMap((ref) => passedTo(t, ref, net).map((next): Stretch => ({ ref, net: next })));
+  // From outside, a diode alone leads into a supply that is made here as well.
+  const isWayIn = ({ ref, net }: Stretch) => prefixOf(ref) === "D" || !isMade(t, net);
+  const onwards = (net: string) => (regulatorOn.has(net) ? [] : stretchesFrom(net).filter(isWayIn));
 
   let best: string[] = [];
   for (const entry of parts.filter((ref) => /^(?:J|P|CN|BT)\d/.test(ref))) {
-    for (const start of liveNets(t, entry).filter((net) => isSupply(t, net))) {
+    for (const start of liveNets(t, entry).filter((net) => isSupply(t, net) && !isMade(t, net))) {
       for (const [net, way] of powerWays(start, onwards)) {
         const regulator = regulatorOn.get(net);
         if (regulator === undefined) continue;
@@ -55,6 +72,25 @@ export function powerChain(t: NetTopology): string[] {
     }
   }
   return best;
+}
+
+/** The nets to which a part passes the supply on from one of its own: none of a clamp, a lamp, a divider or a pull-up. */
+function passedTo(t: NetTopology, ref: string, from: string): string[] {
+  const part = t.parts.get(ref)!;
+  const pins = pinsOfPart(t, ref);
+  const entered = pins.filter(({ net }) => net === from);
+  const others = pins.filter(({ net }) => net !== from && !t.isGround(net));
+  const netsAt = (is: (pin: NetPin) => boolean) => unique(others.flatMap((pin) => (is(pin) ? pin.net : [])));
+  if (isTvs(part) || isLed(part)) return [];
+  if (isIc(ref)) return entered.some(({ node }) => node.type === "power_in") ? netsAt(isOutput) : [];
+  if (prefixOf(ref) === "Q") return entered.every(isControl) ? [] : netsAt((pin) => !isControl(pin));
+  if (prefixOf(ref) === "D") {
+    const isCathode = ({ fn }: NetPin) => /^(?:K|C|\+)\d*$/i.test(fn);
+    if (entered.some(isCathode)) return [];
+    return netsAt((pin) => isCathode(pin) || !pins.some(isCathode));
+  }
+  const isThrough = isFuse(part) || isInductor(part) || (isRes(part) && (quantity(part.value) ?? Infinity) <= IN_LINE);
+  return isThrough ? netsAt(() => true) : [];
 }
 
 /** The chain by twos, each part with one that it feeds. Its loads feed nothing, but for further regulators. */
@@ -67,10 +103,20 @@ export function powerFeeds(t: NetTopology): [from: string, to: string][] {
   });
 }
 
-const isRegulator = (t: NetTopology, ref: string): boolean =>
-  (isIc(ref) || prefixOf(ref) === "PS") && inputsOf(t, ref).length > 0 && netsAt(t, ref, PIN_OUT).length > 0;
+/** Whether an IC makes a supply, by itself or behind the coil or diode at its switch pin. */
+function isMade(t: NetTopology, net: string): boolean {
+  const pins = t.on(net);
+  const makers = [
+    ...pins.filter((pin) => isIc(pin.ref) && pin.node.type === "power_out"),
+    ...pins.filter(({ ref }) => isOutlet(t, ref)).flatMap(({ ref }) => switchPinsOf(t, ref)),
+  ];
+  return makers.some(({ ref }) => !inputsOf(t, ref).includes(net));
+}
 
-/** A regulator's coil, where it switches, and its loads. */
+const isRegulator = (t: NetTopology, ref: string): boolean =>
+  (isIc(ref) || prefixOf(ref) === "PS") && inputsOf(t, ref).length > 0 && outputsOf(t, ref).length > 0;
+
+/** A regulator's coil or diode, where it switches, and its loads. */
 function behind(t: NetTopology, regulator: string): string[] {
   const loadsOn = (net: string) =>
     sortedNames(
@@ -78,21 +124,32 @@ function behind(t: NetTopology, regulator: string): string[] {
         .filter(({ ref, pin }) => isIc(ref) && ref !== regulator && t.pinsOf.get(ref)!.get(pin)!.net === net)
         .map(({ ref }) => ref),
     ).slice(0, MOST_LOADS);
-  const outputs = netsAt(t, regulator, PIN_OUT);
-  const direct = outputs.find((net) => t.rails.has(net));
-  if (direct !== undefined) return loadsOn(direct);
-  const [coil] = t.isGround(outputs[0]!) ? [] : refsOn(t, outputs[0]!, (ref) => partIs(t, ref, isInductor));
-  const rail = coil && liveNets(t, coil).find((net) => t.rails.has(net));
-  return coil && rail ? [coil, ...loadsOn(rail)] : [];
+  const inputs = inputsOf(t, regulator);
+  const outputs = outputsOf(t, regulator);
+  for (const outlet of outputs.flatMap((net) => refsOn(t, net, (ref) => isOutlet(t, ref)))) {
+    const rail = liveNets(t, outlet).find((net) => t.rails.has(net) && !outputs.includes(net) && !inputs.includes(net));
+    if (rail !== undefined) return [outlet, ...loadsOn(rail)];
+  }
+  // A charger feeds its battery, too.
+  return outputs.map(loadsOn).find((loads) => loads.length > 0) ?? [];
 }
 
-const liveNets = (t: NetTopology, ref: string) => [...new Set(netsOf(t, ref))].filter((net) => !t.isGround(net));
+const isOutlet = (t: NetTopology, ref: string) => prefixOf(ref) === "D" || partIs(t, ref, isInductor);
+
+const switchPinsOf = (t: NetTopology, ref: string): NetPin[] =>
+  liveNets(t, ref).flatMap((net) => t.on(net).filter((pin) => isSwitchPin(t, pin)));
+
+const liveNets = (t: NetTopology, ref: string) => unique(netsOf(t, ref)).filter((net) => !t.isGround(net));
 
 const inputsOf = (t: NetTopology, ref: string) =>
-  pinsOfPart(t, ref).flatMap((pin) => (isNamedInput(t, pin) ? pin.net : []));
+  pinsOfPart(t, ref).flatMap((pin) => (isNamedInput(t, pin) || CHARGER_INPUT.test(pin.fn) ? pin.net : []));
 
-const netsAt = (t: NetTopology, ref: string, name: RegExp) =>
-  pinsOfPart(t, ref).flatMap(({ fn, net }) => (name.test(fn) ? net : []));
+/** A converter may also measure its output, at an input that is called so. */
+const isOutput = ({ fn, node }: NetPin) =>
+  node.type === "power_out" || (node.type !== "input" && (PIN_OUT.test(fn) || CONVERTER_OUTPUT.test(fn)));
+
+const outputsOf = (t: NetTopology, ref: string) =>
+  pinsOfPart(t, ref).flatMap((pin) => (isOutput(pin) && !t.isGround(pin.net) ? pin.net : []));
 
 const refsOn = (t: NetTopology, net: string, is: (ref: string) => boolean) =>
   sortedNames(t.on(net).flatMap(({ ref }) => (is(ref) ? ref : [])));

@@ -177,6 +177,24 @@ describe("what parts are for", () => {
     expect(anchorCandidates(t, roles).map(({ ref }) => ref)).toEqual(["F1", "L1", "U1", "U2", "U3", "Y1"]);
   });
 
+  it("leads the power chain past clamps and sensing resistors, and from no connector that takes a supply made here", () => {
+    const nets = {
+      "/BAT": "J2.1 F1.1",
+      "/FUSED": "F1.2 Q1.2:D",
+      "+24V": "Q1.3:S U1.1:VIN:power_in U3.1:Vbb:power_in D2.1:K R2.1",
+      "/GATE": "Q1.1:G D2.2:A R1.1",
+      "/SW": "U1.2:SW:power_out L1.1",
+      "+3V3": "L1.2 J1.1 U1.3:VOUT:input U2.1:VDD:power_in D1.2:K",
+      "/SENSE": "D1.3:COM R3.1 U2.2:PA0",
+      "/IS": "R3.2 U3.2:IS:output",
+      "/LOAD": "U3.3:OUT:power_out J3.1",
+      "/LED+": "R2.2 J4.1",
+      GND: "J1.2 J2.2 J3.2 D1.1:A R1.2 U1.4:GND U2.3:VSS U3.4:GND",
+    };
+    const values = { R2: { value: "0R1" }, R3: { value: "10k" } };
+    expect(powerChain(modelsOf(netlistOf(nets, values)).t)).toEqual(["J2", "F1", "Q1", "U1", "L1", "U2"]);
+  });
+
   it("gives an input capacitor to the converter that it is drawn beside, whatever the input is called", () => {
     const { t } = modelsOf(
       netlistOf({

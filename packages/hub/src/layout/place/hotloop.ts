@@ -70,7 +70,7 @@ export function hotLoopOf(
   const diode = hot.find(({ ref }) => prefixOf(ref) === "D")?.ref;
   const inputs = hot.filter(({ ref }) => partIs(t, ref, isCap));
   const other = secondSwitchPin(t, ic);
-  if (other) return loopsOnBothSides(t, ic, coil.ref, [node, other.net], inputs);
+  if (other) return loopsOnBothSides({ t, roles }, ic, coil.ref, [node, other.net]);
 
   const beyond = (ref: string) => netsOf(t, ref).find((net) => net !== node) ?? node;
   const rectified = diode !== undefined && !t.isGround(beyond(diode)) ? beyond(diode) : undefined;
@@ -139,17 +139,23 @@ const sizeOf = (t: NetTopology, ref: string) => farads(t.parts.get(ref)?.value ?
 
 /** Of a converter that steps up and down: its current is switched at the input and at the output. */
 function loopsOnBothSides(
-  t: NetTopology,
+  { t, roles }: Pick<PlacementFacts, "t" | "roles">,
   ic: string,
   coil: string,
   nodes: readonly [string, string],
-  hot: readonly PassiveRole[],
 ): HotLoop | null {
   const output = boostOutput(t, ic)?.net;
-  const capsOn = (isOutput: boolean) =>
-    hot
-      .flatMap(({ ref, net }) => (net !== null && (net === output) === isOutput ? { ref, net } : []))
-      .sort((a, b) => sizeOf(t, a.ref) - sizeOf(t, b.ref));
+  const capsOn = (isOutput: boolean) => {
+    const playing = (...wanted: PassiveRole["role"][]) =>
+      roles.flatMap(({ ref, role, anchor, net }) =>
+        wanted.includes(role) && anchor?.ref === ic && partIs(t, ref, isCap) && net && (net === output) === isOutput
+          ? { ref, net }
+          : [],
+      );
+    const hot = playing("hot-loop");
+    // The plan may call one that is there for the loop something else.
+    return (hot.length > 0 ? hot : playing("bulk", "decoupling")).sort((a, b) => sizeOf(t, a.ref) - sizeOf(t, b.ref));
+  };
   const [input, ...inputs] = capsOn(false);
   const [out, ...outputs] = capsOn(true);
   if (!input || !out) return null;
