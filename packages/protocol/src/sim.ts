@@ -54,8 +54,10 @@ export interface Placed {
   footprint?: string | null;
 }
 
+/** A socket's value often says what is plugged in. */
 export const isAntennaPart = ({ ref, value, footprint }: Placed): boolean =>
-  /^(AE|ANT|E)\d/i.test(ref) || /antenna/i.test(`${footprint} ${value}`);
+  !/^Connector/.test(footprint ?? "") &&
+  (/^(AE|ANT|E)\d/i.test(ref) || /antenna/i.test(`${footprint} ${value}`));
 
 export type RfStatus = "ok" | "note" | "warning";
 

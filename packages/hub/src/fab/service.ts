@@ -3,6 +3,7 @@
 
 import { usedDistributor } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type {
   FabFinding,
@@ -66,7 +67,17 @@ export interface Sourcing {
   distributor: string | null;
   /** Whether the part is bought by that distributor's number alone; an MPN is a source for all others. */
   needsIt(ref: string): boolean;
+  /** False for bare copper and all else that the board keeps out of the BOM, such as test pads. */
+  isBought(ref: string): boolean;
 }
+
+/** A part without a place in the placement files may still be bought, to be mounted by hand. */
+const UNBOUGHT: readonly (LeftOffReason | undefined)[] = [
+  "excluded from the BOM",
+  "excluded from BOM and placement",
+  "board only",
+  "no solder paste on its pads",
+];
 
 type AskedPanel = OrderFilesRequest["panel"];
 
@@ -89,20 +100,22 @@ export class FabOutputs {
   async sourcing(projectId: string): Promise<Sourcing> {
     const { root } = await this.#host.design(projectId);
     const saved = await readProfile(root);
+    // A schematic may have no board yet.
+    const board = await this.#host.panels.board(projectId).catch(() => null);
+    const keptOut = board?.allParts.filter(({ out }) => out) ?? [];
+    const unbought = new Set(keptOut.flatMap(({ ref, out }) => (UNBOUGHT.includes(out) ? ref : [])));
+    const isBought = (ref: string) => !unbought.has(ref);
     if (!saved) {
-      const { parts } = await this.#host.panels.board(projectId);
-      return { distributor: usedDistributor(parts.map(({ fields }) => fields)), needsIt: () => false };
+      const distributor = usedDistributor((board?.parts ?? []).map(({ fields }) => fields));
+      return { distributor, needsIt: () => false, isBought };
     }
     const fab = fabOf(saved.fab);
     if (fab.sourcing.by !== "distributor" || saved.assembly.type === "none") {
-      return { distributor: null, needsIt: () => false };
+      return { distributor: null, needsIt: () => false, isBought };
     }
     const { leaveOff } = (await readFabSettings(root, fab)).outputs;
-    // A schematic may have no board yet.
-    const board = await this.#host.panels.board(projectId).catch(() => null);
-    const keptOut = board?.allParts.flatMap(({ ref, out }) => (out ? ref : [])) ?? [];
-    const others = new Set([...tidyRefs(leaveOff), ...keptOut]);
-    return { distributor: fab.sourcing.distributor, needsIt: (ref) => !others.has(ref) };
+    const others = new Set([...tidyRefs(leaveOff), ...keptOut.map(({ ref }) => ref)]);
+    return { distributor: fab.sourcing.distributor, needsIt: (ref) => !others.has(ref), isBought };
   }
 
   async settings(projectId: string): Promise<FabSettings> {

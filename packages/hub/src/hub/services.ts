@@ -63,8 +63,11 @@ export const antennaNets = (hub: Hub, projectId: string): Promise<string[]> =>
     .then((setups) => setups.flatMap(({ kind, net }) => (kind === "antenna" && net ? net : [])))
     .catch(() => []);
 
-/** Whether a part can be bought: `has` tells of "MPN" and of distributors whether it has their number. */
-export type IsSourced = (ref: string, has: (number: string) => boolean) => boolean;
+/**
+ * Whether a part can be bought: `has` tells of "MPN" and of distributors whether it has their number. Null where there is
+ * nothing to buy.
+ */
+export type IsSourced = (ref: string, has: (number: string) => boolean) => boolean | null;
 
 /** As the project's fab buys; by MPN where that can't be told. */
 export async function sourcing(hub: Hub, projectId: string): Promise<IsSourced> {
@@ -72,7 +75,10 @@ export async function sourcing(hub: Hub, projectId: string): Promise<IsSourced> 
     .fab()
     .then((fab) => fab.sourcing(projectId))
     .catch(() => null);
-  return (ref, has) => (found?.distributor && has(found.distributor)) || (!found?.needsIt(ref) && has("MPN"));
+  return (ref, has) =>
+    found?.isBought(ref) === false
+      ? null
+      : (found?.distributor && has(found.distributor)) || (!found?.needsIt(ref) && has("MPN"));
 }
 
 /** The library index; null in a hub that keeps none or can't open it: edits and checks can do without. */

@@ -275,11 +275,11 @@ describe("the settings files", () => {
   it("a part on the leave-off list lacks no number", async () => {
     const { hub, projectId, root } = await stage({ watch: false });
     const ask = (method: string, patch?: object) => handlers(hub).get(method)!({ projectId, patch }, {});
-    const parts = ["R1", "R2"].map(
-      (ref) => `(footprint "L:R" (layer "F.Cu") (at 0 0) (attr through_hole) (property "Reference" "${ref}"))`,
-    );
+    const part = (ref: string, kept = "") =>
+      `(footprint "L:R" (layer "F.Cu") (at 0 0) (attr through_hole${kept}) (property "Reference" "${ref}"))`;
+    const parts = `${part("R1")} ${part("R2")} ${part("TP1", " exclude_from_pos_files exclude_from_bom")}`;
     const layers = '(layers (0 "F.Cu" signal) (2 "B.Cu" signal))';
-    writeFileSync(join(root, "amp.kicad_pcb"), `(kicad_pcb (version 20260206) ${layers} ${parts.join(" ")})`);
+    writeFileSync(join(root, "amp.kicad_pcb"), `(kicad_pcb (version 20260206) ${layers} ${parts})`);
     await ask("fab.setProfile", { fab: "jlcpcb", assembly: { type: "standard" } });
     await ask("fab.set", { leaveOff: ["R1"] });
     const { findings } = (await ask("fab.profile")) as ProfileStatus;
@@ -296,6 +296,7 @@ describe("the settings files", () => {
     expect(await sourced()).toEqual(["R1", "R1 R2", ""]);
     await ask("fab.setProfile", { assembly: { type: "none" } });
     expect(await sourced()).toEqual(["R1 R2", "", ""]);
+    expect((await sourcing(hub, projectId))("TP1", () => false)).toBeNull();
   });
 
   it("a layout plan that can't be read is no plan without impedances", async () => {

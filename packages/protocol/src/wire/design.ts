@@ -86,5 +86,8 @@ export type RestoreResult =
     }
   | { ok: false; openInKicad: readonly string[] };
 
-/** `sourced`: it has the number by which the profile's fab buys it; of what no fab buys, a manufacturer's will do. */
-export type SourcedBomRow = BomRow & { sourced: boolean };
+/**
+ * `sourced`: it has the number by which the profile's fab buys it; of what no fab buys, a manufacturer's will do. Null where
+ * there is nothing to buy.
+ */
+export type SourcedBomRow = BomRow & { sourced: boolean | null };

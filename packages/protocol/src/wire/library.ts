@@ -135,8 +135,8 @@ export interface PartHealth {
   /** "unknown": the footprint was not found in its library, or KiCad's own models are not installed. */
   model: "ok" | "missing" | "none" | "unknown";
   datasheet: boolean;
-  /** It has a maker's part number, or a number at the fab's distributor. */
-  sourced: boolean;
+  /** It has a maker's part number, or a number at the fab's distributor; null where there is nothing to buy. */
+  sourced: boolean | null;
 }
 
 export interface PartInspection {

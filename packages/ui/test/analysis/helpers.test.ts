@@ -279,12 +279,16 @@ test("the RF tool follows the newest antenna, else the board's only one", () => 
     { antenna: "/ANT", at: 2 },
     { antenna: "gone", at: 3 },
   ];
-  const two = { ...design, parts: [...design.parts, { ref: "J1", value: "Antenna" }] };
-  expect([rfSubject(results, [], design), rfSubject([], [], design), rfSubject([], [], two)]).toEqual([
+  const withJ1 = (footprint?: string) => {
+    const parts = [...design.parts, { ref: "J1", value: "Antenna", ...(footprint && { footprint }) }];
+    return rfSubject([], [], { ...design, parts });
+  };
+  expect([rfSubject(results, [], design), rfSubject([], [], design), withJ1()]).toEqual([
     { net: "/ANT" },
     { footprint: "AE1" },
     null,
   ]);
+  expect(withJ1("Connector_Coaxial:SMA_Molex_73251-1153_EdgeMount_Horizontal")).toEqual({ footprint: "AE1" });
 });
 
 test.each<[unknown, unknown]>([

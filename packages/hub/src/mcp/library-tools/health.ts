@@ -39,7 +39,7 @@ export const partsHealth = tool(
         FOOTPRINT[footprint],
         MODEL[model],
         datasheet ? "yes" : "no",
-        sourced ? "yes" : "no",
+        sourced === null ? "nothing to buy" : sourced ? "yes" : "no",
       ]);
     const head = ["Ref", "Value", "Symbol", "Footprint", "3D model", "Datasheet", "Source"];
     const unseen = health.filter(({ footprint, model }) => footprint === "ok" && model === "unknown").length;
@@ -50,4 +50,8 @@ export const partsHealth = tool(
 );
 
 const hasGap = ({ symbol, footprint, model, datasheet, sourced }: PartHealth): boolean =>
-  symbol !== "library" || footprint !== "ok" || model === "missing" || !datasheet || !sourced;
+  symbol !== "library" ||
+  footprint !== "ok" ||
+  model === "missing" ||
+  (!datasheet && sourced !== null) ||
+  sourced === false;

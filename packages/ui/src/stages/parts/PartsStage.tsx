@@ -27,7 +27,7 @@ import "./parts.css";
 
 const FILTERS = [
   { value: "all", label: "All", passes: () => true },
-  { value: "unsourced", label: "Not sourced", passes: ({ sourced, dnp }: Line) => !sourced && !dnp },
+  { value: "unsourced", label: "Not sourced", passes: ({ sourced, dnp }: Line) => sourced === false && !dnp },
   {
     value: "gaps",
     label: "Library gaps",
@@ -73,7 +73,7 @@ export function PartsStage(props: PartsStageProps) {
     const attached = lines.filter(({ key }) => keys.includes(key));
     props.onSelect(attached.map((line) => ({ key: line.key, label: bomLineLabel(line), refs: line.refs })));
   };
-  const unsourced = lines.filter(({ key, sourced, dnp }) => selected.includes(key) && !sourced && !dnp);
+  const unsourced = lines.filter(({ key, sourced, dnp }) => selected.includes(key) && sourced === false && !dnp);
   const find = unsourced.some(({ mpn }) => mpn === "") ? FIND_MPNS : FIND_NUMBERS;
   // What is selected stays so when its line reads otherwise, and goes with its parts.
   const seen = useRef(lines);

@@ -26,7 +26,7 @@ export function bomGroups(rows: readonly SourcedBomRow[]): BomGroup[] {
     if (group) {
       group.refs.push(ref);
       // The fab buys those of like parts that aren't left off.
-      group.sourced &&= sourced;
+      if (group.sourced !== false && sourced !== null) group.sourced = sourced;
     } else groups.set(key, { key, refs: [ref], value, footprint, mpn, dnp, suppliers, sourced });
   }
   return [...groups.values()];

@@ -99,7 +99,7 @@ interface BomRowProps {
 function BomRow({ line, on, inspected, inReach, onReach, onToggle, onOpen }: BomRowProps) {
   const { key, refs, value, footprint, mpn, dnp, sourced, health } = line;
   const suppliers = Object.entries(line.suppliers).map((supplier) => supplier.join(" "));
-  const missing = suppliers.length === 0 && !dnp && !sourced;
+  const missing = suppliers.length === 0 && !dnp && sourced === false;
   return (
     <tr
       className={classes(dnp && "dnp", (on || inspected) && "on")}

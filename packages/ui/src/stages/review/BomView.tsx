@@ -2,6 +2,7 @@
 
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import { plural } from "@gavrovesk/protocol/text";
+import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import { useMemo } from "react";
 import { classes } from "../../kit.js";
 import { type BomChange, bomDiff, groupBom } from "../../lib/bom.js";
@@ -10,17 +11,19 @@ import { libName } from "../../lib/text.js";
 const DIFF_TONES = { added: "ok", changed: "warn", removed: "danger" } as const;
 const DIFF_WORDS = { added: "Added · ", changed: "", removed: "Removed · " } as const;
 
-export function BomView({ rows, base }: { rows: readonly BomRow[]; base: readonly BomRow[] | null }) {
-  const lines = useMemo(() => groupBom(rows), [rows]);
+export function BomView({ rows, base }: { rows: readonly SourcedBomRow[]; base: readonly BomRow[] | null }) {
+  const bought = useMemo(() => rows.filter(({ sourced }) => sourced !== null), [rows]);
+  const lines = useMemo(() => groupBom(bought), [bought]);
   const changes = useMemo(() => (base ? bomDiff(base, rows) : []), [base, rows]);
-  const fitted = rows.filter((row) => !row.dnp);
+  const fitted = bought.filter((row) => !row.dnp);
   const unnumbered = fitted.filter((row) => !row.mpn).length;
   return (
     <>
       <div className="filter-bar bom-counts small muted">
         <span>{plural(lines.length, "line")}</span>
         <span>{plural(fitted.length, "part")} fitted</span>
-        {fitted.length < rows.length && <span>{rows.length - fitted.length} DNP</span>}
+        {fitted.length < bought.length && <span>{bought.length - fitted.length} DNP</span>}
+        {bought.length < rows.length && <span>{rows.length - bought.length} with nothing to buy</span>}
         {unnumbered > 0 && <span className="warn">{unnumbered} missing MPN</span>}
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: nothing in it takes the focus, and the keyboard must scroll it */}

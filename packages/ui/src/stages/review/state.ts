@@ -2,13 +2,14 @@
 
 import type { BomRow, CheckRun, CheckRuns } from "@gavrovesk/protocol/kicad/reports";
 import type { Point } from "@gavrovesk/protocol/point";
+import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 
 export interface ReviewState {
   section: "checks" | "bom" | "comments";
   checks: Record<keyof CheckRuns, KnownRun | null>;
   /** The person ran the checks here: from then on the layout rules follow each change of the design. */
   live: boolean;
-  bom: readonly BomRow[] | null;
+  bom: readonly SourcedBomRow[] | null;
   /** The sheets' version when the bill of materials was asked for. */
   bomOf: string;
   /** As the open chat found it. */
