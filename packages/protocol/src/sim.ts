@@ -56,8 +56,7 @@ export interface Placed {
 
 /** A socket's value often says what is plugged in. */
 export const isAntennaPart = ({ ref, value, footprint }: Placed): boolean =>
-  !/^Connector/.test(footprint ?? "") &&
-  (/^(AE|ANT|E)\d/i.test(ref) || /antenna/i.test(`${footprint} ${value}`));
+  !/^Connector/.test(footprint ?? "") && (/^(AE|ANT|E)\d/i.test(ref) || /antenna/i.test(`${footprint} ${value}`));
 
 export type RfStatus = "ok" | "note" | "warning";
 

@@ -547,7 +547,10 @@ class Operations {
     const { ops, notes } = await syncOps(board, job.netlist, (id) => hub.footprint(id));
     edited.warnings.push(...notes);
     if (ops.length === 0) {
-      edited.summary.push("sync: the board is in step with the schematic.");
+      const isInStep = notes.length === 0;
+      edited.summary.push(
+        `sync: ${isInStep ? "the board is in step with the schematic" : "nothing that sync itself can do"}.`,
+      );
       return;
     }
     const done = editBoard(board, ops, this.#project);

@@ -166,7 +166,7 @@ function controlledLines(form: Form, { controlled, profile: { profile, board } }
       "; ",
     ),
     source: "layout plan; board stackup",
-    short: targets.map(({ name }) => name).join(", "),
+    short: joined([targets.map(({ name }) => name).join(", "), !profile.impedance && "not ordered"], "; "),
   });
 }
 
