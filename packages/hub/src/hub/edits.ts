@@ -13,6 +13,7 @@ import type { Hub } from "../hub.js";
 import { majorOf, NO_KICAD_CLI } from "../kicad/register.js";
 import type { LayoutRecord } from "../layout/model.js";
 import type { LayoutFacts } from "../layout/walk.js";
+import { within } from "../within.js";
 import { logFailure, requireThread } from "./core.js";
 import { draftFolder } from "./drafts/folder.js";
 import { stagedRefs } from "./drafts/meta.js";
@@ -28,6 +29,9 @@ import type { Kept, PcbOutcome, SchEdit, SchOutcome } from "./types.js";
 
 export { createProject } from "./edits/project.js";
 export { fits, routable } from "./edits/questions.js";
+
+/** How long an edit of a schematic waits for figures of its board: KiCad checks a large one for a minute. */
+const COUNT_MS = 10_000;
 
 const unkept = <Outcome>(outcome: Outcome): Kept<Outcome> => ({ outcome, kept: null });
 
@@ -67,7 +71,7 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   const before = threadId === null ? null : await knownCounts(hub, projectId, at);
   const count = async (written: readonly string[]) => {
     if (threadId !== null && design.pcb !== null && written.includes(design.pcb))
-      await countBoard(hub, projectId, threadId, before, at);
+      await within(countBoard(hub, projectId, threadId, before, at), COUNT_MS);
   };
   if (draft && threadId !== null) {
     const outcome = await pipelines.editSchematic({ ...input, root: draft.root, openInKicad: [] });

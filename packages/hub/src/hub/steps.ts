@@ -9,7 +9,14 @@ import type { BoardCheckCounts, OthersFile } from "@gavrovesk/protocol/events";
 import { type Design, fullListsText } from "@gavrovesk/protocol/kicad/reports";
 import { veskToolName } from "@gavrovesk/protocol/progress";
 import { CHANGED_OUTSIDE, HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
-import { entryOf, type ProjectState, type Step, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
+import {
+  type DesignTurnCounts,
+  entryOf,
+  type ProjectState,
+  type Step,
+  type ThreadItemOf,
+  type ThreadState,
+} from "@gavrovesk/protocol/state";
 import { joined, messageOf } from "@gavrovesk/protocol/text";
 import { boardCounts } from "../design/counts.js";
 import { isDesignFile } from "../design/gate.js";
@@ -404,12 +411,20 @@ export async function countBoard(
 ): Promise<BoardCheckCounts | null> {
   // The reply's last figure is an earlier board's, and may stay its last.
   hub.commit({ type: "BoardChecked", threadId, counts: null });
+  const turn = countedTurn(hub, threadId);
   const now = await boardChecks(hub, projectId, root);
-  if (!now) return null;
+  // Where nobody waited for it, the board may have changed since, and the reply have ended.
+  if (!now || hub.closed || countedTurn(hub, threadId) !== turn) return null;
   const since = before ?? now;
   const counts: BoardCheckCounts = { drc: [since.drc[1], now.drc[1]], open: [since.open[1], now.open[1]] };
   hub.commit({ type: "BoardChecked", threadId, counts });
   return counts;
+}
+
+/** What is counted for a chat's running reply: another object with each change. */
+function countedTurn(hub: Hub, threadId: string): DesignTurnCounts | undefined {
+  const thread = entryOf(hub.state.threads, threadId);
+  return thread && entryOf(thread.designTurns, thread.runningTurn ?? "");
 }
 
 /**

@@ -1,7 +1,7 @@
 // Parts and nets, as KiCad's netlist of the design has them.
 
 import { lastSegment, netKind } from "@gavrovesk/protocol/kicad/nets";
-import type { NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import type { NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
 import { z } from "zod";
@@ -116,11 +116,14 @@ export const partsFind = tool(
   async (chat, { query = "", limit = ROWS }) => {
     const { parts } = await netlist(chat);
     const wanted = query.trim().toLowerCase();
+    const place = ({ ref, value, footprint, fields }: NetlistPart) =>
+      [ref, value, footprint, ...Object.values(fields)].findIndex((word) => word.toLowerCase().includes(wanted));
+    // What a part is called says more than a link to its datasheet.
     const hits = parts
-      .filter(({ ref, value, footprint, fields }) =>
-        [ref, value, footprint, ...Object.values(fields)].some((word) => word.toLowerCase().includes(wanted)),
-      )
-      .sort((a, b) => naturalOrder(a.ref, b.ref));
+      .map((part) => ({ part, at: place(part) }))
+      .filter(({ at }) => at >= 0)
+      .sort((a, b) => Math.min(a.at, 2) - Math.min(b.at, 2) || naturalOrder(a.part.ref, b.part.ref))
+      .map(({ part }) => part);
     if (hits.length === 0) return text(wanted ? `No parts match “${query.trim()}”.` : "No parts in this design.");
     return text(listing("part", hits, limit, ["Ref", "Value", "Footprint", "Part number", "Sheet"], partLine));
   },
