@@ -5,13 +5,16 @@ import { boardOutline, polygonArea } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { allZones, zones } from "@gavrovesk/kicad/zones";
+import type { Box } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import type { Fab } from "../fab/registry.js";
 import { outlineJoints } from "./edges.js";
+import { overlaps } from "./floorplan/boxes.js";
 import type { ClassRow, LayerPlan } from "./model.js";
 import { rule } from "./rules.js";
+import { padExtent } from "./slots.js";
 
 export interface BoardStack {
   copper: number;
@@ -128,13 +131,11 @@ const FINE_PITCH = 0.500001;
 
 export function density(board: BoardFile): PadDensity {
   const footprints = board.footprints();
-  const numbered = ({ pads }: FootprintInfo) =>
-    pads.filter(({ type, number }) => type !== "np_thru_hole" && number !== "");
-  const pads = sum(footprints.map((footprint) => numbered(footprint).length));
+  const pads = sum(footprints.map((footprint) => wholePads(footprint).length));
   const finePitch: string[] = [];
   let bgaRows = 0;
   for (const footprint of footprints) {
-    const smd = numbered(footprint).filter(({ type }) => type === "smd");
+    const smd = wholePads(footprint).filter(({ type }) => type === "smd");
     const pitch = smd.length >= FINE_PADS ? pitchOf(smd) : Number.POSITIVE_INFINITY;
     if (pitch <= FINE_PITCH) finePitch.push(`${footprint.reference} (${round2(pitch)} mm, ${smd.length} pads)`);
     if (/BGA/i.test(footprint.libId))
@@ -143,6 +144,18 @@ export function density(board: BoardFile): PadDensity {
   const area = outlineArea(board);
   const areaCm2 = area === null ? null : round2(area / 100);
   return { pads, areaCm2, perCm2: areaCm2 ? round2(pads / areaCm2) : null, finePitch, bgaRows };
+}
+
+/** A footprint's pads, each of which may be drawn as several: an exposed pad has its thermal vias in it, and pieces for the paste. */
+function wholePads({ pads }: FootprintInfo): PadInfo[] {
+  const whole: { pad: PadInfo; box: Box }[] = [];
+  const area = ({ size: [width, height] }: PadInfo) => width * height;
+  for (const pad of pads.toSorted((a, b) => area(b) - area(a))) {
+    const box = padExtent(pad);
+    const isPiece = whole.some((other) => other.pad.number === pad.number && overlaps(other.box, box, 0));
+    if (pad.type !== "np_thru_hole" && pad.number !== "" && !isPiece) whole.push({ pad, box });
+  }
+  return whole.map(({ pad }) => pad);
 }
 
 /** Pads that lie on top of each other are one. */

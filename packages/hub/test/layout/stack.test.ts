@@ -37,6 +37,16 @@ it("counts pads, fills and tracks", () => {
     '(arc (start 0 0) (mid 1 3) (end 3 4) (layer "F.Cu"))',
   );
   expect(density(board)).toEqual({ pads: 36, areaCm2: 2, perCm2: 18, finePitch: ["U1 (0.5 mm, 36 pads)"], bgaRows: 3 });
+  // A small converter's exposed pad has vias and pieces for the paste.
+  const pins = Array.from({ length: 10 }, (_, i) => `(pad "${i}" smd rect (at ${i / 2} 3) (size 0.3 0.8))`);
+  const pieces = Array.from({ length: 20 }, (_, i) => `(pad "10" smd rect (at ${1 + i / 10} 0) (size 0.1 0.1))`);
+  const exposed = [
+    ...pieces,
+    '(pad "10" thru_hole circle (at 2 0) (size 0.5 0.5))',
+    '(pad "10" smd rect (at 2 0) (size 3 2))',
+  ];
+  const small = boardOf(`(footprint "x:son" (property "Reference" "U1") ${[...pins, ...exposed].join(" ")})`);
+  expect(density(small)).toMatchObject({ pads: 11, finePitch: [] });
   expect(layerUse(board).filter(({ layer }) => !layer.startsWith("In"))).toEqual([
     { layer: "F.Cu", fills: new Map(), tracks: 5 },
     { layer: "B.Cu", fills: new Map([["GND", 16]]), tracks: 0 },
