@@ -453,13 +453,13 @@ export class SimService {
   async unrun(projectId: string): Promise<UnrunAnalysis[]> {
     const { benches, rf, thermal } = (await this.read(projectId)).doc;
     const unrun = benches.filter(({ id }) => !this.lastRun(projectId, id));
-    // Sources of the schematic drive a bench, too. Where it can't be read, nothing does.
+    // Sources of the schematic drive a bench, too. Where it can't be read, a bench counts as one that can run.
     const health = unrun.every(hasSource) ? null : await this.health(projectId).catch(() => null);
     const solved = thermal.length > 0 ? await (await this.#host.thermal()).results(projectId) : null;
     const cases = thermal.filter(({ id, bench, power }) => !solved?.has(id) && (bench !== null || power.length > 0));
     return [
       ...unrun
-        .filter((bench) => hasSource(bench) || (health && benchCanRun(bench, health)))
+        .filter((bench) => benchCanRun(bench, health))
         .map(({ id, name }) => ({ kind: "bench" as const, setupId: id, name })),
       ...(await this.rf.unrun(projectId, { rf })),
       ...cases.map(({ id, name }) => ({ kind: "thermal" as const, setupId: id, name })),

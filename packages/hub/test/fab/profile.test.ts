@@ -323,14 +323,15 @@ describe("the settings files", () => {
     const band = { name: "ISM", start: 2.4e9, stop: 2.4835e9 };
     const ops = [
       { op: "add", rf: { name: "BLE", kind: "antenna", footprint: "AE1", bands: [band] } },
-      // Nobody has set these up so that they could run.
+      // A source of the schematic's may drive it, which can't be read here.
       { op: "add", bench: { name: "Bench 1", probes: ["V(ANT)"], analysis: { kind: "op" } } },
+      // Nobody has set this up so that it could run.
       { op: "add", rf: { name: "Feed 2", kind: "feed", net: "ANT" } },
       { op: "add", thermal: { name: "Full load", ambient: 40, air: "still", power: [{ ref: "U1", watts: 1 }] } },
     ];
     expect(await handlers(hub).get("sim.edit")!({ projectId, ops }, {})).toMatchObject({ ok: true });
     const { analyses, unrun } = await designFindings(hub, projectId);
-    expect([analyses, unrun.map(({ setupId }) => setupId)]).toEqual([[], ["RF-1", "TH-1"]]);
+    expect([analyses, unrun.map(({ setupId }) => setupId)]).toEqual([[], ["SB-1", "RF-1", "TH-1"]]);
     expect(await known()).toEqual(["No antenna analysis: RF-1", expect.stringContaining("To run: ")]);
   });
 

@@ -237,6 +237,14 @@ it("names the part whose model is in no file", async () => {
   );
 });
 
+it("a bench that nothing drives isn't to be run before ordering", async () => {
+  const { sim, projectId, add } = await benches();
+  const analysis = { kind: "op" } as const;
+  await add({ scope: ONE_K, analysis });
+  const driven = await add({ scope: ONE_K, analysis, elements: [source("VIN", "/out2", "5")] });
+  expect((await sim.unrun(projectId)).map(({ setupId }) => setupId)).toEqual([driven]);
+});
+
 it("adds a model in a Staged chat: it runs in the draft and after the approval, beside the project's own models", async () => {
   const design = scratch("design");
   mkdirSync(join(design, "models"));
