@@ -89,7 +89,7 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
     if (box) props.onFrame(box);
   };
   return (
-    <div className={classes("scroll stack analysis", pane === "board" && "on-board")}>
+    <div className={classes("scroll stack analysis", pane === "board" && "on-picture")}>
       <Segmented label="Impedance" options={PANES} value={pane} onChange={onPane} />
       {pane === "calc" && (
         <ImpedanceCalculator

@@ -31,7 +31,7 @@ export function CompareDrawer({ title, comparison, theirs, focus, onFocus }: Com
   }, [rows]);
   return (
     <>
-      <div className="compare-head wrap">
+      <div className="compare-head wrap on-picture">
         {title}
         <div className="row small">
           {counts.map(({ type, tone, count }) =>

@@ -35,7 +35,7 @@ export function LayersPanel({ layers, view, heat, onChange }: LayersPanelProps) 
           Filled zones
         </label>
       </div>
-      <div className="group list layers">
+      <div className="group list layers on-picture">
         {layers.map(({ name, label, color }) => {
           const off = view.hidden.has(name);
           const shown = label ?? layerDisplayName(name);
@@ -60,7 +60,7 @@ export function LayersPanel({ layers, view, heat, onChange }: LayersPanelProps) 
           );
         })}
       </div>
-      <div className="group list layers">
+      <div className="group list layers on-picture">
         <HeatRow heat={heat} on={view.heat && heat !== null} onChange={(heat) => onChange({ ...view, heat })} />
       </div>
     </div>

@@ -34,7 +34,7 @@ export function PlanPanel({ asked: { answer, error, loading } }: { asked: Asked<
     : [];
   const groups = all.filter(([, rows]) => rows.length > 0);
   return (
-    <div className="plan scroll">
+    <div className="plan scroll on-picture">
       <ErrorNotice error={error} />
       {groups.length === 0 && !error && <p className="group faint">Nothing planned</p>}
       {groups.map(([heading, rows]) => (
