@@ -139,6 +139,10 @@ export interface PartHealth {
   sourced: boolean | null;
 }
 
+/** Its model is one of KiCad's own, which are a package of their own that this machine lacks: it was not looked for. */
+export const lacksKicadModels = ({ footprint, model }: Pick<PartHealth, "footprint" | "model">): boolean =>
+  footprint === "ok" && model === "unknown";
+
 export interface PartInspection {
   ref: string;
   value: string;

@@ -13,6 +13,8 @@ export const mark = (ok: boolean, warn: boolean, title: string): Mark => ({
   title,
 });
 
+export const NO_KICAD_MODELS = mark(false, true, "KiCad’s own 3D models are not installed");
+
 export function symbolMark(check: CandidateCheck | undefined): Mark {
   const marks = {
     project: { tone: "ok", title: "Symbol in project library" },
@@ -39,6 +41,8 @@ export function footprintMark(check: CandidateCheck | undefined): Mark {
 }
 
 export function modelMark(check: CandidateCheck | undefined): Mark {
+  // A footprint that was read tells its models, and only KiCad's own are then not looked for.
+  if (check?.footprint.model === "unknown" && check.footprint.pads !== null) return NO_KICAD_MODELS;
   const marks = {
     ok: { tone: "ok", title: "3D model present" },
     missing: { tone: "bad", title: "3D model missing" },

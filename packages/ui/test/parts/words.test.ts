@@ -8,7 +8,7 @@ import { candidateSeed, supplierUrl, usesText } from "../../src/parts/hits.js";
 import { changesFor, oldPart, replacedPart, swapRequest } from "../../src/parts/swap.js";
 import { filterNets, type NetFilter, netRows } from "../../src/stages/nets/netlist.js";
 import { withNet } from "../../src/stages/nets/plan.js";
-import { bomGroups, type Health, hasLibraryGap, worstHealth } from "../../src/stages/parts/lines.js";
+import { bomGroups, type Health, hasLibraryGap, healthMarks, worstHealth } from "../../src/stages/parts/lines.js";
 
 test("like parts share a line, whose health is that of the worst", () => {
   const row = (ref: string, LCSC: string) => ({ ref, value: "1k", suppliers: { LCSC } }) as unknown as SourcedBomRow;
@@ -24,6 +24,8 @@ test("like parts share a line, whose health is that of the worst", () => {
   const health = groups.map((group) => worstHealth(group, byRef));
   expect(health).toEqual([{ ...fine, footprint: "missing-lib", datasheet: false }, fine]);
   expect(health.map(hasLibraryGap)).toEqual([true, false]);
+  const titles = (["ok", "not-found"] as const).map((footprint) => healthMarks({ ...fine, footprint })[2]!.title);
+  expect(titles).toEqual(["KiCad’s own 3D models are not installed", "3D model status unknown"]);
 });
 
 test.each<[NetFilter, string, string[]]>([

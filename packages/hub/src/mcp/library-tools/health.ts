@@ -3,7 +3,7 @@
 import { dirname, join } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { joined, plural } from "@gavrovesk/protocol/text";
-import type { PartHealth } from "@gavrovesk/protocol/wire/library";
+import { lacksKicadModels, type PartHealth } from "@gavrovesk/protocol/wire/library";
 import { z } from "zod";
 import { sourcing } from "../../hub/services.js";
 import { text } from "../answers.js";
@@ -42,7 +42,7 @@ export const partsHealth = tool(
         sourced === null ? "nothing to buy" : sourced ? "yes" : "no",
       ]);
     const head = ["Ref", "Value", "Symbol", "Footprint", "3D model", "Datasheet", "Source"];
-    const unseen = health.filter(({ footprint, model }) => footprint === "ok" && model === "unknown").length;
+    const unseen = health.filter(lacksKicadModels).length;
     const count = `${health.length} parts; ${rows.length} ${all ? "listed" : "with a gap"}.`;
     const models = `KiCad’s own 3D models are not installed on this machine: those of ${plural(unseen, "part")} were not looked for.`;
     return text(`${joined([count, unseen > 0 && models], " ")}\n\n${table(head, rows)}`);

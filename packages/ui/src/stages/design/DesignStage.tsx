@@ -1,6 +1,7 @@
 // The Schematic and the Layout stage: the design as it is or was, what changed in it, and the drawer beside it.
 
 import { plural } from "@gavrovesk/protocol/text";
+import { lacksKicadModels } from "@gavrovesk/protocol/wire/library";
 import { type ReactNode, useMemo, useRef } from "react";
 import { useAsk, useFileKey } from "../../client.js";
 import { type CameraTarget, useWaiting } from "../../desk.js";
@@ -203,7 +204,7 @@ function Bodiless({ projectId, version }: { projectId: string; version: string }
   const without = answer?.parts.filter(({ model }) => model === "missing" || model === "unknown") ?? [];
   if (without.length === 0) return null;
   const unnamed = answer?.parts.filter(({ footprint, model }) => footprint === "ok" && model === "none") ?? [];
-  const isKicads = without.some(({ footprint, model }) => footprint === "ok" && model === "unknown");
+  const isKicads = without.some(lacksKicadModels);
   return (
     <CanvasCorner at="bl">
       <span className="status">

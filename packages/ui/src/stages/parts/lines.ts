@@ -7,9 +7,9 @@ import { entryOf } from "@gavrovesk/protocol/state";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
-import type { PartHealth } from "@gavrovesk/protocol/wire/library";
+import { lacksKicadModels, type PartHealth } from "@gavrovesk/protocol/wire/library";
 import { libName } from "../../lib/text.js";
-import { type Mark, mark } from "../../parts/marks.js";
+import { type Mark, mark, NO_KICAD_MODELS } from "../../parts/marks.js";
 
 export type BomGroup = Omit<SourcedBomRow, "ref" | "manufacturer"> & { key: string; refs: string[] };
 
@@ -76,7 +76,7 @@ export function worstHealth({ refs }: Pick<BomGroup, "refs">, byRef: ReadonlyMap
 export const healthMarks = ({ symbol, footprint, model, datasheet }: Health): Mark[] => [
   SYMBOL[symbol],
   FOOTPRINT[footprint],
-  MODEL[model],
+  lacksKicadModels({ footprint, model }) ? NO_KICAD_MODELS : MODEL[model],
   mark(datasheet, true, datasheet ? "Datasheet set" : "No datasheet"),
 ];
 
