@@ -8,7 +8,7 @@ import type { AskRequest } from "../chat/inputs.js";
 
 /** Where a design view's camera goes. All is in millimetres. */
 export type CameraTarget =
-  | { kind: "part"; ref: string }
+  | { kind: "parts"; refs: readonly string[] }
   | { kind: "net"; name: string }
   /** Each of the points is marked. */
   | { kind: "place"; file: string; at: readonly Readonly<Point>[] }

@@ -13,7 +13,7 @@ import type { Place } from "./route.js";
 
 export function useReview(
   { project, projectId, stage }: Place,
-  { design, versions, panel }: ProjectDesign,
+  { design, index, versions, panel }: ProjectDesign,
   desk: Desk,
 ) {
   const [kept, setKept] = useKeptOn(desk, REVIEW, newReviewState);
@@ -80,8 +80,8 @@ export function useReview(
     const runs = Object.values(simRuns ?? {});
     const judging = { loading, error };
     const found = { layout, impedance, panel: panel.answer, runs, analyses, judging };
-    return reviewGroups({ checks, ...(design && { design }), ...found });
-  }, [checks, design, layout, impedance, panel.answer, simRuns, analyses, loading, error]);
+    return reviewGroups({ checks, ...(design && { design }), index, ...found });
+  }, [checks, design, index, layout, impedance, panel.answer, simRuns, analyses, loading, error]);
 
   // Each source answers in its own time, and after a reconnection some are asked only once the design's checks are known:
   // the sum of old and new answers was never true, nor is that of the first few.

@@ -40,7 +40,7 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
   const inspectHere = (target: InspectTarget, follows = false) => {
     setTarget(target);
     desk.ask("inspector", {});
-    desk.ask("camera", { ...target, follows });
+    desk.ask("camera", { ...(target.kind === "part" ? { kind: "parts", refs: [target.ref] } : target), follows });
   };
   /** @param follows the person did not ask for it */
   const inspectTarget = (target: InspectTarget, partStage?: StageId, follows = false) => {
@@ -48,10 +48,12 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
     const next = stageFor(target, stage, partStage);
     if (next) navigate({ stage: next }, follows);
   };
-  /** As a click on it does, on whatever stage comes next. */
-  const pickHere = (target: InspectTarget) => {
-    attach(attachmentOf(selectionAnchor(target)), false);
-    inspectHere(target);
+  /** As clicks on them do, on whatever stage comes next. */
+  const pickHere = (...targets: readonly InspectTarget[]) => {
+    for (const [i, target] of targets.entries()) attach(attachmentOf(selectionAnchor(target)), i > 0);
+    if (targets[0]) inspectHere(targets[0]);
+    const refs = targets.flatMap((target) => (target.kind === "part" ? target.ref : []));
+    if (refs.length > 1) desk.ask("camera", { kind: "parts", refs });
   };
   const open = (target: InspectTarget, shift: boolean) => {
     attach(attachmentOf(selectionAnchor(target)), shift);

@@ -127,15 +127,11 @@ export function useDesignViews(
         const { antenna } = target;
         selection.pickHere(index?.parts.has(antenna) ? { kind: "part", ref: antenna } : { kind: "net", name: antenna });
         go(true, { ...PLACE, tool: "rf" });
-      } else if (target.at && board) {
-        desk.ask("camera", { kind: "place", file: board, at: [target.at] });
-        go(true, PLACE);
-      } else {
-        const part = target.names.find((name) => index?.parts.has(name));
-        const net = target.names.find((name) => index?.nets.has(name));
-        if (part) selection.pickHere({ kind: "part", ref: part });
-        else if (net) selection.pickHere({ kind: "net", name: net });
-        go(true, part || net ? PLACE : NOW);
+      } else if (target.kind === "stackup") go(true, { ...NOW, tool: "stackup" });
+      else {
+        const parts = target.refs.map((ref) => ({ kind: "part", ref }) as const);
+        selection.pickHere(...parts, ...target.nets.map((name) => ({ kind: "net", name }) as const));
+        go(board !== null, PLACE);
       }
     },
   });

@@ -65,8 +65,8 @@ test("a track near a click wins over a footprint and over nothing, but not over 
 test("a net is framed by its pads, else by its parts", () => {
   const items = new FileItems("pcb", board(PART));
   expect(items.focusBox({ name: "A", nodes: [] })).toEqual({ x1: 9, y1: 8, x2: 13, y2: 12 });
-  expect(items.focusBox({ name: "B", nodes: [{ ref: "R1", pin: "2" }] })).toEqual(items.focusBox("R1"));
-  expect(items.focusBox("R2")).toBeUndefined();
+  expect(items.focusBox({ name: "B", nodes: [{ ref: "R1", pin: "2" }] })).toEqual(items.focusBox(["R1", "R2"]));
+  expect(items.focusBox(["R2"])).toBeUndefined();
 });
 
 test("what somebody set in the project file is a change, too, beside what others set meanwhile", () => {

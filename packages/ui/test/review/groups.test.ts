@@ -86,13 +86,35 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
 });
 
 test.each([
-  [{ target: "u3", names: ["D6", "R9"] }, ["D6", "R9"]],
-  [{ target: "/usb/DP//usb/DN" }, ["/usb/DP", "/usb/DN"]],
-  [{ target: "DP/DN" }, ["DP", "DN"]],
-])("a layout rule’s hit without a place, %j, leads to the parts and nets that it names", (named, names) => {
+  [
+    { target: "B.Cu", at: [1, 2] as const },
+    { kind: "locate", file: "a.kicad_pcb", x: 1, y: 2 },
+  ],
+  [
+    { target: "u3", names: ["D6", "R9"] },
+    { kind: "items", refs: ["D6", "R9"], nets: [] },
+  ],
+  [{ target: "D6–R9" }, { kind: "items", refs: ["D6", "R9"], nets: [] }],
+  [
+    { target: "R9 tracks", on: "R9" },
+    { kind: "items", refs: ["R9"], nets: [] },
+  ],
+  [{ target: "/usb/DP//usb/DN" }, { kind: "items", refs: [], nets: ["/usb/DP", "/usb/DN"] }],
+  [{ target: "DP/DN" }, { kind: "items", refs: [], nets: ["DP", "DN"] }],
+  [{ target: "USB" }, { kind: "items", refs: [], nets: ["/usb/DP", "/usb/DN"] }],
+  [{ target: "stackup" }, { kind: "stackup" }],
+  [{ target: "B.Cu" }, null],
+])("a layout rule’s hit, %j, leads to what it names", (named, open) => {
   const hit = { rule: "LW-1", text: "Off", severity: "warning", ...named };
-  const { rows } = group("layout", { layout: { review: { hits: [hit] } } });
-  expect(rows[0]!.open).toEqual({ kind: "layout", at: null, names: expect.arrayContaining(names) });
+  const part = (ref: string) => ({ ref, value: "", sheet: null, footprint: "", fields: {} }) as never;
+  const nets = ["/usb/DP", "/usb/DN", "DP", "DN"].map((name) => ({
+    ...{ name, nodes: [] },
+    netClass: name.startsWith("/") ? "USB,Default" : "Default",
+  }));
+  const index = designIndex({ parts: ["D6", "R9"].map(part), nets });
+  const design = { sch: "a.kicad_sch", pcb: "a.kicad_pcb" };
+  const { rows } = group("layout", { design, index, layout: { review: { hits: [hit] } } });
+  expect(rows[0]!.open).toEqual(open);
 });
 
 test("a fault that two checks find is listed by both and counted once", () => {

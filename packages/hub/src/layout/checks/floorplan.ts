@@ -176,7 +176,7 @@ function regionsFit(
       const shared = overlapOf(box, fromBox(other.box));
       if (!shared) continue;
       const text = `${name} and ${other.name} overlap by ${sizeText(shared)}.`;
-      out.hit("LW-408", `${id}/${other.id}`, text, weight(region, other));
+      out.hit("LW-408", `${id}/${other.id}`, text, { ...weight(region, other), at: centreOf(box) });
     }
   }
 }
@@ -192,7 +192,7 @@ function regionsApart(out: Verdicts, { apart }: BoardModel, regionOf: RegionOf) 
         "LW-409",
         `${a.id}/${b.id}`,
         `${a.name} and ${b.name} are ${mm(gap, 1)} apart; ${pair.why} need ${mm(pair.mm, 1)} (${pair.rule}).`,
-        { missed: [gap, pair.mm] },
+        { missed: [gap, pair.mm], at: centreOf(fromBox(a.box)) },
       );
   }
 }
@@ -212,7 +212,7 @@ function copiesAlike(out: Verdicts, { copies }: BoardModel, regionOf: RegionOf) 
         "LW-410",
         id,
         `${regions[odd]!.name} is ${sizeText(sizes[odd]!)}; the other copies of ${file} are ${sizeText(usual)}.`,
-        { names: ["size"] },
+        { names: ["size"], at: centreOf(boxes[odd]!) },
       );
     const spread = (axis: 0 | 1) => {
       const centres = boxes.map((box) => centreOf(box)[axis]);
@@ -220,7 +220,10 @@ function copiesAlike(out: Verdicts, { copies }: BoardModel, regionOf: RegionOf) 
     };
     const names = regions.map(({ name }) => name).join(", ");
     if (spread(0) > line && spread(1) > line)
-      out.hit("LW-410", id, `The copies of ${file} (${names}) are in neither a row nor a column.`, { about: "row" });
+      out.hit("LW-410", id, `The copies of ${file} (${names}) are in neither a row nor a column.`, {
+        about: "row",
+        at: centreOf(boxes[0]!),
+      });
   }
 }
 

@@ -3,9 +3,11 @@
 
 import { type BoardFile, mentions } from "@gavrovesk/kicad/board";
 import { atomsOf, listsNamed } from "@gavrovesk/kicad/cst";
+import { copperItems } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { allZones } from "@gavrovesk/kicad/zones";
 import { greatest, groupBy } from "@gavrovesk/protocol/lists";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { bracketed, firstFew, joined, listed, percent, plural } from "@gavrovesk/protocol/text";
 import { presetOf, type StackupPreset } from "../../fab/matching.js";
@@ -156,7 +158,10 @@ function withoutPlane(out: Verdicts, layers: Layers, roles: readonly LayerRole[]
   const text = ground
     ? `${ground.layer} is ${percent(ground.share)} ${ground.net}, cut by ${Math.ceil(ground.tracks)} mm of tracks.`
     : "Neither of the two layers is kept for ground: no line has a whole plane under it.";
-  out.hit("LW-203", "board", text, { severity: advised > 2 && !ground ? "warning" : "info" });
+  out.hit("LW-203", "board", text, {
+    severity: advised > 2 && !ground ? "warning" : "info",
+    at: ground && longestTrack(layers.board, ground.layer),
+  });
   out.skip(["LW-202", "LW-204"], "No plane on a two-layer board.");
 }
 
@@ -234,7 +239,19 @@ function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: read
   if (islands.length > 0)
     out.hit("LW-203", layer, isShort ? `${short} It also holds ${held}.` : `${lead}, but holds ${held}.`, { names });
   else if (isShort) out.hit("LW-203", layer, short, { names, missed: [share, coverage] });
-  if (tracks > 0) out.hit("LW-204", layer, `${Math.round(tracks)} mm of tracks on ${layer}, the ground plane.`);
+  if (tracks > 0)
+    out.hit("LW-204", layer, `${Math.round(tracks)} mm of tracks on ${layer}, the ground plane.`, {
+      at: longestTrack(board, layer),
+    });
+}
+
+/** The middle of the one that cuts a plane the most. */
+function longestTrack(board: BoardFile, layer: string): Point | null {
+  const tracks = copperItems(board).flatMap(({ kind, layers, points }) =>
+    kind !== "via" && layers[0] === layer ? [[points[0]!, points.at(-1)!] as const] : [],
+  );
+  const [a, b] = greatest(tracks, ([a, b]) => distance(a, b)) ?? [];
+  return a && b ? [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2] : null;
 }
 
 function zoneNames(board: BoardFile, layer: string, net: string): string[] {

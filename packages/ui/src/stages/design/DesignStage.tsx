@@ -217,7 +217,7 @@ function Bodiless({ projectId, version }: { projectId: string; version: string }
 }
 
 /**
- * A part's sheet; of a net the shown one when it has any of its pins, else the one that has most. None for what is drawn
+ * The shown sheet when it has any of the parts or of the net's pins, else the one that has most. None for what is drawn
  * outside the project's folder alone.
  */
 function sheetOf(
@@ -227,7 +227,7 @@ function sheetOf(
   sheets: readonly string[],
 ): string | undefined {
   const net = target.kind === "net" ? index.nets.get(target.name) : null;
-  const refs = target.kind === "part" ? [target.ref] : (net?.nodes ?? []).map((node) => node.ref);
+  const refs = target.kind === "parts" ? target.refs : (net?.nodes ?? []).map((node) => node.ref);
   const counts = new Map<string, number>();
   for (const part of refs) {
     const sheet = index.parts.get(part)?.sheet;

@@ -110,8 +110,8 @@ export function FileView(props: FileViewProps) {
     if (target.kind === "box") return target.box;
     if (target.kind === "place") return target.file === open.path ? boxAround(target) : null;
     if (target.kind === "net" && !index) return null;
-    const item = target.kind === "part" ? target.ref : netPins(target.name);
-    return (await open.thread.ask("focusBox", item).catch(unlessFailed(open.thread))) ?? null;
+    const items = target.kind === "net" ? netPins(target.name) : target.refs;
+    return (await open.thread.ask("focusBox", items).catch(unlessFailed(open.thread))) ?? null;
   };
   // A target that is not found waits for the next versions of the file. One that comes much later would surprise.
   const ready = useMemo(() => open && { open, index }, [open, index]);

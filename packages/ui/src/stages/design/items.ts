@@ -81,9 +81,9 @@ export class FileItems {
       .map(({ x, y }) => ({ x1: x - PIN_REACH, y1: y - PIN_REACH, x2: x + PIN_REACH, y2: y + PIN_REACH }));
   }
 
-  /** What to frame for a part's reference or a net; absent when this file has nothing of it. */
-  focusBox(target: string | NetPins): Box | undefined {
-    if (typeof target === "string") return this.boxesOf([{ ref: target }])[0];
+  /** What to frame for parts' references or a net; absent when this file has nothing of them. */
+  focusBox(target: readonly string[] | NetPins): Box | undefined {
+    if (!("nodes" in target)) return unionBox(target.flatMap((ref) => this.boxesOf([{ ref }])[0] ?? []));
     return unionBox(this.netBoxes([target])) ?? unionBox(this.boxesOf(target.nodes));
   }
 

@@ -31,7 +31,8 @@ import type { ReviewTarget } from "./state.js";
 
 const TARGET_ICONS: Readonly<Record<ReviewTarget["kind"], IconKey>> = {
   locate: "locate",
-  layout: "layout",
+  items: "layout",
+  stackup: "stackup",
   impedance: "impedance",
   panel: "fab",
   rf: "rf",

@@ -9,6 +9,7 @@ import {
   type Design,
   type Finding,
   findingPlace,
+  type NetlistNet,
   partIn,
 } from "@gavrovesk/protocol/kicad/reports";
 import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
@@ -21,6 +22,7 @@ import { joined } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import type { DesignIndex } from "../../lib/design-index.js";
 import { panelFindings } from "../../lib/fab/findings.js";
 import type { ReviewTarget } from "./state.js";
 
@@ -71,7 +73,7 @@ interface Problem {
   text: string;
 }
 
-export interface LayoutHit extends Problem, Pick<RuleHit, "also" | "names"> {
+export interface LayoutHit extends Problem, Pick<RuleHit, "also" | "names" | "on"> {
   rule: string;
   target: string;
   at?: Readonly<Point> | null;
@@ -101,6 +103,7 @@ export interface ReviewSources {
   checks: CheckRuns;
   /** KiCad checks only the files that it has. */
   design?: Pick<Design, "sch" | "pcb">;
+  index?: DesignIndex | null;
   layout?: LayoutChecks | "loading" | null;
   impedance?: ImpedanceFindings | "loading" | null;
   panel?: PanelFindings | null;
@@ -113,14 +116,18 @@ export interface ReviewSources {
 }
 
 export function reviewGroups(sources: ReviewSources): CheckGroup[] {
-  const { checks, design, layout, impedance, panel } = sources;
+  const { checks, design, index = null, layout, impedance, panel } = sources;
   return [
     design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", checks.erc),
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
-    layoutGroup(layout, {
-      drc: checks.drc?.problems.length === 0,
-      impedance: impedance && impedance !== "loading" ? impedance.findings : [],
-    }),
+    layoutGroup(
+      layout,
+      {
+        drc: checks.drc?.problems.length === 0,
+        impedance: impedance && impedance !== "loading" ? impedance.findings : [],
+      },
+      (hit) => leadOf(hit, index, design?.pcb ?? null),
+    ),
     impedanceGroup(impedance, hitsOf(layout)),
     panelGroup(panel),
     simGroup(sources),
@@ -200,23 +207,46 @@ const hitsOf = (checks: ReviewSources["layout"]) =>
     ? PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])))
     : [];
 
-function layoutGroup(checks: ReviewSources["layout"], others: OtherChecks): CheckGroup {
+function layoutGroup(
+  checks: ReviewSources["layout"],
+  others: OtherChecks,
+  leadOf: (hit: LayoutHit) => ReviewTarget | null,
+): CheckGroup {
   if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
   if (!checks) return checkGroup("layout", [], "Not run");
   const rows = problemRows(hitsOf(checks), (hit) => {
-    const { rule, target, text, at = null, names = [], waived = null } = hit;
+    const { rule, target, text, waived = null } = hit;
     const counted = countedIn(hit, others);
     return {
       text: unescapeNet(text),
       meta: joined([`${rule} ${unescapeNet(target)}`, counted && `counted in ${counted}`], " · "),
       excluded: waived !== null,
       ...(counted && { countedIn: counted }),
-      // A pair is named "/DP//DN" or "DP/DN".
-      open: { kind: "layout", at, names: [...names, target, ...target.split(/\/(?=\/)/), ...target.split("/")] },
+      open: leadOf(hit),
       waive: { rule, target, id: waived },
     };
   });
   return checkGroup("layout", rows);
+}
+
+/** As many as a hit's text names. */
+const MOST_ITEMS = 8;
+
+/** What a layout rule's hit can show: its place, else the parts or the nets that it names. A class stands for its nets. */
+function leadOf(hit: LayoutHit, index: DesignIndex | null, board: string | null): ReviewTarget | null {
+  const { target, on = target, names = [], at } = hit;
+  if (at && board) return { kind: "locate", file: board, x: at[0], y: at[1] };
+  if (on === "stackup" && board) return { kind: "stackup" };
+  // A pair is named "/DP//DN" or "DP/DN", a chain "U1–U2".
+  const readings = [unique([...names, on]), on.split(/\/(?=\/)/), on.split(/[/–]/)];
+  const known = (all: ReadonlyMap<string, unknown> | undefined) =>
+    readings.map((names) => names.filter((name) => all?.has(name))).find((found) => found.length > 0) ?? [];
+  const refs = known(index?.parts).slice(0, MOST_ITEMS);
+  if (refs.length > 0) return { kind: "items", refs, nets: [] };
+  const own = known(index?.nets);
+  const isOfClass = ({ netClass }: NetlistNet) => netClass?.split(",")[0] === on;
+  const nets = own.length > 0 ? own : [...(index?.nets.values() ?? [])].filter(isOfClass).map(({ name }) => name);
+  return nets.length > 0 ? { kind: "items", refs, nets: nets.slice(0, MOST_ITEMS) } : null;
 }
 
 function impedanceGroup(report: ReviewSources["impedance"], hits: readonly LayoutHit[]): CheckGroup {

@@ -1,7 +1,6 @@
 // How the Review stage was left, and what ERC and DRC last said. It lies on the desk, where the rail reads it too.
 
 import type { BomRow, CheckRun, CheckRuns } from "@gavrovesk/protocol/kicad/reports";
-import type { Point } from "@gavrovesk/protocol/point";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 
 export interface ReviewState {
@@ -49,8 +48,9 @@ export function withKnown(state: ReviewState, known: CheckRuns, of: string): Rev
 /** Where a problem is. Places are in millimetres. */
 export type ReviewTarget =
   | { kind: "locate"; file: string; x: number; y: number }
-  /** `names` may be those of parts and nets. */
-  | { kind: "layout"; at: Readonly<Point> | null; names: readonly string[] }
+  /** Of either one at least. */
+  | { kind: "items"; refs: readonly string[]; nets: readonly string[] }
+  | { kind: "stackup" }
   | { kind: "impedance"; net: string }
   | { kind: "panel" }
   | { kind: "rf"; antenna: string }
