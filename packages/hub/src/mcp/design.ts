@@ -90,14 +90,20 @@ export async function netlistOrNone(chat: ToolContext): Promise<Netlist> {
 
 /** The net that somebody means, or a sentence that says why it can't be told. */
 export function findNet<Net extends { name: string }>(nets: readonly Net[], name: string): Net | string {
+  const found = netsMeant(nets, name);
+  if (found.length > 1) return severalNets(name, found);
+  return found[0] ?? `No net named “${name}”. Try nets_find.`;
+}
+
+/** Every net that a name can mean. GND is the one of that full name, also when a sheet has a /Power/GND of its own. */
+export function netsMeant<Net extends { name: string }>(nets: readonly Net[], name: string): Net[] {
   const wanted = name.trim();
   const names = aliasesOf(nets).get(wanted) ?? [];
-  // GND is the net of that full name, also when a sheet has a /Power/GND of its own.
-  const full = names.includes(wanted) ? wanted : names[0];
-  if (names.length > 1 && full !== wanted)
-    return `“${name}” names ${names.length} nets: ${names.join(", ")}. Use the full name.`;
-  return nets.find((net) => net.name === full) ?? `No net named “${name}”. Try nets_find.`;
+  return nets.filter((net) => (names.includes(wanted) ? net.name === wanted : names.includes(net.name)));
 }
+
+export const severalNets = (name: string, found: readonly { name: string }[]): string =>
+  `“${name}” names ${found.length} nets: ${found.map((net) => net.name).join(", ")}. Use the full name.`;
 
 /** A netlist is kept as long as its design stays, and so are its names. */
 const aliasesOf = once(netAliases);

@@ -9,6 +9,7 @@ import { impedanceInput, withFab } from "../impedance/request.js";
 import { MAX_NETS } from "../impedance/wiring.js";
 import { within } from "../within.js";
 import { fail, text } from "./answers.js";
+import { boardNets } from "./board-tools/nets.js";
 import { designOf, projectOf } from "./design.js";
 import { describeCheck, describeImpedance } from "./impedance-tools/describe.js";
 import { READS, type ToolContext, tool } from "./registry.js";
@@ -51,11 +52,12 @@ const check = tool(
       "The targets are the layout's class rows with an impedance target, or, with none, the classes Vesk infers from the netlist; nets keeps only the lines with these nets.",
     ].join(" "),
     inputSchema: z.object({
-      nets: z.array(z.string()).max(MAX_NETS).optional().describe("Full net names; default every controlled line"),
+      nets: z.array(z.string()).max(MAX_NETS).optional().describe("Default every controlled line"),
     }),
     annotations: READS,
   },
-  async (chat, { nets = [] }) => {
+  async (chat, { nets: written = [] }) => {
+    const nets = await boardNets(chat, written);
     // Only the lines that were asked for are solved: all of a large board's take minutes.
     const report = await within(impedanceBoard(chat.hub, projectOf(chat).projectId, { nets }), CHECK_WAIT_MS);
     if (!report) {

@@ -10,6 +10,7 @@ import { RunInTheWay } from "../sim/runs.js";
 import { StackupError } from "../thermal/stack.js";
 import { within } from "../within.js";
 import { fail, inTheWay, text } from "./answers.js";
+import { withBoardNet } from "./board-tools/nets.js";
 import { byAgent, projectOf } from "./design.js";
 import { READS, type ToolContext, tool, WRITES } from "./registry.js";
 import { describeEdit } from "./sim-tools/describe.js";
@@ -31,7 +32,13 @@ const setupEdit = tool(
     inputSchema: z.object({ ops: z.array(setupOpSchema).min(1).max(20) }),
     annotations: WRITES,
   },
-  async (chat, { ops }) => {
+  async (chat, { ops: written }) => {
+    const ops = await Promise.all(
+      written.map(async (op) => {
+        if ("rf" in op) return { ...op, rf: await withBoardNet(chat, op.rf) };
+        return "patch" in op ? { ...op, patch: await withBoardNet(chat, op.patch) } : op;
+      }),
+    );
     const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, ops, byAgent(chat));
     if (!edit.ok) return fail(refusalToAgent(edit.error));
     const { said, kept } = describeEdit(edit, ops);

@@ -87,7 +87,7 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
   expect(await ask("em.model", { id })).toMatchObject({ kind: "feed", run: id, floor: { layer: "In1.Cu" } });
 
   const started = readFileSync(log, "utf8");
-  expect(rowsOf(await call("em_run", FEED))).toEqual(rowsOf(answer));
+  expect(rowsOf(await call("em_run", { ...FEED, net: "RF" }))).toEqual(rowsOf(answer));
   expect([await call("em_plan", FEED), readFileSync(log, "utf8")]).toEqual([plan, started]);
   expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(
     / makes one\. There are results of \/RF\.$/,
@@ -129,7 +129,7 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
   expect(await call("em_tune", { setup: setupId })).toMatch(/^✗ RF-1’s antenna has no analysis yet/);
   expect(await call("em_result", { setup: setupId })).toMatch(/^✗ No EM result of RF-1 yet/);
   await call("em_tune", { ...ANTENNA, target: "resonance", resonance_mhz: 2440 });
-  expect(await call("em_result", { net: "/ANT" })).toMatch(/^# \/ANT \(antenna, feed L1\.2\): its arm tuned for/);
+  expect(await call("em_result", { net: "ANT" })).toMatch(/^# \/ANT \(antenna, feed L1\.2\): its arm tuned for/);
   const analysis = { kind: "antenna", ...ANTENNA };
   expect(await call("em_run", analysis)).toMatch(
     /may resonate up to about 5% \(\d+(?:\.\d)? MHz\) away.* is electrically short; a longer arm lowers it\..*\nFinding: Next: tune the arm's length, then [^\n]* Call em_tune, then em_match\.\n/s,

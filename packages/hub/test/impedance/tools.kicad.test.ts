@@ -18,7 +18,8 @@ test("the USB pair is measured, and a slot in the plane under it is found", asyn
   const run = usb.sections.filter(({ kind }) => kind === "coupled").sort((a, b) => b.length - a.length)[0]!;
   expect(run).toMatchObject({ layer: "B.Cu", refs: ["In2.Cu"], problem: null });
 
-  const said = await call("impedance_check", { nets: usb.line.nets });
+  const short = usb.line.nets.map((net) => net.replace(/^\//, ""));
+  const said = await call("impedance_check", { nets: short });
   expect(said).toContain("targets from the classes Vesk infers from the netlist (none recorded); 0 field solves.");
   expect(rowsOf(said)[0]!.slice(0, 2)).toEqual([usb.line.label, expect.stringMatching(/^90 Ω/)]);
   expect(await call("impedance_check", { nets: ["GND"] })).toBe("✗ None of GND is in a controlled line.");

@@ -54,7 +54,7 @@ export function look(board: BoardFile, net: string | null, ref: string | null): 
   return { net: found?.name ?? null, side: part?.side ?? null, major: boardMajor(board) };
 }
 
-const netsOf = once((board: BoardFile) => board.netNames().map((name) => ({ name })));
+export const netsOf = once((board: BoardFile) => board.netNames().map((name) => ({ name })));
 
 const noFootprint = (ref: string | null) => new Error(`No footprint ${ref ?? "(ref)"} on the board.`);
 

@@ -14,9 +14,7 @@ export const checkInput = z.object({
   net: z
     .string()
     .optional()
-    .describe(
-      'feed: its net as KiCad names it ("/RF_IO"); antenna: the net whose tracks are the antenna, when it is not a footprint',
-    ),
+    .describe('feed: its net ("/RF_IO"); antenna: the net whose tracks are the antenna, when it is not a footprint'),
   ends: z
     .array(z.string())
     .length(2)

@@ -1,6 +1,7 @@
 // The tools that propose a change for an antenna: the values of its matching network, or the length of its arm.
 
 import { z } from "zod";
+import { withBoardNet } from "../board-tools/nets.js";
 import { READS, type ToolContext, tool } from "../registry.js";
 import { antennaRequest, bandInput, hertz, sweepInput } from "./inputs.js";
 import { describeMatch, describeTune } from "./proposals.js";
@@ -53,7 +54,9 @@ export const emMatch = tool(
   (chat, input, mcp) =>
     longCall({ name: "em_match", title: "EM match", what: "The antenna solve" }, chat, mcp, async (call) => {
       const { setup: setupId, row = 1 } = input;
-      const request = setupId ? await setupRequest(chat, call.projectId, setupId, "match") : matchRequest(input);
+      const request = setupId
+        ? await setupRequest(chat, call.projectId, setupId, "match")
+        : matchRequest(await withBoardNet(chat, input));
       const job = call.em.match(call.projectId, request, { setupId, ...CLAIMS, onStage: call.tell });
       return call.answer(job, (result, stale) => describeMatch(result, { row, stale }));
     }),
@@ -77,7 +80,9 @@ export const emTune = tool(
   (chat, input, mcp) =>
     longCall(TUNING, chat, mcp, async (call) => {
       const { setup: setupId } = input;
-      const request = setupId ? await setupRequest(chat, call.projectId, setupId, "tune") : tuneRequest(input);
+      const request = setupId
+        ? await setupRequest(chat, call.projectId, setupId, "tune")
+        : tuneRequest(await withBoardNet(chat, input));
       const job = call.em.tuneAntenna(call.projectId, request, { setupId, ...CLAIMS });
       call.follow();
       return call.answer(job, describeTune);

@@ -7,6 +7,7 @@ import { antennaOf } from "../../em/owners.js";
 import { emRan } from "../../em/ran.js";
 import type { EmService } from "../../em/service.js";
 import { fail, text } from "../answers.js";
+import { withBoardNet } from "../board-tools/nets.js";
 import { projectOf } from "../design.js";
 import { READS, tool, WRITES } from "../registry.js";
 import { describeAntenna, describeFeed } from "./checks.js";
@@ -24,9 +25,10 @@ export const emPlan = tool(
     inputSchema: checkInput,
     annotations: READS,
   },
-  async (chat, input) => {
+  async (chat, asked) => {
     const { projectId } = projectOf(chat);
     const em = await chat.hub.em();
+    const input = await withBoardNet(chat, asked);
     if (isAntenna(input)) return text(describeAntennaPlan(await em.planAntenna(projectId, antennaRequest(input))));
     return text(describePlan(await em.plan(projectId, feedRequest(input))));
   },
@@ -55,7 +57,8 @@ export const emRun = tool(
         const { state, error } = await em.installForAgent(call.tell);
         if (state !== "ready") return fail(error ?? "The solver could not be installed.");
       }
-      const request = isAntenna(input) ? antennaRequest(input) : feedRequest(input);
+      const named = await withBoardNet(chat, input);
+      const request = isAntenna(named) ? antennaRequest(named) : feedRequest(named);
       const job = "kind" in request ? em.runAntenna(projectId, request, CLAIMS) : em.run(projectId, request, CLAIMS);
       call.follow();
       return call.answer<Awaited<typeof job>>(job, async (result, stale) => {
@@ -89,7 +92,7 @@ export const emResult = tool(
       const stale = !(await em.current(projectId, result));
       return text("kind" in result ? describeAntenna(result, { stale, details: true }) : describeFeed(result, stale));
     };
-    const { setup, net } = input;
+    const { setup, net } = await withBoardNet(chat, input);
     if (setup) {
       const result = await (await chat.hub.sim()).rf.result(projectId, setup);
       return result ? tell(result) : fail(`No EM result of ${setup} yet: em_run makes one.`);

@@ -1,0 +1,31 @@
+// The nets that an agent names to a tool that works on the board as it is saved, which knows them by their full names only.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boardThread } from "../../threads/boardthread.js";
+import { netsMeant, projectOf, severalNets } from "../design.js";
+import type { ToolContext } from "../registry.js";
+import { netsOf } from "./answers.js";
+
+/** In the same order. A net that the board lacks stays as it is written: a kept result may be of one that has gone since. */
+export async function boardNets(chat: ToolContext, written: readonly string[]): Promise<string[]> {
+  const { projectId, liveRoot } = projectOf(chat);
+  const design = written.length > 0 ? await chat.hub.designOrNull(projectId) : null;
+  const file = design?.design.pcb;
+  return file ? boardThread.ask({ root: liveRoot, file }, import.meta.url, fullNames, [written]) : [...written];
+}
+
+export const fullNames = (board: BoardFile, written: readonly string[]): string[] =>
+  written.map((name) => {
+    const found = netsMeant(netsOf(board), name);
+    if (found.length > 1) throw new Error(severalNets(name, found));
+    return found[0]?.name ?? name;
+  });
+
+/** The input of a tool that takes one net at most. */
+export async function withBoardNet<Input extends { net?: string | null | undefined }>(
+  chat: ToolContext,
+  input: Input,
+): Promise<Input> {
+  const [net] = input.net ? await boardNets(chat, [input.net]) : [];
+  return net === undefined ? input : { ...input, net };
+}
