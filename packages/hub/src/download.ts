@@ -33,9 +33,13 @@ export async function reach(url: string, init: RequestInit = {}): Promise<Respon
   } catch (error) {
     const { cause } = error as Error;
     if (init.signal?.aborted || !(cause instanceof Error)) throw error;
-    throw new Error(`${url} could not be reached (${cause.message || (cause as NodeJS.ErrnoException).code}).`);
+    throw new Error(unreachable(url, cause.message || (cause as NodeJS.ErrnoException).code!));
   }
 }
+
+/** For the person, who mostly is offline then. */
+export const unreachable = (url: string, why: string): string =>
+  `${new URL(url).host} could not be reached (${why}). Check the internet connection, then install again.`;
 
 export interface Saved {
   sha256: string;

@@ -8,7 +8,8 @@ import { join, posix, win32 } from "node:path";
 import { StringDecoder } from "node:string_decoder";
 import { fileURLToPath } from "node:url";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { reach, saveBody, whatCame } from "./download.js";
+import { messageOf } from "@gavrovesk/protocol/text";
+import { reach, saveBody, unreachable, whatCame } from "./download.js";
 import { type Env, findCommand } from "./env.js";
 import { renameRetry, scratchRm } from "./files.js";
 import { type Command, type FollowOptions, follow, keepEnd } from "./run.js";
@@ -38,6 +39,8 @@ export interface EnsureUvOptions {
   env?: Env | undefined;
   signal?: AbortSignal | undefined;
   onProgress?: ((words: string) => void) | undefined;
+  /** What is installed with it, for the sentence on a failure: the person has not asked for a uv. */
+  what?: string;
   /** In place of the pinned address. */
   baseUrl?: string | undefined;
   /** In place of the pinned builds, by platform key. */
@@ -58,7 +61,12 @@ export async function ensureUv(home: string, options: EnsureUvOptions = {}): Pro
       home,
       downloadUv(home, build, options).finally(() => downloads.delete(home)),
     );
-  return downloads.get(home)!;
+  const { what, signal } = options;
+  return downloads.get(home)!.catch((error) => {
+    throw what && !signal?.aborted
+      ? new Error(`${what} was not installed: ${messageOf(error)}`, { cause: error })
+      : error;
+  });
 }
 
 export async function findUv(home: string, env: Env = process.env, desktop = desktopUv()): Promise<FoundUv | null> {
@@ -220,10 +228,12 @@ export async function runQuiet(
 
 /** The end of what a failed run said, in one line and without uv's advice on its own command line. */
 export function lastWords({ stdout, stderr }: Pick<QuietResult, "stdout" | "stderr">, lines = 3): string {
-  return (stderr.trim() || stdout)
+  const said = (stderr.trim() || stdout)
     .split(/[\r\n]+/)
     .map((line) => line.trim())
-    .filter((line) => line !== "" && !/^(hint|help):/i.test(line))
-    .slice(-lines)
-    .join(" ");
+    .filter((line) => line !== "" && !/^(hint|help):/i.test(line));
+  // As uv 0.13 says that it is offline, each cause on a line of its own.
+  const [, url] = /error sending request for url \((https?:\S+)\)$/m.exec(said.join("\n")) ?? [];
+  if (url) return unreachable(url, said.at(-1)!.replace(/^cause: /, ""));
+  return said.slice(-lines).join(" ");
 }

@@ -70,6 +70,22 @@ describe("downloading uv", () => {
   });
 });
 
+it("says offline what was not installed, and what to do", async () => {
+  const advice = /\(.+\)\. Check the internet connection, then install again\.$/;
+  const offline = { what: "EMerge", env: { PATH: "" }, baseUrl: "http://127.0.0.1:1/" };
+  const said = await ensureUv(scratch(), offline).catch(({ message }) => message);
+  expect(said).toMatch(/^EMerge was not installed: 127\.0\.0\.1:1 could not be reached /);
+  expect(said).toMatch(advice);
+  const stderr = `error: Failed to fetch: https://pypi.org/simple/six/
+  cause: error sending request for url (https://pypi.org/simple/six/)
+  cause: client error (Connect)
+  cause: dns error
+  cause: failed to lookup address information: Temporary failure in name resolution`;
+  expect(lastWords({ stdout: "", stderr })).toBe(
+    "pypi.org could not be reached (failed to lookup address information: Temporary failure in name resolution). Check the internet connection, then install again.",
+  );
+});
+
 it("finds the named uv or none, then the desktop's at any version, then a recent one on PATH", async () => {
   const home = scratch();
   const [recent, old] = [folderWith("0.13.10"), join(folderWith("0.9.0"), "uv")];

@@ -91,7 +91,7 @@ export async function installEm(dataDir: string, options: InstallOptions = {}, l
       `Vesk's folder is deep (${dir.length} characters); Windows may refuse the longest package paths. A shorter data folder avoids this.`,
     );
 
-  const uv = await ensureUv(dataDir, options);
+  const uv = await ensureUv(dataDir, { ...options, what: "EMerge" });
   const [record, venv] = [join(dir, "installed.json"), join(dir, "venv")];
   const isFirst = !(await exists(record));
   const partial = join(dir, isWindows ? `v${process.pid}` : `venv.partial-${process.pid}`);
@@ -136,7 +136,10 @@ type Uv = (minutes: number, ...args: string[]) => Promise<QuietResult>;
 async function installPython(uv: Uv, { python }: EmLock, { onProgress }: InstallOptions): Promise<string> {
   const { version, builds } = python;
   onProgress?.(`Downloading Python ${version} (${Math.round(builds[platformKey()]!.size / 1e6)} MB)`);
-  succeed(await uv(10, "python", "install", version, "--no-bin", "--no-registry"), `Installing Python ${version}`);
+  succeed(
+    await uv(10, "python", "install", version, "--no-bin", "--no-registry"),
+    `Installing EMerge’s Python ${version}`,
+  );
   const found = await uv(1, "python", "find", "--managed-python", "--no-python-downloads", version);
   const path = lastLine(found.stdout);
   if (found.code === 0 && path !== "" && (await exists(path))) return path;

@@ -70,7 +70,7 @@ async function install(
   if (!(await importsPcbnew(host.python, host)))
     throw new Error(`KiCad ${host.version}'s Python (${host.python}) cannot import pcbnew, which KiKit needs.`);
 
-  const { path } = await ensureUv(home, { signal, onProgress });
+  const { path } = await ensureUv(home, { signal, onProgress, what: "KiKit" });
   const work = uvWork(home, `kikit-${host.major}`);
   try {
     const { PYTHONDONTWRITEBYTECODE: _, ...base } = await kikitEnv({ ...host, extraPath: null });

@@ -10,6 +10,7 @@ import { FieldView, useKept, useRequest, useWork, type Work } from "../../desk.j
 import {
   ErrorNotice,
   Icon,
+  IconButton,
   Loading,
   Notice,
   Segmented,
@@ -201,6 +202,7 @@ export function FabStage(props: FabStageProps) {
               {refusal.overrule === "force" ? "Save anyway" : "Replace"}
             </button>
           )}
+          <IconButton c="close" sm label="Dismiss" onClick={() => work.setError(null)} />
         </Notice>
       ) : (
         <ErrorNotice error={panel.error ?? profile.error} />
