@@ -50,12 +50,15 @@ test.each([
 
 test("the places of one finding are told apart, also within a part", () => {
   const pads = ["Pad A1 [GND] of J3 on F.Cu", "Pad B12 [GND] of J3 on F.Cu", "Pad 1 of J4 on F.Cu"];
-  const drc = run(pads.map((pad) => finding({ source: "drc" }, pad, pad.replace(/Pad \w+.* of/, "NPTH pad of"))));
+  const printed = "Reference field of C13";
+  const all = pads.map((pad) => finding({ source: "drc" }, pad, pad.replace(/Pad \w+.* of/, "NPTH pad of")));
+  const drc = run([...all, finding({ source: "drc" }, printed)]);
   const [{ places } = {}] = foldRows(group("drc", { checks: { erc: null, drc } }), () => true);
   expect(placeTexts(places!)).toEqual([
     "Pad A1 [GND] of J3 on F.Cu · NPTH pad of J3 on F.Cu",
     "Pad B12 [GND] of J3 on F.Cu · NPTH pad of J3 on F.Cu",
     "J4",
+    printed,
   ]);
 });
 

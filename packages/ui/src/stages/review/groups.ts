@@ -172,12 +172,17 @@ export function foldRows({ id, rows }: CheckGroup, shown: (row: ReviewRow) => bo
   return [...alike.values()].map((places) => ({ row: places[0]!, places: places.length > 1 ? places : null }));
 }
 
-/** What tells each of a row's places from the others: its parts, or where those are the same, all that KiCad names. */
+/**
+ * What tells each of a row's places from the others: its parts, or where those are the same, all that KiCad names. So it is,
+ * too, where a part's printed text is what is wrong, and not the part.
+ */
 export function placeTexts(places: readonly ReviewRow[]): string[] {
   const alike = groupBy(places, ({ meta }) => meta);
-  return places.map(({ meta, title, text }) =>
-    meta && alike.get(meta)!.length === 1 ? meta : title?.replaceAll("\n", " · ") || meta || text,
-  );
+  const isTold = ({ meta, title }: ReviewRow) => alike.get(meta)!.length === 1 && !/ field of /.test(title ?? "");
+  return places.map((place) => {
+    const { meta, title, text } = place;
+    return meta && isTold(place) ? meta : title?.replaceAll("\n", " · ") || meta || text;
+  });
 }
 
 /** A check that did not run, in a few words. */
