@@ -29,11 +29,14 @@ export function inBenchScope(bench: { scope: BenchScope }, ref: string, sheet?: 
 }
 
 /** A transient from initial conditions needs no source. */
-export const hasSource = ({ elements, analysis }: BenchFields): boolean =>
+export const hasSource = ({ elements, analysis }: Pick<BenchFields, "elements" | "analysis">): boolean =>
   elements.some(({ kind }) => kind === "V" || kind === "I") || (analysis.kind === "tran" && analysis.uic === true);
 
 /** Until the models are known, it may. */
-export function benchCanRun(bench: BenchFields, health: ModelHealth | null): boolean {
+export function benchCanRun(
+  bench: Pick<BenchFields, "elements" | "analysis" | "scope" | "exclude">,
+  health: ModelHealth | null,
+): boolean {
   if (hasSource(bench) || !health) return true;
   return health.rows.some(
     ({ kind, ref, sheet }) =>

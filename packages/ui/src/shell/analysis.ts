@@ -1,5 +1,6 @@
 // The ways from the design views and the inspectors to the analyses, as far as they need the shell.
 
+import { hasSource } from "@gavrovesk/protocol/sim";
 import { entryOf, type HubState } from "@gavrovesk/protocol/state";
 import type { ParamsOf } from "@gavrovesk/protocol/wire";
 import { type HubClient, useClient } from "../client.js";
@@ -64,14 +65,19 @@ export function useProbe({ design, selection, toasts }: Shell, projectId: string
   return (probe: string) =>
     toasts.runToasted(async () => {
       const { benches, next } = await readSetups(client, projectId);
-      const ground = groundNet(design.index?.nets.keys() ?? []);
-      const { ops, id } = probeBenchOps(benches, next.SB, probe, {
+      // Sources of the schematic drive a bench, too.
+      const health = benches.every(hasSource)
+        ? null
+        : await client.request("sim.health", { projectId }).catch(() => null); // the bench says why it can't run
+      const { ops, id, taken } = probeBenchOps(benches, next.SB, probe, {
         picked: selection.pickedBench,
-        ground,
+        ground: groundNet(design.index?.nets.keys() ?? []),
         index: design.index,
+        health,
       });
       const added = ops.length > 0 ? await editSetups(client, projectId, ops) : null;
       selection.openBench(id ?? added);
+      if (taken.length > 0) toasts.show({ text: `${id} has ${taken.join(", ")} now, too` });
     });
 }
 

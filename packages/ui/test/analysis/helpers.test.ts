@@ -5,7 +5,7 @@ import type { BoardStackup } from "@gavrovesk/protocol/stackup";
 import { thermalNotes } from "@gavrovesk/protocol/thermal";
 import type { MatchResult } from "@gavrovesk/protocol/wire/em";
 import type { LineReport, TemplateRow } from "@gavrovesk/protocol/wire/impedance";
-import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
+import type { ModelHealth, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { describe, expect, test } from "vitest";
 import { designIndex } from "../../src/lib/design-index.js";
 import {
@@ -323,24 +323,34 @@ test.each<[unknown, unknown]>([
 ])("reads %j", (made, wanted) => expect(made).toEqual(wanted));
 
 test.each([
-  ["V(/A)", "SB-1", 0, "the one that has it, not the picked one"],
-  ["V(/B)", "SB-2", 1, "the picked one"],
-  ["I(R3)", "SB-1", 1, "the only one that has the part"],
-  ["V(/C)", null, 1, "a new one, as none has the net"],
-])("%s is plotted in %s, after %i edits: %s", (probe, id, edits, _why) => {
-  const node = (ref: string) => ({ ref, pin: "1", fn: null, type: null });
-  const nets = Object.entries({ "/A": "R1 R3", "/B": "R1 R2", "/C": "R4" }).map(([name, refs]) => ({
+  ["V(/A)", "SB-1", 0, "", "the one that has it, not the picked one"],
+  ["V(/B)", "SB-2", 1, "", "the picked one"],
+  ["I(R3)", "SB-1", 1, "", "the only one that has the part"],
+  ["V(/C)", "SB-3", 1, "", "the one that has the net, though nothing drives it"],
+  ["V(/DIVIDED)", "SB-1", 1, "R5 R6", "the one from which its divider hangs"],
+  ["I(R6)", "SB-1", 1, "R5 R6", "the same"],
+  ["V(/PULLED)", null, 1, "", "a new one: a pull-up alone shows nothing"],
+  ["V(/DRIVEN)", null, 1, "", "a new one: what U1 drives is no divider"],
+])("%s is plotted in %s, after %i edits that take in “%s”: %s", (probe, id, edits, taken, _why) => {
+  const node = (ref: string) => ({ ref, pin: "1", fn: null, type: ref === "U1" ? "output" : "passive" });
+  const nets = Object.entries({
+    ...{ "/A": "R1 R3 R5 R7 R8", "/B": "R1 R2", "/C": "R4", GND: "R6 R9" },
+    ...{ "/DIVIDED": "R5 R6 U2", "/PULLED": "R7 U2", "/DRIVEN": "R8 R9 U1" },
+  }).map(([name, refs]) => ({
     ...{ name, netClass: null },
     nodes: refs.split(" ").map(node),
   }));
   const bench = (id: string, parts: string[], probes: string[]): ProbedBench => ({
-    ...{ id, probes, at: 1, exclude: [], elements: [] },
+    ...{ id, probes, at: 1, exclude: [], analysis: { kind: "op" } },
+    elements:
+      id === "SB-3" ? [] : [{ id: "V1", kind: "V", pos: id === "SB-1" ? "/A" : "/B", neg: "GND", value: "dc 5" }],
     scope: { sheets: [], parts },
   });
-  const benches = [bench("SB-1", ["R1", "R3"], ["V(/A)"]), bench("SB-2", ["R1", "R2"], [])];
+  const benches = [bench("SB-1", ["R1", "R3"], ["V(/A)"]), bench("SB-2", ["R2"], []), bench("SB-3", ["R4", "R2"], [])];
   const index = designIndex({ parts: [], nets });
-  const made = probeBenchOps(benches, 3, probe, { picked: "SB-2", ground: null, index });
-  expect([made.id, made.ops.length]).toEqual([id, edits]);
+  const health = { rows: [] } as unknown as ModelHealth;
+  const made = probeBenchOps(benches, 4, probe, { picked: "SB-2", ground: "GND", index, health });
+  expect([made.id, made.ops.length, made.taken.join(" ")]).toEqual([id, edits, taken]);
 });
 
 test("after an Apply, the parts are named that the order has no number for any more", () => {

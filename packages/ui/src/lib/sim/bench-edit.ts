@@ -147,10 +147,16 @@ export const changedFields = (patch: Patch, base: BenchFields): Patch =>
 export const newBench = (n: number) => ({ name: `Bench ${n}`, analysis: { kind: "op" } }) as const;
 
 /** With a source to fill in, unless the schematic has a V1 of its own. */
-export function startNew(base: Bench, hasPart: (ref: string) => boolean): BenchEditState {
+export const startNew = (base: Bench, hasPart: (ref: string) => boolean): BenchEditState =>
+  hasPart("V1") ? startEdit(base) : startWithSource(base, hasPart);
+
+/** With one more source to fill in. */
+export function startWithSource(base: Bench, hasPart: (ref: string) => boolean): BenchEditState {
   const start = startEdit(base);
-  const source = { id: "V1", kind: "V", pos: "", neg: base.ground, value: "dc 5" } as const;
-  return hasPart(source.id) ? start : { ...start, form: { ...start.form, elements: [source] } };
+  const { elements } = start.form;
+  const id = freeElement("V", elements, hasPart);
+  const source = { id, kind: "V", pos: "", neg: base.ground, value: "dc 5" } as const;
+  return { ...start, form: { ...start.form, elements: [...elements, source] } };
 }
 
 /** The first name of its kind that neither an element nor a part has. */

@@ -8,7 +8,14 @@ import { entryOf, type ProjectState } from "@gavrovesk/protocol/state";
 import type { SimRunSummary, SimStatus } from "@gavrovesk/protocol/wire/sim";
 import { useAsk, useClient } from "../../../client.js";
 import { EmptyState, IconButton, Notice, Segmented, useDesign, useKeyedState, useOnChange } from "../../../kit.js";
-import { benchDirty, editedBench, newBench, startEdit, startNew } from "../../../lib/sim/bench-edit.js";
+import {
+  benchDirty,
+  editedBench,
+  newBench,
+  startEdit,
+  startNew,
+  startWithSource,
+} from "../../../lib/sim/bench-edit.js";
 import { linesOf } from "../../../lib/text.js";
 import {
   type PaneProps,
@@ -85,13 +92,14 @@ export function BenchesPane(props: BenchesPaneProps) {
       : null,
   );
 
+  const hasPart = (ref: string) => index?.parts.has(ref) ?? false;
   const add = () =>
     edit(
       ({ next }) => [{ op: "add", bench: newBench(next.SB) }],
       (id, { benches }) => {
         setPicked(id);
         const added = benches.find((one) => one.id === id);
-        if (added && !unsaved) editor.begin(startNew(added, (ref) => index?.parts.has(ref) ?? false));
+        if (added && !unsaved) editor.begin(startNew(added, hasPart));
       },
     );
   const begin = (base: Bench) => {
@@ -151,8 +159,12 @@ export function BenchesPane(props: BenchesPaneProps) {
             )}
             {!driven && !own && !asking && (
               <Notice tone="warn" text="No sources">
-                <button type="button" className="button sm" onClick={() => open(bench)}>
-                  Edit
+                <button
+                  type="button"
+                  className="button sm"
+                  onClick={() => (unsaved ? setAsking(true) : editor.begin(startWithSource(bench, hasPart)))}
+                >
+                  Add source
                 </button>
               </Notice>
             )}
