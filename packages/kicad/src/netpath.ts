@@ -156,7 +156,8 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
       });
     }
   }
-  return { pieces: splitAtPads(splitAtTees(pieces), pads), vias: own.filter(({ kind }) => kind === "via"), pads };
+  const vias = own.filter(({ kind }) => kind === "via");
+  return { pieces: splitAtVias(splitAtPads(splitAtTees(pieces), pads), vias), vias, pads };
 }
 
 const endsOf = ({ pts }: NetPiece): [Point, Point] => [pts[0]!, pts[pts.length - 1]!];
@@ -240,6 +241,28 @@ function splitAtPads(pieces: readonly NetPiece[], pads: readonly NetPad[]): NetP
       const along = (x - a[0]) * ux + (y - a[1]) * uy;
       const isCrossed = along > TOUCH && along < length - TOUCH;
       return isCrossed && shapeDistance(shape, [a[0] + along * ux, a[1] + along * uy]) <= 0 ? along : [];
+    });
+    return cutAt(
+      piece,
+      cuts.sort((one, other) => one - other),
+    );
+  });
+}
+
+/** The pieces, with the straight ones cut beside each via that touches them between their ends. */
+function splitAtVias(pieces: readonly NetPiece[], vias: readonly CopperItem[]): NetPiece[] {
+  const index = new SpatialIndex<{ at: Point; reach: number }>();
+  for (const { points, width, layers } of vias) {
+    const via = { at: points[0]!, reach: width / 2 };
+    index.add(via, grow(boxOf([via.at]), via.reach), layers);
+  }
+  return pieces.flatMap((piece) => {
+    const [a, b] = endsOf(piece);
+    const length = distance(a, b);
+    if (piece.item.kind === "arc" || length === 0) return piece;
+    const cuts = index.query(boxOf([a, b]), piece.layer).flatMap(({ at, reach }) => {
+      const isBetween = segmentDistance(at, a, b) <= reach && [a, b].every((end) => distance(end, at) > reach);
+      return isBetween ? ((at[0] - a[0]) * (b[0] - a[0]) + (at[1] - a[1]) * (b[1] - a[1])) / length : [];
     });
     return cutAt(
       piece,

@@ -85,6 +85,14 @@ test.each([
     ...[undefined, "R1.1 R2.1", 7.5, []],
   ],
   [
+    "a via joins a track that it touches between its ends",
+    [
+      ...[pad("R1", "0 0"), track("A", "0 0", "4 0"), pad("R2", "4 0"), via("A", "2 0.2")],
+      ...[track("A", "2 0.2", "2 8", { layer: "B.Cu" }), pad("R3", "2 8", 1, THROUGH)],
+    ],
+    ...[undefined, "R1.1 R3.1", 9.8, ["2 R2.1"]],
+  ],
+  [
     "a track that goes on in the round end of a wider one",
     [pad("R1", "0 0"), track("A", "0 0", "5 0", { width: 1 }), track("A", "5.3 0", "9 0"), pad("R2", "9 0")],
     ...[undefined, "R1.1 R2.1", 8.7, []],
