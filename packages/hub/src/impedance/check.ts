@@ -12,7 +12,7 @@ import { templatesOf } from "../fab/stackups.js";
 import { sha256 } from "../files.js";
 import { type BareSide, lineFindings } from "./findings.js";
 import { type Solution, type Solve, solveSection } from "./solve.js";
-import { isLong, isRunning, misses, stretchesOf } from "./stretches.js";
+import { misses, rangeOf, stretchesOf } from "./stretches.js";
 import type { TracedBoard, TracedLine } from "./trace.js";
 
 /** By the request's text; null for a solve that failed. Checks that run at the same time share what is under way. */
@@ -119,13 +119,6 @@ function wholeOf({ line }: LineReport, sections: readonly SectionReport[]): numb
   const solved = sections.filter(({ z, s }) => z !== null && (line.pair === null || s !== null));
   const length = sum(solved.map((section) => section.length));
   return length > 0 ? round2(sum(solved.map((section) => section.z! * section.length)) / length) : null;
-}
-
-/** Short sections count only on a line that has no others. */
-function rangeOf(sections: readonly SectionReport[]): LineReport["z"] {
-  const counting = sections.filter((section) => isRunning(section) && section.z !== null);
-  const values = (counting.some(isLong) ? counting.filter(isLong) : counting).map(({ z }) => z!);
-  return values.length > 0 ? [Math.min(...values), Math.max(...values)] : null;
 }
 
 function statusOf({ status, line, z }: LineReport, findings: readonly ImpedanceFinding[]): LineReport["status"] {

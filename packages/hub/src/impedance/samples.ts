@@ -2,7 +2,7 @@
 // for ground beside it, and for the other track of its pair.
 
 import { type CopperShape, segmentDistance, shapeDistance } from "@gavrovesk/kicad/board";
-import type { NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
+import type { NetPad, NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
 import { isInNeck } from "@gavrovesk/kicad/route";
 import { type Gaps, gapsOf } from "@gavrovesk/protocol/impedance";
 import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
@@ -14,6 +14,12 @@ import { isGround } from "../layout/checks/routing/planes.js";
 import { heightBetween, type Planes } from "./planes.js";
 import { runsBy } from "./runs.js";
 import { place } from "./words.js";
+
+/** A way along a net's copper, from pad to pad or for as far as it is drawn. */
+export interface Way extends Pick<NetRoute, "pads" | "vias"> {
+  path: readonly Pick<NetPiece, "pts" | "layer" | "width">[];
+  ends: readonly Pick<NetPad, "at">[] | null;
+}
 
 export interface LineSample extends Gaps {
   at: Point;
@@ -64,7 +70,7 @@ interface Cut {
   w: number;
 }
 
-export function samplesOf(around: Surroundings, route: NetRoute, partner: NetRoute | null): LineSample[] {
+export function samplesOf(around: Surroundings, route: Way, partner?: Way): LineSample[] {
   const routes = partner ? [route, partner] : [route];
   const width = Math.max(...route.path.map((piece) => piece.width));
   const partnerChords = (partner?.path ?? []).flatMap(({ pts, layer, width: w }) =>
@@ -102,7 +108,7 @@ const gapBetween = ({ at, normal, w }: Cut, other: Cut) =>
   Math.abs(dot(offset(at, other.at), normal)) - (w + other.w) / 2;
 
 /** The same cut, as wide as a pad over the track makes the copper there. */
-function withPad(cut: Cut, { pads }: Pick<NetRoute, "pads">): Cut {
+function withPad(cut: Cut, { pads }: Pick<Way, "pads">): Cut {
   const over = pads.filter(({ layers, shape }) => layers.includes(cut.layer) && shapeDistance(shape, cut.at) === 0);
   const [nx, ny] = cut.normal;
   const reach = (side: 1 | -1) =>
@@ -146,8 +152,8 @@ export function partnerFaults(
   });
 }
 
-function* cuts({ path, ends }: NetRoute): Generator<Cut & { step: number }> {
-  let standing = ends![0].at;
+function* cuts({ path, ends }: Way): Generator<Cut & { step: number }> {
+  let standing = ends![0]!.at;
   for (const piece of path) {
     const pts = walked(piece, standing);
     standing = pts.at(-1)!;
@@ -170,7 +176,7 @@ function* cuts({ path, ends }: NetRoute): Generator<Cut & { step: number }> {
   }
 }
 
-const walked = ({ pts }: NetPiece, from: Point) =>
+const walked = ({ pts }: Pick<NetPiece, "pts">, from: Point) =>
   distance(pts.at(-1)!, from) < distance(pts[0]!, from) ? pts.toReversed() : pts;
 
 export const chords = (pts: readonly Point[]) => pts.slice(1).map((b, i): [Point, Point] => [pts[i]!, b]);

@@ -6,21 +6,36 @@ import type { SectionReport } from "@gavrovesk/protocol/wire/impedance";
 
 export type Solution = Pick<ImpedanceResult, "z0" | "zdiff" | "delay">;
 
+type Line = Omit<ImpedanceInput, "stackup">;
+
 /** Null for what can't be solved. */
-export type Solve = (line: Omit<ImpedanceInput, "stackup">) => Promise<Solution | null>;
+export type Solve = (line: Line) => Promise<Solution | null>;
 
 export type CrossSection = Pick<SectionReport, "structure" | "layer" | "refs" | "w" | "s" | "g" | "gMax">;
 
 export async function solveSection(section: CrossSection, solve: Solve): Promise<Solution | null> {
-  const { structure, layer, refs, w, s, g, gMax } = section;
-  if (structure === "none") return null;
+  const [near, far] = linesOf(section);
+  const solved = near ? await solve(near) : null;
+  if (!solved || !far) return solved;
+  const other = await solve(far);
+  return other && halfOfEach(solved, other);
+}
+
+/** The same where each line's Ω are had at once. */
+export function ohmsOfSection(section: CrossSection, ohmsOf: (line: Line) => number | null): number | null {
+  const [near = null, far] = linesOf(section).map(ohmsOf);
+  return near === null || far === undefined ? near : far && ohmsOfHalves(near, far);
+}
+
+/** What there is to solve of a section: itself, or a line for each of its two sides. */
+function linesOf({ structure, layer, refs, w, s, g, gMax }: CrossSection): Line[] {
+  if (structure === "none") return [];
   const common = { layer, refs, w, ...(s !== null && { s }) };
   // Ground beside a stripline is left out of its impedance.
-  if (g === null || refs.length > 1) return solve({ structure, ...common });
-  const near = await solve({ structure, ...common, g });
-  if (gMax === undefined || s !== null) return near;
-  const far = await solve(gMax === null ? { structure: "microstrip", ...common } : { structure, ...common, g: gMax });
-  return near && far && halfOfEach(near, far);
+  if (g === null || refs.length > 1) return [{ structure, ...common }];
+  const near = { structure, ...common, g };
+  if (gMax === undefined || s !== null) return [near];
+  return [near, gMax === null ? { structure: "microstrip", ...common } : { structure, ...common, g: gMax }];
 }
 
 function halfOfEach(a: Solution, b: Solution): Solution {
@@ -29,4 +44,4 @@ function halfOfEach(a: Solution, b: Solution): Solution {
 }
 
 /** Two halves side by side, each of a line of so many Ω. */
-export const ohmsOfHalves = (a: number, b: number): number => 2 / (1 / a + 1 / b);
+const ohmsOfHalves = (a: number, b: number): number => 2 / (1 / a + 1 / b);

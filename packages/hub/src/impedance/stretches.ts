@@ -3,7 +3,7 @@
 // short for its impedance to count. So neighbours with the same fault are judged as one stretch.
 
 import { round2, round3 } from "@gavrovesk/protocol/rounding";
-import type { ControlledLine, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { runsBy } from "./runs.js";
 
 type Target = Pick<ControlledLine, "target">;
@@ -21,6 +21,13 @@ export const misses = (z: number, { target }: Target, times = 1) =>
 /** The sections, with one in place of each stretch. */
 export const stretchesOf = <Section extends SectionReport>(line: Target, sections: readonly Section[]): Section[] =>
   runsBy(sections, (section) => faultOf(line, section)).map((run) => (run.length > 1 ? asOne(run) : run[0]!));
+
+/** The impedances of a line, of its stretches. Short ones count only on a line that has no others. */
+export function rangeOf(stretches: readonly SectionReport[]): LineReport["z"] {
+  const counting = stretches.filter((section) => isRunning(section) && section.z !== null);
+  const values = (counting.some(isLong) ? counting.filter(isLong) : counting).map(({ z }) => z!);
+  return values.length > 0 ? [Math.min(...values), Math.max(...values)] : null;
+}
 
 /** Null for a section that stands alone. */
 function faultOf(line: Target, section: SectionReport): string | null {

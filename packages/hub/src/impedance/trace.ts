@@ -17,6 +17,7 @@ import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/proto
 import { lineOf } from "../layout/checks/routing/arms.js";
 import { copperOf, lengthOf as segsLength } from "../layout/checks/routing/nets.js";
 import { isGround } from "../layout/checks/routing/planes.js";
+import { copperByNet } from "../layout/checks/survey.js";
 import type { LayoutFacts } from "../layout/context.js";
 import type { LayoutRecord } from "../layout/model.js";
 import { controlledLines, type LineClass, linesOfNets } from "./lines.js";
@@ -33,6 +34,7 @@ import {
   partnerFaults,
   type Surroundings,
   samplesOf,
+  type Way,
 } from "./samples.js";
 
 export interface TracedBoard {
@@ -108,14 +110,28 @@ export const surroundings = (board: BoardFile, stackup = readStackup(board)): Su
   planes: planesRound(board),
 });
 
-function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine): TracedLine {
-  const [route, partner = null] = line.pair ? pairRoutes(board, line.pair) : [netRoute(board, line.nets[0]!)];
-  const routed = route.path.length > 0;
-  const samples = routed ? samplesOf(around, route, partner) : [];
-  const gap = partner && (line.gap ?? usualGap(samples));
-  const sections = runsBy(samples, (sample) => geometryOf(sample, gap)).map((run) =>
-    sectionOf(run, partner !== null, gap),
+/** The way of a line's net, and that of the other one of a pair. Their paths are empty where the copper joins no two pads. */
+export type LineRoutes = [NetRoute, NetRoute?];
+
+export const lineRoutes = (board: BoardFile, { nets, pair }: Pick<ControlledLine, "nets" | "pair">): LineRoutes =>
+  pair ? pairRoutes(board, pair) : [netRoute(board, nets[0]!, { items: copperByNet(board).get(nets[0]!) ?? [] })];
+
+/** Cuts ways of a line into sections of one cross-section. */
+export function cutLine(around: Surroundings, line: ControlledLine, ways: readonly Way[], partner?: Way) {
+  const walked = ways.map((way) => samplesOf(around, way, partner));
+  const samples = walked.flat();
+  const gap = partner ? (line.gap ?? usualGap(samples)) : null;
+  const sections = walked.map((own) =>
+    runsBy(own, (sample) => geometryOf(sample, gap)).map((run) => sectionOf(run, partner !== undefined, gap)),
   );
+  return { samples, gap, sections };
+}
+
+function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine): TracedLine {
+  const [route, partner] = lineRoutes(board, line);
+  const routed = route.path.length > 0;
+  const { samples, gap, sections: byWay } = cutLine(around, line, routed ? [route] : [], partner);
+  const sections = byWay.flat();
   const narrow = samples.filter((sample) => sample.narrow && !sample.launch);
   return {
     report: {

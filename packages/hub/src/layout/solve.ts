@@ -1,19 +1,11 @@
 // The field solves of the layout rules. One takes about half a second of the calling thread, so none is made twice.
 
-import type { LineStructure, MaskCoat } from "@gavrovesk/protocol/impedance";
+import type { ImpedanceInput, LineStructure, MaskCoat } from "@gavrovesk/protocol/impedance";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import { calc } from "@gavrovesk/tline/calc";
 
-/** Lengths are mm. */
-export interface LineSection {
-  structure: LineStructure;
+export interface LineSection extends Pick<ImpedanceInput, "structure" | "layer" | "refs" | "w" | "s" | "g"> {
   stackup: { layers: readonly CalcLayer[] };
-  layer: string;
-  w: number;
-  /** The gap inside a pair. */
-  s?: number;
-  /** The gap to coplanar ground. */
-  g?: number;
   /** Over an outer layer. */
   mask?: MaskCoat | undefined;
 }
@@ -27,8 +19,8 @@ const KEPT = 200;
 
 /** In Ω, a pair's differential impedance; null for a section that the calculator refuses. */
 export function solve(section: LineSection): number | null {
-  const { structure, stackup, layer, w, s, g, mask } = section;
-  const key = JSON.stringify([structure, stackup.layers, layer, w, s, g, mask]);
+  const { structure, stackup, layer, w, s, g, refs, mask } = section;
+  const key = JSON.stringify([structure, stackup.layers, layer, w, s, g, refs, mask]);
   if (!SOLVED.has(key)) takeSolved([[key, impedanceOf(section)]]);
   return SOLVED.get(key) ?? null;
 }

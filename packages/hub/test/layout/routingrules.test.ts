@@ -83,15 +83,25 @@ describe("A controlled line", () => {
     );
   });
 
-  it("reads the same as in the check of routed lines with ground on one side", async () => {
+  it.each([
+    ["with ground on one side", 0.2, []],
+    // In the middle of the track it is on both.
+    ["where ground ends beside it", 0.35, [filled("GND", "F.Cu", "part", 3.5, -5, 11, -0.325)]],
+  ])("reads the same as in the check of routed lines %s", async (_, width, more) => {
     const ends = [part("U4", "0 0", ["RF", "0 0", 0.2]), part("U5", "10 0", ["RF", "0 0", 0.2])];
-    const items = [STACKUP, PLANE, ...ends, line(0.2), filled("GND", "F.Cu", "beside", -1, 0.25, 11, 5)];
+    const beside = filled("GND", "F.Cu", "beside", -1, width / 2 + 0.15, 11, 5);
+    const items = [STACKUP, PLANE, ...ends, line(width), beside, ...more];
     const { lines } = await impedanceCheck(
       traceLines(boardOf(...items), [RF]),
       async (one) => calc(one),
       fabOf("jlcpcb"),
     );
-    expect(said([RF], ...items).join()).toContain(`RF: ${lines[0]!.z![0].toFixed(1)} Ω measured`);
+    const range = new Set(lines[0]!.z!.map((z) => z.toFixed(1)));
+    expect(range.size).toBe(1 + more.length);
+    const { facts, hits } = routed([RF], items);
+    expect([...facts.map(({ value }) => value), ...hits.map(({ text }) => text)].join()).toContain(
+      `${[...range].join("–")} Ω`,
+    );
   });
 
   it("needs a whole plane on each side that it has", () => {

@@ -66,7 +66,7 @@ type Sample = Span & LineSample;
 function lineSamples(board: BoardFile, { net, ends }: Pick<RunnableFeed, "net" | "ends">): Sample[] {
   const route = netRoute(board, net, { ends });
   const samples: Sample[] = [];
-  for (const sample of route.ends ? samplesOf(surroundings(board), route, null) : []) {
+  for (const sample of route.ends ? samplesOf(surroundings(board), route) : []) {
     const from = samples.at(-1)?.to ?? 0;
     samples.push({ ...sample, from, to: from + sample.step });
   }

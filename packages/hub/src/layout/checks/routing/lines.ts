@@ -1,30 +1,28 @@
 // Controlled and fast lines: their impedance over a solid reference (LW-602), a pair's lengths (LW-609), and their
 // distance from the plane's edge (LW-613). An error of LW-602 refuses the board edit that drew the line.
 
-import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
-import { netCopper } from "@gavrovesk/kicad/netpath";
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { NetRoute } from "@gavrovesk/kicad/netpath";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { round3 } from "@gavrovesk/protocol/rounding";
-import type { CalcLayer } from "@gavrovesk/protocol/stackup";
+import { round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
-import type { SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import type { ControlledLine, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { controlledLines } from "../../../impedance/lines.js";
 import { pairRoutes } from "../../../impedance/pair.js";
 import { runsBy } from "../../../impedance/runs.js";
-import { groundGaps, meanGaps, normalOf } from "../../../impedance/samples.js";
-import { ohmsOfHalves } from "../../../impedance/solve.js";
-import { isLong, misses, stretchesOf } from "../../../impedance/stretches.js";
+import type { Surroundings, Way } from "../../../impedance/samples.js";
+import { ohmsOfSection } from "../../../impedance/solve.js";
+import { isLong, isRunning, misses, rangeOf, stretchesOf } from "../../../impedance/stretches.js";
+import { cutLine, type LineRoutes, lineRoutes, surroundings } from "../../../impedance/trace.js";
 import { isOnlyReported } from "../../classify.js";
-import type { ClassRow } from "../../model.js";
 import { rule } from "../../rules.js";
-import { solve, structureOf } from "../../solve.js";
+import { solve } from "../../solve.js";
 import { boardStack } from "../../stack.js";
-import { copperByNet, tlineStack } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, spot, targetText } from "../words.js";
 import { isLaunch, type Lands, landsOf } from "./lands.js";
 import {
-  along,
   copperOf,
   isFast,
   isUsb,
@@ -36,16 +34,13 @@ import {
   type Seg,
   samples,
 } from "./nets.js";
-import { isGround, isPlane, type Plane, planesOf, referenceLayers, referencesOf } from "./planes.js";
+import { isPlane, type Plane, referenceLayers, referencesOf } from "./planes.js";
 
 // In mm.
 const STEP = 0.5;
 /** A shorter piece is a jog, not a line. */
 const SHORTEST = 0.3;
 const PAD_MARGIN = 0.2;
-/** A pair's gap is read from pieces this long, and is narrower than WIDEST_GAP. */
-const GAP_PIECE = 1;
-const WIDEST_GAP = 2;
 /** So near to its connector a line may leave its plane. */
 const AT_CONNECTOR = 3;
 
@@ -57,95 +52,89 @@ interface Fault {
   at: Point;
 }
 
-/** What of a piece of a line lies in a launch, or clear of all, with points on it. Its ends are the whole piece's. */
-interface Section extends Seg {
+/** Points on a piece of a line. */
+interface Section {
+  layer: string;
   points: Point[];
-  launch: boolean;
+}
+
+interface DrawnLine {
+  line: ControlledLine;
+  /** Its net, or both of a pair. */
+  nets: readonly NetCopper[];
+  routes: LineRoutes;
 }
 
 type Planes = (layer: string) => Plane | null;
 
 export function impedances(out: Verdicts, routed: Routed) {
-  const { board, layers, mask } = routed;
+  const { board, layers } = routed;
   const controlled = routed.nets.filter(({ row, segs }) => row?.target && segs.length > 0);
   if (controlled.length === 0) return out.skip("LW-602", "No controlled tracks.");
-  const stack = tlineStack(board);
-  if (!stack) out.skip("LW-602", "The board has no stackup to solve on; the planes under the lines are checked.");
-  const references = referencesOf(board);
-  const grounds = planesOf(board, isGround);
+  const around = surroundings(board);
+  if (!around.layers)
+    out.skip("LW-602", "The board has no stackup to solve on; the planes under the lines are checked.");
 
   const handled = new Set<string>();
   for (const net of controlled) {
     if (handled.has(net.name)) continue;
-    const { id, kind, pairs, target } = net.row!;
-    const pair = kind === "diff" && target!.mode === "diff" ? pairs.find((nets) => nets.includes(net.name)) : undefined;
+    const line = controlledLines([net.row!]).find(({ nets }) => nets.includes(net.name));
+    const { label = net.name, pair = null } = line ?? {};
     for (const name of pair ?? []) handled.add(name);
-    const partner = pair && copperOf(board, pair[0] === net.name ? pair[1] : pair[0]);
-    const label = pair?.join("/") ?? net.name;
-    const cut = cutter(board, net, partner);
-    const beside = partner ? partner.segs.flatMap(cutter(board, partner, net)) : [];
+    const partner = pair ? copperOf(board, pair[0] === net.name ? pair[1] : pair[0]) : undefined;
+    const nets = partner ? [net, partner] : [net];
+    const routes = lineRoutes(board, line ?? { nets: [net.name], pair });
 
-    let found: Fault | Measured[] | null = null;
-    for (const section of running([...net.segs.flatMap(cut), ...beside]))
-      found ??= lostReference(section, layers, references);
+    let found: Fault | null = null;
+    for (const section of clearOfLaunches(board, nets, routes))
+      found ??= lostReference(section, layers, around.planes.references);
     if (found) for (const name of pair ?? [net.name]) routed.astray.add(name);
+    const most = isOnlyReported(pair ?? []) ? { severity: "info" as const } : {};
+    if (found) out.hit("LW-602", label, `${label} ${found.text}.`, { ...UNMEASURED, at: found.at, ...most });
     // The first track of a pair is written before there is a gap to measure.
-    if (!found && partner?.segs.length === 0)
+    else if (partner?.segs.length === 0)
       out.skip("LW-602", `${label}: ${partner.name} has no tracks yet; the planes under ${net.name} are checked.`);
     // Alone it would have half the pair's impedance, and could never be written.
-    else if (!found && !pair && target!.mode === "diff")
-      out.hit("LW-602", label, `${label} is in no pair of ${id}, whose target is differential; it is not measured.`, {
-        names: ["unpaired"],
-        severity: "warning",
-      });
-    else if (!found && stack) found = measure(net, partner, cut, target!, { stack, layers, grounds, mask });
-
-    const most = isOnlyReported(pair ?? []) ? { severity: "info" as const } : {};
-    if (Array.isArray(found)) tellImpedance(out, label, found, target!, most);
-    else if (found)
-      out.hit("LW-602", label, `${label} ${found.text}.`, {
-        names: ["reference"],
-        at: found.at,
-        repeats: "impedance",
-        ...most,
-      });
+    else if (!line)
+      out.hit(
+        "LW-602",
+        label,
+        `${label} is in no pair of ${net.row!.id}, whose target is differential; it is not measured.`,
+        { names: ["unpaired"], severity: "warning" },
+      );
+    else if (around.layers) tellImpedance(out, line, measure(routed, around, { line, nets, routes }), most);
   }
 }
 
 /** How much track a net has, and how much of it is clear enough of its pads to be measured, in mm. */
 export function measurable(board: BoardFile, name: string): { copper: number; measurable: number } {
   const net = copperOf(board, name);
-  const clear = lengthOf(running(net.segs.flatMap(cutter(board, net))));
+  const line = { label: name, nets: [name], pair: null, target: null, cls: "", gap: null };
+  const sections = sectionsOf(surroundings(board), { line, nets: [net], routes: lineRoutes(board, line) }).flat();
+  const clear = sum(sections.filter(isRunning).map(({ length }) => length));
   return { copper: lengthOf(net.segs), measurable: isLong({ length: clear }) ? clear : 0 };
 }
 
-const running = (sections: readonly Section[]) => sections.filter(({ launch }) => !launch);
-
 /**
- * Cuts a net's pieces where a launch begins: by a pad or via of the net or of its pair's other one, in a hole that planes
- * leave round those, or in a neck. Jogs are left out.
+ * What of a line's pieces lies clear of its launches: of its pads and vias, the holes that planes leave round those, and
+ * necks. Jogs are left out.
  */
-function cutter(board: BoardFile, net: NetCopper, partner?: NetCopper): (seg: Seg) => Section[] {
-  const names = [net.name, ...(partner ? [partner.name] : [])];
-  const lands = landsOf(board, ...names);
-  const lines = names.map((name) => netCopper(board, copperByNet(board).get(name) ?? [], name));
-  const isNeck = neckTest(board, net);
-  return (seg) => {
-    if (seg.length < SHORTEST) return [];
-    const inNeck = isNeck(seg);
-    const isOff = (at: Point) =>
-      inNeck ||
-      lands.cutOut(at) ||
-      lands.hold(at, seg.layer, PAD_MARGIN) ||
-      lines.some((line) => isLaunch(line, at, seg.layer));
-    const places = samples(seg, STEP).map((at) => ({ at, launch: isOff(at) }));
-    return runsBy(places, ({ launch }) => `${launch}`).map((run) => ({
-      ...seg,
-      length: (seg.length * run.length) / places.length,
-      points: run.map(({ at }) => at),
-      launch: run[0]!.launch,
-    }));
-  };
+function clearOfLaunches(board: BoardFile, nets: readonly NetCopper[], routes: LineRoutes): Section[] {
+  const lands = landsOf(board, ...nets.map(({ name }) => name));
+  return nets.flatMap((net) => {
+    const isNeck = neckTest(board, net);
+    return net.segs.flatMap((seg) => {
+      if (seg.length < SHORTEST || isNeck(seg)) return [];
+      const isOff = (at: Point) =>
+        lands.cutOut(at) ||
+        lands.hold(at, seg.layer, PAD_MARGIN) ||
+        routes.some((route) => isLaunch(route!, at, seg.layer));
+      const places = samples(seg, STEP).map((at) => ({ at, isClear: !isOff(at) }));
+      return runsBy(places, ({ isClear }) => `${isClear}`).flatMap((run) =>
+        run[0]!.isClear ? { layer: seg.layer, points: run.map(({ at }) => at) } : [],
+      );
+    });
+  });
 }
 
 function lostReference({ layer, points }: Section, layers: readonly string[], planes: Planes): Fault | null {
@@ -175,82 +164,33 @@ function lostReference({ layer, points }: Section, layers: readonly string[], pl
 const isPastSlit = (plane: Plane, before: Point | undefined, point: Point): boolean =>
   before !== undefined && plane.holds(before) && plane.holds(point) && plane.netAt(before) !== plane.netAt(point);
 
-interface Measured extends SectionReport {
-  z: number;
-  /** Where it was measured. */
-  at: Point;
-}
-
-type Target = NonNullable<ClassRow["target"]>;
-
-interface Around extends Pick<Routed, "layers" | "mask"> {
-  stack: CalcLayer[];
-  grounds: Planes;
-}
-
-/** The stretches of a line that run clear of its launches; of a pair only those that keep its gap. */
-function measure(
-  net: NetCopper,
-  partner: NetCopper | undefined,
-  cut: (seg: Seg) => Section[],
-  target: Target,
-  around: Around,
-): Measured[] | Fault {
-  const gaps = partner ? net.segs.filter(({ length }) => length >= GAP_PIECE).map((seg) => gapOf(seg, partner)) : [];
-  const nominal = Math.min(...gaps.filter((gap) => gap > 0 && gap < WIDEST_GAP));
-  const keepsGap = (gap: number) => Number.isFinite(nominal) && Math.abs(gap - nominal) <= 0.3 * nominal + 0.01;
-  const isMeasured = (section: Section) => !section.launch && (!partner || keepsGap(gapOf(section, partner)));
-  const stretches: Measured[] = [];
-  for (const run of runsOf(net.segs).flatMap((run) => runsBy(run.flatMap(cut), (each) => `${isMeasured(each)}`))) {
-    if (!isMeasured(run[0]!)) continue;
-    const measured: Measured[] = [];
-    for (const section of run) {
-      const found = measureSection(section, partner && gapOf(section, partner), around);
-      if ("text" in found) return found;
-      measured.push(found);
-    }
-    stretches.push(...stretchesOf({ target }, measured));
-  }
-  return stretches;
-}
-
-/** At its middle. */
-function measureSection(
-  { a, b, layer, width, length, points }: Section,
-  gap: number | undefined,
-  { stack, layers, grounds, mask }: Around,
-): Measured | Fault {
-  const at = points[(points.length - 1) >> 1]!;
-  const refs = referenceLayers(layers, layer);
-  const inner = refs.length === 2;
-  const pair = gap !== undefined;
-  const place = { at, normal: normalOf([a, b]), layer, w: width };
-  const around = { copper: layers, layers: stack, planes: { grounds } };
-  const beside = inner ? { g: null } : meanGaps([{ ...groundGaps(around, place, refs, [1, -1]), step: 1 }]);
-  const gaps = pair ? { g: beside.g } : beside;
-  const structure = structureOf({ inner, coplanar: gaps.g !== null, pair });
-  const [w, s] = [round3(width), gap && round3(gap)];
-  const solved = [gaps.g, gaps.gMax === undefined ? gaps.g : gaps.gMax].map((g) => {
-    const own = structureOf({ inner, coplanar: g !== null, pair });
-    return solve({ structure: own, stackup: { layers: stack }, layer, w, s, g: g ?? undefined, mask });
+/** The stretches of a line, where the check of routed lines measures it, and as that does. */
+function measure({ mask }: Routed, around: Surroundings, drawn: DrawnLine): SectionReport[] {
+  const stackup = { layers: around.layers! };
+  return sectionsOf(around, drawn).flatMap((sections) => {
+    const solved = sections.map((section) => {
+      const z = isRunning(section) ? ohmsOfSection(section, (one) => solve({ ...one, stackup, mask })) : null;
+      return { ...section, z: z && round2(z) };
+    });
+    return stretchesOf(drawn.line, solved).filter(isRunning);
   });
-  const [near, far] = solved as [number | null, number | null];
-  if (near === null || far === null) {
-    const size = `${w} mm${s === undefined ? "" : `, gap ${s} mm`}`;
-    return { text: `could not be solved as ${structure} on ${layer} at ${spot(at)} (${size})`, at };
-  }
-  const kind = gap === undefined ? "line" : "coupled";
-  const ends = { from: points[0]!, to: points.at(-1)! };
-  const z = ohmsOfHalves(near, far);
-  return { at, layer, refs, structure, ...ends, length, w, s: s ?? null, ...gaps, kind, z, problem: null };
 }
 
-/** From a piece's middle to its partner on the same layer, edge to edge; infinite where the partner does not run. */
-function gapOf(seg: Seg, partner: NetCopper): number {
-  const middle = along(seg, 0.5);
-  const beside = partner.segs.filter(({ layer }) => layer === seg.layer);
-  return Math.min(...beside.map(({ a, b }) => segmentDistance(middle, a, b))) - seg.width;
+/** By way along the line. What joins no two pads yet has its sections for as far as it is drawn. */
+function sectionsOf(around: Surroundings, { line, nets, routes }: DrawnLine): SectionReport[][] {
+  const [route, partner] = routes;
+  if (route.path.length > 0) return cutLine(around, line, [route], partner).sections;
+  const waysOn = ({ net, pads, vias }: NetRoute): Way[] =>
+    runsOf(nets.find(({ name }) => name === net)!.segs).map((run) => {
+      const path = run.map(({ a, b, layer, width }) => ({ pts: [a, b], layer, width }));
+      return { pads, vias, ends: [{ at: run[0]!.a }], path };
+    });
+  const beside = partner && { ...partner, path: waysOn(partner).flatMap(({ path }) => path) };
+  return cutLine(around, line, waysOn(route), beside).sections;
 }
+
+/** What a hit on a line has that no impedance is told of. */
+const UNMEASURED = { names: ["reference"], repeats: "impedance" as const };
 
 /** The names of a line's fault: a waiver of the graver one holds for the other, too. */
 export const OFF = "target";
@@ -258,34 +198,39 @@ export const FAR_OFF = [OFF, "far-off"];
 
 function tellImpedance(
   out: Verdicts,
-  line: string,
-  stretches: readonly Measured[],
-  target: Target,
+  line: ControlledLine,
+  stretches: readonly SectionReport[],
   most: { severity?: "info" },
 ) {
-  if (stretches.length === 0) return out.skip("LW-602", `${line} has no section to measure.`);
-  const isOff = ({ z }: Measured, times?: number) => misses(z, { target }, times);
+  const { label, target } = line;
+  const unsolved = stretches.find((each) => each.z === null && each.structure !== "none" && isLong(each));
+  if (unsolved) {
+    const { structure, layer, from, w, s } = unsolved;
+    const size = `${w} mm${s === null ? "" : `, gap ${s} mm`}`;
+    const text = `${label} could not be solved as ${structure} on ${layer} at ${spot(from)} (${size}).`;
+    return out.hit("LW-602", label, text, { ...UNMEASURED, at: from, ...most });
+  }
+  const z = rangeOf(stretches);
+  if (!z) return out.skip("LW-602", `${label} has no section to measure.`);
+  const range = [...new Set(z.map((ohms) => ohms.toFixed(1)))].join("–");
+  const text = `${label}: ${range} Ω measured; ${targetText(target!)}`;
+  const isOff = (times?: number) => z.some((ohms) => misses(ohms, line, times));
+  if (!isOff()) return out.fact(`Impedance ${label}`, `${range} Ω (${targetText(target!)})`, { line: label });
   // A shorter stretch is a small discontinuity, whatever its impedance.
-  const judged = stretches.filter((each) => isLong(each) || !isOff(each));
-  const worst = greatest(judged, ({ z }) => Math.abs(z - target.ohms));
-  const values = (worst ? judged : stretches).map(({ z }) => z);
-  const range = [...new Set([Math.min(...values), Math.max(...values)].map((z) => z.toFixed(1)))].join("–");
-  const text = `${line}: ${range} Ω measured; ${targetText(target)}`;
+  const worst = greatest(stretches.filter(isLong), (each) => Math.abs((each.z ?? target!.ohms) - target!.ohms));
   if (!worst) {
     out.skip("LW-602", `${text}, but what is off is too short to judge.`);
-    out.fact(`Impedance ${line}`, `${range} Ω, too short to judge (${targetText(target)})`, { line });
-  } else if (isOff(worst)) {
-    const far = isOff(worst, 2);
-    const severity = far ? "error" : "warning";
-    const words = far ? `${text}, beyond twice the tolerance.` : `${text}.`;
-    out.hit("LW-602", line, words, {
-      names: far ? FAR_OFF : [OFF],
-      at: worst.at,
-      repeats: "impedance",
-      severity,
-      ...most,
-    });
-  } else out.fact(`Impedance ${line}`, `${range} Ω (${targetText(target)})`, { line });
+    out.fact(`Impedance ${label}`, `${range} Ω, too short to judge (${targetText(target!)})`, { line: label });
+    return;
+  }
+  const isFar = isOff(2);
+  out.hit("LW-602", label, isFar ? `${text}, beyond twice the tolerance.` : `${text}.`, {
+    names: isFar ? FAR_OFF : [OFF],
+    at: worst.from,
+    repeats: "impedance",
+    severity: isFar ? "error" : "warning",
+    ...most,
+  });
 }
 
 export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {

@@ -88,7 +88,16 @@ export const referencesOf = (board: BoardFile): ((layer: string) => Plane | null
 
 function planeOf(fills: readonly { net: string; polygon: Point[]; box: Box }[]): Plane | null {
   if (fills.length === 0) return null;
-  const at = (point: Point) => fills.find(({ polygon, box }) => boxHolds(box, point) && fillHolds(polygon, point));
+  // Callers ask several things of each point on a line, and a plane's outline has thousands of corners.
+  const known = new WeakMap<Point, (typeof fills)[number] | null>();
+  const at = (point: Point) => {
+    let fill = known.get(point);
+    if (fill === undefined) {
+      fill = fills.find(({ polygon, box }) => boxHolds(box, point) && fillHolds(polygon, point)) ?? null;
+      known.set(point, fill);
+    }
+    return fill;
+  };
   const nearest = (within: Box, reach: number, distanceTo: (a: Point, b: Point) => number) => {
     let least = Number.POSITIVE_INFINITY;
     const measure = (a: Point, b: Point) => {
@@ -99,7 +108,7 @@ function planeOf(fills: readonly { net: string; polygon: Point[]; box: Box }[]):
     return least <= reach ? least : Number.POSITIVE_INFINITY;
   };
   return {
-    holds: (point) => at(point) !== undefined,
+    holds: (point) => at(point) !== null,
     netAt: (point) => at(point)?.net ?? null,
     edgeFrom: (point, reach) => nearest(grow(boxOf([point]), reach), reach, (a, b) => segmentDistance(point, a, b)),
     edgeAlong(point, [ux, uy], reach) {
