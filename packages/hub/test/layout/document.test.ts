@@ -1,7 +1,7 @@
 // The layout plan's file, its operations and its Markdown.
 
 import { layoutMarkdown } from "@gavrovesk/hub/layout/markdown";
-import { emptyLayout, findItem, type LayoutRecord } from "@gavrovesk/hub/layout/model";
+import { emptyLayout, findItem, type LayoutRecord, regionName } from "@gavrovesk/hub/layout/model";
 import { parseLayout, serializeLayout } from "@gavrovesk/hub/layout/model/file";
 import { layoutEditInput, parseLayoutOps } from "@gavrovesk/hub/layout/model/opshapes";
 import { applyLayoutOps, type LayoutOpsContext } from "@gavrovesk/hub/layout/ops";
@@ -249,13 +249,21 @@ describe("operations", () => {
       resolveFixed([{ op: "edge", id: "J1", fixed: true }], new Map([["J1", { ...place, onBoard }]]));
     expect(fix(true)).toEqual([{ op: "edge", id: "J1", fixed: place }]);
     expect(() => fix(false)).toThrow("J1 is outside the outline");
-    const adopt = (id: string) =>
+    const [blocks, box] = [["u3"], [0, 0, 1, 1] as [number, number, number, number]];
+    const adopt = (id: string, name?: string) =>
       resolveRegions(
-        [{ op: "region", id, adopt: true, name: "Mine" }],
-        [{ id: "radio", name: "Radio", blocks: ["u3"], box: [0, 0, 1, 1], why: "" }],
+        [{ op: "region", id, adopt: true, ...(name && { name }) }],
+        [
+          { id: "radio", name: "Radio", isPart: false, blocks, box, why: "" },
+          { id: "u3", name: "U3 RFM95W", isPart: true, blocks, box, why: "" },
+        ],
       );
-    expect(adopt("radio")).toEqual([{ op: "region", id: "radio", name: "Mine", blocks: ["u3"], box: [0, 0, 1, 1] }]);
-    expect(() => adopt("mcu")).toThrow("Vesk proposes no region mcu; its regions are radio.");
+    expect(adopt("radio", "Mine")).toEqual([{ op: "region", id: "radio", name: "Mine", blocks, box }]);
+    expect(adopt("radio")).toMatchObject([{ name: "Radio" }]);
+    const [taken] = apply(emptyLayout(), adopt("u3")).layout.regions;
+    expect(regionName(taken!)).toBe("U3");
+    expect(regionName({ ...taken!, blocks: ["u9"] }), "another part takes its place").toBe("U9");
+    expect(() => adopt("mcu")).toThrow("Vesk proposes no region mcu; its regions are radio, u3.");
   });
 
   it("takes from the person what it does not from an agent", () => {

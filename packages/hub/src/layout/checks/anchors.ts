@@ -17,7 +17,7 @@ import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { courtyardOf, type EdgeSide } from "../edges.js";
 import { fromBox } from "../floorplan/boxes.js";
-import type { LayoutRecord, LayoutRegion } from "../model.js";
+import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { apart, isSupply, partIs, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates } from "../roles.js";
@@ -148,7 +148,7 @@ function powerFlow(out: Verdicts, { board, t }: Scene, regions: readonly LayoutR
     const [a, b] = [from, to].map((ref) => partsOf(board).get(ref)?.at);
     const crossed = a && b && regions.find(({ box }) => passesThrough(a, b, fromBox(box)));
     if (crossed)
-      out.hit("LW-404", `${from}–${to}`, `The power chain ${from} → ${to} crosses the ${crossed.name} region.`, {
+      out.hit("LW-404", `${from}–${to}`, `The power chain ${from} → ${to} crosses the ${regionName(crossed)} region.`, {
         names: [crossed.id],
         at: a,
       });

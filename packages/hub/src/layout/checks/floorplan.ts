@@ -11,7 +11,7 @@ import type { BoardBlock, BoardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import { type LayoutFacts, unfittedRefs } from "../context.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
-import type { LayoutRecord, LayoutRegion } from "../model.js";
+import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { placedForReason } from "../reasoned.js";
 import { regionsOfParts, WIDE } from "../regions.js";
 import { apart, pinsOfPart } from "../roles/topology.js";
@@ -143,7 +143,8 @@ function regionsFit(
   const { regions } = layout;
   const holders = holdersOf(model);
   for (const [i, region] of regions.entries()) {
-    const { id, name, box: recorded, blocks } = region;
+    const { id, box: recorded, blocks } = region;
+    const name = regionName(region);
     const box = fromBox(recorded);
     const weight = (...of: LayoutRegion[]) => (of.every(isSettled) ? { severity: "info" as const } : {});
     // That there is no outline is said by its own rule.
@@ -175,7 +176,7 @@ function regionsFit(
     for (const other of regions.slice(i + 1)) {
       const shared = overlapOf(box, fromBox(other.box));
       if (!shared) continue;
-      const text = `${name} and ${other.name} overlap by ${sizeText(shared)}.`;
+      const text = `${name} and ${regionName(other)} overlap by ${sizeText(shared)}.`;
       out.hit("LW-408", `${id}/${other.id}`, text, { ...weight(region, other), at: centreOf(box) });
     }
   }
@@ -191,7 +192,7 @@ function regionsApart(out: Verdicts, { apart }: BoardModel, regionOf: RegionOf) 
       out.hit(
         "LW-409",
         `${a.id}/${b.id}`,
-        `${a.name} and ${b.name} are ${mm(gap, 1)} apart; ${pair.why} need ${mm(pair.mm, 1)} (${pair.rule}).`,
+        `${regionName(a)} and ${regionName(b)} are ${mm(gap, 1)} apart; ${pair.why} need ${mm(pair.mm, 1)} (${pair.rule}).`,
         { missed: [gap, pair.mm], at: centreOf(fromBox(a.box)) },
       );
   }
@@ -211,14 +212,14 @@ function copiesAlike(out: Verdicts, { copies }: BoardModel, regionOf: RegionOf) 
       out.hit(
         "LW-410",
         id,
-        `${regions[odd]!.name} is ${sizeText(sizes[odd]!)}; the other copies of ${file} are ${sizeText(usual)}.`,
+        `${regionName(regions[odd]!)} is ${sizeText(sizes[odd]!)}; the other copies of ${file} are ${sizeText(usual)}.`,
         { names: ["size"], at: centreOf(boxes[odd]!) },
       );
     const spread = (axis: 0 | 1) => {
       const centres = boxes.map((box) => centreOf(box)[axis]);
       return Math.max(...centres) - Math.min(...centres);
     };
-    const names = regions.map(({ name }) => name).join(", ");
+    const names = regions.map(regionName).join(", ");
     if (spread(0) > line && spread(1) > line)
       out.hit("LW-410", id, `The copies of ${file} (${names}) are in neither a row nor a column.`, {
         about: "row",
@@ -243,13 +244,14 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
     ...placed.roles.flatMap(({ ref, anchor }) => (anchor && pinned.has(anchor.ref) ? ref : [])),
   ]);
   const regionOf = regionsOfParts(layout, model.blocks);
-  for (const { id, name, box } of layout.regions) {
+  for (const region of layout.regions) {
+    const { id, box } = region;
     const room = grow(fromBox(box), rule("LW-516").params.slack);
     const isElsewhere = (ref: string) => regionOf.has(ref) && regionOf.get(ref) !== id;
     // Its supply pins want their capacitors wherever a chip stands.
     const isAway = (ref: string) => free.has(ref) || regionOf.get(ref) !== id;
     const outside = [...regionOf]
-      .flatMap(([ref, region]) => (region === id ? ref : []))
+      .flatMap(([ref, own]) => (own === id ? ref : []))
       .filter((ref) => {
         const yard = yardsOf(board).get(ref);
         const at = yard ? centreOf(yard) : partsOf(board).get(ref)?.at;
@@ -261,7 +263,7 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
       out.hit(
         "LW-516",
         id,
-        `${plural(outside.length, "part")} of ${name} ${verb} outside its region: ${some(outside, 8)}.`,
+        `${plural(outside.length, "part")} of ${regionName(region)} ${verb} outside its region: ${some(outside, 8)}.`,
         { names: outside },
       );
   }

@@ -12,7 +12,7 @@ import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js
 
 /** Each list is in block order. */
 export interface Floorplan {
-  regions: { id: string; name: string; blocks: string[]; box: Corners; why: string }[];
+  regions: { id: string; name: string; isPart: boolean; blocks: string[]; box: Corners; why: string }[];
   /** What stands on the board already, with the count of its parts that do. */
   placed: { id: string; blocks: string[]; parts: number }[];
   unplaced: { id: string; blocks: string[]; why: string }[];
@@ -115,11 +115,14 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   const { regions, whys } = best.settled;
   const plan: Floorplan = { regions: [], placed: [], unplaced: [] };
   for (const section of sections) {
-    const { id, name, blocks, yards } = section;
+    const { id, name, isPart, blocks, yards } = section;
     const [box, why] = [regions.get(section), whys.get(section)];
     if (why === undefined) plan.placed.push({ id, blocks, parts: yards.size });
     else if (!box) plan.unplaced.push({ id, blocks, why });
-    else plan.regions.push({ id: taken?.has(id) ? `${id.slice(0, 34)}_area` : id, name, blocks, box: toBox(box), why });
+    else {
+      const own = taken?.has(id) ? `${id.slice(0, 34)}_area` : id;
+      plan.regions.push({ id: own, name, isPart, blocks, box: toBox(box), why });
+    }
   }
   return plan;
 }

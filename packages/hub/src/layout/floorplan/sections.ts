@@ -38,6 +38,8 @@ export interface ServedPad {
 export type Sides = [long: number, short: number];
 
 export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copies"> {
+  /** Whether it is called after a part, which may be replaced. */
+  isPart: boolean;
   /** Its place in the order of the blocks. */
   index: number;
   blocks: string[];
@@ -98,6 +100,7 @@ export function sectionsOf(input: FloorInput): Section[] {
       name: host.name,
       kind: host.kind,
       copies: host.copies,
+      isPart: host.sheet === null && host.fn === null,
       index,
       blocks: members.map(({ id }) => id),
       refs,

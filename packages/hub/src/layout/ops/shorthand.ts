@@ -21,9 +21,15 @@ export const resolveRegions = (ops: readonly LayoutOp[], regions?: Floorplan["re
   ops.map((op) => {
     if (op.op !== "region" || !op.adopt) return op;
     const { adopt: _, ...given } = op;
-    const { name, box, blocks } =
+    const { name, isPart, box, blocks } =
       regions?.find(({ id }) => id === op.id) ?? refuse(`Vesk proposes no region ${op.id}${instead(regions)}.`);
-    return { ...given, name: op.name?.trim() || name, box: op.box ?? box, blocks: op.blocks ?? blocks };
+    // What a part is called now would stay in the plan when another takes its place.
+    return {
+      ...given,
+      name: op.name?.trim() || (isPart ? op.id : name),
+      box: op.box ?? box,
+      blocks: op.blocks ?? blocks,
+    };
   });
 
 function instead(regions: Floorplan["regions"] | undefined): string {

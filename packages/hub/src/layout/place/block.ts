@@ -28,7 +28,7 @@ import { edgePlacement, tabFor } from "../edges.js";
 import { type EdgeSide, marginFor, overlaps, rectGap } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
 import { oneSideDecision } from "../gate.js";
-import type { LayoutRecord, LayoutRegion } from "../model.js";
+import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { placedForReason } from "../reasoned.js";
 import { regionsOfParts, WIDE } from "../regions.js";
@@ -255,9 +255,9 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     const box = fromBox(region.box);
     const after = tryOut(begun, [...guards, ...made.ops], box, { avoid, offCopper }).board;
     const gained = gain(begun, after, { refs: moving, facts: known, hotLoops, region: box });
-    if (gained !== null) return { ...anew, notes: [`${region.name} is placed anew: ${gained}.`, ...anew.notes] };
+    if (gained !== null) return { ...anew, notes: [`${regionName(region)} is placed anew: ${gained}.`, ...anew.notes] };
     const notes = [
-      `${region.name} stands as well as it would anew, so its parts stay where they are; also: [refs] has them placed anew.`,
+      `${regionName(region)} stands as well as it would anew, so its parts stay where they are; also: [refs] has them placed anew.`,
       ...stayingNotes(held, [], [], []),
     ];
     return { ops: [], notes };
@@ -450,12 +450,12 @@ type Spots = ReadonlyMap<string, Spot>;
  */
 function fitted(
   board: BoardFile,
-  { name, box: corners }: LayoutRegion,
+  region: LayoutRegion,
   { lead, pulls, triesAll, ...clear }: Clear & Packing & { triesAll: boolean },
   cores: Spots,
   after: (settled: Spots) => Placed,
 ): Placed & { spilt: number } {
-  const box = fromBox(corners);
+  const [name, box] = [regionName(region), fromBox(region.box)];
   const plain = after(cores);
   const refs = plain.ops.map(({ ref }) => ref);
   const there = board
@@ -796,7 +796,7 @@ class Placing {
   }
 
   #placeKey(ref: string, block: BoardBlock): void {
-    const { name } = this.region;
+    const name = regionName(this.region);
     const box = this.#box;
     const gap = rule("LW-517").params.channel;
     const row = this.#rowFor(ref);

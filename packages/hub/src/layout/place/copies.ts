@@ -17,7 +17,7 @@ import type { LayoutFacts } from "../context.js";
 import { stepFor } from "../copperfit.js";
 import { sideOf, standsAtEdge } from "../edges.js";
 import { fromBox } from "../floorplan.js";
-import type { LayoutRecord, LayoutRegion } from "../model.js";
+import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { type Expansion, needsDesign } from "./expansion.js";
 
 /** In mm: how far outside its region a part still is in it, and how much two regions of one size differ. */
@@ -127,7 +127,7 @@ function turnedAlike(a: FootprintInfo, b: FootprintInfo, degrees: number): boole
 
 function regionOf({ layout }: Copying, block: string): (Box & { id: string; name: string }) | undefined {
   const region = layout.regions.find(({ blocks }) => blocks.includes(block));
-  return region && { ...fromBox(region.box), id: region.id, name: region.name };
+  return region && { ...fromBox(region.box), id: region.id, name: regionName(region) };
 }
 
 function unplacedSource(copying: Copying): string | null {

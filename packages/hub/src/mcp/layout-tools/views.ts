@@ -5,7 +5,7 @@ import { PHASE_LABEL } from "@gavrovesk/protocol/layout";
 import { labelled, messageOf } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { fixedCell, listCell, n, passiveRows, ROLE_HEAD, roleRows } from "../../layout/markdown.js";
-import type { LayoutRecord } from "../../layout/model.js";
+import { type LayoutRecord, regionName } from "../../layout/model.js";
 import { mm } from "../board-tools/tables.js";
 import { table } from "../design.js";
 import { linesOf, outlineSize, tableOf, type View, view } from "./format.js";
@@ -103,14 +103,10 @@ export async function edgesView(layout: LayoutRecord, viewing: Viewing): Promise
 }
 
 export async function anchorsView(layout: LayoutRecord, viewing: Viewing): Promise<View> {
-  const regions = layout.regions.map(({ id, name, blocks, groups, box, reason }) => [
-    id,
-    name,
-    listCell(blocks),
-    listCell(groups),
-    listCell(box),
-    reason,
-  ]);
+  const regions = layout.regions.map((region) => {
+    const { id, blocks, groups, box, reason } = region;
+    return [id, regionName(region), listCell(blocks), listCell(groups), listCell(box), reason];
+  });
   const anchors = layout.anchors.map(({ ref, region, position, rotation, side, reason }) => [
     ref,
     n(region),

@@ -1,6 +1,6 @@
 // The layout plan beside the board: what goes where, and how far the routing has come. Its regions lie on the board meanwhile.
 
-import type { LayoutKind, LayoutRecord } from "@gavrovesk/protocol/layout/document";
+import { type LayoutKind, type LayoutRecord, regionName } from "@gavrovesk/protocol/layout/document";
 import type { ProjectState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { useMemo } from "react";
@@ -103,20 +103,21 @@ const GROUPS: { [Kind in LayoutKind]: [heading: string, rows: RowsOf] } = {
   region: [
     "Regions",
     ({ regions, anchors }) =>
-      regions.map(({ id, name, box, reason }) => {
-        const anchored = anchors.filter(({ region }) => region === id).map(({ ref }) => ref);
-        return { name: name || id, detail: anchored.join(", ") || (name === id ? "" : id), why: reason, box };
+      regions.map((region) => {
+        const { id, box, reason } = region;
+        const name = regionName(region);
+        const anchored = anchors.filter((anchor) => anchor.region === id).map(({ ref }) => ref);
+        return { name, detail: anchored.join(", ") || (name.toLowerCase() === id ? "" : id), why: reason, box };
       }),
   ],
   anchor: [
     "Anchors",
     ({ anchors, regions }) =>
-      anchors.map(({ ref, region, position, reason }) => ({
-        name: ref,
-        detail:
-          regions.find(({ id }) => id === region)?.name || region || (position ? `${position.join(", ")} mm` : ""),
-        why: reason,
-      })),
+      anchors.map(({ ref, region: id, position, reason }) => {
+        const region = regions.find((each) => each.id === id);
+        const place = position ? `${position.join(", ")} mm` : "";
+        return { name: ref, detail: region ? regionName(region) : id || place, why: reason };
+      }),
   ],
   edge: [
     "At the edge",
@@ -170,7 +171,10 @@ const GROUPS: { [Kind in LayoutKind]: [heading: string, rows: RowsOf] } = {
 const sizeText = (size: readonly number[] | null): string => (size ? `${size.join(" × ")} mm` : "");
 
 const regionMarks = ({ regions }: LayoutRecord): Mark[] =>
-  regions.flatMap(({ id, name, box: [x1, y1, x2, y2] }): Mark[] => [
-    { kind: "box", box: { x1, y1, x2, y2 }, color: MARK_COLORS.info, dashed: true },
-    { kind: "label", at: [x1, y1], text: name || id, color: MARK_COLORS.info },
-  ]);
+  regions.flatMap((region): Mark[] => {
+    const [x1, y1, x2, y2] = region.box;
+    return [
+      { kind: "box", box: { x1, y1, x2, y2 }, color: MARK_COLORS.info, dashed: true },
+      { kind: "label", at: [x1, y1], text: regionName(region), color: MARK_COLORS.info },
+    ];
+  });
