@@ -431,6 +431,13 @@ describe("The floorplan", () => {
     expect(new Set(severities(placed.board))).toEqual(new Set(["error"]));
     const drawn = new BoardFile("b", placed.board.text.replace(/\)$/, `${track("VIN", "1 1", "2 1")})`));
     expect(new Set(severities(drawn)), "the placement stands as the floorplan").toEqual(new Set(["info"]));
+    const begun = new BoardFile("b", facts.board.text.replace(/\)$/, `${track("VIN", "1 1", "2 1")})`));
+    const spare = [region("spare", [57, 30, 70, 35])];
+    const said = (board: BoardFile) => check("anchors", { ...facts, board }, { classes, regions: spare }).said(408);
+    expect(
+      [begun, drawn].map((board) => said(board)[0]?.split(" ")[0]),
+      "one without blocks",
+    ).toEqual(["error", "info"]);
     const groups = [item<NetGroup>({ id: "guest", kind: "function", refs: ["U1"] })];
     const host = [item<LayoutRegion>({ ...regions[0]!, groups: ["guest"] })];
     expect(check("anchors", facts, { classes, groups, regions: host }).said(408)).toHaveLength(1);

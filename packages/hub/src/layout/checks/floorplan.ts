@@ -46,7 +46,7 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
 
   const input = floorInputFrom(board, model, layout, placementFacts(facts, layout, proposal));
   const { regions } = layout;
-  const isPlaced = ({ refs }: BoardBlock) =>
+  const isPlaced = ({ refs }: Pick<BoardBlock, "refs">) =>
     refs.filter((ref) => input.parts.get(ref)?.onBoard).length >= PLACED * refs.length;
   const unplaced = big.filter((block) => !isPlaced(block));
   if (unplaced.length === 0 && regions.length === 0)
@@ -80,7 +80,11 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
     const block = model.blocks.find((each) => each.id === id);
     return block ? isPlaced(block) : unplaced.length === 0;
   };
-  const isSettled = ({ blocks }: LayoutRegion) => isDrawn && blocks.every(stands);
+  const isSettled = ({ id, blocks }: LayoutRegion) => {
+    if (!isDrawn || blocks.length > 0) return isDrawn && blocks.every(stands);
+    const refs = [...regionOfPart.keys()].filter(isIn(id));
+    return refs.length > 0 ? isPlaced({ refs }) : unplaced.length === 0;
+  };
   regionsFit(out, layout, input, { belongs, reaches, isSettled });
   regionsApart(out, model, regionOf);
   copiesAlike(out, model, regionOf);
