@@ -15,11 +15,13 @@ import {
   spokesIn,
   spokesOn,
 } from "@gavrovesk/kicad/steproute";
+import { toAgent } from "@gavrovesk/protocol/advice";
 import { netSpelling } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
+import { farFedOn } from "../../layout/checks/routing/farfed.js";
 import { isGround } from "../../layout/checks/routing/planes.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
 import { heatNote, heatVias } from "../../layout/heatvias.js";
@@ -41,7 +43,6 @@ import { activeStep, routeOffLoop } from "../connectpool.js";
 import { isRouted } from "../copper/routed.js";
 import { copperOps, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
-import { farFedNotes } from "./farfed.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
 import { closedNote, routeWithRoom } from "./others.js";
@@ -182,7 +183,7 @@ async function draw(
   const singly = await singlyNotes(result, more, spec, rules, settings, { route: routeOn, draw: draws }, signal);
   const told = [
     ...widthNotes(routed, settings),
-    ...farFedNotes(result.board, unique(routed.map(({ net }) => net)), settings),
+    ...farFedOn(result.board, unique(routed.map(({ net }) => net)), (net) => settings.geometry(net).row).map(toAgent),
     closedNote(board, spec, best, settings) ?? (best.isCutShort ? CUT_SHORT : null),
     best.fault,
     ...singly,

@@ -6,6 +6,7 @@ import { withoutArms } from "./routing/arms.js";
 import { underCrystals } from "./routing/crossings.js";
 import { viaCurrents, widths } from "./routing/current.js";
 import { esdInLine } from "./routing/esd.js";
+import { farFed } from "./routing/farfed.js";
 import { rfFences } from "./routing/fence.js";
 import { impedances, pairSkews, planeEdges } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
@@ -20,6 +21,7 @@ export type { RoutingInput };
 /** In the order of the rules' numbers. */
 const CHECKS = [
   widths,
+  farFed,
   impedances,
   rfFences,
   viaBudgets,

@@ -1,7 +1,6 @@
-import type { CopperSettings } from "@gavrovesk/hub/design/copper";
-import { farFedNotes } from "@gavrovesk/hub/design/pcbedit/farfed";
 import { expect, it } from "vitest";
 import { boardOf, filled, part, track } from "../../../kicad/test/copper.js";
+import { check, row } from "./checked.js";
 
 const pin = (type: string) => `smd rect (layers "F.Cu") (pintype "${type}")`;
 const chip = (ref: string, at: string, net: string, type = "power_in") => part(ref, at, [net, "0 0", 1, pin(type)]);
@@ -12,19 +11,23 @@ const rail = (net: string) => [
   ...[track(net, "0 0", "30 0"), track(net, "30 0", "30 10"), track(net, "30 10", "0 10")],
 ];
 
-const notes = (amps: number, net: string, ...more: string[]) => {
-  const geometry = () => ({ row: { kind: "power", current: amps } });
-  return farFedNotes(boardOf(...rail(net), ...more), [net], { geometry } as unknown as CopperSettings);
-};
+const said = (amps: number, net: string, ...more: string[]) =>
+  check(
+    "routing",
+    { board: boardOf(...rail(net), ...more) },
+    { classes: [row("rail", "power", [net], { current: amps })] },
+  )
+    .said(601)
+    .filter((text) => text.includes("part to part"));
 
 it("tells of a chip that its supply reaches by a long way round, where that costs it some voltage", () => {
   // 70 mm of 0.2 mm: 0.17 Ω
-  expect(notes(0.5, "+3V3")).toEqual([
+  expect(said(0.5, "+3V3")).toEqual([
     expect.stringMatching(
-      /^\+3V3 .* from U1\.1 are 70 mm to U3\.1, 10 mm off\. At its 0\.5 A up to 0\.09 V of 3\.3 V are lost/,
+      /^info \+3V3 way: \+3V3 .* from U1\.1 are 70 mm to U3\.1, 10 mm off\. At its 0\.5 A up to 0\.09 V of 3\.3 V are lost/,
     ),
   ]);
-  expect(notes(0.1, "+3V3")).toEqual([]);
-  expect(notes(0.5, "+12V")).toEqual([]);
-  expect(notes(0.5, "+3V3", filled("+3V3", "In1.Cu", "", 0, 0, 30, 10))).toEqual([]);
+  expect(said(0.1, "+3V3")).toEqual([]);
+  expect(said(0.5, "+12V")).toEqual([]);
+  expect(said(0.5, "+3V3", filled("+3V3", "In1.Cu", "", 0, 0, 30, 10))).toEqual([]);
 });

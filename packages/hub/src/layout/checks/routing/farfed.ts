@@ -1,18 +1,21 @@
-// Tells of chips that hang on their supply by a long way. The router joins first what is nearest, so that a rail may run on
-// from part to part and come last to one that stands near its regulator.
+// Tells of chips that hang on their supply by a long way (LW-601): a rail may run on from part to part and come last to one
+// that stands near its regulator. The router joins first what is nearest, so its answer tells the same of what it drew.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
 import { COPPER_DEFAULT } from "@gavrovesk/kicad/stackup";
 import { zones } from "@gavrovesk/kicad/zones";
+import type { Advice } from "@gavrovesk/protocol/advice";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
-import { distance } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew } from "@gavrovesk/protocol/text";
-import type { BoardPad } from "../../layout/checks/survey.js";
-import { railVolts } from "../../layout/classify/names.js";
-import { loadsOn, outletsOn } from "../../layout/padvias.js";
-import type { CopperSettings } from "../copper/types.js";
+import { railVolts } from "../../classify/names.js";
+import type { ClassRow } from "../../model.js";
+import { loadsOn, outletsOn } from "../../padvias.js";
+import type { BoardPad } from "../survey.js";
+import type { Verdicts } from "../verdicts.js";
+import type { Routed } from "./nets.js";
 
 /** So many times as far as they lie apart a track may lead from a regulator to a chip before it is told. */
 const ROUND = 2;
@@ -22,14 +25,25 @@ const SHARE = 0.01;
 const RESISTIVITY = 1.72e-5;
 const SHOWN = 3;
 
-/** A line for each of these nets that loses much of its voltage on such ways. A poured one has none. */
-export function farFedNotes(
+export function farFed(out: Verdicts, { board, nets, rows }: Routed) {
+  const names = nets.map(({ name }) => name);
+  for (const { net, at, text, call } of farFedOn(board, names, (each) => rows.get(each)))
+    out.hit("LW-601", net, text, { about: "way", severity: "info", at, call });
+}
+
+interface FarFed extends Advice {
+  net: string;
+  /** The chip that loses the most. */
+  at: Point;
+}
+
+/** Those of these nets that lose much of their voltage on such ways. A poured one has none. */
+export function farFedOn(
   board: BoardFile,
   nets: readonly string[],
-  { geometry }: Pick<CopperSettings, "geometry">,
-): string[] {
+  rowOf: (net: string) => ClassRow | null | undefined,
+): FarFed[] {
   const poured = new Set(zones(board).flatMap(({ net, keepout, teardrop }) => (keepout || teardrop ? [] : net)));
-  const rowOf = (net: string) => geometry(net).row;
   return nets.flatMap((net) => {
     const [amps, volts] = [rowOf(net)?.current ?? 0, railVolts(net) ?? 0];
     const outlets = amps * volts > 0 && !poured.has(net) ? outletsOn(board, net, rowOf) : [];
@@ -40,7 +54,7 @@ export function farFedNotes(
         outlets.flatMap((from) => {
           const ends: [string, string] = [nameOf(from), nameOf(to)];
           const length = from.part === to.part ? null : wayOf(...ends);
-          return length === null ? [] : { ends, length, apart: distance(from.at, to.at) };
+          return length === null ? [] : { ends, at: to.at, length, apart: distance(from.at, to.at) };
         }),
       );
       const way = greatest(ways, ({ length }) => -length);
@@ -54,7 +68,12 @@ export function farFedNotes(
     const ways = told.flatMap(({ ends, length, apart }) =>
       ends[0] === from ? `${Math.round(length)} mm to ${ends[1]}, ${Math.round(apart)} mm off` : [],
     );
-    return `${net} runs on from part to part: its tracks from ${from} are ${firstFew(ways, SHOWN, "; ")}. At its ${amps} A up to ${round2(worst.lost)} V of ${volts} V are lost on the way. Where one of these takes most of that, join it first: remove_copper {net: "${net}"}, connect {net: "${net}", from: "${from}", to: its pin, corridor: 5} and route_step, in one call.`;
+    return {
+      net,
+      at: worst.at,
+      text: `${net} runs on from part to part: its tracks from ${from} are ${firstFew(ways, SHOWN, "; ")}. At its ${amps} A up to ${round2(worst.lost)} V of ${volts} V are lost on the way. Where one of these takes most of that, join it first.`,
+      call: `pcb_edit with remove_copper {net: "${net}"}, connect {net: "${net}", from: "${from}", to: its pin, corridor: 5} and route_step, in this order`,
+    };
   });
 }
 
