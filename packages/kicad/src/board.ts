@@ -46,6 +46,7 @@ export {
   OPPOSITE,
   padLayersText,
   rotateIU,
+  sideLayer,
   TECH,
   toIU,
 } from "./board/units.js";

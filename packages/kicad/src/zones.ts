@@ -42,6 +42,17 @@ export const zones: (board: BoardFile) => readonly ZoneInfo[] = once((board) => 
   );
 });
 
+/** A zone that a net's copper is poured into. */
+export type Pour = ZoneInfo & { net: string; keepout: null; teardrop: false };
+
+/** The board's zones of nets: neither rule areas nor teardrops. */
+export const pours: (board: BoardFile) => readonly Pour[] = once((board) =>
+  zones(board).filter((zone): zone is Pour => zone.net !== null && zone.keepout === null && !zone.teardrop),
+);
+
+export const poursOf = (board: BoardFile, net: string | null): Pour[] =>
+  pours(board).filter((zone) => zone.net === net);
+
 /** The board's own zones, then those inside its footprints. */
 export function allZones(board: BoardFile): ZoneInfo[] {
   const nets = board.netTable();

@@ -2,7 +2,7 @@
 // runs there cuts the current's way, and the line has another impedance for it. Below crystals and radio chips a track
 // brings noise into them, and under a module it lies against its shield.
 
-import { type BoardFile, copperLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, type FootprintInfo, sideLayer } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
@@ -69,7 +69,7 @@ export function returnPaths(
   const parts = board.footprints().flatMap(({ side, pads }) => {
     const [a, b] = pads;
     if (pads.length !== 2 || a!.net === b!.net || !pads.every(({ net }) => isControlled(net))) return [];
-    const own = side === "back" ? "B.Cu" : "F.Cu";
+    const own = sideLayer(side);
     return { nets: [a!.net!, b!.net!], own, a: a!.at, b: b!.at, width: Math.min(...a!.size) };
   });
   return [...tracks, ...parts].flatMap(({ nets: [net, ...also], own, a, b, width }) => {
@@ -100,7 +100,7 @@ export function quietAreas(
     const grounds = nets.filter((net) => geometry(net).kind === "ground");
     const [net, ...also] = isQuiet ? nets : lines.length > 0 ? [...lines, ...grounds] : [];
     if (net === undefined) return [];
-    const own = side === "back" ? "B.Cu" : "F.Cu";
+    const own = sideLayer(side);
     const box = padBox(part);
     return [...(isQuiet ? [own] : []), ...referenceLayers(layers, own)]
       .filter((layer) => on.includes(layer))
@@ -121,7 +121,7 @@ export function underModules(
   return board.footprints().flatMap((part) => {
     const { reference, libId, side, pads } = part;
     const [net, ...also] = pads.flatMap(({ net }) => net ?? []);
-    const layer = side === "back" ? "B.Cu" : "F.Cu";
+    const layer = sideLayer(side);
     if (!isIc(reference) || net === undefined || !on.includes(layer)) return [];
     const isModule = MODULE.test(libId) || [net, ...also].some((each) => radio.has(each));
     // One on pin headers stands high enough.
@@ -187,7 +187,7 @@ export function hotGrounds(
     ({ reference, pads }) => isIc(reference) && pads.some(({ net }) => kindOf(net) === "switching"),
   );
   return chips.flatMap((chip) => {
-    const own = chip.side === "back" ? "B.Cu" : "F.Cu";
+    const own = sideLayer(chip.side);
     const grounds = chip.pads.filter(({ net }) => net !== undefined && isGround(net));
     const fed = new Set(chip.pads.flatMap(({ net }) => (CARRYING.includes(kindOf(net) ?? "signal") ? net! : [])));
     const layers = [own, ...referenceLayers(copperLayers(board.layers.copper), own)].filter((layer) =>

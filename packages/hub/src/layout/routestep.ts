@@ -15,7 +15,7 @@ import {
   refOf,
   waysOut,
 } from "@gavrovesk/kicad/steproute";
-import { zones } from "@gavrovesk/kicad/zones";
+import { pours } from "@gavrovesk/kicad/zones";
 import { unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -67,8 +67,7 @@ function filledHalf(board: BoardFile): string[] {
   if (!box) return [];
   const half = ((box.x2 - box.x1) * (box.y2 - box.y1)) / 2;
   const filled = new Map<string, Map<string, number>>();
-  for (const { keepout, teardrop, net, area } of zones(board)) {
-    if (keepout || teardrop || net === null) continue;
+  for (const { net, area } of pours(board)) {
     for (const [layer, mm2] of area) {
       const byNet = filled.get(layer) ?? new Map<string, number>();
       filled.set(layer, byNet.set(net, (byNet.get(net) ?? 0) + mm2));

@@ -4,7 +4,7 @@ import { type BoardFile, copperLayers, type FootprintInfo, type PadInfo } from "
 import { boardOutline, polygonArea } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
-import { allZones, zones } from "@gavrovesk/kicad/zones";
+import { allZones, pours } from "@gavrovesk/kicad/zones";
 import type { Box } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -119,8 +119,8 @@ export function pourGap(
   clearanceOf: (net: string) => number,
   own: number,
 ): number {
-  const pours = zones(board).filter(({ keepout, teardrop, net }) => !keepout && !teardrop && net && isGround(net));
-  const main = greatest(pours, ({ area }) => area.get(layer) ?? 0);
+  const grounds = pours(board).filter(({ net }) => isGround(net));
+  const main = greatest(grounds, ({ area }) => area.get(layer) ?? 0);
   const pour = main?.area.has(layer) ? main : null;
   const net = pour?.net ?? board.netNames().find(isGround);
   return Math.max(own, pour?.clearance ?? 0, net === undefined ? 0 : clearanceOf(net));

@@ -164,6 +164,9 @@ export function isSideSpecific(name: string): boolean {
   return isCopper(name) || OPPOSITE.has(name);
 }
 
+/** The copper on a side of the board: the own layer of the parts there. */
+export const sideLayer = (side: "front" | "back"): string => (side === "back" ? "B.Cu" : "F.Cu");
+
 /** The copper layers of a board with that many of them, front to back. */
 export function copperLayers(count: number): string[] {
   return ["F.Cu", ...numbered(count - 2, (n) => `In${n}.Cu`), "B.Cu"];

@@ -13,6 +13,7 @@ import {
   mmText,
   norm360,
   rotateIU,
+  sideLayer,
 } from "../board.js";
 import { fchild, isFList, type KicadExpr, type KicadItem, kw, L, str } from "../format.js";
 import {
@@ -116,7 +117,7 @@ export function turnFootprint(
         gather(points, placedPoint(turnPoint(item, old, now)));
         break;
       case "layer":
-        items.push(L("layer", str(to.side === "back" ? "B.Cu" : "F.Cu")));
+        items.push(L("layer", str(sideLayer(to.side))));
         break;
       case "at":
         items.push(footprintAt(now));

@@ -21,7 +21,7 @@ import {
 } from "../connectivity.js";
 import { boardOutline, boxOf, polygonArea } from "../geometry.js";
 import { fillHolds, someEdge } from "../spatial.js";
-import { zones } from "../zones.js";
+import { pours, poursOf } from "../zones.js";
 import { farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
 import { isForeign, ROUND, sizeOf } from "./search.js";
 import { widthsBetween } from "./stood.js";
@@ -47,8 +47,8 @@ export const refOf = (pad: string): string => pad.slice(0, pad.lastIndexOf("."))
 /** The planes of some nets. A net whose zones are not filled has none. */
 export function planes(board: BoardFile, nets: readonly string[]): Planes {
   const found = new Map<string, Plane>();
-  for (const zone of zones(board)) {
-    if (zone.keepout || zone.teardrop || zone.net === null || !nets.includes(zone.net)) continue;
+  for (const zone of pours(board)) {
+    if (!nets.includes(zone.net)) continue;
     const fills = [...zone.fills].flatMap(([layer, polygons]) => polygons.map((polygon) => ({ layer, polygon })));
     if (fills.length > 0) found.set(zone.net, [...(found.get(zone.net) ?? []), ...fills]);
   }
@@ -64,21 +64,19 @@ const PLANE_SHARE = 0.25;
  */
 export function areasOn(board: BoardFile, outline: Box | null, spared: readonly string[] = []): FilledArea[] {
   const least = PLANE_SHARE * (outline ? areaOf(outline) : 0);
-  return zones(board).flatMap(({ keepout, teardrop, net, fills }) =>
-    keepout || teardrop || net === null
-      ? []
-      : [...fills].flatMap(([layer, polygons]) =>
-          spared.includes(net) || polygons.reduce((sum, polygon) => sum + polygonArea(polygon), 0) < least
-            ? polygons.map((polygon) => ({ net, layer, polygon, box: boxOf(polygon) }))
-            : [],
-        ),
+  return pours(board).flatMap(({ net, fills }) =>
+    [...fills].flatMap(([layer, polygons]) =>
+      spared.includes(net) || polygons.reduce((sum, polygon) => sum + polygonArea(polygon), 0) < least
+        ? polygons.map((polygon) => ({ net, layer, polygon, box: boxOf(polygon) }))
+        : [],
+    ),
   );
 }
 
 /** Whether a net's zones fill most of every one of some layers, so that no way leads round them. */
 export function coversAll(board: BoardFile, net: string, layers: readonly string[]): boolean {
   const { box } = boardOutline(board);
-  const own = zones(board).filter((zone) => zone.net === net && !zone.keepout && !zone.teardrop);
+  const own = poursOf(board, net);
   const filled = (layer: string) => own.reduce((sum, { area }) => sum + (area.get(layer) ?? 0), 0);
   return box !== null && layers.every((layer) => filled(layer) >= areaOf(box) / 2);
 }

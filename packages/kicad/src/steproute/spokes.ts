@@ -14,7 +14,7 @@ import { cellsIn, DIRS, knee, roundPoint } from "../route/points.js";
 import { spiral, viaFits } from "../route/stitch.js";
 import { boxHolds, fillHolds } from "../spatial.js";
 import { numberOf } from "../util.js";
-import { type ZoneInfo, zones } from "../zones.js";
+import { pours, poursOf, type ZoneInfo, zones } from "../zones.js";
 import { add, over } from "./routes.js";
 import { sizeOf } from "./search.js";
 import type { NetSize, RoutedConnection, RouteStepSpec } from "./types.js";
@@ -69,8 +69,8 @@ export function spokes(
 /** Such pieces of track on a board, of all nets but some: each leads from a pad into its pour, and meets nothing else there. */
 export function spokesOn(board: BoardFile, but: readonly string[]): OpenEnd[] {
   const poured = groupBy(
-    zones(board).filter(({ net, keepout, teardrop }) => net !== null && !but.includes(net) && !keepout && !teardrop),
-    ({ net }) => net!,
+    pours(board).filter(({ net }) => !but.includes(net)),
+    ({ net }) => net,
   );
   return [...poured].flatMap(([net, own]) => {
     const pads = padsOf(board).filter((pad) => pad.net === net);
@@ -111,10 +111,10 @@ function wayOut(
   rules: ClearanceRules,
 ): [Point, Point] | undefined {
   const poured = zones(board).filter(({ keepout, teardrop, fills }) => !keepout && !teardrop && fills.has(layer));
-  const [pours, others] = [true, false].map((isOwn) => poured.filter((zone) => (zone.net === net) === isOwn));
+  const [filling, others] = [true, false].map((isOwn) => poured.filter((zone) => (zone.net === net) === isOwn));
   const isIn = (zones: readonly ZoneInfo[], point: Point) =>
     zones.some(({ fills }) => fills.get(layer)!.some((polygon) => fillHolds(polygon, point)));
-  const isFilled = (point: Point) => isIn(pours!, point);
+  const isFilled = (point: Point) => isIn(filling!, point);
   const tracks = copperItems(board).filter((item) => item.net === net && item.layers.includes(layer));
   // Where the pour joins the next pad or a via, that does as well: below a chip is its own pad, and its pins stand close.
   // KiCad counts no track that ends beside the fill.
@@ -134,7 +134,7 @@ function wayOut(
   const isOnTrack = (point: Point) => tracks.some((item) => toItem(point, item) <= item.width / 2);
   const isJoined = (point: Point) =>
     isFilled(point) || tracks.some((item) => toItem(point, item) <= (item.width + width) / 2);
-  const gap = Math.max(0, ...pours!.map(reliefOf));
+  const gap = Math.max(0, ...filling!.map(reliefOf));
 
   const ways = placesIn(shape, box, at).flatMap((from) =>
     DIRS.flatMap((direction): Way[] => {
@@ -181,9 +181,9 @@ function wayDown(
   { width, via }: NetSize,
   rules: ClearanceRules,
 ): Point[] | undefined {
-  const below = zones(board)
-    .filter((zone) => zone.net === net && !zone.keepout && !zone.teardrop)
-    .flatMap(({ fills }) => [...fills].flatMap(([other, polygons]) => (other === layer ? [] : polygons)));
+  const below = poursOf(board, net).flatMap(({ fills }) =>
+    [...fills].flatMap(([other, polygons]) => (other === layer ? [] : polygons)),
+  );
   if (below.length === 0) return undefined;
   const isClear = (points: readonly Point[]) => {
     const pieces = points.slice(1).map((to, i) => {

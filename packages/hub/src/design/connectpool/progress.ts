@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type ConnectivityReport, connectivity, type UnroutedLink } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
-import { zones } from "@gavrovesk/kicad/zones";
+import { pours } from "@gavrovesk/kicad/zones";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { activeStepId } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -31,8 +31,8 @@ export function activeStep(layout: LayoutRecord): RoutingStep | null {
 
 /** Whether each net of a planes step has a filled zone, and each of its layers holds a fill of one of its nets. */
 export function planesDone(board: BoardFile, { nets, layers }: Pick<RoutingStep, "nets" | "layers">): boolean {
-  const filled = zones(board).flatMap(({ keepout, teardrop, net, area }) =>
-    keepout || teardrop || net === null ? [] : [...area].flatMap(([layer, mm2]) => (mm2 > 0 ? { net, layer } : [])),
+  const filled = pours(board).flatMap(({ net, area }) =>
+    [...area].flatMap(([layer, mm2]) => (mm2 > 0 ? { net, layer } : [])),
   );
   return (
     nets.every((net) => filled.some((fill) => fill.net === net)) &&

@@ -20,7 +20,7 @@ import {
   stitchArea,
   viaNear,
 } from "@gavrovesk/kicad/route";
-import { isUnfilled, outlineHolds, zones } from "@gavrovesk/kicad/zones";
+import { isUnfilled, outlineHolds, poursOf, zones } from "@gavrovesk/kicad/zones";
 import { greatest } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -175,7 +175,7 @@ function isForeign(board: BoardFile, net: string): (spot: Point) => boolean {
  * connection. Nobody knows of those in an area that is still to be filled.
  */
 function stranded(board: BoardFile, net: string, spots: readonly Point[], size: number): Point[] {
-  const areas = zones(board).filter((zone) => zone.net === net && !zone.keepout && !zone.teardrop);
+  const areas = poursOf(board, net);
   const poured = spots.filter((spot) => {
     const there = areas.filter((zone) => outlineHolds(zone, spot));
     return there.length > 0 && !there.some(isUnfilled);

@@ -1,7 +1,7 @@
 // What a board edit did, in the few lines that its agent reads, so that it need not look at the board again.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { zones } from "@gavrovesk/kicad/zones";
+import { pours } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import { type Finding, type FindingItem, findingKinds, findingPlace } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
@@ -143,8 +143,7 @@ function padOf({ description }: FindingItem): { ref: string; number: string } | 
 /** The filled area of each net on each layer, in mm², by both names. */
 export function planeAreas(board: BoardFile): Map<string, number> {
   const areas = new Map<string, number>();
-  for (const { keepout, teardrop, net, area } of zones(board)) {
-    if (keepout || teardrop || net === null) continue;
+  for (const { net, area } of pours(board)) {
     for (const [layer, mm2] of area) areas.set(`${net} ${layer}`, (areas.get(`${net} ${layer}`) ?? 0) + mm2);
   }
   return areas;

@@ -4,8 +4,9 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
 import { outlineWidth, zoneNode } from "@gavrovesk/kicad/pcbops";
-import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
+import { poursOf, type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
+import { sum } from "@gavrovesk/protocol/lists";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { plural } from "@gavrovesk/protocol/text";
 import { type BoardFacts, checkBoardExpect, checkRoutes, gencadError, readFacts } from "../../kicad/boardfacts.js";
@@ -152,13 +153,11 @@ export function readZones({ checks, warnings }: Edited, board: BoardFile, ops: r
   return all;
 }
 
-const isCopper = ({ keepout, teardrop }: ZoneInfo): boolean => keepout === null && !teardrop;
-
 /** What an operation calls its zone: its name, its uuid or NET@LAYER. */
 const nameOf = (op: ZoneOp) => (op.op === "zone" ? op.name : op.zone);
 
 function zoneOf(board: BoardFile, op: Exclude<ZoneOp, { op: "zone_delete" }>): ZoneInfo | undefined {
-  const copper = zones(board).filter(isCopper);
+  const copper = zones(board).filter(({ keepout, teardrop }) => !keepout && !teardrop);
   const called = op.op === "zone" ? op.name : op.set?.name;
   if (called !== undefined) return copper.find((each) => each.name === called);
   try {
@@ -177,7 +176,7 @@ export function lostPlanes(
   ops: readonly ZoneOp[],
 ): string | null {
   const areaOf = (board: BoardFile, net: string, layer: string) =>
-    zones(board).reduce((sum, zone) => sum + (isCopper(zone) && zone.net === net ? (zone.area.get(layer) ?? 0) : 0), 0);
+    sum(poursOf(board, net).map(({ area }) => area.get(layer) ?? 0));
   for (const { role, net, layer } of layout.layers?.roles ?? []) {
     if (net === null || (role !== "ground" && role !== "power")) continue;
     const had = areaOf(before, net, layer);

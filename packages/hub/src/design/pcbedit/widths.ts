@@ -5,7 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
 import { linksAt, type RoutedConnection, type Stood, stoodOn, widthsBetween } from "@gavrovesk/kicad/steproute";
-import { zones } from "@gavrovesk/kicad/zones";
+import { pours } from "@gavrovesk/kicad/zones";
 import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { isRouted } from "../copper/routed.js";
@@ -81,7 +81,7 @@ export function lostWidthNotes(
   told: ReadonlySet<string> = new Set(),
 ): string[] {
   // Pours may join their pads as KiCad fills them. To read their fills takes long.
-  const poured = new Set(zones(now).flatMap(({ net, keepout, teardrop }) => (keepout || teardrop ? [] : net)));
+  const poured = new Set<string | null>(pours(now).map(({ net }) => net));
   const joining = goneFrom(before, now).filter(({ net }) => !poured.has(net));
   const stood = widerAmong(before, joining, settings);
   if (stood.size === 0) return [];

@@ -7,7 +7,7 @@ import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { padByName } from "@gavrovesk/kicad/route";
 import { routeStep } from "@gavrovesk/kicad/steproute";
 import { once } from "@gavrovesk/kicad/util";
-import { zones } from "@gavrovesk/kicad/zones";
+import { pours } from "@gavrovesk/kicad/zones";
 import { rulesOf } from "../../design/copper.js";
 import { copperSettings, type KicadClasses } from "../../design/pcbedit/settings.js";
 import { copperGoing } from "../../em/arms.js";
@@ -91,9 +91,6 @@ function planeNets(board: BoardFile): ReadonlySet<string> {
   const { box } = boardOutline(board);
   if (!box) return new Set();
   const half = ((box.x2 - box.x1) * (box.y2 - box.y1)) / 2;
-  const planes = zones(board).filter(
-    ({ net, keepout, teardrop, area }) =>
-      net !== null && keepout === null && !teardrop && [...area.values()].some((filled) => filled >= half),
-  );
-  return new Set(planes.map(({ net }) => net!));
+  const planes = pours(board).filter(({ area }) => [...area.values()].some((filled) => filled >= half));
+  return new Set(planes.map(({ net }) => net));
 }

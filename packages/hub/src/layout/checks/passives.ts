@@ -2,7 +2,7 @@
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
-import { zones } from "@gavrovesk/kicad/zones";
+import { pours } from "@gavrovesk/kicad/zones";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
@@ -143,7 +143,7 @@ function decoupling(out: Verdicts, scene: Scene) {
 function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[]) {
   const { board, t } = scene;
   const { warn } = rule("LW-503").params;
-  const poured = new Set(zones(board).flatMap(({ teardrop, net }) => (teardrop ? [] : net)));
+  const poured = new Set(pours(board).map(({ net }) => net));
   for (const [net, own] of groupBy(pins, (pin) => pin.net)) {
     if (poured.has(net) || !copperByNet(board).has(net)) continue;
     const wayFrom = trackWays(board, net, copperByNet(board).get(net));

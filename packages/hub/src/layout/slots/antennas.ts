@@ -5,7 +5,7 @@ import { boxOf, courtyards, footprintChords, ruleAreas } from "@gavrovesk/kicad/
 import { arcPoints, copperItems, Obstacles } from "@gavrovesk/kicad/route";
 import { EVERY_LAYER, fillHolds } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
-import { zones } from "@gavrovesk/kicad/zones";
+import { pours } from "@gavrovesk/kicad/zones";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -107,7 +107,7 @@ const POINT = boxOf([[0, 0]]);
  */
 function armSpaces(board: BoardFile, arms: ReadonlyMap<string, string>): ArmField[] {
   if (arms.size === 0) return [];
-  const grounds = zones(board).filter(({ keepout, teardrop, net }) => !keepout && !teardrop && net && isGround(net));
+  const grounds = pours(board).filter(({ net }) => isGround(net));
   const fills = grounds.flatMap((zone) => [...zone.fills.values()].flat());
   if (fills.length === 0) return [];
   const isOnGround = (spot: Point) => fills.some((fill) => fillHolds(fill, spot));

@@ -1,6 +1,6 @@
 // What keeps a part off places on a board.
 
-import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { type BoardFile, type FootprintInfo, sideLayer } from "@gavrovesk/kicad/board";
 import { ruleAreas } from "@gavrovesk/kicad/geometry";
 import { boxOfShape } from "@gavrovesk/kicad/route";
 import { boardDrawings } from "@gavrovesk/kicad/route/drawings";
@@ -41,7 +41,7 @@ function keepoutsFor(board: BoardFile, footprints: FootprintInfo[], without: Rea
 
 /** The board's own texts and drawings on copper that a part's pads could touch: without a net, they short what they join. */
 function strayCopper(board: BoardFile, { side, pads }: FootprintInfo): Box[] {
-  const own = side === "front" ? "F.Cu" : "B.Cu";
+  const own = sideLayer(side);
   const isThrough = pads.some(isDrilled);
   return boardDrawings(board).flatMap(({ kind, net, layer, shape, box }) => {
     if (net !== null || (layer !== own && !isThrough)) return [];

@@ -1,6 +1,6 @@
 // Whether a net runs under a crystal or a switch node (LW-607).
 
-import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import { type BoardFile, segmentDistance, sideLayer } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { padsOf } from "@gavrovesk/kicad/route";
 import { boxHolds, fillHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
@@ -86,7 +86,7 @@ export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers
 
   const kindOf = (net: string) => rows.get(net)?.kind;
   const near = (side: BoardSide) => {
-    const own = side === "back" ? "B.Cu" : "F.Cu";
+    const own = sideLayer(side);
     return [own, ...referenceLayers(layers, own)];
   };
   const above = (seg: Seg, own: string): string | undefined => {

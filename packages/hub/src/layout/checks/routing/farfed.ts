@@ -4,7 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
 import { COPPER_DEFAULT } from "@gavrovesk/kicad/stackup";
-import { zones } from "@gavrovesk/kicad/zones";
+import { pours } from "@gavrovesk/kicad/zones";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -43,7 +43,7 @@ export function farFedOn(
   nets: readonly string[],
   rowOf: (net: string) => ClassRow | null | undefined,
 ): FarFed[] {
-  const poured = new Set(zones(board).flatMap(({ net, keepout, teardrop }) => (keepout || teardrop ? [] : net)));
+  const poured = new Set(pours(board).map(({ net }) => net));
   return nets.flatMap((net) => {
     const [amps, volts] = [rowOf(net)?.current ?? 0, railVolts(net) ?? 0];
     const outlets = amps * volts > 0 && !poured.has(net) ? outletsOn(board, net, rowOf) : [];

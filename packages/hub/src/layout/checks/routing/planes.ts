@@ -4,7 +4,7 @@ import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxHolds, fillHolds, rayToEdge, someEdge } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
-import { zones } from "@gavrovesk/kicad/zones";
+import { pours } from "@gavrovesk/kicad/zones";
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -62,8 +62,6 @@ export interface Plane {
   edgeAlong(point: Point, direction: Point, reach: number): number;
 }
 
-const pours = (board: BoardFile) => zones(board).filter(({ keepout, teardrop, net }) => !keepout && !teardrop && net);
-
 /** Looks up each layer's plane of the nets that count; null where they fill nothing. */
 export function planesOf(
   board: BoardFile,
@@ -72,9 +70,9 @@ export function planesOf(
   const known = new Map<string, Plane | null>();
   return (layer) => {
     if (!known.has(layer)) {
-      const own = pours(board).filter(({ net, layers }) => counts(net!, layer) && layers.includes(layer));
+      const own = pours(board).filter(({ net, layers }) => counts(net, layer) && layers.includes(layer));
       const polygons = own.flatMap(({ net, fills }) =>
-        (fills.get(layer) ?? []).map((polygon) => ({ net: net!, polygon, box: boxOf(polygon) })),
+        (fills.get(layer) ?? []).map((polygon) => ({ net, polygon, box: boxOf(polygon) })),
       );
       known.set(layer, planeOf(polygons));
     }
