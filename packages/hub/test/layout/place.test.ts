@@ -826,6 +826,8 @@ it.each([
   const { loop, refs } = hotLoopOf({ t, roles: passiveRoles(t) }, "U2", ["C1", "C2"])!;
   expect(loop.map(({ from, to }) => `${from.ref}-${to.ref}`).join(" ")).toBe(way);
   expect(refs.has("C2")).toBe(way.includes("C2"));
+  // Another pin must not lie on the way to the input capacitor.
+  expect(loop.some(({ net }) => net === "VIN")).toBe(way.includes("C1"));
   expect(loop.flatMap(({ from, to }) => [from.pads.length, to.pads.length])).not.toContain(0);
 });
 

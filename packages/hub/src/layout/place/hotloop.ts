@@ -24,7 +24,7 @@ export interface Link {
   to: { ref: string; pads: string[] };
   /** What would do as well as `to`. */
   or?: { ref: string; pads: string[] };
-  /** Where a diode stands beside the capacitor, one can bar the other's track; null else, and on ground, which a plane joins. */
+  /** Where parts that stand close can bar each other's tracks; null else, and on ground, which a plane joins. */
   net: string | null;
   /** The net of a track that should cross no other's and pass no pad closely. */
   way?: string | undefined;
@@ -84,9 +84,11 @@ export function hotLoopOf(
   if (cap === undefined) return null;
   const rail = netsOf(t, cap).find((net) => !t.isGround(net));
 
+  // A boost converter's coil and capacitors lie on two sides of it, unless a diode brings them together.
+  const isCrowded = output === undefined || diode !== undefined;
   const link = (from: string, to: string, is: (net: string) => boolean): Link => ({
     ...linkOf(t, from, to, is),
-    net: (diode !== undefined && netsOf(t, from).find((net) => is(net) && !t.isGround(net))) || null,
+    net: (isCrowded && netsOf(t, from).find((net) => is(net) && !t.isGround(net))) || null,
   });
   const isNode = (net: string) => net === node;
   const isRail = (net: string) => net === rail;
