@@ -160,6 +160,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           version={versions.fab}
           pcbVersion={versions.board}
           sheetsVersion={versions.sheets}
+          findingsVersion={shell.review.version}
           chatRunning={running("direct")}
           canInstall={can("kikit.install")}
           stackup={stackup}

@@ -2,7 +2,7 @@
 
 import type { LayoutStatus } from "@gavrovesk/protocol/layout/status";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { useMemo } from "react";
+import { useMemo, useState } from "react";
 import { useAsk, useSnapshot } from "../client.js";
 import { type Desk, useKeptOn } from "../desk.js";
 import { useKeyedState, useOnChange } from "../kit.js";
@@ -92,7 +92,20 @@ export function useReview(
   const [settled, setSettled] = useKeyedState<typeof groups | null>(projectId, null);
   if (isWhole && settled !== groups) setSettled(groups);
 
-  return { checks, groups, settled: isWhole ? groups : settled, analyses, isSettled, asking: known.loading, changed };
+  const [found, setFound] = useState({ groups, version: 0 });
+  if (found.groups !== groups) setFound({ groups, version: found.version + 1 });
+
+  return {
+    checks,
+    groups,
+    settled: isWhole ? groups : settled,
+    analyses,
+    isSettled,
+    asking: known.loading,
+    changed,
+    /** For the questions whose answers tell of the findings, too. */
+    version: found.version,
+  };
 }
 
 /** After a reconnection the last answer stays until the design is known to be the same, and the question put again. */

@@ -128,6 +128,8 @@ export interface FabStageProps extends StageProps {
   version: string;
   pcbVersion: string;
   sheetsVersion: string;
+  /** Of what the design's checks and analyses are known to have found. */
+  findingsVersion: number;
   /** An Agent chat of the project is running. */
   chatRunning: boolean;
   canInstall: boolean;

@@ -166,6 +166,7 @@ export function FabStage(props: FabStageProps) {
               work={work}
               version={`${version} ${JSON.stringify(profile.answer?.profile)}`}
               sheetsVersion={props.sheetsVersion}
+              findingsVersion={props.findingsVersion}
               chatRunning={props.chatRunning}
               onWrite={write}
             />

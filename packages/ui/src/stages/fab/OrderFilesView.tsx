@@ -21,6 +21,9 @@ import { splitLinks } from "../../lib/text.js";
 import { OrderNotes } from "./OrderNotes.js";
 import { FabFindings, FabGroup, Point, Ruled, TermList, WRITING } from "./pieces.js";
 
+/** The checks end one after the other. */
+const SETTLE_MS = 300;
+
 interface OrderFilesViewProps {
   projectId: string;
   st: PanelStatus;
@@ -29,17 +32,26 @@ interface OrderFilesViewProps {
   version: string;
   /** The notes tell how the board differs from its schematic. */
   sheetsVersion: string;
+  /** They also tell what the design's checks and analyses found, and which of them are to run. */
+  findingsVersion: number;
   chatRunning: boolean;
   onWrite(request: OrderFilesRequest): void;
 }
 
 export function OrderFilesView(props: OrderFilesViewProps) {
-  const { projectId, st, rules, work, version, sheetsVersion, chatRunning, onWrite } = props;
+  const { projectId, st, rules, work, version, sheetsVersion, findingsVersion, chatRunning, onWrite } = props;
   const client = useClient();
   const settings = useAsk("fab.get", { projectId }, { version });
   const [target, setTarget] = useKept("order target", firstTarget(st));
   const { value: typedFolder, set: setTypedFolder } = useTyped<string | null>("order folder", null);
-  const notes = useAsk("fab.notes", { projectId, target }, { version: `${version} ${sheetsVersion} ${chatRunning}` });
+  const notes = useAsk(
+    "fab.notes",
+    { projectId, target },
+    {
+      version: `${version} ${sheetsVersion} ${findingsVersion} ${chatRunning}`,
+      delayMs: SETTLE_MS,
+    },
+  );
   const folderField = useRef<HTMLInputElement>(null);
   if (settings.error || !settings.answer) {
     return (
