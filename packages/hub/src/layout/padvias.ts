@@ -106,7 +106,7 @@ export function padLimits(
 /** What flows between a part and one of its nets at most, in A: infinite where nobody knows. */
 function mostThrough({ reference: ref, value, libId: footprint, pads }: FootprintInfo, net: string, rowOf: RowOf) {
   const part: Told = { ref, value, footprint };
-  if (isCap(part) || (isRes(part) && (quantity(value) ?? 0) >= LEAST_OHMS)) return 0;
+  if (isCap(part) || isTvs(part) || (isRes(part) && (quantity(value) ?? 0) >= LEAST_OHMS)) return 0;
   // On a supply it may be where that comes in.
   if (isGround(net) && isTestPoint(part)) return 0;
   // What these lead to is often taken for a signal.

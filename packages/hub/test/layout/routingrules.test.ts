@@ -231,6 +231,12 @@ describe("The rules on routed copper", () => {
     part("J2", "20 0", ["GND", "0 0", 1, 'smd rect (layers "B.Cu")'], ["VIN", "0 20"]),
     ...vias.map((at) => via("GND", at)),
   ];
+  const changing = [
+    track("A", "0 0", "3 0", { width: 2 }),
+    track("A", "3 0", "6 0", { width: 2, layer: "B.Cu" }),
+    track("A", "6 0", "9 0", { width: 2 }),
+    ...["3 0", "6 0"].map((at) => via("A", at)),
+  ];
   const typed = (type: string) => `smd rect (layers "F.Cu") (pintype "${type}")`;
   const PULLED = [
     part("U1", "0 0", ["A", "0 0"]),
@@ -259,9 +265,10 @@ describe("The rules on routed copper", () => {
     [601, "a neck before a fine pad", [power(2)], [part("U1", "0 0", ["A", "0 0", 0.25]), track("A", "0 0", "1 0", { width: 0.25 }), track("A", "1 0", "5 0", { width: 0.8 })]],
     [601, "a track as narrow as its pads, but long", [power(2)], [part("U1", "0 0", ["A", "0 0", 0.25], ["A", "5 0", 0.25]), track("A", "0 0", "5 0", { width: 0.25 }), track("A", "5 0", "9 0", { width: 0.8 })], "warning A: A: 0.25 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a neck before the far end of a drawn pad", [power(2)], [drawn("0 -0.1", "4 0.1"), track("A", "4 0", "5 0", { width: 0.25 }), track("A", "5 0", "9 0", { width: 0.8 })]],
-    [601, "a thin track at a large drawn pad", [power(2)], [drawn("-1 -1", "1 1"), track("A", "0 0", "1 0", { width: 0.25 }), track("A", "1 0", "5 0", { width: 0.8 })], "warning A: A: 0.25 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "a thin track at a large drawn pad", [power(2)], [drawn("-1 -1", "1 1"), track("A", "0 0", "2 0", { width: 0.25 }), track("A", "2 0", "5 0", { width: 0.8 })], "warning A: A: 0.25 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a thin track to a pull-up", [power(2)], [...PULLED, track("A", "0 0", "5 0"), via("A", "5 0"), track("A", "5 0", "9 0", { layer: "B.Cu" })]],
     [601, "a thin track past a pull-up", [power(2)], [...PULLED, part("U2", "15 0", ["A", "0 0"]), track("A", "0 0", "9 0"), track("A", "9 0", "15 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "a thinner one from a load's thin track to a pull-up", [power(2)], [...PULLED, part("U2", "5 0", ["A", "0 0"]), track("A", "0 0", "4 0"), track("A", "4 0", "5 0"), track("A", "4 0", "9 0", { width: 0.15 })], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a wide track between two thin ones, with a pull-up at it", [power(2)], [...PULLED, ...STEPPED], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a thin track from between two necks to a pull-up", [power(2)], [...PULLED, part("U3", "0 9", ["A", "0 0", 0.25]), part("U4", "9 9", ["A", "0 0", 0.25]), track("A", "0 9", "1 9", { width: 0.25 }), track("A", "1 9", "8 9", { width: 0.8 }), track("A", "8 9", "9 9", { width: 0.25 }), track("A", "5 9", "9 0")]],
     [601, "a thin track to a chip's supply that its symbol calls an input", [power(2)], [...INPUT("VIN"), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
@@ -300,6 +307,9 @@ describe("The rules on routed copper", () => {
     [608, "a lone via", [power(1.5)], [via("A", "0 0"), via("A", "9 0"), via("A", "11 0")], "warning A: A: the via at 0, 0 carries 0.84 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries 1.5 A through each layer change. Add 1 or more beside it, or a larger drill."],
     [608, "a capacitor's via to the plane", [power(3)], [...SUPPLIED, part("C1", "0 0", ["A", "0 0"])]],
     [608, "the same for a converter, too", [power(3), row("sw", "switching", ["SW"], { current: 3 })], [...SUPPLIED, part("C1", "0 0", ["A", "0 0"]), part("U1", "5 0", ["A", "0 0", 1, typed("power_in")], ["SW", "3 0", 1, typed("output")])], expect.stringMatching(/^warning A: A: the via at 2, 0 carries 0\.84 A .*; 3 A flow there between the pads and their plane\. Add 3 or more/)],
+    [608, "vias that lead to a chip's other input alone", [power(3)], [...INPUT("EN"), ...changing]],
+    [608, "the same to its supply", [power(3)], [...INPUT("VIN"), ...changing], expect.stringContaining("the net carries 3 A through each layer change, 2 of its 2 short")],
+    [608, "the via of a ground area that holds a surge diode", GROUND, [...stitched("5 5").slice(1), filled("GND", "F.Cu", "F.Cu", 4, 4, 9, 9), part("D2", "8 8", ["GND", "0 0"], ["VIN", "0 20"]).replace("L:P", "L:SMAJ33A")]],
     [608, "many vias between two pours", GROUND, stitched(...[2, 5, 8, 11, 14, 17, 23, 26].map((x) => `${x} 5`))],
     [608, "two vias between them", GROUND, stitched("5 5", "15 5"), "warning GND: GND: 2 vias together, the first at 5, 5, carry 1.68 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); 6.5 A flow there between its areas. Add 6 or more beside it, or a larger drill."],
     [608, "a change of layer beside a pour", GROUND, [filled("GND", "B.Cu", "ground", 10, -10, 30, 10), track("GND", "0 0", "5 0", { width: 3 }), via("GND", "5 0"), track("GND", "5 0", "12 0", { width: 3, layer: "B.Cu" })], expect.stringContaining("the net carries 6.5 A through each layer change")],
@@ -357,6 +367,25 @@ describe("The rules on routed copper", () => {
       [fold, "corner at 4, 5"],
     ]);
     expect(told(drawn, [fold])).toEqual([["A: a corner under 90° at 4, 5 (an acid trap).", ["corner at 4, 5"]]]);
+  });
+
+  it("tell of each of a net's vias that are too few, whatever was waived of others", () => {
+    const decisions = [
+      item<LayoutRecord["decisions"][number]>({
+        id: "D1",
+        kind: "waiver",
+        rule: "LW-608",
+        target: "A",
+        names: ["U1.1"],
+      }),
+    ];
+    const loads = [part("U1", "0 0", ["A", "0 0"]), part("U2", "20 0", ["A", "0 0"])];
+    const board = boardOf(...loads, via("A", "2 0"), via("A", "18 0"));
+    const { hits } = check("routing", { board }, { classes: [power(1.5)], decisions });
+    expect(hits.flatMap(({ rule, text, names }) => (rule === "LW-608" ? [text.slice(0, 24), names] : []))).toEqual([
+      "A: the via at 18, 0 carr",
+      ["U2.1"],
+    ]);
   });
 
   it("know what a call's own via budget allows beyond the plan's", () => {

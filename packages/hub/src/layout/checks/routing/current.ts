@@ -1,212 +1,230 @@
 // Whether tracks (LW-601) and vias (LW-608) carry their class's current.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
-import {
-  filledArea,
-  islandsOf,
-  isPour,
-  itemsByNet,
-  type NetItem,
-  type TrackItem,
-  touch,
-} from "@gavrovesk/kicad/connectivity";
+import { islandsOf, isPour, itemsByNet, type NetItem, type PadItem, touch } from "@gavrovesk/kicad/connectivity";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
-import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
+import { once } from "@gavrovesk/kicad/util";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { ipcWidth, viaCurrent } from "../../ipc.js";
+import type { ClassRow } from "../../model.js";
 import { padCurrents, padLimits } from "../../padvias.js";
 import { rule } from "../../rules.js";
 import { boardStack } from "../../stack.js";
 import { lightTaps, tapsOn } from "../../taps.js";
-import type { Verdicts } from "../verdicts.js";
+import type { BoardPad } from "../survey.js";
+import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, spot } from "../words.js";
-import { neckTest, type Routed, type Seg, type Via } from "./nets.js";
+import { flowsThrough, type WeakPlace } from "./flow.js";
+import { neckTest, type Routed, type RoutedNet, type Seg, type Via } from "./nets.js";
 
 const OUNCE_MM = 0.035;
 /** The cautious rise, in °C, whose width is noted. */
 const COOL = 10;
 
-export function widths(out: Verdicts, { board, nets, rows, layers, deltaT }: Routed) {
-  const plies = boardStack(board).plies.filter(({ type }) => type === "copper");
-  const widthFor = (amps: number, rise: number, layer: string) => {
-    const isOuter = layer === "F.Cu" || layer === "B.Cu";
-    const thickness = plies[layers.indexOf(layer)]?.thickness;
-    return ipcWidth(amps, rise, isOuter ? "outer" : "inner", thickness ? thickness / OUNCE_MM : isOuter ? 1 : 0.5);
-  };
+export function widths(out: Verdicts, routed: Routed) {
+  const { board, layout, nets, deltaT } = routed;
   const { converter } = rule("LW-601").params;
   for (const net of nets) {
-    const { name, row } = net;
-    const amps = row?.current;
-    if (!amps) continue;
+    const { name, row, pads } = net;
+    const all = row?.current;
+    if (!all) continue;
+    const needed = widthsFor(routed, row);
     const isNeck = neckTest(board, net);
     const segs = net.segs.filter((seg) => !isNeck(seg));
-    const isConverter = row.kind === "switching";
-    const needed = (layer: string, flow: number) =>
-      Math.max(widthFor(flow, deltaT, layer), isConverter ? flow * converter : 0);
-    const isNarrow = ({ width, layer }: Pick<Seg, "width" | "layer">) => width < needed(layer, amps) - 1e-6;
-    const isAnyNarrow = segs.some(isNarrow);
-    const idle = isAnyNarrow ? idleTracks(board, name, rows, isNarrow) : new Set();
-    const branches = isAnyNarrow ? branchCurrents(board, name, rows, isNarrow) : new Map<string, number>();
-    const flowIn = ({ a, b, layer }: Seg) => Math.min(amps, branches.get(placeOf(a, b, layer)) ?? amps);
-    const need = (seg: Seg) => needed(seg.layer, flowIn(seg));
-    const carrying = segs.filter(({ a, b, layer }) => !idle.has(placeOf(a, b, layer)));
-    const narrow = carrying.filter((seg) => seg.width < need(seg) - 1e-6);
-    const worst = greatest(narrow, (seg) => need(seg) / seg.width);
-    const seg = worst ?? carrying.find((each) => each.width < widthFor(flowIn(each), COOL, each.layer) - 1e-6);
-    if (!seg) continue;
-    const flow = flowIn(seg);
-    const remark = isConverter ? ` (or ${converter} mm per ampere on a converter path)` : "";
-    const reason = worst
-      ? `IPC-2221 needs ${mm(need(seg))} at ${deltaT} °C${remark}`
-      : `the ${COOL} °C width is ${mm(widthFor(flow, COOL, seg.layer))}`;
-    const text = `${name}: ${mm(seg.width, 3)} on ${seg.layer} at ${spot(seg.a)} carries ${figure(flow, 3)} A; ${reason}.`;
-    out.hit("LW-601", name, text, {
-      at: seg.a,
-      severity: worst ? "warning" : "info",
-      missed: [seg.width, need(seg)],
-    });
+    const isBelow = ({ width, layer }: Seg, amps: number, rise: number) => isNarrow(width, needed(layer, amps, rise));
+    if (!segs.some((seg) => isBelow(seg, all, COOL) || isBelow(seg, all, deltaT))) continue;
+    const flows = weakFlows(routed, net, waysOf(routed, net));
+    const carrying = segs.map((seg) => ({ ...seg, flow: flows.get(placeOf(seg.a, seg.b, seg.layer)) ?? all }));
+    const narrow = carrying
+      .filter((seg) => isBelow(seg, seg.flow, deltaT))
+      .map((seg) => ({ ...seg, need: needed(seg.layer, seg.flow, deltaT), name: nearestPad(pads, [seg.a, seg.b]) }))
+      .sort((one, other) => other.need / other.width - one.need / one.width);
+    const warm = carrying.find((seg) => isBelow(seg, seg.flow, COOL));
+    const text = ({ a, width, layer, flow }: (typeof carrying)[number], reason: string) =>
+      `${name}: ${mm(width, 3)} on ${layer} at ${spot(a)} carries ${figure(flow, 3)} A; ${reason}.`;
+    if (narrow.length > 0) {
+      const remark = row.kind === "switching" ? ` (or ${converter} mm per ampere on a converter path)` : "";
+      tellOnce(
+        out,
+        layout,
+        ["LW-601", name],
+        narrow.map((seg) => ({ ...seg, at: seg.a })),
+        ([worst]) => text(worst!, `IPC-2221 needs ${mm(worst!.need)} at ${deltaT} °C${remark}`),
+        ([worst]) => ({ severity: "warning", missed: [worst!.width, worst!.need] }),
+      );
+    } else if (warm) {
+      const reason = `the ${COOL} °C width is ${mm(needed(warm.layer, warm.flow, COOL))}`;
+      out.hit("LW-601", name, text(warm, reason), { names: ["warm"], at: warm.a, severity: "info" });
+    }
   }
+}
+
+const isNarrow = (width: number, needed: number) => width < needed - 1e-6;
+
+/** How wide the tracks of a class are at least for what they carry, by the rise that they may have. */
+function widthsFor({ board, layers }: Routed, { kind }: ClassRow) {
+  const plies = boardStack(board).plies.filter(({ type }) => type === "copper");
+  const perAmpere = kind === "switching" ? rule("LW-601").params.converter : 0;
+  return (layer: string, amps: number, rise: number) => {
+    const isOuter = layer === "F.Cu" || layer === "B.Cu";
+    const thickness = plies[layers.indexOf(layer)]?.thickness;
+    const ounces = thickness ? thickness / OUNCE_MM : isOuter ? 1 : 0.5;
+    return Math.max(ipcWidth(amps, rise, isOuter ? "outer" : "inner", ounces), amps * perAmpere);
+  };
 }
 
 const placeOf = (a: Point, b: Point, layer: string) => [...a, ...b, layer].join(" ");
 
-const placeOfTrack = ({ points, layers }: TrackItem) => placeOf(points[0]!, points.at(-1)!, [...layers][0]!);
-
-const segOf = ({ width, layers }: TrackItem) => ({ width, layer: [...layers][0]! });
-
-/** The narrow tracks of a supply that lead to nothing but what measures it, pulls up a line or tells a chip of it. */
-function idleTracks(
-  board: BoardFile,
-  net: string,
-  rows: Routed["rows"],
-  isNarrow: (seg: Pick<Seg, "width" | "layer">) => boolean,
-): Set<string> {
-  const currents = padCurrents(board, (each) => rows.get(each));
-  const taps = tapsOn(board, [net], (each) => rows.get(each)?.kind ?? null, currents);
-  const light = new Set(lightTaps(board, taps).map(({ pad }) => pad));
-  if (light.size === 0) return new Set();
-  const items = itemsByNet(board, new Set([net])).get(net) ?? [];
-  const isThin = (item: NetItem) => item.kind === "track" && isNarrow(segOf(item));
-  const pieces = islandsOf(items.filter((item) => !isThin(item)));
-  const isLoad = (item: NetItem) => isPour(item) || (item.kind === "pad" && !light.has(item.id));
-  const loads = pieces.filter((piece) => piece.some(isLoad));
-  // A thin track goes on below from its via.
-  const vias = pieces.filter((piece) => piece.every(({ kind }) => kind === "via"));
-  const others = pieces.filter((piece) => !vias.includes(piece));
-  const ways = islandsOf([...items.filter(isThin), ...vias.flat()]).map((way) => ({
-    way,
-    ends: others.filter((piece) => piece.some((item) => way.some((own) => touch(own, item)))),
-  }));
-  const carrying = betweenLoads(ways, new Set(loads));
-  return new Set(
-    ways.flatMap((each) =>
-      carrying.has(each) ? [] : each.way.flatMap((item) => (item.kind === "track" ? placeOfTrack(item) : [])),
-    ),
-  );
+interface Weak extends WeakPlace {
+  /** By which it is known: a track's place, or vias side by side. */
+  key: string | readonly Via[];
 }
 
 /**
- * What the narrow tracks that hang on a net's pour carry at most, by their places: no more than flows through the pads there.
- * What runs on through them from pour to pour has the pour beside them.
+ * What flows at most through each of a net's tracks that is too narrow for all of its current, and through its vias where these
+ * are too few. Both may lie on one way.
  */
-function branchCurrents(
-  board: BoardFile,
-  net: string,
-  rows: Routed["rows"],
-  isNarrow: (seg: Pick<Seg, "width" | "layer">) => boolean,
-): Map<string, number> {
-  const items = itemsByNet(board, new Set([net])).get(net) ?? [];
-  if (!items.some(isPour)) return new Map();
-  const isThin = (item: NetItem) => item.kind === "track" && isNarrow(segOf(item));
-  const trunk = new Set(greatest(islandsOf(items.filter((item) => !isThin(item))), filledArea));
-  const limits = limitsOn(board, net, rows);
-  return new Map(
-    islandsOf(items.filter((item) => !trunk.has(item))).flatMap((branch) => {
-      const amps = throughAll(branch, limits);
-      return branch.flatMap((item) => (item.kind === "track" ? [[placeOfTrack(item), amps] as const] : []));
-    }),
-  );
+function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }: NetWays) {
+  const all = row!.current!;
+  const needed = widthsFor(routed, row!);
+  const rise = Math.min(COOL, routed.deltaT);
+  const tracks = items.flatMap((item): Weak[] => {
+    if (item.kind !== "track") return [];
+    const layer = [...item.layers][0]!;
+    const least = needed(layer, all, rise);
+    const key = placeOf(item.points[0]!, item.points.at(-1)!, layer);
+    return isNarrow(item.width, least) ? [{ key, items: [item], capacity: (all * item.width) / least }] : [];
+  });
+  const holes = items.filter((item) => item.kind === "via");
+  const vias = changes.map((group): Weak => {
+    const own = holes.filter((via) => group.some(({ at }) => distance(via.at, at) === 0));
+    return { key: group, items: own, capacity: capacityOf(group) };
+  });
+  const limits = limitsOn(routed, name);
+  const limitOf = ({ id }: PadItem) => limits.get(id) ?? Number.POSITIVE_INFINITY;
+  const weak = [...tracks, ...vias.filter(({ capacity }) => capacity < all - 1e-9)];
+  const flows = flowsThrough(items, weak, { limitOf, all });
+  return new Map(weak.map((place) => [place.key, flows.get(place)!]));
 }
 
-const limitsOn = (board: BoardFile, net: string, rows: Routed["rows"]) => {
-  const rowOf = (each: string) => rows.get(each);
-  return padLimits(board, net, rowOf, padCurrents(board, rowOf));
-};
+const capacityOf = (vias: readonly Via[]) => sum(vias.map(({ drill }) => viaCurrent(drill)));
+
+/** What flows at most through each pad of a net, as far as that is known: nothing where the router draws a thin track to it. */
+function limitsOn(routed: Routed, net: string): Map<string, number> {
+  const { board, rows } = routed;
+  const currents = currentsOf(routed);
+  const taps = tapsOn(board, [net], (each) => rows.get(each)?.kind ?? null, currents);
+  const light = lightTaps(board, taps).map(({ pad }) => [pad, 0] as const);
+  return new Map([...padLimits(board, net, (each) => rows.get(each), currents), ...light]);
+}
+
+const currentsOf = once(({ board, rows }: Routed) => padCurrents(board, (net) => rows.get(net)));
 
 /** What flows at most through the pads among some copper, in A. */
 const throughAll = (items: readonly NetItem[], limits: ReadonlyMap<string, number>): number =>
   sum(items.map(({ kind, id }) => (kind === "pad" ? (limits.get(id) ?? Number.POSITIVE_INFINITY) : 0)));
 
-/** The ways on which a current can run from load to load, be it through wider pieces: those that are left without dead ends. */
-function betweenLoads<W extends { ends: NetItem[][] }>(ways: readonly W[], loads: ReadonlySet<NetItem[]>): Set<W> {
-  const left = new Set(ways);
-  for (let before = 0; before !== left.size; ) {
-    before = left.size;
-    const met = groupBy(
-      [...left].flatMap(({ ends }) => ends),
-      (end) => end,
-    );
-    const leadsOn = (end: NetItem[]) => loads.has(end) || met.get(end)!.length > 1;
-    for (const way of left) if (way.ends.filter(leadsOn).length < 2) left.delete(way);
-  }
-  return left;
-}
-
-export function viaCurrents(out: Verdicts, { board, nets, rows }: Routed) {
-  const carrying = nets.flatMap(({ name, row, vias }) =>
-    row?.current && vias.length > 0 ? { name, vias, all: row.current } : [],
-  );
-  if (carrying.length === 0) return;
-  const currents = new Map(padCurrents(board, (net) => rows.get(net)).map(({ pad, amps }) => [pad, amps]));
-  const items = itemsByNet(board, new Set(carrying.map(({ name }) => name)));
-  for (const { name, vias, all } of carrying) {
-    const pieces = piecesOf(items.get(name) ?? []);
-    const drops = dropsOf(pieces, vias, currents).map((drop) => ({
-      ...drop,
-      needed: (amps: string) => `${amps} A flow there between the pads and their plane`,
-    }));
-    const others = vias.filter((via) => !drops.some(({ group }) => group.includes(via)));
-    const stitching = stitchingIn(pieces, others);
-    const areas = stitching.size > 0 ? areasOf(pieces, stitching, limitsOn(board, name, rows)) : [];
-    const changes = viaGroups(others, rule("LW-608").params.parallel)
-      .filter((group) => !group.every((via) => stitching.has(via)))
-      .map((group) => ({
-        group,
-        amps: all,
-        needed: () => `the net carries ${all} A through each layer change`,
-      }));
-    const groups = [...drops, ...areas, ...changes].map(({ group, amps, needed }) => ({
-      group,
-      needed,
-      amps: Math.min(amps, all),
-      capacity: sum(group.map(({ drill }) => viaCurrent(drill))),
-      at: group.map(({ at }) => at).sort((a, b) => a[0] - b[0] || a[1] - b[1])[0]!,
-    }));
+export function viaCurrents(out: Verdicts, routed: Routed) {
+  const { layout, nets } = routed;
+  for (const net of nets) {
+    const { name, row, vias, pads } = net;
+    const all = row?.current;
+    if (!all || vias.length === 0) continue;
+    const ways = waysOf(routed, net);
+    const { pieces, drops, stitching, changes } = ways;
+    const areas = stitching.size > 0 ? areasOf(pieces, stitching, limitsOn(routed, name)) : [];
+    const isAnyShort = changes.some((group) => capacityOf(group) < all - 1e-9);
+    const flows = isAnyShort ? weakFlows(routed, net, ways) : new Map<unknown, number>();
+    const groups: (Current & { needed: (amps: string) => string })[] = [
+      ...drops.map((drop) => ({
+        ...drop,
+        needed: (amps: string) => `${amps} A flow there between the pads and their plane`,
+      })),
+      ...areas.map((area) => ({ ...area, needed: (amps: string) => `${amps} A flow there between its areas` })),
+      ...changes.map((group) => {
+        const amps = flows.get(group) ?? all;
+        const needed = (flow: string) =>
+          amps < all ? `${flow} A flow there` : `the net carries ${all} A through each layer change`;
+        return { group, amps, needed };
+      }),
+    ];
     const short = groups
+      .map((each) => ({
+        ...each,
+        amps: Math.min(each.amps, all),
+        capacity: capacityOf(each.group),
+        at: each.group.map(({ at }) => at).sort((a, b) => a[0] - b[0] || a[1] - b[1])[0]!,
+        name: nearestPad(
+          pads,
+          each.group.map(({ at }) => at),
+        ),
+      }))
       .filter(({ capacity, amps }) => capacity < amps - 1e-9)
       .sort((a, b) => a.capacity - b.capacity || a.at[0] - b.at[0] || a.at[1] - b.at[1]);
-    if (short.length === 0) continue;
-    const { group, amps, capacity, at, needed } = short[0]!;
-    const isArea = areas.some((area) => area.group === group);
-    const what =
-      group.length === 1
-        ? `the via at ${spot(at)} carries`
-        : isArea
-          ? `${group.length} vias together, the first at ${spot(at)}, carry`
-          : `the ${group.length} vias side by side at ${spot(at)} carry`;
-    const count = short.length > 1 ? `, ${short.length} of its ${groups.length} short` : "";
-    const each = viaCurrent(group[0]!.drill);
-    const advice =
-      each > 0
-        ? `Add ${Math.ceil((amps - capacity) / each - 1e-9)} or more beside it, or a larger drill.`
-        : "A drill under 0.15 mm (6 mil, the table's smallest) is credited none: use 0.15 mm or more.";
-    out.hit(
-      "LW-608",
-      name,
-      `${name}: ${what} ${figure(capacity)} A at 10 °C rise (by drill, TI SLVA959B Table 3-1); ${needed(figure(amps))}${count}. ${advice}`,
-      { at, missed: [capacity, amps] },
+    tellOnce(
+      out,
+      layout,
+      ["LW-608", name],
+      short,
+      (left) => {
+        const { group, amps, capacity, at, needed } = left[0]!;
+        const isArea = areas.some((area) => area.group === group);
+        const what =
+          group.length === 1
+            ? `the via at ${spot(at)} carries`
+            : isArea
+              ? `${group.length} vias together, the first at ${spot(at)}, carry`
+              : `the ${group.length} vias side by side at ${spot(at)} carry`;
+        const count = left.length > 1 ? `, ${left.length} of its ${groups.length} short` : "";
+        const each = viaCurrent(group[0]!.drill);
+        const advice =
+          each > 0
+            ? `Add ${Math.ceil((amps - capacity) / each - 1e-9)} or more beside it, or a larger drill.`
+            : "A drill under 0.15 mm (6 mil, the table's smallest) is credited none: use 0.15 mm or more.";
+        return `${name}: ${what} ${figure(capacity)} A at 10 °C rise (by drill, TI SLVA959B Table 3-1); ${needed(figure(amps))}${count}. ${advice}`;
+      },
+      ([{ capacity, amps } = short[0]!]) => ({ missed: [capacity, amps] }),
     );
   }
+}
+
+/** By which a place of a net is known when its copper has been drawn anew. */
+const nearestPad = (pads: readonly BoardPad[], places: readonly Point[]): string => {
+  const nearest = greatest(pads, ({ at }) => -Math.min(...places.map((place) => distance(place, at))));
+  return nearest ? `${nearest.part.reference}.${nearest.number}` : "copper";
+};
+
+interface Current {
+  group: Via[];
+  amps: number;
+}
+
+interface NetWays {
+  items: readonly NetItem[];
+  pieces: readonly Piece[];
+  /** The vias that lead pads to a plane. */
+  drops: readonly Current[];
+  /** Those between planes. */
+  stitching: ReadonlySet<Via>;
+  /** Those by which tracks change their layer, side by side. */
+  changes: readonly Via[][];
+}
+
+function waysOf(routed: Routed, { name, vias }: RoutedNet): NetWays {
+  const currents = new Map(currentsOf(routed).map(({ pad, amps }) => [pad, amps]));
+  const items = itemsByNet(routed.board, new Set([name])).get(name) ?? [];
+  const pieces = piecesOf(items);
+  const drops = dropsOf(pieces, vias, currents);
+  const others = vias.filter((via) => !drops.some(({ group }) => group.includes(via)));
+  const stitching = stitchingIn(pieces, others);
+  const groups = viaGroups(others, rule("LW-608").params.parallel);
+  return {
+    items,
+    pieces,
+    drops,
+    stitching,
+    changes: groups.filter((group) => !group.every((via) => stitching.has(via))),
+  };
 }
 
 /** What of a net's copper is joined without vias. */

@@ -1,0 +1,112 @@
+// How much can flow through the weak places of a net's copper. Each lies between pieces of strong copper, and no more flows
+// through it than the pads on either side of it take or give.
+
+import {
+  islandsOf,
+  type NetItem,
+  type PadItem,
+  type TrackItem,
+  touch,
+  type ViaItem,
+} from "@gavrovesk/kicad/connectivity";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { disc } from "@gavrovesk/kicad/route/distance";
+import { EVERY_LAYER, SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { grow } from "@gavrovesk/protocol/box";
+import { sum, unique } from "@gavrovesk/protocol/lists";
+
+/** A narrow track, or vias side by side. */
+export interface WeakPlace {
+  items: readonly (TrackItem | ViaItem)[];
+  /** In A. Where a stronger way leads round a place, the current takes that. */
+  capacity: number;
+}
+
+/** Copper between weak places. */
+interface Piece {
+  items: NetItem[];
+  /** What its pads take or give at most, in A. */
+  amps: number;
+  places: Joint[];
+}
+
+interface Joint {
+  place: WeakPlace;
+  /** One of each part of the net that it joins to the others. */
+  pieces: Piece[];
+}
+
+/** In A: `limitOf` tells it of each pad, `all` is what the whole net carries. */
+export function flowsThrough(
+  items: readonly NetItem[],
+  places: readonly WeakPlace[],
+  { limitOf, all }: { limitOf: (pad: PadItem) => number; all: number },
+): Map<WeakPlace, number> {
+  const taken = (some: readonly NetItem[]) =>
+    sum(some.map((item) => (item.kind === "pad" ? Math.min(limitOf(item), all) : 0)));
+  const weak = new Set<NetItem>(places.flatMap((place) => place.items));
+  const ends = [...weak].flatMap((item) => (item.kind === "track" ? endsOf(item) : []));
+  const pieces = islandsOf([...items.filter((item) => !weak.has(item)), ...ends]).map(
+    (own): Piece => ({ items: own, amps: taken(own), places: [] }),
+  );
+  const copper = new SpatialIndex<{ item: NetItem; piece: Piece }>();
+  for (const piece of pieces) for (const item of piece.items) copper.add({ item, piece }, item.box, [EVERY_LAYER]);
+
+  const flows = new Map(places.map((place) => [place, 0]));
+  const met = new Map<Piece, number>();
+  const partOf = new Map(pieces.map((piece) => [piece, new Set([piece])]));
+  const joints = places.map((place) => {
+    const near = place.items.flatMap((own) => copper.query(own.box, null).filter(({ item }) => touch(own, item)));
+    const layers = new Set(near.flatMap(({ item }) => [...item.layers]));
+    // Nothing leaves such a via on another layer yet.
+    if (place.items[0]!.kind === "via" && layers.size < 2) flows.set(place, all);
+    const touched = unique(near.map(({ piece }) => piece));
+    for (const piece of touched) met.set(piece, (met.get(piece) ?? 0) + 1);
+    return { place, pieces: touched };
+  });
+  for (const joint of joints.sort((a, b) => b.place.capacity - a.place.capacity)) {
+    const parts = new Map(joint.pieces.toReversed().map((piece) => [partOf.get(piece)!, piece]));
+    joint.pieces = [...parts.values()];
+    if (parts.size < 2) continue;
+    const [largest, ...others] = [...parts.keys()].sort((a, b) => b.size - a.size);
+    for (const piece of others.flatMap((part) => [...part])) partOf.set(piece, largest!.add(piece));
+    for (const piece of joint.pieces) piece.places.push(joint);
+  }
+
+  const pads = items.filter((item) => item.kind === "pad");
+  for (const part of new Set(partOf.values())) {
+    const reached = new Set([...part].flatMap((piece) => piece.items));
+    // Where copper ends without a pad, it may go on to those that nothing joins yet.
+    const beyond = pads.length < 2 ? all : taken(pads.filter((pad) => !reached.has(pad)));
+    for (const piece of part)
+      if ((met.get(piece) ?? 0) < 2 && !piece.items.some(({ kind }) => kind === "pad")) piece.amps = beyond;
+    for (const [place, amps] of betweenPieces(part)) flows.set(place, Math.min(all, amps));
+  }
+  return flows;
+}
+
+const endsOf = (track: TrackItem): NetItem[] =>
+  [track.points[0]!, track.points.at(-1)!].map((at) => ({
+    ...track,
+    points: [at, at],
+    box: grow(boxOf([at]), track.width / 2),
+    shape: disc(at, track.shape.parts[0]!.radius),
+  }));
+
+/** What flows through each place that joins some pieces: all but what the largest part takes that it parts from the others. */
+function betweenPieces(part: ReadonlySet<Piece>): Map<WeakPlace, number> {
+  const [first] = part;
+  const order = [{ piece: first!, from: null as Joint | null }];
+  for (const { piece, from } of order)
+    for (const joint of piece.places)
+      if (joint !== from) for (const next of joint.pieces) if (next !== piece) order.push({ piece: next, from: joint });
+  const total = sum([...part].map(({ amps }) => amps));
+  const behind = new Map<Joint, number[]>();
+  for (const { piece, from } of order.reverse()) {
+    const onward = piece.places.flatMap((joint) => (joint === from ? [] : behind.get(joint)!));
+    if (from) behind.set(from, [...(behind.get(from) ?? []), piece.amps + sum(onward)]);
+  }
+  return new Map(
+    [...behind].map(([{ place }, sides]) => [place, total - Math.max(total - sum(sides), ...sides)] as const),
+  );
+}
