@@ -70,7 +70,7 @@ async function checkErrors(hub: Hub, projectId: string): Promise<DesignFindings[
     const found = (await lines).filter(({ severity }) => severity === "error");
     // The layout's checks may take far longer.
     const known = found.length > 0 ? await hits.catch(() => null) : null;
-    return found.filter(({ line }) => !isLineWaived(line, known ?? [])).length;
+    return found.filter((finding) => !isLineWaived(finding, known ?? [])).length;
   };
   const asked = [layoutErrors(hits, others), impedanceErrors()];
   const [layout, impedance] = await Promise.all(asked.map(soon));

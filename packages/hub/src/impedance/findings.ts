@@ -7,6 +7,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { round1, round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew, labelled } from "@gavrovesk/protocol/text";
 import type { ControlledLine, ImpedanceFinding, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { isOnlyReported } from "../layout/classify.js";
 import { isLong, isRunning, misses, stretchesOf } from "./stretches.js";
 import type { TracedLine } from "./trace.js";
 import { place } from "./words.js";
@@ -40,7 +41,9 @@ export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = [])
           ...traced.partnerStubs.map((stub) => stubNote(line, stub, line.pair![1])),
           skewNote(report),
         ];
-  return said.flatMap((one) => (one ? { ...one, line: line.label } : []));
+  // Such a line works whatever it measures.
+  const most = isOnlyReported(line.nets) ? { severity: "info" as const } : {};
+  return said.flatMap((one) => (one ? { ...one, ...most, line: line.label } : []));
 }
 
 const note = (text: string, at: Said["at"] = null): Said => ({ severity: "info", text, at });
@@ -64,8 +67,13 @@ const VIA_ROOM = 0.4;
 const IN_SECTION = 0.3;
 
 /** Of a line that lies by its pads alone, nothing else tells that it misses its target. */
-function bareSide({ report: { line, z: whole }, ground, beside }: TracedLine, all: readonly BareSide[]): Said | null {
-  const bare = whole === null ? all : all.filter(({ section }) => isRunning(section));
+function bareSide(
+  { report: { line, z: whole }, ground, beside, shunted }: TracedLine,
+  all: readonly BareSide[],
+): Said | null {
+  const isFree = ({ section: { from, to } }: BareSide) =>
+    !shunted.some((place) => segmentDistance(place, from, to) < IN_SECTION);
+  const bare = all.filter((side) => isFree(side) && (whole === null || isRunning(side.section)));
   const length = round2(sum(bare.map(({ section }) => section.length)));
   if (!bare[0] || !isLong({ length })) return null;
   const { section, g, even } = bare[0];

@@ -49,6 +49,8 @@ export interface TracedLine {
   ends: EndPad[];
   /** What keeps ground off one of its sides, and where: other parts' pads and others' tracks. */
   beside: { at: Point; what: string }[];
+  /** Where the pour keeps off a side since a part leads from the line to ground there, as a match's capacitor is meant to. */
+  shunted: Point[];
   /** How far the plane narrows beside it, and where first. */
   narrow: { length: number; at: Point } | null;
   /** The ground under it. */
@@ -155,6 +157,7 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
     beside: samples.flatMap((sample) =>
       line.pair || sample.gMax === undefined ? [] : besideOf(board, line.nets, sample),
     ),
+    shunted: shuntedAt(board, route, samples),
     narrow: narrow[0] ? { length: stepsOf(narrow), at: narrow[0].at } : null,
     ground: samples.flatMap(({ at, refs }) => groundAt(around, at, refs))[0] ?? null,
     supplies: unique(samples.flatMap((sample) => (sample.launch ? [] : sample.supplies))),
@@ -178,6 +181,20 @@ function besideOf(board: BoardFile, nets: readonly string[], { at, layer, w }: L
   const pads = near.filter(({ kind }) => kind === "pad");
   return (pads.length > 0 ? pads : near).map(({ ref, net }) => {
     return { at, what: ref ?? (net === null ? "copper without a net" : `the copper of ${net}`) };
+  });
+}
+
+function shuntedAt(board: BoardFile, { pads }: NetRoute, samples: readonly LineSample[]): Point[] {
+  const shunts = new Set(pads.flatMap(({ shunt, ref }) => (shunt ? ref : [])));
+  return samples.flatMap(({ at, layer, w, gMax }) => {
+    const reach = w / 2 + BESIDE;
+    const isTaken = obstacles(board)
+      .near(grow(boxOf([at]), reach), layer)
+      .some(
+        ({ kind, net, ref, shape }) =>
+          kind === "pad" && isGround(net ?? "") && shunts.has(ref ?? "") && shapeDistance(shape, at) < reach,
+      );
+    return gMax !== undefined && isTaken ? [at] : [];
   });
 }
 

@@ -125,6 +125,9 @@ describe("the check of routed lines", () => {
     expect(near.findings.flatMap((one) => (one.severity === "warning" ? toAgent(one) : []))).toEqual([
       "A: about 62 Ω over 1.4 mm on F.Cu, first at 0.09, 0, as ground is missing on one side; with ground on both it has 50 Ω. C8 stands beside it, where no ground via finds room: move it or the line.",
     ]);
+    // A capacitor from the line to ground is meant to stand there, and no pour finds its way through it.
+    const shunted = await check(grounds[0]!, part("C9", "0.7 0", ["A", "0 0", 0.6], ["GND", "0 -1", 0.6]));
+    expect(shunted.lines).toMatchObject([{ status: "measured" }]);
     expect((await check(...grounds)).lines).toMatchObject([{ status: "measured" }]);
     expect((await check()).lines, "its width is at fault, or the plan").toMatchObject([{ status: "measured" }]);
   });
@@ -322,6 +325,19 @@ describe("the check of routed lines", () => {
     const beside = [filled("GND", "In1.Cu", "", -5, -5, 25, 0.3), plane("In1.Cu", -5, 10), plane("In1.Cu", 11)];
     expect(await errors(...beside)).toEqual(["A/B: B has no reference plane below it at 10.13, 0.5."]);
     expect(await errors(...beside.slice(1))).toEqual(["A/B has no reference plane below it at 10.13, 0."]);
+  });
+
+  it("only notes what it finds of a line that works whatever it measures", async () => {
+    const pads = [0, 20].map((x) => part(`J${x + 1}`, `${x} 0`, ["CAN_H", "0 0", 0.3], ["CAN_L", "0 0.4", 0.3]));
+    const tracks = ["CAN_H", "CAN_L"].map((net, i) => track(net, `0 ${0.4 * i}`, `20 ${0.4 * i}`));
+    const can: LineClass = { ...USB, nets: ["CAN_H", "CAN_L"], pairs: [["CAN_H", "CAN_L"]] };
+    const traced = traceLines(boardOf(STACKUP, ...pads, ...tracks), [can]);
+    const { lines, findings } = await impedanceCheck(traced, async () => ({ z0: 50, zdiff: 100, delay: 6 }), fabOf());
+    expect(findings.map(({ text, severity }) => [severity, text])).toContainEqual([
+      "info",
+      expect.stringMatching(/has no reference plane/),
+    ]);
+    expect(lines).toMatchObject([{ status: "measured" }]);
   });
 
   it("notes that a supply is the reference", async () => {

@@ -400,6 +400,14 @@ describe("The rules on routed copper", () => {
     expect(beyond(3, [step])).toEqual([{ net: "A", allowing: 'step {id: "RS-1"' }]);
   });
 
+  it("tell what keeps a step from being done that lacks no connection", () => {
+    const steps = [item<RoutingStep>({ id: "RS-1", title: "Feed", state: "active", nets: ["RF"] })];
+    const board = boardOf(STACKUP, line(0.35));
+    expect(check("routing", { board }, { classes: [RF], steps }).said(614)).toEqual([
+      "info steps: 1 of 1 steps not done: RS-1 Feed (LW-602 on RF).",
+    ]);
+  });
+
   it("tell the layers' directions and the steps that are left", () => {
     const layers = item<LayerPlan>({ roles: [{ layer: "F.Cu", role: "signal", net: null, direction: "h" }] });
     const steps = (["done", "deferred", "active"] as const).map((state, i) =>

@@ -527,8 +527,9 @@ describe("The review", () => {
       found("RF", "Stub.", "info"),
     ];
     const report = { findings, lines: [] } as unknown as ImpedanceReport;
+    let decisions: LayoutDecision[] = [];
     const said = (...items: string[]) => {
-      const plan = planOf({ classes: [row("rf", "rf", ["RF"], ohms(50))] });
+      const plan = planOf({ classes: [row("rf", "rf", ["RF"], ohms(50))], decisions });
       return saidBy("LW-704", checkPhase("review", factsOf({ board: boardOf(...items) }), plan, [], report));
     };
     expect(said()).toEqual(["error A: Late.", "info RF notes: Stub.", "error RF: Void 1. 1 more fault on this line."]);
@@ -537,6 +538,11 @@ describe("The review", () => {
       "info RF notes: Stub.",
       "skipped: RF has 2 errors, which Routing counts (LW-602).",
     ]);
+    decisions = [
+      item<LayoutDecision>({ id: "LD-1", kind: "waiver", rule: "LW-602", target: "RF", names: ["reference"] }),
+    ];
+    expect(said(track("RF", "0 0", "9 0"))).toContain("skipped: RF has 2 errors, waived in Routing (LW-602, LD-1).");
+    decisions = [];
     // The routing rules say nothing of an antenna that is drawn in tracks.
     const plane = filled("GND", "In1.Cu", "plane", -10, -10, 10, 10);
     const antenna = [part("L1", "0 0", ["RF", "0 0", 0.5]), track("RF", "0 0", "20 0")];

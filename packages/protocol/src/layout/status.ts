@@ -65,12 +65,20 @@ export function countedIn(
   return isThere ? "Impedance" : null;
 }
 
-/** Whether all that the layout's checks find of a line's impedance is waived: the impedance check's findings on it are, too. */
+/**
+ * Whether all that the layout's checks find of a line's impedance is waived: a finding of the impedance check on it is, too. What
+ * they only note of the line keeps nothing graver in force.
+ */
 export function isLineWaived(
-  line: string,
-  hits: readonly (Pick<RuleHit, "also" | "target" | "on"> & { waived?: string | null })[],
+  { line, severity }: { line: string; severity: string },
+  hits: readonly (Pick<RuleHit, "also" | "target" | "on"> & { severity: string; waived?: string | null })[],
 ): boolean {
-  const own = hits.filter(({ also, target, on }) => also === "impedance" && (target === line || on === line));
+  const own = hits.filter(
+    (hit) =>
+      hit.also === "impedance" &&
+      (hit.target === line || hit.on === line) &&
+      (severity === "info" || hit.severity !== "info"),
+  );
   return own.length > 0 && own.every(({ waived }) => typeof waived === "string");
 }
 

@@ -138,10 +138,12 @@ test("a fault that two checks find is listed by both and counted once", () => {
 
 test("a line whose impedance is waived among the layout's rules counts in neither check", () => {
   const impedance = { lines: [], findings: [{ severity: "error", line: "RF", text: "Off" }] };
+  const note = { rule: "LW-704", target: "RF notes", on: "RF", text: "A stub", severity: "info", waived: null };
   const errors = (...waivers: (string | null)[]) => {
-    const hits = waivers.map((waived, i) => ({
+    const found = waivers.map((waived, i) => ({
       ...{ rule: `LW-${i}`, target: "RF", text: "Off", severity: "error", also: "impedance" as const, waived },
     }));
+    const hits = [...found, { ...note, also: "impedance" as const }];
     return problemCounts(reviewGroups({ checks: { erc: null, drc: null }, impedance, layout: { review: { hits } } }))
       .errors;
   };

@@ -180,7 +180,7 @@ const copperRules = (layout: LayoutRecord, board: BoardFile, nets: ReadonlySet<s
   checkRouting({ board, layout, nets, deltaT: layout.settings.deltaT, mask });
 
 /** The errors that nobody has waived. */
-function errorsOf(layout: LayoutRecord, hits: readonly RuleHit[]): RuleHit[] {
+export function errorsOf(layout: LayoutRecord, hits: readonly RuleHit[]): RuleHit[] {
   const waiverOf = waiversIn(layout);
   return hits.filter((hit) => hit.severity === "error" && !waiverOf(hit));
 }

@@ -1,11 +1,13 @@
 // The routing phase: the rules on copper over every classed net, and whether the plan's steps are done (LW-614).
 
-import { joined, plural } from "@gavrovesk/protocol/text";
+import type { RuleHit } from "@gavrovesk/protocol/layout/status";
+import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
+import { errorsOf, hitOn } from "../../design/pcbedit/steps.js";
 import { type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { drcOf } from "./reports.js";
 import { judgeCopper } from "./routing.js";
-import { ruleIds, type Verdicts } from "./verdicts.js";
+import { hit, ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_BOARD, some } from "./words.js";
 
 export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
@@ -14,12 +16,22 @@ export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   const { steps } = layout;
   const [done, deferred] = ["done", "deferred"].map((wanted) => steps.filter(({ state }) => state === wanted).length);
   out.fact("Steps", joined([`${done} of ${steps.length} done`, !!deferred && `${deferred} deferred`], ", "));
-  judgeCopper(out, { board, layout, nets: null, deltaT: layout.settings.deltaT, mask: maskOfFacts(facts) });
+  const found: RuleHit[] = [];
+  const copper: Verdicts = {
+    ...out,
+    hit: (...args) => {
+      found.push(hit(...args));
+      out.hit(...args);
+    },
+  };
+  judgeCopper(copper, { board, layout, nets: null, deltaT: layout.settings.deltaT, mask: maskOfFacts(facts) });
 
   const note = (target: string, text: string) => out.hit("LW-614", target, text, { severity: "info" });
-  const left = steps.flatMap(({ id, title, state }) =>
-    state === "done" || state === "deferred" ? [] : `${id} ${title}`,
-  );
+  const errors = errorsOf(layout, found);
+  const left = steps.flatMap(({ id, title, state, nets }) => {
+    if (state === "done" || state === "deferred") return [];
+    return `${id} ${title}${bracketed(heldBy(nets, errors))}`;
+  });
   if (left.length > 0)
     note("steps", `${left.length} of ${steps.length} steps not done: ${some(left, 6, "; ", "; …")}.`);
   const drc = drcOf(facts);
@@ -30,3 +42,10 @@ export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   if (open > 0 && steps.length > 0) note("unconnected", `DRC: ${plural(open, "unconnected item")}.`);
   out.fact("Unconnected", `${open}`);
 }
+
+/** The errors that keep a step of some nets from being done, though it may lack no connection. */
+export const heldBy = (nets: readonly string[], errors: readonly Pick<RuleHit, "rule" | "target">[]): string =>
+  errors
+    .filter(({ target }) => nets.some((net) => hitOn(target, net)))
+    .map(({ rule, target }) => `${rule} on ${target}`)
+    .join(", ");

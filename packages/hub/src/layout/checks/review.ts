@@ -10,8 +10,8 @@ import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { itemNet } from "../../design/pcbedit/findings.js";
 import { GENERIC } from "../../fab/registry.js";
-import { isOnlyReported } from "../classify.js";
 import { fabOfFacts, type LayoutFacts, maskOfFacts, possessive } from "../context.js";
+import { waiversIn } from "../model/items.js";
 import type { LayoutRecord } from "../model.js";
 import { netsOfKind } from "./placed.js";
 import { drcOf, findingName, parityOf } from "./reports.js";
@@ -45,24 +45,29 @@ function controlledLines(
   out: Verdicts,
   on: Pick<RoutingInput, "board" | "mask">,
   layout: LayoutRecord,
-  { lines, findings }: ImpedanceReport,
+  { findings }: ImpedanceReport,
 ) {
   const routed = withoutArms(routedOf({ ...on, layout, nets: null, deltaT: layout.settings.deltaT }));
   const { hits } = judged((quick) => impedances(quick, routed));
+  const waiverOf = waiversIn(layout);
   for (const [line, found] of groupBy(findings, (each) => each.line)) {
-    const notes = found.filter(({ severity }) => severity === "info");
+    const isFault = ({ severity, fault }: (typeof found)[number]) =>
+      severity !== "info" || (fault !== undefined && fault !== "unmeasured");
+    const notes = found.filter((each) => !isFault(each));
     for (const { text, severity, at, call } of notes)
       out.hit("LW-704", line, text, { about: "notes", severity, at, call, repeats: "impedance" });
-    const faults = found.filter(({ severity }) => severity !== "info");
+    const faults = found.filter(isFault);
     const worst = greatest(faults, ({ severity }) => RANK[severity]);
     if (!worst) continue;
-    const { text, at, call } = worst;
-    const { nets = [] } = lines.find((each) => each.line.label === line)?.line ?? {};
-    const severity = isOnlyReported(nets) ? "info" : worst.severity;
+    const { text, severity, at, call } = worst;
     const more = faults.length > 1 ? ` ${plural(faults.length - 1, "more fault")} on this line.` : "";
-    if (hits.some((hit) => hit.target === line && RANK[hit.severity] >= RANK[severity])) {
-      const found = plural(faults.filter(({ severity }) => severity === worst.severity).length, worst.severity);
-      out.skip("LW-704", `${line} has ${found}, which Routing counts (LW-602).`, { counted: true });
+    const told = hits.find((hit) => hit.target === line && RANK[hit.severity] >= RANK[severity]);
+    if (told) {
+      const alike = faults.filter((fault) => fault.severity === severity).length;
+      const found = plural(alike, severity === "info" ? "note" : severity);
+      const waiver = waiverOf(told);
+      const where = waiver ? `waived in Routing (LW-602, ${waiver})` : "which Routing counts (LW-602)";
+      out.skip("LW-704", `${line} has ${found}, ${where}.`, { counted: true });
     } else {
       const names = unique(faults.flatMap(({ fault }) => (fault === "far-off" ? FAR_OFF : (fault ?? OFF))));
       out.hit("LW-704", line, text + more, { names, severity, at, call, repeats: "impedance" });

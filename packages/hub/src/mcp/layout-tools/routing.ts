@@ -4,15 +4,17 @@ import { activeStepId, type RoutingTier, TIER_NAMES } from "@gavrovesk/protocol/
 import type { LayoutStatus, PlannedStep, RoutingOverlay } from "@gavrovesk/protocol/layout/status";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { bracketed, listed } from "@gavrovesk/protocol/text";
+import { heldBy } from "../../layout/checks/progress.js";
 import { listCell, n } from "../../layout/markdown.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { allRules } from "../../layout/rules.js";
 import { TIERS, tableOf, type View, view } from "./format.js";
 
-export function routingView(layout: LayoutRecord, { routing }: LayoutStatus): View {
+export function routingView(layout: LayoutRecord, { routing, checks }: LayoutStatus): View {
+  const errors = (checks.routing?.hits ?? []).filter(({ severity, waived }) => severity === "error" && waived === null);
   const rows = layout.steps
     .toSorted((a, b) => a.order - b.order)
-    .map((step) => stepRow(step, routing && entryOf(routing.progress, step.id)));
+    .map((step) => stepRow(step, routing && entryOf(routing.progress, step.id), heldBy(step.nets, errors)));
   const lines = [
     "# Routing",
     tableOf(["Step", "Kind", "Nets", "Layers", "Vias", "Parts", "State", "Open", "Reason"], rows) ??
@@ -26,7 +28,7 @@ export function routingView(layout: LayoutRecord, { routing }: LayoutStatus): Vi
   return view(lines, 'layout_get {id: "RS-n"} for one step', "step");
 }
 
-function stepRow(step: RoutingStep, progress: RoutingOverlay["progress"][string] | undefined): string[] {
+function stepRow(step: RoutingStep, progress: RoutingOverlay["progress"][string] | undefined, held: string): string[] {
   const { id, title, kind, nets, layers, viaBudget, refs, state, defer, reason } = step;
   const used = progress ? `${progress.vias} in all; ` : "";
   const over = progress?.overBudget ? `, ${progress.overBudget} on nets above it` : "";
@@ -37,7 +39,7 @@ function stepRow(step: RoutingStep, progress: RoutingOverlay["progress"][string]
     listCell(layers),
     viaBudget === null ? "by current" : `${used}budget ${viaBudget} per connection${over}`,
     listCell(refs),
-    state === "deferred" ? `deferred: ${defer ?? ""}` : state,
+    state === "deferred" ? `deferred: ${defer ?? ""}` : state + bracketed(state !== "done" && held),
     n(progress?.unconnected ?? null),
     reason,
   ];

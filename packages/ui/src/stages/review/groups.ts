@@ -264,7 +264,7 @@ function impedanceGroup(report: ReviewSources["impedance"], hits: readonly Layou
   };
   const problems = problemRows(findings, (finding) => ({
     ...rest(finding),
-    excluded: isLineWaived(finding.line, hits),
+    excluded: isLineWaived(finding, hits),
   }));
   // A line that could not be measured is no problem, nor may it pass for a good one.
   const unmeasured = findings

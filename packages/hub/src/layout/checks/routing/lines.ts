@@ -241,9 +241,7 @@ export function pairSkews(out: Verdicts, { board, layout, nets }: Routed) {
     for (const pair of row.pairs) {
       const all = pair.map((net) => lengths.get(net));
       if (all.includes(undefined)) continue;
-      const isAsked =
-        isLimited && (Math.abs(all[0]! - all[1]!) > limit.skew || Math.max(all[0]!, all[1]!) > limit.length);
-      const [p, n] = (isAsked && waysOf(board, pair)) || (all as [number, number]);
+      const [p, n] = waysOf(board, pair) ?? (all as [number, number]);
       const [label, skew, both] = [pair.join("/"), Math.abs(p - n), `${figure(p)} and ${mm(n)}`];
       if (isLimited && skew > limit.skew)
         out.hit("LW-609", label, `${label}: lengths ${both}, skew ${mm(skew)}; the limit is ${limit.skew} mm.`, {
