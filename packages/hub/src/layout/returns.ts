@@ -3,12 +3,13 @@
 // brings noise into them, and under a module it lies against its shield.
 
 import { type BoardFile, copperLayers, type FootprintInfo, sideLayer } from "@gavrovesk/kicad/board";
-import { boxOf } from "@gavrovesk/kicad/geometry";
+import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
 import { CARRYING } from "./blocks/block.js";
@@ -16,9 +17,10 @@ import { copperAreas, mayPass } from "./checks/routing/crossings.js";
 import { isGround, referenceLayers, referencesOf } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { isCrystal } from "./classify/names.js";
+import { type EdgeSide, insetsOf } from "./floorplan/boxes.js";
 import { isMatching, MOST_PINS } from "./roles/match.js";
 import { rule } from "./rules.js";
-import { padBox, padExtent } from "./slots.js";
+import { padBox, padExtent, sideOfPad } from "./slots.js";
 
 /** How far the middle of a track keeps beside a switch node's or a controlled line's, in mm. */
 const BESIDE = 0.3;
@@ -28,8 +30,12 @@ const BELOW = 50;
 const PAST = 1;
 /** How far a pad may stand back from its row, in mm. */
 const IN_ROW = 0.3;
+/** How many times its length a track counts under a module. */
+const UNDER = 20;
 /** The libraries that hold modules. */
 const MODULE = /^RF_(?:GPS|GSM|WiFi):|module/i;
+/** Those that hold chips. */
+const PACKAGE = /^Package_/;
 
 /**
  * The nets of RF lines. A plan that keeps only one of them to an impedance may call the others signals: they lie behind the
@@ -110,36 +116,49 @@ export function quietAreas(
 
 /**
  * What lies under modules between their pads, on their own side: there only solder mask keeps a track apart from their shields
- * and test pads. Those of radio chips count as such.
+ * and test pads. A radio chip without a shield lets its own nets pass.
  */
 export function underModules(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
   on: readonly string[],
-): FilledArea[] {
+): (FilledArea & { module?: string })[] {
   const radio = radioLines(board, geometry);
   return board.footprints().flatMap((part) => {
     const { reference, libId, side, pads } = part;
-    const [net, ...also] = pads.flatMap(({ net }) => net ?? []);
     const layer = sideLayer(side);
-    if (!isIc(reference) || net === undefined || !on.includes(layer)) return [];
-    const isModule = MODULE.test(libId) || [net, ...also].some((each) => radio.has(each));
+    if (!isIc(reference) || !on.includes(layer)) return [];
+    const hasRadio = pads.some(({ net }) => net !== undefined && radio.has(net));
+    const isModule = MODULE.test(libId) || (hasRadio && !PACKAGE.test(libId));
     // One on pin headers stands high enough.
     const isFlat = pads.every(({ type, net = "" }) => type !== "thru_hole" || isGround(net));
-    const box = isModule && isFlat ? betweenPads(part) : null;
-    return box ? { net, also, layer, polygon: boxCorners(box), box } : [];
+    const box = (isModule || hasRadio) && isFlat ? betweenPads(board, part) : null;
+    if (!box) return [];
+    // Tracks of a module's outer pins lead away from it.
+    const inside = isModule ? pads.filter(({ net, at }) => isGround(net ?? "") || boxHolds(box, at)) : pads;
+    const also = unique(inside.flatMap(({ net }) => net ?? []));
+    const area = { net: "", also, layer, polygon: boxCorners(box), box };
+    return isModule ? { ...area, module: reference, cost: UNDER } : area;
   });
 }
 
-/** The room between the rows of a part's pads; null for none. */
-function betweenPads(part: FootprintInfo): Box | null {
-  const { x1, y1, x2, y2 } = padBox(part);
-  const extents = part.pads.map(padExtent);
+/** The room between the rows of a part's pads, up to the end of its body where it has no row; null for none. */
+function betweenPads(board: BoardFile, part: FootprintInfo): Box | null {
+  const outer = padBox(part);
+  const fab = new Set([part.side === "front" ? "F.Fab" : "B.Fab"]);
+  const drawn = footprintChords(part, fab, (name) => board.layer(name)).flatMap(({ a, b }) => [a, b]);
+  const body = boxOf([...boxCorners(outer), ...drawn]);
+  const rowOn = (side: EdgeSide) =>
+    part.pads.flatMap((pad) => {
+      const box = padExtent(pad);
+      return sideOfPad(part, pad) === side && insetsOf(box, outer)[side] < IN_ROW ? box : [];
+    });
+  const [left, top, right, bottom] = (["left", "top", "right", "bottom"] as const).map(rowOn);
   const inner = {
-    x1: Math.max(...extents.flatMap((pad) => (pad.x1 - x1 < IN_ROW ? pad.x2 : []))),
-    y1: Math.max(...extents.flatMap((pad) => (pad.y1 - y1 < IN_ROW ? pad.y2 : []))),
-    x2: Math.min(...extents.flatMap((pad) => (x2 - pad.x2 < IN_ROW ? pad.x1 : []))),
-    y2: Math.min(...extents.flatMap((pad) => (y2 - pad.y2 < IN_ROW ? pad.y1 : []))),
+    x1: left!.length > 0 ? Math.max(...left!.map(({ x2 }) => x2)) : body.x1,
+    y1: top!.length > 0 ? Math.max(...top!.map(({ y2 }) => y2)) : body.y1,
+    x2: right!.length > 0 ? Math.min(...right!.map(({ x1 }) => x1)) : body.x2,
+    y2: bottom!.length > 0 ? Math.min(...bottom!.map(({ y1 }) => y1)) : body.y2,
   };
   return inner.x1 < inner.x2 && inner.y1 < inner.y2 ? inner : null;
 }

@@ -247,6 +247,22 @@ export function belowLinesNote(routed: readonly RoutedConnection[], { returns = 
     : null;
 }
 
+/** The tracks that had to run under modules, on the modules' own side; null for none. */
+export function underModulesNote(
+  routed: readonly RoutedConnection[],
+  board: BoardFile,
+  settings: CopperSettings,
+): string | null {
+  const areas = underModules(board, settings, copperLayers(board.layers.copper));
+  const under = routed.flatMap(({ net, from, to, path }) => {
+    const refs = unique(crossedBy(net, path, areas).flatMap(({ module }) => module ?? []));
+    return refs.length > 0 ? `${net} ${from} → ${to || "its plane"} (${refs.join(", ")})` : [];
+  });
+  return under.length > 0
+    ? `These tracks run under modules, where only solder mask keeps them off shields and test pads, as other ways are shut or much longer; move parts to give them one, and draw them again: ${firstFew(under, 6, "; ")}.`
+    : null;
+}
+
 /** The lines that had to run through pads which only hang on them; null for none. */
 export function throughPadsNote(routed: readonly RoutedConnection[], { hanging }: RouteStepSpec): string | null {
   const lines = [...(hanging ?? [])].flatMap(([net, pads]) => {

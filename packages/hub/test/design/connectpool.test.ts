@@ -16,6 +16,7 @@ import {
   signalLayers,
   stepSpec,
   throughPadsNote,
+  underModulesNote,
   untriedNote,
 } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -336,6 +337,21 @@ it.each([
   const { spec, rules } = stepSpec(namedStep(["A"], ["F.Cu"], 0), emptyLayout(), settings(), board);
   const [way] = routeStep(board, spec, rules).routed;
   expect(way!.length > 17).toBe(isRound);
+});
+
+it.each([
+  ["round it", 3, null],
+  ["under it where that is much shorter, and tells of that", 13, /: A J1\.1 → U1\.7 \(U1\)\.$/],
+])("leads a track from a module's pin to its other side %s", (_, pins, told) => {
+  const row = (x: number) => Array.from({ length: pins }, (_, i): [string, string] => [`M${x}`, `${x} ${2 * i}`]);
+  const pads = [...row(1), ...row(9)];
+  pads[(pins - 1) / 2]![0] = "A";
+  const module = part("U1", "0 0", ...pads).replace("L:P", "RF_Module:WROOM");
+  const board = boardOf(edge, module, part("J1", `14 ${pins - 1}`, ["A", "0 0"]));
+  const { spec, rules } = stepSpec(namedStep(["A"], ["F.Cu"], 0), emptyLayout(), settings(), board);
+  const note = underModulesNote(routeStep(board, spec, rules).routed, board, settings());
+  if (told) expect(note).toMatch(told);
+  else expect(note).toBeNull();
 });
 
 it("tries a net, before anybody routes it, round the arms of the RF setups' antennas, too", () => {

@@ -161,7 +161,11 @@ export const isForeign = ({ net, also = [] }: FilledArea, ...nets: string[]): bo
   !nets.some((each) => each === net || also.includes(each));
 
 /** Those areas of other nets through which a way runs. */
-export function crossedBy(net: string, path: readonly RouteLeg[], areas: readonly FilledArea[] = []): FilledArea[] {
+export function crossedBy<Area extends FilledArea>(
+  net: string,
+  path: readonly RouteLeg[],
+  areas: readonly Area[] = [],
+): Area[] {
   const others = areas.filter((area) => isForeign(area, net));
   return path.flatMap((step) => {
     if ("via" in step) return [];

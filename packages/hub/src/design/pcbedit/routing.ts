@@ -36,6 +36,7 @@ import {
   stepGeometry,
   stepSpec,
   throughPadsNote,
+  underModulesNote,
   untriedNote,
 } from "../../layout/routestep.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
@@ -192,6 +193,7 @@ async function draw(
     heat.length > 0 && heatNote(heat),
     feet.length > 0 && matchNote(feet),
     belowLinesNote([...routed, ...rejoined], spec),
+    underModulesNote([...routed, ...rejoined], board, settings),
     throughPadsNote(routed, spec),
     hangingNote(result.board, step.nets),
     call.nets !== undefined && planNote(step, layout, result.board),
