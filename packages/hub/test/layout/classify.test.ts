@@ -301,6 +301,21 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("take the two wires of a current loop for no pair, and a terminated clock for one", () => {
+    const nets = {
+      "+24V": "U1.1:VIN:power_in J2.1 F1.1",
+      "/LOOP+": "F1.2 J1.1",
+      "/LOOP-": "J1.2 R1.1 R2.1",
+      "/LEVEL": "R2.2 U2.1:PA0",
+      "/REF+": "R3.1 J3.1 J4.1",
+      "/REF-": "R4.1 J3.2 J4.2",
+      GND: "J2.2 R1.2 R3.2 R4.2 U1.2:GND U2.2:GND",
+    };
+    expect(proposeClasses({ netlist: netlistOf(nets) }).classes.flatMap(({ pairs }) => pairs)).toEqual([
+      ["/REF+", "/REF-"],
+    ]);
+  });
+
   it("take a pair for analog that leads to an amplifier or a converter, and for a fast one at a line receiver", () => {
     const nets = { BRIDGE_P: "J1.1 R1.1", BRIDGE_N: "J1.2 R2.1", AIN_P: "R1.2 U1.1:AINP1", AIN_N: "R2.2 U1.2:AINN1" };
     const netlist = netlistOf(

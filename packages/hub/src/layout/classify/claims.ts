@@ -7,9 +7,9 @@ import { namesNoSupply, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
-import { greatest, unique } from "@gavrovesk/protocol/lists";
+import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { matchedNets, probePin } from "../roles/match.js";
-import { isCap, isCoil, isInductor, isLed, isRelay, isRes, isShunt, isSwitch } from "../roles/parts.js";
+import { isCap, isCoil, isFuse, isInductor, isLed, isRelay, isRes, isShunt, isSwitch, isTvs } from "../roles/parts.js";
 import { isControl, isSwitchPin, type NetTopology, netsOf, partIs, topology } from "../roles/topology.js";
 import { feeds, TERMINALS } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
@@ -191,17 +191,40 @@ function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: 
     ["ground", "clock", "switching"].includes(claims.get(net.name)?.kind ?? "") ||
     (net.nodes.some(isPowerPin) && !net.nodes.some((node) => fnMatches(node, USB_PIN))) ||
     (asLoad(net, t) ?? asFed(net, t)) !== null;
-  const pairs = findPairs(nets, new Set(nets.filter(isExcluded).map(({ name }) => name)));
   const byName = new Map(nets.map((net) => [net.name, net]));
-  for (const pair of pairs) {
+  const found = findPairs(nets, new Set(nets.filter(isExcluded).map(({ name }) => name))).flatMap((pair) => {
     const known = interfaceOfNets(
       pair.map((net) => byName.get(net)!),
       "diff",
     );
+    return known || !isApart(pair, t) ? [{ pair, known }] : [];
+  });
+  for (const { pair, known } of found) {
     const claim = (!known && asMeasured(pair, t)) || pairClaim(pair, known);
     for (const net of pair) if (!claims.has(net)) claims.set(net, claim);
   }
-  return pairs.filter((pair) => pair.every((net) => claims.get(net)!.kind !== "analog"));
+  return found.flatMap(({ pair }) => (pair.every((net) => claims.get(net)!.kind !== "analog") ? [pair] : []));
+}
+
+/**
+ * Whether each line of what is called like a pair goes a way of its own: the wires of a sensor's current loop lead to a supply
+ * and to ground, and to no chip together.
+ */
+function isApart(pair: NetPair, t: NetTopology): boolean {
+  // Both of a clock's lines may end at ground.
+  const heldAt = (line: string) => {
+    const parts = t.on(line).map(({ ref }) => t.parts.get(ref)!);
+    const holding = parts.filter((part) => isRes(part) || isInductor(part) || isFuse(part));
+    const nets = holding.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => t.isGround(net) || t.rails.has(net));
+    return sortedNames(nets).join();
+  };
+  const chipsOn = (line: string) =>
+    [line, ...t.on(line).flatMap(({ ref }) => (isSeries(t, ref) ? netsOf(t, ref) : []))]
+      .flatMap(t.on)
+      .flatMap(({ ref }) => (isIc(ref) && !isTvs(t.parts.get(ref)!) ? ref : []));
+  const [p, n] = pair;
+  const chips = chipsOn(n);
+  return heldAt(p) !== heldAt(n) && !chipsOn(p).some((chip) => chips.includes(chip));
 }
 
 const pairWord = ([p, n]: NetPair) => `pair ${ownName(p)} / ${ownName(n)}`;

@@ -85,9 +85,14 @@ export function feeds(
   for (const { name: start, nodes } of nets) {
     const input = nodes.find((node) => isIc(node.ref) && CONVERTER_INPUT.test(pinFn(node)));
     if (!input || kindOf(start) !== "power") continue;
-    for (const [net, way] of powerWays(start, upstream)) {
+    const ways = [...powerWays(start, upstream)].flatMap(([net, way]) => {
       const terminal = terminalOn(net);
-      if (!terminal) continue;
+      return terminal ? [{ terminal, way }] : [];
+    });
+    const longest = Math.max(...ways.map(({ way }) => way.length));
+    for (const { terminal, way } of ways) {
+      // Behind a fuse alone, where the supply comes in past more than that, is what it feeds.
+      if (way.length < longest && way.every(({ ref }) => isGuard(parts.get(ref)))) continue;
       const through = way.map(({ ref }) => ref).reverse();
       const why = `on the way ${[terminal, ...through, input.ref].join(" → ")}`;
       const isSwitched = through.some((ref) => prefixOf(ref) === "Q");
@@ -103,7 +108,7 @@ export function feeds(
   for (const from of fed)
     for (const { ref } of byNet.get(from)!) {
       const part = parts.get(ref);
-      if (!part || !(isFerrite(part) || isFuse(part))) continue;
+      if (!isGuard(part)) continue;
       for (const { net } of byPart.get(ref)!) {
         if (kindOf(net) !== "signal" || fed.has(net)) continue;
         found.set(net, { confidence: "high", why: `${from} behind ${ref}` });
@@ -119,6 +124,8 @@ export const TERMINALS: ReadonlySet<string> = new Set(["J", "P", "CN", "BT"]);
 const isSemiconductor = ({ ref }: NetlistNode) => ["D", "Q"].includes(prefixOf(ref));
 const isTransistor = ({ ref }: NetlistPart) => prefixOf(ref) === "Q";
 const endsAt = (pin: NetlistNode) => TRANSISTOR_ENDS.test(pinFn(pin));
+
+const isGuard = (part: NetlistPart | undefined) => part !== undefined && (isFerrite(part) || isFuse(part));
 
 const passesPower = (part: NetlistPart) =>
   isFuse(part) || isFerrite(part) || isInductor(part) || (prefixOf(part.ref) === "D" && !isLed(part) && !isTvs(part));

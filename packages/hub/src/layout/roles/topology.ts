@@ -5,7 +5,15 @@ import type { Netlist, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kica
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { CONVERTER_INPUT, CONVERTER_OUTPUT, GROUND, ownName, pinFn, SWITCH_PIN } from "../classify/names.js";
+import {
+  CONVERTER_INPUT,
+  CONVERTER_OUTPUT,
+  DIFFERENCE_PIN,
+  GROUND,
+  ownName,
+  pinFn,
+  SWITCH_PIN,
+} from "../classify/names.js";
 import { isCap, isCard, isCoil, isLed, isTvs, type Told } from "./parts.js";
 
 export interface PinRef {
@@ -66,7 +74,9 @@ export function topology(
   const isSupplyPin = (pin: NetPin) =>
     !NOT_SUPPLY.test(pin.fn) &&
     !isNamedSwitch({ pinsOf }, pin) &&
-    (pin.node.type === "power_in" || SUPPLY.test(pin.fn) || isNamedInput({ pinsOf, isGround }, pin));
+    (pin.node.type === "power_in" ||
+      (SUPPLY.test(pin.fn) && !DIFFERENCE_PIN.test(pin.fn)) ||
+      isNamedInput({ pinsOf, isGround }, pin));
   const isFed = (ref: string) => isIc(ref) || isCard(parts.get(ref)!);
   const supplies = pins.filter((pin) => isFed(pin.ref) && !isGround(pin.net) && isSupplyPin(pin));
   return {
