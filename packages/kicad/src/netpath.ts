@@ -3,7 +3,7 @@
 // that are no tracks, so lengths are those of the tracks' centre lines, and a via adds none.
 
 import { grow } from "@gavrovesk/protocol/box";
-import { lastSegment } from "@gavrovesk/protocol/kicad/nets";
+import { GROUND, lastSegment } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
@@ -88,7 +88,6 @@ const IC_TO_CONNECTOR = 1_000_000;
 const IC_TO_ANY = 100_000;
 /** What it loses for each end at a part that only leads to ground: the line goes on past that. */
 const TO_GROUND = 10_000;
-const GROUND = /^(?:[A-Z]{0,3}GND|VSS|0V)/i;
 
 export function netRoute(board: BoardFile, net: string, options: NetRouteOptions = {}): NetRoute {
   const copper = netCopper(board, options.items ?? copperItems(board), net);

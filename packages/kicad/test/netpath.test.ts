@@ -17,17 +17,22 @@ const pad = (ref: string, at: string, size = 1, kind?: string) => part(ref, at, 
 const star = [
   ...[pad("R1", "0 0"), pad("J1", "10 0"), pad("U3", "4 5"), track("A", "0 0", "10 0"), track("A", "4 0", "4 5")],
 ];
+const to = (net: string) => [
+  ...[pad("J1", "0 0"), pad("R1", "5 0"), track("A", "0 0", "5 0"), track("A", "4 0", "4 3")],
+  part("C1", "4 3", ["A", "0 0"], [net, "0 2"]),
+];
 
 test.each([
   ["an IC and a connector are the ends, though others are farther apart", star, undefined, "J1.1 U3.1", 11, ["4 R1.1"]],
   [
     "a part that leads to ground is no end, though it is farther away",
-    [
-      ...[pad("J1", "0 0"), pad("R1", "5 0"), track("A", "0 0", "5 0"), track("A", "4 0", "4 3")],
-      part("C1", "4 3", ["A", "0 0"], ["GND", "0 2"]),
-    ],
-    ...[undefined, "J1.1 R1.1", 5, ["3 C1.1"]],
+    to("ANALOG_GND"),
+    undefined,
+    "J1.1 R1.1",
+    5,
+    ["3 C1.1"],
   ],
+  ["one that leads to a supply is", to("0V9"), undefined, "J1.1 C1.1", 7, ["1 R1.1"]],
   ["named ends stand", star, ["R1.1", "U3.1"] as [string, string], "R1.1 U3.1", 9, ["6 J1.1"]],
   [
     "one pad as both ends has no path",

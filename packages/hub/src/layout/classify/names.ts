@@ -3,10 +3,8 @@
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 
-/** The grounds that are never taken for isolated ones, those of KiCad's own power symbols among them. */
-export const PLAIN_GROUND = /^(?:[ADPSC]?GND\d*|GND(?:A|D|PWR|REF))$/i;
-/** For a net's own name. */
-export const GROUND = new RegExp(`${PLAIN_GROUND.source}|^VSS|^0V$|^GND_|_GND$`, "i");
+export { GROUND, PLAIN_GROUND } from "@gavrovesk/protocol/kicad/nets";
+
 /** A charger switches what comes in at PMID, behind the transistor that parts it from VBUS. */
 export const CONVERTER_INPUT = /^(?:P?VIN|IN|VI|VCC_IN|VBAT_IN|PMID)\d*$/i;
 export const CONVERTER_OUTPUT = /^(?:P?V?OUT\d*|VO|V?SYS)$/i;
