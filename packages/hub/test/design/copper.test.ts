@@ -78,6 +78,8 @@ describe("Copper operations", () => {
           .map(({ width }) => width)
           .sort(),
       ).toEqual([0.25, 0.67]);
+      const again = copperOps(board, [{ op: "connect", net: "ANT", ...ends }], settings).summary;
+      expect(again).toEqual(["connect ANT: nothing to draw, its tracks lead there already"]);
     }
     const viaBeside = (stub: boolean) =>
       copperOps(fine, [{ op: "via", net: "ANT", near: "U1.2", within: 2, stub }], settings);
