@@ -6,7 +6,7 @@ import type { ClearanceRules } from "@gavrovesk/kicad/route";
 import { isOver, pairConnections, planes, type RoutedConnection, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { plural } from "@gavrovesk/protocol/text";
+import { messageOf, plural } from "@gavrovesk/protocol/text";
 import { routedOps, undrawnText } from "../../layout/routestep.js";
 import type { CopperSettings } from "../copper/types.js";
 import type { PcbOp, TrackOp } from "../pcbops.js";
@@ -85,7 +85,9 @@ export async function singlyNotes(
 
 /** What a failed search says, without the word that it would refuse the call with. */
 export const whyFailed = (error: unknown): string =>
-  (error instanceof Error ? error.message : String(error)).replace(/^Not done: /, "").replace(/\.$/, "");
+  messageOf(error)
+    .replace(/^Not done: /, "")
+    .replace(/\.$/, "");
 
 const wayText = ({ net, from, to, length, vias }: RoutedConnection) =>
   `${net} ${from} → ${to || "its plane"} ${round3(length)} mm, ${plural(vias, "via")}`;
