@@ -710,12 +710,12 @@ const inGap = (ref: string, x: number) => [
 ];
 
 test.each([
-  ["alone", [part("RING", 0, 0, ...RING)], "without RING: place that"],
-  ["with tracks", inGap("C1", 5), "without C1: place that"],
-  ["with another", [...inGap("C1", 3), ...inGap("C2", 7)], "without C1, C2: place them"],
-])("a part that bars the way %s is named", (_, items, named) => {
+  ["alone", [part("RING", 0, 0, ...RING)], ["RING"]],
+  ["with tracks", inGap("C1", 5), ["C1"]],
+  ["with another", [...inGap("C1", 3), ...inGap("C2", 7)], ["C1", "C2"]],
+])("a part that bars the way %s is named", (_, items, parts) => {
   const { failed } = routeStep(board(EDGE, ...TWO, ...items), step(["A"], { viaBudget: 0 }), rules);
-  expect(failed.map(({ why }) => why)).toEqual([expect.stringContaining(`there is one ${named} elsewhere`)]);
+  expect(failed.map(({ without }) => without)).toEqual([parts]);
 });
 
 test("a step draws what its part lacks, also where other copper of the net brings that near", () => {

@@ -357,7 +357,15 @@ export function routeNotes(
 }
 
 /** What was not drawn, why, and what is near it. */
-export function undrawnText({ net, from, to, why, obstacles }: FailedConnection): string {
+export function undrawnText(failed: FailedConnection): string {
+  const { net, from, to, why, obstacles, closedBy } = failed;
   const near = obstacles.length > 0 ? ` (near: ${obstacles.slice(0, SHOWN_OBSTACLES).join("; ")})` : "";
-  return `${net} ${from} → ${to}: ${why}${near}`;
+  // Where tracks alone close its way, no part has to move before these have been drawn again.
+  return `${net} ${from} → ${to}: ${closedBy?.length ? why : whyWithParts(failed)}${near}`;
 }
+
+/** Why a connection has no way, and which parts bar it. */
+export const whyWithParts = ({ why, without = [] }: Pick<FailedConnection, "why" | "without">): string =>
+  without.length > 0
+    ? `${why}; there is one without ${without.join(", ")}: place ${without.length > 1 ? "them" : "that"} elsewhere`
+    : why;

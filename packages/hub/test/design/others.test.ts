@@ -1,7 +1,7 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
 import { closedNote, type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/others";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
-import { namedStep, stepSpec } from "@gavrovesk/hub/layout/routestep";
+import { namedStep, stepSpec, undrawnText } from "@gavrovesk/hub/layout/routestep";
 import { dropsOn, type RoutedConnection } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, test, vi } from "vitest";
@@ -112,13 +112,20 @@ test("a pad's via to its plane makes room", async () => {
 
 test("an agent is told how tracks that close a way in are drawn again with it", () => {
   const settings = drawnAt(0.2);
+  const barred = failed.map((each) => ({ ...each, without: ["C1"] }));
+  expect([undrawnText(barred[0]!), undrawnText({ ...barred[0]!, closedBy: [] })]).toEqual([
+    "B J1.1 → J2.1: no path",
+    "B J1.1 → J2.1: no path; there is one without C1: place that elsewhere",
+  ]);
   const told = (tried: string[], kind: ClassKind | null = null, cuts: string[] = [], isCutShort = false) => {
     const board = withA(settings);
-    const result = { failed, routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
+    const result = { failed: barred, routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
     const best = { result, moved: [], tried: new Set(tried), cuts, isCutShort };
     return closedNote(board, { layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
   };
-  expect(told([])).toMatch('remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}. If that');
+  expect(told([])).toMatch(
+    'remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}. If that leaves some, move C1, or',
+  );
   // Without A's tracks out of the way the same places are taken as before.
   expect(told(["A"], null, ["GND"])).toMatch(
     'in one call: remove_copper {net: "A"}, route_step {nets: ["B","GND","A"], layers: ["F.Cu"]}. If that',

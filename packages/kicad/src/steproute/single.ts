@@ -310,10 +310,12 @@ function drawMissing(work: Work, i: number): FailedConnection | null {
   const nets = unique([...across.keys(), ...beside]).filter((net) => net !== null);
   const avoid = endsToAvoid(work.spec, connection);
   const parts = mayLook ? barredBy(work, connection, across.size > 0) : [];
-  const without = `; there is one without ${parts.join(", ")}: place ${parts.length > 1 ? "them" : "that"} elsewhere`;
-  const why = parts.length > 0 ? found.why + without : found.why;
-  const failed = { ...ends, why: connection.isThin ? `${why}; ${THIN}` : why, obstacles: near };
-  return { ...failed, ...(nets.length > 0 && { closedBy: nets }), ...(avoid && { ends: avoid }) };
+  return {
+    ...{ ...ends, why: connection.isThin ? `${found.why}; ${THIN}` : found.why, obstacles: near },
+    ...(parts.length > 0 && { without: parts }),
+    ...(nets.length > 0 && { closedBy: nets }),
+    ...(avoid && { ends: avoid }),
+  };
 }
 
 /** Whether the way of an earlier connection has joined both ends on its way past them. */

@@ -260,8 +260,10 @@ export interface FailedConnection {
   obstacles: string[];
   /** The step's time was over before its turn. */
   late?: true;
-  /** The nets whose tracks close its way. */
+  /** The nets whose tracks close its way: with them elsewhere there is one past all pads. */
   closedBy?: string[];
+  /** The parts without which there is a way. */
+  without?: string[];
   /** The net that its way would cut apart, and that a step which names it, too, joins again. */
   cuts?: string;
   /** Where it would begin and end, if its pieces may be linked elsewhere, too. */

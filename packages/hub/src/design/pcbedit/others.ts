@@ -174,7 +174,8 @@ export function closedNote(
 ): string | null {
   const closed = failed.filter(({ closedBy = [], late }) => closedBy.length > 0 && !late);
   if (closed.length === 0) return null;
-  const room = "move a part that stands close to their pins, or take another pin.";
+  const barring = unique(closed.flatMap(({ without = [] }) => without));
+  const room = `move ${barring.length > 0 ? barring.join(" or ") : "a part that stands close to their pins"}, or take another pin.`;
   const anew = (nets: readonly string[], step: readonly string[]) =>
     `${nets.map((net) => `remove_copper {net: "${net}"}, `).join("")}route_step {nets: ${JSON.stringify(step)}, layers: ${JSON.stringify(layers)}}.`;
   // The nets that made room for those places have to go again: beside their tracks there is still no way.

@@ -74,7 +74,7 @@ function counted(tools: Tools, spec: RouteStepSpec): Counted {
 export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: Tools): Promise<WholeStep> {
   const tools = counted(given, spec);
   const all: RouteStepResult = { routed: [], failed: [], ripped: 0, states: 0 };
-  const reasons = new Map<string, Pick<FailedConnection, "why" | "cuts">>();
+  const reasons = new Map<string, Pick<FailedConnection, "why" | "cuts" | "without">>();
   const spared = new Set<string>();
   const blocked = new Map<string, Ends[]>();
   let now = start;
@@ -118,7 +118,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     for (const { route, net, pads, why } of whole.out) {
       // It is looked for again, round the vias of those pads.
       if (pads.some((pad) => led.includes(pad))) continue;
-      reasons.set(nameOf(route), { why, ...(!spec.nets.includes(net) && { cuts: net }) });
+      reasons.set(nameOf(route), { why, without: [], ...(!spec.nets.includes(net) && { cuts: net }) });
       const wentRound = avoided.includes(net) && found.routed.includes(route);
       const ends = route.connection && endsToAvoid(spec, route.connection);
       if (!wentRound && !coversAll(start, net, spec.layers)) spared.add(net);

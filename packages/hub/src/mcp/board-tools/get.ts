@@ -15,6 +15,7 @@ import { drcProblems } from "../../kicad/checks.js";
 import { boardPicture } from "../../kicad/picture.js";
 import { readProject } from "../../kicad/project.js";
 import type { LayoutRecord } from "../../layout/model.js";
+import { whyWithParts } from "../../layout/routestep.js";
 import { type LayoutFacts, netSettings } from "../../layout/walk.js";
 import { type BoardPlace, type BoardQuestion, boardThread } from "../../threads/boardthread.js";
 import { within } from "../../within.js";
@@ -248,9 +249,10 @@ export function routableText({ layers, total, drawn, failed }: Routable, net: st
   const culprits = [...inWay].sort(([, a], [, b]) => b - a).slice(0, CULPRITS_SHOWN);
   return lines([
     `Vesk's router, nothing written, on ${layers.join(" and ")}: it can draw ${drawn} of ${plural(total, "open connection")}; ${failed.length} stuck.`,
-    ...failed.slice(0, STUCK_SHOWN).map(({ net, from, to, why, obstacles }) => {
+    ...failed.slice(0, STUCK_SHOWN).map((stuck) => {
+      const { net, from, to, obstacles } = stuck;
       const beside = obstacles.length > 0 ? ` (near ${obstacles.slice(0, 2).join("; ")})` : "";
-      return `- ${net} ${from} → ${to}: ${why}${beside}`;
+      return `- ${net} ${from} → ${to}: ${whyWithParts(stuck)}${beside}`;
     }),
     failed.length > STUCK_SHOWN ? `and ${failed.length - STUCK_SHOWN} more` : "",
     culprits.length === 0
