@@ -106,6 +106,10 @@ export class Obstacles {
     return this.under ? [...this.under.list, ...this.#own] : this.#own;
   }
 
+  get count(): number {
+    return this.#own.length + (this.under?.count ?? 0);
+  }
+
   /** Adds an obstacle on its layers, or on "*" for every layer. */
   add(obstacle: Obstacle, layers: Iterable<string>): void {
     this.#own.push(obstacle);

@@ -20,7 +20,7 @@ import {
   type Obstacles,
   ownCopper,
 } from "./obstacles.js";
-import { DIRS, knee, octant, turn } from "./points.js";
+import { back, DIRS, knee, octant, turn } from "./points.js";
 
 /** The direction of a state that none has led to. */
 export const NO_DIRECTION = 8;
@@ -244,8 +244,8 @@ export const stepLength = (direction: number): number => (direction % 2 === 1 ? 
  */
 export class Steps {
   readonly #fit: Reading;
-  /** Two bits for each cell and each of the directions 0 to 3: whether it was measured, and whether it is clear. */
-  readonly #measured: Uint8Array;
+  /** For each cell, eight bits on the directions that were looked into, and above them eight on those that are clear. */
+  readonly #known: Uint16Array;
 
   constructor(
     private readonly grid: Grid,
@@ -259,32 +259,44 @@ export class Steps {
           if (!within(at)) cells[cell] = BLOCKED;
         });
     });
-    this.#measured = new Uint8Array(grid.size);
+    this.#known = new Uint16Array(grid.size);
   }
 
   isFree(i: number, j: number): boolean {
     return this.#fit(i, j) !== BLOCKED;
   }
 
+  /** From a cell of the grid. */
   may(i: number, j: number, direction: number): boolean {
+    const known = this.#known[this.grid.number(i, j)]!;
+    return known & (1 << direction) ? (known & (CLEAR << direction)) !== 0 : this.#look(i, j, direction);
+  }
+
+  #look(i: number, j: number, direction: number): boolean {
     const [dx, dy] = DIRS[direction]!;
-    const next = this.#fit(i + dx, j + dy);
-    if (next === BLOCKED) return false;
-    if (next === ROOMY && this.#fit(i, j) === ROOMY) return true;
-    return direction < 4 ? this.#isClear(i, j, direction) : this.#isClear(i + dx, j + dy, direction - 4);
+    const [here, there] = [this.#fit(i, j), this.#fit(i + dx, j + dy)];
+    const isClear =
+      there !== BLOCKED &&
+      ((here === ROOMY && there === ROOMY) ||
+        (direction < 4 ? this.#isClear(i, j, direction) : this.#isClear(i + dx, j + dy, direction - 4)));
+    this.#note(i, j, direction, isClear);
+    // The way back is as clear, unless it leads into what is blocked.
+    if (here !== BLOCKED && there !== BLOCKED) this.#note(i + dx, j + dy, back(direction), isClear);
+    return isClear;
+  }
+
+  #note(i: number, j: number, direction: number, isClear: boolean): void {
+    this.#known[this.grid.number(i, j)]! |= (isClear ? CLEAR | 1 : 1) << direction;
   }
 
   #isClear(i: number, j: number, direction: number): boolean {
-    const cell = this.grid.number(i, j);
-    const known = 1 << (2 * direction);
-    if (!(this.#measured[cell]! & known)) {
-      const [dx, dy] = DIRS[direction]!;
-      const isClear = this.around.isClear(this.grid.point(i, j), this.grid.point(i + dx, j + dy));
-      this.#measured[cell]! |= isClear ? 3 * known : known;
-    }
-    return (this.#measured[cell]! & (2 * known)) !== 0;
+    const [dx, dy] = DIRS[direction]!;
+    return this.around.isClear(this.grid.point(i, j), this.grid.point(i + dx, j + dy));
   }
 }
+
+/** Where the bits begin that tell which steps are clear. */
+const CLEAR = 1 << 8;
 
 const PAGE = 512;
 /** The cost of a settled state: no way to it is cheaper. */

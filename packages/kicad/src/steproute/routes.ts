@@ -11,6 +11,8 @@ export class Routes {
   /** Made when somebody asks for it. */
   #around: Obstacles | undefined;
   readonly #copper = new WeakMap<RoutedConnection, Placed[]>();
+  /** By net, what `aroundOwn` answered last, and for which copper. */
+  readonly #ownLast = new Map<string, { copper: (readonly Placed[])[]; around: Obstacles }>();
 
   /** `fixed` never gives way. The given routes take the first places. */
   constructor(
@@ -27,9 +29,17 @@ export class Routes {
     return this.#around;
   }
 
-  /** What a new way of a net keeps off where the routes of all others give way. */
+  /** What a new way of a net keeps off where the routes of all others give way: of its own only the vias. */
   aroundOwn(net: string): Obstacles {
-    return this.#over(this.inOrder().flatMap(([, route]) => (route.net === net ? route : [])));
+    const own = this.inOrder().flatMap(([, route]) => (route.net === net && route.vias > 0 ? route : []));
+    if (own.length === 0) return this.fixed;
+    const copper = own.map((route) => this.copperOf(route));
+    // The same, as long as these are: much is known by it.
+    const last = this.#ownLast.get(net);
+    if (last?.copper.length === copper.length && copper.every((each, i) => each === last.copper[i])) return last.around;
+    const around = this.#over(own);
+    this.#ownLast.set(net, { copper, around });
+    return around;
   }
 
   #over(routes: readonly RoutedConnection[]): Obstacles {

@@ -40,7 +40,7 @@ import {
 } from "../route/search.js";
 import type { LayerStep, RouteLeg, ViaSize } from "../route/tracks.js";
 import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
-import { costOnward } from "./onward.js";
+import { costOnward, costsOf } from "./onward.js";
 import { hearing, isHeard } from "./quiet.js";
 import { pulledTight } from "./tight.js";
 import type {
@@ -199,7 +199,7 @@ export function search(
   if (!b && !plane) return refuse(`${net} has no plane to drop to`);
 
   const field = fieldOf(obstacles, connection, spec, rules, width, reach, pitch, plane);
-  const { grid, around, steps, cuts, prices, viaPrice, viaOk, dropOk, wallsIn, goal } = field;
+  const { grid, around, steps, costs, cuts, prices, viaPrice, viaOk, dropOk, wallsIn, goal } = field;
   /** What the way on from a cell costs at least, times the haste. */
   let estimate = (i: number, j: number, _layer: number) =>
     goal ? haste * octile(goal.at[0] - a.at[0] - i * pitch, goal.at[1] - a.at[1] - j * pitch) : 0;
@@ -300,7 +300,7 @@ export function search(
     if (taken === LONG && goal && minRun === undefined) {
       const onward = costOnward(
         {
-          ...{ grid, steps, around, stepCosts, endsOn },
+          ...{ grid, steps, around, costs, stepCosts, endsOn },
           longer: (layer, i, j) => (cuts[layer]?.(i, j) ?? 0) + prices[layer]!(i, j),
           // In haste length counts more, and so do vias, or the way would have many.
           leastChange: haste * change,
@@ -382,7 +382,7 @@ export function search(
 /** What a search sees of the board: its cells, and which of them a track or a via may use. */
 function fieldOf(
   obstacles: Obstacles,
-  { net, a, b, own = [], crossing = [] }: StepConnection,
+  connection: StepConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
   width: number,
@@ -390,23 +390,10 @@ function fieldOf(
   pitch: number,
   plane: Plane | undefined,
 ) {
+  const ground = groundOf(obstacles, { connection, spec, rules, width, reach, pitch, plane });
+  const { net, crossing = [] } = connection;
   const { layers } = spec;
-  // The line between a pair's two tracks has none.
-  const necksOn = (layer: string) =>
-    neckRooms(own.length === 0 ? [a, b].filter((end) => end?.layers.includes(layer)) : [], width, spec.neck);
-  const box = grow(boxOf(b ? [a.at, b.at] : [a.at]), reach);
-  const [x, y] = a.at;
-  const grid = new Grid(
-    a.at,
-    pitch,
-    [Math.floor((box.x1 - x) / pitch) - 1, Math.floor((box.y1 - y) / pitch) - 1],
-    [Math.ceil((box.x2 - x) / pitch), Math.ceil((box.y2 - y) / pitch)],
-  );
-  const around = layers.map(
-    (layer) => new Surroundings(obstacles, { net, width, own, rules, necks: necksOn(layer) }, box, layer, pitch),
-  );
-  /** No cell lies farther out. */
-  const seen = grow(box, 2 * pitch);
+  const { grid, seen, areasAt } = ground;
   const pricesOn = (on: readonly string[], half: number) => {
     const index = new SpatialIndex<{ shape: CopperShape; keep: number; room: Box; of: Crossing; number: number }>(1);
     for (const [i, of] of crossing.entries())
@@ -431,6 +418,86 @@ function fieldOf(
         });
     });
   };
+  const priceAt = layers.map((layer) => pricesOn([layer], width / 2));
+  return {
+    ...ground,
+    /** How much longer the way counts where it crosses routes, and what a via there does. */
+    prices: priceAt.map(priced),
+    /** Whether a straight piece of track cuts an area or crosses a route. */
+    isDear: (layer: number, from: Point, to: Point) => {
+      const steps = Math.ceil(distance(from, to) / pitch);
+      return Array.from({ length: steps + 1 }, (_, i): Point => {
+        const along = i / (steps || 1);
+        return [from[0] + along * (to[0] - from[0]), from[1] + along * (to[1] - from[1])];
+      }).some(
+        (point) =>
+          areasAt[layer]?.isAt(point) ||
+          priceAt[layer]!.some(point, EVERY_LAYER, ({ shape, keep }) => shapeDistance(shape, point) < keep),
+      );
+    },
+    viaPrice: priced(pricesOn(layers, sizeOf(spec, net).via.size / 2)),
+  };
+}
+
+/** What the searches of a connection differ in, but for what they may cross. */
+interface Searching {
+  connection: StepConnection;
+  spec: RouteStepSpec;
+  rules: ClearanceRules;
+  width: number;
+  reach: number;
+  pitch: number;
+  plane: Plane | undefined;
+}
+
+type Ground = ReturnType<typeof readGround>;
+
+/** The grounds of the last searches among some obstacles, the latest first. */
+const grounds = new WeakMap<Obstacles, { count: number; known: { by: readonly unknown[]; ground: Ground }[] }>();
+/** How many cells these have together at most. */
+const MOST_CELLS = 8_000_000;
+
+/** What stays as it is while a connection is searched again and again, each time across other routes. */
+function groundOf(obstacles: Obstacles, searching: Searching): Ground {
+  const { connection, spec, rules, width, reach, pitch, plane } = searching;
+  const { net, a, b, own } = connection;
+  const { layers, neck, areas, spared } = spec;
+  const by = [net, a, b, own, layers, neck, areas, spared, rules, width, reach, pitch, plane];
+  const { count } = obstacles;
+  const among = grounds.get(obstacles);
+  const known = among?.count === count ? among.known : [];
+  const same = known.find((each) => each.by.every((value, i) => value === by[i])) ?? {
+    by,
+    ground: readGround(obstacles, searching),
+  };
+  let cells = 0;
+  const latest = [same, ...known.filter((each) => each !== same)].filter(({ ground: { grid } }) => {
+    cells += grid.size * layers.length;
+    return cells <= MOST_CELLS;
+  });
+  grounds.set(obstacles, { count, known: latest });
+  return same.ground;
+}
+
+function readGround(obstacles: Obstacles, { connection, spec, rules, width, reach, pitch, plane }: Searching) {
+  const { net, a, b, own = [] } = connection;
+  const { layers } = spec;
+  // The line between a pair's two tracks has none.
+  const necksOn = (layer: string) =>
+    neckRooms(own.length === 0 ? [a, b].filter((end) => end?.layers.includes(layer)) : [], width, spec.neck);
+  const box = grow(boxOf(b ? [a.at, b.at] : [a.at]), reach);
+  const [x, y] = a.at;
+  const grid = new Grid(
+    a.at,
+    pitch,
+    [Math.floor((box.x1 - x) / pitch) - 1, Math.floor((box.y1 - y) / pitch) - 1],
+    [Math.ceil((box.x2 - x) / pitch), Math.ceil((box.y2 - y) / pitch)],
+  );
+  const around = layers.map(
+    (layer) => new Surroundings(obstacles, { net, width, own, rules, necks: necksOn(layer) }, box, layer, pitch),
+  );
+  /** No cell lies farther out. */
+  const seen = grow(box, 2 * pitch);
   const usual = spec.spared?.length ? CUT_AGAIN : CUT;
   const hears = hearing(obstacles, { a, b }, spec, width, seen);
   const areasAt = layers.map((layer) => {
@@ -458,30 +525,17 @@ function fieldOf(
     const room = grow(area.box, viaSize / 2);
     return area.isWayOut && isForeign(area, net, ...own) && boxesMeet(room, box) ? room : [];
   });
-  const priceAt = layers.map((layer) => pricesOn([layer], width / 2));
   const places = new ViaPlaces(obstacles, net, sizeOf(spec, net).via, rules, grow(box, pitch));
   return {
     box,
+    seen,
     grid,
     around,
     steps: around.map((on) => new Steps(grid, on)),
+    costs: costsOf(grid, layers.length),
+    areasAt,
     /** How much longer the way counts where it would cut another net's area. */
     cuts: areasAt.map((areas) => areas?.longer),
-    /** How much longer the way counts where it crosses routes, and what a via there does. */
-    prices: priceAt.map(priced),
-    /** Whether a straight piece of track cuts an area or crosses a route. */
-    isDear: (layer: number, from: Point, to: Point) => {
-      const steps = Math.ceil(distance(from, to) / pitch);
-      return Array.from({ length: steps + 1 }, (_, i): Point => {
-        const along = i / (steps || 1);
-        return [from[0] + along * (to[0] - from[0]), from[1] + along * (to[1] - from[1])];
-      }).some(
-        (point) =>
-          areasAt[layer]?.isAt(point) ||
-          priceAt[layer]!.some(point, EVERY_LAYER, ({ shape, keep }) => shapeDistance(shape, point) < keep),
-      );
-    },
-    viaPrice: priced(pricesOn(layers, sizeOf(spec, net).via.size / 2)),
     viaOk: grid.reading((free, square) => places.note(free, square)),
     wallsIn: grid.reading((walls, square) => {
       for (const room of waysOut)
