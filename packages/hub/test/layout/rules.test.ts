@@ -178,6 +178,15 @@ describe("The class table", () => {
     ]);
   });
 
+  it("has two nets that look like a pair as single wires once they have a row of their own", () => {
+    const said = (...nets: string[]) => {
+      const plan = planOf({ classes: [row("loop", "signal", nets)] });
+      return saidBy("LW-105", checkPhase("classes", factsOf({ netlist }), plan, proposeClasses({ netlist }).classes));
+    };
+    expect(said("D+", "D-", "HV")).toEqual([expect.stringContaining("D+ / D- look like a pair")]);
+    expect(said("D+", "D-")).toEqual([]);
+  });
+
   it("is one matter while it is missing, and so are its gaps, but for what is waived by itself", () => {
     expect(check("classes", { netlist }).said(101, 102)).toEqual([
       "warning table: No class table yet: an agent can adopt Vesk’s proposal.",

@@ -116,7 +116,7 @@ function pairsTogether(out: Verdicts, rows: readonly ClassRow[], holders: Holder
     const [a, b] = [p, n].map((net) => holders.get(net)?.[0]?.row);
     if (!a || !b) continue;
     if (a !== b) out.hit("LW-105", `${p}/${n}`, `Pair ${p} / ${n} is split between ${a.id} and ${b.id}.`);
-    else if (!a.pairs.some((pair) => pair.includes(p) && pair.includes(n)))
+    else if (!isSingleWires(a, [p, n]) && !a.pairs.some((pair) => pair.includes(p) && pair.includes(n)))
       out.hit(
         "LW-105",
         `${p}/${n}`,
@@ -125,6 +125,10 @@ function pairsTogether(out: Verdicts, rows: readonly ClassRow[], holders: Holder
       );
   }
 }
+
+/** Whether a row was made for two nets alone and pairs them not, as for the two wires of a current loop: that is a decision. */
+const isSingleWires = ({ kind, nets, pairs }: ClassRow, pair: readonly string[]): boolean =>
+  kind !== "diff" && pairs.length === 0 && nets.every((net) => pair.includes(net));
 
 function readback(out: Verdicts, facts: LayoutFacts, held: readonly { net: string; row: ClassRow }[]) {
   const { kicadClasses, classSource, design } = facts;
