@@ -71,7 +71,8 @@ const check = tool(
         "No controlled nets: no class row has an impedance target (layout_edit class with target), and Vesk infers none from the netlist.",
       );
     if (report.lines.length === 0) return fail(`None of ${nets.join(", ")} is in a controlled line.`);
-    return text(describeCheck(report));
+    const { layout } = await (await chat.hub.layout()).peek(projectOf(chat).projectId);
+    return text(describeCheck(report, layout.decisions));
   },
 );
 

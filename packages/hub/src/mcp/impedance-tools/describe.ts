@@ -11,11 +11,12 @@ import {
   type Ply,
 } from "@gavrovesk/protocol/impedance";
 import { round3, round4 } from "@gavrovesk/protocol/rounding";
-import { joined, labelled, plural } from "@gavrovesk/protocol/text";
+import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
 import type { BoardImpedance, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { PS_PER_MM } from "@gavrovesk/tline/calc";
 import { runsBy } from "../../impedance/runs.js";
 import { isLong } from "../../impedance/stretches.js";
+import type { LayoutRecord } from "../../layout/model.js";
 import { table } from "../design.js";
 
 const NAMES: Record<LineStructure, string> = {
@@ -102,14 +103,24 @@ function details({ model, zodd, zeven, dispersion, solver, flags, estimate }: Im
 
 const GROUPS = { error: "Errors", warning: "Warnings", info: "Notes" };
 
-export function describeCheck({ stackup, method, from, solves, lines, findings }: BoardImpedance): string {
+/** `decisions` are the layout's, which may waive what its rules find of a line. */
+export function describeCheck(
+  { stackup, method, from, solves, lines, findings }: BoardImpedance,
+  decisions: LayoutRecord["decisions"] = [],
+): string {
+  const waivers = decisions.filter(
+    ({ kind, rule, status }) => kind === "waiver" && LINE_RULES.includes(rule ?? "") && status !== "superseded",
+  );
   const targets =
     from === "layout" ? "the layout’s classes" : "the classes Vesk infers from the netlist (none recorded)";
   const sectionHead = ["Kind", "Structure", "Layer", "Reference", "Length", "W", "S", "G", "Z", "From"];
   return [
     `# Impedance check · ${stackup}`,
     `${method}; targets from ${targets}; ${plural(solves, "field solve")}.`,
-    table(["Line", "Target", "Z", "Coupled", "Length", "Vias", "Skew", "Status"], lines.map(lineRow)),
+    table(
+      ["Line", "Target", "Z", "Coupled", "Length", "Vias", "Skew", "Status"],
+      lines.map((line) => lineRow(line, waivers)),
+    ),
     ...lines.flatMap(({ line, sections }) =>
       sections.length > 0 ? [`## ${line.label}`, table(sectionHead, rowsOf(sections).map(sectionRow))] : [],
     ),
@@ -120,7 +131,13 @@ export function describeCheck({ stackup, method, from, solves, lines, findings }
   ].join("\n\n");
 }
 
-const lineRow = ({ line: { label, target }, z, coupled, length, vias, skew, status }: LineReport) => [
+/** The layout's rules that tell of a line's impedance. */
+const LINE_RULES = ["LW-602", "LW-704"];
+
+const lineRow = (
+  { line: { label, target }, z, coupled, length, vias, skew, status }: LineReport,
+  waivers: LayoutRecord["decisions"],
+) => [
   label,
   target ? `${target.ohms} Ω ±${Math.round(target.tolerance * 100)}%` : "—",
   z ? [...new Set(z)].map((end) => ohm(end, 1)).join("–") : "—",
@@ -128,7 +145,15 @@ const lineRow = ({ line: { label, target }, z, coupled, length, vias, skew, stat
   `${length} mm`,
   `${vias}`,
   skew ? `${skew.mm} mm${skew.ps === null ? "" : ` (${skew.ps} ps)`}` : "—",
-  status === "measured" && !z ? "not measured" : status,
+  (status === "measured" && !z ? "not measured" : status) +
+    bracketed(
+      (status === "error" || status === "warning") &&
+        listed(
+          "waived: ",
+          waivers.flatMap(({ id, rule, target }) => (target === label ? `${rule}, ${id}` : [])),
+          "; ",
+        ),
+    ),
 ];
 
 /**
