@@ -143,13 +143,13 @@ it("writes a bench's deck with nodes of its own", () => {
 .model __D1 D
 .model __Q1 VDMOS NCHAN
 .model __RV1 potentiometer(r=10k)
+L1 n_a n_net_u1_en_slash_uv 22m
+MQ1 n_a n_a_2 0 __Q1
 R1 n_a n_a_2 10k
 R2 ns0_0 0 4.7k
 vfsense0_0 n_a_2 ns0_0 dc 0
-L1 n_a n_net_u1_en_slash_uv 22m
-MQ1 n_a n_a_2 0 __Q1
-XU1 n_a n_net_u1_en_slash_uv amp params: gain=2
 ARV1 n_a n_a_2 0 __RV1
+XU1 n_a n_net_u1_en_slash_uv amp params: gain=2
 B1 n_a_2 0 V=2*v(n_a,0)
 AU2 [/A] [/a] __U2
 VIN n_a 0 dc 5 ac 1
@@ -160,9 +160,9 @@ VIN n_a 0 dc 5 ac 1
 .end`);
   expect(rendered.excluded.map(({ ref, why }) => `${ref} ${why}`)).toEqual([
     "J1 no model",
-    "R3 its value “open” is not a number",
     "C1 do not populate",
     "D1 left out by the bench",
+    "R3 its value “open” is not a number",
   ]);
   expect(rendered).toMatchObject({
     errors: [],
@@ -171,6 +171,16 @@ VIN n_a 0 dc 5 ac 1
       expect.stringMatching(/^U2 is on none of the bench’s nets/),
     ],
   });
+});
+
+it("reads one circuit from KiCad's netlist in whatever order that stands", () => {
+  const lines = SPICE.split("\n");
+  const [first, last] = [
+    lines.findIndex((line) => line.startsWith("R1 ")),
+    lines.findIndex((line) => line.startsWith("B1 ")),
+  ];
+  const turned = [...lines.slice(0, first), ...lines.slice(first, last).reverse(), ...lines.slice(last)].join("\n");
+  expect(render({}, null, { ...design, circuit: readCircuit(turned, netlist) }).text).toBe(render({}).text);
 });
 
 it("says how it read a value only where the value tells more than a rating", () => {
@@ -336,7 +346,7 @@ it("measures the current of any part with two terminals, and tells what stands a
   const scope = { sheets: ["far"], parts: ["R2", "D1", "R77"] };
   const far = { ...VIN, pos: "Net-(U1-EN/UV)" };
   const { text, doubts } = render({ scope, analysis: TRAN, probes: ["I(D1)", "V(/y/S)"], elements: [far] });
-  expect(text).toContain("D1 ns0_0 0 __D1\nvfsense0_0 n_a_2 ns0_0 dc 0");
+  expect(text).toContain("D1 ns0_0 0 __D1\nvfsense0_0 n_a ns0_0 dc 0");
   expect(doubts).toEqual([
     "R2: “4.7M” is 4.7 mΩ here; write 4.7Meg",
     "VIN: nothing else in this bench is on Net-(U1-EN{slash}UV)",

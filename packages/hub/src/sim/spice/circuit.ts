@@ -3,6 +3,7 @@
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Bead } from "../bead.js";
 import { ANALYSES, letterOf, modelsOf, nodeTokens, readDeck, type SpiceCard } from "./deck.js";
 
@@ -70,6 +71,9 @@ export function readCircuit(spice: string, netlist: Netlist): KicadCircuit {
     else if (card.name === "subckt" || KEEP.has(card.name))
       circuit.keep.push([card, ...block].map(({ text }) => text).join("\n"));
   }
+  // KiCad's own order changes with parts that a bench has nothing to do with, and its run would seem to be of another circuit.
+  circuit.parts.sort((a, b) => naturalOrder(a.ref, b.ref));
+  circuit.models.sort((a, b) => naturalOrder(a.tokens[1] ?? "", b.tokens[1] ?? ""));
   return circuit;
 }
 
