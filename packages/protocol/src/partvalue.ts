@@ -37,6 +37,16 @@ export function sameValue(a: string, b: string): boolean {
   return x === null || y === null ? normMpn(a) === normMpn(b) : isClose(x, y);
 }
 
+/** Whether two values are one part's: "0.1u" and "100n", "10k" and "10k 1%", but not "100n 16V" and "100n 50V". */
+export function readsAlike(a: string, b: string): boolean {
+  const [[x, ofX], [y, ofY]] = [a, b].map((value): [number | null, string] => {
+    const [amount = "", ...ratings] = value.trim().split(/[\s/;]+/);
+    return valueNumber(value) === null ? [valueNumber(amount), ratings.join(" ")] : [valueNumber(value), ""];
+  }) as [[number | null, string], [number | null, string]];
+  if (x === null || y === null) return sameValue(a, b);
+  return isClose(x, y) && (ofX === "" || ofY === "" || normMpn(ofX) === normMpn(ofY));
+}
+
 const isClose = (a: number, b: number) => Math.abs(a - b) <= 1e-9 * Math.max(a, b);
 
 /** Whether one part is bought for both amounts: who draws 50 Ω gets 49.9 Ω. */

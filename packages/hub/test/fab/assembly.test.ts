@@ -170,6 +170,15 @@ describe("the assembly files", () => {
     expect(files(parts, { fab: fabOf() }).findings).toMatchObject([{ severity: "warning", short: "X0: mixed values" }]);
   });
 
+  it("say nothing where one value is written in several ways", () => {
+    const parts = Object.entries({ C1: "0.1u", C2: "100n", C3: "100nF 16V" }).map(([ref, value]) =>
+      part(ref, { MPN: "X0", value }),
+    );
+    expect(files(parts, { fab: fabOf() }).findings).toEqual([]);
+    const other = part("C4", { MPN: "X0", value: "100nF 50V" });
+    expect(files([parts[2]!, other], { fab: fabOf() }).findings).toMatchObject([{ short: "X0: mixed values" }]);
+  });
+
   it("number a panel's copies from the top left", () => {
     const parts = [
       [50, 30],

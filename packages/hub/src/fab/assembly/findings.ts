@@ -3,7 +3,7 @@
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { isBoughtAlike, isPassive, namesValue, quantity } from "@gavrovesk/protocol/partvalue";
+import { isBoughtAlike, isPassive, namesValue, quantity, readsAlike } from "@gavrovesk/protocol/partvalue";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, fabs, sourcingLabel } from "../registry.js";
@@ -78,9 +78,10 @@ const NAMED = /^(?:J|CN|CON|USB|SW|TP)\d/;
 function mixed(line: readonly PlacedPart[], fab: Fab): FabFinding[] {
   const { part } = line[0]!;
   const values = unique(line.map(({ value }) => value));
+  const isOne = kindsOf(line).length === 1 && values.every((value) => readsAlike(value, values[0]!));
   const names = unique(line.map(({ name }) => name));
   const found: FabFinding[] = [];
-  if (values.length > 1 && !line.every(({ ref }) => NAMED.test(ref))) {
+  if (values.length > 1 && !isOne && !line.every(({ ref }) => NAMED.test(ref))) {
     const errors = shared(line, fab);
     const designators = firstOf(sortedNames(line.map(({ designator }) => designator)), 6);
     const text = `${part} is used with different values (${values.join(", ")}): ${designators}.`;

@@ -68,7 +68,7 @@ export function LayersPanel({ layers, view, heat, onChange }: LayersPanelProps) 
 }
 
 function HeatRow({ heat, on, onChange }: { heat: LatestThermal | null; on: boolean; onChange(on: boolean): void }) {
-  const title = heat ? `${heat.caseId} ${heat.name}${heat.stale ? " · Board changed" : ""}` : "No thermal result";
+  const title = heat ? `${heat.caseId} ${heat.name}${heat.stale ? " · Out of date" : ""}` : "No thermal result";
   return (
     <div className={classes("item layer", !on && "off")} title={title}>
       <span className="swatch" style={{ background: heatGradient() }} />
