@@ -12,6 +12,7 @@ export {
   isReachable,
   namesIn,
   nullIfMissing,
+  readCopyOrNull,
   readHashed,
   readJsonOrNull,
   readObject,

@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, statSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as next } from "node:timers/promises";
-import { copyFile } from "@gavrovesk/hub/files";
+import { copyFile, readTextOrNull } from "@gavrovesk/hub/files";
 import { expect, it } from "vitest";
 import { scratch } from "../../../testing/kicad.js";
 
@@ -33,4 +33,16 @@ it("copies a file with its mode, but neither over itself nor where it may replac
   await copyFile(path("from"), path("to"));
   await copyFile(path("from"), path("new"), "wx");
   expect([text("to"), text("new"), statSync(path("new")).mode & 0o777]).toEqual(["(kicad_sch)", "(kicad_sch)", 0o500]);
+});
+
+it("reads boards of any size, but no other text that would hold the hub up", async () => {
+  const folder = scratch("large");
+  const size = 65 * 2 ** 20;
+  const sparse = (name: string) => {
+    writeFileSync(join(folder, name), "");
+    truncateSync(join(folder, name), size);
+    return readTextOrNull(join(folder, name));
+  };
+  expect((await sparse("amp.kicad_pcb"))?.length).toBe(size);
+  await expect(sparse("layout.json")).rejects.toThrow("layout.json is larger than 64 MB.");
 });

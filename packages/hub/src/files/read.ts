@@ -7,8 +7,11 @@ import { isRecord, type Json } from "@gavrovesk/protocol/json";
 import { sha256 } from "./hash.js";
 import { readFile, readFileSync } from "./plain.js";
 
-/** What these read is mostly looked at on the hub's own thread. In bytes; boards, which can have more, are for threads. */
+/** What these read is mostly looked at on the hub's own thread. In bytes. */
 const SMALL = 64 * 1_048_576;
+
+/** Boards can have more: of one that could not be read, an Undo would leave out a step of its own. */
+const limitOf = (file: string) => (file.endsWith(".kicad_pcb") ? undefined : SMALL);
 
 /** The system's code of a failure, such as "ENOENT". */
 export function codeOf(error: unknown): string | undefined {
@@ -24,10 +27,14 @@ export function nullIfMissing(error: unknown): null {
   throw error;
 }
 
-export const readOrNull = (file: string): Promise<Buffer | null> => readFile(file, null, SMALL).catch(nullIfMissing);
+export const readOrNull = (file: string): Promise<Buffer | null> =>
+  readFile(file, null, limitOf(file)).catch(nullIfMissing);
 
 export const readTextOrNull = (file: string): Promise<string | null> =>
-  readFile(file, "utf8", SMALL).catch(nullIfMissing);
+  readFile(file, "utf8", limitOf(file)).catch(nullIfMissing);
+
+/** The same for a copy of a design file under another name. */
+export const readCopyOrNull = (file: string): Promise<string | null> => readFile(file, "utf8").catch(nullIfMissing);
 
 /** Links are followed. */
 export const statOrNull = (path: string): Promise<Stats | null> => stat(path).catch(nullIfMissing);

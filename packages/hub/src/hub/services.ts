@@ -10,6 +10,7 @@ import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import { DesignPlots } from "../design/plot.js";
 import { noteNumbers } from "../fab/numbers.js";
 import type { Fab } from "../fab/registry.js";
+import { statOrNull } from "../files.js";
 import { isCommitId, settingsChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { GlbCache, type GlbVariant } from "../kicad/glb.js";
@@ -96,6 +97,9 @@ export function documentsChanged(hub: Hub, projectId: string, path?: string): vo
 
 // 3D models
 
+/** In bytes: of boards beyond, KiCad takes minutes and gigabytes for a model that nobody may ever look at. */
+const LARGE = 32 * 1_048_576;
+
 /** Makes the board's 3D models a while after the last call, so that a burst of saves makes them once. */
 export function prebuild3d(hub: Hub, projectId: string, delayMs = 2500): void {
   if (!hub.opts.kicads || hub.opts.prebuild3d === false) return;
@@ -104,7 +108,8 @@ export function prebuild3d(hub: Hub, projectId: string, delayMs = 2500): void {
     hub.prebuilds.delete(projectId);
     const found = entryOf(hub.state.projects, projectId) && (await hub.designOrNull(projectId));
     if (!found?.design.pcb || !(await hub.kicad())) return;
-    if (!hub.closed) await hub.glb().ahead(join(found.root, found.design.pcb));
+    const board = join(found.root, found.design.pcb);
+    if (!hub.closed && ((await statOrNull(board))?.size ?? 0) <= LARGE) await hub.glb().ahead(board);
   };
   const failed = logFailure(`Building ${projectName(hub, projectId)}'s 3D model`);
   hub.prebuilds.set(

@@ -8,7 +8,7 @@ import { isDesignFile } from "../design/gate.js";
 import { asRecorded, type RestorePlan } from "../design/restore.js";
 import { settledDisk } from "../design/write/disk.js";
 import { contentHash, type FileWrite, inside, writeCheck, writeFiles, writeWitness } from "../design/write.js";
-import { digest, readTextOrNull, replacePrivate, requireFolder } from "../files.js";
+import { digest, readCopyOrNull, readTextOrNull, replacePrivate, requireFolder } from "../files.js";
 import { type GivenFile, isLfsPointer, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject, treeAsFound } from "./core.js";
@@ -123,7 +123,7 @@ export async function keepWritten(hub: Hub, id: string, writes: readonly FileWri
 /** What the change wrote into a file; null when that was not kept whole. */
 async function keptText(hub: Hub, id: string, { writes }: UnderWay, path: string): Promise<string | null> {
   const i = writes.findIndex((write) => write.path === path);
-  const text = await readTextOrNull(join(keptFolder(hub, id), String(i)));
+  const text = await readCopyOrNull(join(keptFolder(hub, id), String(i)));
   return text !== null && contentHash(text) === writes[i]?.is ? text : null;
 }
 

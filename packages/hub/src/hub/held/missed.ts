@@ -3,7 +3,7 @@
 
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { readTextOrNull, replaceWith, sha256 } from "../../files.js";
+import { readCopyOrNull, replaceWith, sha256 } from "../../files.js";
 import { logFailure } from "../core.js";
 
 export interface Missed {
@@ -21,7 +21,7 @@ export class MissedReloads {
   async get(board: string): Promise<Missed | null> {
     let missed = this.#known.get(board);
     if (missed === undefined) {
-      const text = await readTextOrNull(this.#file(board)).catch(() => null); // as good as none
+      const text = await readCopyOrNull(this.#file(board)).catch(() => null); // as good as none
       const end = text?.indexOf("\n") ?? -1;
       missed = text === null || end < 0 ? null : { editor: text.slice(0, end), copy: text.slice(end + 1) };
       this.#known.set(board, missed);
