@@ -947,8 +947,8 @@ function controller() {
   const netlist = netlistOf(nets, { D1: { lib: "Device:LED" }, C1: { value: "100n" }, Y1: { value: "8M" } });
   const waiting = inARow(netlist, (ref) => ({ J2: 2, Y1: 1.5 })[ref] ?? 0.8);
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 5, 50, 35], blocks: ["u1", "j2"] })];
-  const place = (board: BoardFile) => {
-    const made = blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r") as Expanded;
+  const place = (board: BoardFile, reasoned: string[] = []) => {
+    const made = blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r", { reasoned }) as Expanded;
     return { ...made, ...tryOut(board, made.ops as SpotOp[], fromBox([10, 5, 50, 35]), { avoid: [] }) };
   };
   return { parts: standing(waiting, { J1: "56 20" }), place };
@@ -975,6 +975,10 @@ it("finds the same places wherever the parts lay before, and leaves them until o
 
   const again = place(first);
   expect([again.ops, again.notes]).toEqual([[], [expect.stringContaining("Here stands as well as it would anew")]]);
+  // What was put outside for a reason is no reason to place the others anew.
+  const aside = withPart(first, "D1", { at: [first.footprint("D1")!.at[0], 3], rotation: 0 });
+  const countsIt = ({ notes }: Expanded) => /parts outside the region 1 → 0/.test(notes.join());
+  expect([countsIt(place(aside)), countsIt(place(aside, ["D1"]))]).toEqual([true, false]);
   const [x, y] = first.footprint("U1")!.at;
   const turned = place(withPart(first, "U1", { at: [x, y], rotation: first.footprint("U1")!.angle + 180 }));
   expect(turned.notes).toContainEqual(expect.stringMatching(/^Here is placed anew: lines \d+ → \d+ mm/));

@@ -254,7 +254,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     if (!hasPlaces(given.board, moving)) return anew;
     const box = fromBox(region.box);
     const after = tryOut(begun, [...guards, ...made.ops], box, { avoid, offCopper }).board;
-    const gained = gain(begun, after, { refs: moving, facts: known, hotLoops, region: box });
+    const gained = gain(begun, after, { refs: moving, meant: given.meant, facts: known, hotLoops, region: box });
     if (gained !== null) return { ...anew, notes: [`${regionName(region)} is placed anew: ${gained}.`, ...anew.notes] };
     const notes = [
       `${regionName(region)} stands as well as it would anew, so its parts stay where they are; also: [refs] has them placed anew.`,
@@ -955,12 +955,16 @@ class Placing {
    * a second row of them there, then without.
    */
   #roomBeside(ref: string): Box[][] {
-    const { t, decoupling } = this.shared;
+    const { t, roles, decoupling } = this.shared;
     const part = this.#footprints.get(ref)!;
     const taken = boxTaken(this.board, part);
     if (!taken) return [];
-    const isServed = (pin: NetPin) =>
-      decoupling.some((each) => each.caps.length > 0 && each.pin.ref === ref && each.pin.pin === pin.pin);
+    const served = [
+      ...decoupling.flatMap(({ pin, caps }) => (caps.length > 0 ? pin : [])),
+      // A charger's output has no other capacitor than its large one.
+      ...roles.flatMap(({ role, anchor }) => (role === "bulk" && anchor ? anchor : [])),
+    ];
+    const isServed = ({ pin }: NetPin) => served.some((each) => each.ref === ref && each.pin === pin);
     const isClocked = ({ net }: NetPin) =>
       !t.isGround(net) && !isSupply(t, net) && t.on(net).some((other) => isCrystal(other.ref));
     const sidesOf = (isClose: (pin: NetPin) => boolean) => {

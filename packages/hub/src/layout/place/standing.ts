@@ -28,6 +28,8 @@ const TOUCH = 0.01;
 
 interface Site {
   refs: readonly string[];
+  /** Those that somebody put where they are for a reason, which may be outside the region. */
+  meant: ReadonlySet<string>;
   facts: PlacementFacts;
   hotLoops: readonly HotLoop[];
   region: Box;
@@ -70,7 +72,7 @@ export function gain(before: BoardFile, after: BoardFile, site: Site): string | 
   ].join(", ");
 }
 
-function figuresOf(board: BoardFile, { refs, facts, hotLoops, region }: Site): Figures {
+function figuresOf(board: BoardFile, { refs, meant, facts, hotLoops, region }: Site): Figures {
   const { t, rows, roles, decoupling } = facts;
   const outline = boardOutline(board).box;
   const padsOn = (net: string) =>
@@ -112,7 +114,7 @@ function figuresOf(board: BoardFile, { refs, facts, hotLoops, region }: Site): F
   ];
   return {
     clashing: refs.filter(isClashing).length,
-    outside: refs.filter((ref) => !boxHolds(region, partsOf(board).get(ref)!.at)).length,
+    outside: refs.filter((ref) => !meant.has(ref) && !boxHolds(region, partsOf(board).get(ref)!.at)).length,
     lines: sum(trees.map(({ net, branches }) => WEIGHT[kindOf(net)] * lengthOf(branches))),
     crossings: crossed.length,
     served: sum(served),
