@@ -130,6 +130,7 @@ export function edgeKind(
   if (/tag-?connect|tc2030|tc2050|testpoint|\bswd\b/i.test(libId))
     return { kind: "excluded", why: "programming pads or a test point: reachable, not at an edge" };
   if (byLetters("TP")) return { kind: "excluded", why: "a test point: reachable, not at an edge" };
+  if (byLetters("JP")) return { kind: "excluded", why: "a jumper: reachable, not at an edge" };
 
   const isMount = byLetters("H", "MH");
   if (isMount || /^MountingHole/.test(library) || /^MountingHole/.test(name))

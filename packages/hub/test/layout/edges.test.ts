@@ -25,6 +25,7 @@ describe("Edge parts", () => {
   it.each<[string, string, number, string | null, string?]>([
     ["J3", "Connector:Tag-Connect_TC2030", 0, "excluded"],
     ["TP4", "X:Y", 0, "excluded"],
+    ["JP1", "Connector_PinHeader_2.54mm:P", 0, "excluded"],
     ["AE1", "TestPoint:TestPoint_Pad_1.0x1.0mm", 0, "antenna", "ref AE"],
     ["H1", "X:Y", 0, "mount", "ref H"],
     ["X1", "MountingHole:MountingHole_3.2mm_M3", 0, "mount", "library MountingHole"],

@@ -490,6 +490,11 @@ describe("The floorplan", () => {
         "warning mcu: 1 part of MCU is outside its region: R5.",
       ],
     ]);
+    const lamp = gadget({ U1: "10 10", D3: "50 30", R5: "48 30" });
+    const reasoned = [{ ref: "D3", at: [50, 30, 0] as const }];
+    expect(check("placement", { ...lamp, reasoned }, { classes, regions }).said(516), "a lamp takes it along").toEqual(
+      [],
+    );
   });
 
   it("takes a capacitor at a chip's supply pin for that chip's, whichever block it is in", () => {

@@ -338,6 +338,8 @@ describe("Edges", () => {
       jack("J8", 9, 5, "USB_A"),
       jack("J9", 5, 15, "TerminalBlock_Horizontal"),
       jack("J3", 0, 30),
+      // Waits for its place.
+      jack("J10", 30, 60, "PinHeader_Vertical"),
       hole("H1", "30 3", 3.3),
       hole("H2", "40 9", 5),
     ];

@@ -11,7 +11,7 @@ import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { copperAntennas } from "../../em/printed.js";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
 import { EDGE_SIDES, type EdgeCandidate, isForEdge, type OutlineLoops, offClampedEdge, overhangs } from "../edges.js";
-import { OUTWARDS } from "../floorplan/boxes.js";
+import { OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { antennaKeepouts, antennaResonance } from "./antennas.js";
@@ -73,7 +73,8 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   antennaResonance(out, facts, board, inCopper);
   collisions(out, facts, layout, edgePartsOf(board, layout));
 
-  const sides = overhangs(parts);
+  // Parts that wait beside the board are over no edge of it.
+  const sides = overhangs(parts.filter(({ box }) => outline.box && overlaps(box, outline.box)));
   if (sides.length === 0) out.skip("LW-307", "Nothing overhangs.");
   for (const { edge, parts: over } of sides)
     out.hit(

@@ -14,7 +14,8 @@ import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { placedForReason } from "../reasoned.js";
 import { regionsOfParts, WIDE } from "../regions.js";
-import { apart, pinsOfPart } from "../roles/topology.js";
+import { isTestPoint } from "../roles/parts.js";
+import { apart, partIs, pinsOfPart } from "../roles/topology.js";
 import { guardsOf } from "../roles.js";
 import { rule } from "../rules.js";
 import { standingParts } from "../slots.js";
@@ -240,13 +241,14 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   const model = modelFrom(facts, layout, proposal)!;
   const pinned = pinnedParts(board, layout);
   const placed = placementFacts(facts, layout, proposal);
-  const free = new Set([
+  const settled = new Set([
     ...pinned,
     // The plan says why these stand where they do, at an edge or not.
     ...layout.edges.map((item) => item.id),
     ...placedForReason(facts),
-    ...placed.roles.flatMap(({ ref, anchor }) => (anchor && pinned.has(anchor.ref) ? ref : [])),
   ]);
+  const serving = placed.roles.flatMap(({ ref, anchor }) => (anchor && settled.has(anchor.ref) ? ref : []));
+  const free = new Set([...settled, ...serving]);
   const regionOf = regionsOfParts(layout, model.blocks);
   for (const region of layout.regions) {
     const { id, box } = region;
@@ -259,7 +261,8 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
       .filter((ref) => {
         const yard = yardsOf(board).get(ref);
         const at = yard ? centreOf(yard) : partsOf(board).get(ref)?.at;
-        if (free.has(ref) || !at || boxHolds(room, at)) return false;
+        // A test point stands where a probe reaches it.
+        if (free.has(ref) || partIs(placed.t, ref, isTestPoint) || !at || boxHolds(room, at)) return false;
         return !standsBeside(placed, ref, isElsewhere) && !suppliesAt(placed, ref, isAway);
       });
     const verb = outside.length === 1 ? "is" : "are";
