@@ -2,9 +2,10 @@
 // but not for these.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { type ClearanceRules, copperItems, isExposed, Obstacles, obstacles, stitchArea } from "@gavrovesk/kicad/route";
 import { fillHolds } from "@gavrovesk/kicad/spatial";
-import { planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { planes, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -28,6 +29,16 @@ export function heatVias(board: BoardFile, spec: RouteStepSpec, rules: Clearance
     const via = spec.geometry.get(net)!.via;
     return stitchArea(standing, net, area, pitch, via, rules).spots.length > 0;
   });
+}
+
+/**
+ * Those on chips that lack a connection. Whoever names some nets of a finished board has one of them joined, and no vias set
+ * in chips far from there.
+ */
+export function onUnwired(board: BoardFile, found: readonly HeatVias[]): HeatVias[] {
+  if (found.length === 0) return [];
+  const open = new Set(connectivity(board).unrouted.flatMap(({ a, b }) => [refOf(a), refOf(b)]));
+  return found.filter(({ pad }) => open.has(refOf(pad)));
 }
 
 function lacking(board: BoardFile, spec: RouteStepSpec, group: string): HeatVias[] {

@@ -76,13 +76,16 @@ function filledHalf(board: BoardFile): string[] {
   return [...filled].flatMap(([layer, byNet]) => ([...byNet.values()].some((mm2) => mm2 >= half) ? layer : []));
 }
 
+/** The id of a step made up for some nets. */
+export const NAMED = "nets";
+
 /** A step made up for these nets; it is recorded nowhere. */
 export const namedStep = (
   nets: readonly string[],
   layers: readonly string[],
   viaBudget: number | null,
 ): RoutingStep => ({
-  id: "nets",
+  id: NAMED,
   order: 0,
   title: nets.length === 1 ? nets[0]! : `${nets.length} nets`,
   kind: "signals",

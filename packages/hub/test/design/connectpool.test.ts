@@ -2,7 +2,7 @@ import { connectOffLoop, proposePlan, routeOffLoop, stepParts, stepProgress } fr
 import { copperOps } from "@gavrovesk/hub/design/copper";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import { trialOf, tryRouting } from "@gavrovesk/hub/hub/edits/searches";
-import { heatVias } from "@gavrovesk/hub/layout/heatvias";
+import { heatVias, onUnwired } from "@gavrovesk/hub/layout/heatvias";
 import { matchVias } from "@gavrovesk/hub/layout/matchvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { padCurrents } from "@gavrovesk/hub/layout/padvias";
@@ -527,6 +527,30 @@ it.each([
   ).board;
   expect(copperItems(after).filter(({ kind }) => kind === "via")).toHaveLength(count);
   expect(vias(after, null)).toEqual([]);
+});
+
+it("sets such vias for nets that are named alone only where the chip isn't wired yet", () => {
+  const chip = (ref: string, at: string, net: string) =>
+    part(
+      ref,
+      at,
+      ["GND", "0 0", 3.7],
+      ...Array.from({ length: 8 }, (_, i): [string, string, number] => [net, `${i - 3.5} 2.5`, 0.3]),
+    );
+  const chips = [
+    chip("U1", "5 5", "A"),
+    chip("U2", "25 5", "B"),
+    track("B", "21.5 7.5", "28.5 7.5"),
+    via("GND", "5 5"),
+    via("GND", "25 5"),
+  ];
+  const board = boardOf(edge, ...chips, filled("GND", "B.Cu", "p", -5, -10, 45, 30));
+  const { spec, rules } = stepSpec(namedStep(["GND"], [], null), emptyLayout(), settings(), board);
+  const found = heatVias(board, spec, rules, "nets");
+  expect([found, onUnwired(board, found)].map((all) => all.map(({ pad }) => pad))).toEqual([
+    ["U1.1", "U2.1"],
+    ["U1.1"],
+  ]);
 });
 
 it("stands a via beside each part to ground of an RF line's match, once", () => {

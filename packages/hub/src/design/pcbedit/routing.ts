@@ -24,12 +24,13 @@ import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { farFedOn } from "../../layout/checks/routing/farfed.js";
 import { isGround } from "../../layout/checks/routing/planes.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
-import { heatNote, heatVias } from "../../layout/heatvias.js";
+import { heatNote, heatVias, onUnwired } from "../../layout/heatvias.js";
 import { matchNote, matchVias } from "../../layout/matchvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import {
   belowLinesNote,
   hangingNote,
+  NAMED,
   namedStep,
   routedOps,
   routeNotes,
@@ -151,7 +152,8 @@ async function draw(
     copperOps(start, ops as CopperOp[], settings, project === null ? {} : { project }).board;
   // They join their pads, too, which a track could only reach from the side.
   const own = heatVias(start, spec, rules, step.id);
-  const heat = [...own, ...heatVias(start, groundsBeside(start, step, specOf), rules, step.id)];
+  const all = [...own, ...heatVias(start, groundsBeside(start, step, specOf), rules, step.id)];
+  const heat = step.id === NAMED ? onUnwired(start, all) : all;
   const heatOps = heat.map(({ op }) => op);
   const board = heat.length > 0 ? await fill(draws(start, heatOps)) : start;
   const route = (start: BoardFile, spec: RouteStepSpec) =>
