@@ -301,6 +301,36 @@ describe("what parts are for", () => {
     expect(served).toEqual(["U4 C5", "U5 C6", "U1 C1", "U2 C2", "U3 C3"]);
   });
 
+  it("keeps a converter's equal output capacitors together, though another chip is drawn nearer to the last ones", () => {
+    const nets = {
+      SW: "U1.1:SW:power_out L1.1",
+      "+3V3": "L1.2 U2.1:VDD:power_in U3.1:VDD:power_in C1.1 C2.1 C3.1 C4.1 C5.1",
+      GND: "C1.2 C2.2 C3.2 C4.2 C5.2",
+    };
+    const value = Object.entries({ C1: "22u", C2: "22u", C3: "22u", C4: "10u", C5: "100n" });
+    const { t } = modelsOf(netlistOf(nets, Object.fromEntries(value.map(([ref, value]) => [ref, { value }]))));
+    const xs = {
+      L1: [0, 0],
+      C1: [8, 0],
+      C2: [16, 0],
+      C3: [24, 0],
+      C4: [32, 0],
+      U2: [24, 12],
+      C5: [30, 14],
+      U3: [40, 0],
+    };
+    const places = new Map(
+      Object.entries(xs).map(([ref, [x, y]]): [string, SchematicPlace[]] => [
+        ref,
+        [{ sheet: "a#", at: [x!, y!], pins: new Map() }],
+      ]),
+    );
+    const served = passiveRoles(t, undefined, places).map(
+      ({ ref, anchor, beside }) => `${ref} ${anchor?.ref ?? beside}`,
+    );
+    expect(served).toEqual(["C1 L1", "C2 L1", "C3 L1", "C4 U3", "C5 U2"]);
+  });
+
   it("leaves a converter the capacitors of its row, and gives none away for a part that ends another row", () => {
     const nets = {
       "+3V0": "U1.1:VOUT:power_out U2.1:VDD:power_in U2.2:VDD:power_in U3.1:VDD:power_in R1.1 C1.1 C2.1 C3.1 C4.1",

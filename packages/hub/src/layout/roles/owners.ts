@@ -6,6 +6,7 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
+import { distance } from "@gavrovesk/protocol/point";
 import { rectGap } from "../floorplan/boxes.js";
 import { type SchematicPlace, type SchematicPlaces, symbolWith } from "./drawn.js";
 import { farads, isCap, isTvs } from "./parts.js";
@@ -29,6 +30,9 @@ export interface Switching {
 
 /** The least that a linear regulator asks for at its output. */
 const STABLE_FROM = 4.7e-7 - 1e-12;
+/** What a supply has a bank of, and how far its parts are drawn from each other at most, in mm. */
+const BULK_FROM = 4.7e-6 - 1e-12;
+const PITCH = 10.16;
 /** In mm on the sheet: farther apart, nothing is drawn beside each other. */
 const FAR = 50;
 /** What has no capacitor gets one of another's that is at most so much farther from it. */
@@ -51,7 +55,7 @@ export function capacitorOwners(t: NetTopology, places: SchematicPlaces, switchi
     const isDrawn = (ref: string) => isCap(t.parts.get(ref)!) && places.has(ref) && netsOf(t, ref).some(t.isGround);
     const caps = unique(t.on(rail).map(({ ref }) => ref)).filter(isDrawn);
     const owners = caps.length > 0 ? ownersOn(t, rail, supplied, switching) : [];
-    const dealt = dealtOut(t, caps, owners, distances(places, caps, owners, company));
+    const dealt = dealtOut(t, caps, owners, distances(places, caps, owners, company), places);
     known.set(rail, dealt);
     return dealt;
   };
@@ -150,7 +154,13 @@ function isInRow({ x1, y1, x2, y2 }: Box, other: Box): boolean {
 }
 
 /** Each capacitor goes to the nearest; then what has none takes one that its owner can spare. */
-function dealtOut(t: NetTopology, caps: readonly string[], owners: readonly Owner[], away: Distances) {
+function dealtOut(
+  t: NetTopology,
+  caps: readonly string[],
+  owners: readonly Owner[],
+  away: Distances,
+  places: SchematicPlaces,
+) {
   const dealt = new Map<string, Owner>();
   for (const cap of caps) {
     const gaps = owners.map((owner) => ({ owner, ...away(owner, cap) }));
@@ -169,5 +179,32 @@ function dealtOut(t: NetTopology, caps: readonly string[], owners: readonly Owne
     const cap = greatest(spare, (each) => -farther(each));
     if (cap !== undefined) dealt.set(cap, owner);
   }
+  followBanks(t, dealt, away, places);
   return dealt;
+}
+
+/**
+ * Equal large capacitors in a row are the bank at a supply's output as soon as one of them stands there, though the others are
+ * drawn nearer to chips that have small ones.
+ */
+function followBanks(t: NetTopology, dealt: Map<string, Owner>, away: Distances, places: SchematicPlaces): void {
+  const isSpare = (cap: string, { chip, isSource, pins }: Owner) =>
+    !isSource &&
+    !pins.some((pin) => isNamedInput(t, pin)) &&
+    [...dealt].some(([other, owner]) => other !== cap && owner.chip === chip);
+  const isBulk = (cap: string) => (farads(t.parts.get(cap)!.value) ?? 0) >= BULK_FROM;
+  const bank = [...dealt].flatMap(([cap, { isSource }]) => (isSource && isBulk(cap) ? cap : []));
+  // What joins the bank brings its other neighbour.
+  for (const cap of bank) {
+    const [own, owner] = [places.get(cap)![0]!, dealt.get(cap)!];
+    for (const [other, held] of dealt) {
+      const place = places.get(other)![0]!;
+      const gap = distance(own.at, place.at);
+      const isNext = place.sheet === own.sheet && gap <= PITCH && isInRow(boxOfSymbol(own), boxOfSymbol(place));
+      const isEqual = t.parts.get(other)!.value === t.parts.get(cap)!.value;
+      if (!isNext || !isEqual || !isSpare(other, held) || away(held, other).symbol <= gap) continue;
+      dealt.set(other, owner);
+      bank.push(other);
+    }
+  }
 }
