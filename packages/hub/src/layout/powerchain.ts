@@ -2,9 +2,8 @@
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { quantity } from "@gavrovesk/protocol/partvalue";
 import { CONVERTER_OUTPUT } from "./classify/names.js";
-import { isFuse, isInductor, isLed, isRes, isTvs } from "./roles/parts.js";
+import { isFuse, isHighOhmic, isInductor, isLed, isRes, isTvs } from "./roles/parts.js";
 import {
   isControl,
   isNamedInput,
@@ -20,8 +19,6 @@ import {
 const PIN_OUT = /^(?:VOUT|OUT|SW|LX|VO|PH)\d*$/i;
 /** Behind which a charger has another input of its own. */
 const CHARGER_INPUT = /^VBUS$/i;
-/** More than so many Ω in the way of a supply would lose it. */
-const IN_LINE = 10;
 /** A way over more parts than this is not followed further. */
 const LONGEST_WAY = 5;
 const MOST_LOADS = 3;
@@ -89,7 +86,7 @@ function passedTo(t: NetTopology, ref: string, from: string): string[] {
     if (entered.some(isCathode)) return [];
     return netsAt((pin) => isCathode(pin) || !pins.some(isCathode));
   }
-  const isThrough = isFuse(part) || isInductor(part) || (isRes(part) && (quantity(part.value) ?? Infinity) <= IN_LINE);
+  const isThrough = isFuse(part) || isInductor(part) || (isRes(part) && !isHighOhmic(part));
   return isThrough ? netsAt(() => true) : [];
 }
 

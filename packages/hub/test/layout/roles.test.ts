@@ -542,6 +542,22 @@ describe("blocks", () => {
     expect(groups.map(({ at, refs }) => [at.pin, ...refs].join(" "))).toEqual(["1 BZ1 Q1 D1 R1"]);
   });
 
+  it("tell a supply's current of those that take it, not of one that measures its voltage", () => {
+    const nets = {
+      "+24V": "J1.1 U1.1:VIN:power_in R1.1",
+      LEVEL: "R1.2 R2.1 U2.1:PA0 U2.2:PA1",
+      GND: "J1.2 U1.2:GND:power_in U2.3:VSS:power_in R2.2",
+    };
+    const netlist = netlistOf(nets, { R1: { value: "100k" }, R2: { value: "10k" } });
+    const supply = [{ kind: "power" as const, nets: ["+24V"], current: 4.3, rate: null }];
+    const { blocks } = boardModel({ netlist, ...modelsOf(netlist), rows: supply });
+    expect(blocks.map(({ id, amps }) => [id, amps])).toEqual([
+      ["u2", null],
+      ["u1", 4.3],
+      ["j1", 4.3],
+    ]);
+  });
+
   it("never share an id", () => {
     const functions = ["u1", "u2"].map((id, i) => ({ id, name: id, refs: [`J${i + 1}`] }));
     const { blocks } = boardModel({ netlist: GADGET, t, roles, rows, brief: { functions } as Brief });

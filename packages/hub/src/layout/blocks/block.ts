@@ -6,8 +6,8 @@ import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { railVolts } from "../classify/names.js";
 import { powerChain } from "../powerchain.js";
-import { isSounder } from "../roles/parts.js";
-import { isSupply } from "../roles/topology.js";
+import { isCap, isHighOhmic, isSounder } from "../roles/parts.js";
+import { isSupply, partIs } from "../roles/topology.js";
 import { anchorCandidates, netsOf, type PassiveRole } from "../roles.js";
 import type { Seed } from "./seeds.js";
 import type { Wiring } from "./wiring.js";
@@ -72,7 +72,12 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
     };
     const isInner = (net: string) => wiring.partsOn(net).every((ref) => own.has(ref));
     const areas = refs.flatMap((ref) => wiring.area?.(ref) ?? []);
-    const currents = rows.flatMap((row) => (CARRYING.includes(row.kind) ? (row.current ?? []) : []));
+    // A divider or a capacitor takes next to nothing of what the net carries.
+    const isLoaded = (net: string) =>
+      wiring.partsOn(net).some((ref) => own.has(ref) && !partIs(t, ref, isCap) && !isHighOhmic(t.parts.get(ref)!));
+    const currents = rows.flatMap((row) =>
+      CARRYING.includes(row.kind) && row.nets.some(isLoaded) ? (row.current ?? []) : [],
+    );
     const volts = nets.flatMap((net) => (isSupply(t, net) ? (railVolts(net) ?? []) : []));
     return {
       ...seed,

@@ -3,7 +3,7 @@
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { PREFIXES } from "@gavrovesk/protocol/partvalue";
+import { PREFIXES, quantity } from "@gavrovesk/protocol/partvalue";
 
 /** What tells a part; a footprint on a board has it, too. */
 export type Told = Pick<NetlistPart, "ref" | "value" | "footprint" | "lib" | "prefix">;
@@ -47,6 +47,10 @@ export const isLed = (part: Told): boolean =>
 export const isTvs = (part: Told): boolean =>
   ["D", "U"].includes(prefixOf(part.ref)) &&
   /TVS|(?<!MAX\w*)ESD|SP05|USBLC6|SM[AB]J|SM712|PRTR|SRV05|RCLAMP|NUP\d|TPD\d/i.test(described(part));
+
+/** A resistor that a supply's current does not go through: more than so many Ω would lose it. */
+export const isHighOhmic = (part: Told): boolean => isRes(part) && (quantity(part.value) ?? Infinity) > IN_LINE;
+const IN_LINE = 10;
 
 /** A resistor below 1 Ω, which a current is measured by: 50m, 5 mΩ, 0R1, R005, 0.02. */
 export const isShunt = (part: Told): boolean =>
