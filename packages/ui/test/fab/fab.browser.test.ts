@@ -193,6 +193,12 @@ test("order files are written with what was just typed, and never after it was r
   writeFileSync(sheet, other);
   await todo.getByText(/^Behind schematic, update the board in KiCad: \w+$/).waitFor();
 
+  // Checks that somebody else has run change no file.
+  const drc = todo.getByText(/^To run: .*DRC/);
+  await drc.waitFor();
+  await ask("review.checks", { projectId });
+  await drc.waitFor({ state: "detached" });
+
   await field(page, "Folder").fill("once");
   await button(page, "Write").click();
   await written.getByText("once", { exact: true }).waitFor();
