@@ -206,6 +206,9 @@ describe("Steps of the routing plan", () => {
       "Unconnected (RS-1 nets): — → 0 (Vesk’s reading).",
       "RS-1 done.",
     ]);
+
+    const planes = plan(step("RS-1", ["GND", "B"], { kind: "planes" }), step("RS-2", ["A"]));
+    expect(judge(planes, ["GND", "A", "B"]).routing.map(({ id }) => id)).toEqual(["RS-2", "RS-1"]);
   });
 
   it("are not done with a connection open whose net KiCad's report names without the board's escapes", () => {

@@ -56,14 +56,18 @@ export interface EditedBoard {
   written: WrittenCopper;
 }
 
-/** The facts of every step that has some of these nets, the one with most of them first. */
+/**
+ * The facts of every step that has some of these nets, the one with most of them first. A track serves a step that pours
+ * planes last: nearly every part has a ground pin, whose piece of track is drawn again with the part.
+ */
 export function routingFacts(edit: EditedBoard, targets: ReadonlySet<string>): StepVerdict<RoutingStepFacts[]> {
   const { layout } = edit;
   const told = new Set<string>();
   const touched = (step: RoutingStep) => step.nets.filter((net) => targets.has(net)).length;
+  const isLast = ({ kind }: RoutingStep) => Number(kind === "planes" && edit.written.segments > 0);
   const verdicts = layout.steps
     .filter((step) => touched(step) > 0 && step.state !== "deferred")
-    .sort((a, b) => touched(b) - touched(a))
+    .sort((a, b) => isLast(a) - isLast(b) || touched(b) - touched(a))
     .map((step) => stepFacts(edit, step, told));
   return {
     refuse: verdicts.find(({ refuse }) => refuse !== null)?.refuse ?? null,
