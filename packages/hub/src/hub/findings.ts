@@ -26,6 +26,8 @@ export interface DesignFindings {
   unrun: readonly UnrunAnalysis[];
   /** The setups that are being analyzed now. */
   running: ReadonlySet<string>;
+  /** EMerge is installed, without which no RF check can run. */
+  emerge: boolean;
 }
 
 const RULES_MS = 5000;
@@ -34,13 +36,14 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const sim = await hub.sim();
   // Asked first: what ends meanwhile is among the analyses. A Tune or a Match judges nothing.
   const running = new Set(sim.running(projectId).flatMap(({ setupId, analysis }) => (analysis ? [] : setupId)));
-  const [errors, conflicts, analyses, unrun] = await Promise.all([
+  const [errors, conflicts, analyses, unrun, em] = await Promise.all([
     checkErrors(hub, projectId),
     netConflicts(hub, projectId),
     sim.judged(projectId),
     sim.unrun(projectId),
+    hub.em().then((em) => em.installStatus()),
   ]);
-  return { errors, conflicts, analyses, unrun, running };
+  return { errors, conflicts, analyses, unrun, running, emerge: em.state === "ready" };
 }
 
 async function netConflicts(hub: Hub, projectId: string): Promise<number> {

@@ -323,7 +323,7 @@ describe("the order notes", () => {
     filesMissing: [],
     written: null,
     gaps: null,
-    design: { errors: new Map(), conflicts: 0, analyses: [], unrun: [], running: new Set() },
+    design: { errors: new Map(), conflicts: 0, analyses: [], unrun: [], running: new Set(), emerge: true },
     preview: null,
   };
 
@@ -378,7 +378,8 @@ Before ordering
       const [name, ...subjects] = names.split(" ");
       return { name: name!, subjects };
     });
-    const told = { ...input, antennas, design: { errors, conflicts: 2, analyses, unrun, running: new Set<string>() } };
+    const design = { errors, conflicts: 2, analyses, unrun, running: new Set<string>(), emerge: true };
+    const told = { ...input, antennas, design };
     const { missing } = orderNotes(told);
     expect(missing.slice(0, 8)).toEqual([
       { text: "DRC: 2 errors (Review).", short: "DRC: 2 errors · Review" },
@@ -415,6 +416,12 @@ Before ordering
       "Was still running: Impedance, SB-2, RF-1",
       "To run: Layout rules, TH-1",
     ]);
+    const feed = { kind: "feed" as const, setupId: "RF-2", name: "GNSS", subject: "/GNSS_ANT" };
+    const barred = { ...design, unrun: [...unrun, feed], emerge: false };
+    expect(orderNotes({ ...told, design: barred }).missing[8]).toEqual({
+      text: "Can’t run yet: RF-2 GNSS (Simulate). It needs EMerge, which isn’t installed.",
+      short: "Needs EMerge: RF-2",
+    });
     expect(orderNotes({ ...input, design: null }).missing[0]!.text).toContain("can’t be read");
     expect(orderNotes({ ...input, controlled: null }).missing[0]!.short).toBe("Controlled lines unknown");
   });

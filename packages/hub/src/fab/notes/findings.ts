@@ -46,10 +46,12 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, text, "Checks unknown · see Review");
     return;
   }
-  const { errors, conflicts, analyses, unrun } = input.design;
+  const { errors, conflicts, analyses, unrun, emerge } = input.design;
   const unknown: Unknown[] = [];
+  const barred: Unknown[] = [];
   const running: Unknown[] = [];
   const runs = ({ setupId }: UnrunAnalysis) => setupId !== null && input.design!.running.has(setupId);
+  const toRun = ({ kind }: UnrunAnalysis) => (!emerge && (kind === "feed" || kind === "antenna") ? barred : unknown);
   for (const [check, count] of errors) {
     const seen: Seen = CHECKS[check];
     if (typeof count !== "number") (count ? running : unknown).push({ name: check, short: check, seen });
@@ -75,7 +77,7 @@ export function designFaults(form: Form, input: NotesInput): void {
         ? `Failed, and not run again since the design or the setup changed: ${what}.`
         : `Failed: ${what}.`;
       todo(form, text, joined([`${short} failed`, last.verdict, isStale ? "out of date" : seen[0]], " · "));
-    } else if (isStale) (runs(analysis) ? running : unknown).push({ name: named, short, seen });
+    } else if (isStale) (runs(analysis) ? running : toRun(analysis)).push({ name: named, short, seen });
     else if (uncounted) {
       const text = `Not judged with its match: ${found} (${place(input, seen[0], "em_match")}).`;
       todo(form, text, `${short} not judged with its match · ${seen[0]}`);
@@ -87,16 +89,26 @@ export function designFaults(form: Form, input: NotesInput): void {
   for (const analysis of [...unrun, ...unplanned.map(unasked)]) {
     const { kind, setupId, name } = analysis;
     const one = { name: joined([setupId, name], " "), short: setupId ?? name, seen: seenOf(analysis) };
-    (runs(analysis) ? running : kind === "antenna" ? antennas : unknown).push(one);
+    (runs(analysis) ? running : kind === "antenna" ? antennas : toRun(analysis)).push(one);
   }
-  notKnown(form, input, "No antenna analysis known", "No antenna analysis", antennas, DETUNED);
+  notKnown(
+    form,
+    input,
+    "No antenna analysis known",
+    "No antenna analysis",
+    antennas,
+    emerge ? DETUNED : DETUNED + NO_EMERGE,
+  );
   notKnown(form, input, "Still running when these notes were made", "Was still running", running);
   notKnown(form, input, "To run on the design as it is now", "To run", unknown);
+  notKnown(form, input, "Can’t run yet", "Needs EMerge", barred, NO_EMERGE);
 }
 
 const unasked = ({ name }: CopperAntenna): UnrunAnalysis => ({ kind: "antenna", setupId: null, name });
 
 const DETUNED = " The board’s size, ground and thickness can move an antenna’s resonance by over 10%.";
+
+const NO_EMERGE = " It needs EMerge, which isn’t installed.";
 
 function notKnown(
   form: Form,
