@@ -17,7 +17,7 @@ import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/proto
 import { lineOf } from "../layout/checks/routing/arms.js";
 import { copperOf, lengthOf as segsLength } from "../layout/checks/routing/nets.js";
 import { isGround } from "../layout/checks/routing/planes.js";
-import { copperByNet } from "../layout/checks/survey.js";
+import { copperByNet, padsByNet } from "../layout/checks/survey.js";
 import type { LayoutFacts } from "../layout/context.js";
 import type { LayoutRecord } from "../layout/model.js";
 import { controlledLines, type LineClass, linesOfNets } from "./lines.js";
@@ -132,6 +132,7 @@ export function cutLine(around: Surroundings, line: ControlledLine, ways: readon
 function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine): TracedLine {
   const [route, partner] = lineRoutes(board, line);
   const routed = route.path.length > 0;
+  const gone = routed ? [] : line.nets.filter((net) => !padsByNet(board).has(net));
   const { samples, gap, sections: byWay } = cutLine(around, line, routed ? [route] : [], partner);
   const sections = byWay.flat();
   const narrow = samples.filter((sample) => sample.narrow && !sample.launch);
@@ -151,6 +152,7 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
       z: null,
       whole: null,
       status: routed ? "measured" : "unrouted",
+      ...(gone.length > 0 && { gone }),
     },
     hasTracks: route.pieces.length > 0,
     ends: (route.ends ?? []).map((pad) => endPad(pad, route, around)),

@@ -361,6 +361,8 @@ describe("the check of routed lines", () => {
     expect(await texts(STACKUP, track("A", "0 0", "5 0"))).toEqual([
       "A: its copper does not join two pads yet; nothing to measure.",
     ]);
+    const renamed = await measure([STACKUP, LINE], { row: { ...RF, nets: ["A", "OLD"] } });
+    expect(renamed.lines.map(({ gone }) => gone)).toEqual([undefined, ["OLD"]]);
     const bare = await measure([LINE, plane("In1.Cu")]);
     expect(bare).toMatchObject({ stackup: "none", solves: 0, lines: [{ status: "error", z: null }] });
     expect(bare.findings[0]!.text).toBe("The board has no stackup: sections are found, nothing is solved.");

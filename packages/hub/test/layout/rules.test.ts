@@ -518,14 +518,20 @@ describe("The review", () => {
       lines: [
         line("A/B", { z: [88.04, 101], coupled: 12.5, sections: [{}, {}], skew: { mm: 0.2 } }),
         line("C/D", { status: "unrouted" }),
+        line("E", { status: "unrouted", gone: ["E"] }),
       ],
     } as unknown as ImpedanceReport;
     const plan = planOf({ classes: [row("usb", "diff", [], ohms(90, "diff"))] });
     const result = checkPhase("review", factsOf({ board: boardOf() }), plan, [], report);
-    expect(saidBy("LW-704", result)).toEqual(["warning A/B: Off target.", "skipped: C/D is not routed."]);
+    expect(saidBy("LW-704", result)).toEqual([
+      "warning A/B: Off target.",
+      "skipped: C/D is not routed.",
+      "skipped: E is not measured: no pad has E.",
+    ]);
     expect(result.facts.filter(({ label }) => label.startsWith("Impedance")).map(({ value }) => value)).toEqual([
       "88.0–101.0 Ω over 12.5 mm coupled (target 90 Ω ±10%); 2 sections, 2 vias, skew 0.2 mm",
       "not routed (target 90 Ω ±10%)",
+      "not measured: no pad has E (target 90 Ω ±10%)",
     ]);
   });
 

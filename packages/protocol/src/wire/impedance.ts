@@ -80,6 +80,8 @@ export interface LineReport {
   whole: number | null;
   /** "measured" is a line without a target, and without faults. */
   status: "unrouted" | "error" | "warning" | "ok" | "measured";
+  /** Its nets that no pad has, as after one was renamed: only with "unrouted". */
+  gone?: string[];
 }
 
 /** A stretch of a line with one cross-section. */

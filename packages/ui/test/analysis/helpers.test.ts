@@ -270,6 +270,7 @@ test("a line that lies wholly by its pads has a figure, and opens in the calcula
   const report = line as unknown as LineReport;
   expect(zRangeText(report)).toBe("≈ 52 Ω");
   expect(lineSeed(report, 2)).toMatchObject({ structure: "cpwg", layer: 1, w: "0.91", g: "0.2" });
+  expect(zRangeText({ ...report, status: "unrouted", gone: ["/CAN/CAN_H"] })).toBe("No net CAN_H");
 });
 
 test("the RF tool follows the newest antenna, else the board's only one", () => {

@@ -33,7 +33,7 @@ export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRec
     for (const measured of lines.lines) {
       const { label } = measured.line;
       out.fact(`Impedance ${label}`, lineText(measured));
-      if (measured.status === "unrouted") out.skip("LW-704", `${label} is not routed.`);
+      if (measured.status === "unrouted") out.skip("LW-704", `${label} is ${unroutedText(measured)}.`);
     }
   }
   testPoints(out, board, layout);
@@ -109,12 +109,16 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
   out.fact("DRC", joined([`${errors.length} errors`, `${open.length} unconnected`, compared], ", "));
 }
 
-function lineText({ line, status, z, coupled, sections, vias, skew }: LineReport): string {
+const unroutedText = ({ gone }: LineReport): string =>
+  gone ? `not measured: no pad has ${gone.join(" or ")}` : "not routed";
+
+function lineText(measured: LineReport): string {
+  const { line, status, z, coupled, sections, vias, skew } = measured;
   const want = line.target ? targetText(line.target) : "no target";
-  if (status === "unrouted") return `not routed (${want})`;
-  const measured = z ? `${[...new Set(z)].map((ohms) => ohms.toFixed(1)).join("–")} Ω` : "not measured";
+  if (status === "unrouted") return `${unroutedText(measured)} (${want})`;
+  const found = z ? `${[...new Set(z)].map((ohms) => ohms.toFixed(1)).join("–")} Ω` : "not measured";
   const over = coupled ? ` over ${coupled} mm coupled` : "";
-  return `${measured}${over} (${want}); ${sections.length} sections, ${vias} vias${skew ? `, skew ${skew.mm} mm` : ""}`;
+  return `${found}${over} (${want}); ${sections.length} sections, ${vias} vias${skew ? `, skew ${skew.mm} mm` : ""}`;
 }
 
 function testPoints(out: Verdicts, board: BoardFile, { classes }: LayoutRecord) {

@@ -26,8 +26,8 @@ export const netShortName = (net: string): string => unescapeNet(lastSegment(net
 export const targetLabel = ({ ohms, tolerance }: NonNullable<ControlledLine["target"]>): string =>
   `${ohms} Ω ±${Math.round(tolerance * 100)}%`;
 
-export function zRangeText({ z, whole, status }: Pick<LineReport, "z" | "whole" | "status">): string {
-  if (status === "unrouted") return "Not routed";
+export function zRangeText({ z, whole, status, gone }: Pick<LineReport, "z" | "whole" | "status" | "gone">): string {
+  if (status === "unrouted") return gone ? `No net ${gone.map(netShortName).join(", ")}` : "Not routed";
   if (!z) return whole === null ? "—" : `≈ ${Math.round(whole)} Ω`;
   return z[1] - z[0] < 0.05 ? `${z[0].toFixed(1)} Ω` : `${z[0].toFixed(1)}–${z[1].toFixed(1)} Ω`;
 }
