@@ -522,19 +522,46 @@ function redoOf(project: ProjectState, out: readonly TakenOut[], change: Change,
 }
 
 function redoOfOne({ restores }: ProjectState, restore: RestoreRecord, change: Change, mixed: boolean): Redo | null {
-  const { to, before, after, undid, beforeTree, afterTree, tried } = restore;
+  const { to, before, after, undid, beforeTree, afterTree } = restore;
   if (!before || !after) return null;
-  if (beforeTree && beforeTree === afterTree && !tried) {
-    // It found nothing left to take out. What others had done there may be undone since, and then there is something to
-    // bring back.
-    const since = restores.slice(restores.indexOf(restore) + 1);
+  if (foundNothing(restore)) {
     const isThere = ({ files }: RestoreRecord) => change.inFiles(files.map(({ path }) => path)) !== 0n;
-    if (!since.some(isThere) || since.some(({ undid }) => !undid)) return null;
+    const since = restores.slice(restores.indexOf(restore) + 1);
+    if (!uncovering(restores, restore).some(isThere) || since.some(({ undid }) => !undid)) return null;
   }
   const fromEnd = beforeTree ? beforeTree === change.afterTree : before === change.after;
   const toStart = to === change.before || afterTree === change.beforeTree;
   const more = !undid && (mixed || !fromEnd || !toStart);
   return { commit: before, after, ...(more && { more }) };
+}
+
+const foundNothing = ({ beforeTree, afterTree, tried }: RestoreRecord): boolean =>
+  beforeTree !== null && beforeTree === afterTree && !tried;
+
+/**
+ * The restores since an Undo or Redo that found nothing to do, after which there may be something: others had changed the
+ * same since the change was made, and that may be undone now.
+ */
+function uncovering(restores: readonly RestoreRecord[], idle: RestoreRecord): RestoreRecord[] {
+  const madeAt = (restore: RestoreRecord): number | undefined => {
+    const { to, undid, undidAt } = restore;
+    const before = restores.slice(0, restores.indexOf(restore));
+    const earlier = before.find((one) => one.undid && one.before === to && one.after === undid);
+    return earlier ? madeAt(earlier) : undidAt;
+  };
+  const from = madeAt(idle) ?? 0;
+  // Versions are known to the second.
+  const isBetween = (at = from) => at + 1000 > from && at <= idle.at;
+  return restores.slice(restores.indexOf(idle) + 1).filter((later) => !later.undid || isBetween(madeAt(later)));
+}
+
+/**
+ * Whether the last that was tried with a change, which led to the version `after`, found nothing of it to do, and would
+ * again: somebody else had taken it back.
+ */
+export function isIdle({ restores }: ProjectState, after: string | null | undefined): boolean {
+  const last = restores.find((restore) => restore.undid && restore.after === after);
+  return !!last && foundNothing(last) && uncovering(restores, last).every(({ files }) => files.length === 0);
 }
 
 export function stepsOfTurn({ turns, steps }: ThreadState, turnId: string): Step[] {

@@ -174,8 +174,9 @@ export interface EventFields {
     beforeTree?: string | null;
     afterTree?: string | null;
     undo: boolean;
-    /** The version that the undone or redone change had made. */
+    /** The version that the undone or redone change had made, and when that was recorded. */
     undid?: string;
+    undidAt?: number;
     /** The files in which that change was left as it is, since it can't be told from what others did. */
     kept?: readonly string[];
     /** What of it was left as it is in other files, since others changed the same. */

@@ -277,7 +277,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
     case "DesignRestored":
       return inProject(event.projectId, (project) => {
         const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid, kept, items } = event;
-        const { followed, tried } = event;
+        const { undidAt, followed, tried } = event;
         const restore = {
           to,
           ...(toAt && { toAt }),
@@ -290,6 +290,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           afterTree: afterTree ?? null,
           undo: undo === true,
           ...(undid && { undid }),
+          ...(undidAt && { undidAt }),
           ...(kept && { kept }),
           ...(items && { items }),
           ...(followed && { followed }),

@@ -134,6 +134,8 @@ export interface RestoreRecord {
   undo: boolean;
   /** For an Undo or Redo of one change: the version that the change had made, starting from `to`. */
   undid?: string;
+  /** When that was recorded, to the second. */
+  undidAt?: number;
   /** The files in which that change was left as it is. */
   kept?: readonly string[];
   /** What of it was left as it is in others. */

@@ -75,13 +75,13 @@ export async function restore(
   requireProject(hub, projectId);
   const named = request.after === undefined ? [to] : [to, request.after];
   if (!named.every(isCommitId)) throw new Error("Invalid version ID.");
+  // A chat's call may hold the project for many minutes, and this would be refused after them all the same.
+  if (request.known === undefined) requireIdleChats(hub, projectId);
   return hub.exclusive(
     projectId,
     async () => {
       if (request.known !== undefined) return madeSince(hub, projectId, to, request.known, request);
-      const running = runningChats(hub, projectId, { recorded: true });
-      const busy = busyText(running, (them) => `Stop ${them} before restoring.`);
-      if (busy !== null) throw new CodedError("chat-running", busy);
+      requireIdleChats(hub, projectId);
       // The note of one that is still untold would give way to this one's.
       await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
       await tellSaved(hub, projectId);
@@ -105,6 +105,12 @@ export async function restore(
     },
     "a restore",
   );
+}
+
+function requireIdleChats(hub: Hub, projectId: string): void {
+  const running = runningChats(hub, projectId, { recorded: true });
+  const busy = busyText(running, (them) => `Stop ${them} before restoring.`);
+  if (busy !== null) throw new CodedError("chat-running", busy);
 }
 
 /** What became of a restore whose answer did not reach the page. */
@@ -316,6 +322,7 @@ async function restoreLeaving(
 
   const beforeTree = await history.treeOf(before).catch(() => null);
   const toAt = change ? undefined : await recordedAt(hub, projectId, to);
+  const undidAt = await madeAt(hub, projectId, request.after);
   const tried = triedBefore(requireProject(hub, projectId), { to, undid: request.after });
   const restoring: Restoring = {
     type: "DesignRestored",
@@ -327,6 +334,7 @@ async function restoreLeaving(
     beforeTree,
     undo: request.undo ?? false,
     ...(request.after !== undefined && { undid: request.after }),
+    ...(undidAt && { undidAt }),
     ...(change && change.kept.length > 0 && { kept: change.kept }),
     ...(change && change.items.length > 0 && { items: change.items }),
     ...(followed.length > 0 && { followed }),
@@ -373,11 +381,22 @@ async function tellNothingLeft(
   const { commit: after, tree } = await hub.history(projectId).mark(projectChain(projectId), `restore to ${to}`);
   const trees = { beforeTree: tree, afterTree: tree };
   const tried = triedBefore(requireProject(hub, projectId), { to, undid });
-  const change = { projectId, to, before, ...(undid !== undefined && { undid }), ...(tried && { tried }) };
+  const undidAt = await madeAt(hub, projectId, undid);
+  const change = {
+    projectId,
+    to,
+    before,
+    ...(undid !== undefined && { undid }),
+    ...(undidAt && { undidAt }),
+    ...(tried && { tried }),
+  };
   const files: FileChange[] = (await followTargets(hub, change, after)) ? [{ status: "M", path: IMPEDANCE_JSON }] : [];
   hub.commit({ type: "DesignRestored", ...change, after, files: [], threadId, undo, ...trees });
   return { after, files };
 }
+
+const madeAt = async (hub: Hub, projectId: string, version: string | undefined): Promise<number | undefined> =>
+  version === undefined ? undefined : (await hub.history(projectId).commitInfo(version))?.at;
 
 /** Leaves the change in a board that KiCad finds fault with, if the person asked for what is left. */
 function leaveOut(plan: RestorePlan, change: TakenOut, refusal: string, leaving: Leaving): void {

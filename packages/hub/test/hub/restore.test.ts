@@ -572,7 +572,10 @@ it("refuses a restore that would run into others, and says which files KiCad hol
   await expect(hub.restore(projectId, "HEAD")).rejects.toThrow("Invalid version ID.");
   await expect(hub.restore(projectId, "0123456789")).rejects.toThrow("Version not found in this project’s history.");
   await hub.send(hub.createThread(projectId, { title: "Busy" }), "Go.");
-  await expect(hub.restore(projectId, second)).rejects.toThrow("Chat “Busy” is running. Stop it before restoring.");
+  const busy = "Chat “Busy” is running. Stop it before restoring.";
+  await expect(hub.restore(projectId, second)).rejects.toThrow(busy);
+  // Nor does it wait for the end of that chat's call to say so.
+  await hub.exclusive(projectId, () => expect(hub.restore(projectId, second)).rejects.toThrow(busy));
 });
 
 it("keeps the board of KiCad's editor when it restores through it", async () => {

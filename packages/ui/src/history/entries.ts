@@ -536,7 +536,8 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     const { at, before, after } = change;
     if (!before || !after) return entry(kind, title, change);
     const { redoes, way, rest } = wayBack(project, { commit: before, after }, undoneBy(project, before, after, at));
-    const stands = redoes ? { at, before: way?.commit ?? null, after: way?.after ?? null, undo: true } : change;
+    const back = { at, before: way?.commit ?? null, after: way?.after ?? null, undo: true };
+    const stands = redoes || !way ? back : change;
     return { ...entry(kind, title, stands), rest: rest ? { ...rest, threadId: null } : undefined };
   };
   const restored = (restore: RestoreRecord): HistoryEntry => {

@@ -1,6 +1,6 @@
 // The words of the design's history and its versions.
 
-import { leftApart, overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
+import { isIdle, leftApart, overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
 import {
   type Author,
   type ById,
@@ -130,7 +130,8 @@ export function wayBack(project: ProjectState, change: Redo, undone: Undone | nu
   const over = found && undone && !undone.part ? { ...found, lost: [] } : found;
   const redoes = undone !== null && !over?.lost.length;
   const rest = redoes && undone.part ? change : null;
-  return { redoes, way: redoes ? undone.redo : change, rest, over, apart: leftApart(project, last) };
+  const undo = undone || !isIdle(project, last) ? change : null;
+  return { redoes, way: redoes ? undone.redo : undo, rest, over, apart: leftApart(project, last) };
 }
 
 /** The parts of which a restore has left one thing on the board and another in the schematic; empty for none. */
@@ -181,8 +182,10 @@ const SOURCE_WORDS: Partial<Record<DocLogEntry["source"], string>> = {
 };
 
 /** Who made a document's revision, and how. */
-export function revisionSourceText({ by, source, redo }: DocLogEntry, threads: ById<ThreadState>): string {
+export function revisionSourceText({ by, source, redo, labels }: DocLogEntry, threads: ById<ThreadState>): string {
   if (source === "migrate") return "Imported from brief.md";
+  // It came with the project's folder, where nobody changed it since.
+  if (source === "outside" && labels.length === 0) return "As found in the folder";
   const [author, how] = [authorText(by, threads), redo ? "Redo" : SOURCE_WORDS[source]];
   return how && how !== author ? `${author} · ${how}` : author;
 }

@@ -221,6 +221,24 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
   ]);
 });
 
+test("a change that was taken back by hand offers nothing once that was found, until what came after it is undone", () => {
+  const made = { before: "o0", after: "o1", files: ["a.kicad_sch"], at: 50_000, tree: "t" };
+  const idle = { files: [], beforeTree: "t", afterTree: "t" };
+  const undo = restore(100_000, { to: "o0", undid: "o1", undidAt: 50_000, undo: true, ...idle });
+  const redo = restore(102_000, { to: undo.before!, undid: undo.after!, undidAt: 100_000, ...idle });
+  const other = (at: number, undidAt: number) => restore(at, { to: `p${at}`, undid: `q${at}`, undidAt, undo: true });
+  const offered = (...restores: RestoreRecord[]) =>
+    projectHistoryEntries(project({ outside: [made], restores }), {}).find(({ id }) => id === "outside-50000")?.act
+      ?.label;
+  expect(offered()).toBe("Undo");
+  expect(offered(undo)).toBeUndefined();
+  expect(offered(undo, other(101_000, 10_000))).toBeUndefined();
+  expect(offered(undo, other(101_000, 60_000))).toBe("Redo");
+  expect(offered(undo, other(101_000, 60_000), redo)).toBeUndefined();
+  expect(offered(undo, other(101_000, 60_000), redo, other(103_000, 10_000))).toBeUndefined();
+  expect(offered(undo, other(101_000, 60_000), redo, other(103_000, 60_000))).toBe("Undo");
+});
+
 test("an undone reply tells what of its work is still there", () => {
   const write = (file_path: string) =>
     ({ kind: "tool", id: file_path, name: "Write", input: { file_path }, state: "ok", at: 2 }) as const;
