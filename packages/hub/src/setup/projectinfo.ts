@@ -79,10 +79,10 @@ async function outputFolders(root: string, { pro, pcb }: Design): Promise<Projec
   const found: ProjectInfo["outputs"] = [];
   for (const path of new Set(paths)) {
     if (path.split("/")[0] === "..") continue;
-    const entries = await readdir(join(root, path)).catch(() => null);
+    const entries = await readdir(join(root, path), { recursive: true, withFileTypes: true }).catch(() => null);
     const at = await modified(join(root, path));
-    if (entries && at !== null)
-      found.push({ path, files: entries.filter((name) => !name.startsWith(".")).length, modified: at });
+    const files = entries?.filter((entry) => entry.isFile() && !entry.name.startsWith("."));
+    if (files && at !== null) found.push({ path, files: files.length, modified: at });
   }
   return found;
 }

@@ -318,7 +318,7 @@ export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutR
       out.hit(
         "LW-517",
         key,
-        `${key} (${block.name}) is ${mm(worst.gap)} from ${worst.ref} (${worst.other.name}); blocks keep ${need} mm between them for the copper that runs between.`,
+        `${key} (${block.name}) is ${mm(worst.gap)} from ${worst.ref} (${worst.other.name}); blocks keep ${need} mm between them for the copper that is still to run there.`,
         { names: [worst.ref], missed: [worst.gap, need] },
       );
     }
