@@ -343,7 +343,9 @@ describe("Edges", () => {
       hole("H1", "30 3", 3.3),
       hole("H2", "40 9", 5),
     ];
-    expect(on(OUTLINE, ...parts).said(302, 303, 304, 307)).toEqual([
+    const said = on(OUTLINE, ...parts);
+    expect(said.fact("Edge parts")).toMatch(/; not placed yet: J10$/);
+    expect(said.said(302, 303, 304, 307)).toEqual([
       "warning edges: J2 (connector) is 1.01 mm from the left edge; J3 (connector) overhangs the left edge by 0.5 mm with pads off the board; J4 (connector) is 8.5 mm from the left edge; J7 (connector) is 4.5 mm from the top edge (limit 1 mm).",
       expect.stringMatching(/^error board: The copper-to-edge rule is 0.1 mm; JLCPCB needs 0.2 mm to a routed edge/),
       "warning screws: Holes that fit none of M2, M2.5, M3 and M4: H2 5 mm; check their screws.",

@@ -35,9 +35,11 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   const items = new Map(layout.edges.map((item) => [item.id, item]));
   const parts = candidates.filter(({ ref, kind }) => kind !== "excluded" || items.has(ref));
   const refs = parts.map(({ ref }) => ref);
+  const standing = parts.filter(({ box }) => outline.box && overlaps(box, outline.box));
+  const waiting = parts.flatMap((part) => (standing.includes(part) ? [] : part.ref));
   const others = candidates.flatMap((part) => (parts.includes(part) ? [] : part.ref));
-  const found = `${refs.length} (${refs.join(", ")})${listed("; not at an edge: ", others)}`;
-  out.fact("Edge parts", refs.length > 0 ? found : "none found");
+  const more = `${listed("; not placed yet: ", waiting)}${listed("; not at an edge: ", others)}`;
+  out.fact("Edge parts", refs.length > 0 ? `${refs.length} (${refs.join(", ")})${more}` : "none found");
   if (!outline.box) out.skip("LW-302", "No outline.");
   const inner: string[] = [];
   const away: Misplaced[] = [];
@@ -73,8 +75,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   antennaResonance(out, facts, board, inCopper);
   collisions(out, facts, layout, edgePartsOf(board, layout));
 
-  // Parts that wait beside the board are over no edge of it.
-  const sides = overhangs(parts.filter(({ box }) => outline.box && overlaps(box, outline.box)));
+  const sides = overhangs(standing);
   if (sides.length === 0) out.skip("LW-307", "Nothing overhangs.");
   for (const { edge, parts: over } of sides)
     out.hit(
