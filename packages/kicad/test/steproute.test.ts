@@ -523,9 +523,17 @@ test("a way is pulled tight where that takes no other copper, and only there", (
   expect(pulledTight(jog, () => false, 0.2)).toEqual(jog);
 });
 
-test("a way changes layer by as many vias as the current of its net asks for", () => {
+test.each([
+  ["", []],
+  [" in a lane as wide as one", [-0.7, 0.7]],
+])("a way changes layer by as many vias as the current of its net asks for%s", (_, lane) => {
   const geometry = new Map([["A", { width: 0.5, via: { size: 0.6, drill: 0.3 }, vias: 3 }]]);
-  const file = board(EDGE, ...TWO, wall(5, -10, 10));
+  const sides = lane.flatMap((y) =>
+    ["F.Cu", "B.Cu"].map(
+      (on) => `(segment (start -9 ${y}) (end 19 ${y}) (width 0.2) (layer "${on}") (net "W") (uuid "${on} ${y}"))`,
+    ),
+  );
+  const file = board(EDGE, ...TWO, wall(5, -10, 10), ...sides);
   const [route] = routeStep(file, step(["A"], { geometry }), rules).routed;
   expect(route!.vias).toBe(6);
   const ways = route!.beside!;

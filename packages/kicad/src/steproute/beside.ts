@@ -10,6 +10,9 @@ import type { NetSize } from "./types.js";
 /** Places are rounded to KiCad's unit, in mm. */
 const ROUNDED = 1e-5;
 
+/** How many vias' places away they stand at most: farther off they would share little of the current. */
+const MOST_AWAY = 3;
+
 /** The way to each such via and on to the way's own, on both layers. */
 export function viasBeside(
   net: string,
@@ -29,13 +32,16 @@ export function viasBeside(
     const runs = (direction: number) =>
       next.map((point) => (point && octant(toPoint(at), toPoint(point)) === direction ? distance(at, point) : 0));
     const ways: RouteLeg[][] = [];
-    for (const [direction, [dx, dy]] of DIRS.entries()) {
+    const places = Array.from({ length: MOST_AWAY }, (_, i) =>
+      DIRS.map(([dx, dy], direction) => ({ direction, dx, dy, away: (i + 1) * apart })),
+    ).flat();
+    for (const { direction, dx, dy, away } of places) {
       if (ways.length >= vias - 1) break;
       const own = runs(direction);
       // On its own track the via needs no other.
       const [first, second] = legs.filter((_, k) => own[k] === 0);
-      if (!first || own.some((length) => length > 0 && length < apart)) continue;
-      const off = apart / Math.hypot(dx, dy);
+      if (!first || own.some((length) => length > 0 && length < away)) continue;
+      const off = away / Math.hypot(dx, dy);
       const beside = roundPoint([at[0] + dx * off, at[1] + dy * off]);
       const copper: NewCopper[] = [
         ...[first, ...(second ? [second] : [])].map(({ layer }): NewCopper => {
