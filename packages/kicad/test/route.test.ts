@@ -418,6 +418,20 @@ test.each([
 });
 
 test.each([
+  ["thin tracks that only lead from via to via then", 0.3, ["1 -3>1 -1", "1 -1>0 0", "1 -1>2 0", "via 0 0", "via 2 0"]],
+  ["nothing that carries a current beside the rest", 1.5, ["1 -3>1 -1"]],
+])("a part that two vias lead to takes along %s", (_, width, uuids) => {
+  const through = 'thru_hole circle (drill 0.5) (layers "*.Cu")';
+  const pads = [pad("U1", "A", "1 -3"), pad("R3", "A", "-6 0", 1, through), pad("R4", "A", "10 0", 1, through)];
+  const below = ["-6 0", "0 0", "2 0"].map((from, i, all) =>
+    track("A", from, all[i + 1] ?? "10 0", { width: 1.5, layer: "B.Cu" }),
+  );
+  const ways = [track("A", "1 -3", "1 -1"), track("A", "1 -1", "0 0", { width }), track("A", "1 -1", "2 0", { width })];
+  const file = board(...pads, ...below, ...ways, via("A", "0 0"), via("A", "2 0"));
+  expect([...copperServing(file, new Set(["U1"]))]).toEqual(uuids);
+});
+
+test.each([
   [
     "a branch off what joins two others",
     [track("A", "0 0", "5 0"), track("A", "5 0", "9 0"), track("A", "5 0", "5 3"), track("A", "5 3", "5 5")],

@@ -5,6 +5,7 @@ export {
   copperOn,
   drilledThrough,
   hasCopper,
+  isArranged,
   isSearch,
   itemOps,
   shortsAt,

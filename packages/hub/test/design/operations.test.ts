@@ -128,5 +128,19 @@ it("moves no part that stands already where it is wanted, and leaves its copper"
   // Of a block, only the tracks of what moves go.
   const block = (...ops: PcbOp[]) => ops.map((op) => ({ ...op, tracks: "remove", arranged: true }) as PcbOp);
   expect(await tracksAfter(...block(...ops))).toEqual([["A", "B"], []]);
+  const beside = block({ op: "place", ref: "C1", at: [at[0] + 0.001, at[1]], rotation });
+  expect(await tracksAfter(...beside)).toEqual([["A", "B"], []]);
   expect(await tracksAfter(...block(ops[0]!, { op: "place", ref: "C2", at: [50, 30] }))).toEqual([["A"], []]);
+});
+
+it("takes off what led to several parts of a block alone", async () => {
+  const parts = ["U1 0 4", "C1 8 0", "R1 -6 0"].map((each) => part(each.slice(0, 2), each.slice(3), ["A", "0 0"]));
+  // Their ends overlap, though none lies in the other.
+  const wide = [drawn("A", "-6 0", "0 0", { width: 1.5 }), drawn("A", "1 0", "8 0", { width: 1.5 })];
+  const on = boardOf(...parts, ...wide, drawn("A", "0 4", "0 0"));
+  const ops = ["U1", "C1"].map((ref): PcbOp => {
+    return { op: "move", ref, by: [0, 20], tracks: "remove", arranged: true } as PcbOp;
+  });
+  const { board: after } = await run(ops, emptyLayout(), on);
+  expect(copperItems(after!)).toEqual([]);
 });

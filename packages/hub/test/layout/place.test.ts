@@ -981,7 +981,7 @@ it("finds the same places wherever the parts lay before, and leaves them until o
   expect([countsIt(place(aside)), countsIt(place(aside, ["D1"]))]).toEqual([true, false]);
   const [x, y] = first.footprint("U1")!.at;
   const turned = place(withPart(first, "U1", { at: [x, y], rotation: first.footprint("U1")!.angle + 180 }));
-  expect(turned.notes).toContainEqual(expect.stringMatching(/^Here is placed anew: lines \d+ → \d+ mm/));
+  expect(turned.notes).toContainEqual(expect.stringMatching(/^The block in Here is placed anew: lines \d+ → \d+ mm/));
   expect(posesOf(turned.board)).toEqual(posesOf(first));
 });
 

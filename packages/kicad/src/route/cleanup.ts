@@ -100,13 +100,26 @@ export function servingOnly(
   const pads = net.nodes.filter((node) => node.kind === "pad");
   const gone: Node[] = pads.filter(isOwn);
   for (const { id } of gone) net.byId.delete(id);
-  // A list that grows while it is walked gives what was added, too.
-  for (const last of gone)
-    for (const node of there) {
-      if (!net.byId.has(node.id) || !net.adj.get(last.id)!.has(node.id) || !hangsOn(net, node, last)) continue;
-      remove(net, node);
-      gone.push(node);
-    }
+  const touches = (node: Node, last: Node) => net.byId.has(node.id) && net.adj.get(last.id)!.has(node.id);
+  let seen = 0;
+  const takeHanging = () => {
+    for (; seen < gone.length; seen++)
+      for (const node of there) {
+        const last = gone[seen]!;
+        if (!touches(node, last) || !hangsOn(net, node, last)) continue;
+        remove(net, node);
+        gone.push(node);
+      }
+  };
+  takeHanging();
+  for (const node of there) {
+    if (!gone.some((last) => touches(node, last))) continue;
+    const loop = thinLoop(net, node);
+    if (!loop.every((piece) => there.includes(piece))) continue;
+    for (const piece of loop) remove(net, piece);
+    gone.push(...loop);
+    takeHanging();
+  }
 
   const held = new Set<Node>(pads.filter(({ id }) => net.byId.has(id)));
   for (const node of held) for (const near of neighbours(net, node)) held.add(near);
@@ -124,9 +137,38 @@ function hangsOn(net: Net, node: Copper, gone: Node): boolean {
     const round = disc(at, node.width / 2);
     if (!overlap(round, gone.copper)) return false;
     const there = near.filter(({ copper }) => overlap(copper, round));
-    const isLeft = () => !there.some((other) => meetsEnd(node, end, other)) && !fallApart(net, near);
+    const isLeft = () => !there.some((other) => meetsEnd(node, end, other)) && !fallApart(net, node, near);
     return gone.kind === "pad" || there.length === 0 || isLeft();
   });
+}
+
+/**
+ * The tracks, from bend to bend, that lead from wider copper only back to it, as two vias' ways to a narrow pad do once that
+ * is gone; none if a track is part of no such way.
+ */
+function thinLoop(net: Net, track: Copper): Copper[] {
+  if (track.item.kind === "via") return [];
+  const loop = new Set<Copper>([track]);
+  // A set that grows while it is walked gives what was added, too.
+  for (const piece of loop)
+    for (const [end, at] of piece.at.entries()) {
+      const round = disc(at, piece.width / 2);
+      const met = neighbours(net, piece).filter((near) => overlap(near.copper, round) && meetsEnd(piece, end, near));
+      const [next] = met;
+      if (met.length === 1 && isSegment(next!) && next.width <= track.width) loop.add(next);
+    }
+  const pieces = [...loop];
+  const beside = new Set(pieces.flatMap((piece) => neighbours(net, piece)).filter((near) => !loop.has(near as Copper)));
+  const isWider = ({ kind, width }: Node) => kind === "copper" && width > track.width;
+  const wide = new Set([...beside].filter(isWider).slice(0, 1));
+  const joined = new Set(wide);
+  for (const one of wide)
+    for (const near of neighbours(net, one)) {
+      if (loop.has(near as Copper)) continue;
+      joined.add(near);
+      if (isWider(near)) wide.add(near);
+    }
+  return wide.size > 0 && [...beside].every((near) => joined.has(near)) ? pieces : [];
 }
 
 /** Whether copper meets a track at one of its ends. What reaches both ends of a short one meets that which it lies nearer to. */
@@ -447,14 +489,17 @@ function removeShort(net: Net, merged: ReadonlySet<string>): void {
 
 /** Whether what a segment touches, a plane included, would fall apart without it. */
 const isNeeded = (net: Net, segment: Copper): boolean =>
-  fallApart(net, [...neighbours(net, segment), ...(inPlane(net, segment) ? (["plane"] as const) : [])]);
+  fallApart(net, segment, [...neighbours(net, segment), ...(inPlane(net, segment) ? (["plane"] as const) : [])]);
 
-/** Whether some copper does not hold together by itself. */
-function fallApart(net: Net, touched: readonly (Node | "plane")[]): boolean {
+/** Whether the copper that a track touches holds together less well without it. */
+function fallApart(net: Net, track: Copper, touched: readonly (Node | "plane")[]): boolean {
+  const meets = (a: Node, b: Node) => endsOn(a, b) || endsOn(b, a);
+  // What the track itself only grazes may graze the rest, too.
+  const grazed = new Set(touched.filter((near) => near !== "plane" && !meets(near, track)));
   const meet = (a: Node | "plane", b: Node | "plane"): boolean => {
     if (a === "plane") return b === "plane" || inPlane(net, b);
     if (b === "plane") return inPlane(net, a);
-    return net.adj.get(a.id)!.has(b.id) && (endsOn(a, b) || endsOn(b, a));
+    return net.adj.get(a.id)!.has(b.id) && (grazed.has(a) || grazed.has(b) || meets(a, b));
   };
   const joined = new Set(touched.slice(0, 1));
   // A set that grows while it is walked gives what was added, too.

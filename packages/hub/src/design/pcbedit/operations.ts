@@ -16,7 +16,7 @@ import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import { type ConnectResult, copperServing, padsOf } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
-import { unique } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round1 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
@@ -37,6 +37,7 @@ import {
   type CopperOp,
   copperOn,
   drilledThrough,
+  isArranged,
   isKind,
   isSearch,
   itemOps,
@@ -321,8 +322,6 @@ interface Cleared {
   last: PcbOp;
 }
 
-const isArranged = (op: PcbOp): boolean => "arranged" in op && op.arranged === true;
-
 const standing = ([ref]: readonly string[]): string => `${ref} stands there already`;
 
 /** What an edit has made up to now, which later operations leave alone. */
@@ -529,13 +528,17 @@ class Operations {
     else if (moved.length === 0 && !isArranged(last)) edited.summary.push(standing(refs));
   }
 
-  /** Takes off the tracks that serve some parts. */
+  /** Takes off the tracks that serve some parts, with what joins only these. */
   #clear(refs: readonly string[]): void {
     const { edited } = this;
-    for (const ref of refs) {
-      const uuids = [...copperServing(edited.board!, new Set([ref]))];
-      if (uuids.length === 0) continue;
-      this.#draw(edited.board!, { op: "remove_copper", near: ref, uuids });
+    const board = edited.board!;
+    const all = [...copperServing(board, new Set(refs))];
+    const own = new Map(refs.map((ref) => [ref, copperServing(board, new Set([ref]))]));
+    // Items without a uuid are named by their offset in the text: these go all at once.
+    const isNamed = all.every((uuid) => !uuid.startsWith("@"));
+    const ofPart = groupBy(all, (uuid) => (isNamed && refs.find((ref) => own.get(ref)!.has(uuid))) || refs[0]!);
+    for (const [near, uuids] of ofPart) {
+      this.#draw(edited.board!, { op: "remove_copper", near, uuids });
       edited.wroteCopper = edited.needsFill = edited.vacated = true;
     }
   }

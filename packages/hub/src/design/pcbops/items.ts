@@ -102,7 +102,7 @@ function allowedMoves(
   };
   try {
     const changes = searched(() => movesOf(board, op, rules));
-    const moves = changes.filter((change) => !isInPlace(board, change));
+    const moves = changes.filter((change) => !isInPlace(board, change, op));
     mayMove(moves.map(({ ref }) => ref));
     return changes.filter((change) => moves.includes(change) || (change.op === "place" && change.fieldsLike));
   } catch (error) {
@@ -118,16 +118,19 @@ export const isSearch = (op: PcbOp): op is PlaceNearOp | PlaceInOp => op.op === 
 /** Of the parts that an operation names, those that it moves: one that stands there already keeps its place and its copper. */
 export function thatMove(board: BoardFile, op: PcbOp, named: readonly string[]): readonly string[] {
   if (!isKind(op, "part", "parts") || isSearch(op) || !named.every((ref) => board.footprint(ref))) return named;
-  return movesOf(board, op).flatMap((change) => (isInPlace(board, change) ? [] : change.ref));
+  return movesOf(board, op).flatMap((change) => (isInPlace(board, change, op) ? [] : change.ref));
 }
 
-/** Whether a change leaves a part where it stands. */
-function isInPlace(board: BoardFile, change: PartChange): boolean {
+/** Places that are searched for are rounded to this, in nm: a part may be found its own place a step beside it. */
+const STEP = 1000;
+
+/** Whether an operation leaves a part where it stands. */
+function isInPlace(board: BoardFile, change: PartChange, op: PcbOp): boolean {
   const part = board.footprint(change.ref);
   if (!part) return false;
   switch (change.op) {
     case "place":
-      return standsAt(part, change.at, change.rotation, change.side);
+      return standsAt(part, change.at, change.rotation, change.side, isSearch(op) || isArranged(op) ? STEP : 0);
     case "move":
       return change.by.every((mm) => toIU(mm) === 0);
     case "rotate":
@@ -137,14 +140,20 @@ function isInPlace(board: BoardFile, change: PartChange): boolean {
   }
 }
 
-/** Whether a part stands at a place, to the nanometre that KiCad counts in. */
+/** Whether an operation is one of those by which a block's parts are placed. */
+export const isArranged = (op: PcbOp): boolean => "arranged" in op && op.arranged === true;
+
+/** Whether a part stands at a place, to the nanometre that KiCad counts in unless `within` allows more. */
 export const standsAt = (
   part: FootprintInfo,
   at: Readonly<Point> = part.at,
   angle = part.angle,
   side = part.side,
+  within = 0,
 ): boolean =>
-  at.every((mm, axis) => toIU(mm) === toIU(part.at[axis]!)) && norm180(angle - part.angle) === 0 && side === part.side;
+  at.every((mm, axis) => Math.abs(toIU(mm) - toIU(part.at[axis]!)) <= within) &&
+  norm180(angle - part.angle) === 0 &&
+  side === part.side;
 
 export const hasCopper = (ref: string, ends: number): string =>
   `${ref} has copper on its pads (${plural(ends, "end")}). ` +

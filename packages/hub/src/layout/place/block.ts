@@ -255,7 +255,8 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     const box = fromBox(region.box);
     const after = tryOut(begun, [...guards, ...made.ops], box, { avoid, offCopper }).board;
     const gained = gain(begun, after, { refs: moving, meant: given.meant, facts: known, hotLoops, region: box });
-    if (gained !== null) return { ...anew, notes: [`${regionName(region)} is placed anew: ${gained}.`, ...anew.notes] };
+    if (gained !== null)
+      return { ...anew, notes: [`The block in ${regionName(region)} is placed anew: ${gained}.`, ...anew.notes] };
     const notes = [
       `${regionName(region)} stands as well as it would anew, so its parts stay where they are; also: [refs] has them placed anew.`,
       ...stayingNotes(held, [], [], []),
