@@ -9,10 +9,14 @@ import { planes, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Point } from "@gavrovesk/protocol/point";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import type { StitchOp } from "../design/pcbops.js";
 
 /** Makers ask for a grid of 1 to 1.2 mm. */
 const PITCH = 1.2;
+/** Rather than one via alone, a small pad takes four as close as this. */
+const LEAST_PITCH = 0.8;
+const ROUNDED = 1e-6;
 
 export interface HeatVias {
   /** As REF.PIN. */
@@ -61,10 +65,13 @@ function lacking(board: BoardFile, spec: RouteStepSpec, group: string): HeatVias
       if (vias.filter(isIn).length > 1) return [];
       const size = geometry.get(net)?.via.size ?? 0;
       if (Math.min(...pad.size) < size) return [];
-      const [dx, dy] = half.map((length) => ((Math.floor((2 * length - size) / PITCH) + 1) * PITCH) / 2) as Point;
+      const room = half.map((length) => 2 * length - size + ROUNDED) as Point;
+      const least = round3(Math.min(...room));
+      const pitch = least >= LEAST_PITCH ? Math.min(PITCH, least) : PITCH;
+      const [dx, dy] = room.map((length) => ((Math.floor(length / pitch) + 1) * pitch) / 2) as Point;
       const [x, y] = at;
       const area = boxCorners({ x1: x - dx, y1: y - dy, x2: x + dx, y2: y + dy });
-      return [{ pad: `${ref}.${number}`, op: { op: "stitch", net, area, pitch: PITCH, group } }];
+      return [{ pad: `${ref}.${number}`, op: { op: "stitch", net, area, pitch, group } }];
     });
   });
 }

@@ -508,7 +508,8 @@ it("names a via that a joined net has no use for", () => {
 
 it.each([
   [3.7, [via("GND", "5 5")], 9],
-  [1.7, [], 1],
+  [1.6, [], 4],
+  [1.2, [], 1],
 ])("fills a chip's exposed pad of %d mm with vias to its plane, once", (width, standing, count) => {
   const pins = Array.from({ length: 8 }, (_, i): [string, string, number] => [`P${i}`, `${i - 3.5} 2.5`, 0.3]);
   const chip = part("U1", "5 5", ["GND", "0 0", width], ...pins);
