@@ -411,6 +411,22 @@ test.each([
   expect(warnings.some((text) => text.startsWith("Value kept"))).toBe(now === "1N4004");
 });
 
+test.each([
+  ["Relay_THT:DPDT_G6K", "SPDT*G5Q*", "Relay_THT:SPDT_G5Q-1"],
+  ["Relay_THT:DPDT_G6K", "", "Relay_THT:SPDT_G5Q-1"],
+  ["Relay_THT:SPDT_G5Q-1_HandSolder", "SPDT*G5Q*", undefined],
+])("a part on %s gets a symbol for “%s” with a footprint of its own: %s", (footprint, filters, now) => {
+  const { project } = drawn([{ ...place("Device:R", "K1", 101.6, 101.6), footprint } as SheetOp]);
+  const own = `(property "Footprint" "Relay_THT:SPDT_G5Q-1") (property "ki_fp_filters" "${filters}")`;
+  const context = {
+    library: new Map([["Relay:G5Q-1", { libId: "Relay:G5Q-1", text: `(symbol "G5Q-1" ${own})` }]]),
+    pinNets: new Map(),
+  };
+  const { fields, warnings } = planSwap(project, { ref: "K1", lib: "Relay:G5Q-1" }, context);
+  expect(fields.find(({ name }) => name === "Footprint")?.to).toBe(now);
+  expect(warnings.some((text) => text.startsWith("Footprint kept"))).toBe(now === undefined);
+});
+
 const OLD_PART = {
   ...{ Datasheet: "https://maker/7805.pdf", MPN: "L7805CV", "Mouser Part Number": "511-L7805CV" },
   MPN_ALT: "MC7805CT",

@@ -2,6 +2,7 @@
 // on every sheet that draws it; only the design's own sheets count, since a folder can hold several designs.
 
 import { distributorOf, isSourcingField, mpnOf, numberField, partNumbers } from "@gavrovesk/protocol/fabs";
+import { footprintFilter } from "@gavrovesk/protocol/kicad/libid";
 import { otherPackage, outgrownNumbers, quantity, symbolsNumbers, tellsPart } from "@gavrovesk/protocol/partvalue";
 import type { PinMap } from "@gavrovesk/protocol/wire/parts";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
@@ -403,9 +404,10 @@ export function fieldChanges(symbol: CstList, oldLib: CstList, newLib: CstList, 
   }
   const footprint = own.get("Footprint") ?? "";
   const offer = offered.get("Footprint");
-  if (changing && offer && (footprint === "" || footprint === (old.get("Footprint") ?? ""))) {
-    wanted.set("Footprint", offer);
-  }
+  // Another one that somebody has chosen stays where the new symbol allows it, as a variant for soldering by hand.
+  const isChosen = footprint !== "" && footprint !== (old.get("Footprint") ?? "");
+  const isAllowed = isChosen && footprintFilter(offered.get("ki_fp_filters"))?.(footprint);
+  if (changing && offer && !isAllowed) wanted.set("Footprint", offer);
   for (const [name, value] of own) {
     if (!changing || !isSourcingField(name) || !followsLibrary(name)) continue;
     wanted.set(name, offered.get(name) ?? (isBlank(value) ? value : null));

@@ -1,5 +1,7 @@
 // The ids by which KiCad names a library's symbols and footprints: "Lib:Name".
 
+import { wildcards } from "../text.js";
+
 /** Split at the first colon. Without one the library is empty. */
 export function splitId(id: string): [library: string, name: string] {
   const colon = id.indexOf(":");
@@ -8,3 +10,12 @@ export function splitId(id: string): [library: string, name: string] {
 
 /** What follows the last colon. */
 export const itemName = (id: string): string => id.slice(id.lastIndexOf(":") + 1);
+
+/** Tells of a footprint, as Lib:Name, whether a symbol's footprint filters allow it; null for a symbol without any. */
+export function footprintFilter(filters = ""): ((id: string) => boolean) | null {
+  const patterns = filters
+    .split(/\s+/)
+    .filter(Boolean)
+    .map((filter) => wildcards(filter.includes(":") ? filter : `*:${filter}`));
+  return patterns.length > 0 ? (id) => patterns.some((pattern) => pattern.test(id)) : null;
+}

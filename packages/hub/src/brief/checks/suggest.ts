@@ -3,7 +3,8 @@
 import { mpnBase, normMpn } from "@gavrovesk/protocol/brief";
 import type { Candidate } from "@gavrovesk/protocol/brief/document";
 import { isPlaceable, type SuggestedPair } from "@gavrovesk/protocol/brief/status";
-import { escapeRegExp, wildcards } from "@gavrovesk/protocol/text";
+import { footprintFilter } from "@gavrovesk/protocol/kicad/libid";
+import { escapeRegExp } from "@gavrovesk/protocol/text";
 import type { Use } from "./boards.js";
 import type { CandidateCheckEnv, CheckIndex, FootprintNamed } from "./env.js";
 import { type FoundFootprint, type FoundSymbol, footprintOf, libraryOf, symbolOf } from "./find.js";
@@ -70,9 +71,8 @@ async function ofPackage(name: string, env: CandidateCheckEnv, index: CheckIndex
 
 /** The footprints that the symbol's filters allow and that have no pad too few, nor one to spare unless all have. */
 function suiting(hits: readonly FootprintNamed[], symbol: FoundSymbol | undefined): FootprintNamed[] {
-  const filters = (symbol?.fpFilters ?? "").split(/\s+/).filter(Boolean);
-  const patterns = filters.map((filter) => wildcards(filter.includes(":") ? filter : `*:${filter}`));
-  const allowed = hits.filter((hit) => patterns.length === 0 || patterns.some((pattern) => pattern.test(idOf(hit))));
+  const isAllowed = footprintFilter(symbol?.fpFilters);
+  const allowed = isAllowed ? hits.filter((hit) => isAllowed(idOf(hit))) : hits;
   const pins = symbol?.numbers?.length ?? 0;
   const exact = allowed.filter(({ pads }) => pads === pins);
   return exact.length > 0 ? exact : allowed.filter(({ pads }) => pads > pins);

@@ -100,7 +100,12 @@ export const partSwap = tool(
     inputSchema: z.object({
       ref: z.string(),
       symbol: z.string().optional().describe("The new symbol, Lib:Name"),
-      footprint: z.string().optional().describe("The new footprint, Lib:Name; the new symbol's own when omitted"),
+      footprint: z
+        .string()
+        .optional()
+        .describe(
+          "The new footprint, Lib:Name; the new symbol's own when omitted, unless the part has another that this symbol's filters allow",
+        ),
       value: z.string().optional(),
       pins: z
         .record(z.string(), z.union([z.string(), z.array(z.string()), z.null()]))
