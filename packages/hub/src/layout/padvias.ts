@@ -93,10 +93,11 @@ export function padLimits(
   const pads = groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part);
   return new Map(
     [...pads].flatMap(([part, own]) => {
-      const most = mostThrough(part, net, rowOf) / own.length;
-      return own.flatMap(({ number }) => {
-        const pad = `${part.reference}.${number}`;
-        const amps = known.get(pad) ?? most;
+      const most = mostThrough(board, part, net, rowOf) / own.length;
+      return own.flatMap((each) => {
+        const pad = `${part.reference}.${each.number}`;
+        const isGate = !isIc(part.reference) && isControl(pinOf(part.reference, each));
+        const amps = known.get(pad) ?? (isGate ? 0 : most);
         return Number.isFinite(amps) ? [[pad, amps] as const] : [];
       });
     }),
@@ -104,8 +105,9 @@ export function padLimits(
 }
 
 /** What flows between a part and one of its nets at most, in A: infinite where nobody knows. */
-function mostThrough({ reference: ref, value, libId: footprint, pads }: FootprintInfo, net: string, rowOf: RowOf) {
-  const part: Told = { ref, value, footprint };
+function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: RowOf) {
+  const { value, pads } = info;
+  const part = toldOf(info);
   if (isCap(part) || isTvs(part) || (isRes(part) && (quantity(value) ?? 0) >= LEAST_OHMS)) return 0;
   // On a supply it may be where that comes in.
   if (isGround(net) && isTestPoint(part)) return 0;
@@ -119,9 +121,22 @@ function mostThrough({ reference: ref, value, libId: footprint, pads }: Footprin
     live.map((each) => {
       const row = rowOf(each);
       const isSignal = row && !["power", "switching", "high-current"].includes(row.kind);
-      return row?.current ?? (isSignal ? 0 : Number.POSITIVE_INFINITY);
+      return (
+        row?.current ?? (isSignal && (isGround(net) || !isWayOut(board, info, each)) ? 0 : Number.POSITIVE_INFINITY)
+      );
     }),
   );
+}
+
+const toldOf = ({ reference: ref, value, libId: footprint }: FootprintInfo): Told => ({ ref, value, footprint });
+
+/** Whether a part that passes power on may get it from a terminal, or feed one, by a net that is taken for a signal. */
+function isWayOut(board: BoardFile, info: FootprintInfo, net: string): boolean {
+  const part = toldOf(info);
+  const isPassing = isSwitch(part) || isRelay(part) || (["D", "Q"].includes(prefixOf(part.ref)) && !isLed(part));
+  const others = (padsByNet(board).get(net) ?? []).flatMap((pad) => (pad.part === info ? [] : toldOf(pad.part)));
+  const isHeard = others.some(({ ref }) => isIc(ref) || prefixOf(ref) === "Q");
+  return isPassing && !isHeard && others.some((other) => isConnector(other) || isBattery(other));
 }
 
 /** What flows through the pads through which more than little flows, as far as the class rows tell it. */

@@ -237,6 +237,7 @@ describe("The rules on routed copper", () => {
     track("A", "6 0", "9 0", { width: 2 }),
     ...["3 0", "6 0"].map((at) => via("A", at)),
   ];
+  const SIGNAL_IN = row("in", "signal", ["IN"]);
   const typed = (type: string) => `smd rect (layers "F.Cu") (pintype "${type}")`;
   const PULLED = [
     part("U1", "0 0", ["A", "0 0"]),
@@ -269,6 +270,10 @@ describe("The rules on routed copper", () => {
     [601, "a thin track to a pull-up", [power(2)], [...PULLED, track("A", "0 0", "5 0"), via("A", "5 0"), track("A", "5 0", "9 0", { layer: "B.Cu" })]],
     [601, "a thin track past a pull-up", [power(2)], [...PULLED, part("U2", "15 0", ["A", "0 0"]), track("A", "0 0", "9 0"), track("A", "9 0", "15 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a thinner one from a load's thin track to a pull-up", [power(2)], [...PULLED, part("U2", "5 0", ["A", "0 0"]), track("A", "0 0", "4 0"), track("A", "4 0", "5 0"), track("A", "4 0", "9 0", { width: 0.15 })], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "a thin track to a via amid another that leads to a pull-up", [power(2)], [...PULLED, part("U2", "5 9", ["A", "0 0", 1, 'smd rect (layers "B.Cu")']), track("A", "0 0", "9 0"), via("A", "5 0"), track("A", "5 0", "5 9", { layer: "B.Cu" })], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "one across another that leads to a pull-up", [power(2)], [...PULLED, part("U2", "5 9", ["A", "0 0"]), track("A", "0 0", "9 0"), track("A", "5 -9", "5 9")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "a thin track to a diode behind which the supply comes in", [power(2), SIGNAL_IN], [...PULLED.slice(0, 1), part("D1", "9 0", ["A", "0 0"], ["IN", "3 0"]), part("J1", "15 0", ["IN", "0 0"]), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "one to a diode that clamps a chip's signal", [power(2), SIGNAL_IN], [...PULLED.slice(0, 1), part("D1", "9 0", ["A", "0 0"], ["IN", "3 0"]), part("U2", "15 0", ["IN", "0 0"]), track("A", "0 0", "9 0")]],
     [601, "a wide track between two thin ones, with a pull-up at it", [power(2)], [...PULLED, ...STEPPED], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a thin track from between two necks to a pull-up", [power(2)], [...PULLED, part("U3", "0 9", ["A", "0 0", 0.25]), part("U4", "9 9", ["A", "0 0", 0.25]), track("A", "0 9", "1 9", { width: 0.25 }), track("A", "1 9", "8 9", { width: 0.8 }), track("A", "8 9", "9 9", { width: 0.25 }), track("A", "5 9", "9 0")]],
     [601, "a thin track to a chip's supply that its symbol calls an input", [power(2)], [...INPUT("VIN"), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],

@@ -9,11 +9,14 @@ import {
   touch,
   type ViaItem,
 } from "@gavrovesk/kicad/connectivity";
+import { toPoint } from "@gavrovesk/kicad/formvalues";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { disc } from "@gavrovesk/kicad/route/distance";
+import { intersect, mmOf } from "@gavrovesk/kicad/route/points";
 import { EVERY_LAYER, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { grow } from "@gavrovesk/protocol/box";
 import { sum, unique } from "@gavrovesk/protocol/lists";
+import { offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 
 /** A narrow track, or vias side by side. */
 export interface WeakPlace {
@@ -45,8 +48,10 @@ export function flowsThrough(
   const taken = (some: readonly NetItem[]) =>
     sum(some.map((item) => (item.kind === "pad" ? Math.min(limitOf(item), all) : 0)));
   const weak = new Set<NetItem>(places.flatMap((place) => place.items));
-  const ends = [...weak].flatMap((item) => (item.kind === "track" ? endsOf(item) : []));
-  const pieces = islandsOf([...items.filter((item) => !weak.has(item)), ...ends]).map(
+  const tracks = [...weak].filter((item) => item.kind === "track");
+  const vias = [...weak].filter((item) => item.kind === "via");
+  const between = [...tracks.flatMap(endsOf), ...midway(tracks, vias)];
+  const pieces = islandsOf([...items.filter((item) => !weak.has(item)), ...between]).map(
     (own): Piece => ({ items: own, amps: taken(own), places: [] }),
   );
   const copper = new SpatialIndex<{ item: NetItem; piece: Piece }>();
@@ -86,12 +91,39 @@ export function flowsThrough(
 }
 
 const endsOf = (track: TrackItem): NetItem[] =>
-  [track.points[0]!, track.points.at(-1)!].map((at) => ({
-    ...track,
-    points: [at, at],
-    box: grow(boxOf([at]), track.width / 2),
-    shape: disc(at, track.shape.parts[0]!.radius),
-  }));
+  [track.points[0]!, track.points.at(-1)!].map((at) => placeOn(track, at, track.shape.parts[0]!.radius));
+
+const placeOn = (track: TrackItem, at: Point, radius: number): NetItem => ({
+  ...track,
+  points: [at, at],
+  box: grow(boxOf([at]), radius),
+  shape: disc(at, radius),
+});
+
+/** Where narrow tracks meet vias and each other between their ends, as well as there. */
+function midway(tracks: readonly TrackItem[], vias: readonly ViaItem[]): NetItem[] {
+  const before = new SpatialIndex<TrackItem | ViaItem>();
+  for (const via of vias) before.add(via, via.box, via.layers);
+  return tracks.flatMap((track) => {
+    const [layer] = track.layers;
+    const met = before.query(track.box, layer!).flatMap((other) => {
+      if (other.kind === "via") return touch(track, other) ? placeOn(track, other.at, other.r) : [];
+      return crossings(track.points, other.points).map((at) => placeOn(track, at, 0));
+    });
+    before.add(track, track.box, track.layers);
+    return met;
+  });
+}
+
+const crossings = (one: readonly Point[], other: readonly Point[]): Point[] =>
+  one.slice(1).flatMap((b, i) =>
+    other.slice(1).flatMap((d, j) => {
+      const [a, c] = [one[i]!, other[j]!];
+      if (!segmentsCross(a, b, c, d)) return [];
+      const at = intersect(toPoint(a), offset(a, b), toPoint(c), offset(c, d));
+      return at ? [mmOf(at)] : [];
+    }),
+  );
 
 /** What flows through each place that joins some pieces: all but what the largest part takes that it parts from the others. */
 function betweenPieces(part: ReadonlySet<Piece>): Map<WeakPlace, number> {
