@@ -37,14 +37,24 @@ export function sameValue(a: string, b: string): boolean {
   return x === null || y === null ? normMpn(a) === normMpn(b) : isClose(x, y);
 }
 
-/** Whether two values are one part's: "0.1u" and "100n", "10k" and "10k 1%", but not "100n 16V" and "100n 50V". */
+/**
+ * Whether two values are one part's: "0.1u" and "100n", "10k" and "10k 1%", but not "100n 16V" and "100n 50V", nor "10k" and
+ * "10k NTC", whose word is no rating.
+ */
 export function readsAlike(a: string, b: string): boolean {
-  const [[x, ofX], [y, ofY]] = [a, b].map((value): [number | null, string] => {
-    const [amount = "", ...ratings] = value.trim().split(/[\s/;]+/);
-    return valueNumber(value) === null ? [valueNumber(amount), ratings.join(" ")] : [valueNumber(value), ""];
-  }) as [[number | null, string], [number | null, string]];
-  if (x === null || y === null) return sameValue(a, b);
-  return isClose(x, y) && (ofX === "" || ofY === "" || normMpn(ofX) === normMpn(ofY));
+  const [one, other] = [a, b].map(ratedValue);
+  if (!one || !other) return sameValue(a, b);
+  return isClose(one.amount, other.amount) && (!one.rating || !other.rating || one.rating === other.rating);
+}
+
+function ratedValue(value: string): { amount: number; rating: string } | null {
+  const whole = valueNumber(value);
+  if (whole !== null) return { amount: whole, rating: "" };
+  const [first = "", ...ratings] = value.trim().split(/[\s/;]+/);
+  const amount = valueNumber(first);
+  return amount !== null && ratings.every((word) => /\d/.test(word))
+    ? { amount, rating: normMpn(ratings.join(" ")) }
+    : null;
 }
 
 const isClose = (a: number, b: number) => Math.abs(a - b) <= 1e-9 * Math.max(a, b);

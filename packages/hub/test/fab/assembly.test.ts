@@ -175,8 +175,13 @@ describe("the assembly files", () => {
       part(ref, { MPN: "X0", value }),
     );
     expect(files(parts, { fab: fabOf() }).findings).toEqual([]);
-    const other = part("C4", { MPN: "X0", value: "100nF 50V" });
-    expect(files([parts[2]!, other], { fab: fabOf() }).findings).toMatchObject([{ short: "X0: mixed values" }]);
+    const [other, ntc] = [part("C4", { MPN: "X0", value: "100nF 50V" }), part("C5", { MPN: "X0", value: "100n NTC" })];
+    for (const mixed of [
+      [parts[2]!, other],
+      [...parts, other],
+      [parts[1]!, ntc],
+    ])
+      expect(files(mixed, { fab: fabOf() }).findings).toMatchObject([{ short: "X0: mixed values" }]);
   });
 
   it("number a panel's copies from the top left", () => {

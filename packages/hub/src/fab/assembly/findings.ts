@@ -78,7 +78,8 @@ const NAMED = /^(?:J|CN|CON|USB|SW|TP)\d/;
 function mixed(line: readonly PlacedPart[], fab: Fab): FabFinding[] {
   const { part } = line[0]!;
   const values = unique(line.map(({ value }) => value));
-  const isOne = kindsOf(line).length === 1 && values.every((value) => readsAlike(value, values[0]!));
+  // Each with each: "100n" may be either of "100n 16V" and "100n 50V".
+  const isOne = kindsOf(line).length === 1 && values.every((one) => values.every((other) => readsAlike(one, other)));
   const names = unique(line.map(({ name }) => name));
   const found: FabFinding[] = [];
   if (values.length > 1 && !isOne && !line.every(({ ref }) => NAMED.test(ref))) {
