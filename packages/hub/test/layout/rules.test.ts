@@ -179,12 +179,17 @@ describe("The class table", () => {
   });
 
   it("has two nets that look like a pair as single wires once they have a row of their own", () => {
-    const said = (...nets: string[]) => {
+    const said = (nets: string[], of = netlist) => {
       const plan = planOf({ classes: [row("loop", "signal", nets)] });
-      return saidBy("LW-105", checkPhase("classes", factsOf({ netlist }), plan, proposeClasses({ netlist }).classes));
+      const { classes } = proposeClasses({ netlist: of });
+      return saidBy("LW-105", checkPhase("classes", factsOf({ netlist: of }), plan, classes));
     };
-    expect(said("D+", "D-", "HV")).toEqual([expect.stringContaining("D+ / D- look like a pair")]);
-    expect(said("D+", "D-")).toEqual([]);
+    expect(said(["D+", "D-", "HV"])).toEqual([expect.stringContaining("D+ / D- look like a pair")]);
+    expect(said(["D+", "D-"])).toEqual([]);
+    const usb = ["USB_D+", "USB_D-"];
+    expect(said(usb, netlistOf(Object.fromEntries(usb.map((net, i) => [net, `J1.${i} U1.${i}`]))))).toEqual([
+      expect.stringContaining("USB_D+ / USB_D- look like a pair"),
+    ]);
   });
 
   it("is one matter while it is missing, and so are its gaps, but for what is waived by itself", () => {

@@ -2,7 +2,7 @@
 
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
-import type { ProposedClass } from "../classify.js";
+import { interfaceOf, type ProposedClass } from "../classify.js";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import { classSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
@@ -126,9 +126,15 @@ function pairsTogether(out: Verdicts, rows: readonly ClassRow[], holders: Holder
   }
 }
 
-/** Whether a row was made for two nets alone and pairs them not, as for the two wires of a current loop: that is a decision. */
+/**
+ * Whether a row was made for two nets alone and pairs them not, as for the two wires of a current loop: that is a decision.
+ * Of an interface that needs its pair, such as USB, it may as well be a mistake.
+ */
 const isSingleWires = ({ kind, nets, pairs }: ClassRow, pair: readonly string[]): boolean =>
-  kind !== "diff" && pairs.length === 0 && nets.every((net) => pair.includes(net));
+  kind !== "diff" &&
+  pairs.length === 0 &&
+  nets.every((net) => pair.includes(net)) &&
+  interfaceOf(pair, [], "diff") === undefined;
 
 function readback(out: Verdicts, facts: LayoutFacts, held: readonly { net: string; row: ClassRow }[]) {
   const { kicadClasses, classSource, design } = facts;
