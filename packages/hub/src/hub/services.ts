@@ -76,10 +76,11 @@ export async function sourcing(hub: Hub, projectId: string): Promise<IsSourced> 
     .fab()
     .then((fab) => fab.sourcing(projectId))
     .catch(() => null);
-  return (ref, has) =>
-    found?.isBought(ref) === false
-      ? null
-      : (found?.distributor && has(found.distributor)) || (!found?.needsIt(ref) && has("MPN"));
+  return (ref, has) => {
+    const isSourced = (found?.distributor && has(found.distributor)) || (!found?.needsIt(ref) && has("MPN"));
+    // What has a number is bought, though the board may have no solder paste for it.
+    return isSourced || (found?.isBought(ref) === false ? null : false);
+  };
 }
 
 /** The library index; null in a hub that keeps none or can't open it: edits and checks can do without. */

@@ -296,7 +296,8 @@ describe("the settings files", () => {
     expect(await sourced()).toEqual(["R1", "R1 R2", ""]);
     await ask("fab.setProfile", { assembly: { type: "none" } });
     expect(await sourced()).toEqual(["R1 R2", "", ""]);
-    expect((await sourcing(hub, projectId))("TP1", () => false)).toBeNull();
+    const isSourced = await sourcing(hub, projectId);
+    expect([false, true].map((isNumbered) => isSourced("TP1", () => isNumbered))).toEqual([null, true]);
   });
 
   it("a layout plan that can't be read is no plan without impedances", async () => {
