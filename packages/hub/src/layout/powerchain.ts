@@ -3,7 +3,7 @@
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { CONVERTER_OUTPUT } from "./classify/names.js";
-import { isFuse, isHighOhmic, isInductor, isLed, isRes, isTvs } from "./roles/parts.js";
+import { isFuse, isHighOhmic, isInductor, isJumper, isLed, isRes, isSwitch, isTvs } from "./roles/parts.js";
 import {
   isControl,
   isNamedInput,
@@ -86,7 +86,8 @@ function passedTo(t: NetTopology, ref: string, from: string): string[] {
     if (entered.some(isCathode)) return [];
     return netsAt((pin) => isCathode(pin) || !pins.some(isCathode));
   }
-  const isThrough = isFuse(part) || isInductor(part) || (isRes(part) && !isHighOhmic(part));
+  const isContact = isSwitch(part) || isJumper(part);
+  const isThrough = isFuse(part) || isInductor(part) || isContact || (isRes(part) && !isHighOhmic(part));
   return isThrough ? netsAt(() => true) : [];
 }
 
@@ -104,14 +105,16 @@ export function powerFeeds(t: NetTopology): [from: string, to: string][] {
 function isMade(t: NetTopology, net: string): boolean {
   const pins = t.on(net);
   const makers = [
-    ...pins.filter((pin) => isIc(pin.ref) && pin.node.type === "power_out"),
+    ...pins.filter((pin) => isConverter(pin.ref) && pin.node.type === "power_out"),
     ...pins.filter(({ ref }) => isOutlet(t, ref)).flatMap(({ ref }) => switchPinsOf(t, ref)),
   ];
   return makers.some(({ ref }) => !inputsOf(t, ref).includes(net));
 }
 
+const isConverter = (ref: string): boolean => isIc(ref) || prefixOf(ref) === "PS";
+
 const isRegulator = (t: NetTopology, ref: string): boolean =>
-  (isIc(ref) || prefixOf(ref) === "PS") && inputsOf(t, ref).length > 0 && outputsOf(t, ref).length > 0;
+  isConverter(ref) && inputsOf(t, ref).length > 0 && outputsOf(t, ref).length > 0;
 
 /** A regulator's coil or diode, where it switches, and its loads. */
 function behind(t: NetTopology, regulator: string): string[] {

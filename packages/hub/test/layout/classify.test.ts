@@ -218,7 +218,9 @@ describe("proposed classes", () => {
         "Net-(D7-A)": "L1.2 D7.2:A",
         "Net-(U3-VI)": "D7.1:K U3.1:VI:power_in",
         "Net-(U2-PA2)": "R4.2 R5.1 U2.5:PA2",
-        "Net-(U1-VIN)": "D4.1:K U1.1:VIN:power_in D2.1:K Q2.1:S D3.1 D6.1:K",
+        "Net-(U1-VIN)": "D4.1:K U1.1:VIN:power_in D2.1:K Q2.1:S D3.1 D6.1:K SW1.2 SW2.2",
+        "Net-(BT1-+)": "BT1.1:+ SW1.1",
+        BUTTON: "SW2.1 J4.6 U2.7:PA4",
         "Net-(J2-Pin_1)": "J2.1 Q1.3:D D2.2:A",
         "Net-(J3-Pin_1)": "J3.1 Q2.3:D",
         "Net-(J5-Pin_1)": "J5.1 Q4.3:D",
@@ -239,6 +241,7 @@ describe("proposed classes", () => {
       classes.flatMap(({ kind, confidence, evidence }) => (kind === "power" ? `${confidence} ${evidence[0]}` : [])),
     ).toEqual([
       "high +5V: supply pins U2.3 VCC",
+      "high Net-(BT1-+): on the way BT1 → SW1 → U1",
       "medium Net-(D4-A): on the way J1 → F1 → D4 → U1",
       "high Net-(D7-A): on the way J1 → F1 → L1 → D7 → U3",
       "high Net-(J1-Pin_1): on the way J1 → F1 → D4 → U1",

@@ -193,6 +193,13 @@ describe("what parts are for", () => {
     };
     const values = { R2: { value: "0R1" }, R3: { value: "10k" } };
     expect(powerChain(modelsOf(netlistOf(nets, values)).t)).toEqual(["J2", "F1", "Q1", "U1", "L1", "U2"]);
+    const switched = { "/BAT": "J2.1 SW1.1", "/FUSED": "SW1.2 Q1.2:D" };
+    expect(powerChain(modelsOf(netlistOf({ ...nets, ...switched }, values)).t)[1]).toBe("SW1");
+    const fromModule = {
+      "+12V": "PS1.1:VOUT:power_out J1.1 U1.1:VIN:power_in",
+      "+3V3": "U1.2:VOUT:power_out U2.1:VDD:power_in",
+    };
+    expect(powerChain(modelsOf(netlistOf(fromModule)).t)).toEqual([]);
   });
 
   it("gives an input capacitor to the converter that it is drawn beside, whatever the input is called", () => {

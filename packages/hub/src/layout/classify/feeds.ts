@@ -5,7 +5,7 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { powerWays } from "../powerchain.js";
-import { isFerrite, isFuse, isInductor, isLed, isRes, isShunt, isTvs } from "../roles/parts.js";
+import { isFerrite, isFuse, isInductor, isJumper, isLed, isRes, isShunt, isSwitch, isTvs } from "../roles/parts.js";
 import type { Claim } from "./claims.js";
 import { CONVERTER_INPUT, pinFn } from "./names.js";
 
@@ -74,9 +74,11 @@ export function feeds(
         found.set(net, { confidence: "low", why: `carries the current of ${switching.ref}; confirm it` });
   }
 
+  /** Such a part may as well clamp or drive a signal, or be a push button. */
+  const mayTell = ({ ref }: NetlistNode) => ["D", "Q"].includes(prefixOf(ref)) || isContact(parts.get(ref));
   const outputs = new Set(found.keys());
   const isOnWay = (pin: NetlistNode, next: string) =>
-    !outputs.has(next) && ["signal", "power"].includes(kindOf(next)!) && !(isSemiconductor(pin) && isHeard(next));
+    !outputs.has(next) && ["signal", "power"].includes(kindOf(next)!) && !(mayTell(pin) && isHeard(next));
   /** Against the current, towards what feeds a converter. */
   const upstream = (net: string) =>
     byNet
@@ -120,12 +122,12 @@ export function feeds(
 
 export const TERMINALS: ReadonlySet<string> = new Set(["J", "P", "CN", "BT"]);
 
-/** Such a part may as well clamp or drive a signal. */
-const isSemiconductor = ({ ref }: NetlistNode) => ["D", "Q"].includes(prefixOf(ref));
 const isTransistor = ({ ref }: NetlistPart) => prefixOf(ref) === "Q";
 const endsAt = (pin: NetlistNode) => TRANSISTOR_ENDS.test(pinFn(pin));
 
 const isGuard = (part: NetlistPart | undefined) => part !== undefined && (isFerrite(part) || isFuse(part));
 
+const isContact = (part: NetlistPart | undefined) => part !== undefined && (isSwitch(part) || isJumper(part));
+
 const passesPower = (part: NetlistPart) =>
-  isFuse(part) || isFerrite(part) || isInductor(part) || (prefixOf(part.ref) === "D" && !isLed(part) && !isTvs(part));
+  isGuard(part) || isContact(part) || isInductor(part) || (prefixOf(part.ref) === "D" && !isLed(part) && !isTvs(part));
