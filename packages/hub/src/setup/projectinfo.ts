@@ -75,11 +75,14 @@ async function ownFiles(root: string): Promise<ProjectInfo["vesk"]> {
 async function outputFolders(root: string, { pro, pcb }: Design): Promise<ProjectInfo["outputs"]> {
   const settings = await readFabSettings(root).catch(() => defaultFabSettings());
   const names = [settings, ...fabs()].flatMap(({ outputs: { folder } }) => [folder.board, folder.panel]);
-  const paths = ["panel", ...names].map((name) => posix.join(posix.dirname(pcb ?? pro), name));
+  const own = posix.dirname(pcb ?? pro);
+  const paths = ["panel", ...names].map((name) => posix.join(own, name));
   const found: ProjectInfo["outputs"] = [];
   for (const path of new Set(paths)) {
     if (path.split("/")[0] === "..") continue;
-    const entries = await readdir(join(root, path), { recursive: true, withFileTypes: true }).catch(() => null);
+    // Files may go beside the design: all that is below it, such as its history, is no output.
+    const recursive = posix.relative(path, own).split("/")[0] === "..";
+    const entries = await readdir(join(root, path), { recursive, withFileTypes: true }).catch(() => null);
     const at = await modified(join(root, path));
     const files = entries?.filter((entry) => entry.isFile() && !entry.name.startsWith("."));
     if (files && at !== null) found.push({ path, files: files.length, modified: at });

@@ -106,7 +106,7 @@ it("tells a project's files, outputs and history, and makes nothing by asking", 
     watch: false,
   });
   for (const [folder, file] of [
-    ["jlcpcb", "a.zip"],
+    ["jlcpcb/gerbers", "a.gbr"],
     ["panel", ".hidden"],
     ["../out", "b.zip"],
     [".gavrovesk", "x"],
@@ -114,11 +114,19 @@ it("tells a project's files, outputs and history, and makes nothing by asking", 
     mkdirSync(join(root, folder!), { recursive: true });
     writeFileSync(join(root, folder!, file!), "");
   }
-  writeFileSync(join(root, ".gavrovesk/fab.json"), JSON.stringify({ outputs: { folder: { board: "../out" } } }));
+  writeFileSync(
+    join(root, ".gavrovesk/fab.json"),
+    JSON.stringify({ outputs: { folder: { board: "../out", panel: "." } } }),
+  );
+  const beside = readdirSync(root, { withFileTypes: true }).filter((entry) => entry.isFile() && entry.name[0] !== ".");
   const info = await projectInfo(hub, projectId);
   expect(info.files.map(({ kind }) => kind)).toEqual(["project", "schematic", "schematic", "board"]);
   expect(info.files.map(({ kicad }) => kicad)).toEqual([null, ...Array(3).fill(expect.stringContaining("KiCad"))]);
-  expect(info.outputs.map(({ path, files }) => `${path} ${files}`)).toEqual(["panel 0", "jlcpcb 1"]);
+  expect(info.outputs.map(({ path, files }) => `${path} ${files}`)).toEqual([
+    "panel 0",
+    `. ${beside.length}`,
+    "jlcpcb 1",
+  ]);
   expect([info.history, readdirSync(join(root, ".gavrovesk"))]).toEqual([null, ["fab.json", "x"]]);
 
   await hub.history(projectId).capture(hub.createThread(projectId), null);
