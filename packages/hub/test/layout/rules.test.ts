@@ -350,7 +350,6 @@ describe("Edges", () => {
     ];
     const said = on(OUTLINE, ...parts);
     expect(said.fact("Edge parts")).toMatch(/; not placed yet: J10$/);
-    expect(on(jack("J3", 0, 30)).fact("Edge parts")).toBe("1 (J3)");
     expect(said.said(302, 303, 304, 307)).toEqual([
       "warning edges: J2 (connector) is 1.01 mm from the left edge; J3 (connector) overhangs the left edge by 0.5 mm with pads off the board; J4 (connector) is 8.5 mm from the left edge; J7 (connector) is 4.5 mm from the top edge (limit 1 mm).",
       expect.stringMatching(/^error board: The copper-to-edge rule is 0.1 mm; JLCPCB needs 0.2 mm to a routed edge/),

@@ -35,8 +35,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   const items = new Map(layout.edges.map((item) => [item.id, item]));
   const parts = candidates.filter(({ ref, kind }) => kind !== "excluded" || items.has(ref));
   const refs = parts.map(({ ref }) => ref);
-  // Without an outline, nobody can tell.
-  const standing = parts.filter(({ box }) => !outline.box || overlaps(box, outline.box));
+  const standing = parts.filter(({ box }) => outline.box && overlaps(box, outline.box));
   const waiting = parts.flatMap((part) => (standing.includes(part) ? [] : part.ref));
   const others = candidates.flatMap((part) => (parts.includes(part) ? [] : part.ref));
   const more = `${listed("; not placed yet: ", waiting)}${listed("; not at an edge: ", others)}`;
