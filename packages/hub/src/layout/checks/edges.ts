@@ -50,6 +50,8 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
     else if (part.inset > rule("LW-302").params.inset) inner.push(`${part.ref} ${mm(part.inset)}`);
   }
   const limit = rule("LW-302").params.inset;
+  const limits = (left: readonly Misplaced[]) =>
+    joined([mm(limit), left.some(({ limit }) => limit === WIRE) && `${mm(WIRE)} for terminal blocks`], "; ");
   tellOnce(
     out,
     layout,
@@ -60,8 +62,11 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
         left.map(({ text }) => text),
         6,
         "; ",
-      )} (limit ${mm(limit)}).`,
-    (left) => ({ missed: [Math.max(...left.map(({ inset }) => inset)), limit] }),
+      )} (limit ${limits(left)}).`,
+    (left) => {
+      const worst = left.reduce((a, b) => (b.inset > a.inset ? b : a));
+      return { missed: [worst.inset, worst.limit] };
+    },
   );
   if (inner.length > 0) out.fact("Away from the edge", inner.join(", "));
 
@@ -137,16 +142,17 @@ interface Misplaced extends Instance {
   text: string;
   /** How far from the edge; infinite for one whose pads are off the board. */
   inset: number;
+  limit: number;
 }
 
 function atItsEdge(board: BoardFile, part: EdgeCandidate): Misplaced[] {
   const { ref, kind, libId, edge, inset, box, padsInside, faces } = part;
+  const limit = TERMINAL.test(libId) ? WIRE : rule("LW-302").params.inset;
   const told = (text: string, by: number) => [
-    { name: ref, at: centreOf(box), inset: by, text: `${ref} (${kind}) ${text}` },
+    { name: ref, at: centreOf(box), inset: by, limit, text: `${ref} (${kind}) ${text}` },
   ];
   if (inset < 0 && !padsInside)
     return told(`overhangs the ${edge} edge by ${mm(-inset)} with pads off the board`, Number.POSITIVE_INFINITY);
-  const limit = TERMINAL.test(libId) ? WIRE : rule("LW-302").params.inset;
   const clamped = offClampedEdge(board, ref);
   if (clamped !== null && clamped > limit)
     return told(`is made to clamp the board’s edge, which lies ${mm(clamped)} from its face`, clamped);
