@@ -1,5 +1,6 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
 import { lostWidthNotes, widthNotes } from "@gavrovesk/hub/design/pcbedit/widths";
+import type { ClassRow } from "@gavrovesk/hub/layout/model";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { RoutedConnection, StepConnection } from "@gavrovesk/kicad/steproute";
 import { expect, test } from "vitest";
@@ -52,4 +53,15 @@ test("tells which tracks are as wide as what stood there, and which are thinner"
   ]);
   const toTap = { ...route(0.2), connection: { net: "A", width: 0.2 } as unknown as StepConnection };
   expect(widthNotes([toTap], drawnAt(0.5))).toEqual([expect.stringContaining("A U1.1 → U2.1, 0.2 mm (its class: 0.5")]);
+});
+
+test("tells of a line that is to hold an impedance for which no width is recorded", () => {
+  const usb = { id: "usb", target: { mode: "diff", ohms: 90, tolerance: 0.15 }, width: null, pair: null };
+  const routes: RoutedConnection[] = ["A", "B"].map((net) => ({ net, from: "", to: "", path, length: 20, vias: 0 }));
+  const told = (row: object) => {
+    const settings = drawnAt(0.2);
+    return widthNotes(routes, { geometry: (net) => ({ ...settings.geometry(net), row: row as ClassRow }) });
+  };
+  expect(told(usb)).toEqual([expect.stringMatching(/^usb is to have 90 Ω and records no width for it/)]);
+  expect([told({ ...usb, width: 0.43 }), told({ ...usb, target: null })]).toEqual([[], []]);
 });

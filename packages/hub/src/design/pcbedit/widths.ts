@@ -44,6 +44,7 @@ export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Ge
   const thinner = all.filter(({ width, stood }) => width < stood);
   const wide = unique(kept.map(({ net, width }) => `${net} ${width} mm (its class: ${geometry(net).width} mm)`));
   return [
+    ...sizeless(routed, { geometry }),
     ...(thin.length > 0
       ? [
           `As narrow as a signal’s, since they lead to mere inputs, pull-ups or dividers: ${firstFew(thin, SHOWN, "; ")}. connect draws one as wide as its class.`,
@@ -55,6 +56,16 @@ export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Ge
         `${net} drawn ${width} mm wide where ${stood} mm stood (${ends}): no wider way was found.`,
     ),
   ];
+}
+
+/** Rows that name an impedance, but no width to hold it: their lines come out as wide as any signal. */
+function sizeless(routed: readonly RoutedConnection[], { geometry }: Geometry): string[] {
+  const rows = routed.flatMap(({ net }) => geometry(net).row ?? []);
+  return unique(rows).flatMap(({ id, target, width, pair }) =>
+    target && width === null && pair === null
+      ? `${id} is to have ${target.ohms} Ω and records no width for it: its lines are as wide as KiCad’s net class. layout_get layers names the width that holds it; record that (layout_edit class), write it (pcb_edit netclasses) and draw them again.`
+      : [],
+  );
 }
 
 const SHOWN = 6;
