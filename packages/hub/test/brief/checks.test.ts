@@ -63,6 +63,7 @@ test.each([
   ["STM32G0B1KBTxN", "STM32G0B1KBT6N", true],
   ["ESP32-S3-WROOM-1", "ESP32-S3-WROOM-1-N8R2", true],
   ["MCP2515-xST", "MCP2515T-I/ST", true],
+  ["SHT4x", "SHT40-AD1B-R2", true],
   ["STM32F103C8Tx", "STM32F407VGT6", false],
   ["ESP32-C3-WROOM-02", "ESP32-S3-WROOM-1", false],
   ["SN74HC00", "SN74HC595D", false],
