@@ -51,6 +51,17 @@ it("puts a part beside its pin where its pads keep their clearance from other ne
   await expect(gapWith(20)).rejects.toThrow("its pads would be too close to copper of other nets");
 });
 
+it("leaves a part where it stands when the search ends within a hair of that", async () => {
+  const chip = part("U1", "20 20", ["A", "0 0"]);
+  const place = (at: string) => {
+    const board = boardOf('(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))', chip, part("C1", at, ["A", "0 0"]));
+    return itemOps(board, [{ op: "place_near", ref: "C1", anchor: "U1.1" }], library);
+  };
+  const [{ at } = { at: undefined }] = (await place("50 30")) as { at?: [number, number] }[];
+  expect(await place(`${at![0] + 0.001} ${at![1]}`)).toEqual([]);
+  expect(await place(`${at![0] + 0.1} ${at![1]}`)).toHaveLength(1);
+});
+
 it("puts a new part on the side of the pin that it serves, and leaves any other on its own", async () => {
   const chip = part("U1", "20 20", ["A", "0 0"], ["G", "3 0"]);
   const behind = chip.replaceAll('"F.', '"B.');

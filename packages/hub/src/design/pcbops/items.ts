@@ -20,7 +20,7 @@ import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { edgePlacement } from "../../layout/edges.js";
 import { rule } from "../../layout/rules.js";
@@ -207,7 +207,7 @@ function movesOf(board: BoardFile, op: OpsByKind["part" | "parts"], rules: ItemR
     case "place_near":
       return [besidePin(board, op, rules)];
     case "place_in":
-      return [placed(op.ref, spotOf(board, op, offStanding(board, op, rules)))];
+      return [found(board, op.ref, spotOf(board, op, offStanding(board, op, rules)))];
     case "align":
       return alignMoves(board, op.refs, op.axis, typeof op.to === "number" ? op.to : undefined).map(moved);
     case "distribute":
@@ -238,6 +238,15 @@ const placed = (ref: string, { at, rotation }: { at: Point; rotation: number }) 
   at,
   rotation,
 });
+/** By how much the same place may differ from one search to the next, in mm: a part that stands there keeps its tracks. */
+const SAME_PLACE = 0.005;
+
+function found(board: BoardFile, ref: string, { at, rotation }: { at: Point; rotation: number }): PartChange {
+  const part = board.footprint(ref)!;
+  const isThere = norm180(rotation - part.angle) === 0 && distance(at, part.at) < SAME_PLACE;
+  return placed(ref, { at: isThere ? part.at : at, rotation });
+}
+
 const moved = ({ ref, by }: Move): PartChange => ({ op: "move", ref, by });
 
 // Holes
@@ -299,7 +308,7 @@ function besidePin(board: BoardFile, op: PlaceNearOp, rules: ItemRules): PartCha
         // No room there.
       }
   }
-  return placed(op.ref, spotOf(board, op, offStanding(board, op, rules)));
+  return found(board, op.ref, spotOf(board, op, offStanding(board, op, rules)));
 }
 
 /** In the region, else anywhere on the board. */
