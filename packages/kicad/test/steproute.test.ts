@@ -524,10 +524,11 @@ test("a way is pulled tight where that takes no other copper, and only there", (
 });
 
 test.each([
-  ["", []],
-  [" in a lane as wide as one", [-0.7, 0.7]],
-])("a way changes layer by as many vias as the current of its net asks for%s", (_, lane) => {
-  const geometry = new Map([["A", { width: 0.5, via: { size: 0.6, drill: 0.3 }, vias: 3 }]]);
+  ["", [], 0.6, 3],
+  [" in a lane as wide as one", [-0.7, 0.7], 0.6, 3],
+  [", but not by those that are too far off to share it", [-0.9, 0.9], 0.9, 4],
+])("a way changes layer by as many vias as the current of its net asks for%s", (_, lane, size, vias) => {
+  const geometry = new Map([["A", { width: 0.5, via: { size, drill: 0.3 }, vias }]]);
   const sides = lane.flatMap((y) =>
     ["F.Cu", "B.Cu"].map(
       (on) => `(segment (start -9 ${y}) (end 19 ${y}) (width 0.2) (layer "${on}") (net "W") (uuid "${on} ${y}"))`,

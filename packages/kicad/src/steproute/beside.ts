@@ -10,8 +10,8 @@ import type { NetSize } from "./types.js";
 /** Places are rounded to KiCad's unit, in mm. */
 const ROUNDED = 1e-5;
 
-/** How many vias' places away they stand at most: farther off they would share little of the current. */
-const MOST_AWAY = 3;
+/** How far off they stand at most, in mm, unless right beside: farther apart, vias count as single ones (LW-608). */
+const SHARING = 2.5;
 
 /** The way to each such via and on to the way's own, on both layers. */
 export function viasBeside(
@@ -32,7 +32,7 @@ export function viasBeside(
     const runs = (direction: number) =>
       next.map((point) => (point && octant(toPoint(at), toPoint(point)) === direction ? distance(at, point) : 0));
     const ways: RouteLeg[][] = [];
-    const places = Array.from({ length: MOST_AWAY }, (_, i) =>
+    const places = Array.from({ length: Math.max(1, Math.floor(SHARING / apart)) }, (_, i) =>
       DIRS.map(([dx, dy], direction) => ({ direction, dx, dy, away: (i + 1) * apart })),
     ).flat();
     for (const { direction, dx, dy, away } of places) {
