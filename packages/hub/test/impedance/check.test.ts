@@ -9,6 +9,7 @@ import { traceDesign, traceLines } from "@gavrovesk/hub/impedance/trace";
 import { describeCheck } from "@gavrovesk/hub/mcp/impedance-tools/describe";
 import { toAgent } from "@gavrovesk/protocol/advice";
 import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
+import type { LayoutDecision } from "@gavrovesk/protocol/layout/document";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it, onTestFinished } from "vitest";
 import { boardOf, filled, part, STACKUP, track, via } from "../../../kicad/test/copper.js";
@@ -216,6 +217,22 @@ describe("the check of routed lines", () => {
     const lines = [{ ...line, sections: [launch, { ...launch, z: 60 }] }];
     const told = describeCheck({ ...report, lines, from: "layout", boardSha: null });
     expect(told.match(/^\| launch .*$/gm)).toEqual([expect.stringContaining("| 50.0 Ω–60.0 Ω |")]);
+  });
+
+  it("tells an agent of a waiver that holds for what is found now, and of no other", async () => {
+    const report = await measure([STACKUP, LINE, plane("In1.Cu")], { ohms: 70 });
+    const told = (...names: string[]) => {
+      const waiver = { id: "LD-1", kind: "waiver", rule: "LW-602", target: "A", names, status: "decided" };
+      const decisions = [waiver] as unknown as LayoutDecision[];
+      return describeCheck({ ...report, from: "layout", boardSha: null }, decisions).match(
+        /^\| A .* (error.*) \|$/m,
+      )![1];
+    };
+    expect([told("target", "far-off"), told("target"), told("reference")]).toEqual([
+      "error (waived: LW-602, LD-1)",
+      "error",
+      "error",
+    ]);
   });
 
   describe("a line that ragged ground cuts into slivers", () => {

@@ -16,7 +16,7 @@ import type { LayoutRecord } from "../model.js";
 import { netsOfKind } from "./placed.js";
 import { drcOf, findingName, parityOf } from "./reports.js";
 import { withoutArms } from "./routing/arms.js";
-import { FAR_OFF, impedances, OFF } from "./routing/lines.js";
+import { faultNames, impedances } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { padsByNet } from "./survey.js";
 import { judged, RANK, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
@@ -69,8 +69,7 @@ function controlledLines(
       const where = waiver ? `waived in Routing (LW-602, ${waiver})` : "which Routing counts (LW-602)";
       out.skip("LW-704", `${line} has ${found}, ${where}.`, { counted: true });
     } else {
-      const names = unique(faults.flatMap(({ fault }) => (fault === "far-off" ? FAR_OFF : (fault ?? OFF))));
-      out.hit("LW-704", line, text + more, { names, severity, at, call, repeats: "impedance" });
+      out.hit("LW-704", line, text + more, { names: faultNames(faults), severity, at, call, repeats: "impedance" });
     }
   }
 }

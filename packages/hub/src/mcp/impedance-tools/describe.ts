@@ -16,6 +16,8 @@ import type { BoardImpedance, LineReport, SectionReport } from "@gavrovesk/proto
 import { PS_PER_MM } from "@gavrovesk/tline/calc";
 import { runsBy } from "../../impedance/runs.js";
 import { isLong } from "../../impedance/stretches.js";
+import { faultNames, routedNames } from "../../layout/checks/routing/lines.js";
+import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { table } from "../design.js";
 
@@ -108,9 +110,19 @@ export function describeCheck(
   { stackup, method, from, solves, lines, findings }: BoardImpedance,
   decisions: LayoutRecord["decisions"] = [],
 ): string {
-  const waivers = decisions.filter(
-    ({ kind, rule, status }) => kind === "waiver" && LINE_RULES.includes(rule ?? "") && status !== "superseded",
-  );
+  const waiverOf = waiversIn({ decisions });
+  /** The layout's rules tell of a line's impedance, too: their waivers that hold for all that is found of it now. */
+  const waivedBy = (target: string) => {
+    const faults = findings.filter(({ line, severity }) => line === target && severity !== "info");
+    const hits = [
+      { rule: "LW-602", target, names: routedNames(faults) },
+      { rule: "LW-704", target, names: faultNames(faults) },
+    ];
+    return hits.flatMap((hit) => {
+      const id = waiverOf(hit);
+      return id ? `${hit.rule}, ${id}` : [];
+    });
+  };
   const targets =
     from === "layout" ? "the layout’s classes" : "the classes Vesk infers from the netlist (none recorded)";
   const sectionHead = ["Kind", "Structure", "Layer", "Reference", "Length", "W", "S", "G", "Z", "From"];
@@ -119,7 +131,7 @@ export function describeCheck(
     `${method}; targets from ${targets}; ${plural(solves, "field solve")}.`,
     table(
       ["Line", "Target", "Z", "Coupled", "Length", "Vias", "Skew", "Status"],
-      lines.map((line) => lineRow(line, waivers)),
+      lines.map((measured) => lineRow(measured, waivedBy(measured.line.label))),
     ),
     ...lines.flatMap(({ line, sections }) =>
       sections.length > 0 ? [`## ${line.label}`, table(sectionHead, rowsOf(sections).map(sectionRow))] : [],
@@ -131,12 +143,9 @@ export function describeCheck(
   ].join("\n\n");
 }
 
-/** The layout's rules that tell of a line's impedance. */
-const LINE_RULES = ["LW-602", "LW-704"];
-
 const lineRow = (
   { line: { label, target }, z, coupled, length, vias, skew, status }: LineReport,
-  waivers: LayoutRecord["decisions"],
+  waivers: readonly string[],
 ) => [
   label,
   target ? `${target.ohms} Ω ±${Math.round(target.tolerance * 100)}%` : "—",
@@ -146,14 +155,7 @@ const lineRow = (
   `${vias}`,
   skew ? `${skew.mm} mm${skew.ps === null ? "" : ` (${skew.ps} ps)`}` : "—",
   (status === "measured" && !z ? "not measured" : status) +
-    bracketed(
-      (status === "error" || status === "warning") &&
-        listed(
-          "waived: ",
-          waivers.flatMap(({ id, rule, target }) => (target === label ? `${rule}, ${id}` : [])),
-          "; ",
-        ),
-    ),
+    bracketed((status === "error" || status === "warning") && listed("waived: ", waivers, "; ")),
 ];
 
 /**

@@ -3,11 +3,11 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { NetRoute } from "@gavrovesk/kicad/netpath";
-import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
-import type { ControlledLine, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import type { ControlledLine, ImpedanceFinding, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { controlledLines } from "../../../impedance/lines.js";
 import { pairRoutes } from "../../../impedance/pair.js";
 import { runsBy } from "../../../impedance/runs.js";
@@ -193,8 +193,18 @@ function sectionsOf(around: Surroundings, { line, nets, routes }: DrawnLine): Se
 const UNMEASURED = { names: ["reference"], repeats: "impedance" as const };
 
 /** The names of a line's fault: a waiver of the graver one holds for the other, too. */
-export const OFF = "target";
-export const FAR_OFF = [OFF, "far-off"];
+const OFF = "target";
+const FAR_OFF = [OFF, "far-off"];
+
+type Faults = readonly Pick<ImpedanceFinding, "fault">[];
+
+/** Those of what the impedance check finds of a line. */
+export const faultNames = (faults: Faults): string[] =>
+  unique(faults.flatMap(({ fault }) => (fault === "far-off" ? FAR_OFF : (fault ?? OFF))));
+
+/** The same as LW-602 has them, which tells nothing else of a line that lacks its reference. */
+export const routedNames = (faults: Faults): string[] =>
+  faults.some(({ fault }) => fault !== undefined && fault !== "far-off") ? UNMEASURED.names : faultNames(faults);
 
 function tellImpedance(
   out: Verdicts,
