@@ -98,6 +98,11 @@ const SAME = 1e-9;
 const MOST_LONGER = 250;
 /** A search that has looked at so many states finds out what the way on costs from everywhere, and begins again. */
 const LONG = 10_000;
+/** After so many it looks whether no way leads out of so few cells round its end. */
+const SOON = 1000;
+const FEW = 300;
+/** The grids on which one has: the next finds that out at once. */
+const longAcross = new WeakSet<Grid>();
 /** The most haste of one that knows it. */
 const KNOWN_HASTE = 1.15;
 /** Points of boards in inches are rounded to KiCad's unit, in mm. */
@@ -284,6 +289,24 @@ export function search(
     return false;
   };
 
+  /** What the way on costs, found out from at most so many cells. */
+  const onward = (most: number) => {
+    if (!goal || minRun !== undefined) return null;
+    const found = costOnward(
+      {
+        ...{ grid, steps, around, costs, stepCosts, endsOn },
+        longer: (layer, i, j) => (cuts[layer]?.(i, j) ?? 0) + prices[layer]!(i, j),
+        // In haste length counts more, and so do vias, or the way would have many.
+        leastChange: haste * change,
+        change: (i, j) => (mayChangeLayer && viaOk(i, j) ? haste * changeAt(i, j) : null),
+      },
+      goal,
+      haste,
+      most,
+    );
+    return { ...found, isWalledIn: !found.from && found.cells <= most };
+  };
+
   /** Drops that would close another pin's way out wait for one that doesn't. */
   const waiting = new Set<number>();
   let taken = 0;
@@ -297,21 +320,14 @@ export function search(
     const [i, j] = grid.cell(cell);
     taken++;
     if (taken > budget) break;
-    if (taken === LONG && goal && minRun === undefined) {
-      const onward = costOnward(
-        {
-          ...{ grid, steps, around, costs, stepCosts, endsOn },
-          longer: (layer, i, j) => (cuts[layer]?.(i, j) ?? 0) + prices[layer]!(i, j),
-          // In haste length counts more, and so do vias, or the way would have many.
-          leastChange: haste * change,
-          change: (i, j) => (mayChangeLayer && viaOk(i, j) ? haste * changeAt(i, j) : null),
-        },
-        goal,
-        haste,
-        budget,
-      );
-      cells = onward.cells;
-      const { from } = onward;
+    const isLong = longAcross.has(grid);
+    // What is known of the way on is noted in the same place.
+    if (taken === SOON && !isLong && onward(FEW)?.isWalledIn) break;
+    if (taken === (isLong ? 1 : LONG) && goal && minRun === undefined) {
+      longAcross.add(grid);
+      const known = onward(budget)!;
+      cells = known.cells;
+      const { from } = known;
       if (!from) break;
       estimate = (i, j, layer) => Math.min(haste, KNOWN_HASTE) * from(i, j, layer);
       states = noStates();

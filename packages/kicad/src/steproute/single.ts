@@ -81,8 +81,8 @@ const MOST_PRICE = 30;
 const CONTESTED = 2;
 /** How often one route may give way for a connection. What can be drawn so nearly always needs it half as often. */
 const MOST_TAKEN = 8;
-/** How many states it may take: what can be drawn so nearly always needs less than a million. */
-const MOST_STATES = 1_000_000;
+/** How many states it may take: what can be drawn so nearly always needs less. */
+const MOST_STATES = 850_000;
 /** How far off the straight way a part may bar it, in mm. */
 const BARRING = 3;
 /** How many obstacles of a failed connection are named. */
