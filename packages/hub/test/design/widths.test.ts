@@ -56,12 +56,20 @@ test("tells which tracks are as wide as what stood there, and which are thinner"
 });
 
 test("tells of a line that is to hold an impedance for which no width is recorded", () => {
-  const usb = { id: "usb", target: { mode: "diff", ohms: 90, tolerance: 0.15 }, width: null, pair: null };
+  const usb = {
+    id: "usb",
+    pairs: [["USB_P", "USB_N"]],
+    target: { mode: "diff", ohms: 90, tolerance: 0.15 },
+    width: null,
+    pair: null,
+  };
   const routes: RoutedConnection[] = ["A", "B"].map((net) => ({ net, from: "", to: "", path, length: 20, vias: 0 }));
   const told = (row: object) => {
     const settings = drawnAt(0.2);
     return widthNotes(routes, { geometry: (net) => ({ ...settings.geometry(net), row: row as ClassRow }) });
   };
   expect(told(usb)).toEqual([expect.stringMatching(/^usb is to have 90 Ω and records no width for it/)]);
-  expect([told({ ...usb, width: 0.43 }), told({ ...usb, target: null })]).toEqual([[], []]);
+  // CAN works on its short way whatever that measures.
+  const fine = [{ width: 0.43 }, { target: null }, { pairs: [["CAN_H", "CAN_L"]] }];
+  expect(fine.flatMap((row) => told({ ...usb, ...row }))).toEqual([]);
 });

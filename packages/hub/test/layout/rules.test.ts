@@ -350,6 +350,11 @@ describe("Edges", () => {
     ];
     const said = on(OUTLINE, ...parts);
     expect(said.fact("Edge parts")).toMatch(/; not placed yet: J10$/);
+    // One is slightly beyond its own limit, the other far.
+    const two = [jack("J9", 6.1, 15, "TerminalBlock_Horizontal"), jack("J1", 4.5, 25)];
+    expect(on(OUTLINE, ...two).said(302)).toEqual([
+      "warning edges: J1 (connector) is 4 mm from the left edge; J9 (connector) is 5.6 mm from the left edge (limit 1 mm; 5 mm for terminal blocks).",
+    ]);
     expect(said.said(302, 303, 304, 307)).toEqual([
       "warning edges: J2 (connector) is 1.01 mm from the left edge; J3 (connector) overhangs the left edge by 0.5 mm with pads off the board; J4 (connector) is 8.5 mm from the left edge; J7 (connector) is 4.5 mm from the top edge (limit 1 mm).",
       expect.stringMatching(/^error board: The copper-to-edge rule is 0.1 mm; JLCPCB needs 0.2 mm to a routed edge/),

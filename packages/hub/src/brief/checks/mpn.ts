@@ -77,7 +77,7 @@ export function isVariant(symbolName: string, mpn: string): boolean {
   while (end < name.length && name[end] === number[end]) end++;
   const shared = name.slice(0, end);
   const rests = [name.slice(end), number.slice(end)];
-  if (rests[0] === "" && /\dx/.test(symbolName)) return true;
+  if (rests[0] === "" && /^[^x]*\dx/.test(symbolName)) return true;
   if (/\d$/.test(shared) && rests.some((rest) => /^\d/.test(rest))) return false;
   if (rests.includes("")) return /\d/.test(shared);
   return /\d{3}/.test(shared) && !rests.some((rest) => /\d{3}/.test(rest));

@@ -8,6 +8,7 @@ import { linksAt, type RoutedConnection, type Stood, stoodOn, widthsBetween } fr
 import { pours } from "@gavrovesk/kicad/zones";
 import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
+import { isFree } from "../../layout/classify.js";
 import { isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
 
@@ -61,8 +62,8 @@ export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Ge
 /** Rows that name an impedance, but no width to hold it: their lines come out as wide as any signal. */
 function sizeless(routed: readonly RoutedConnection[], { geometry }: Geometry): string[] {
   const rows = routed.flatMap(({ net }) => geometry(net).row ?? []);
-  return unique(rows).flatMap(({ id, target, width, pair }) =>
-    target && width === null && pair === null
+  return unique(rows).flatMap(({ id, pairs, target, width, pair }) =>
+    target && width === null && pair === null && !isFree({ pairs })
       ? `${id} is to have ${target.ohms} Ω and records no width for it: its lines are as wide as KiCad’s net class. layout_get layers names the width that holds it; record that (layout_edit class), write it (pcb_edit netclasses) and draw them again.`
       : [],
   );

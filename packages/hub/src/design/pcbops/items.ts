@@ -121,7 +121,7 @@ export function thatMove(board: BoardFile, op: PcbOp, named: readonly string[]):
   return movesOf(board, op).flatMap((change) => (isInPlace(board, change, op) ? [] : change.ref));
 }
 
-/** Places that are searched for are rounded to this, in nm: a part may be found its own place a step beside it. */
+/** The places of a block's parts are rounded to this, in nm: a part may be given its own place a step beside it. */
 const STEP = 1000;
 
 /** Whether an operation leaves a part where it stands. */
@@ -130,7 +130,7 @@ function isInPlace(board: BoardFile, change: PartChange, op: PcbOp): boolean {
   if (!part) return false;
   switch (change.op) {
     case "place":
-      return standsAt(part, change.at, change.rotation, change.side, isSearch(op) || isArranged(op) ? STEP : 0);
+      return standsAt(part, change.at, change.rotation, change.side, isArranged(op) ? STEP : 0);
     case "move":
       return change.by.every((mm) => toIU(mm) === 0);
     case "rotate":

@@ -6,6 +6,7 @@ import { segmentSegment } from "@gavrovesk/kicad/route";
 import { rayToEdge } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { copperAntennas } from "../../em/printed.js";
@@ -64,8 +65,8 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
         "; ",
       )} (limit ${limits(left)}).`,
     (left) => {
-      const worst = left.reduce((a, b) => (b.inset > a.inset ? b : a));
-      return { missed: [worst.inset, worst.limit] };
+      const { inset, limit } = greatest(left, (each) => each.inset / each.limit)!;
+      return { missed: [inset, limit] };
     },
   );
   if (inner.length > 0) out.fact("Away from the edge", inner.join(", "));

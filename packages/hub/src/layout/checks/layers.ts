@@ -13,7 +13,7 @@ import { bracketed, firstFew, joined, listed, percent, plural } from "@gavrovesk
 import { presetOf, type StackupPreset } from "../../fab/matching.js";
 import type { Fab } from "../../fab/registry.js";
 import { templatesOf } from "../../fab/stackups.js";
-import { isOnlyReported, type ProposedClass } from "../classify.js";
+import { isFree, type ProposedClass } from "../classify.js";
 import { clearanceOf, fabOfFacts, type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayerPlan, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
@@ -266,9 +266,6 @@ function templateNotes(out: Verdicts, { name, notes }: StackupPreset, planned: s
   if (planned && planned !== name)
     out.hit("LW-206", "stackup", `The plan names ${planned}; the board's stackup is ${name}.`, { about: "template" });
 }
-
-/** Whether a class has only pairs that work with any impedance. */
-const isFree = ({ pairs }: Row) => pairs.length > 0 && pairs.every(isOnlyReported);
 
 /** A short feed on two layers does without the fab's control, once its width is right for the stackup. */
 function controlOffered(out: Verdicts, rows: readonly Row[], met: readonly Row[], fab: Fab, copper: number) {

@@ -40,6 +40,10 @@ export function interfaceOf(
 export const isOnlyReported = (nets: readonly string[]): boolean =>
   nets.length > 0 && interfaceOf(nets, [], "diff")?.controlled === false;
 
+/** Whether a class has only such pairs. */
+export const isFree = ({ pairs }: { pairs: readonly (readonly string[])[] }): boolean =>
+  pairs.length > 0 && pairs.every(isOnlyReported);
+
 export function interfaceOfNets(nets: readonly NetlistNet[], mode: InterfaceRow["mode"]): InterfaceRow | undefined {
   const functions = nets.flatMap(({ nodes }) => nodes.map(pinFn)).filter((fn) => fn !== "");
   return interfaceOf(
