@@ -23,8 +23,9 @@ import {
   spokesOn,
   stoodOn,
 } from "@gavrovesk/kicad/steproute";
-import { pairConnections } from "@gavrovesk/kicad/steproute/open";
+import { type PairConnection, pairConnections } from "@gavrovesk/kicad/steproute/open";
 import { foldsBack, routePair } from "@gavrovesk/kicad/steproute/pair";
+import { inParts } from "@gavrovesk/kicad/steproute/parted";
 import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -1190,4 +1191,25 @@ test("further vias beside a way that is drawn as wide as it was have room for tr
   });
   expect(tracks.length).toBeGreaterThan(0);
   expect(clearanceHits(obstacles(now), tracks, rules)).toEqual([]);
+});
+
+test.each([
+  ["stay side by side where their skew is a little too much", 23.6, false],
+  ["part where one goes far round for it", 40, true],
+])("a pair's tracks %s", (_, longer, part) => {
+  const pair: PairConnection = {
+    ...{ nets: ["P", "N"], a: ["U1.1", "U1.2"], b: ["U2.1", "U2.2"] },
+    ...{ length: 20, skew: 2.5, width: 0.4, gap: 0.2 },
+  };
+  const tracks = (p: number, n: number, more = {}): RoutedConnection[] =>
+    [p, n].map((length, i) => {
+      const ends = { net: pair.nets[i]!, from: pair.a[i]!, to: pair.b[i]! };
+      return { ...ends, length, vias: 0, path: [], ...more };
+    });
+  const coupled = { routed: tracks(20.7, longer, { pair: { width: 0.4, gap: 0.2 }, single: 5 }), failed: [] };
+  const drawn = inParts([pair], coupled, (singly) => ({
+    ...{ routed: singly.length > 0 ? tracks(20.4, 23.3) : coupled.routed, failed: [] },
+    singly,
+  }));
+  expect(drawn?.singly.length).toBe(part ? 1 : 0);
 });

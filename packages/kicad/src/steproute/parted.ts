@@ -59,8 +59,11 @@ export function noteParted(
   }
 }
 
-const isSkewed = ({ skew = Number.POSITIVE_INFINITY }: PairConnection, [p, n]: Tracks): boolean =>
-  Math.abs(p.length - n.length) > skew;
+const isSkewed = (pair: PairConnection, tracks: Tracks): boolean => beyondSkew(pair, tracks) > 0;
+
+/** How much of its skew a pair has too much: 1 is as much again. */
+const beyondSkew = ({ skew = Number.POSITIVE_INFINITY }: PairConnection, [p, n]: Tracks): number =>
+  Math.max(0, Math.abs(p.length - n.length) / skew - 1);
 
 /** Both tracks of a pair's link, also where these are single connections. */
 function tracksOf({ nets, a, b }: PairConnection, routed: readonly RoutedConnection[]): Tracks | null {
@@ -77,9 +80,12 @@ function costIn(pairs: readonly PairConnection[], { routed, failed }: DrawnNets)
   });
   const costs = links.map(({ pair, tracks }) => {
     const [p, n] = tracks;
-    // With too much skew it has nothing of running side by side.
-    const isCoupled = (p.pair || p.apart) && !isSkewed(pair, tracks);
-    return costOf(isCoupled ? tracks : uncoupled(tracks, [p.length, n.length]), pair.mayPart ? APART_ANYWAY : APART);
+    const times = pair.mayPart ? APART_ANYWAY : APART;
+    const apart = costOf(uncoupled(tracks, [p.length, n.length]), times);
+    if (!p.pair && !p.apart) return apart;
+    const coupled = costOf(tracks, times);
+    // With twice its skew it has nothing of running side by side.
+    return coupled + (apart - coupled) * Math.min(1, beyondSkew(pair, tracks));
   });
   // What joins the pads of one part has to go round the pairs.
   const others = routed.filter((route) => !links.some(({ tracks }) => tracks.includes(route)));
