@@ -113,17 +113,23 @@ function writeClasses(pro: string, settings: NetSettings, rows: readonly ClassRo
   let text = pro;
   let added = false;
   for (const [name, values] of [...wantedClasses(rows)].sort(([a], [b]) => naturalOrder(a, b))) {
-    const told = [...values].map(([key, value]) => `${key} ${value}`).join(", ");
     const i = classes.findIndex((each) => each.name === name);
     if (i < 0) {
+      const told = [...values].map(([key, value]) => `${key} ${value}`).join(", ");
       const fresh = { name, pcb_color: NO_COLOR, priority: priority++, schematic_color: NO_COLOR };
       classes.push(sorted<unknown>({ ...fresh, ...Object.fromEntries(values) }));
       summary.push(`class ${name} added${told && ` (${told})`}`);
       added = true;
       continue;
     }
-    const merged = sorted<unknown>({ ...classes[i], ...Object.fromEntries(values) });
-    if (same(merged, sorted(classes[i]!))) continue;
+    const was = classes[i]!;
+    const merged = sorted<unknown>({ ...was, ...Object.fromEntries(values) });
+    if (same(merged, sorted(was))) continue;
+    // What goes may have been set in KiCad, and is in no table.
+    const told = [...values]
+      .filter(([key, value]) => was[key] !== value)
+      .map(([key, value]) => (was[key] === undefined ? `${key} ${value}` : `${key} ${was[key]} → ${value}`))
+      .join(", ");
     classes[i] = merged;
     text = spliceJson(text, ["net_settings", "classes", i], merged);
     summary.push(`class ${name}: ${told}`);

@@ -46,7 +46,7 @@ test("writes the table into the project and leaves every other byte", () => {
   expect(written.summary).toEqual([
     "class Clock added",
     "class Default: clearance 0.15",
-    "class Power: track_width 0.8, via_diameter 0.8, via_drill 0.4",
+    "class Power: track_width 0.5 → 0.8, via_diameter 0.8, via_drill 0.4",
     "class USB added (diff_pair_width 0.21, diff_pair_gap 0.15)",
     "4 net assignments by name",
     "1 impedance target in .gavrovesk/impedance.json",

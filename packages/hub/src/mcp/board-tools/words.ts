@@ -5,7 +5,7 @@ export const PCB_EDIT = [
   "A call takes at most one of place_block, replicate, route_step and replicate_copper, and at most 60 operations: never place or route a whole board in one go.",
   "Project and placement:",
   "- sync {}: brings the board in step with the schematic: pad nets, values and fields; references annotated again are renamed; missing footprints are added below the outline; footprints with no part are named, not removed.",
-  "- netclasses {classes?: [ids]}: writes the layout's class table into the project; not while KiCad has the project open.",
+  "- netclasses {classes?: [ids]}: writes the layout's class table into the project, over what was set in KiCad for its classes (the answer names each value that goes: one that the person set belongs into the table); not while KiCad has the project open.",
   '- stackup {count: 2|4|6, template?, onRemoved?: {move: "In1.Cu"}|"delete"}: the layers; onRemoved says what becomes of the copper on removed ones.',
   '- outline {shape: "rect"|"rounded", size: [w, h], origin?: [x, y], radius?} or {polygon: [[x, y], …]}.',
   '- mounting_hole {at, size: "M2"|"M2.5"|"M3"|"M4", ref?}; keepout {id, circle: {at, r} | rect: {at, size} | polygon, layers?, no?: {tracks, vias, pads, pour, footprints}} (true: not allowed, and nothing else; without no: tracks, vias and pour).',
