@@ -58,6 +58,7 @@ export function flowsThrough(
   for (const piece of pieces) for (const item of piece.items) copper.add({ item, piece }, item.box, [EVERY_LAYER]);
 
   const flows = new Map(places.map((place) => [place, 0]));
+  /** How many places lead on from each piece. */
   const met = new Map<Piece, number>();
   const partOf = new Map(pieces.map((piece) => [piece, new Set([piece])]));
   const joints = places.map((place) => {
@@ -66,7 +67,7 @@ export function flowsThrough(
     // Nothing leaves such a via on another layer yet.
     if (place.items[0]!.kind === "via" && layers.size < 2) flows.set(place, all);
     const touched = unique(near.map(({ piece }) => piece));
-    for (const piece of touched) met.set(piece, (met.get(piece) ?? 0) + 1);
+    if (touched.length > 1) for (const piece of touched) met.set(piece, (met.get(piece) ?? 0) + 1);
     return { place, pieces: touched };
   });
   for (const joint of joints.sort((a, b) => b.place.capacity - a.place.capacity)) {
