@@ -8,6 +8,7 @@ import { type Drop, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
+import { firstFew } from "@gavrovesk/protocol/text";
 import type { LayoutRecord } from "../../layout/model.js";
 import { isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
@@ -164,6 +165,8 @@ function isBetter(
 
 /** The most nets that a call of `route_step` names. */
 const MOST_NAMED = 16;
+/** The most parts that are named as in the way. */
+const MOST_PARTS = 6;
 
 /** How an agent gets those connections drawn that others' tracks close off; null where none are. */
 export function closedNote(
@@ -175,7 +178,8 @@ export function closedNote(
   const closed = failed.filter(({ closedBy = [], late }) => closedBy.length > 0 && !late);
   if (closed.length === 0) return null;
   const barring = unique(closed.flatMap(({ without = [] }) => without));
-  const room = `move ${barring.length > 0 ? barring.join(" or ") : "a part that stands close to their pins"}, or take another pin.`;
+  const parts = barring.length > 0 ? firstFew(barring, MOST_PARTS, ", ") : "a part that stands close to their pins";
+  const room = `move ${parts}, or take another pin.`;
   const anew = (nets: readonly string[], step: readonly string[]) =>
     `${nets.map((net) => `remove_copper {net: "${net}"}, `).join("")}route_step {nets: ${JSON.stringify(step)}, layers: ${JSON.stringify(layers)}}.`;
   // The nets that made room for those places have to go again: beside their tracks there is still no way.
