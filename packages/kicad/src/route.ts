@@ -22,7 +22,7 @@ export {
 } from "./route/distance.js";
 export { type CopperGraph, type CopperNode, copperGraph, type PadNode, reach } from "./route/graph.js";
 export { Heap } from "./route/heap.js";
-export { isInNeck, NECK, type Necks } from "./route/neck.js";
+export { isInNeck, NECK, type Necks, segmentsOf } from "./route/neck.js";
 export { withNecks } from "./route/necked.js";
 export {
   type ClearanceHit,

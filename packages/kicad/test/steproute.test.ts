@@ -233,6 +233,17 @@ test("a track to a pin that must hear nothing keeps away from what disturbs it, 
   expect(lowest({ quiet: { ...quiet, ends: ["U9.1"] } })).toBeLessThan(0.7);
 });
 
+test("a track to a pin that must hear nothing rather passes beside what disturbs it than below that", () => {
+  const track = (net: string, from: number, to: number) =>
+    `(segment (start 5 ${from}) (end 5 ${to}) (width 0.3) (layer "F.Cu") (net "${net}"))`;
+  const quiet = { ends: ["U1.1"], from: ["SW"], keep: 1, heard: new Map([["B.Cu", ["F.Cu", "B.Cu"]]]) };
+  const box = { x1: 4.5, y1: -30, x2: 5.5, y2: 30 };
+  const returns = [{ net: "SW", layer: "B.Cu", polygon: boxCorners(box), box, cost: 100 }];
+  const all = board(EDGE, ...TWO, track("SW", -4, 30), track("B", -30, -5.2));
+  const { routed } = routeStep(all, step(["A"], { quiet, returns }), rules);
+  expect(routed).toMatchObject([{ vias: 0 }]);
+});
+
 test("a track goes round the pins of other nets that still need a way out of their chip", () => {
   const pins = Array.from({ length: 8 }, (_, i): Pad => [i % 4 === 0 ? "A" : `S${i}`, 0, i / 2, `${i + 1}`, 0.8, 0.25]);
   const chip = part("U1", 0, 0, ...pins, ["GND", 1.5, 1.75, "9", 1.8, 4]);

@@ -26,6 +26,8 @@ import { padBox, padExtent, sideOfPad } from "./slots.js";
 const BESIDE = 0.3;
 /** How many times its length a track counts right below a controlled line: it cuts the ground that the line runs over. */
 const BELOW = 50;
+/** The same below a switch node, whose edges it takes up. */
+const BELOW_NODE = 50;
 /** How far past the line's ends it does so, in mm: below the pads there. */
 const PAST = 1;
 /** How far a pad may stand back from its row, in mm. */
@@ -185,7 +187,7 @@ export function underSwitchNodes(
   return [...tracks, ...copperAreas(board, new Set(also.keys()))].flatMap(({ net, layer: own, polygon }) =>
     referenceLayers(layers, own)
       .filter((layer) => on.includes(layer))
-      .map((layer) => ({ net, also: also.get(net)!, layer, polygon, box: boxOf(polygon) })),
+      .map((layer) => ({ net, also: also.get(net)!, layer, polygon, box: boxOf(polygon), cost: BELOW_NODE })),
   );
 }
 

@@ -4,7 +4,7 @@
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { islandsByNet, isPour } from "@gavrovesk/kicad/connectivity";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
-import type { ClearanceRules } from "@gavrovesk/kicad/route";
+import { type ClearanceRules, segmentsOf } from "@gavrovesk/kicad/route";
 import {
   CROSSED,
   crossedBy,
@@ -18,12 +18,14 @@ import {
 import { pours } from "@gavrovesk/kicad/zones";
 import { unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
+import { distance } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
 import { offFields } from "./antennafields.js";
+import { runsUnder } from "./checks/routing/crossings.js";
 import { isUsb } from "./checks/routing/nets.js";
 import { hangingPads } from "./hanging.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
@@ -263,6 +265,27 @@ export function underModulesNote(
   });
   return under.length > 0
     ? `These tracks run under modules, where only solder mask keeps them off shields and test pads, as other ways are shut or much longer; move parts to give them one, and draw them again: ${firstFew(under, 6, "; ")}.`
+    : null;
+}
+
+/** The tracks that had to run under switch nodes and crystals, as LW-607 finds them on the board with them; null for none. */
+export function underNodesNote(
+  routed: readonly RoutedConnection[],
+  board: BoardFile,
+  { geometry }: Pick<CopperSettings, "geometry">,
+): string | null {
+  const above = runsUnder(board, (net) => geometry(net).kind);
+  const under = routed.flatMap(({ net, width = geometry(net).width, from, to, path }) => {
+    const segments = path.flatMap((leg) => ("via" in leg ? [] : segmentsOf(leg, width)));
+    const met = unique(
+      segments.flatMap(({ from: a, to: b, layer, width }) => {
+        return above({ a, b, length: distance(a, b), width, layer }, net) ?? [];
+      }),
+    );
+    return met.length > 0 ? `${net} ${from} → ${to || "its plane"} (${met.join(", ")})` : [];
+  });
+  return under.length > 0
+    ? `These tracks run under switch nodes or crystals, as other ways are shut or much longer; move parts to give them one, and draw them again: ${firstFew(under, 6, "; ")}.`
     : null;
 }
 

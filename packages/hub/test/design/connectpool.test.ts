@@ -17,6 +17,7 @@ import {
   stepSpec,
   throughPadsNote,
   underModulesNote,
+  underNodesNote,
   untriedNote,
 } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -384,6 +385,26 @@ it.each([
   const { routed } = routeStep(board, spec, rules);
   expect(routed).toMatchObject([{ vias }]);
   const note = belowLinesNote(routed, spec);
+  if (told) expect(note).toMatch(told);
+  else expect(note).toBeNull();
+});
+
+it.each([
+  ["round a switch node", 5, 0, null],
+  ["below it where nothing else goes, and tells of that", 40, 2, /: A U1\.1 → U2\.1 \(switch node SW\)\.$/],
+])("leads a track %s", (_, reach, vias, told) => {
+  const ends = ["0 0", "10 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
+  const board = boardOf(edge, ...ends, track("SW", `5 ${-reach}`, `5 ${reach}`));
+  const own = settings();
+  const geometry = (net: string | null) => ({
+    ...own.geometry(net),
+    ...(net === "SW" && { kind: "switching" as const }),
+  });
+  const step = namedStep(["A"], ["F.Cu", "In1.Cu"], null);
+  const { spec, rules } = stepSpec(step, emptyLayout(), { ...own, geometry }, board);
+  const { routed } = routeStep(board, spec, rules);
+  expect(routed).toMatchObject([{ vias }]);
+  const note = underNodesNote(routed, board, { geometry });
   if (told) expect(note).toMatch(told);
   else expect(note).toBeNull();
 });

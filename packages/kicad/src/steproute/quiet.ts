@@ -10,7 +10,7 @@ import type { RouteLeg } from "../route/tracks.js";
 import { SpatialIndex } from "../spatial.js";
 import type { RouteStepSpec, StepConnection } from "./types.js";
 
-/** How much nearer a way may come between the places at which it is looked over, in mm. */
+/** How much nearer a way may come between the cells of its search, and as it is pulled tight, in mm. */
 const SLACK = 0.05;
 
 /** Tells where the middle of a connection's track would be too near; absent where it may run anywhere. */
@@ -20,10 +20,11 @@ export function hearing(
   { quiet, layers }: RouteStepSpec,
   width: number,
   within: Box,
+  slack = SLACK,
 ): ((layer: string, at: Point) => boolean) | undefined {
   const ends = b ? [a, b] : [a];
   if (!quiet || !ends.some(({ name }) => quiet.ends.includes(name))) return undefined;
-  const most = quiet.keep + SLACK + width / 2;
+  const most = quiet.keep + slack + width / 2;
   const index = new SpatialIndex<{ shape: CopperShape; keep: number }>(1);
   for (const layer of layers) {
     const heard = quiet.heard.get(layer) ?? [layer];
@@ -47,6 +48,6 @@ export function isHeard(
   step: number,
 ): boolean {
   const legs = path.flatMap((leg) => ("via" in leg ? [] : leg));
-  const hears = hearing(obstacles, connection, spec, width, boxOf(legs.flatMap(({ points }) => points)));
+  const hears = hearing(obstacles, connection, spec, width, boxOf(legs.flatMap(({ points }) => points)), 0);
   return !!hears && legs.some(({ layer, points }) => placesOn(points, step).some((at) => hears(layer, at)));
 }

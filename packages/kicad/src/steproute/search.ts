@@ -93,6 +93,8 @@ const LOOK = 0.25;
 const DEAR = 10;
 /** How much longer a way may be for a via that closes no pin's way out, in mm. */
 const WALL = 3;
+/** What is worst of a way that can't keep off all: it runs beside what disturbs it, through an area, or through a closed one. */
+const [BESIDE_LOUD, CROSSING, CLOSED] = [1, 2, 3];
 const SAME = 1e-9;
 /** The most that the way over a cell may count longer: a grid keeps bytes. */
 const MOST_LONGER = 250;
@@ -131,7 +133,7 @@ export function route(
   const width = connection.width ?? sizeOf(spec, connection.net).width;
   let states = 0;
   let result: SearchResult | undefined;
-  let across: (Found & { isClosed: boolean }) | undefined;
+  let across: (Found & { harm: number }) | undefined;
   const attempt = (corridor: Corridor, viaPenalty: number) => {
     const found = search(obstacles, connection, spec, rules, corridor, viaPenalty, plane);
     states += found.states;
@@ -149,15 +151,15 @@ export function route(
     const isNear = isHeard(obstacles, connection, spec, width, result.path, LOOK);
     const isFar = across && (result.length > across.length + ROUND || (isOver(result) && !isOver(across)));
     if (crossed.length === 0 && !isNear) {
-      if (isFar && !across!.isClosed) break;
+      if (isFar && across!.harm < CLOSED) break;
       return { ...result, states };
     }
     // A wider corridor may lead round it.
-    const isClosed = crossed.some((area) => area.isClosed);
-    if (!across || (across.isClosed && !isClosed)) across = { ...result, isClosed };
+    const harm = crossed.some((area) => area.isClosed) ? CLOSED : crossed.length > 0 ? CROSSING : BESIDE_LOUD;
+    if (!across || (harm < across.harm && (!isFar || across.harm === CLOSED))) across = { ...result, harm };
   }
   if (!across) return { ...result!, states };
-  const { isClosed: _, ...found } = across;
+  const { harm: _, ...found } = across;
   return { ...found, states };
 }
 

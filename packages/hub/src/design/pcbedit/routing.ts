@@ -38,6 +38,7 @@ import {
   stepSpec,
   throughPadsNote,
   underModulesNote,
+  underNodesNote,
   untriedNote,
 } from "../../layout/routestep.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
@@ -196,6 +197,7 @@ async function draw(
     feet.length > 0 && matchNote(feet),
     belowLinesNote([...routed, ...rejoined], spec),
     underModulesNote([...routed, ...rejoined], board, settings),
+    underNodesNote([...routed, ...rejoined], result.board, settings),
     throughPadsNote(routed, spec),
     hangingNote(result.board, step.nets),
     call.nets !== undefined && planNote(step, layout, result.board),

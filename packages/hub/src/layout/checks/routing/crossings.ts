@@ -1,6 +1,6 @@
 // Whether a net runs under a crystal or a switch node (LW-607).
 
-import { type BoardFile, segmentDistance, sideLayer } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, segmentDistance, sideLayer } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { padsOf } from "@gavrovesk/kicad/route";
 import { boxHolds, fillHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
@@ -19,10 +19,14 @@ import { tellOnce, type Verdicts } from "../verdicts.js";
 import { copperOf, type Routed, type Seg, samples } from "./nets.js";
 import { isGround, referenceLayers } from "./planes.js";
 
+type KindOf = (net: string) => ClassRow["kind"] | null | undefined;
+
 /** In mm. */
 const STEP = 0.25;
 
-const extent = ({ a, b, width }: Seg) => grow(boxOf([a, b]), width / 2);
+type Piece = Omit<Seg, "isArc">;
+
+const extent = ({ a, b, width }: Piece) => grow(boxOf([a, b]), width / 2);
 
 export interface CopperArea {
   net: string;
@@ -55,25 +59,20 @@ function feeds(board: BoardFile, net: string, node: string): boolean {
 }
 
 /** Whether a net may run under a switch node, or without one under a crystal. */
-export function mayPass(
-  board: BoardFile,
-  kindOf: (net: string) => ClassRow["kind"] | null | undefined,
-  net: string,
-  node?: string,
-): boolean {
+export function mayPass(board: BoardFile, kindOf: KindOf, net: string, node?: string): boolean {
   const kind = kindOf(net);
   if (isGround(net) || kind === "switching") return true;
   return node !== undefined && (kind === "power" || kind === "high-current") && feeds(board, net, node);
 }
 
-export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers }: Routed) {
+/** Tells under which crystal or switch node a net's piece of track runs that may not pass there. */
+export function runsUnder(board: BoardFile, kindOf: KindOf): (seg: Piece, own: string) => string | undefined {
+  const layers = copperLayers(board.layers.copper);
   const crystals = board
     .footprints()
-    .filter(
-      ({ reference, pads }) => isCrystal(reference) && pads.some(({ net }) => rows.get(net ?? "")?.kind === "clock"),
-    )
+    .filter(({ reference, pads }) => isCrystal(reference) && pads.some(({ net }) => kindOf(net ?? "") === "clock"))
     .map((part) => ({ part, box: padBox(part) }));
-  const switching = new Set(layout.classes.flatMap((row) => (row.kind === "switching" ? row.nets : [])));
+  const switching = new Set(board.netNames().filter((net) => kindOf(net) === "switching"));
   /** Each tells whether the middle of a track of some width runs under it. */
   const hot = new SpatialIndex<{ net: string; covers(point: Point, width: number): boolean }>();
   for (const net of switching)
@@ -84,12 +83,12 @@ export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers
   for (const { net, layer, polygon, box } of copperAreas(board, switching))
     hot.add({ net, covers: (point) => fillHolds(polygon, point) }, box, referenceLayers(layers, layer));
 
-  const kindOf = (net: string) => rows.get(net)?.kind;
   const near = (side: BoardSide) => {
     const own = sideLayer(side);
     return [own, ...referenceLayers(layers, own)];
   };
-  const above = (seg: Seg, own: string): string | undefined => {
+  return (seg, own) => {
+    if (mayPass(board, kindOf, own)) return undefined;
     const reach = extent(seg);
     const crystal = crystals.find(
       ({ part, box }) =>
@@ -107,8 +106,12 @@ export function underCrystals(out: Verdicts, { board, layout, nets, rows, layers
       );
     return node && `switch node ${node.net}`;
   };
+}
+
+export function underCrystals(out: Verdicts, { board, layout, nets, rows }: Routed) {
+  const above = runsUnder(board, (net) => rows.get(net)?.kind);
   const found = nets.flatMap(({ name, segs }) => {
-    const seg = mayPass(board, kindOf, name) ? undefined : segs.find((each) => above(each, name));
+    const seg = segs.find((each) => above(each, name));
     return seg ? { name, at: seg.a, layer: seg.layer, what: above(seg, name)! } : [];
   });
   for (const [what, under] of groupBy(found, (each) => each.what))

@@ -123,7 +123,7 @@ export const along = ({ a, b }: Pick<Seg, "a" | "b">, share: number): Point => [
 ];
 
 /** Both ends, and points between them at most `step` mm apart. */
-export function samples(seg: Seg, step: number): Point[] {
+export function samples(seg: Pick<Seg, "a" | "b" | "length">, step: number): Point[] {
   const n = Math.max(1, Math.ceil(seg.length / step));
   return Array.from({ length: n + 1 }, (_, i) => along(seg, i / n));
 }
