@@ -62,6 +62,30 @@ it("draws tracks as the classes are that the same call has changed", async () =>
   expect(copperItems(after!).map(({ width }) => width)).toEqual([0.4]);
 });
 
+it.each([
+  ["as narrow as the router does, where asked to", false, 0.25, 0.25],
+  ["as narrow as what the call took off", true, undefined, 0.25],
+  ["as wide as its class, where asked to", true, 0.8, 0.8],
+  ["as wide as its class, where nothing stood", false, undefined, 0.8],
+])("connects a supply to a pull-up %s", async (_, stood, width, drawnAs) => {
+  const row = { id: "p", kind: "power", kicad: "P", nets: ["VOUT"], pairs: [], width: 0.8 };
+  const layout = { ...emptyLayout(), classes: [row] } as unknown as LayoutRecord;
+  const pullUp = part("R1", "10 0", ["VOUT", "0 0"], ["IO", "3 0"]).replace('"R1")', '"R1") (property "Value" "10k")');
+  const thin = stood ? [drawn("VOUT", "0 0", "10 0", { width: 0.25 })] : [];
+  const on = boardOf(part("J1", "0 0", ["VOUT", "0 0"]), pullUp, ...thin);
+  const connect: PcbOp = {
+    op: "connect",
+    net: "VOUT",
+    from: "J1.1",
+    to: "R1.1",
+    layer: "F.Cu",
+    ...(width && { width }),
+  };
+  const removed: PcbOp[] = stood ? [{ op: "remove_copper", net: "VOUT", between: ["J1.1", "R1.1"] }] : [];
+  const { board: after } = await run([...removed, connect], layout, on);
+  expect(copperItems(after!).map(({ width }) => width)).toEqual([drawnAs]);
+});
+
 it.each<[string, PcbOp]>([
   ["moves", { op: "move", ref: "", by: [0, 5], tracks: "remove" }],
   ["is cleared", { op: "remove_copper", near: "" }],

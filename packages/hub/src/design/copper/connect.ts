@@ -7,7 +7,7 @@ import { type ClearanceRules, type ConnectResult, type ConnectSpec, padByName } 
 import type { ConnectOp } from "../pcbops/types.js";
 import { rulesOf } from "./run.js";
 import type { CopperSettings } from "./types.js";
-import { widthFor } from "./width.js";
+import { isThinTap, widthFor } from "./width.js";
 
 const CORRIDOR = 1.5;
 
@@ -24,9 +24,11 @@ export function connectLayer(board: BoardFile, { net, from, to, layer }: Connect
 
 /** The search for an operation whose layer is settled. */
 export function connectJob(
-  { net, from, to, layer, through, corridor, width }: ConnectOp & { layer: string },
+  board: BoardFile,
+  op: ConnectOp & { layer: string },
   settings: CopperSettings,
 ): { spec: ConnectSpec; rules: ClearanceRules } {
+  const { net, from, to, layer, through, corridor, width } = op;
   const end = (at: ConnectOp["from"]) => (typeof at === "string" ? at : { via: at.via });
   const spec: ConnectSpec = {
     net,
@@ -35,7 +37,7 @@ export function connectJob(
     layer,
     ...(through && { through }),
     corridor: corridor ?? CORRIDOR,
-    width: widthFor(net, width, settings.geometry(net), settings),
+    width: (isThinTap(board, settings, op) && width) || widthFor(net, width, settings.geometry(net), settings),
     neck: settings.minWidth,
   };
   return { spec, rules: rulesOf(settings) };

@@ -25,18 +25,17 @@ import { greatest } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
-import { leadsToTap } from "../../layout/taps.js";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
 import { connectJob, connectLayer, refuseSearch } from "./connect.js";
 import { withoutOverlaid } from "./overlaid.js";
 import { apply, type CopperRun, type NewTrack, promise, refuseClose, standingOn, write, writeVias } from "./run.js";
-import { CONTROLLED, necked, neckNote, neckOf, widthFor } from "./width.js";
+import { CONTROLLED, isThinTap, necked, neckNote, neckOf, widthFor } from "./width.js";
 
 export function track(run: CopperRun, op: TrackOp): void {
   const { net, path, from, to } = op;
   const geometry = run.settings.geometry(net);
   const neck = neckOf(run.board, op, geometry);
-  const isFree = op.repeated || op.routed || isThinTap(run, op);
+  const isFree = op.repeated || op.routed || isThinTap(run.board, run.settings, op);
   const width = (isFree && op.width) || widthFor(net, op.width, geometry, run.settings, neck);
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
@@ -66,13 +65,6 @@ function neckedBare(
   return drawn;
 }
 
-/** Whether a track is as the router draws it to a supply's dividers, pull-ups and chip inputs. */
-function isThinTap({ board, settings }: CopperRun, { net, width, from, to }: TrackOp): boolean {
-  if (width === undefined || width >= settings.geometry(net).width || width < settings.geometry(null).width)
-    return false;
-  return leadsToTap(board, settings, net, [from ?? "", to ?? ""]);
-}
-
 export function pair(run: CopperRun, { nets, layer, center, from, to, necked, ...asked }: PairOp): void {
   const name = nets.join("/");
   const geometry = run.settings.geometry(nets[0]);
@@ -97,7 +89,7 @@ export function pair(run: CopperRun, { nets, layer, center, from, to, necked, ..
 export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult | undefined): void {
   const { net, from, to } = op;
   const layer = connectLayer(run.board, op);
-  const { spec, rules } = connectJob({ ...op, layer }, run.settings);
+  const { spec, rules } = connectJob(run.board, { ...op, layer }, run.settings);
   const found = searched ?? connectPath(run.board, standingOn(run.board), spec, rules);
   if (!found.ok) refuseSearch(found);
   const built = buildTrack(run.board, {

@@ -7,7 +7,8 @@ import { padByName, withNecks } from "@gavrovesk/kicad/route";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { distance } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import type { TrackOp } from "../pcbops/types.js";
+import { leadsToTap } from "../../layout/taps.js";
+import type { ConnectOp, TrackOp } from "../pcbops/types.js";
 import { type CopperRun, type NewTrack, standingOn } from "./run.js";
 import type { CopperSettings, NetGeometry } from "./types.js";
 
@@ -53,6 +54,18 @@ export function widthFor(
     ? `a neck into ${neck.pad} is no narrower than the pad (${neck.narrow} mm)`
     : `a neck of ${NECK} mm or less (${PIN_NECK} mm from a chip’s pin to a capacitor), one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad`;
   throw new EditError(`${net} is in a ${kind} class: its tracks are at least ${width} mm wide; ${why}.`);
+}
+
+/** Whether a track is as the router draws it to a supply's dividers, pull-ups and chip inputs. */
+export function isThinTap(
+  board: BoardFile,
+  settings: CopperSettings,
+  { net, width, from, to }: Pick<ConnectOp | TrackOp, "net" | "width" | "from" | "to">,
+): boolean {
+  if (width === undefined || width >= settings.geometry(net).width || width < settings.geometry(null).width)
+    return false;
+  const pads = [from, to].filter((end) => typeof end === "string");
+  return leadsToTap(board, settings, net, pads);
 }
 
 export function neckOf(board: BoardFile, { net, path, from, to }: TrackOp, { width }: NetGeometry): Neck | null {

@@ -11,6 +11,7 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { isFree } from "../../layout/classify.js";
 import { isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
+import { isThinTap } from "../copper/width.js";
 
 type Geometry = Pick<CopperSettings, "geometry">;
 
@@ -48,7 +49,7 @@ export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Ge
     ...sizeless(routed, { geometry }),
     ...(thin.length > 0
       ? [
-          `As narrow as a signal’s, since they lead to mere inputs, pull-ups or dividers: ${firstFew(thin, SHOWN, "; ")}. connect draws one as wide as its class.`,
+          `As narrow as a signal’s, since they lead to mere inputs, pull-ups or dividers: ${firstFew(thin, SHOWN, "; ")}. connect with a width draws one wider.`,
         ]
       : []),
     ...(wide.length > 0 ? [`Drawn as wide as what stood there: ${firstFew(wide, SHOWN, "; ")}.`] : []),
@@ -71,15 +72,23 @@ function sizeless(routed: readonly RoutedConnection[], { geometry }: Geometry): 
 
 const SHOWN = 6;
 
-/** How wide the tracks were that had joined two pads and that a call has taken off, if wider than their class asks for. */
+/**
+ * How wide the tracks were that had joined two pads and that a call has taken off, if wider than their class asks for, or as
+ * narrow as those to a supply's taps.
+ */
 export function stoodBetween(
   before: BoardFile,
   now: BoardFile,
-  settings: Geometry,
+  settings: CopperSettings,
   { net, from, to }: { net: string; from: string; to: string },
 ): number | undefined {
+  const usual = settings.geometry(net).width;
   const gone = goneFrom(before, now).filter((item) => item.net === net);
-  return widthsBetween(widerAmong(before, gone, settings).get(net), from, to, settings.geometry(net).width)[0];
+  const [wider] = widthsBetween(widerAmong(before, gone, settings).get(net), from, to, usual);
+  if (wider !== undefined) return wider;
+  const all = stoodOn(before, gone, ({ kind }) => kind !== "via").get(net);
+  const [width] = widthsBetween(all, from, to, 0);
+  return isThinTap(now, settings, { net, from, to, ...(width !== undefined && { width }) }) ? width : undefined;
 }
 
 /**
