@@ -1,9 +1,15 @@
 // The planes that a track sees: the filled zones of each copper layer that may be its reference, the ground beside it, and
 // how far apart the layers lie.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { obstacles } from "@gavrovesk/kicad/route";
+import { once } from "@gavrovesk/kicad/util";
+import { allZones, outlineHolds } from "@gavrovesk/kicad/zones";
+import { grow } from "@gavrovesk/protocol/box";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
-import { type Plane, planesOf, referencesOf } from "../layout/checks/routing/planes.js";
+import { isGround, type Plane, planeGap, planesOf, referencesOf } from "../layout/checks/routing/planes.js";
 import { GROUND } from "../layout/classify/names.js";
 
 /** Between two layers of a board whose stackup does not say, in mm. */
@@ -14,12 +20,37 @@ export interface Planes {
   references(layer: string): Plane | null;
   /** The ground that counts beside a track: a sheet's own is left out of its impedance. */
   grounds(layer: string): Plane | null;
+  /**
+   * Whether tracks of other nets than a line's keep a layer's plane off a place. By the line's pads and vias, too, that is a
+   * fault: only the holes that the plane has for those themselves are none.
+   */
+  isCut(layer: string, at: Point, line: readonly string[]): boolean;
 }
 
-export const planesRound = (board: BoardFile): Planes => ({
-  references: referencesOf(board),
-  grounds: planesOf(board, (net) => GROUND.test(net.replace(/^\//, ""))),
-});
+export function planesRound(board: BoardFile): Planes {
+  const references = referencesOf(board);
+  return {
+    references,
+    grounds: planesOf(board, (net) => GROUND.test(net.replace(/^\//, ""))),
+    isCut(layer, at, line) {
+      const plane = references(layer);
+      if (!plane || plane.holds(at)) return false;
+      const gap = planeGap(board);
+      const near = obstacles(board)
+        .near(grow(boxOf([at]), gap), layer)
+        .filter(({ shape }) => shapeDistance(shape, at) <= gap);
+      const isOwn = (net: string | null) => net !== null && line.includes(net);
+      return (
+        near.some(({ kind, net }) => kind === "track" && !isOwn(net) && !isGround(net ?? "")) &&
+        !near.some(({ kind, net }) => (kind === "pad" || kind === "via") && isOwn(net)) &&
+        !unpoured(board).some(({ layers, outline }) => layers.includes(layer) && outlineHolds({ outline }, at))
+      );
+    },
+  };
+}
+
+/** The areas that are kept free of planes, as under a launch's pad. */
+const unpoured = once((board: BoardFile) => allZones(board).filter(({ keepout }) => keepout?.pour));
 
 /** The dielectric between two copper layers, given by their places from the top. */
 export function heightBetween(layers: readonly CalcLayer[] | null, first: number, second: number): number {

@@ -16,7 +16,7 @@ import { runsBy } from "./runs.js";
 import { place } from "./words.js";
 
 /** A way along a net's copper, from pad to pad or for as far as it is drawn. */
-export interface Way extends Pick<NetRoute, "pads" | "vias"> {
+export interface Way extends Pick<NetRoute, "net" | "pads" | "vias"> {
   path: readonly Pick<NetPiece, "pts" | "layer" | "width">[];
   ends: readonly Pick<NetPad, "at">[] | null;
 }
@@ -72,6 +72,7 @@ interface Cut {
 
 export function samplesOf(around: Surroundings, route: Way, partner?: Way): LineSample[] {
   const routes = partner ? [route, partner] : [route];
+  const nets = routes.map(({ net }) => net);
   const width = Math.max(...route.path.map((piece) => piece.width));
   const partnerChords = (partner?.path ?? []).flatMap(({ pts, layer, width: w }) =>
     chords(pts).map((ends) => ({ ends, layer, w })),
@@ -82,7 +83,7 @@ export function samplesOf(around: Surroundings, route: Way, partner?: Way): Line
     const beside = nearestChord(partnerChords, cut);
     const s = beside && beside.distance - w;
     const sides = beside && s! < NEAR * w ? [awayFrom(beside.ends[0], cut)] : [1, -1];
-    const found = references(around, cut, launch, all[i - 1]);
+    const found = references(around, nets, cut, launch, all[i - 1]);
     const copper = withPad(cut, route);
     const facing = partner && sides.length === 1 ? { ...cut, at: beside!.at, w: beside!.w } : null;
     const other = facing && withPad(facing, partner!);
@@ -140,15 +141,18 @@ export function partnerFaults(
   partner: NetRoute,
   samples: readonly LineSample[],
 ) {
-  const told = samples.filter(({ problem }) => problem !== null);
+  const isByPads = (problem: PlaneProblem) => problem.fault === "cut-by-pads";
+  const told = samples.flatMap(({ at, problem }) => (problem ? { at, problem } : []));
   const walked = [...cuts(partner)].map((cut, i, all) => {
     const launch = [route, partner].some((one) => isLaunch(one, cut.at, cut.layer));
-    return { at: cut.at, problem: references(around, cut, launch, all[i - 1]).problem };
+    return { at: cut.at, problem: references(around, [route.net, partner.net], cut, launch, all[i - 1]).problem };
   });
-  return runsBy(walked, ({ problem }) => String(problem !== null)).flatMap((run) => {
+  return runsBy(walked, ({ problem }) => problem && String(isByPads(problem))).flatMap((run) => {
     const { at, problem } = run[0]!;
-    const isTold = run.some((one) => told.some((other) => distance(one.at, other.at) < SAME_FAULT));
-    return problem && !isTold ? { ...problem, at } : [];
+    if (!problem) return [];
+    const asGrave = told.filter((other) => isByPads(problem) || !isByPads(other.problem));
+    const isTold = run.some((one) => asGrave.some((other) => distance(one.at, other.at) < SAME_FAULT));
+    return isTold ? [] : { ...problem, at };
   });
 }
 
@@ -191,7 +195,13 @@ const bothSides = ({ at: [x, y], normal: [nx, ny] }: Cut, by: number): Point[] =
   [x - nx * by, y - ny * by],
 ];
 
-function references({ copper, layers, planes }: Surroundings, cut: Cut, launch: boolean, before: Cut | undefined) {
+function references(
+  { copper, layers, planes }: Surroundings,
+  nets: readonly string[],
+  cut: Cut,
+  launch: boolean,
+  before: Cut | undefined,
+) {
   const own = copper.indexOf(cut.layer);
   const found: Pick<LineSample, "refs" | "problem" | "narrow" | "supplies"> = {
     refs: [],
@@ -218,13 +228,14 @@ function references({ copper, layers, planes }: Surroundings, cut: Cut, launch: 
           fault: "void",
           text: `crosses from ${left} to ${net} in ${layer}'s plane at ${place(cut.at)}`,
         };
-    } else if (!launch)
-      found.problem = layer
-        ? {
-            fault: "void",
-            text: `crosses a void in ${adjacent}'s plane at ${place(cut.at)} (its reference falls to ${layer})`,
-          }
-        : { fault: "no-plane", text: `has no reference plane ${side} it at ${place(cut.at)}` };
+    } else if (!launch || planes.isCut(adjacent, cut.at, nets)) {
+      const text = layer
+        ? `crosses a void in ${adjacent}'s plane at ${place(cut.at)} (its reference falls to ${layer})`
+        : `has no reference plane ${side} it at ${place(cut.at)}`;
+      found.problem = launch
+        ? { fault: "cut-by-pads", text: `${text}: other nets' tracks cut it by the line's pads` }
+        : { fault: layer ? "void" : "no-plane", text };
+    }
   }
   return found;
 }

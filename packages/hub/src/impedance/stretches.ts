@@ -32,7 +32,7 @@ export function rangeOf(stretches: readonly SectionReport[]): LineReport["z"] {
 /** Null for a section that stands alone. */
 function faultOf(line: Target, section: SectionReport): string | null {
   const { layer, refs, kind, structure, z, problem } = section;
-  if (problem !== null) return `reference ${layer} ${refs}`;
+  if (problem !== null) return `reference ${layer} ${refs} ${kind === "launch"}`;
   if (z === null) return `unsolved ${layer} ${kind} ${structure}`;
   if (isLong(section) || !misses(z, line)) return null;
   return `${z > line.target!.ohms ? "high" : "low"} ${layer} ${kind}`;

@@ -235,6 +235,22 @@ describe("the check of routed lines", () => {
     ]);
   });
 
+  it("tells of no waiver in Routing that a plane is cut by a line's pads, which is not told there", async () => {
+    const cut = [plane("In1.Cu", 0.3), track("C", "0.2 -2", "0.2 2", { layer: "In1.Cu" })];
+    const report = await measure([STACKUP, LINE, ...cut]);
+    const told = (rule: string, names: string[]) => {
+      const waiver = { id: "LD-1", kind: "waiver", rule, target: "A", names, status: "decided" };
+      const decisions = [waiver] as unknown as LayoutDecision[];
+      return describeCheck({ ...report, from: "layout", boardSha: null }, decisions).match(
+        /^\| A .* (error.*) \|$/m,
+      )![1];
+    };
+    expect([told("LW-602", ["reference"]), told("LW-704", ["cut-by-pads"])]).toEqual([
+      "error",
+      "error (waived: LW-704, LD-1)",
+    ]);
+  });
+
   describe("a line that ragged ground cuts into slivers", () => {
     const teeth = Array.from({ length: 40 }, (_, i) =>
       filled("GND", "F.Cu", "", i / 2, 0.3 + (i % 2) / 20, (i + 1) / 2, 5),
@@ -342,6 +358,25 @@ describe("the check of routed lines", () => {
     const beside = [filled("GND", "In1.Cu", "", -5, -5, 25, 0.3), plane("In1.Cu", -5, 10), plane("In1.Cu", 11)];
     expect(await errors(...beside)).toEqual(["A/B: B has no reference plane below it at 10.13, 0.5."]);
     expect(await errors(...beside.slice(1))).toEqual(["A/B has no reference plane below it at 10.13, 0."]);
+  });
+
+  it.each<[string, string[], string[]]>([
+    [
+      "by its pad by another net's track",
+      [track("C", "0.2 -2", "0.2 2", { layer: "In1.Cu" })],
+      [
+        "error A has no reference plane below it at 0.13, 0: other nets' tracks cut it by the line's pads.",
+        "error A has no reference plane below it at 0.38, 0.",
+      ],
+    ],
+    [
+      "by its via's hole",
+      [via("A", "0 0")],
+      ["info A: no reference plane under 0.5 mm by its pads (a pad's cutout), first at 0.13, 0."],
+    ],
+  ])("tells of a plane that is cut %s", async (_, items, texts) => {
+    const { findings } = await measure([STACKUP, LINE, plane("In1.Cu", 0.5), ...items]);
+    expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual(texts);
   });
 
   it("only notes what it finds of a line that works whatever it measures", async () => {

@@ -549,7 +549,7 @@ describe("The review", () => {
 
   it("tells a line's faults once, and none that the routing rules tell", () => {
     const found = (line: string, text: string, severity = "error") => ({ line, text, severity, at: null });
-    const findings = [
+    const findings: object[] = [
       found("A", "Late."),
       found("RF", "Void 1."),
       found("RF", "Void 2."),
@@ -571,6 +571,12 @@ describe("The review", () => {
       item<LayoutDecision>({ id: "LD-1", kind: "waiver", rule: "LW-602", target: "RF", names: ["reference"] }),
     ];
     expect(said(track("RF", "0 0", "9 0"))).toContain("skipped: RF has 2 errors, waived in Routing (LW-602, LD-1).");
+    // They leave out what lies by a line's pads.
+    findings.push({ ...found("RF", "Cut."), fault: "cut-by-pads" });
+    expect(said(track("RF", "0 0", "9 0"))).toEqual(
+      expect.arrayContaining(["skipped: RF has 2 errors, waived in Routing (LW-602, LD-1).", "error RF: Cut."]),
+    );
+    findings.pop();
     decisions = [];
     // The routing rules say nothing of an antenna that is drawn in tracks.
     const plane = filled("GND", "In1.Cu", "plane", -10, -10, 10, 10);

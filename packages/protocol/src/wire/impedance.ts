@@ -105,7 +105,8 @@ export interface SectionReport extends Gaps {
 }
 
 export interface PlaneProblem {
-  fault: "no-plane" | "void";
+  /** By a line's pads and vias only what other nets' tracks cut is a problem. */
+  fault: "no-plane" | "void" | "cut-by-pads";
   /** Goes on from the line's label: "has no reference plane below it at …". */
   text: string;
 }

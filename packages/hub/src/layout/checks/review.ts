@@ -16,7 +16,7 @@ import type { LayoutRecord } from "../model.js";
 import { netsOfKind } from "./placed.js";
 import { drcOf, findingName, parityOf } from "./reports.js";
 import { withoutArms } from "./routing/arms.js";
-import { faultNames, impedances } from "./routing/lines.js";
+import { faultNames, impedances, isRouted } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { padsByNet } from "./survey.js";
 import { judged, RANK, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
@@ -57,20 +57,23 @@ function controlledLines(
     for (const { text, severity, at, call } of notes)
       out.hit("LW-704", line, text, { about: "notes", severity, at, call, repeats: "impedance" });
     const faults = found.filter(isFault);
-    const worst = greatest(faults, ({ severity }) => RANK[severity]);
-    if (!worst) continue;
-    const { text, severity, at, call } = worst;
-    const more = faults.length > 1 ? ` ${plural(faults.length - 1, "more fault")} on this line.` : "";
-    const told = hits.find((hit) => hit.target === line && RANK[hit.severity] >= RANK[severity]);
+    const routed = faults.filter(isRouted);
+    const severity = greatest(routed, (fault) => RANK[fault.severity])?.severity;
+    const told = severity && hits.find((hit) => hit.target === line && RANK[hit.severity] >= RANK[severity]);
     if (told) {
-      const alike = faults.filter((fault) => fault.severity === severity).length;
+      const alike = routed.filter((fault) => fault.severity === severity).length;
       const found = plural(alike, severity === "info" ? "note" : severity);
       const waiver = waiverOf(told);
       const where = waiver ? `waived in Routing (LW-602, ${waiver})` : "which Routing counts (LW-602)";
       out.skip("LW-704", `${line} has ${found}, ${where}.`, { counted: true });
-    } else {
-      out.hit("LW-704", line, text + more, { names: faultNames(faults), severity, at, call, repeats: "impedance" });
     }
+    const left = told ? faults.filter((fault) => !isRouted(fault)) : faults;
+    const worst = greatest(left, (fault) => RANK[fault.severity]);
+    if (!worst) continue;
+    const more = left.length > 1 ? ` ${plural(left.length - 1, "more fault")} on this line.` : "";
+    const { text, at, call } = worst;
+    const names = faultNames(left);
+    out.hit("LW-704", line, text + more, { names, severity: worst.severity, at, call, repeats: "impedance" });
   }
 }
 

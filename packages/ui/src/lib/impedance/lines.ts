@@ -130,6 +130,7 @@ export function lineFigures(report: LineReport, stackup: string, layerLabel: (la
 const FAULT_LABELS: Record<NonNullable<ImpedanceFinding["fault"]>, string> = {
   "no-plane": "No reference plane",
   void: "Crosses a void",
+  "cut-by-pads": "Plane cut by its pads",
   unsolved: "Not solved",
   "far-off": "Far off target",
   unmeasured: "Not measured",

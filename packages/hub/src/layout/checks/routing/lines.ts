@@ -117,7 +117,8 @@ export function measurable(board: BoardFile, name: string): { copper: number; me
 
 /**
  * What of a line's pieces lies clear of its launches: of its pads and vias, the holes that planes leave round those, and
- * necks. Jogs are left out.
+ * necks. Jogs are left out. Planes that tracks cut by its pads are told by LW-704 alone: on two layers other pins' tracks may
+ * have to pass there, and no edit is refused for them.
  */
 function clearOfLaunches(board: BoardFile, nets: readonly NetCopper[], routes: LineRoutes): Section[] {
   const lands = landsOf(board, ...nets.map(({ name }) => name));
@@ -183,7 +184,7 @@ function sectionsOf(around: Surroundings, { line, nets, routes }: DrawnLine): Se
   const waysOn = ({ net, pads, vias }: NetRoute): Way[] =>
     runsOf(nets.find(({ name }) => name === net)!.segs).map((run) => {
       const path = run.map(({ a, b, layer, width }) => ({ pts: [a, b], layer, width }));
-      return { pads, vias, ends: [{ at: run[0]!.a }], path };
+      return { net, pads, vias, ends: [{ at: run[0]!.a }], path };
     });
   const beside = partner && { ...partner, path: waysOn(partner).flatMap(({ path }) => path) };
   return cutLine(around, line, waysOn(route), beside).sections;
@@ -201,6 +202,9 @@ type Faults = readonly Pick<ImpedanceFinding, "fault">[];
 /** Those of what the impedance check finds of a line. */
 export const faultNames = (faults: Faults): string[] =>
   unique(faults.flatMap(({ fault }) => (fault === "far-off" ? FAR_OFF : (fault ?? OFF))));
+
+/** Whether LW-602 looks for a fault, too. */
+export const isRouted = ({ fault }: Faults[number]): boolean => fault !== "cut-by-pads";
 
 /** The same as LW-602 has them, which tells nothing else of a line that lacks its reference. */
 export const routedNames = (faults: Faults): string[] =>
