@@ -1,5 +1,12 @@
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
-import { classMismatches, keepClasses, netclassWrite, parse, withTargets } from "@gavrovesk/hub/layout/netclasses";
+import {
+  classMismatches,
+  keepClasses,
+  netclassWrite,
+  parse,
+  valueMismatches,
+  withTargets,
+} from "@gavrovesk/hub/layout/netclasses";
 import { expect, test } from "vitest";
 
 const row = (id: string, kicad: string, nets: string[], more: Partial<ClassRow> = {}) =>
@@ -153,4 +160,11 @@ test("puts one change into the impedance targets, and leaves what others wrote t
   const made = withTargets(text({ a: 1, c: 3 }), { was: null, is: text({ a: 1, b: 2, c: 3 }) });
   expect(Object.keys(rowsIn(made)!)).toEqual(["a", "b", "c"]);
   expect(() => withTargets("<<<", { was: null, is: text({ a: 1 }) })).toThrow("impedance.json can’t be read");
+});
+
+test("tells which values KiCad's classes have otherwise than the table", () => {
+  const layout = table(row("v5", "Power", ["+5V"], { width: 0.5, clearance: 0.15 }), row("clk", "Clock", ["CLK"]));
+  const kicad = (clearance: number) => [{ name: "Power", track_width: 0.5, clearance }, { name: "Own" }];
+  expect(valueMismatches(layout, kicad(0.2))).toEqual(["Power: clearance 0.2 (the table: 0.15)"]);
+  expect(valueMismatches(layout, kicad(0.15))).toEqual([]);
 });

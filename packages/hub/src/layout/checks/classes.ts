@@ -6,6 +6,7 @@ import { interfaceOf, type ProposedClass } from "../classify.js";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import { classSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
+import { valueMismatches } from "../netclasses.js";
 import { rule } from "../rules.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { NO_CLASSES } from "./words.js";
@@ -37,6 +38,7 @@ export function checkClasses(
   for (const row of rows) sizing(out, row, facts.defaults.clearance);
   pairsTogether(out, rows, holders, proposal);
   readback(out, facts, held);
+  ownValues(out, facts, layout);
   out.fact("KiCad classes", facts.classes.map(({ name }) => name).join(", ") || "Default");
 }
 
@@ -135,6 +137,18 @@ const isSingleWires = ({ kind, nets, pairs }: ClassRow, pair: readonly string[])
   pairs.length === 0 &&
   nets.every((net) => pair.includes(net)) &&
   interfaceOf(pair, [], "diff") === undefined;
+
+/** Somebody may have set them in KiCad, and would lose them with the table's next write. */
+function ownValues(out: Verdicts, { classes, design }: LayoutFacts, layout: LayoutRecord) {
+  const own = design.pcb === null ? [] : valueMismatches(layout, classes);
+  if (own.length > 0)
+    out.hit(
+      "LW-106",
+      "values",
+      `KiCad has other values than the table: ${firstFew(own, 4, "; ")}. Take them into the table (layout_edit class), or write the table into the project.`,
+      { names: own, severity: "warning" },
+    );
+}
 
 function readback(out: Verdicts, facts: LayoutFacts, held: readonly { net: string; row: ClassRow }[]) {
   const { kicadClasses, classSource, design } = facts;
