@@ -172,32 +172,28 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
 const BESIDE = 0.8;
 const COPPER: ReadonlySet<Obstacle["kind"]> = new Set(["pad", "track", "via"]);
 
-function besideOf(board: BoardFile, nets: readonly string[], { at, layer, w }: LineSample): TracedLine["beside"] {
+/** All copper that stands so near, the line's own and ground included. */
+function copperBeside(board: BoardFile, { at, layer, w }: LineSample): Obstacle[] {
   const reach = w / 2 + BESIDE;
-  const near = obstacles(board)
+  return obstacles(board)
     .near(grow(boxOf([at]), reach), layer)
-    .filter(({ kind, net, shape }) => {
-      const isOther = net === null || !(nets.includes(net) || isGround(net));
-      return isOther && COPPER.has(kind) && shapeDistance(shape, at) < reach;
-    });
+    .filter(({ kind, shape }) => COPPER.has(kind) && shapeDistance(shape, at) < reach);
+}
+
+function besideOf(board: BoardFile, nets: readonly string[], sample: LineSample): TracedLine["beside"] {
+  const near = copperBeside(board, sample).filter(({ net }) => net === null || !(nets.includes(net) || isGround(net)));
   const pads = near.filter(({ kind }) => kind === "pad");
   return (pads.length > 0 ? pads : near).map(({ ref, net }) => {
-    return { at, what: ref ?? (net === null ? "copper without a net" : `the copper of ${net}`) };
+    return { at: sample.at, what: ref ?? (net === null ? "copper without a net" : `the copper of ${net}`) };
   });
 }
 
 function shuntedAt(board: BoardFile, { pads }: NetRoute, samples: readonly LineSample[]): Point[] {
   const shunts = new Set(pads.flatMap(({ shunt, ref }) => (shunt ? ref : [])));
-  return samples.flatMap(({ at, layer, w, gMax }) => {
-    const reach = w / 2 + BESIDE;
-    const isTaken = obstacles(board)
-      .near(grow(boxOf([at]), reach), layer)
-      .some(
-        ({ kind, net, ref, shape }) =>
-          kind === "pad" && isGround(net ?? "") && shunts.has(ref ?? "") && shapeDistance(shape, at) < reach,
-      );
-    return gMax !== undefined && isTaken ? [at] : [];
-  });
+  const isShunt = ({ kind, net, ref }: Obstacle) => kind === "pad" && isGround(net ?? "") && shunts.has(ref ?? "");
+  return samples.flatMap((sample) =>
+    sample.gMax !== undefined && copperBeside(board, sample).some(isShunt) ? [sample.at] : [],
+  );
 }
 
 const groundAt = ({ planes }: Surroundings, at: Point, refs: readonly string[]): string[] =>

@@ -52,6 +52,14 @@ function measure(items: string[], { row = RF, ohms = 50, cache = new Map() as So
   return impedanceCheck(traceLines(boardOf(...ENDS, ...items), [row]), solver, fabOf(), cache);
 }
 
+/** How an agent is told that line A is at fault, with a waiver of a rule's hit on it. */
+function statusTold(report: ImpedanceReport, rule: string, names: string[]) {
+  const waiver = { id: "LD-1", kind: "waiver", rule, target: "A", names, status: "decided" };
+  const decisions = [waiver] as unknown as LayoutDecision[];
+  const told = describeCheck({ ...report, from: "layout", boardSha: null }, decisions);
+  return told.match(/^\| A .* (error.*) \|$/m)![1];
+}
+
 const inner = [via("A", "0 0"), via("A", "20 0"), track("A", "0 0", "20 0", { layer: "In1.Cu" })];
 
 describe("the check of routed lines", () => {
@@ -221,13 +229,7 @@ describe("the check of routed lines", () => {
 
   it("tells an agent of a waiver that holds for what is found now, and of no other", async () => {
     const report = await measure([STACKUP, LINE, plane("In1.Cu")], { ohms: 70 });
-    const told = (...names: string[]) => {
-      const waiver = { id: "LD-1", kind: "waiver", rule: "LW-602", target: "A", names, status: "decided" };
-      const decisions = [waiver] as unknown as LayoutDecision[];
-      return describeCheck({ ...report, from: "layout", boardSha: null }, decisions).match(
-        /^\| A .* (error.*) \|$/m,
-      )![1];
-    };
+    const told = (...names: string[]) => statusTold(report, "LW-602", names);
     expect([told("target", "far-off"), told("target"), told("reference")]).toEqual([
       "error (waived: LW-602, LD-1)",
       "error",
@@ -238,14 +240,7 @@ describe("the check of routed lines", () => {
   it("tells of no waiver in Routing that a plane is cut by a line's pads, which is not told there", async () => {
     const cut = [plane("In1.Cu", 0.3), track("C", "0.2 -2", "0.2 2", { layer: "In1.Cu" })];
     const report = await measure([STACKUP, LINE, ...cut]);
-    const told = (rule: string, names: string[]) => {
-      const waiver = { id: "LD-1", kind: "waiver", rule, target: "A", names, status: "decided" };
-      const decisions = [waiver] as unknown as LayoutDecision[];
-      return describeCheck({ ...report, from: "layout", boardSha: null }, decisions).match(
-        /^\| A .* (error.*) \|$/m,
-      )![1];
-    };
-    expect([told("LW-602", ["reference"]), told("LW-704", ["cut-by-pads"])]).toEqual([
+    expect([statusTold(report, "LW-602", ["reference"]), statusTold(report, "LW-704", ["cut-by-pads"])]).toEqual([
       "error",
       "error (waived: LW-704, LD-1)",
     ]);
