@@ -20,7 +20,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { distance } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { firstFew, plural } from "@gavrovesk/protocol/text";
+import { firstFew, listed, plural } from "@gavrovesk/protocol/text";
 import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { PcbOp } from "../design/types.js";
@@ -243,13 +243,12 @@ export function hangingNote(board: BoardFile, nets: readonly string[]): string |
 /** The tracks that had to cut the ground below lines with an impedance to keep; null for none. */
 export function belowLinesNote(routed: readonly RoutedConnection[], { returns = [] }: RouteStepSpec): string | null {
   const closed = returns.filter(({ isClosed }) => isClosed);
-  const cuts = routed.flatMap(({ net, from, to, path }) => {
-    const lines = unique(crossedBy(net, path, closed).map((area) => `${area.net} on ${area.layer}`));
-    return lines.length > 0 ? `${net} ${from} → ${to || "its plane"} (below ${lines.join(", ")})` : [];
-  });
-  return cuts.length > 0
-    ? `These tracks cut the ground below lines with an impedance target, as no other way was found; move parts to give them one, and draw them again: ${firstFew(cuts, 6, "; ")}.`
-    : null;
+  return crossingNote(
+    "These tracks cut the ground below lines with an impedance target, as no other way was found",
+    routed,
+    ({ net, path }) =>
+      listed("below ", unique(crossedBy(net, path, closed).map((area) => `${area.net} on ${area.layer}`))),
+  );
 }
 
 /** The tracks that had to run under modules, on the modules' own side; null for none. */
@@ -259,13 +258,11 @@ export function underModulesNote(
   settings: CopperSettings,
 ): string | null {
   const areas = underModules(board, settings, copperLayers(board.layers.copper));
-  const under = routed.flatMap(({ net, from, to, path }) => {
-    const refs = unique(crossedBy(net, path, areas).flatMap(({ module }) => module ?? []));
-    return refs.length > 0 ? `${net} ${from} → ${to || "its plane"} (${refs.join(", ")})` : [];
-  });
-  return under.length > 0
-    ? `These tracks run under modules, where only solder mask keeps them off shields and test pads, as other ways are shut or much longer; move parts to give them one, and draw them again: ${firstFew(under, 6, "; ")}.`
-    : null;
+  return crossingNote(
+    "These tracks run under modules, where only solder mask keeps them off shields and test pads, as other ways are shut or much longer",
+    routed,
+    ({ net, path }) => unique(crossedBy(net, path, areas).flatMap(({ module }) => module ?? [])).join(", "),
+  );
 }
 
 /** The tracks that had to run under switch nodes and crystals, as LW-607 finds them on the board with them; null for none. */
@@ -275,17 +272,32 @@ export function underNodesNote(
   { geometry }: Pick<CopperSettings, "geometry">,
 ): string | null {
   const above = runsUnder(board, (net) => geometry(net).kind);
-  const under = routed.flatMap(({ net, width = geometry(net).width, from, to, path }) => {
-    const segments = path.flatMap((leg) => ("via" in leg ? [] : segmentsOf(leg, width)));
-    const met = unique(
-      segments.flatMap(({ from: a, to: b, layer, width }) => {
+  return crossingNote(
+    "These tracks run under switch nodes or crystals, as other ways are shut or much longer",
+    routed,
+    ({ net, width = geometry(net).width, path }) => {
+      const segments = path.flatMap((leg) => ("via" in leg ? [] : segmentsOf(leg, width)));
+      const met = segments.flatMap(({ from: a, to: b, layer, width }) => {
         return above({ a, b, length: distance(a, b), width, layer }, net) ?? [];
-      }),
-    );
-    return met.length > 0 ? `${net} ${from} → ${to || "its plane"} (${met.join(", ")})` : [];
+      });
+      return unique(met).join(", ");
+    },
+  );
+}
+
+/** Lists the tracks that cross something, by what `crossed` tells of each; null for none. */
+function crossingNote(
+  lead: string,
+  routed: readonly RoutedConnection[],
+  crossed: (track: RoutedConnection) => string,
+): string | null {
+  const found = routed.flatMap((track) => {
+    const { net, from, to } = track;
+    const what = crossed(track);
+    return what ? `${net} ${from} → ${to || "its plane"} (${what})` : [];
   });
-  return under.length > 0
-    ? `These tracks run under switch nodes or crystals, as other ways are shut or much longer; move parts to give them one, and draw them again: ${firstFew(under, 6, "; ")}.`
+  return found.length > 0
+    ? `${lead}; move parts to give them one, and draw them again: ${firstFew(found, 6, "; ")}.`
     : null;
 }
 

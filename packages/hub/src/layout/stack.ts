@@ -130,12 +130,12 @@ const FINE_PADS = 24;
 const FINE_PITCH = 0.500001;
 
 export function density(board: BoardFile): PadDensity {
-  const footprints = board.footprints();
-  const pads = sum(footprints.map((footprint) => wholePads(footprint).length));
+  const footprints = board.footprints().map((footprint) => ({ footprint, own: wholePads(footprint) }));
+  const pads = sum(footprints.map(({ own }) => own.length));
   const finePitch: string[] = [];
   let bgaRows = 0;
-  for (const footprint of footprints) {
-    const smd = wholePads(footprint).filter(({ type }) => type === "smd");
+  for (const { footprint, own } of footprints) {
+    const smd = own.filter(({ type }) => type === "smd");
     const pitch = smd.length >= FINE_PADS ? pitchOf(smd) : Number.POSITIVE_INFINITY;
     if (pitch <= FINE_PITCH) finePitch.push(`${footprint.reference} (${round2(pitch)} mm, ${smd.length} pads)`);
     if (/BGA/i.test(footprint.libId))

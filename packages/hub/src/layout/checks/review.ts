@@ -57,15 +57,15 @@ function controlledLines(
     for (const { text, severity, at, call } of notes)
       out.hit("LW-704", line, text, { about: "notes", severity, at, call, repeats: "impedance" });
     const faults = found.filter(isFault);
-    const routed = faults.filter(isRouted);
-    const severity = greatest(routed, (fault) => RANK[fault.severity])?.severity;
+    const shared = faults.filter(isRouted);
+    const severity = greatest(shared, (fault) => RANK[fault.severity])?.severity;
     const told = severity && hits.find((hit) => hit.target === line && RANK[hit.severity] >= RANK[severity]);
     if (told) {
-      const alike = routed.filter((fault) => fault.severity === severity).length;
-      const found = plural(alike, severity === "info" ? "note" : severity);
+      const alike = shared.filter((fault) => fault.severity === severity).length;
+      const count = plural(alike, severity === "info" ? "note" : severity);
       const waiver = waiverOf(told);
       const where = waiver ? `waived in Routing (LW-602, ${waiver})` : "which Routing counts (LW-602)";
-      out.skip("LW-704", `${line} has ${found}, ${where}.`, { counted: true });
+      out.skip("LW-704", `${line} has ${count}, ${where}.`, { counted: true });
     }
     const left = told ? faults.filter((fault) => !isRouted(fault)) : faults;
     const worst = greatest(left, (fault) => RANK[fault.severity]);

@@ -274,8 +274,7 @@ function areasOf(pieces: readonly Piece[], stitching: ReadonlySet<Via>, limits: 
     const group = vias.filter((via) => areas.some((other) => other.piece !== piece && other.vias.includes(via)));
     const beyond = pieces.flatMap((other) => (other === piece ? [] : other.pads));
     const amps = Math.min(throughAll(piece.pads, limits), throughAll(beyond, limits));
-    const needed = (flow: string) => `${flow} A flow there between its areas`;
-    return group.length > 0 ? { group, amps, needed } : [];
+    return group.length > 0 ? { group, amps } : [];
   });
   // Two areas have the same vias between them.
   const isSame = (one: readonly Via[], other: readonly Via[]) =>
