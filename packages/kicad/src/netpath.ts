@@ -6,7 +6,7 @@ import { grow } from "@gavrovesk/protocol/box";
 import { GROUND, lastSegment } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { sum, unique } from "@gavrovesk/protocol/lists";
-import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
+import { distance, dot, lineLength, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, padShape, segmentDistance, shapeDistance } from "./board.js";
 import { childrenOf, glance } from "./cst.js";
@@ -184,28 +184,46 @@ const touchAt = (a: NetPiece, b: NetPiece) => (a.width + b.width) / 2;
 export function splitAtTees(pieces: readonly NetPiece[]): NetPiece[] {
   const index = indexOfEnds(pieces);
   const widest = widestOf(pieces);
-  return pieces.flatMap((piece) => {
-    const [a, b] = endsOf(piece);
-    const length = distance(a, b);
-    if (piece.item.kind === "arc" || length === 0) return piece;
+  return cutStraight(pieces, (piece, { a, b, length, along }) => {
     const reach = Math.max(piece.width / 2, TOUCH);
     // A short one still lies beside the track that it leaves.
     const leads = (other: NetPiece) => endsOf(other).some((end) => segmentDistance(end, a, b) > touchAt(piece, other));
-    const along = ([x, y]: Point) => ((x - a[0]) * (b[0] - a[0]) + (y - a[1]) * (b[1] - a[1])) / length;
-    const cuts = index
-      .query(grow(boxOf([a, b]), reach + widest / 2), piece.layer)
-      .filter(({ piece: other, at }) => {
-        if (other === piece || distance(at, a) <= TOUCH || distance(at, b) <= TOUCH) return false;
-        const apart = segmentDistance(at, a, b);
-        return apart <= reach || (apart <= touchAt(piece, other) && leads(other));
-      })
-      .map(({ at }) => along(at))
-      // what lies in its round ends meets the ends themselves
-      .filter((along) => along > 0 && along < length)
-      .sort((one, other) => one - other);
-    return cutAt(piece, cuts);
+    return (
+      index
+        .query(grow(boxOf([a, b]), reach + widest / 2), piece.layer)
+        .filter(({ piece: other, at }) => {
+          if (other === piece || distance(at, a) <= TOUCH || distance(at, b) <= TOUCH) return false;
+          const apart = segmentDistance(at, a, b);
+          return apart <= reach || (apart <= touchAt(piece, other) && leads(other));
+        })
+        .map(({ at }) => along(at))
+        // what lies in its round ends meets the ends themselves
+        .filter((along) => along > 0 && along < length)
+    );
   });
 }
+
+interface StraightLine {
+  a: Point;
+  b: Point;
+  length: number;
+  /** How far along it a point lies. */
+  along: (at: Point) => number;
+}
+
+/** The pieces, with each straight one cut so far along it. */
+const cutStraight = (
+  pieces: readonly NetPiece[],
+  cutsOn: (piece: NetPiece, line: StraightLine) => number[],
+): NetPiece[] =>
+  pieces.flatMap((piece) => {
+    const [a, b] = endsOf(piece);
+    const length = distance(a, b);
+    if (piece.item.kind === "arc" || length === 0) return piece;
+    const along = (at: Point) => dot(offset(a, at), offset(a, b)) / length;
+    const cuts = cutsOn(piece, { a, b, length, along }).sort((one, other) => one - other);
+    return cutAt(piece, cuts);
+  });
 
 /** A straight piece in parts, cut so far along it. */
 function cutAt(piece: NetPiece, cuts: readonly number[]): NetPiece[] {
@@ -231,20 +249,13 @@ function cutAt(piece: NetPiece, cuts: readonly number[]): NetPiece[] {
 function splitAtPads(pieces: readonly NetPiece[], pads: readonly NetPad[]): NetPiece[] {
   const index = new SpatialIndex<NetPad>();
   for (const pad of pads) index.add(pad, boxOfShape(pad.shape), pad.layers);
-  return pieces.flatMap((piece) => {
-    const [a, b] = endsOf(piece);
-    const length = distance(a, b);
-    if (piece.item.kind === "arc" || length === 0) return piece;
+  return cutStraight(pieces, (piece, { a, b, length, along }) => {
     const [ux, uy] = [(b[0] - a[0]) / length, (b[1] - a[1]) / length];
-    const cuts = index.query(boxOf([a, b]), piece.layer).flatMap(({ at: [x, y], shape }) => {
-      const along = (x - a[0]) * ux + (y - a[1]) * uy;
-      const isCrossed = along > TOUCH && along < length - TOUCH;
-      return isCrossed && shapeDistance(shape, [a[0] + along * ux, a[1] + along * uy]) <= 0 ? along : [];
+    return index.query(boxOf([a, b]), piece.layer).flatMap(({ at, shape }) => {
+      const cut = along(at);
+      const isCrossed = cut > TOUCH && cut < length - TOUCH;
+      return isCrossed && shapeDistance(shape, [a[0] + cut * ux, a[1] + cut * uy]) <= 0 ? cut : [];
     });
-    return cutAt(
-      piece,
-      cuts.sort((one, other) => one - other),
-    );
   });
 }
 
@@ -255,19 +266,12 @@ function splitAtVias(pieces: readonly NetPiece[], vias: readonly CopperItem[]): 
     const via = { at: points[0]!, reach: width / 2 };
     index.add(via, grow(boxOf([via.at]), via.reach), layers);
   }
-  return pieces.flatMap((piece) => {
-    const [a, b] = endsOf(piece);
-    const length = distance(a, b);
-    if (piece.item.kind === "arc" || length === 0) return piece;
-    const cuts = index.query(boxOf([a, b]), piece.layer).flatMap(({ at, reach }) => {
+  return cutStraight(pieces, (piece, { a, b, along }) =>
+    index.query(boxOf([a, b]), piece.layer).flatMap(({ at, reach }) => {
       const isBetween = segmentDistance(at, a, b) <= reach && [a, b].every((end) => distance(end, at) > reach);
-      return isBetween ? ((at[0] - a[0]) * (b[0] - a[0]) + (at[1] - a[1]) * (b[1] - a[1])) / length : [];
-    });
-    return cutAt(
-      piece,
-      cuts.sort((one, other) => one - other),
-    );
-  });
+      return isBetween ? along(at) : [];
+    }),
+  );
 }
 
 const reachesPad = ({ piece, at }: Pick<PieceEnd, "piece" | "at">, { shape }: NetPad) =>

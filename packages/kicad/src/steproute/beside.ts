@@ -22,6 +22,9 @@ export function viasBeside(
   rules: ClearanceRules,
 ): RouteLeg[][] {
   const apart = via.size + rules.clearance(net);
+  const places = Array.from({ length: Math.max(1, Math.floor(SHARING / apart)) }, (_, i) =>
+    DIRS.map(([dx, dy], direction) => ({ direction, dx, dy, away: (i + 1) * apart })),
+  ).flat();
   const taken = path.flatMap((step) => ("via" in step ? [step.via] : []));
   return path.flatMap((step, i) => {
     if (!("via" in step)) return [];
@@ -32,9 +35,6 @@ export function viasBeside(
     const runs = (direction: number) =>
       next.map((point) => (point && octant(toPoint(at), toPoint(point)) === direction ? distance(at, point) : 0));
     const ways: RouteLeg[][] = [];
-    const places = Array.from({ length: Math.max(1, Math.floor(SHARING / apart)) }, (_, i) =>
-      DIRS.map(([dx, dy], direction) => ({ direction, dx, dy, away: (i + 1) * apart })),
-    ).flat();
     for (const { direction, dx, dy, away } of places) {
       if (ways.length >= vias - 1) break;
       const own = runs(direction);

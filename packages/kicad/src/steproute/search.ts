@@ -313,6 +313,7 @@ export function search(
   const waiting = new Set<number>();
   let taken = 0;
   let cells = 0;
+  const isLong = longAcross.has(grid);
   while (open.size > 0) {
     const state = open.pop();
     // In haste a cheaper way to a state may turn up later: to go on from it again and again would use up all states.
@@ -322,12 +323,11 @@ export function search(
     const [i, j] = grid.cell(cell);
     taken++;
     if (taken > budget) break;
-    const isLong = longAcross.has(grid);
     // What is known of the way on is noted in the same place.
     if (taken === SOON && !isLong && onward(FEW)?.isWalledIn) break;
-    if (taken === (isLong ? 1 : LONG) && goal && minRun === undefined) {
+    const known = taken === (isLong ? 1 : LONG) ? onward(budget) : null;
+    if (known) {
       longAcross.add(grid);
-      const known = onward(budget)!;
       cells = known.cells;
       const { from } = known;
       if (!from) break;

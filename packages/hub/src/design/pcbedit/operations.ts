@@ -533,10 +533,10 @@ class Operations {
     const { edited } = this;
     const board = edited.board!;
     const all = [...copperServing(board, new Set(refs))];
-    const own = new Map(refs.map((ref) => [ref, copperServing(board, new Set([ref]))]));
     // Items without a uuid are named by their offset in the text: these go all at once.
-    const isNamed = all.every((uuid) => !uuid.startsWith("@"));
-    const ofPart = groupBy(all, (uuid) => (isNamed && refs.find((ref) => own.get(ref)!.has(uuid))) || refs[0]!);
+    const isApart = refs.length > 1 && all.every((uuid) => !uuid.startsWith("@"));
+    const own = isApart ? refs.map((ref) => ({ ref, uuids: copperServing(board, new Set([ref])) })) : [];
+    const ofPart = groupBy(all, (uuid) => own.find(({ uuids }) => uuids.has(uuid))?.ref ?? refs[0]!);
     for (const [near, uuids] of ofPart) {
       this.#draw(edited.board!, { op: "remove_copper", near, uuids });
       edited.wroteCopper = edited.needsFill = edited.vacated = true;

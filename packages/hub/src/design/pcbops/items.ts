@@ -20,7 +20,7 @@ import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { edgePlacement } from "../../layout/edges.js";
 import { rule } from "../../layout/rules.js";
@@ -123,14 +123,17 @@ export function thatMove(board: BoardFile, op: PcbOp, named: readonly string[]):
 
 /** The places of a block's parts are rounded to this, in nm: a part may be given its own place a step beside it. */
 const STEP = 1000;
+/** By how much the same place may differ from one search to the next, in nm: a part that stands there keeps its tracks. */
+const SAME_PLACE = 5000;
 
 /** Whether an operation leaves a part where it stands. */
 function isInPlace(board: BoardFile, change: PartChange, op: PcbOp): boolean {
   const part = board.footprint(change.ref);
   if (!part) return false;
+  const within = isSearch(op) ? SAME_PLACE : isArranged(op) ? STEP : 0;
   switch (change.op) {
     case "place":
-      return standsAt(part, change.at, change.rotation, change.side, isArranged(op) ? STEP : 0);
+      return standsAt(part, change.at, change.rotation, change.side, within);
     case "move":
       return change.by.every((mm) => toIU(mm) === 0);
     case "rotate":
@@ -207,7 +210,7 @@ function movesOf(board: BoardFile, op: OpsByKind["part" | "parts"], rules: ItemR
     case "place_near":
       return [besidePin(board, op, rules)];
     case "place_in":
-      return [found(board, op.ref, spotOf(board, op, offStanding(board, op, rules)))];
+      return [placed(op.ref, spotOf(board, op, offStanding(board, op, rules)))];
     case "align":
       return alignMoves(board, op.refs, op.axis, typeof op.to === "number" ? op.to : undefined).map(moved);
     case "distribute":
@@ -238,15 +241,6 @@ const placed = (ref: string, { at, rotation }: { at: Point; rotation: number }) 
   at,
   rotation,
 });
-/** By how much the same place may differ from one search to the next, in mm: a part that stands there keeps its tracks. */
-const SAME_PLACE = 0.005;
-
-function found(board: BoardFile, ref: string, { at, rotation }: { at: Point; rotation: number }): PartChange {
-  const part = board.footprint(ref)!;
-  const isThere = norm180(rotation - part.angle) === 0 && distance(at, part.at) < SAME_PLACE;
-  return placed(ref, { at: isThere ? part.at : at, rotation });
-}
-
 const moved = ({ ref, by }: Move): PartChange => ({ op: "move", ref, by });
 
 // Holes
@@ -308,7 +302,7 @@ function besidePin(board: BoardFile, op: PlaceNearOp, rules: ItemRules): PartCha
         // No room there.
       }
   }
-  return found(board, op.ref, spotOf(board, op, offStanding(board, op, rules)));
+  return placed(op.ref, spotOf(board, op, offStanding(board, op, rules)));
 }
 
 /** In the region, else anywhere on the board. */
