@@ -137,7 +137,9 @@ function hangsOn(net: Net, node: Copper, gone: Node): boolean {
     const round = disc(at, node.width / 2);
     if (!overlap(round, gone.copper)) return false;
     const there = near.filter(({ copper }) => overlap(copper, round));
-    const isLeft = () => !there.some((other) => meetsEnd(node, end, other)) && !fallApart(net, node, near);
+    // What the track itself only grazes may graze the rest, too.
+    const grazed = () => new Set(near.filter((other) => !endsMeet(other, node)));
+    const isLeft = () => !there.some((other) => meetsEnd(node, end, other)) && !fallApart(net, near, grazed());
     return gone.kind === "pad" || there.length === 0 || isLeft();
   });
 }
@@ -489,17 +491,16 @@ function removeShort(net: Net, merged: ReadonlySet<string>): void {
 
 /** Whether what a segment touches, a plane included, would fall apart without it. */
 const isNeeded = (net: Net, segment: Copper): boolean =>
-  fallApart(net, segment, [...neighbours(net, segment), ...(inPlane(net, segment) ? (["plane"] as const) : [])]);
+  fallApart(net, [...neighbours(net, segment), ...(inPlane(net, segment) ? (["plane"] as const) : [])]);
 
-/** Whether the copper that a track touches holds together less well without it. */
-function fallApart(net: Net, track: Copper, touched: readonly (Node | "plane")[]): boolean {
-  const meets = (a: Node, b: Node) => endsOn(a, b) || endsOn(b, a);
-  // What the track itself only grazes may graze the rest, too.
-  const grazed = new Set(touched.filter((near) => near !== "plane" && !meets(near, track)));
+const endsMeet = (a: Node, b: Node): boolean => endsOn(a, b) || endsOn(b, a);
+
+/** Whether some copper does not hold together by itself. For what is `grazed` it is enough to touch. */
+function fallApart(net: Net, touched: readonly (Node | "plane")[], grazed: ReadonlySet<Node> = new Set()): boolean {
   const meet = (a: Node | "plane", b: Node | "plane"): boolean => {
     if (a === "plane") return b === "plane" || inPlane(net, b);
     if (b === "plane") return inPlane(net, a);
-    return net.adj.get(a.id)!.has(b.id) && (grazed.has(a) || grazed.has(b) || meets(a, b));
+    return net.adj.get(a.id)!.has(b.id) && (grazed.has(a) || grazed.has(b) || endsMeet(a, b));
   };
   const joined = new Set(touched.slice(0, 1));
   // A set that grows while it is walked gives what was added, too.

@@ -42,11 +42,12 @@ export function probeBenchOps(
   if (found) {
     const { bench, taken } = found;
     const { id, probes, scope } = bench;
+    const isThere = probes.includes(probe);
     const patch = {
-      probes: [...probes, probe],
+      ...(!isThere && { probes: [...probes, probe] }),
       ...(taken.length > 0 && { scope: { ...scope, parts: [...scope.parts, ...taken] } }),
     };
-    return { ops: probes.includes(probe) ? [] : [{ op: "set" as const, id, patch }], id, taken };
+    return { ops: isThere && taken.length === 0 ? [] : [{ op: "set" as const, id, patch }], id, taken };
   }
   const analysis = { kind: "tran", step: "1u", stop: "1m" } as const;
   const first = { name: `Bench ${next}`, analysis, probes: [probe], ...(ground && ground !== "GND" && { ground }) };

@@ -330,13 +330,14 @@ test.each([
   ["V(/C)", "SB-3", 1, "", "the one that has the net, though nothing drives it"],
   ["V(/DIVIDED)", "SB-1", 1, "R5 R6", "the one from which its divider hangs"],
   ["I(R6)", "SB-1", 1, "R5 R6", "the same"],
+  ["V(/HAD)", "SB-1", 1, "R10 R11", "the one that has its probe, but not its divider"],
   ["V(/PULLED)", null, 1, "", "a new one: a pull-up alone shows nothing"],
   ["V(/DRIVEN)", null, 1, "", "a new one: what U1 drives is no divider"],
 ])("%s is plotted in %s, after %i edits that take in “%s”: %s", (probe, id, edits, taken, _why) => {
   const node = (ref: string) => ({ ref, pin: "1", fn: null, type: ref === "U1" ? "output" : "passive" });
   const nets = Object.entries({
-    ...{ "/A": "R1 R3 R5 R7 R8", "/B": "R1 R2", "/C": "R4", GND: "R6 R9" },
-    ...{ "/DIVIDED": "R5 R6 U2", "/PULLED": "R7 U2", "/DRIVEN": "R8 R9 U1" },
+    ...{ "/A": "R1 R3 R5 R7 R8 R10", "/B": "R1 R2", "/C": "R4", GND: "R6 R9 R11" },
+    ...{ "/DIVIDED": "R5 R6 U2", "/PULLED": "R7 U2", "/DRIVEN": "R8 R9 U1", "/HAD": "R10 R11 U2" },
   }).map(([name, refs]) => ({
     ...{ name, netClass: null },
     nodes: refs.split(" ").map(node),
@@ -347,7 +348,11 @@ test.each([
       id === "SB-3" ? [] : [{ id: "V1", kind: "V", pos: id === "SB-1" ? "/A" : "/B", neg: "GND", value: "dc 5" }],
     scope: { sheets: [], parts },
   });
-  const benches = [bench("SB-1", ["R1", "R3"], ["V(/A)"]), bench("SB-2", ["R2"], []), bench("SB-3", ["R4", "R2"], [])];
+  const benches = [
+    bench("SB-1", ["R1", "R3"], ["V(/A)", "V(/HAD)"]),
+    bench("SB-2", ["R2"], []),
+    bench("SB-3", ["R4", "R2"], []),
+  ];
   const index = designIndex({ parts: [], nets });
   const health = { rows: [] } as unknown as ModelHealth;
   const made = probeBenchOps(benches, 4, probe, { picked: "SB-2", ground: "GND", index, health });
