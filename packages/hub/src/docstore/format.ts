@@ -4,6 +4,8 @@
 import { NEWER_FORMAT, NOT_JSON } from "@gavrovesk/protocol/brief";
 import type { Author } from "@gavrovesk/protocol/events";
 import { isRecord } from "@gavrovesk/protocol/json";
+import { sum, unique } from "@gavrovesk/protocol/lists";
+import { joined } from "@gavrovesk/protocol/text";
 import type { DocEditResult } from "@gavrovesk/protocol/wire/documents";
 import { z } from "zod";
 import { jsonErrorLine } from "./jsonline.js";
@@ -90,10 +92,29 @@ export const PLAINLY: z.core.ParseContext<z.core.$ZodIssue> = {
       return `unknown ${issue.keys.join(", ")}; takes ${Object.keys(issue.inst.shape).join(", ")}`;
     if (issue.code !== "invalid_union") return undefined;
     if (Array.isArray(issue.options)) return `expected one of ${issue.options.join(", ")}`;
-    const kinds = (issue.errors ?? []).flatMap(([first]) => (first ? phraseOf(first, issue.input) : []));
-    return [...new Set(kinds)].join(", or ");
+    return choiceText(issue.errors ?? [], issue.input);
   },
 };
+
+/** What doesn't fit a choice between shapes: the faults of the one that was meant, or of all that may have been. */
+function choiceText(shapes: readonly z.core.$ZodIssue[][], input: unknown): string {
+  /** Endless for a value of another kind, else the fields that the shape doesn't have, or has and the value lacks. */
+  const strangeness = ({ code, path, ...issue }: z.core.$ZodIssue) => {
+    if (path.length === 0 && (code === "invalid_type" || code === "invalid_value")) return Number.POSITIVE_INFINITY;
+    if ("keys" in issue && path.length === 0) return issue.keys.length;
+    return path.length === 1 && fieldOf(input, path[0]!) === undefined ? 1 : 0;
+  };
+  const known = shapes.map((issues) => ({ issues, strange: sum(issues.map(strangeness)) }));
+  const least = Math.min(...known.map(({ strange }) => strange));
+  const texts = known
+    .filter(({ strange }) => strange === least)
+    .map(({ issues }) =>
+      issues
+        .map((issue) => joined([issue.path.join("."), phraseOf(issue, issue.path.reduce(fieldOf, input))], ": "))
+        .join("; "),
+    );
+  return unique(texts).join(", or ");
+}
 
 const unitOf = (origin: string) => (origin === "string" ? " characters" : origin === "array" ? " items" : "");
 

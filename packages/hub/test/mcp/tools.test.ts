@@ -99,6 +99,7 @@ test("each tool says what it can't do without a KiCad project", async () => {
   const { call, stage, threadId } = await chat({ design: scratch("empty") }, "plan");
   const none =
     "✗ No KiCad project in this folder yet. The Brief tools (brief_get, brief_edit, brief_diagram, brief_candidates) work without one.";
+  const copper = { kind: "copper", thickness: 0.035 };
   const cases: [string, object, string | RegExp][] = [
     [
       "design_overview",
@@ -116,6 +117,25 @@ test("each tool says what it can't do without a KiCad project", async () => {
     ["board_get", { what: "picture", r: 0 }, /r: at least 0\.1, not 0$/],
     ["sch_edit", { ops: [{ op: "draw" }] }, /ops\.0\.op: expected one of place, move, .*, not "draw"$/],
     ["sch_edit", { ops: [{ op: "junction", at: [1, 1], size: 2 }] }, /ops\.0: unknown size; takes op, at$/],
+    [
+      "impedance_calc",
+      {
+        structure: "microstrip",
+        layer: 1,
+        stackup: { layers: [copper, { kind: "dielectric", thickness: 0.2 }, copper] },
+      },
+      /impedance_calc: stackup: layers\.1\.er: missing$/,
+    ],
+    [
+      "impedance_calc",
+      { structure: "microstrip", layer: 1, stackup: "JLC04161H-7628" },
+      /stackup: expected object, not "JLC04161H-7628"$/,
+    ],
+    [
+      "impedance_calc",
+      { structure: "microstrip", layer: 1, stackup: {} },
+      /stackup: template: missing, or layers: missing$/,
+    ],
     // A neighbour's name for the one field that a tool needs is taken, where its value fits.
     ["thermal_run", { setup: "TH-9" }, /TH-9/],
     ["em_run", { setup: "RF-1" }, /em_run: sweep_mhz: missing; setup: not a field of this tool$/],
