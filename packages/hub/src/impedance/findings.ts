@@ -6,7 +6,13 @@ import { sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round1, round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew, labelled } from "@gavrovesk/protocol/text";
-import type { ControlledLine, ImpedanceFinding, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import type {
+  ControlledLine,
+  ImpedanceFinding,
+  LineReport,
+  PlaneProblem,
+  SectionReport,
+} from "@gavrovesk/protocol/wire/impedance";
 import { isOnlyReported } from "../layout/classify.js";
 import { isLong, isRunning, misses, stretchesOf } from "./stretches.js";
 import type { TracedLine } from "./trace.js";
@@ -130,7 +136,7 @@ function sectionFinding(line: ControlledLine, section: SectionReport): Said | nu
   const { structure, layer, kind, from: at, z, s, problem } = section;
   const length = round2(section.length);
   const where = `on ${layer} at ${place(at)}`;
-  if (problem !== null) return { severity: "error", text: `${label} ${problem.text}.`, fault: problem.fault, at };
+  if (problem !== null) return planeFinding(problem, `${label} `, at);
   if (structure === "none") return null;
   if (z === null) {
     const text = `${label}: a ${length} mm ${structure} section ${where} could not be solved.`;
@@ -151,15 +157,29 @@ function sectionFinding(line: ControlledLine, section: SectionReport): Said | nu
   );
 }
 
-const partnerFinding = (
-  { label, pair }: ControlledLine,
-  { text, fault, at }: TracedLine["partnerFaults"][number],
-): Said => ({
-  severity: "error",
-  text: `${label}: ${pair![1]} ${text}.`,
+const partnerFinding = ({ label, pair }: ControlledLine, { at, ...problem }: TracedLine["partnerFaults"][number]) =>
+  planeFinding(problem, `${label}: ${pair![1]} `, at);
+
+/** By the line's pads it is short, and on two layers other pins' tracks may have to pass there. */
+const planeFinding = ({ text, fault }: PlaneProblem, who: string, at: Point): Said => ({
+  severity: fault === "cut-by-pads" ? "warning" : "error",
+  text: `${who}${text}.`,
   fault,
   at,
 });
+
+/** Where other nets' tracks cut the planes of a line, or of a pair's other track, by its pads. */
+export const cutsByPads = (
+  line: ControlledLine,
+  sections: readonly SectionReport[],
+  partnerFaults: TracedLine["partnerFaults"],
+): Said[] =>
+  [
+    ...stretchesOf(line, sections).map((section) => sectionFinding(line, section)),
+    ...partnerFaults.map((fault) => partnerFinding(line, fault)),
+  ].flatMap((found) => (found && isByPads(found) ? found : []));
+
+export const isByPads = ({ fault }: Pick<ImpedanceFinding, "fault">): boolean => fault === "cut-by-pads";
 
 const launchFindings = ({ report: { line, launches }, ends }: TracedLine) =>
   ends.map(({ name, at, width, covered, g, ref }, i) => {

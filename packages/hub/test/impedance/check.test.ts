@@ -53,11 +53,11 @@ function measure(items: string[], { row = RF, ohms = 50, cache = new Map() as So
 }
 
 /** How an agent is told that line A is at fault, with a waiver of a rule's hit on it. */
-function statusTold(report: ImpedanceReport, rule: string, names: string[]) {
-  const waiver = { id: "LD-1", kind: "waiver", rule, target: "A", names, status: "decided" };
+function statusTold(report: ImpedanceReport, rule: string, names: string[], target = "A") {
+  const waiver = { id: "LD-1", kind: "waiver", rule, target, names, status: "decided" };
   const decisions = [waiver] as unknown as LayoutDecision[];
   const told = describeCheck({ ...report, from: "layout", boardSha: null }, decisions);
-  return told.match(/^\| A .* (error.*) \|$/m)![1];
+  return told.match(/^\| A .* ((?:error|warning).*) \|$/m)![1];
 }
 
 const inner = [via("A", "0 0"), via("A", "20 0"), track("A", "0 0", "20 0", { layer: "In1.Cu" })];
@@ -186,7 +186,12 @@ describe("the check of routed lines", () => {
       ["none ", "none  0.15", "none "],
       ["A has no reference plane below it at 0.38, 0."],
     ],
-    ["ground close by", [LINE, plane("In1.Cu"), filled("/GND", "F.Cu", "", -5, 0.3, 25, 5)], ["cpwg In1.Cu 0.15"], []],
+    [
+      "ground close by",
+      [LINE, plane("In1.Cu"), filled("/Power/GND", "F.Cu", "", -5, 0.3, 25, 5)],
+      ["cpwg In1.Cu 0.15"],
+      [],
+    ],
     ["ground far off", [LINE, plane("In1.Cu"), filled("GND", "F.Cu", "", -5, 1.15, 25, 5)], ["microstrip In1.Cu"], []],
     [
       "ground within two heights of its far plane",
@@ -237,13 +242,14 @@ describe("the check of routed lines", () => {
     ]);
   });
 
-  it("tells of no waiver in Routing that a plane is cut by a line's pads, which is not told there", async () => {
+  it("tells of the waiver by which a plane may be cut by a line's pads, and of none of the line's reference", async () => {
     const cut = [plane("In1.Cu", 0.3), track("C", "0.2 -2", "0.2 2", { layer: "In1.Cu" })];
     const report = await measure([STACKUP, LINE, ...cut]);
-    expect([statusTold(report, "LW-602", ["reference"]), statusTold(report, "LW-704", ["cut-by-pads"])]).toEqual([
-      "error",
-      "error (waived: LW-704, LD-1)",
-    ]);
+    expect([
+      statusTold(report, "LW-602", ["reference"]),
+      statusTold(report, "LW-602", ["cut-by-pads"], "A pads"),
+      statusTold(report, "LW-704", ["cut-by-pads"]),
+    ]).toEqual(["warning", "warning (waived: LW-602, LD-1)", "warning (waived: LW-704, LD-1)"]);
   });
 
   describe("a line that ragged ground cuts into slivers", () => {
@@ -360,7 +366,7 @@ describe("the check of routed lines", () => {
       "by its pad by another net's track",
       [track("C", "0.2 -2", "0.2 2", { layer: "In1.Cu" })],
       [
-        "error A has no reference plane below it at 0.13, 0: other nets' tracks cut it by the line's pads.",
+        "warning A has no reference plane below it at 0.13, 0: other nets' tracks cut it by the line's pads.",
         "error A has no reference plane below it at 0.38, 0.",
       ],
     ],

@@ -140,6 +140,17 @@ describe("A controlled line", () => {
     expect(said([RF], flat(0.5), cutOut, line(0.35)).join()).toContain("crosses a void in In1.Cu's plane at 1, 0");
   });
 
+  it("tells a plane that others' tracks cut by its pads as the check of routed lines does", async () => {
+    const ends = [part("J1", "0 0", ["RF", "0 0", 1]), part("U5", "10 0", ["RF", "0 0", 0.2])];
+    const cut = [filled("GND", "In1.Cu", "plane", 0.5, -5, 15, 5), track("C", "0.2 -2", "0.2 2", { layer: "In1.Cu" })];
+    const text = "RF has no reference plane below it at 0.13, 0: other nets' tracks cut it by the line's pads.";
+    const items = [STACKUP, ...ends, ...cut, line(0.35)];
+    expect(saidBy("LW-602", routed([RF], items))).toEqual([`warning RF pads: ${text}`]);
+    const solver = async () => ({ z0: 50, zdiff: null, delay: 6 });
+    const { findings } = await impedanceCheck(traceLines(boardOf(...items), [RF]), solver, fabOf());
+    expect(findings).toContainEqual(expect.objectContaining({ severity: "warning", text }));
+  });
+
   it("is coplanar with ground close beside it", () => {
     const beside = filled("GND", "F.Cu", "pour", -5, 0.425, 15, 5);
     const z = (...more: string[]) =>

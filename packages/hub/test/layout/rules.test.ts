@@ -571,10 +571,10 @@ describe("The review", () => {
       item<LayoutDecision>({ id: "LD-1", kind: "waiver", rule: "LW-602", target: "RF", names: ["reference"] }),
     ];
     expect(said(track("RF", "0 0", "9 0"))).toContain("skipped: RF has 2 errors, waived in Routing (LW-602, LD-1).");
-    // They leave out what lies by a line's pads.
-    findings.push({ ...found("RF", "Cut."), fault: "cut-by-pads" });
+    // They tell apart what lies by a line's pads.
+    findings.push({ ...found("RF", "Cut.", "warning"), fault: "cut-by-pads" });
     expect(said(track("RF", "0 0", "9 0"))).toEqual(
-      expect.arrayContaining(["skipped: RF has 2 errors, waived in Routing (LW-602, LD-1).", "error RF: Cut."]),
+      expect.arrayContaining(["skipped: RF has 2 errors, waived in Routing (LW-602, LD-1).", "warning RF: Cut."]),
     );
     findings.pop();
     decisions = [];

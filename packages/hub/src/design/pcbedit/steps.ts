@@ -169,7 +169,8 @@ function judge(layout: LayoutRecord, board: BoardFile, step: RoutingStep, open: 
     (net) =>
       isControlled(layout, net) &&
       !measured.some(({ line }) => hitOn(line, net)) &&
-      !hits.some(({ rule, target }) => rule === IMPEDANCE && hitOn(target, net)),
+      // What is told besides, such as a plane that is cut by its pads, stands for no measurement.
+      !hits.some(({ rule, target, on }) => rule === IMPEDANCE && on === undefined && hitOn(target, net)),
   );
   const lengths = unmeasured.map((net) => ({ net, ...measurable(board, net) }));
   /** Those whose copper all lies within their pads. */

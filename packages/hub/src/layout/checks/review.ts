@@ -16,7 +16,7 @@ import type { LayoutRecord } from "../model.js";
 import { netsOfKind } from "./placed.js";
 import { drcOf, findingName, parityOf } from "./reports.js";
 import { withoutArms } from "./routing/arms.js";
-import { faultNames, impedances, isRouted } from "./routing/lines.js";
+import { faultNames, impedances, inRouting } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { padsByNet } from "./survey.js";
 import { judged, RANK, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
@@ -57,17 +57,17 @@ function controlledLines(
     for (const { text, severity, at, call } of notes)
       out.hit("LW-704", line, text, { about: "notes", severity, at, call, repeats: "impedance" });
     const faults = found.filter(isFault);
-    const shared = faults.filter(isRouted);
-    const severity = greatest(shared, (fault) => RANK[fault.severity])?.severity;
-    const told = severity && hits.find((hit) => hit.target === line && RANK[hit.severity] >= RANK[severity]);
-    if (told) {
-      const alike = shared.filter((fault) => fault.severity === severity).length;
+    const left = inRouting(line, faults).flatMap(({ own, told: { target } }) => {
+      const { severity } = greatest(own, (fault) => RANK[fault.severity])!;
+      const told = hits.find((hit) => hit.target === target && RANK[hit.severity] >= RANK[severity]);
+      if (!told) return own;
+      const alike = own.filter((fault) => fault.severity === severity).length;
       const count = plural(alike, severity === "info" ? "note" : severity);
       const waiver = waiverOf(told);
       const where = waiver ? `waived in Routing (LW-602, ${waiver})` : "which Routing counts (LW-602)";
       out.skip("LW-704", `${line} has ${count}, ${where}.`, { counted: true });
-    }
-    const left = told ? faults.filter((fault) => !isRouted(fault)) : faults;
+      return [];
+    });
     const worst = greatest(left, (fault) => RANK[fault.severity]);
     if (!worst) continue;
     const more = left.length > 1 ? ` ${plural(left.length - 1, "more fault")} on this line.` : "";

@@ -17,7 +17,7 @@ import type { BoardImpedance, LineReport, SectionReport } from "@gavrovesk/proto
 import { PS_PER_MM } from "@gavrovesk/tline/calc";
 import { runsBy } from "../../impedance/runs.js";
 import { isLong } from "../../impedance/stretches.js";
-import { faultNames, isRouted, routedNames } from "../../layout/checks/routing/lines.js";
+import { faultNames, inRouting } from "../../layout/checks/routing/lines.js";
 import { waiversIn } from "../../layout/model/items.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { table } from "../design.js";
@@ -115,18 +115,12 @@ export function describeCheck(
   /** The layout's rules tell of a line's impedance, too: their waivers that hold for all that is found of it now. */
   const waivedBy = (target: string) => {
     const faults = findings.filter(({ line, severity }) => line === target && severity !== "info");
-    const all = [true, false].flatMap((inRouting) => {
-      const own = faults.filter((fault) => isRouted(fault) === inRouting);
-      const hits = [
-        ...(inRouting ? [{ rule: "LW-602", target, names: routedNames(own) }] : []),
-        { rule: "LW-704", target, names: faultNames(own) },
-      ];
-      const ids = hits.flatMap((hit) => {
+    const all = inRouting(target, faults).map(({ own, told }) =>
+      [told, { rule: "LW-704", target, names: faultNames(own) }].flatMap((hit) => {
         const id = waiverOf(hit);
         return id ? `${hit.rule}, ${id}` : [];
-      });
-      return own.length > 0 ? [ids] : [];
-    });
+      }),
+    );
     return all.every((ids) => ids.length > 0) ? unique(all.flat()) : [];
   };
   const targets =

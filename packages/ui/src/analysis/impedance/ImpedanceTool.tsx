@@ -8,6 +8,7 @@ import { classes, ErrorNotice, NetChip, Segmented, Spinner, useDesign, useLayerL
 import { CALC_DEFAULTS, type CalcForm } from "../../lib/impedance/calculator.js";
 import {
   calcNote,
+  isOffTarget,
   lineBox,
   lineFigures,
   lineFindingBadges,
@@ -227,14 +228,16 @@ function ControlledLineRow({
             Not controlled
           </span>
         )}
-        {judged && status === "warning" && <span className="badge warn">Off target</span>}
+        {judged && status === "warning" && isOffTarget(report.findings, line) && (
+          <span className="badge warn">Off target</span>
+        )}
         {judged && status === "error" && <span className="badge error">Error</span>}
       </div>
       {unmeasured && <p className="small muted">{unmeasured}</p>}
       {routed && <FiguresTable figures={lineFigures(shown, report.stackup, layerLabel)} />}
       <div className="wrap">
-        {lineFindingBadges(report.findings, line).map(([label, details]) => (
-          <span key={label} className={classes("badge", judged && "error")} title={details.join("\n")}>
+        {lineFindingBadges(report.findings, line).map(({ label, tone, details }) => (
+          <span key={label} className={classes("badge", judged && tone)} title={details.join("\n")}>
             {label}
           </span>
         ))}

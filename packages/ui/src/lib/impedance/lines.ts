@@ -3,7 +3,7 @@
 import type { Box } from "@gavrovesk/protocol/box";
 import { gapsOf, gapText, isPair, isStripline } from "@gavrovesk/protocol/impedance";
 import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import { sum } from "@gavrovesk/protocol/lists";
+import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
 import { capitalize, joined } from "@gavrovesk/protocol/text";
@@ -136,18 +136,24 @@ const FAULT_LABELS: Record<NonNullable<ImpedanceFinding["fault"]>, string> = {
   unmeasured: "Not measured",
 };
 
-/** The line's faults by their kind: errors where it has a target. */
+/** The line's faults by their kind: errors and warnings where it has a target. */
 export function lineFindingBadges(
   findings: readonly ImpedanceFinding[],
   line: ControlledLine,
-): [label: string, details: string[]][] {
-  const groups = new Map<string, string[]>();
-  for (const { text, fault } of findings.filter((one) => one.line === line.label && one.severity === "error")) {
-    const label = fault ? FAULT_LABELS[fault] : "Error";
-    groups.set(label, [...(groups.get(label) ?? []), findingText(text, line)]);
-  }
-  return [...groups];
+): { label: string; tone: "error" | "warn"; details: string[] }[] {
+  const faults = findings.filter((one) => one.line === line.label && (one.severity === "error" || isFlaw(one)));
+  return [...groupBy(faults, ({ fault }) => (fault ? FAULT_LABELS[fault] : "Error"))].map(([label, own]) => ({
+    label,
+    tone: own.every(isFlaw) ? "warn" : "error",
+    details: own.map(({ text }) => findingText(text, line)),
+  }));
 }
+
+/** A warning of something else than the line's impedance. */
+const isFlaw = ({ severity, fault }: ImpedanceFinding) => severity === "warning" && fault !== undefined;
+
+export const isOffTarget = (findings: readonly ImpedanceFinding[], { label }: ControlledLine): boolean =>
+  findings.some((one) => one.line === label && one.severity === "warning" && !isFlaw(one));
 
 /** Why the line has no impedance, where no error says so. */
 export function unmeasuredText(findings: readonly ImpedanceFinding[], line: ControlledLine): string | null {

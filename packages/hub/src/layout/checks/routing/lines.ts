@@ -3,15 +3,17 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { NetRoute } from "@gavrovesk/kicad/netpath";
+import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { ControlledLine, ImpedanceFinding, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { cutsByPads, isByPads } from "../../../impedance/findings.js";
 import { controlledLines } from "../../../impedance/lines.js";
 import { pairRoutes } from "../../../impedance/pair.js";
 import { runsBy } from "../../../impedance/runs.js";
-import type { Surroundings, Way } from "../../../impedance/samples.js";
+import { partnerFaults, type Surroundings, type Way } from "../../../impedance/samples.js";
 import { ohmsOfSection } from "../../../impedance/solve.js";
 import { isLong, isRunning, misses, rangeOf, stretchesOf } from "../../../impedance/stretches.js";
 import { cutLine, type LineRoutes, lineRoutes, surroundings } from "../../../impedance/trace.js";
@@ -65,6 +67,7 @@ interface DrawnLine {
   routes: LineRoutes;
 }
 
+type CutLine = ReturnType<typeof cutLine>;
 type Planes = (layer: string) => Plane | null;
 
 export function impedances(out: Verdicts, routed: Routed) {
@@ -90,19 +93,21 @@ export function impedances(out: Verdicts, routed: Routed) {
       found ??= lostReference(section, layers, around.planes.references);
     if (found) for (const name of pair ?? [net.name]) routed.astray.add(name);
     const most = isOnlyReported(pair ?? []) ? { severity: "info" as const } : {};
+    const cut = line && cutDrawn(around, { line, nets, routes });
+    if (cut) tellCuts(out, around, line, routes, cut, most);
     if (found) out.hit("LW-602", label, `${label} ${found.text}.`, { ...UNMEASURED, at: found.at, ...most });
     // The first track of a pair is written before there is a gap to measure.
     else if (partner?.segs.length === 0)
       out.skip("LW-602", `${label}: ${partner.name} has no tracks yet; the planes under ${net.name} are checked.`);
     // Alone it would have half the pair's impedance, and could never be written.
-    else if (!line)
+    else if (!cut)
       out.hit(
         "LW-602",
         label,
         `${label} is in no pair of ${net.row!.id}, whose target is differential; it is not measured.`,
         { names: ["unpaired"], severity: "warning" },
       );
-    else if (around.layers) tellImpedance(out, line, measure(routed, around, { line, nets, routes }), most);
+    else if (around.layers) tellImpedance(out, line, measure(routed, around, line, cut.sections), most);
   }
 }
 
@@ -110,15 +115,15 @@ export function impedances(out: Verdicts, routed: Routed) {
 export function measurable(board: BoardFile, name: string): { copper: number; measurable: number } {
   const net = copperOf(board, name);
   const line = { label: name, nets: [name], pair: null, target: null, cls: "", gap: null };
-  const sections = sectionsOf(surroundings(board), { line, nets: [net], routes: lineRoutes(board, line) }).flat();
+  const { sections: byWay } = cutDrawn(surroundings(board), { line, nets: [net], routes: lineRoutes(board, line) });
+  const sections = byWay.flat();
   const clear = sum(sections.filter(isRunning).map(({ length }) => length));
   return { copper: lengthOf(net.segs), measurable: isLong({ length: clear }) ? clear : 0 };
 }
 
 /**
  * What of a line's pieces lies clear of its launches: of its pads and vias, the holes that planes leave round those, and
- * necks. Jogs are left out. Planes that tracks cut by its pads are told by LW-704 alone: on two layers other pins' tracks may
- * have to pass there, and no edit is refused for them.
+ * necks. Jogs are left out.
  */
 function clearOfLaunches(board: BoardFile, nets: readonly NetCopper[], routes: LineRoutes): Section[] {
   const lands = landsOf(board, ...nets.map(({ name }) => name));
@@ -166,28 +171,33 @@ const isPastSlit = (plane: Plane, before: Point | undefined, point: Point): bool
   before !== undefined && plane.holds(before) && plane.holds(point) && plane.netAt(before) !== plane.netAt(point);
 
 /** The stretches of a line, where the check of routed lines measures it, and as that does. */
-function measure({ mask }: Routed, around: Surroundings, drawn: DrawnLine): SectionReport[] {
+function measure(
+  { mask }: Routed,
+  around: Surroundings,
+  line: ControlledLine,
+  byWay: readonly SectionReport[][],
+): SectionReport[] {
   const stackup = { layers: around.layers! };
-  return sectionsOf(around, drawn).flatMap((sections) => {
+  return byWay.flatMap((sections) => {
     const solved = sections.map((section) => {
       const z = isRunning(section) ? ohmsOfSection(section, (one) => solve({ ...one, stackup, mask })) : null;
       return { ...section, z: z && round2(z) };
     });
-    return stretchesOf(drawn.line, solved).filter(isRunning);
+    return stretchesOf(line, solved).filter(isRunning);
   });
 }
 
-/** By way along the line. What joins no two pads yet has its sections for as far as it is drawn. */
-function sectionsOf(around: Surroundings, { line, nets, routes }: DrawnLine): SectionReport[][] {
+/** What joins no two pads yet has its sections for as far as it is drawn. */
+function cutDrawn(around: Surroundings, { line, nets, routes }: DrawnLine): CutLine {
   const [route, partner] = routes;
-  if (route.path.length > 0) return cutLine(around, line, [route], partner).sections;
+  if (route.path.length > 0) return cutLine(around, line, [route], partner);
   const waysOn = ({ net, pads, vias }: NetRoute): Way[] =>
     runsOf(nets.find(({ name }) => name === net)!.segs).map((run) => {
       const path = run.map(({ a, b, layer, width }) => ({ pts: [a, b], layer, width }));
       return { net, pads, vias, ends: [{ at: run[0]!.a }], path };
     });
   const beside = partner && { ...partner, path: waysOn(partner).flatMap(({ path }) => path) };
-  return cutLine(around, line, waysOn(route), beside).sections;
+  return cutLine(around, line, waysOn(route), beside);
 }
 
 /** What a hit on a line has that no impedance is told of. */
@@ -203,12 +213,39 @@ type Faults = readonly Pick<ImpedanceFinding, "fault">[];
 export const faultNames = (faults: Faults): string[] =>
   unique(faults.flatMap(({ fault }) => (fault === "far-off" ? FAR_OFF : (fault ?? OFF))));
 
-/** Whether LW-602 looks for a fault, too. */
-export const isRouted = ({ fault }: Faults[number]): boolean => fault !== "cut-by-pads";
+/** Planes that are cut by a line's pads are told, and waived, by themselves. */
+const BY_PADS = "pads";
 
-/** The same as LW-602 has them, which tells nothing else of a line that lacks its reference. */
-export const routedNames = (faults: Faults): string[] =>
-  faults.some(({ fault }) => fault !== undefined && fault !== "far-off") ? UNMEASURED.names : faultNames(faults);
+/** What the impedance check finds of a line, parted as LW-602 tells it, with what a waiver of that goes by. */
+export const inRouting = <Found extends Faults[number]>(line: string, faults: readonly Found[]) =>
+  [faults.filter((fault) => !isByPads(fault)), faults.filter(isByPads)]
+    .filter((own) => own.length > 0)
+    .map((own) => ({ own, told: routedHit(line, own) }));
+
+function routedHit(on: string, faults: Faults): Pick<RuleHit, "rule" | "target" | "on" | "names"> {
+  const names = faultNames(faults);
+  if (faults.every(isByPads)) return { rule: "LW-602", target: `${on} ${BY_PADS}`, on, names };
+  // Of a line that lacks its reference no impedance is told.
+  const isUnmeasured = faults.some(({ fault }) => fault !== undefined && fault !== "far-off");
+  return { rule: "LW-602", target: on, names: isUnmeasured ? UNMEASURED.names : names };
+}
+
+function tellCuts(
+  out: Verdicts,
+  around: Surroundings,
+  line: ControlledLine,
+  [route, partner]: LineRoutes,
+  { samples, sections }: CutLine,
+  most: { severity?: "info" },
+) {
+  const beside = route.path.length > 0 && partner?.ends ? partnerFaults(around, route, partner, samples) : [];
+  const cuts = cutsByPads(line, sections.flat(), beside);
+  if (!cuts[0]) return;
+  const { text, severity, at } = cuts[0];
+  const more = cuts.length > 1 ? ` ${plural(cuts.length - 1, "more cut")} by this line's pads.` : "";
+  const names = faultNames(cuts);
+  out.hit("LW-602", line.label, text + more, { about: BY_PADS, names, severity, at, repeats: "impedance", ...most });
+}
 
 function tellImpedance(
   out: Verdicts,
