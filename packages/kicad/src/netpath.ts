@@ -3,7 +3,7 @@
 // that are no tracks, so lengths are those of the tracks' centre lines, and a via adds none.
 
 import { grow } from "@gavrovesk/protocol/box";
-import { GROUND, lastSegment } from "@gavrovesk/protocol/kicad/nets";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, dot, lineLength, offset, type Point } from "@gavrovesk/protocol/point";
@@ -134,7 +134,7 @@ export function netCopper(board: BoardFile, items: readonly CopperItem[], net: s
     const lists = childrenOf(glance(footprint.node), "pad");
     const kind = { ic: isIc(ref), connector: /^(?:J|P|CN|USB|ANT|AE)\d/.test(ref) };
     const others = unique(footprint.pads.flatMap((pad) => (pad.net && pad.net !== net ? pad.net : [])));
-    const shunt = !kind.ic && !kind.connector && others.length === 1 && GROUND.test(lastSegment(others[0]!));
+    const shunt = !kind.ic && !kind.connector && others.length === 1 && isGround(others[0]!);
     for (const [i, pad] of footprint.pads.entries()) {
       const layers = pad.net === net ? copperOn(board, pad.layers) : [];
       if (layers.length === 0) continue;

@@ -1,5 +1,5 @@
 import { distributorOf, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
-import { lastSegment, netAliases, netKind, netSpelling, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { isGround, lastSegment, netAliases, netKind, netSpelling, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { expect, test } from "vitest";
 
 test("net names are unescaped and cut", () => {
@@ -18,6 +18,11 @@ test("nets are told by their pins and names", () => {
   expect([netKind({ ...ht, supply: true }), netKind({ ...ht, netClass: "power" })]).toEqual(["power", "power"]);
   expect(kind("unconnected-(U1-GND)", "power_in")).toBe("unconnected");
   expect([kind("Net-(U1-FB)"), kind("Net-(U1-FB)", "power_out"), kind("/SDA")]).toEqual(["unnamed", "power", "signal"]);
+});
+
+test("grounds are told by their own name, whatever their sheet", () => {
+  const grounds = ["GND", "/Power/GND", "/ANALOG_GND", "GNDPWR", "VSSA", "/io/0V"];
+  expect([...grounds, "0V9", "/GND/SDA", "Net-(U1-GND)", "LED_GND_EN"].filter(isGround)).toEqual(grounds);
 });
 
 test("a net is found however somebody writes it", () => {

@@ -5,11 +5,11 @@ import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { armNetAt, type EmAntennaModel, emToBoard, findPad } from "@gavrovesk/kicad/em";
 import { boxOf, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { Point } from "@gavrovesk/protocol/point";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { AntennaRequest, AntennaResult, KeepoutProposal } from "@gavrovesk/protocol/wire/em";
 import { type PastGround, pastGround } from "./keepout/ground.js";
-import { isGround } from "./stack.js";
 import { nameOf } from "./view.js";
 
 /** IPC-7351's courtyard excess, in mm. */

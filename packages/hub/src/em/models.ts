@@ -10,13 +10,14 @@ import {
   feedFineMesh,
   isGroundTie,
 } from "@gavrovesk/kicad/em";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { AntennaRequest, FeedRequest, FrequencySpan, NamedBand } from "@gavrovesk/protocol/wire/em";
 import { withMeshThatFits } from "./feed/size.js";
 import type { RunnableModel } from "./job.js";
 import { footOf } from "./match/network.js";
 import { spanText } from "./numbers.js";
 import { centreOf, clipped } from "./requests.js";
-import { emStack, isGround } from "./stack.js";
+import { emStack } from "./stack.js";
 
 interface StackFacts {
   stackNotes: string[];

@@ -3,10 +3,10 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { canRadiate } from "@gavrovesk/kicad/em";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { unique } from "@gavrovesk/protocol/lists";
 import { printedCopper } from "../layout/slots.js";
 import { antennaAt, USUAL } from "./keepout.js";
-import { isGround } from "./stack.js";
 import { nameOf } from "./view.js";
 
 export interface CopperAntenna {

@@ -7,7 +7,6 @@ import type { MaskCoat } from "@gavrovesk/protocol/impedance";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { type CalcLayer, ER_FALLBACK } from "@gavrovesk/protocol/stackup";
 import type { EmStackUsed } from "@gavrovesk/protocol/wire/em";
-import { GROUND } from "../layout/classify/names.js";
 
 export interface EmStack {
   /** From top to bottom, without the solder masks. */
@@ -69,8 +68,6 @@ export const stackUsed = (
 });
 
 export const thicknessOf = ({ top, bottom }: Pick<EmPly, "top" | "bottom">): number => rounded(top - bottom, 3);
-
-export const isGround = (net: string): boolean => GROUND.test(net.replace(/^\//, ""));
 
 /** `thin` names the copper layer that is taken as a sheet. */
 export const tlStack = (stack: readonly StackPly[], thin: string | null): CalcLayer[] =>

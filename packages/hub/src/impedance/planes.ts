@@ -7,10 +7,10 @@ import { obstacles } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
 import { allZones, outlineHolds } from "@gavrovesk/kicad/zones";
 import { grow } from "@gavrovesk/protocol/box";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
-import { isGround, type Plane, planeGap, planesOf, referencesOf } from "../layout/checks/routing/planes.js";
-import { GROUND } from "../layout/classify/names.js";
+import { type Plane, planeGap, planesOf, referencesOf } from "../layout/checks/routing/planes.js";
 
 /** Between two layers of a board whose stackup does not say, in mm. */
 const USUAL_HEIGHT = 0.2;
@@ -18,7 +18,7 @@ const USUAL_HEIGHT = 0.2;
 export interface Planes {
   /** Each layer's planes that may be a track's reference. */
   references(layer: string): Plane | null;
-  /** The ground that counts beside a track: a sheet's own is left out of its impedance. */
+  /** The ground beside a track. */
   grounds(layer: string): Plane | null;
   /**
    * Whether tracks of other nets than a line's keep a layer's plane off a place. By the line's pads and vias, too, that is a
@@ -31,7 +31,7 @@ export function planesRound(board: BoardFile): Planes {
   const references = referencesOf(board);
   return {
     references,
-    grounds: planesOf(board, (net) => GROUND.test(net.replace(/^\//, ""))),
+    grounds: planesOf(board, isGround),
     isCut(layer, at, line) {
       const plane = references(layer);
       if (!plane || plane.holds(at)) return false;

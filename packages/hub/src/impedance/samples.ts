@@ -5,12 +5,12 @@ import { type CopperShape, segmentDistance, shapeDistance } from "@gavrovesk/kic
 import type { NetPad, NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
 import { isInNeck } from "@gavrovesk/kicad/route";
 import { type Gaps, gapsOf } from "@gavrovesk/protocol/impedance";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
 import type { PlaneProblem } from "@gavrovesk/protocol/wire/impedance";
 import { isLaunch } from "../layout/checks/routing/lands.js";
-import { isGround } from "../layout/checks/routing/planes.js";
 import { heightBetween, type Planes } from "./planes.js";
 import { runsBy } from "./runs.js";
 import { place } from "./words.js";

@@ -5,10 +5,10 @@ import { type BoardFile, copperLayers, expandLayers, type FootprintInfo } from "
 import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
 import { arcPoints, copperItems, type Placed } from "@gavrovesk/kicad/route";
 import { boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { armsOn } from "../em/arms.js";
-import { isGround } from "../em/stack.js";
 import { edgesOf, padsByNet, partsOf } from "./checks/survey.js";
 import { isCoaxial } from "./classify/names.js";
 import { edgeKind } from "./edges.js";

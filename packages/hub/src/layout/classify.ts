@@ -3,6 +3,6 @@
 export { briefCurrents } from "./classify/currents.js";
 export { type ProposedGroup, proposeGroups } from "./classify/groups.js";
 export { INTERFACES, interfaceOf, isFree, isOnlyReported } from "./classify/interfaces.js";
-export { GROUND, ownName, pinFn, railKey, railVolts, SWITCH_PIN } from "./classify/names.js";
+export { ownName, pinFn, railKey, railVolts, SWITCH_PIN } from "./classify/names.js";
 export { findPairs } from "./classify/pairs.js";
 export { type ClassInput, type ClassProposal, type ProposedClass, proposeClasses } from "./classify/rows.js";

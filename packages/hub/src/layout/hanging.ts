@@ -2,8 +2,8 @@
 // line runs on past them, as wide as ever; it ends on its chips, sockets and the parts in series with it.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { CopperSettings } from "../design/copper/types.js";
-import { isGround } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 
 /** What may hang on a line. A socket's other pads are ground, too. */

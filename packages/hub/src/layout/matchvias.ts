@@ -5,10 +5,10 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { fillHolds } from "@gavrovesk/kicad/spatial";
 import { planes } from "@gavrovesk/kicad/steproute";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { distance } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { ViaOp } from "../design/pcbops/types.js";
-import { isGround } from "./checks/routing/planes.js";
 import { radioLines } from "./returns.js";
 import { isMatching } from "./roles/match.js";
 

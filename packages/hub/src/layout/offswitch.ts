@@ -2,10 +2,11 @@
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import type { QuietPads } from "@gavrovesk/kicad/steproute";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { CopperSettings } from "../design/copper/types.js";
 import { CARRYING } from "./blocks/block.js";
-import { isGround, referenceLayers } from "./checks/routing/planes.js";
+import { referenceLayers } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { rule } from "./rules.js";
 import { isFeedback } from "./taps.js";

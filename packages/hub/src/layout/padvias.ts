@@ -4,11 +4,11 @@
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
 import { refOf } from "@gavrovesk/kicad/steproute";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import type { CopperSettings } from "../design/copper/types.js";
-import { isGround } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { pinFn, SWITCH_PIN } from "./classify/names.js";
 import { viaCurrent } from "./ipc.js";

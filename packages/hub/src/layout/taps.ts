@@ -3,11 +3,11 @@
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import type { CopperSettings } from "../design/copper/types.js";
-import { isGround } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { pinFn } from "./classify/names.js";
 import { LEAST_OHMS, type PadCurrent, padCurrents } from "./padvias.js";

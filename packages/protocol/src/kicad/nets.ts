@@ -44,8 +44,10 @@ export function lastSegment(name: string): string {
 
 /** The grounds that are never taken for isolated ones, those of KiCad's own power symbols among them. */
 export const PLAIN_GROUND = /^(?:[ADPSC]?GND\d*|GND(?:A|D|PWR|REF))$/i;
-/** For a net's own name, without its sheet. */
-export const GROUND = new RegExp(`${PLAIN_GROUND.source}|^VSS|^0V$|^GND_|_GND$`, "i");
+const GROUND = new RegExp(`${PLAIN_GROUND.source}|^VSS|^0V$|^GND_|_GND$`, "i");
+
+/** Whether a net is a ground by its name, which may be a sheet's own: /Power/GND. */
+export const isGround = (net: string): boolean => GROUND.test(lastSegment(net));
 
 const POWER_NAME =
   /^(?:[ADP]?GND|V(?:CC|DD|SS|EE|BUS|IN|BAT|REF)|[+-]?[0-9]+(?:\.[0-9]+)?V|\+)|(?:^|_)(?:DC|HV)_?(?:IN|BUS)$|PWR|POWER|BATT|VBUS/i;

@@ -16,13 +16,12 @@ import {
   spokesOn,
 } from "@gavrovesk/kicad/steproute";
 import { toAgent } from "@gavrovesk/protocol/advice";
-import { netSpelling } from "@gavrovesk/protocol/kicad/nets";
+import { isGround, netSpelling } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { farFedOn } from "../../layout/checks/routing/farfed.js";
-import { isGround } from "../../layout/checks/routing/planes.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
 import { heatNote, heatVias, onUnwired } from "../../layout/heatvias.js";
 import { matchNote, matchVias } from "../../layout/matchvias.js";

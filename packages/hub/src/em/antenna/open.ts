@@ -6,8 +6,8 @@ import { canRadiate, type EmAntennaModel, isGroundTie } from "@gavrovesk/kicad/e
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import type { FailureCode } from "@gavrovesk/protocol/failure";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { unique } from "@gavrovesk/protocol/lists";
-import { isGround } from "../stack.js";
 
 interface Open {
   /** Without a full stop. */

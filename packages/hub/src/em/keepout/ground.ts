@@ -6,8 +6,8 @@ import { canRadiate, coveredCells, type EmAntennaModel, emToBoard, findPad } fro
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { ringBox } from "@gavrovesk/kicad/polyclip";
 import { type Box, centreOf, emptyBox } from "@gavrovesk/protocol/box";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { Point } from "@gavrovesk/protocol/point";
-import { isGround } from "../stack.js";
 
 export type Side = keyof Box;
 

@@ -6,6 +6,7 @@ import { arcPoints, type CopperItem, copperItems } from "@gavrovesk/kicad/route"
 import { someEdge } from "@gavrovesk/kicad/spatial";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { unique } from "@gavrovesk/protocol/lists";
 import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
@@ -16,7 +17,7 @@ import type { LayoutFacts } from "../context.js";
 import { type EdgeSide, insetsOf, OUTWARDS, SIDES } from "../floorplan/boxes.js";
 import { clearPlaces, movedBox, type Printed, printedRoom } from "../slots.js";
 import { isRouted } from "./reports.js";
-import { isGround, planesOf } from "./routing/planes.js";
+import { planesOf } from "./routing/planes.js";
 import { partsOf } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
 import { figure, spot } from "./words.js";

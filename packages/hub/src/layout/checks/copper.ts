@@ -4,8 +4,9 @@ import { type BoardFile, copperLayers, expandLayers, type PadInfo } from "@gavro
 import { chain } from "@gavrovesk/kicad/geometry";
 import { arcPoints, segmentSegment } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { isGround, planesOf } from "./routing/planes.js";
+import { planesOf } from "./routing/planes.js";
 import { copperByNet, padsByNet } from "./survey.js";
 
 /** In mm. */

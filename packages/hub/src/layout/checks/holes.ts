@@ -2,6 +2,7 @@
 
 import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
 import { copperItems, padsOf, toItem } from "@gavrovesk/kicad/route";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import type { LayoutFacts } from "../context.js";
@@ -9,7 +10,7 @@ import type { MountHole } from "../edges.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { isRouted } from "./reports.js";
-import { isGround, planesOf, usesOf } from "./routing/planes.js";
+import { planesOf, usesOf } from "./routing/planes.js";
 import { partsOf } from "./survey.js";
 import { type Instance, tellOnce, type Verdicts } from "./verdicts.js";
 import { mm } from "./words.js";

@@ -13,7 +13,7 @@ import { bracketed, firstFew, joined, listed, percent, plural } from "@gavrovesk
 import { presetOf, type StackupPreset } from "../../fab/matching.js";
 import type { Fab } from "../../fab/registry.js";
 import { templatesOf } from "../../fab/stackups.js";
-import { isFree, type ProposedClass } from "../classify.js";
+import { isFree, ownName, type ProposedClass } from "../classify.js";
 import { clearanceOf, fabOfFacts, type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayerPlan, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
@@ -26,7 +26,7 @@ import { ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_BOARD, targetText } from "./words.js";
 
 /** Narrower than the class proposal's names for ground: a plane of VSS_RF is the board's ground only when a row says so. */
-const GROUND = /^\/?(?:[ADPS]?GND|GND[AD]|GNDPWR|VSS|0V)$/i;
+const GROUND = /^(?:[ADPS]?GND|GND[AD]|GNDPWR|VSS|0V)$/i;
 /** In mm²: less of another net on the ground layer is no island. */
 const ISLAND = 0.5;
 /** A layer with this share of ground on it has ground beside its lines. */
@@ -97,7 +97,7 @@ function layersOf(facts: LayoutFacts, board: BoardFile, layout: LayoutRecord, ro
     use,
     area: outlineArea(board) ?? 0,
     poured: use.some(({ fills }) => fills.size > 0),
-    isGround: (net) => grounds.has(net) || GROUND.test(net),
+    isGround: (net) => grounds.has(net) || GROUND.test(ownName(net)),
     clearanceOf: clearanceOf(facts, layout),
   };
 }

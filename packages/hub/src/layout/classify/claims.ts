@@ -3,7 +3,7 @@
 // patterns are tested on a pin's whole function and some on each of its uses (`fnMatches`): VCC/NC is no supply, while
 // RF/GPIO is an RF pin.
 
-import { namesNoSupply, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
+import { isGround, namesNoSupply, PLAIN_GROUND, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
@@ -17,13 +17,11 @@ import {
   ANALOG_PIN,
   DIFFERENCE_PIN,
   fnMatches,
-  GROUND,
   isRfPart,
   isRfPin,
   isUnnamed,
   kicadName,
   ownName,
-  PLAIN_GROUND,
   pinFn,
   pinWord,
   rowId,
@@ -75,7 +73,10 @@ export function claimNets(
 ): { claims: Map<string, Claim>; pairs: NetPair[] } {
   const claims = new Map<string, Claim>();
   const t = topology({ nets: [...nets], parts: [...parts.values()] });
-  const mainGround = greatest(nets.filter(isGround), ({ nodes }) => nodes.length);
+  const mainGround = greatest(
+    nets.filter(({ name }) => isGround(name)),
+    ({ nodes }) => nodes.length,
+  );
   const own = new Map(
     nets.flatMap(({ name, netClass }) => {
       const kicad = kicadClasses?.get(name)?.[0] ?? netClass?.split(",")[0]?.trim();
@@ -127,14 +128,13 @@ const plain = (kind: ClassKind, confidence: Claim["confidence"], why: string, ro
   why,
 });
 
-const isGround = ({ name }: NetlistNet) => !isUnnamed(name) && GROUND.test(ownName(name));
 const isPowerPin = ({ type }: NetlistNode) => type === "power_in" || type === "power_out";
 const libraryOf = (parts: Parts, { ref }: NetlistNode) => parts.get(ref)?.footprint.split(":")[0] ?? "";
 const icPin = ({ nodes }: NetlistNet, pattern: RegExp) =>
   nodes.find((node) => isIc(node.ref) && fnMatches(node, pattern));
 
 function asGround(net: NetlistNet, main: NetlistNet | undefined): Claim | null {
-  if (!isGround(net)) return null;
+  if (!isGround(net.name)) return null;
   const name = ownName(net.name);
   if (net === main || PLAIN_GROUND.test(name)) return plain("ground", "high", `named ${name}`, "gnd");
   const row = rowId("gnd_", name.replace(/^GND_?|_?GND$/i, "") || name);

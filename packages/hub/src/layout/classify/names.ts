@@ -3,8 +3,6 @@
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 
-export { GROUND, PLAIN_GROUND } from "@gavrovesk/protocol/kicad/nets";
-
 /** A charger switches what comes in at PMID, behind the transistor that parts it from VBUS. */
 export const CONVERTER_INPUT = /^(?:P?VIN|IN|VI|VCC_IN|VBAT_IN|PMID)\d*$/i;
 export const CONVERTER_OUTPUT = /^(?:P?V?OUT\d*|VO|V?SYS)$/i;

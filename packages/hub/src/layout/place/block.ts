@@ -9,6 +9,7 @@ import { editItems } from "@gavrovesk/kicad/pcbops";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
@@ -21,7 +22,7 @@ import { copperGoing } from "../../em/arms.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { padAt } from "../checks/survey.js";
 import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts, suppliesAt } from "../checks.js";
-import { GROUND, isCrystal, ownName } from "../classify/names.js";
+import { isCrystal } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
 import { clearanceOf, type LayoutFacts } from "../context.js";
 import { edgePlacement, tabFor } from "../edges.js";
@@ -363,7 +364,7 @@ function turnedAlong(part: FootprintInfo, other: FootprintInfo): number | undefi
     return [mean(0), mean(1)];
   };
   const shared = unique(part.pads.flatMap(({ net }) => net ?? [])).filter(
-    (net) => !GROUND.test(ownName(net)) && other.pads.some((pad) => pad.net === net),
+    (net) => !isGround(net) && other.pads.some((pad) => pad.net === net),
   );
   const lines = shared.map((net) => ({ at: middleOf(part, net), there: middleOf(other, net) }));
   const [first, second] = lines;

@@ -1,19 +1,12 @@
 // A netlist's fitted parts with their pins, indexed by part and by net, and its rails.
 
+import { isGround as isNamedGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import {
-  CONVERTER_INPUT,
-  CONVERTER_OUTPUT,
-  DIFFERENCE_PIN,
-  GROUND,
-  ownName,
-  pinFn,
-  SWITCH_PIN,
-} from "../classify/names.js";
+import { CONVERTER_INPUT, CONVERTER_OUTPUT, DIFFERENCE_PIN, pinFn, SWITCH_PIN } from "../classify/names.js";
 import { isCap, isCard, isCoil, isLed, isTvs, type Told } from "./parts.js";
 
 export interface PinRef {
@@ -70,7 +63,7 @@ export function topology(
   }
   const pins = [...pinsOf.values()].flatMap((own) => [...own.values()]);
   const byNet = groupBy(pins, ({ net }) => net);
-  const isGround = (net: string) => ground.has(net) || GROUND.test(ownName(net));
+  const isGround = (net: string) => ground.has(net) || isNamedGround(net);
   const isSupplyPin = (pin: NetPin) =>
     !NOT_SUPPLY.test(pin.fn) &&
     !isNamedSwitch({ pinsOf }, pin) &&

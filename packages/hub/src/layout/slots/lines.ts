@@ -3,9 +3,10 @@
 import type { FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
-import { GROUND, isCrystal, ownName } from "../classify/names.js";
+import { isCrystal } from "../classify/names.js";
 import { cuts, OUTWARDS } from "../floorplan/boxes.js";
 import { isWithin, movedBox, nearest, type Parts, padExtent, sideOfPad } from "./taken.js";
 
@@ -69,7 +70,7 @@ export function lineCosts(
   let ties = [...tiesOf(parts, part, own, pin.at, stands), ...returnsOf(parts, served, part, own)];
   if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, stands);
   const isLine = ({ at, net }: PadInfo) =>
-    !GROUND.test(ownName(net ?? "")) && ties.some(({ to, weight }) => to === at && weight === TIE_WEIGHT);
+    !isGround(net ?? "") && ties.some(({ to, weight }) => to === at && weight === TIE_WEIGHT);
   const isPair = owner.pads.some(isLine);
   const cut = isPair ? CUT_BY_PAIR : CUT;
   const ways = isInBlock ? waysOutOf(parts, part, owner, stands, isPair ? 1 : HEMMED) : [];

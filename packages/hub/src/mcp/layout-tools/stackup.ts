@@ -3,6 +3,7 @@
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import { numberOrNull } from "@gavrovesk/protocol/json";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
 import { bracketed, capitalize, listed } from "@gavrovesk/protocol/text";
 import { nominalThickness, presetOf } from "../../fab/matching.js";
@@ -79,8 +80,6 @@ export const layers: Study<[], { lines: string[]; geometry: ControlledGeometry |
   const solves = controlled.map((row) => lineOf(row, facts, layout, choice, coplanar));
   return { lines, geometry: { label: choice.label, lines: solves } };
 };
-
-const isGround = (net: string) => /GND/i.test(net);
 
 const boardPreset = (stackup: BoardStackup, fab: Fab) => presetOf(stackup, templatesOf(fab));
 

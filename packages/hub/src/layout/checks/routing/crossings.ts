@@ -6,6 +6,7 @@ import { padsOf } from "@gavrovesk/kicad/route";
 import { boxHolds, fillHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { zones } from "@gavrovesk/kicad/zones";
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -17,7 +18,7 @@ import { padBox } from "../../slots.js";
 import { padsByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { copperOf, type Routed, type Seg, samples } from "./nets.js";
-import { isGround, referenceLayers } from "./planes.js";
+import { referenceLayers } from "./planes.js";
 
 type KindOf = (net: string) => ClassRow["kind"] | null | undefined;
 

@@ -1,6 +1,7 @@
 // Whether an interface's line runs through the pad of its ESD part, or only branches off to it (LW-610).
 
 import { type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -11,7 +12,6 @@ import type { BoardPad } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { mm } from "../words.js";
 import { endKey, type Routed, type Seg } from "./nets.js";
-import { isGround } from "./planes.js";
 
 /** In mm. */
 const TOUCH = 1e-4;

@@ -3,6 +3,7 @@
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { type CopperItem, isInNeck } from "@gavrovesk/kicad/route";
 import type { MaskCoat } from "@gavrovesk/protocol/impedance";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../../classify/names.js";
@@ -10,7 +11,6 @@ import { isOnlyReported } from "../../classify.js";
 import type { ClassRow, LayoutRecord } from "../../model.js";
 import { type BoardPad, copperByNet, padsByNet } from "../survey.js";
 import { padCopper } from "./lands.js";
-import { isGround } from "./planes.js";
 
 export interface RoutingInput {
   board: BoardFile;

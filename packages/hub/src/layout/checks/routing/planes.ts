@@ -6,13 +6,11 @@ import { boxHolds, fillHolds, rayToEdge, someEdge } from "@gavrovesk/kicad/spati
 import { once } from "@gavrovesk/kicad/util";
 import { pours } from "@gavrovesk/kicad/zones";
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { GROUND, ownName } from "../../classify/names.js";
 import { rule } from "../../rules.js";
 import { layerUse, outlineArea } from "../../stack.js";
-
-export const isGround = (net: string): boolean => GROUND.test(ownName(net));
 
 export const usesOf = once(layerUse);
 
