@@ -402,6 +402,7 @@ test.each([
   ["1N4004", "https://maker/1N4007.pdf", "1N4007-T", "1N4007-T"],
   ["1N4004", "~", undefined, "1N4004"],
   ["4.7k", "https://maker/1N4007.pdf", undefined, "4.7k"],
+  ["1N4007", "~", undefined, "1N4007"],
 ])("a part of value %s gets a symbol with the datasheet “%s”, typed value %s: %s", (was, datasheet, value, now) => {
   const { project } = drawn([{ ...place("Device:R", "D1", 101.6, 101.6), value: was } as SheetOp]);
   const text = `(symbol "1N4007" (property "Value" "1N4007") (property "Datasheet" "${datasheet}"))`;
@@ -415,6 +416,7 @@ test.each([
   ["Relay_THT:DPDT_G6K", "SPDT*G5Q*", "Relay_THT:SPDT_G5Q-1"],
   ["Relay_THT:DPDT_G6K", "", "Relay_THT:SPDT_G5Q-1"],
   ["Relay_THT:SPDT_G5Q-1_HandSolder", "SPDT*G5Q*", undefined],
+  ["Relay_THT:SPDT_G5Q-1", "", undefined],
 ])("a part on %s gets a symbol for “%s” with a footprint of its own: %s", (footprint, filters, now) => {
   const { project } = drawn([{ ...place("Device:R", "K1", 101.6, 101.6), footprint } as SheetOp]);
   const own = `(property "Footprint" "Relay_THT:SPDT_G5Q-1") (property "ki_fp_filters" "${filters}")`;
@@ -424,7 +426,7 @@ test.each([
   };
   const { fields, warnings } = planSwap(project, { ref: "K1", lib: "Relay:G5Q-1" }, context);
   expect(fields.find(({ name }) => name === "Footprint")?.to).toBe(now);
-  expect(warnings.some((text) => text.startsWith("Footprint kept"))).toBe(now === undefined);
+  expect(warnings.some((text) => text.startsWith("Footprint kept"))).toBe(footprint.endsWith("HandSolder"));
 });
 
 const OLD_PART = {

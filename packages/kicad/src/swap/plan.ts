@@ -352,25 +352,22 @@ function keptFields(
   request: SwapRequest,
 ): string[] {
   const warnings: string[] = [];
-  const isChanged = (name: string) => changes.some((change) => change.name === name);
+  const asked = askedFields(request);
   const isKept = (name: string) =>
     !isBlank(own.get(name)) &&
     own.get(name) !== offered.get(name) &&
-    !isChanged(name) &&
-    !Object.hasOwn(request.fields ?? {}, name);
+    !changes.some((change) => change.name === name) &&
+    !asked.has(name);
   for (const [name, value] of own) if (tellsPart(name) && isKept(name)) warnings.push(keptAs(name, value));
   const model = [...own.keys()].filter((name) => isModelField(name) && isKept(name));
   if (model.length) warnings.push(`Simulation model kept (${model.join(", ")}); update it for the new part.`);
-  const footprint = own.get("Footprint");
-  if (footprint && !isChanged("Footprint")) {
+  if (isKept("Footprint")) {
     const offer = offered.get("Footprint");
-    const better = offer && offer !== footprint ? ` (${request.lib}’s own is ${offer})` : "";
-    warnings.push(`Footprint kept: ${footprint}${better}. Check that its pads match the new pins.`);
+    const better = offer ? ` (${request.lib}’s own is ${offer})` : "";
+    warnings.push(`Footprint kept: ${own.get("Footprint")}${better}. Check that its pads match the new pins.`);
   }
-  const value = own.get("Value");
-  if (value && !isChanged("Value") && quantity(value) === null) {
-    warnings.push(`Value kept as ${value}; set the new part's value.`);
-  }
+  const value = own.get("Value") ?? "";
+  if (isKept("Value") && quantity(value) === null) warnings.push(`Value kept as ${value}; set the new part's value.`);
   return warnings;
 }
 
