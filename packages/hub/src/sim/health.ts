@@ -10,7 +10,7 @@ import { beadText, looksLikeBead } from "./bead.js";
 import { unwired } from "./bench/lacks.js";
 import { withWholeParams } from "./bench/resolve.js";
 import { beginsWithNumber, isClearValue, megOf, misread, PASSIVE_UNITS, valueWords } from "./bench/values.js";
-import { faultText, type ModelledDesign, modelFinder, modelWants, type PartModel } from "./models.js";
+import { faultText, type ModelledDesign, modelFinder, modelWants, needsNoModel, type PartModel } from "./models.js";
 import { type CircuitPart, isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 
 type Verdict = Omit<ModelHealthRow, "ref" | "value" | "sheet">;
@@ -46,6 +46,8 @@ function judge(
   model: PartModel | null,
 ): Verdict {
   if (circuit.missing.includes(part.ref) && model) return vendor(part, model, "model");
+  if (circuit.missing.includes(part.ref) && needsNoModel(part))
+    return verdict("excluded", "Needs no model", "joins no nets of the circuit, and needs no model");
   if (circuit.missing.includes(part.ref))
     return verdict("missing", "Left out", joined(["no model: left out of every simulation", modelWants(part)], "; "));
   if (!element) return withoutElement(part, circuit);

@@ -6,6 +6,7 @@ import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { isSpiceValue } from "@gavrovesk/protocol/spice";
 import { capitalize, firstFew, joined, lastPart } from "@gavrovesk/protocol/text";
 import { sha256 } from "../files.js";
+import { isConnector, isJumper, isMechanical, isTestPoint } from "../layout/roles/parts.js";
 import { type CircuitPart, isBareModel, isSemiconductor, type KicadCircuit } from "./spice/circuit.js";
 import { isParam, readDeck, type SpiceDeck } from "./spice/deck.js";
 import { includedBy, inlineHere, type ModelPlaces, NOT_FOUND, THE_CIRCUIT } from "./spice/includes.js";
@@ -159,6 +160,16 @@ export function modelWants({ lib, value, prefix }: NetlistPart): string | null {
   if (!/potentiometer|trimmer/i.test(lib ?? "")) return null;
   const ohms = isSpiceValue(value) ? value : "10k";
   return `a potentiometer has no model without Sim fields: Sim.Device R, Sim.Type POT, Sim.Params “r=${ohms} pos=0.5”, Sim.Pins “1=r0 2=wiper 3=r1”`;
+}
+
+/**
+ * Whether a circuit lacks nothing without a part, as it joins no nets: a hole, a test pad or a connector. Its symbol tells, as
+ * a module may stand on pin headers.
+ */
+export function needsNoModel(part: NetlistPart): boolean {
+  const drawn = { ...part, footprint: "" };
+  const isIdle = isMechanical(drawn) || isTestPoint(drawn) || (isConnector(drawn) && !isJumper(drawn));
+  return isIdle && modelWants(part) === null;
 }
 
 export const faultText = ({ file, says, mend }: ModelFault): string => joined([file + says, eitherOf(mend)], ". ");

@@ -159,7 +159,7 @@ VIN n_a 0 dc 5 ac 1
 .save v(n_a) v(n_a_2) vfsense0_0#branch vin#branch
 .end`);
   expect(rendered.excluded.map(({ ref, why }) => `${ref} ${why}`)).toEqual([
-    "J1 no model",
+    "J1 needs no model",
     "C1 do not populate",
     "D1 left out by the bench",
     "R3 its value “open” is not a number",
@@ -251,7 +251,7 @@ it("names every reason why a bench can't run", () => {
     { target: "R99", value: "1" },
   );
   expect(errors).toEqual([
-    "Override J1: J1 is not in this bench (no model), so its value would change nothing",
+    "Override J1: J1 is not in this bench (needs no model), so its value would change nothing",
     "Sweep R99: no such part in the circuit",
     "Override D1: only R, C, L and sources take a value here; D1 has its parameters in its Sim fields on the schematic",
     "R1: the design has an element of that name; choose another",
@@ -500,7 +500,7 @@ it("says how each part is simulated", () => {
     "C1 excluded: DNP",
     "D1 generic: D model",
     "H1 excluded: In schematic",
-    "J1 missing: Left out",
+    "J1 excluded: Needs no model",
     "L1 value: 22 mH? · Bead as inductor !",
     "Q1 generic: M model",
     "R1 value: 10 kΩ · Partly read",

@@ -16,6 +16,7 @@ import {
   type ModelledDesign,
   modelFinder,
   modelWants,
+  needsNoModel,
   type PartModel,
 } from "../models.js";
 import type { CircuitPart, LooseCard } from "../spice/circuit.js";
@@ -254,10 +255,11 @@ function exclusionFinder({ circuit, netlist }: ModelledDesign, bench: Bench, mod
   const parts = new Map(netlist.parts.map((part) => [part.ref, part]));
   const missing = new Set(circuit.missing);
   return (ref: string): string | null => {
-    const { sheet, dnp } = parts.get(ref) ?? {};
+    const part = parts.get(ref);
+    const { sheet, dnp } = part ?? {};
     if (bench.exclude.includes(ref)) return LEFT_OUT;
     if (!inBenchScope(bench, ref, sheet ?? undefined)) return OUT_OF_SCOPE;
-    if (missing.has(ref) && !modelOf(ref)) return NO_MODEL;
+    if (missing.has(ref) && !modelOf(ref)) return part && needsNoModel(part) ? "needs no model" : NO_MODEL;
     return dnp && !bench.options.dnp ? NOT_POPULATED : null;
   };
 }
