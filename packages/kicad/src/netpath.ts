@@ -13,6 +13,7 @@ import { childrenOf, glance } from "./cst.js";
 import { boxOf } from "./geometry.js";
 import { arcPoints, type CopperItem, copperItems, type OpenEnd } from "./route/copper.js";
 import { boxOfShape } from "./route/distance.js";
+import { TOUCH } from "./route/graph.js";
 import { acrossPad, copperOn } from "./route/pads.js";
 import { SpatialIndex } from "./spatial.js";
 
@@ -75,8 +76,6 @@ export interface NetRouteOptions {
   ends?: readonly [string, string];
 }
 
-/** Copper this close touches, in mm. */
-const TOUCH = 0.001;
 /** Lengths that differ by less are equal. */
 const EQUAL = 1e-9;
 /** Shorter stubs are nothing but a track's end inside other copper. */

@@ -10,7 +10,7 @@ import { fillHolds } from "../spatial.js";
 import { outlineHolds, zones } from "../zones.js";
 import { type CopperItem, toItem } from "./copper.js";
 import { disc, shapeGap } from "./distance.js";
-import { adjacency, type CopperNode, endMet, lineOf, nodesOf, type PadNode } from "./graph.js";
+import { adjacency, type CopperNode, endMet, lineOf, nodesOf, type PadNode, TOUCH } from "./graph.js";
 import { fmt, intersect, mmOf, octant, roundPoint } from "./points.js";
 
 export interface CleanupPlan {
@@ -23,7 +23,6 @@ export interface CleanupPlan {
 }
 
 const SHORT = 0.05;
-const TOUCH = 0.001;
 const SAME = 1e-6;
 const MEETS = 1e-9;
 

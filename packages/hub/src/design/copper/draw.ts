@@ -41,25 +41,17 @@ export function track(run: CopperRun, op: TrackOp): void {
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
   // What is wider than its class asks for is somebody's choice, also where the router draws it again.
   const isRouters = op.routed && width <= geometry.width;
-  const drawn = op.routed
-    ? neckedBare(run, net, built, width, [from, to], op.routed)
-    : necked(run, net, built, width, [from, to]);
+  const necks = (on: CopperRun) => necked(on, net, built, width, [from, to], op.routed);
+  const drawn = op.routed ? bare(run, net, necks) : necks(run);
   if (!drawn) return;
   write(run, net, drawn, "track", isRouters);
   if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
 }
 
-/** A track with its necks, but without what lies on others of its net; null where nothing is left of it to draw or tell. */
-function neckedBare(
-  run: CopperRun,
-  net: string,
-  built: NewTrack,
-  width: number,
-  ends: readonly (string | undefined)[],
-  isRouted = false,
-): NewTrack | null {
+/** A track without what lies on others of its net; null where nothing is left of it to draw or tell. */
+function bare(run: CopperRun, net: string, track: (run: CopperRun) => NewTrack): NewTrack | null {
   const summary: string[] = [];
-  const drawn = withoutOverlaid(run.board, net, necked({ ...run, summary }, net, built, width, ends, isRouted));
+  const drawn = withoutOverlaid(run.board, net, track({ ...run, summary }));
   if (drawn.segments.length + drawn.vias.length === 0) return null;
   run.summary.push(...summary);
   return drawn;
@@ -101,7 +93,7 @@ export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult |
     via: run.settings.geometry(net).via,
   });
   const ends = [from, to].map((end) => (typeof end === "string" ? end : undefined));
-  const drawn = neckedBare(run, net, built, spec.width, ends);
+  const drawn = bare(run, net, (on) => necked(on, net, built, spec.width, ends));
   if (drawn) write(run, net, drawn, "connect");
   else run.summary.push(`connect ${net}: nothing to draw, its tracks lead there already`);
 }

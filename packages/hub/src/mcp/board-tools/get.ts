@@ -1,6 +1,7 @@
 // Answers `board_get`: from the board itself, in its thread; from KiCad's checks; and from the hub's searches.
 
 import { join } from "node:path";
+import { sideLayer } from "@gavrovesk/kicad/board";
 import { centreOf } from "@gavrovesk/protocol/box";
 import { partInLabel } from "@gavrovesk/protocol/kicad/pins";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
@@ -223,7 +224,7 @@ async function pictureOf(call: Call): Promise<CallToolResult> {
   if (!kicad) return fail("A picture needs kicad-cli, and Vesk could not find it.");
   const { ref = null, r = 5, fills = false } = input;
   // Pours of both sides would hide each other.
-  const copper = fills ? [look.side === "back" ? "B.Cu" : "F.Cu"] : ["F.Cu", "B.Cu"];
+  const copper = fills ? [sideLayer(look.side ?? "front")] : ["F.Cu", "B.Cu"];
   const layers = input.layers ?? [...copper, "Edge.Cuts"];
   const box = await ask(call, answers.pictureArea, { box: input.box ?? null, ref, at: pointOf(input), r });
   const { png, pxPerMm } = await orNotDone(boardPicture({ kicad, board, layers, box, fills }));
