@@ -755,6 +755,31 @@ it.each([
   },
 );
 
+it("turns a bootstrap capacitor's end on the switch node away from the feedback pin", () => {
+  const nets = {
+    VIN: "J1.1 U1.3:VIN:power_in U1.2:EN:input C1.1 C2.1",
+    SW: "U1.5:SW:output L1.1 C4.2",
+    BST: "U1.6:BST C4.1",
+    VOUT: "U1.1:FB:input L1.2 C5.1",
+    GND: "J1.2 U1.4:GND:power_in C1.2 C2.2 C5.2",
+  };
+  const values = { C1: "10u", C2: "100n", C4: "100n", C5: "22u" };
+  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const on = ["VOUT", "VIN", "VIN", "GND", "SW", "BST"];
+  const chip = part("U1", "0 80", ...on.map((net, i): Pad => [net, i < 3 ? `-1.1 ${i - 1}` : `1.1 ${4 - i}`, 0.6]));
+  const ends = ["SW", "SW", "VOUT", "VOUT"].map((net, i): Pad => [net, `${i < 2 ? -2 : 2} ${i % 2 ? 1.3 : -1.3}`, 2.4]);
+  const coil = part("L1", "20 80", ...ends);
+  const own = inARow(netlist, () => 0.8).filter((text) => !/"[UL]1"/.test(text));
+  const others = [...own, coil];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [20, 10, 40, 24], blocks: ["u1"] })];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...others, chip) });
+  const { ops } = blockOps(design, planOf({ regions }), [], "r") as Expanded;
+  const { board } = tryOut(design.board!, ops as SpotOp[], fromBox([20, 10, 40, 24]), { avoid: [] });
+  const pad = (ref: string, net: string) => board.footprint(ref)!.pads.find((each) => each.net === net)!.at;
+  const [node, boot] = ["SW", "BST"].map((net) => distance(pad("C4", net), pad("U1", "VOUT")));
+  expect(node).toBeGreaterThan(boot!);
+});
+
 it("leaves a converter's soft start and its input their straight ways", () => {
   const nets = {
     VIN: "J1.1 U1.3:VIN:power_in C1.1 C2.1",

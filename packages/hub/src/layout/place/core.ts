@@ -64,6 +64,9 @@ export function coreOf(
     (board.footprint(ref)?.pads ?? []).flatMap(({ number, at }) => (pads.includes(number) ? [at] : []));
   const sides = [loop, loop.second ?? []].flat();
   const node = sides.flatMap(({ coil }) => padAt(coil.from));
+  const nodes = sides.flatMap(({ coil }) =>
+    ic.pads.flatMap((pad) => (coil.from.pads.includes(pad.number) && pad.net) || []),
+  );
   const pieces: Piece[] = [];
   const add = (ref: string, isNeeded: boolean, quietAt?: Point) => {
     // One capacitor may serve several pins.
@@ -103,6 +106,7 @@ export function coreOf(
         each,
         ic,
         pieces.map(({ part }) => part),
+        nodes,
       ),
     ),
   ];
@@ -125,8 +129,16 @@ export function coreOf(
   return { spots: new Map([...parts].map(([ref, { spot }]) => [ref, spot])), box, length };
 }
 
-/** Draws a small part to its pin, and its other pads a little to where their nets are. */
-function tiesOf({ ref, pin }: Small, ic: FootprintInfo, parts: readonly FootprintInfo[]): Tie[] {
+/**
+ * Draws a small part to its pin, and its other pads a little to where their nets are; one on a switch node more, and past no
+ * pad, or its track would find its way between the IC's pins, beside its feedback.
+ */
+function tiesOf(
+  { ref, pin }: Small,
+  ic: FootprintInfo,
+  parts: readonly FootprintInfo[],
+  nodes: readonly string[],
+): Tie[] {
   const served = ic.pads.find(({ number }) => number === pin);
   const own = parts.find(({ reference }) => reference === ref);
   return (own?.pads ?? []).flatMap(({ number, net }): Tie[] => {
@@ -137,7 +149,8 @@ function tiesOf({ ref, pin }: Small, ic: FootprintInfo, parts: readonly Footprin
       const pads = part === own ? [] : part.pads.flatMap((pad) => (pad.net === net ? [pad.number] : []));
       return pads.length > 0 ? [{ ref: part.reference, pads }] : [];
     });
-    return to.length > 0 ? [{ from, to, weight: ASIDE }] : [];
+    if (to.length === 0) return [];
+    return [{ from, to, ...(nodes.includes(net) ? { weight: BESIDE, net } : { weight: ASIDE }) }];
   });
 }
 

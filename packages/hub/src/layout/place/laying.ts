@@ -128,10 +128,10 @@ function priced(parts: ReadonlyMap<string, Standing>, missing: number, ties: rea
   const ways: { net: string; a: Point; b: Point }[] = [];
   const around = [...parts.values()].slice(1).flatMap((part) => part.pads);
   for (const tie of ties) {
-    const { weight, most, net, way } = tie;
-    const ends = endsOf(tie, parts);
-    if (!ends) continue;
-    const [a, b] = ends;
+    const { weight, most, way } = tie;
+    const drawn = drawnBetween(tie, parts, pads);
+    if (!drawn) continue;
+    const { a, b, barred } = drawn;
     const length = distance(a, b);
     const over = Math.max(0, length - (most ?? length));
     tooFar += over;
@@ -141,9 +141,22 @@ function priced(parts: ReadonlyMap<string, Standing>, missing: number, ties: rea
       for (const pad of around) if (pad.net !== way && cuts({ a, b }, grow(pad.box, ROOM))) cost += DETOUR;
       ways.push({ net: way, a, b });
     }
-    if (net) cost += DETOUR * pads.filter((pad) => pad.net !== net && cuts({ a, b }, pad.box)).length;
+    cost += barred;
   }
   return { parts, missing, box, tooFar, cost };
+}
+
+/** A tie's straight way, and what the pads in it cost: of several ends that would do, to the one that costs least. */
+function drawnBetween(tie: Tie, parts: Layout["parts"], pads: readonly Pad[]) {
+  const { to, net, weight } = tie;
+  const ways = (net ? to.map((end) => ({ ...tie, to: [end] })) : [tie]).flatMap((each) => {
+    const ends = endsOf(each, parts);
+    if (!ends) return [];
+    const [a, b] = ends;
+    const barred = net ? DETOUR * pads.filter((pad) => pad.net !== net && cuts({ a, b }, pad.box)).length : 0;
+    return { a, b, barred };
+  });
+  return ways.length > 1 ? greatest(ways, ({ a, b, barred }) => -weight * distance(a, b) - barred) : ways[0];
 }
 
 /** The pads that a tie draws to each other; null while one of its parts has no place. */
