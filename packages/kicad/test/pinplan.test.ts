@@ -52,6 +52,11 @@ test("a connector keeps its contacts, whatever they are called", () => {
   const [carry, notes] = [["1→1 number", "2→2 number"], ["Matched by number, not by name: 2 (PM → Pin_2)."]];
   expect(plan(olds, pins("1 Pin_1 passive right", "2 Pin_2 passive right"))).toEqual({ ...none, carry, notes });
   expect(plan(olds, pins("1 K", "2 A")).dropped).toEqual(["1", "2"]);
+  const wider = pins("1 Pin_1", "2 Pin_2", "3 Pin_3");
+  expect(plan(wider.slice(0, 2), wider, { 2: "3" })).toMatchObject({
+    carry: ["1→1 number and name", "2→3 given"],
+    added: ["2"],
+  });
 });
 
 test("the same symbol keeps its pins", () => {

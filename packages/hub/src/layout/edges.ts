@@ -226,6 +226,11 @@ const FARTHER = 1.5;
 
 /** As KiCad turns parts: a quarter turn brings the top to the left. */
 const TURNING: readonly EdgeSide[] = ["top", "left", "bottom", "right"];
+
+const isTerminalBlock = ({ libId }: FootprintInfo): boolean => libId.startsWith("TerminalBlock");
+/** Wires come into KiCad's terminal blocks from below, and from above once they are flipped; a card is plugged in downwards. */
+const wiredAt = ({ side }: FootprintInfo): number => (side === "back" ? 0 : 2);
+
 const opposite = (side: EdgeSide): EdgeSide => TURNING[(TURNING.indexOf(side) + 2) % 4]!;
 
 /**
@@ -239,6 +244,7 @@ function facesOf(board: BoardFile, footprint: FootprintInfo, box: Box, pads: Box
   const fed = printedCopper(board, footprint)?.fed ?? [];
   if (fed.length === 1) return [opposite(fed[0]!)];
   const isFlat = /horizontal/i.test(libId);
+  if (isFlat && isTerminalBlock(footprint)) return [TURNING[(angle / 90 + wiredAt(footprint) + 4) % 4]!];
   const sides = bodySides(board, footprint, insetsOf(pads, box), isFlat);
   const across = isFlat && sides.length > 1 ? acrossRow(footprint, box) : null;
   return across ? [across] : sides;
@@ -339,17 +345,22 @@ export function shoulderInset(board: BoardFile, ref: string, edge: EdgeSide): nu
   return inset - insetsOf(body, outline)[edge] < LONG_BODY ? null : round3(inset);
 }
 
+/** How much farther out at a side a part may go before its pads are nearer than `clearance` to the board's edge. */
+export function roomForPads(board: BoardFile, ref: string, edge: EdgeSide, clearance: number): number {
+  const footprint = board.footprint(ref);
+  const outline = outlineFor(board, ref).box;
+  return footprint && outline ? insetsOf(padBox(footprint), outline)[edge] - clearance : 0;
+}
+
 /**
  * The angle at which what is plugged into a part comes from a side. Where its footprint doesn't tell, or it is so already,
  * the part keeps its own.
  */
 function angleFor(board: BoardFile, footprint: FootprintInfo, box: Box, edge: EdgeSide): number {
-  const { angle, libId } = footprint;
+  const { angle } = footprint;
   if (angle % 90 !== 0) return angle;
-  // Wires come into KiCad's terminal blocks from below, and from above once they are flipped; a card is plugged in downwards.
-  const wired = footprint.side === "back" ? 0 : 2;
-  if (libId.startsWith("TerminalBlock") || hasFingers(footprint))
-    return ((TURNING.indexOf(edge) - wired) * 90 + 360) % 360;
+  if (isTerminalBlock(footprint) || hasFingers(footprint))
+    return ((TURNING.indexOf(edge) - wiredAt(footprint)) * 90 + 360) % 360;
   const [face, ...others] = facesOf(board, footprint, box, padBox(footprint));
   if (!face || others.length > 0) return angle;
   return (angle + (TURNING.indexOf(edge) - TURNING.indexOf(face)) * 90 + 720) % 360;

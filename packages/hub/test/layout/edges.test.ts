@@ -232,6 +232,15 @@ describe("A part put at a side", () => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });
   });
 
+  it("takes a terminal block to face the side that it was turned to, however long its back is", () => {
+    const block = (at: string) =>
+      boardOf(edge, sized("TerminalBlock:T_Horizontal", "J5", at, "3 9").replace("(end 3 9)", "(end 3 2)"));
+    const { at, rotation } = edgePlacement(block("30 20"), { ref: "J5", edge: "left", along: 20, inset: 0 });
+    expect(edgeFacts(block(`${at.join(" ")} ${rotation}`)).candidates).toMatchObject([
+      { edge: "left", faces: ["left"] },
+    ]);
+  });
+
   it("tells how far a connector that clamps the board's edge is off it, and what a new outline leaves inside", () => {
     // Its face is drawn half a millimetre beyond its pads' ends.
     const face = clamped.replace(/\)$/, '(fp_line (start 1 -1) (end 1 1) (layer "F.Fab")))');

@@ -206,9 +206,9 @@ export function planPins(
     for (const pin of group) settled.add(pin);
   }
 
-  // New pins that are named like old ones join them: a second GND pin, an exposed pad.
+  // New pins that are named like old ones join them: a second GND pin, an exposed pad. Contacts only have a number.
   for (const to of news) {
-    if (taken.has(to) || blank(to) || to.type === "no_connect") continue;
+    if (taken.has(to) || blank(to) || isContact(to) || to.type === "no_connect") continue;
     const namesakes = named(olds, pinName(to.name)).filter((pin) => !blank(pin));
     if (!namesakes.some((pin) => sameNet(pin.number, pin.number))) continue;
     if (namesakes.some((pin) => unwanted.has(pin))) continue;

@@ -22,7 +22,7 @@ import { round1 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
-import { clearInset, leftByOutline, shoulderInset } from "../../layout/edges.js";
+import { clearInset, leftByOutline, roomForPads, shoulderInset } from "../../layout/edges.js";
 import { movesFixed, oneSideDecision } from "../../layout/gate.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { rule } from "../../layout/rules.js";
@@ -382,9 +382,12 @@ class Operations {
   #tellBarrel({ ref, edge, inset }: EdgeOp): void {
     const { board, warnings } = this.edited;
     const within = board && shoulderInset(board, ref, edge);
-    if (within === null || within <= rule("LW-302").params.inset) return;
+    if (!within) return;
+    const room = Math.min(within, roomForPads(board, ref, edge, this.settings.edge));
+    if (room <= rule("LW-302").params.inset) return;
+    const there = room < within ? "brings it as near as its pads allow" : "puts that end on the edge";
     warnings.push(
-      `${ref}’s barrel lies over the board, so that no plug goes on: its body ends ${round1(within)} mm inside the ${edge} edge. Inset ${round1(inset - within)} puts that end on the edge.`,
+      `${ref}’s barrel lies over the board, so that no plug goes on: its body ends ${round1(within)} mm inside the ${edge} edge. Inset ${round1(inset - room)} ${there}.`,
     );
   }
 
