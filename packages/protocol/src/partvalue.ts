@@ -66,10 +66,10 @@ export const isBoughtAlike = (a: number, b: number) => Math.abs(a - b) <= 0.01 *
  * Whether a number that a part had with one value is hardly that of another: the value is a quantity, or the number names the
  * old one. A number that names the new value stands: then the value was corrected.
  */
-export function isOutgrown(number: string, was: string, now: string): boolean {
+export function isOutgrown(number: string, was: string, now: string, ref = ""): boolean {
   const [old, next] = [quantity(was), quantity(now)];
   if (namesValue(number, now)) return false;
-  if (old !== null && next !== null) return !isBoughtAlike(old, next);
+  if (old !== null && next !== null && !isNamed(ref)) return !isBoughtAlike(old, next);
   if (MAKERS_NUMBER.test(was.trim()) && OF_PASSIVE.test(now.trim())) return !namesValue(was, now);
   return namesValue(number, was) && !sameValue(was, now);
 }
@@ -87,14 +87,18 @@ export const tellsPart = (field: string): boolean =>
 /** Whether a part is a resistor, capacitor or inductor: only their values surely tell what is bought. */
 export const isPassive = (ref: string): boolean => /^[RCL]\d/.test(ref);
 
+/** Whether a part's value is often what it is for ("12V IN"), not what is bought: connectors, switches and test points. */
+export const isNamed = (ref: string): boolean => /^(?:J|CN|CON|USB|SW|TP)\d/.test(ref);
+
 export interface Valued {
+  ref?: string;
   value: string;
   fields: PartFields;
 }
 
 /** The numbers by which a changed part would still be bought with its old value. */
 export const outgrownNumbers = (was: Valued, now: Valued): [name: string, number: string][] =>
-  outgrownOf(keptNumbers(was.fields, now.fields), was.value, now.value);
+  outgrownOf(keptNumbers(was.fields, now.fields), was.value, now.value, now.ref);
 
 function keptNumbers(was: PartFields, now: PartFields): [name: string, number: string][] {
   const old = new Set(allNumbers(was).map(([, number]) => number));
@@ -117,8 +121,10 @@ const packageOf = (footprint: string): string =>
   itemName(footprint).replace(/(?:_Pad\d[^_]*|_HandSolder(?:ing)?|_ThermalVias)+$/i, "");
 
 /** Of the numbers that a part kept. One that names the new value vouches for all: then the value was corrected. */
-export const outgrownOf = (kept: [name: string, number: string][], was: string, now: string) =>
-  kept.some(([, number]) => namesValue(number, now)) ? [] : kept.filter(([, number]) => isOutgrown(number, was, now));
+export const outgrownOf = (kept: [name: string, number: string][], was: string, now: string, ref?: string) =>
+  kept.some(([, number]) => namesValue(number, now))
+    ? []
+    : kept.filter(([, number]) => isOutgrown(number, was, now, ref));
 
 /** What a library symbol is made for, and the numbers that it brings. */
 export interface SymbolPart {

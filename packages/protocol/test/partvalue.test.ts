@@ -32,6 +32,11 @@ it.each([
   expect(isOutgrown(number, was, now)).toBe(outgrown);
 });
 
+it("knows a connector's voltage for the name that it is", () => {
+  const [was, now] = ["24V BATTERY", "12V BATTERY"].map((value) => ({ value, fields: { MPN: "1715721" } }));
+  expect(["J1", "K1"].map((ref) => outgrownNumbers(was!, { ref, ...now! }).length)).toEqual([0, 1]);
+});
+
 it("takes a kept number for right where another kept one names the new value", () => {
   const kept = (old: string, now: string) => {
     const fields = { LCSC: "C17414", MPN: "RC0603FR-0710KL" };

@@ -107,6 +107,7 @@ test("brings a board back in step with its schematic", async () => {
     { op: "rename", ref: "R4", to: "R3" },
     { op: "rename", ref: "R3~sync", to: "R4" },
     { op: "set_fields", ref: "R5", fields: new Map([["Datasheet", "another"]]) },
+    { op: "rename_net", from: "+3.3V", to: "+3V" },
   ]);
   const without = new TextEdit(swapped.text);
   without.remove(new BoardFile("b", swapped.text).footprint("C20")!.node);
@@ -116,7 +117,11 @@ test("brings a board back in step with its schematic", async () => {
   writeFileSync(join(root, design.sch!), `${sheet.slice(0, flag)}(dnp yes)${sheet.slice(flag + "(dnp no)".length)}`);
   expect(await parity()).toBeGreaterThan(before);
 
-  const result = done(await edit([{ op: "sync" }]));
+  const classes = [{ id: "supply", kicad: "Supply", nets: ["+3V"], pairs: [], width: 1.5 }] as unknown as ClassRow[];
+  const result = done(await edit([{ op: "sync" }], { layout: { ...emptyLayout(), classes } }));
+  expect(result.warnings).toContainEqual(
+    expect.stringMatching(/^\+3\.3V doesn’t have the class .* as \+3V \(tracks 1\.5 mm/),
+  );
   expect(result.summary).toContainEqual(expect.stringMatching(/^KiCad read back: 1 footprint and /));
   expect(await parity()).toBe(before);
   const places = (of: BoardFile) => ["R3", "R4"].map((ref) => of.footprint(ref)!.at);

@@ -257,7 +257,7 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
   }
   warnings.push(...pins.notes);
   const own = properties(first.symbol);
-  if (lib === from) warnings.push(...keptNumbers(own, fields));
+  if (lib === from) warnings.push(...keptNumbers(ref, own, fields));
   else {
     const offered = properties(newLib);
     warnings.push(...keptFields(own, offered, fields, request));
@@ -300,11 +300,11 @@ function unitErrors(plan: PinPlan, old: LibrarySymbol, now: LibrarySymbol): stri
 }
 
 /** Warnings about what is still the old part's: numbers that would buy that one, and its datasheet. */
-function keptNumbers(own: ReadonlyMap<string, string>, changes: readonly FieldChange[]): string[] {
+function keptNumbers(ref: string, own: ReadonlyMap<string, string>, changes: readonly FieldChange[]): string[] {
   const fields = new Map([...own, ...changes.map(({ name, to }) => [name, to ?? ""] as const)]);
   const value = changes.find(({ name }) => name === "Value");
   const [was, now] = [value?.from ?? "", value?.to ?? ""];
-  const outgrown = outgrownNumbers({ value: was, fields: own }, { value: now, fields });
+  const outgrown = outgrownNumbers({ value: was, fields: own }, { ref, value: now, fields });
   const warnings = outgrown.map(
     ([name, number]) =>
       `${numberField(fields, name)} kept as ${number}, the number of the ${was} part; set the new one's.`,

@@ -12,7 +12,7 @@ import {
   editItems,
   zoneNode,
 } from "@gavrovesk/kicad/pcbops";
-import { editBoard } from "@gavrovesk/kicad/pcbsync";
+import { editBoard, type RenameNetsOp } from "@gavrovesk/kicad/pcbsync";
 import { type ConnectResult, copperServing, padsOf } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
@@ -30,7 +30,7 @@ import { type ArmField, armFields, isBehind } from "../../layout/slots.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
-import type { CopperSettings } from "../copper/types.js";
+import type { CopperSettings, NetGeometry } from "../copper/types.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, inBoardNames, rulesOf, zoneNet } from "../copper.js";
 import type { ConnectOp, EdgeOp, TrackOp } from "../pcbops/types.js";
 import {
@@ -565,7 +565,20 @@ class Operations {
     if (changesPads(board, edited.board, ops)) edited.needsFill = edited.vacated = true;
     edited.parts.push(...done.expect);
     edited.summary.push(...done.summary.map((line) => `sync: ${line}`));
-    edited.warnings.push(...done.warnings);
+    edited.warnings.push(
+      ...done.warnings,
+      ...ops.flatMap((op) => (op.op === "rename_nets" ? this.#classless(op) : [])),
+    );
+  }
+
+  /** Classes are given by a net's name, so that one with a new name may have lost its own. */
+  #classless({ renames }: RenameNetsOp): string[] {
+    return [...renames].flatMap(([from, to]) => {
+      const [was, is] = [from, to].map((net) => this.settings.geometry(net)) as [NetGeometry, NetGeometry];
+      if (was.width === is.width && was.clearance === is.clearance && was.row?.kind === is.row?.kind) return [];
+      const widths = was.width === is.width ? "" : ` (tracks ${was.width} mm wide, ${is.width} mm now)`;
+      return `${to} doesn’t have the class that it had as ${from}${widths}: name it in the class’s row (layout_edit class), then write that (netclasses).`;
+    });
   }
 
   async #classes({ classes: ids }: NetclassesOp): Promise<void> {

@@ -223,7 +223,7 @@ export function keptOnBoard(
   const { value: was, properties } = placed;
   const now = new Map([...properties, ...[...changed].map(([name, to]) => [name, to ?? ""] as const)]);
   const own = allNumbers(fields).map(([name]) => name);
-  const kept = outgrownNumbers({ value: was, fields: properties }, { value, fields: now });
+  const kept = outgrownNumbers({ value: was, fields: properties }, { ref, value, fields: now });
   return kept.flatMap(([name, number]) =>
     own.includes(name)
       ? []

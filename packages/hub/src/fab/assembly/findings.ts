@@ -3,7 +3,7 @@
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { isBoughtAlike, isPassive, namesValue, quantity, readsAlike } from "@gavrovesk/protocol/partvalue";
+import { isBoughtAlike, isNamed, isPassive, namesValue, quantity, readsAlike } from "@gavrovesk/protocol/partvalue";
 import { joined, plural } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { type Fab, fabs, sourcingLabel } from "../registry.js";
@@ -72,9 +72,6 @@ function byMpn(count: number, { sourcing }: Fab): string {
   return `${have}: ${sourcing.distributor}’s catalogue finds the number by it, and fabs that buy by MPN (${others.join(", ")} in the profile) need none.`;
 }
 
-/** The values of connectors, switches and test points are their names, such as "Pump 1". */
-const NAMED = /^(?:J|CN|CON|USB|SW|TP)\d/;
-
 function mixed(line: readonly PlacedPart[], fab: Fab): FabFinding[] {
   const { part } = line[0]!;
   const values = unique(line.map(({ value }) => value));
@@ -82,7 +79,7 @@ function mixed(line: readonly PlacedPart[], fab: Fab): FabFinding[] {
   const isOne = kindsOf(line).length === 1 && values.every((one) => values.every((other) => readsAlike(one, other)));
   const names = unique(line.map(({ name }) => name));
   const found: FabFinding[] = [];
-  if (values.length > 1 && !isOne && !line.every(({ ref }) => NAMED.test(ref))) {
+  if (values.length > 1 && !isOne && !line.every(({ ref }) => isNamed(ref))) {
     const errors = shared(line, fab);
     const designators = firstOf(sortedNames(line.map(({ designator }) => designator)), 6);
     const text = `${part} is used with different values (${values.join(", ")}): ${designators}.`;

@@ -229,7 +229,7 @@ function keptNumbers(parts: readonly NumberedPart[], given: GivenNumbers, fab: F
       const [same, when] = given.get(`${ref} ${name}`) ?? [];
       return same === now && when === was;
     });
-    return outgrownOf(sinceThen, was, value).some(([name]) => name === label)
+    return outgrownOf(sinceThen, was, value, ref).some(([name]) => name === label)
       ? { ref, value, number, was, ofSymbol: false }
       : [];
   });
