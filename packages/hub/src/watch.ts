@@ -6,6 +6,7 @@ import { type Dirent, type FSWatcher, lstatSync, type Stats, statSync, unwatchFi
 import { readdir, stat } from "node:fs/promises";
 import { join, relative, sep } from "node:path";
 import { SPICE_FILE } from "@gavrovesk/protocol/sim";
+import { isWholeSexpr } from "./files/whole.js";
 import { readFile } from "./files.js";
 import { MB } from "./run.js";
 import { offThread } from "./threads.js";
@@ -341,32 +342,4 @@ export async function readVersion(file: string, sexpr: boolean): Promise<string>
   const bytes = await readFile(file);
   if (sexpr && !isWholeSexpr(bytes)) return "";
   return createHash("sha1").update(bytes).digest("hex").slice(0, 16);
-}
-
-const QUOTE = 34;
-const OPEN = 40;
-const CLOSE = 41;
-const BACKSLASH = 92;
-
-/** Whether a text, or its UTF-8 bytes, is exactly one whole list with nothing but blanks around it. */
-export function isWholeSexpr(text: string | Uint8Array): boolean {
-  const bytes = typeof text === "string" ? Buffer.from(text) : text;
-  let depth = 0;
-  let lists = 0;
-  let quoted = false;
-  for (let i = 0; i < bytes.length; i++) {
-    const byte = bytes[i]!;
-    if (quoted) {
-      if (byte === BACKSLASH) i++;
-      else if (byte === QUOTE) quoted = false;
-    } else if (byte === OPEN) {
-      if (depth === 0) lists++;
-      depth++;
-    } else if (byte === CLOSE) {
-      if (--depth < 0) return false;
-    } else if (depth === 0) {
-      if (byte > 32) return false;
-    } else if (byte === QUOTE) quoted = true;
-  }
-  return !quoted && depth === 0 && lists === 1;
 }

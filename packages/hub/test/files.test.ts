@@ -1,7 +1,7 @@
 import { existsSync, readFileSync, statSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as next } from "node:timers/promises";
-import { copyFile, readTextOrNull } from "@gavrovesk/hub/files";
+import { copyFile, readHashed, readTextOrNull } from "@gavrovesk/hub/files";
 import { expect, it } from "vitest";
 import { scratch } from "../../../testing/kicad.js";
 
@@ -45,4 +45,13 @@ it("reads boards of any size, but no other text that would hold the hub up", asy
   };
   expect((await sparse("amp.kicad_pcb"))?.length).toBe(size);
   await expect(sparse("layout.json")).rejects.toThrow("layout.json is larger than 64 MB.");
+});
+
+it("waits for a design file that is being saved", async () => {
+  const file = join(scratch("saving"), "a.kicad_pcb");
+  const halves = ['(kicad_pcb\n\t(generator "pcbnew")\n', "\t(net 0)\n)\n"];
+  writeFileSync(file, halves[0]!);
+  const reading = readHashed(file);
+  setTimeout(() => writeFileSync(file, halves.join("")), 50);
+  expect((await reading).text).toBe(halves.join(""));
 });

@@ -1,6 +1,7 @@
 import { appendFileSync, mkdirSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join, relative } from "node:path";
-import { type FileChange, isWholeSexpr, ProjectWatcher, type WatchOptions } from "@gavrovesk/hub/watch";
+import { isWholeSexpr } from "@gavrovesk/hub/files/whole";
+import { type FileChange, ProjectWatcher, type WatchOptions } from "@gavrovesk/hub/watch";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../testing/kicad.js";
 import { eventually } from "../../../testing/wait.js";

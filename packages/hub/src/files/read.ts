@@ -3,9 +3,11 @@
 
 import { type Stats, statSync } from "node:fs";
 import { readdir, stat } from "node:fs/promises";
+import { setTimeout as sleep } from "node:timers/promises";
 import { isRecord, type Json } from "@gavrovesk/protocol/json";
 import { sha256 } from "./hash.js";
 import { readFile, readFileSync } from "./plain.js";
+import { isWholeSexpr } from "./whole.js";
 
 /** What these read is mostly looked at on the hub's own thread. In bytes. */
 const SMALL = 64 * 1_048_576;
@@ -66,11 +68,25 @@ export interface HashedText {
   hash: string;
 }
 
-/** A text and the hash that guards its write. */
+/** How often, and how many milliseconds apart, a design file that is being saved is read again. */
+const TRIES = 20;
+const PAUSE = 100;
+
+/** A text and the hash that guards its write. A design file that a program saves just then is waited for. */
 export async function readHashed(file: string): Promise<HashedText> {
-  const data = await readFile(file);
+  let data = await readFile(file);
+  for (let i = 0; i < TRIES && DESIGN.test(file) && !isSaved(data); i++) {
+    await sleep(PAUSE);
+    data = await readFile(file);
+  }
   return { text: data.toString("utf8"), hash: sha256(data) };
 }
+
+const DESIGN = /\.kicad_(?:pcb|sch)$/;
+
+/** KiCad's files end with a bracket on a line of its own, which makes it quick to tell. */
+const isSaved = (data: Buffer): boolean =>
+  /\n\)\s*$/.test(data.toString("latin1", Math.max(0, data.length - 8))) || isWholeSexpr(data);
 
 /** The object that a JSON file holds; null when there is none that can be read. For what the hub can do without. */
 export function readObject(file: string): Json | null {
