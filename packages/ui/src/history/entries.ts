@@ -122,8 +122,8 @@ export interface HistoryEntry {
   /** The id of a saved version. */
   checkpoint?: string;
   brief?: DocLogEntry;
-  /** Of a reply in which others alone changed the design: the tree that they left, and the chats; null for the person. */
-  found?: { tree: string; by: readonly (string | null)[] };
+  /** Of a reply in which others alone changed the design, by its steps: the tree that they left, and the chats; null for the person. */
+  found?: readonly { tree: string; by: readonly (string | null)[] }[];
 }
 
 const TITLE_LENGTH = 80;
@@ -160,8 +160,9 @@ function foundOnce(
   const told = new Set(outside.map(({ tree }) => tree));
   return entries.filter(({ found }) => {
     if (!found) return true;
-    if (found.by.every((by) => entryOf(threads, by ?? "")) || told.has(found.tree)) return false;
-    return told.add(found.tree);
+    const untold = found.filter(({ tree, by }) => !told.has(tree) && !by.every((chat) => entryOf(threads, chat ?? "")));
+    for (const { tree } of untold) told.add(tree);
+    return untold.length > 0;
   });
 }
 
@@ -280,7 +281,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
         : "While an agent worked",
     tip: paths.join("\n"),
     ...(own.length === 0 && {
-      found: { tree: steps.at(-1)!.tree, by: steps.flatMap(({ others = [] }) => others.map(({ by }) => by)) },
+      found: steps.map(({ tree, others = [] }) => ({ tree, by: others.map(({ by }) => by) })),
     }),
     version: { id, name: clipLine(title, NAME_LENGTH), commit: last, before: turn.base, at, ...meanwhileOf(steps) },
     steps:

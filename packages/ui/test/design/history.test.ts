@@ -356,7 +356,11 @@ test("a reply in which others changed the design offers the version before it", 
   // What another chat did has its own row, for as long as that chat is there.
   const watched = { ...idle, items, steps: [others("a.kicad_pcb", { by: "u" })] };
   const told = (more: Record<string, ThreadState>) => projectHistoryEntries(project(), { t: watched, ...more }).length;
-  expect([told({}), told({ u: { ...CHAT, id: "u", items: [] } })]).toEqual([1, 0]);
+  const other = { u: { ...CHAT, id: "u", items: [] } };
+  expect([told({}), told(other)]).toEqual([1, 0]);
+  const both = [idle.steps[0]!, { ...watched.steps[0]!, commit: "c2", tree: "later" }];
+  const chat = { ...idle, items, steps: both, turns: { one: { base: "c0", steps: ["c1", "c2"] } } };
+  expect(projectHistoryEntries(project({ outside }), { t: chat, ...other })).toHaveLength(1);
 
   const saved = { ...CHAT, steps: [CHAT.steps[0]!, others("a.kicad_pcb", { toolId: null }), CHAT.steps[2]!] };
   const steps = [{ ...saved.steps[1]!, toolId: null }, saved.steps[2]!];
