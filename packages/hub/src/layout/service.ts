@@ -131,17 +131,28 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
       groundClearances: facts?.groundClearances,
       edges: facts?.edgeReadings,
       proposal: facts?.proposal ?? [],
-      findingOf: await this.#findingOf(projectId, ops, survey),
     };
+    const apply = (
+      start: LayoutRecord,
+      some: readonly LayoutOp[],
+      more: Pick<LayoutOpsContext, "rev" | "at" | "findingOf">,
+    ) => {
+      const widthFor: LayoutOpsContext["widthFor"] = (current, kind) =>
+        widthForKind(kind, current, start.settings.deltaT, facts?.defaultWidth ?? 0.2);
+      return applyLayoutOps(start, some, { ...known, ...more, widthFor });
+    };
+    // What is waived is what the other operations leave.
+    const others = ops.filter(({ op }) => op !== "waiver");
+    const waived = others.length === ops.length ? null : (await this.peek(projectId)).layout;
+    const left = waived && others.length > 0 ? apply(waived, others, { rev: waived.rev + 1, at: Date.now() }) : null;
+    const findingOf = waived && (await this.#findingOf(left?.errors.length === 0 ? left.layout : waived, ops, survey));
     // The store may run the step twice, so the chat's read marks change only afterwards.
     const outcome = await this.store.change<LayoutEditResult, LayoutEditResult>(
       projectId,
       context,
       refused,
       (start, rev, at) => {
-        const widthFor: LayoutOpsContext["widthFor"] = (current, kind) =>
-          widthForKind(kind, current, start.settings.deltaT, facts?.defaultWidth ?? 0.2);
-        const { layout, errors, conflicts, ...done } = applyLayoutOps(start, ops, { ...known, rev, at, widthFor });
+        const { layout, errors, conflicts, ...done } = apply(start, ops, { rev, at, ...(findingOf && { findingOf }) });
         if (errors.length > 0 || conflicts.length > 0) return { ok: false, refusal: { ok: false, errors, conflicts } };
         layout.board ??= facts?.board ?? null;
         return { ok: true, doc: layout, changes: done.changes, result: (saved) => ({ ok: true, rev: saved, ...done }) };
@@ -152,10 +163,8 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
   }
 
   /** The hits that are to be waived. */
-  async #findingOf(projectId: string, ops: readonly LayoutOp[], survey: Pick<Survey, "check"> | null) {
+  async #findingOf(layout: LayoutRecord, ops: readonly LayoutOp[], survey: Pick<Survey, "check"> | null) {
     const phases = new Set(ops.flatMap((op) => (op.op === "waiver" && phaseOfRule(op.rule)) || []));
-    if (phases.size === 0) return undefined;
-    const { layout } = await this.peek(projectId);
     const checks = await Promise.all([...phases].map((phase) => ifKnown(() => survey?.check(phase, layout, 0))));
     const hits = checks.flatMap((check) => check?.hits ?? []);
     return (rule: string, target: string) => {

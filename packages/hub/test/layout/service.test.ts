@@ -112,6 +112,12 @@ it("waives each finding on a hole by itself, while a waiver from before they had
   const waiver = (target: string) => call("layout_edit", { ops: [{ op: "waiver", rule: "LW-103", target, reason }] });
   expect(await waiver("mains")).toContain("added LD-2");
   expect(await waiver("mains limits"), "it was the only finding there").toContain("LD-2 already waives LW-103");
+  const both = [
+    { ...mains, clearance: 1 },
+    { op: "waiver", rule: "LW-103", target: "mains", reason },
+  ] as const;
+  const { ids } = (await layout.edit(projectId, both, PERSON_CONTEXT)) as { ids: string[] };
+  expect(ids, "the same call makes another").toEqual(["mains", "LD-3"]);
 });
 
 it("takes the design from a Staged chat's draft", async () => {

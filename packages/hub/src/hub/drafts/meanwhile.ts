@@ -139,7 +139,7 @@ async function textsOf(
 
 /**
  * How the sentence begins that tells why a draft can't be made again. It names the parts that others changed as the draft
- * does, or else those that they changed in its files, since a staged track may lead to one. Where none of these changed, it
+ * does, and then those that they changed in its files, since a staged track may lead to one. Where none of these changed, it
  * is made again for the sake of new rules.
  */
 export async function changedMeanwhile(
@@ -151,7 +151,7 @@ export async function changedMeanwhile(
 ): Promise<string> {
   if (paths.length === 0) return "The design rules changed after these changes were staged";
   const names = new Set([...clashes.values()].flat());
-  for (const path of clashes.size > 0 ? [] : paths) {
+  for (const path of paths) {
     const [kind, [before, now]] = await textsOf(hub, projectId, path, versions);
     const changes = kind && before && now ? await itemChanges(kind, before, now) : null;
     for (const change of changes ?? []) if (change.type !== "added" && change.before.ref) names.add(change.before.ref);

@@ -210,7 +210,11 @@ class Replay {
     // What the plan says of nets and layers by now, nobody has reviewed.
     const layout = { ...input.layout, ...then };
     const outcome = await answered(pipelines.changeBoard({ ...input, layout, ops, apply: true, report: true }));
-    return outcome.ok ? null : `, and the board step no longer applies: ${reason(outcome)}`;
+    if (outcome.ok) return null;
+    // Who approves can't draw the tracks another way, as the agent could that is told how.
+    const [first = "", ...more] = reason(outcome).split("\n");
+    const others = more.length > 0 ? ` (and ${more.length} more)` : "";
+    return `, and the board step no longer applies: ${first.split("; ")[0]}${others}`;
   }
 
   async #boardFacts(): Promise<LayoutFacts> {
