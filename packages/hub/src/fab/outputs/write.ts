@@ -155,10 +155,10 @@ export async function writeOrderFiles(
       boughtSha: order.boughtSha,
       files: hashes(files),
       bare,
-      drawn: drawnValues(
-        netlist?.parts ?? [],
-        outgrown.map(({ ref }) => ref),
-      ),
+      drawn: drawnValues(netlist?.parts ?? [], [
+        ...order.strays,
+        ...[...outgrown, ...order.shared.flatMap(({ parts }) => parts)].map(({ ref }) => ref),
+      ]),
       boardSha: source.boardSha,
       ours: { ...kept, ...hashes(all) },
     });
