@@ -527,10 +527,12 @@ function refuseBodies(board: BoardFile, spec: EmAntennaSpec, { pads, items }: Me
         `${ref} is only pads, and the antenna is the tracks that leave it: analyze their net, ${arm}, in place of ${ref}.`,
       );
     const drawing = sheetOf(board.footprint(ref)!);
+    const match = ANTENNA_PART.test(ref)
+      ? ", and find its matching network by a measurement on the board."
+      : ". Its antenna is matched inside it.";
     throw new EmModelError(
       `${ref} is only pads on the board: its body radiates, and the model holds only copper, so it cannot be analyzed. ` +
-        `Lay it out, with its keepout, as its maker's drawing shows${drawing && ` (${drawing})`}, ` +
-        "and find its matching network by a measurement on the board.",
+        `Lay it out, with its keepout, as its maker's drawing shows${drawing && ` (${drawing})`}${match}`,
     );
   }
 }

@@ -115,6 +115,11 @@ export class Desk {
     return this.#owned.get(subject) as Thing;
   }
 
+  /** The hub is there again: what failed for want of it says so. */
+  connected(): void {
+    for (const queue of this.#queues.values()) queue.connected();
+  }
+
   queue(subject: string): WorkQueue {
     const make = () =>
       new WorkQueue(

@@ -3,6 +3,7 @@
 // change.
 
 import { messageOf } from "@gavrovesk/protocol/text";
+import { CONNECTED_AGAIN, type Lost, lostIn } from "../client.js";
 import { currentPress } from "./press.js";
 
 export interface WorkState {
@@ -26,6 +27,7 @@ export class WorkQueue {
   #last: Promise<unknown> = Promise.resolve();
   #locks = 0;
   #refusedAt = 0;
+  #lost: Lost | null = null;
   readonly #reasonAgainst: (label: string) => string | null;
 
   /** @param reasonAgainst why an action can't run now: it would not use what the person has typed */
@@ -60,8 +62,14 @@ export class WorkQueue {
     if (this.state.error === reason) this.setError(null);
   }
 
-  setError(error: string | null): void {
+  setError(error: string | null, lost: Lost | null = null): void {
+    this.#lost = lost;
     this.#set({ error });
+  }
+
+  /** The hub is there again. */
+  connected(): void {
+    if (this.#lost) this.setError(CONNECTED_AGAIN[this.#lost]);
   }
 
   #add(label: string, action: Action, onFailed?: (error: string) => void, ready?: Promise<boolean>): Promise<boolean> {
@@ -77,13 +85,13 @@ export class WorkQueue {
       try {
         if (refusedMeanwhile && !saves) return false;
         if (reason) throw new Error(reason);
-        if (!refusedMeanwhile) this.#set({ error: null });
+        if (!refusedMeanwhile) this.setError(null);
         relabel(label);
         await action(relabel);
         return true;
       } catch (failure) {
         this.#refusedAt = performance.now();
-        this.#set({ error: messageOf(failure) });
+        this.setError(messageOf(failure), lostIn(failure));
         onFailed?.(messageOf(failure));
         return false;
       } finally {

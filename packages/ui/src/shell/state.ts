@@ -1,7 +1,7 @@
 // The state that several views share, one hook for each topic. A topic is given the topics that it builds on.
 
 import { useState } from "react";
-import { useClient } from "../client.js";
+import { useClient, useSnapshot } from "../client.js";
 import { Desk } from "../desk.js";
 import { useKeyedState, useOnChange, useStable } from "../kit.js";
 import type { SettingsPane } from "../settings/panes.js";
@@ -80,5 +80,9 @@ function useProjectDesk(projectId: string | null) {
   const [desks] = useState(() => new Map<string | null, Desk>());
   const desk = desks.get(projectId) ?? new Desk();
   desks.set(projectId, desk);
+  const hellos = useSnapshot((snapshot) => snapshot.hellos);
+  useOnChange(hellos, () => {
+    for (const each of desks.values()) each.connected();
+  });
   return { desk, hasUnsent: useStable(() => [...desks.values()].some((desk) => desk.hasUnsent())) };
 }

@@ -5,7 +5,7 @@ import { failureCode } from "@gavrovesk/protocol/failure";
 import type { HubState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
-import { NotSentError, useSnapshot } from "../client.js";
+import { CONNECTED_AGAIN, type Lost, lostIn, useSnapshot } from "../client.js";
 import { classes, Icon, IconButton, useOnChange } from "../kit.js";
 import type { StageId } from "../stages/list.js";
 import type { Place } from "./route.js";
@@ -16,7 +16,7 @@ export interface ToastNote {
   title?: string;
   error?: boolean;
   /** What did not come through because the connection was lost. */
-  lost?: keyof typeof BACK | false;
+  lost?: Lost | null;
   /** It goes when the person turns to another stage. */
   passing?: boolean;
   /** It goes when no chat of the project is at work any more. */
@@ -39,12 +39,6 @@ export interface Toasts {
   openInKicad(files: readonly string[]): void;
   of(projectId: string): Toasts;
 }
-
-/** Takes the place of a note that the connection was lost. Nobody knows what became of a request without an answer. */
-const BACK = {
-  answer: { text: "Connected again. Check whether your last action was done." },
-  request: { text: "Connected again. Your last action was not completed." },
-};
 
 type Change = (now: ToastNote | null) => ToastNote | null;
 
@@ -69,7 +63,12 @@ export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">)
   useOnChange(running, () => running || toasts.change((now) => (now?.running ? null : now)));
   const hellos = useSnapshot((snapshot) => snapshot.hellos);
   useOnChange(hellos, () =>
-    setNotes((notes) => new Map([...notes].map(([project, note]) => [project, note?.lost ? BACK[note.lost] : note]))),
+    setNotes(
+      (notes) =>
+        new Map(
+          [...notes].map(([project, note]) => [project, note?.lost ? { text: CONNECTED_AGAIN[note.lost] } : note]),
+        ),
+    ),
   );
   useOnChange(toasts, () => () => toasts.change((now) => (now && stays(now) && !now.passing ? now : null)));
   const note = notes.get(projectId) ?? null;
@@ -88,8 +87,7 @@ function toastsOf(projectId: string | null, put: (project: string | null, next: 
       return true;
     } catch (error) {
       const code = failureCode(error);
-      const lost = code === "disconnected" && (error instanceof NotSentError ? "request" : "answer");
-      show({ text: messageOf(error), error: true, lost, running: code === "chat-running" });
+      show({ text: messageOf(error), error: true, lost: lostIn(error), running: code === "chat-running" });
       return false;
     }
   };

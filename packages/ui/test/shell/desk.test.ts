@@ -1,3 +1,4 @@
+import { CodedError } from "@gavrovesk/protocol/failure";
 import { expect, test } from "vitest";
 import { addMessage } from "../../src/chat/sending.js";
 import { type About, Desk } from "../../src/desk/desk.js";
@@ -22,6 +23,21 @@ test("a text that isn't saved holds back the action that uses it, and no other, 
   desk.show("panel", null);
   desk.dropMissing("panel");
   expect([queue.state.error, desk.hasUnsent(), await run("Building")]).toEqual([null, false, true]);
+});
+
+test("what the lost connection cut off says so only until the hub is there again", async () => {
+  const desk = new Desk();
+  const queue = desk.queue("fab");
+  await queue.run("Writing", () => Promise.reject(new CodedError("disconnected", "Disconnected from the hub.")));
+  const lost = queue.state.error;
+  desk.connected();
+  expect([lost, queue.state.error]).toEqual([
+    "Disconnected from the hub.",
+    "Connected again. Check whether your last action was done.",
+  ]);
+  queue.setError("Refused.");
+  desk.connected();
+  expect(queue.state.error).toBe("Refused.");
 });
 
 const PLACES: Places = {

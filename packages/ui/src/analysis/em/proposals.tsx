@@ -6,7 +6,7 @@ import { type ReactNode, useState } from "react";
 import { Notice, useKeyedState } from "../../kit.js";
 import { formatQuantity } from "../../lib/numbers.js";
 import { dbText, matchFigures, matchSource, tunedAlone, tuneText, tuneTone } from "../../lib/rf/figures.js";
-import { NO_ARM, type RfTab } from "../../lib/rf/setups.js";
+import { noArm, type RfTab } from "../../lib/rf/setups.js";
 import { FiguresTable } from "../FiguresTable.js";
 import { ApplyBar, RfBar, SimulateButton } from "./bars.js";
 import { MatchNetwork, MatchPlots, MatchSolutions, SolutionState, StaleBadge } from "./pieces.js";
@@ -27,7 +27,8 @@ export interface SectionProps {
 export function TuneSection(props: SectionProps) {
   const { latest, plan } = props;
   const kept = latest?.tune;
-  if (!kept && (latest?.blocked.tune === "footprint" || (plan && !plan.arm))) return <p className="muted">{NO_ARM}</p>;
+  if (!kept && (latest?.blocked.tune === "footprint" || (plan && !plan.arm)))
+    return <p className="muted">{noArm(props.name)}</p>;
   const fresh = kept && !kept.stale ? kept.result : null;
   const alone = fresh && tunedAlone(fresh);
   return (

@@ -72,8 +72,9 @@ export function rfResultFor({ id, kind }: RfSetup, status: EmProjectStatus | nul
 
 export const rfAnalysis = ({ analysis }: RunProgress): RfTab => analysis ?? "antenna";
 
-/** Why an antenna can't be tuned, and what helps. */
-export const NO_ARM = "Only an open arm in tracks can be tuned. A match can bring this antenna more power.";
+/** Why an antenna can't be tuned, and what helps. `name` is its footprint's or its net's. */
+export const noArm = (name: string): string =>
+  `Only an open arm in tracks can be tuned. ${/^(?:U|IC|M|MOD)\d+$/.test(name) ? "This antenna is matched inside its module." : "A match can bring this antenna more power."}`;
 
 const BLOCKED = { analysis: "Antenna first", footprint: "No arm" } as const;
 

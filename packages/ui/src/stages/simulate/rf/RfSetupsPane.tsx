@@ -26,7 +26,7 @@ import { groundNet, isRealNet } from "../../../lib/design-index.js";
 import { unnumberedText } from "../../../lib/rf/figures.js";
 import {
   antennaRefs,
-  NO_ARM,
+  noArm,
   type RfTab,
   rfAnalysis,
   rfNetsFirst,
@@ -186,7 +186,8 @@ export function RfSetupsPane(props: RfPaneProps) {
           <FieldView name={tab} action={tab === "antenna" ? undefined : tab}>
             {tab === "antenna" && <SubjectForm {...form} refs={refs} nets={nets} model={model.answer} />}
             {tab === "antenna" && props.stackupLine}
-            {tab === "tune" && (state.run ? <TuneForm {...form} /> : <p className="muted">{NO_ARM}</p>)}
+            {tab === "tune" &&
+              (state.run ? <TuneForm {...form} /> : <p className="muted">{noArm(shown.footprint ?? "")}</p>)}
             {tab === "match" && <MatchForm {...form} />}
           </FieldView>
         </SetupFields>
