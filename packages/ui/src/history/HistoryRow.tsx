@@ -1,3 +1,4 @@
+import { joined } from "@gavrovesk/protocol/text";
 import type { ReactNode } from "react";
 import { Chevron, type MenuItem, MoreMenu } from "../kit.js";
 import { shortDate, UNDO_REST } from "../lib/history.js";
@@ -19,7 +20,9 @@ interface HistoryRowProps {
 
 export function HistoryRow(props: HistoryRowProps) {
   const { entry, panel, unfolded, onUnfolded } = props;
-  const { title, source, told, at, tip, steps, brief } = entry;
+  const { title, told, at, tip, steps, brief } = entry;
+  // What undoes the rest is in the menu, where nobody looks for it unasked.
+  const source = joined([entry.source, entry.rest && "partly undone"], " · ");
   const menu = menuOf(props);
   const time = (
     <span className="time" title={new Date(at).toLocaleString()}>
