@@ -245,9 +245,10 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
   const last = turn?.steps.at(-1);
   if (!turn?.base || !last) return null;
   const steps = turn.steps.flatMap((commit) => reply.steps.get(commit) ?? []);
-  // A reply may go on for long after its last change, and one that was cut off ends with the next start.
-  const at = steps.at(-1)?.at ?? end.at;
   const own = filesOfTurn(chat, turnId);
+  // A reply may go on for long after its last change, and one that was cut off ends with the next start. What others did
+  // stands where it began: a restore of the version before it takes back all rows above.
+  const at = steps.at(own.length > 0 ? -1 : 0)?.at ?? end.at;
   const paths = own.length > 0 ? own : pathsOf(steps.flatMap(({ files }) => files));
   if (paths.length === 0) return null;
   // What others did meanwhile can't be told from the chat's own work, or there is nothing but that.
