@@ -447,6 +447,9 @@ describe("The floorplan", () => {
       expect.stringMatching(/^warning U\d: U\d \(.*\) is 1 mm from U\d \(.*\); blocks keep 2 mm between them/),
     ]);
     expect(check("placement", facts, { classes, regions }).said(517), "nothing is left to draw").toEqual([]);
+    const shared = [{ ...region("both", [0, 0, 50, 35]), blocks: ["U1", "U2"].map(blockOf) }];
+    const together = check("placement", { ...facts, checks: open }, { classes, regions: shared }).said(517);
+    expect(together, "they are placed as one").toEqual([]);
     const edges = [item<EdgeItem>({ id: "L1", edge: null })];
     expect(check("placement", facts, { classes, regions, edges }).said(516), "the plan says why").toEqual([]);
     const reasoned = [{ ref: "L1", at: [40, 30, 0] as const }];
@@ -455,6 +458,19 @@ describe("The floorplan", () => {
     const close = (ref: string) =>
       check("placement", { ...gadget({ U1: "10 10", [ref]: "13 10" }), checks: pair }, { classes }).said(517).length;
     expect([close("U2"), close("D2")], "what protects its lines may stand at a chip").toEqual([1, 0]);
+  });
+
+  it("takes a large part that reaches into the next region's room for one outside its own", () => {
+    const { netlist, board } = gadget({ L1: "10 10", U2: "10 4" });
+    const text = board.text.replace(/(?<="L1".*?)\(size 1 1\)/, "(size 12 12)");
+    const large = withYard(new BoardFile("b", text), '(fp_rect (start -6 -6) (end 6 6) (layer "F.CrtYd"))');
+    const said = (y: number) =>
+      check(
+        "placement",
+        { netlist, board: large },
+        { classes, regions: [region("buck", [0, 0, 20, y], blockOf("U2"))] },
+      ).said(516).length;
+    expect([said(14.5), said(13.5)]).toEqual([0, 1]);
   });
 
   it("lets a region lie beside a module, where only its antenna's free space is as wide", () => {

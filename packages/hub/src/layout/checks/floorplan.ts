@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
+import { type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
@@ -18,7 +18,7 @@ import { isTestPoint } from "../roles/parts.js";
 import { apart, partIs, pinsOfPart } from "../roles/topology.js";
 import { guardsOf } from "../roles.js";
 import { rule } from "../rules.js";
-import { standingParts } from "../slots.js";
+import { holds, padBox, standingParts } from "../slots.js";
 import { floorInputFrom, modelFrom, pinnedParts } from "./floor.js";
 import { suppliesAt } from "./passives.js";
 import { type PlacementFacts, placementFacts } from "./placed.js";
@@ -250,6 +250,7 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   const serving = placed.roles.flatMap(({ ref, anchor }) => (anchor && settled.has(anchor.ref) ? ref : []));
   const free = new Set([...settled, ...serving]);
   const regionOf = regionsOfParts(layout, model.blocks);
+  const { channel } = rule("LW-517").params;
   for (const region of layout.regions) {
     const { id, box } = region;
     const room = grow(fromBox(box), rule("LW-516").params.slack);
@@ -259,10 +260,14 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
     const outside = [...regionOf]
       .flatMap(([ref, own]) => (own === id ? ref : []))
       .filter((ref) => {
+        const part = partsOf(board).get(ref);
         const yard = yardsOf(board).get(ref);
-        const at = yard ? centreOf(yard) : partsOf(board).get(ref)?.at;
+        const at = yard ? centreOf(yard) : part?.at;
+        // Farther out than its channel, a large part takes the next region's room. What an antenna keeps free is nobody's.
+        const body = part && yard && commonBox(yard, grow(padBox(part), channel));
+        const isIn = at && boxHolds(room, at) && (!body || holds(grow(fromBox(box), channel), body));
         // A test point stands where a probe reaches it.
-        if (free.has(ref) || partIs(placed.t, ref, isTestPoint) || !at || boxHolds(room, at)) return false;
+        if (free.has(ref) || partIs(placed.t, ref, isTestPoint) || !at || isIn) return false;
         return !standsBeside(placed, ref, isElsewhere) && !suppliesAt(placed, ref, isAway);
       });
     const verb = outside.length === 1 ? "is" : "are";
@@ -300,6 +305,9 @@ export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutR
     Math.min(...drawn.get(one)!.flatMap((a) => drawn.get(other)!.map((b) => rectGap(a.box, b.box))));
   const told = new Set<string>();
   const placed = placementFacts(facts, layout, proposal);
+  // Blocks that share a region are placed as one.
+  const regionOf = regionsOfParts(layout, model.blocks);
+  const areTogether = (one: string, other: string) => regionOf.has(one) && regionOf.get(one) === regionOf.get(other);
   for (const block of model.blocks) {
     const key = block.anchor;
     if (key === null || !yards.has(key)) continue;
@@ -308,7 +316,8 @@ export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutR
     const [worst] = [...yards]
       .flatMap((ref) => {
         const [other, gap] = [holders.get(ref), gapBetween(key, ref)];
-        const isApart = other && other !== block && gap < need - 1e-6 && (waits(key) || waits(ref));
+        const isApart =
+          other && other !== block && !areTogether(key, ref) && gap < need - 1e-6 && (waits(key) || waits(ref));
         return isApart && !isOwn(ref) ? { ref, other, gap } : [];
       })
       .sort((a, b) => (Math.abs(a.gap - b.gap) > 1e-9 ? a.gap - b.gap : plainOrder(a.ref, b.ref)));
