@@ -108,9 +108,8 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     const refused = (text: string): LayoutEditResult => ({ ok: false, errors: [{ text }], conflicts: [] });
     const survey = await ifKnown(() => this.#host.survey(projectId, root));
     const facts = await ifKnown(() => survey?.walkFacts());
-    const plan = asked.some((op) => op.op === "region" && op.adopt)
-      ? await ifKnown(async () => survey?.floorplan((await this.peek(projectId)).layout))
-      : null;
+    const adopted = asked.flatMap((op) => (op.op === "region" && op.adopt ? op.id : []));
+    const plan = adopted.length > 0 ? await ifKnown(() => this.#floorplan(projectId, survey, adopted)) : null;
     const { by } = context;
     const fixes = asked.some((op) => op.op === "edge" && op.fixed === true);
     const staged = fixes && by.kind === "agent" ? await ifKnown(() => this.#host.stagedPlaces(by.threadId)) : null;
@@ -160,6 +159,13 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     );
     if (by.kind === "agent") this.store.markRead(by.threadId, outcome);
     return outcome;
+  }
+
+  /** What is proposed for some regions, which may be in the plan already. */
+  async #floorplan(projectId: string, survey: Pick<Survey, "floorplan"> | null, ids: readonly string[]) {
+    const { layout } = await this.peek(projectId);
+    const regions = layout.regions.filter(({ id }) => !ids.includes(id));
+    return survey?.floorplan({ ...layout, regions });
   }
 
   /** The hits that are to be waived. */

@@ -35,6 +35,9 @@ const link = (a: string, b: string, weight: number, kind: "signal" | "power" = "
 });
 const standing = (x: number, y: number) => ({ at: [x, y] as [number, number], box: null, onBoard: true });
 
+/** A small box in the middle of another. */
+const centred = (around: Box) => box(...(centreOf(around).map((at) => at - 2) as [number, number]), 4, 4);
+
 function plan(width: number, height: number, model: Partial<BoardModel>, more: Partial<FloorInput> = {}) {
   const outline = box(0, 0, width, height);
   return proposeFloorplan({
@@ -150,6 +153,29 @@ describe("a floorplan", () => {
     const [region] = plan(60, 40, { blocks: [block("esp", 8)] }, more).regions;
     const { x1, y1, x2, y2 } = fromBox(region!.box);
     expect([x1, y1, x2, y2]).toEqual([21, 1, 39, 19]);
+  });
+
+  it("leaves a module's large part room at one of its sides, whatever stands at another", () => {
+    const module = { ...standing(30, 10), box: box(25, 5, 10, 10), pads: box(25, 5, 10, 10) };
+    const cell = { at: [0, 99] as [number, number], box: box(0, 99, 24, 21), onBoard: false };
+    const jack = { ...standing(47, 5), box: box(44, 0, 6, 10) };
+    const parts = new Map(Object.entries({ esp1: module, esp2: cell, jack1: jack }));
+    const more = { parts, pinned: new Set(["esp1", "jack1"]) };
+    const { regions } = plan(80, 60, { blocks: [block("esp", 8), block("jack", 1)] }, more);
+    const region = fromBox(regions[0]!.box);
+    expect(overlaps(region, jack.box)).toBe(false);
+    expect(Math.max(25 - region.x1, region.x2 - 35, region.y2 - 15)).toBeGreaterThan(21);
+  });
+
+  it("leaves the plan's regions as they are, keeps the others clear of them, and shares none that is recorded", () => {
+    const blocks = [block("mcu", 12), block("light", 2), block("buck", 8)];
+    const links = [link("light", "mcu", 4), link("buck", "mcu", 9)];
+    const all = plan(40, 30, { blocks, links });
+    expect(all.regions.map((each) => each.blocks)).toEqual([["mcu", "light"], ["buck"]]);
+    const own = { id: "lamp", blocks: ["light"], box: centred(fromBox(all.regions[0]!.box)) };
+    const { regions, recorded } = plan(40, 30, { blocks, links }, { recorded: [own] });
+    expect([regions.map((each) => each.blocks), recorded]).toEqual([[["mcu"], ["buck"]], ["lamp"]]);
+    for (const region of regions) expect(rectGap(fromBox(region.box), own.box)).toBeGreaterThan(0);
   });
 
   it("leaves each block the place beside its own terminal", () => {

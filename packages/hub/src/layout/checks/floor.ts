@@ -9,7 +9,7 @@ import { type BoardModel, boardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { standsAtEdge, tabFor } from "../edges.js";
-import { type FloorInput, type Floorplan, onBoard, proposeFloorplan } from "../floorplan.js";
+import { type FloorInput, type Floorplan, fromBox, onBoard, proposeFloorplan } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
 import { lineRow } from "../place/line.js";
 import { matchParts } from "../roles/match.js";
@@ -91,12 +91,15 @@ export function floorInputFrom(
         no.footprints || no.pads || (no.vias && (no.tracks || no.pour)) ? box : [],
       ),
       ...[...partsOf(board)].flatMap(([ref, part]) => (pinned.has(ref) ? [] : (tabFor(board, part)?.box ?? []))),
+      // One that names parts by their groups alone.
+      ...layout.regions.flatMap(({ blocks, box }) => (blocks.length === 0 ? [fromBox(box)] : [])),
     ],
     parts: new Map(parts),
     pinned,
     edgeParts: edgePartsOf(board, layout),
     served: new Map(served),
     feeds: feedsOf(board, t),
+    recorded: layout.regions.map(({ id, blocks, box }) => ({ id, blocks, box: fromBox(box) })),
     taken: new Set([...layout.classes, ...layout.groups, ...layout.edges].map(({ id }) => id)),
     edge: rule("LW-502").params.min,
   };

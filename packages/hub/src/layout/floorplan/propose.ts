@@ -2,12 +2,12 @@
 // with the largest, and then with less room for each.
 
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { areaOf, type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, boxCorners, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { rule } from "../rules.js";
 import { arrange, type Floor, gapTo, gapToPin, type Neighbour, SHORT, type Site } from "./arrange.js";
-import { type Corners, cuts, marginFor, overlaps, rectGap, toBox } from "./boxes.js";
+import { type Corners, cuts, EDGE_SIDES, overlaps, rectGap, SIDES, toBox } from "./boxes.js";
 import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
 
 /** Each list is in block order. */
@@ -16,6 +16,8 @@ export interface Floorplan {
   /** What stands on the board already, with the count of its parts that do. */
   placed: { id: string; blocks: string[]; parts: number }[];
   unplaced: { id: string; blocks: string[]; why: string }[];
+  /** The ids of the plan's regions for blocks that don't stand yet: the proposed ones keep clear of them. */
+  recorded: string[];
 }
 
 const KIND_RANK = { rf: 0, mcu: 1, converter: 2, "power-entry": 3, interface: 4, circuit: 5 };
@@ -76,7 +78,7 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   const { model, outline, chords, taken, edge = 1 } = input;
   if (!outline || chords.length === 0) {
     const unplaced = model.blocks.map(({ id }) => ({ id, blocks: [id], why: "No outline yet." }));
-    return { regions: [], placed: [], unplaced };
+    return { regions: [], placed: [], unplaced, recorded: [] };
   }
   const usable = grow(outline, -edge);
   const sections = sectionsOf(input);
@@ -101,7 +103,7 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   }
   let best = tried.reduce(better);
   // A section may have taken the place beside another's connector, or what else another belongs to.
-  const waiting = sections.filter(({ stands }) => !stands);
+  const waiting = sections.filter(isWaiting);
   const held = waiting.filter(({ pinned }) => pinned.length > 0);
   const tryFirst = (...first: Section[]) => {
     best = better(best, inManner({ ...best.manner, first: [...first, ...best.manner.first] }));
@@ -113,11 +115,12 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   for (const section of waiting.filter(({ pinned, apart }) => pinned.length === 0 && apart.some((mm) => mm > 0)))
     tryFirst(...held.filter(({ index }) => section.apart[index] === 0), section);
   const { regions, whys } = best.settled;
-  const plan: Floorplan = { regions: [], placed: [], unplaced: [] };
+  const plan: Floorplan = { regions: [], placed: [], unplaced: [], recorded: [] };
   for (const section of sections) {
-    const { id, name, isPart, blocks, yards } = section;
+    const { id, name, isPart, blocks, yards, recorded, stands } = section;
     const [box, why] = [regions.get(section), whys.get(section)];
-    if (why === undefined) plan.placed.push({ id, blocks, parts: yards.size });
+    if (recorded && !stands) plan.recorded.push(recorded.id);
+    else if (why === undefined) plan.placed.push({ id, blocks, parts: yards.size });
     else if (!box) plan.unplaced.push({ id, blocks, why });
     else {
       const own = taken?.has(id) ? `${id.slice(0, 34)}_area` : id;
@@ -126,6 +129,9 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   }
   return plan;
 }
+
+/** Whether a section has yet to get its region. */
+const isWaiting = ({ stands, recorded }: Section) => !stands && !recorded;
 
 const better = (a: Tried, b: Tried): Tried => (b.left < a.left || (b.left === a.left && b.cost < a.cost) ? b : a);
 
@@ -151,10 +157,14 @@ function costOf({ regions }: Settled, sections: readonly Section[], input: Floor
 
 function settle(input: FloorInput, floor: Floor, sections: readonly Section[], manner: Manner): Settled {
   const standing = sections.filter(({ stands }) => stands);
-  const regions = new Map<Section, Box>();
+  const regions = new Map(
+    sections.flatMap((section) =>
+      section.recorded && !section.stands ? [[section, section.recorded.box] as const] : [],
+    ),
+  );
   const whys = new Map<Section, string>();
   const arranged: { section: Section; copyOf: Section | undefined; isLoose: boolean }[] = [];
-  for (const section of sections.filter(({ stands }) => !stands)) {
+  for (const section of sections.filter(isWaiting)) {
     const box = roundKey(section, regions, input, floor, manner);
     if (!box) continue;
     regions.set(section, box);
@@ -185,7 +195,10 @@ function settle(input: FloorInput, floor: Floor, sections: readonly Section[], m
   return { regions, whys };
 }
 
-/** Where an IC stays, as a module does with its antenna at the edge, the others belong at its pads, on all sides. */
+/**
+ * Where an IC stays, as a module does with its antenna at the edge, the others belong at its pads, on all sides; a part that is
+ * too large for that, on one.
+ */
 function roundKey(
   { pinned, yards, need, comfort, least }: Section,
   regions: Regions,
@@ -197,16 +210,49 @@ function roundKey(
   if (!pads) return null;
   const others = [...parts].flatMap(([ref, part]) => (part.onBoard && !yards.has(ref) ? yardOf(part) : []));
   others.push(...[...regions.values()].map((region) => grow(region, gap)));
-  const widest = Math.ceil(least[1] + BORDER);
-  const round = grow(pads, widest);
-  const lost = sum(keepouts.flatMap((area) => (overlaps(area, round) ? areaOf(commonBox(area, round)) : [])));
-  const most = Math.ceil(marginFor(pads, 1 + (lost + need + ease * (comfort - need)) / areaOf(pads)));
-  for (let margin = Math.max(most, widest, BESIDE); margin >= BESIDE; margin--) {
-    const box = commonBox(grow(pads, margin), usable);
-    if (!others.some((other) => overlaps(box, other))) return box;
-  }
-  return null;
+  const inner = commonBox(grow(pads, BESIDE), usable);
+  const wanted = need + ease * (comfort - need);
+  const free = (box: Box) =>
+    areaOf(box) - sum([pads, ...keepouts].flatMap((area) => (overlaps(area, box) ? areaOf(commonBox(area, box)) : [])));
+  const chip = grow(pads, BORDER);
+  const far = grow(chip, least[1]);
+  const isEnough = (box: Box) => free(box) >= wanted && widthBeside(box, chip) >= least[1];
+  const rooms = [undefined, ...EDGE_SIDES].flatMap((side) => {
+    let largest: Box | undefined;
+    for (let margin = BESIDE; !largest || !isEnough(largest); margin++) {
+      const round = grow(pads, margin);
+      const reach = side
+        ? boxOf([...boxCorners(round), ...boxCorners({ ...round, [SIDES[side]]: far[SIDES[side]] })])
+        : round;
+      const room = greatest(roomsRound(inner, commonBox(reach, usable), others), areaOf);
+      if (!room || (largest && areaOf(room) <= areaOf(largest))) break;
+      largest = room;
+    }
+    return largest ?? [];
+  });
+  return greatest(rooms.filter(isEnough), (box) => -areaOf(box)) ?? greatest(rooms, areaOf) ?? null;
 }
+
+/** The boxes that hold one, lie in another and reach as far as some others let them. */
+function roomsRound(inner: Box, outer: Box, others: readonly Box[]): Box[] {
+  const near = others.filter((other) => overlaps(other, outer));
+  if (near.some((other) => overlaps(other, inner))) return [];
+  const lefts = [outer.x1, ...near.flatMap(({ x2 }) => (x2 > outer.x1 && x2 <= inner.x1 ? x2 : []))];
+  const rights = [outer.x2, ...near.flatMap(({ x1 }) => (x1 < outer.x2 && x1 >= inner.x2 ? x1 : []))];
+  return lefts.flatMap((x1) =>
+    rights.flatMap((x2) => {
+      const within = near.filter((other) => other.x1 < x2 && other.x2 > x1);
+      const [above, below] = [within.filter(({ y2 }) => y2 <= inner.y1), within.filter(({ y1 }) => y1 >= inner.y2)];
+      if (above.length + below.length < within.length) return [];
+      const y1 = Math.max(outer.y1, ...above.map((other) => other.y2));
+      return { x1, x2, y1, y2: Math.min(outer.y2, ...below.map((other) => other.y1)) };
+    }),
+  );
+}
+
+/** How wide the widest side of a box is that another one in it leaves free. */
+const widthBeside = (box: Box, { x1, y1, x2, y2 }: Box): number =>
+  Math.max(x1 - box.x1, box.x2 - x2, y1 - box.y1, box.y2 - y2);
 
 /** The section to place next, with its copies. */
 function nextGroup(

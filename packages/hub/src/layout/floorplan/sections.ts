@@ -23,10 +23,18 @@ export interface FloorInput {
   served?: ReadonlyMap<string, ServedPad>;
   /** The chips that a match leads from to an antenna, with that, and how long the two are in a row, in mm. */
   feeds?: ReadonlyMap<string, { to: string; length: number }>;
+  /** The regions that the plan has, which stay as they are. */
+  recorded?: readonly RecordedRegion[];
   /** Ids that a region may not have. */
   taken?: ReadonlySet<string>;
   /** How far regions keep from the outline, in mm. */
   edge?: number;
+}
+
+export interface RecordedRegion {
+  id: string;
+  blocks: readonly string[];
+  box: Box;
 }
 
 export interface ServedPad {
@@ -57,6 +65,8 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
   served: ServedPad[];
   /** Whether enough of it is on the board to leave it where it is. */
   stands: boolean;
+  /** The region that the plan has for it. */
+  recorded: RecordedRegion | undefined;
   /** By the other section's index: how strongly it is drawn to it, and how far it must keep from it in mm. */
   weight: number[];
   apart: number[];
@@ -84,7 +94,8 @@ export const yardOf = ({ at, box }: { at: Point; box: Box | null }): Box => box 
 
 export function sectionsOf(input: FloorInput): Section[] {
   const { model, parts, pinned } = input;
-  const hostOf = mergeSmall(input);
+  const regionOf = recordedRegions(input);
+  const hostOf = mergeSmall(input, regionOf);
   const hosts = model.blocks.filter(({ id }) => hostOf(id) === id);
   const sections = hosts.map((host, index): Section => {
     const members = [host, ...model.blocks.filter(({ id }) => id !== host.id && hostOf(id) === host.id)];
@@ -111,6 +122,7 @@ export function sectionsOf(input: FloorInput): Section[] {
       pinned: [...yards.keys()].filter((ref) => pinned.has(ref)),
       served: served.length === refs.length - yards.size ? served : [],
       stands: yards.size > 0 && yards.size / refs.length >= STANDING,
+      recorded: regionOf(host.id),
       weight: hosts.map(() => 0),
       direct: hosts.map(() => 0),
       apart: hosts.map(() => 0),
@@ -138,11 +150,26 @@ export function sectionsOf(input: FloorInput): Section[] {
   return sections;
 }
 
+type RegionOf = (block: string) => RecordedRegion | undefined;
+
+/** The plan's region of a block. Copies of a sheet get theirs together, so some alone have none. */
+function recordedRegions({ model: { blocks }, recorded = [] }: FloorInput): RegionOf {
+  const regionOf: RegionOf = (id) => recorded.find((region) => region.blocks.includes(id));
+  const lacking = new Set(blocks.flatMap(({ id, copies }) => (copies !== null && !regionOf(id) ? copies : [])));
+  const alone = new Set(blocks.flatMap(({ id, copies }) => (copies !== null && lacking.has(copies) ? id : [])));
+  return (id) => (alone.has(id) ? undefined : regionOf(id));
+}
+
 /** Tells for each block the one whose region it shares, which may be itself. */
-function mergeSmall({ model, parts, pinned, edgeParts }: FloorInput): (id: string) => string {
+function mergeSmall({ model, parts, pinned, edgeParts }: FloorInput, regionOf: RegionOf): (id: string) => string {
   const merged = new Map<string, string>();
   const hostOf = (id: string): string => (merged.has(id) ? hostOf(merged.get(id)!) : id);
-  const single = model.blocks.filter(({ copies }) => copies === null);
+  for (const { id } of model.blocks) {
+    const region = regionOf(id);
+    const first = region && model.blocks.find((other) => regionOf(other.id) === region)!.id;
+    if (first !== undefined && first !== id) merged.set(id, first);
+  }
+  const single = model.blocks.filter(({ id, copies }) => copies === null && !regionOf(id));
   const isHeld = (ref: string) => edgeParts?.has(ref) || (pinned.has(ref) && parts.get(ref)?.onBoard);
   const small = single.filter(({ refs }) => refs.length <= SMALL && !refs.some(isHeld));
   for (const { id } of small.sort((a, b) => a.refs.length - b.refs.length)) {

@@ -34,6 +34,7 @@ export const resolveRegions = (ops: readonly LayoutOp[], regions?: Floorplan["re
 
 function instead(regions: Floorplan["regions"] | undefined): string {
   if (!regions) return " (no board, netlist or outline to plan on)";
-  if (regions.length === 0) return ": every block stands as placed. Give it its box and blocks instead of adopt";
+  if (regions.length === 0)
+    return ": every block stands as placed or has its region. Give it its box and blocks instead of adopt";
   return `; its regions are ${regions.map(({ id }) => id).join(", ")}`;
 }

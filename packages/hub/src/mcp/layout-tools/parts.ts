@@ -56,7 +56,7 @@ export const anchors: Reading = (facts, layout, proposal) => {
   const { t, roles } = placementFacts(facts, layout, proposal);
   const footprints = partsOf(facts.board);
   return [
-    ...(plan ? floorplanLines(plan, layout, edgesFirst(facts.board, layout)) : []),
+    ...(plan ? floorplanLines(plan, edgesFirst(facts.board, layout)) : []),
     "",
     "## Vesk's anchor candidates",
     table(
@@ -81,14 +81,13 @@ function edgesFirst(board: BoardFile, layout: LayoutRecord): string | null {
   return `Not at the board’s edge yet, where they are used from: ${refs.join(", ")}. Put them there first (pcb_edit edge {ref, edge, along, inset}), or say which may stand inside (layout_edit edge {id, edge: null, reason}), and ask again: the regions below don’t know their places.`;
 }
 
-function floorplanLines({ regions, placed, unplaced }: Floorplan, layout: LayoutRecord, first: string | null): Line[] {
+function floorplanLines({ regions, placed, unplaced, recorded }: Floorplan, first: string | null): Line[] {
   const rows = regions.map(({ id, name, blocks, box, why }) => [
     id,
     name,
     listCell(blocks),
     listCell(box),
     `${mm(box[2] - box[0], 1)} × ${mm(box[3] - box[1], 1)} mm`,
-    layout.regions.some((region) => region.id === id) ? "yes" : "—",
     why,
   ]);
   const proposed = regions.length > 0;
@@ -97,8 +96,12 @@ function floorplanLines({ regions, placed, unplaced }: Floorplan, layout: Layout
     "",
     "## Vesk's floorplan",
     proposed && first,
-    tableOf(["Region", "Name", "Blocks", "Box", "Size", "Recorded", "Why"], rows) ??
-      (placed.length > 0 ? "The board is placed: its placement stands as the floorplan." : "No region to propose."),
+    tableOf(["Region", "Name", "Blocks", "Box", "Size", "Why"], rows) ??
+      (placed.length > 0 && recorded.length === 0
+        ? "The board is placed: its placement stands as the floorplan."
+        : "No region to propose."),
+    recorded.length > 0 &&
+      `In the plan already, so the proposed regions keep clear of them: ${recorded.join(", ")}. adopt: true on one of these proposes it anew.`,
     proposed && placed.length > 0 && `Placed as they stand (no region): ${placed.map(({ id }) => id).join(", ")}.`,
     listed("No room for: ", roomless, "; ") || null,
     proposed &&
