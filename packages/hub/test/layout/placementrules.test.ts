@@ -179,6 +179,23 @@ describe("Placement", () => {
     ]);
   });
 
+  it("tells of a chip whose rail has capacitors only where a converter makes or takes it", () => {
+    const netlist = netlistOf(
+      {
+        SW: "U1.1:SW:power_out L1.1",
+        "+12V": "L1.2 C1.1 U2.1:COM:power_in U3.1:VIN:power_in C2.1",
+        SW3: "U3.2:SW:power_out L3.1",
+        GND: "C1.2 C2.2 U2.2:GND:power_in",
+      },
+      { C1: { value: "22u" }, C2: { value: "10u" } },
+    );
+    const at = { L1: "10 10", C1: "14 10", U2: "40 10", U3: "10 30", C2: "30 30" };
+    const board = boardOf(OUTLINE, ...Object.entries(at).map(([ref, place]) => part(ref, place, ["+12V", "0 0"])));
+    expect(check("placement", { netlist, board }, { classes }).said(503)).toEqual([
+      "warning +12V: U2 COM: C2 is 22.4 mm from the pin (6 mm at most).",
+    ]);
+  });
+
   it("goes by what a part is, which its reference may not say", () => {
     const netlist = netlistOf(
       { "+3V3": "U2.1:VDD:power_in L1.1 C1.1", SW: "U1.1:SW C2.1 L2.1", GND: "L1.2 C1.2 L2.2" },

@@ -338,6 +338,33 @@ describe("what parts are for", () => {
     expect(served).toEqual(["C1 L1", "C2 L1", "C3 L1", "C4 U3", "C5 U2"]);
   });
 
+  it("leaves a converter its output capacitors, though a chip that has none is drawn nearer to the last one", () => {
+    const nets = {
+      SW: "U1.1:SW:power_out L1.1",
+      "+12V": "L1.2 U2.1:COM:power_in C1.1 C2.1",
+      "+3V3": "U3.1:VDD:power_in U4.1:VDD:power_in U5.1:VDD:power_in C3.1 C4.1 C5.1 C6.1",
+      GND: "C1.2 C2.2 C3.2 C4.2 C5.2 C6.2",
+    };
+    const value = Object.entries({ C1: "22u", C2: "22u", C3: "10u", C4: "100n", C5: "100n", C6: "100n" });
+    const { t } = modelsOf(netlistOf(nets, Object.fromEntries(value.map(([ref, value]) => [ref, { value }]))));
+    const xs = {
+      ...{ L1: [0, 0], C1: [38.1, 0], C2: [50.8, 0], U2: [50.8, 40] },
+      // U5 has none, and takes no large one from the other end of the sheet.
+      ...{ U3: [0, 100], C3: [0, 149], C4: [0, 130] },
+      ...{ U4: [150, 100], C5: [150, 135], C6: [160, 135], U5: [200, 100] },
+    };
+    const places = new Map(
+      Object.entries(xs).map(([ref, [x, y]]): [string, SchematicPlace[]] => [
+        ref,
+        [{ sheet: "a#", at: [x!, y!], pins: new Map() }],
+      ]),
+    );
+    const served = passiveRoles(t, undefined, places).map(
+      ({ ref, anchor, beside }) => `${ref} ${anchor?.ref ?? beside}`,
+    );
+    expect(served).toEqual(["C1 L1", "C2 L1", "C3 U3", "C4 U3", "C5 U4", "C6 U5"]);
+  });
+
   it("leaves a converter the capacitors of its row, and gives none away for a part that ends another row", () => {
     const nets = {
       "+3V0": "U1.1:VOUT:power_out U2.1:VDD:power_in U2.2:VDD:power_in U3.1:VDD:power_in R1.1 C1.1 C2.1 C3.1 C4.1",

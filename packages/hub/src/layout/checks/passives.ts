@@ -82,10 +82,11 @@ interface Served {
  * beside the pin, and on whichever side. A rail's capacitors may be still to place.
  */
 export function supplyPins(scene: PlacementFacts): Served[] {
-  const { pad, decoupling } = scene;
+  const { pad } = scene;
+  const wanting = [...scene.decoupling, ...leftOut(scene)];
   // A rail may feed hundreds of pins.
-  const caps = new Map(unique(decoupling.map(({ net }) => net)).map((rail) => [rail, capsOn(scene, rail)]));
-  return decoupling.flatMap(({ pin, net }) => {
+  const caps = new Map(unique(wanting.map(({ net }) => net)).map((rail) => [rail, capsOn(scene, rail)]));
+  return wanting.flatMap(({ pin, net }) => {
     const at = pad(pin.ref, pin.pin);
     if (!at) return [];
     const served = { name: pinName(pin), lead: pinText(pin), net, at };
@@ -93,6 +94,22 @@ export function supplyPins(scene: PlacementFacts): Served[] {
     if (!near) return { ...served, cap: null, d: Number.POSITIVE_INFINITY };
     const d = apart(at, near.place);
     return Number.isFinite(d) ? { ...served, cap: near.cap, d } : [];
+  });
+}
+
+/** The chips on a rail that has capacitors, but none for them: they all stand where the rail is made, or at a converter's input. */
+function leftOut({ t, roles, decoupling }: PlacementFacts) {
+  const known = new Set(decoupling.map(({ net }) => net));
+  const rails = new Set(
+    roles.flatMap(({ role, net }) =>
+      ["bulk", "hot-loop"].includes(role) && net !== null && !known.has(net) ? net : [],
+    ),
+  );
+  const isInput = (own: PinRef) =>
+    roles.some(({ role, anchor }) => role === "hot-loop" && anchor && pinName(anchor) === pinName(own));
+  return t.supplyPins.flatMap((pin) => {
+    const { net, node } = t.pinsOf.get(pin.ref)!.get(pin.pin)!;
+    return rails.has(net) && node.type === "power_in" && !isInput(pin) ? { pin, net } : [];
   });
 }
 

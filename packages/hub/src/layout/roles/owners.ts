@@ -32,7 +32,7 @@ export interface Switching {
 const STABLE_FROM = 4.7e-7 - 1e-12;
 /** What a supply has a bank of, and how far its parts are drawn from each other at most, in mm. */
 const BULK_FROM = 4.7e-6 - 1e-12;
-const PITCH = 10.16;
+const PITCH = 15.24;
 /** In mm on the sheet: farther apart, nothing is drawn beside each other. */
 const FAR = 50;
 /** What has no capacitor gets one of another's that is at most so much farther from it. */
@@ -43,6 +43,14 @@ const ASIDE = 2;
 const MOST_PINS = 6;
 
 export const isLarge = (t: NetTopology, cap: string): boolean => (farads(t.parts.get(cap)!.value) ?? 0) >= STABLE_FROM;
+
+const isBulk = (t: NetTopology, cap: string): boolean => (farads(t.parts.get(cap)!.value) ?? 0) >= BULK_FROM;
+
+const areEqual = (t: NetTopology, one: string, other: string): boolean =>
+  one !== other && t.parts.get(one)!.value === t.parts.get(other)!.value;
+
+/** Whether a rail comes out of a converter's coil or diode. */
+const isConverter = ({ ref, chip }: Owner): boolean => ref !== chip;
 
 /** Tells rail by rail whose each capacitor to ground is, but for those that are drawn on a sheet without any owner. */
 export function capacitorOwners(t: NetTopology, places: SchematicPlaces, switching: Switching) {
@@ -171,10 +179,15 @@ function dealtOut(
   const suits = (owner: Owner, cap: string) => !owner.isSource || isLarge(t, cap);
   const has = (owner: Owner, but?: string) =>
     [...dealt].some(([cap, each]) => each === owner && cap !== but && suits(owner, cap));
+  /** A converter counts on each of its equal large ones, and a chip keeps its only one from what is drawn far off. */
+  const isKept = (cap: string, from: Owner, to: Owner) => {
+    const hasEqual = [...dealt].some(([other, each]) => each === from && areEqual(t, other, cap));
+    return isBulk(t, cap) && (isConverter(from) ? hasEqual : !hasEqual && away(to, cap).seeming >= FAR);
+  };
   for (const owner of owners.filter((each) => !has(each))) {
     const farther = (cap: string) => away(owner, cap).seeming - away(dealt.get(cap)!, cap).seeming;
     const spare = [...dealt].flatMap(([cap, from]) =>
-      suits(owner, cap) && farther(cap) <= GIVEN && has(from, cap) ? cap : [],
+      suits(owner, cap) && farther(cap) <= GIVEN && has(from, cap) && !isKept(cap, from, owner) ? cap : [],
     );
     const cap = greatest(spare, (each) => -farther(each));
     if (cap !== undefined) dealt.set(cap, owner);
@@ -188,12 +201,9 @@ function dealtOut(
  * drawn nearer to chips that have small ones.
  */
 function followBanks(t: NetTopology, dealt: Map<string, Owner>, away: Distances, places: SchematicPlaces): void {
-  const isSpare = (cap: string, { chip, isSource, pins }: Owner) =>
-    !isSource &&
-    !pins.some((pin) => isNamedInput(t, pin)) &&
-    [...dealt].some(([other, owner]) => other !== cap && owner.chip === chip);
-  const isBulk = (cap: string) => (farads(t.parts.get(cap)!.value) ?? 0) >= BULK_FROM;
-  const bank = [...dealt].flatMap(([cap, { isSource }]) => (isSource && isBulk(cap) ? cap : []));
+  const isAlone = (cap: string, { chip }: Owner) =>
+    ![...dealt].some(([other, owner]) => other !== cap && owner.chip === chip);
+  const bank = [...dealt].flatMap(([cap, { isSource }]) => (isSource && isBulk(t, cap) ? cap : []));
   // What joins the bank brings its other neighbour.
   for (const cap of bank) {
     const [own, owner] = [places.get(cap)![0]!, dealt.get(cap)!];
@@ -201,8 +211,10 @@ function followBanks(t: NetTopology, dealt: Map<string, Owner>, away: Distances,
       const place = places.get(other)![0]!;
       const gap = distance(own.at, place.at);
       const isNext = place.sheet === own.sheet && gap <= PITCH && isInRow(boxOfSymbol(own), boxOfSymbol(place));
-      const isEqual = t.parts.get(other)!.value === t.parts.get(cap)!.value;
-      if (!isNext || !isEqual || !isSpare(other, held) || away(held, other).symbol <= gap) continue;
+      const isInput = held.pins.some((pin) => isNamedInput(t, pin));
+      if (!isNext || !areEqual(t, other, cap) || held.isSource || isInput || away(held, other).symbol <= gap) continue;
+      // A linear regulator does with one, so it leaves a chip its only one.
+      if (!isConverter(owner) && isAlone(other, held)) continue;
       dealt.set(other, owner);
       bank.push(other);
     }
