@@ -898,13 +898,14 @@ it("puts a part where the plan records it, and the others round it", () => {
 
 it.each([
   ["keeps a key part where somebody put it first", 60, false],
+  ["places a key part anew that is asked for", 60, true, ["U1"]],
   ["places a block anew that lies in its region already", 10, true],
-])("%s", (_, y, moves) => {
+])("%s", (_, y, moves, also: string[] = []) => {
   const at = { U1: "20 20", R1: `10 ${y}`, R2: `30 ${y}`, R3: `40 ${y}` };
   const board = boardOf(OUTLINE, ...Object.entries(at).map(([ref, place]) => part(ref, place, ["N", "0 0"])));
   const design = factsOf({ netlist: netlistOf({ N: "U1.1 R1.1 R2.1 R3.1" }), board });
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
-  const { ops } = madeBy(blockOps(design, planOf({ regions }), [], "r"));
+  const { ops } = madeBy(blockOps(design, planOf({ regions }), [], "r", { also }));
   expect(ops.some(({ ref }) => ref === "U1")).toBe(moves);
 });
 
@@ -951,9 +952,32 @@ it("leaves a spare capacitor at another chip's supply pin", () => {
     const { ops, notes } = madeBy(blockOps(design, planOf({ regions }), [], "r", { also }));
     return [sortedNames(ops.map(({ ref }) => `${ref}`)), notes];
   };
-  const told = ["C2 stays where it is, at another chip's supply pins; also: [refs] has them placed here."];
+  const told = ["C2 stays where it is, beside another block's part that needs it; also: [refs] has them placed here."];
   expect(placed(47)).toEqual([["C1", "U1"], told]);
   expect([placed(47, ["C2"]), placed(40)]).toEqual(Array(2).fill([["C1", "C2", "U1"], []]));
+});
+
+it("leaves a large capacitor at the converter's coil that it steadies", () => {
+  const netlist = netlistOf(
+    {
+      SW: "U1.1:SW:power_out L1.1",
+      "+12V": "L1.2 U2.1:VM:power_in C1.1",
+      GND: "U1.2:GND:power_in U2.2:GND:power_in C1.2",
+    },
+    { C1: { value: "22u", sheetName: "/drive/" }, U2: { sheetName: "/drive/" } },
+  );
+  const placed = (x: number) => {
+    const at = { L1: "50 20", C1: `${x} 20`, U2: "20 0" };
+    const ends = { L1: "SW", C1: "GND", U2: "GND" };
+    const parts = Object.entries(at).map(([ref, place]) =>
+      part(ref, place, ["+12V", "0 0"], [ends[ref as keyof typeof ends], "0 1"]),
+    );
+    const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+    const blocks = modelFrom(design, planOf(), rows)!.blocks.flatMap(({ id, refs }) => (refs.includes("U2") ? id : []));
+    const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 30, 35], blocks })];
+    return madeBy(blockOps(design, planOf({ regions }), rows, "r")).ops.map(({ ref }) => ref);
+  };
+  expect([placed(46), placed(40)]).toEqual([["U2"], ["U2", "C1"]]);
 });
 
 /** A chip with a debug socket, a lamp, a crystal and a line to a connector, which stands at the edge. */

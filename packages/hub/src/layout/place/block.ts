@@ -21,7 +21,15 @@ import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import { copperGoing } from "../../em/arms.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { padAt } from "../checks/survey.js";
-import { modelFrom, type PlacementFacts, partsOf, pinnedParts, placementFacts, suppliesAt } from "../checks.js";
+import {
+  isServed,
+  modelFrom,
+  type PlacementFacts,
+  partsOf,
+  pinnedParts,
+  placementFacts,
+  suppliesAt,
+} from "../checks.js";
 import { isCrystal } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
 import { clearanceOf, type LayoutFacts } from "../context.js";
@@ -30,6 +38,7 @@ import { type EdgeSide, marginFor, overlaps, rectGap } from "../floorplan/boxes.
 import { fromBox, toBox } from "../floorplan.js";
 import { oneSideDecision } from "../gate.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
+import { outletsOn } from "../padvias.js";
 import { powerChain } from "../powerchain.js";
 import { placedForReason } from "../reasoned.js";
 import { regionsOfParts, WIDE } from "../regions.js";
@@ -151,13 +160,15 @@ export function blockOps(
       (ref) => !also.includes(ref),
     ),
   );
-  const isAsked = also.length > 0;
-  const site = { facts, layout, proposal, board, model, region, regionOf, antennas, meant, isAsked };
+  const site = { facts, layout, proposal, board, model, region, regionOf, antennas, meant, also };
   const { notes, ...rest } = arranged(site, members);
   return { ...rest, notes: [...notes, ...lentNotes(lent)] };
 }
 
-/** Whether a capacitor that no pin of these parts counts on stands at another chip's supply pin, which would lose it. */
+/**
+ * Whether a capacitor would be lost where it stands: at another chip's supply pin, while no pin of these parts counts on it, or
+ * as a large one at the output that its supply comes from.
+ */
 function isLent(
   board: BoardFile,
   known: PlacementFacts,
@@ -168,14 +179,35 @@ function isLent(
   const at = partsOf(board).get(cap)?.at;
   const outline = boardOutline(board).box;
   if (!at || !outline || !boxHolds(outline, at) || boxHolds(region, at)) return false;
+  const role = known.roles.find(({ ref }) => ref === cap);
+  if (role?.role === "bulk" && !role.planned && isAtOutlet(board, known, role, isOwn)) return true;
   const supplied = known.decoupling.flatMap(({ pin, caps }) => (caps.includes(cap) ? pin : []));
   if ([...pinsServed(known, cap), ...supplied].some((pin) => isOwn(pin.ref))) return false;
   return suppliesAt(known, cap, (ref) => !isOwn(ref));
 }
 
+function isAtOutlet(
+  board: BoardFile,
+  known: PlacementFacts,
+  { ref, net }: PassiveRole,
+  isOwn: (ref: string) => boolean,
+): boolean {
+  const own = pinsOfPart(known.t, ref).find((pin) => pin.net === net);
+  const at = own && known.pad(ref, own.pin);
+  const rowOf = (name: string) => known.rows.find(({ nets }) => nets.includes(name));
+  return (
+    !!at &&
+    outletsOn(board, net!, rowOf).some(
+      (outlet) => !isOwn(outlet.part.reference) && isServed({ d: distance(at, outlet.at) }),
+    )
+  );
+}
+
 const lentNotes = (refs: readonly string[]): string[] =>
   refs.length > 0
-    ? [`${refs.join(", ")} ${stay(refs)}, at another chip's supply pins; also: [refs] has them placed here.`]
+    ? [
+        `${refs.join(", ")} ${stay(refs)}, beside another block's part that needs ${refs.length > 1 ? "them" : "it"}; also: [refs] has them placed here.`,
+      ]
     : [];
 
 interface Site {
@@ -189,8 +221,8 @@ interface Site {
   antennas: readonly string[];
   /** The parts that stay where somebody put them. */
   meant: ReadonlySet<string>;
-  /** Whether the call names parts that are to be placed anew. */
-  isAsked: boolean;
+  /** The parts that the call names to be placed anew. */
+  also: readonly string[];
   /** Keeps parts off the tracks that stay. */
   offCopper?: OffCopper | undefined;
 }
@@ -251,7 +283,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     const isSet = recorded.every(({ ref, at, rotation, side }) =>
       standsAt(partsOf(given.board).get(ref)!, at, rotation, side),
     );
-    if (given.isAsked || !isSet || flips.length > 0 || given.board.text.length >= LARGE) return anew;
+    if (given.also.length > 0 || !isSet || flips.length > 0 || given.board.text.length >= LARGE) return anew;
     if (!hasPlaces(given.board, moving)) return anew;
     const box = fromBox(region.box);
     const after = tryOut(begun, [...guards, ...made.ops], box, { avoid, offCopper }).board;
@@ -552,10 +584,19 @@ class Placing {
   private readonly model: BoardModel;
   private readonly regionOf: ReadonlyMap<string, string>;
   private readonly offCopper: OffCopper | undefined;
+  private readonly also: readonly string[];
 
   /** `staying` has the parts that are left where the board has them. */
   constructor(
-    { board, layout, region, model, regionOf, offCopper }: Omit<Site, "facts" | "proposal" | "antennas" | "meant">,
+    {
+      board,
+      layout,
+      region,
+      model,
+      regionOf,
+      offCopper,
+      also,
+    }: Omit<Site, "facts" | "proposal" | "antennas" | "meant">,
     private readonly members: readonly BoardBlock[],
     private readonly shared: PlacementFacts,
     staying: ReadonlySet<string>,
@@ -567,6 +608,7 @@ class Placing {
     this.model = model;
     this.regionOf = regionOf;
     this.offCopper = offCopper;
+    this.also = also;
     this.#footprints = partsOf(board);
     this.#outline = boardOutline(board).box;
     this.#box = fromBox(region.box);
@@ -762,7 +804,8 @@ class Placing {
     const isInside = (each: string) => boxHolds(this.#box, this.#footprints.get(each)!.at);
     const others = [...this.#toPlace].filter((each) => each !== ref);
     const inside = others.filter(isInside).length;
-    return ref === this.members[0]!.anchor && isInside(ref) && inside <= others.length / 2;
+    const isKey = ref === this.members[0]!.anchor && !this.also.includes(ref);
+    return isKey && isInside(ref) && inside <= others.length / 2;
   }
 
   /** `settled` has the parts whose places are known beforehand. */
@@ -808,7 +851,7 @@ class Placing {
     const own = sortedNames(unique([...block.refs, ...guardsOf(this.shared.t, this.shared.roles, ref), ...fed]));
     if (this.#keepsPlace(ref)) {
       this.#done.add(ref);
-      this.#notes.push(`${ref} stays where it is, inside ${name}; move it out first to have it placed anew.`);
+      this.#notes.push(`${ref} stays where it is, inside ${name}; also: [refs] has it placed anew.`);
       return;
     }
     // Our board does not show what is placed before it, so its spot is searched for when its turn comes.
