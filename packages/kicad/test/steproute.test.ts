@@ -947,6 +947,32 @@ test("a pair that finds no way side by side runs singly only where it has no imp
   expect(drawn).toEqual([[{ other: "N", length: 15, coupled: null }], []]);
 });
 
+test("a pad's via to its plane stands where it leaves the lines beside it their short ways, also one that stood before", () => {
+  const rows: Pad[] = [0, 2.275].flatMap((y, i) => [
+    ["P", -0.95, y, `${6 * i + 1}`, 0.6, 1.325],
+    [i === 0 ? "GND" : "V", 0, y, `${6 * i + 2}`, 0.6, 1.325],
+    ["N", 0.95, y, `${6 * i + 3}`, 0.6, 1.325],
+  ]);
+  const plane = filled("GND", "In1.Cu", "plane", -9, -9, 29, 9);
+  const ends = [-1.2, 3.5].map(
+    (y) => `(segment (start -1.55 ${y}) (end 1.55 ${y}) (width 0.3) (layer "F.Cu") (net "WALL"))`,
+  );
+  const items = [EDGE, part("U1", 0, 0, ...rows), plane, wall(1.55, -3, 5), wall(-1.55, -3, 5)];
+  const beside = [
+    '(segment (start 0 0) (end 0.5 1.1) (width 0.2) (layer "F.Cu") (net "GND") (uuid "way"))',
+    '(via (at 0.5 1.1) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "GND") (uuid "via"))',
+  ];
+  const own = { ...rules, clearance: () => 0.2 };
+  const lines = (more: string[], nets: string[], drops?: string[][]) => {
+    const geometry = new Map(nets.map((net) => [net, { width: 0.4, via: { size: 0.6, drill: 0.3 } }]));
+    return drawn(board(...items, ...more), step(nets, { geometry, ...(drops && { drops }) }), own).routed;
+  };
+  const straight = ["U1.1 U1.7 0", "U1.3 U1.9 0"];
+  expect(lines(ends, ["GND", "N", "P"]).sort()).toEqual([...straight, "U1.2  1"].sort());
+  expect(lines(beside, ["N", "P"])).not.toEqual(expect.arrayContaining(straight));
+  expect(lines(beside, ["N", "P"], [["way", "via"]])).toEqual(expect.arrayContaining(straight));
+});
+
 test("a large current goes round on one layer to any pad of its net, where a small one changes layer", () => {
   const file = board(
     EDGE,

@@ -79,6 +79,8 @@ const LEAST_BUDGET = 50_000;
 const STATES_PER_CELL = 9;
 /** A drop's via keeps this far from the centres of its net's pads. */
 const OFF_CENTRE = 0.25;
+/** The solder mask between a pad and a via of its net is at least this wide, in mm: less doesn't hold the solder back. */
+const MASK_WEB = 0.1;
 /** How much longer a track counts where it cuts another net's area. */
 const CUT = 4;
 /** The same once an earlier way has cut an area in two. */
@@ -478,9 +480,9 @@ const MOST_CELLS = 8_000_000;
 /** What stays as it is while a connection is searched again and again, each time across other routes. */
 function groundOf(obstacles: Obstacles, searching: Searching): Ground {
   const { connection, spec, rules, width, reach, pitch, plane } = searching;
-  const { net, a, b, own } = connection;
+  const { net, a, b, own, isClose } = connection;
   const { layers, neck, areas, spared } = spec;
-  const by = [net, a, b, own, layers, neck, areas, spared, rules, width, reach, pitch, plane];
+  const by = [net, a, b, own, isClose, layers, neck, areas, spared, rules, width, reach, pitch, plane];
   const { count } = obstacles;
   const among = grounds.get(obstacles);
   const known = among?.count === count ? among.known : [];
@@ -498,7 +500,7 @@ function groundOf(obstacles: Obstacles, searching: Searching): Ground {
 }
 
 function readGround(obstacles: Obstacles, { connection, spec, rules, width, reach, pitch, plane }: Searching) {
-  const { net, a, b, own = [] } = connection;
+  const { net, a, b, own = [], isClose = false } = connection;
   const { layers } = spec;
   // The line between a pair's two tracks has none.
   const necksOn = (layer: string) =>
@@ -543,7 +545,7 @@ function readGround(obstacles: Obstacles, { connection, spec, rules, width, reac
     const room = grow(area.box, viaSize / 2);
     return area.isWayOut && isForeign(area, net, ...own) && boxesMeet(room, box) ? room : [];
   });
-  const places = new ViaPlaces(obstacles, net, sizeOf(spec, net).via, rules, grow(box, pitch));
+  const places = new ViaPlaces(obstacles, net, sizeOf(spec, net).via, rules, grow(box, pitch), isClose);
   return {
     box,
     seen,
@@ -622,6 +624,8 @@ class ViaPlaces {
   readonly #index = new SpatialIndex<{ obstacle: Obstacle; room: Box }>(1);
   readonly #pads: Obstacle[];
   readonly #off: number;
+  /** The same from its net's pads. */
+  readonly #offOwn: number;
 
   constructor(
     obstacles: Obstacles,
@@ -629,10 +633,12 @@ class ViaPlaces {
     private readonly via: ViaSize,
     private readonly rules: ClearanceRules,
     box: Box,
+    isClose: boolean,
   ) {
     const reach = Math.max(LEAST_REACH, largestNeed(net, obstacles, rules)) + via.size / 2;
     const near = obstacles.near(grow(box, reach), null);
     this.#off = via.size / 2 + rules.clearance(net);
+    this.#offOwn = isClose ? Math.min(this.#off, via.size / 2 + MASK_WEB) : this.#off;
     for (const obstacle of near) {
       if (ownCopper(net, obstacle) && obstacle.smd === null && obstacle.kind !== "via") continue;
       const keep = Math.max(this.#off, needFrom(net, obstacle, rules) + via.size / 2);
@@ -649,10 +655,11 @@ class ViaPlaces {
     });
     for (const { obstacle, room } of this.#index.query(square.box, EVERY_LAYER)) {
       const isApart = obstacle.kind === "via" || takesNoVia(obstacle);
+      const off = obstacle.kind === "pad" && ownCopper(this.net, obstacle) ? this.#offOwn : this.#off;
       square.each(room, (cell, at) => {
         if (free[cell] === 0) return;
         const via = { kind: "via" as const, net: this.net, at, ...this.via };
-        const isNear = isApart && shapeDistance(obstacle.shape, at) < this.#off - SAME;
+        const isNear = isApart && shapeDistance(obstacle.shape, at) < off - SAME;
         if (isNear || breachOf(via, obstacle, this.rules) !== null) free[cell] = 0;
       });
     }
@@ -661,7 +668,7 @@ class ViaPlaces {
   /** Whether a via here stands apart from the net's own pads. */
   isOffPads(at: Point): boolean {
     return this.#pads.every(
-      (pad) => shapeDistance(pad.shape, at) >= this.#off && distance(pad.at, at) > OFF_CENTRE + SAME,
+      (pad) => shapeDistance(pad.shape, at) >= this.#offOwn && distance(pad.at, at) > OFF_CENTRE + SAME,
     );
   }
 }

@@ -3,7 +3,7 @@
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
-import { distance, lineLength, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, type CopperShape, copperLayers, segmentDistance } from "../board.js";
 import { islandsOf, itemsByNet, type NetItem, type PadItem } from "../connectivity.js";
 import { boxOf } from "../geometry.js";
@@ -17,6 +17,7 @@ import {
   isTooClose,
   itemObstacles,
   type NewCopper,
+  type Obstacles,
   type Placed,
   partObstacles,
   trackObstacles,
@@ -24,12 +25,13 @@ import {
 } from "../route/obstacles.js";
 import { padsOf } from "../route/pads.js";
 import { copperServing } from "../route/ripup.js";
+import type { RouteLeg } from "../route/tracks.js";
 import { EVERY_LAYER } from "../spatial.js";
 import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
 import { copperOf, over, type Routes, standingFor } from "./routes.js";
-import { CORRIDORS, type Corridor, crossedBy, type Drawn, legsOf, route, sizeOf } from "./search.js";
+import { CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
 import { THIN, thinAmong } from "./thin.js";
 import type {
   ConnectionEnd,
@@ -55,6 +57,8 @@ export interface Work {
   /** The place of the first that is missing. */
   firstMissing: number;
   routes: Routes;
+  /** What never gives way to a route, without some tracks and vias of the board. */
+  fixedBut(uuids: readonly string[]): Obstacles;
   /** How many states all searches looked at, and how many routes were taken up for others. */
   states: number;
   ripped: number;
@@ -63,10 +67,10 @@ export interface Work {
 type Found = Extract<SearchResult, { ok: true }>;
 
 /** The most states of a search that has something to fall back on. */
-const SHORT_WAY = 20_000;
+export const SHORT_WAY = 20_000;
 /** Before a way goes far round, it may cross others. In a narrow corridor it would cross them before it goes round. */
-const NEAR = CORRIDORS.slice(0, -1);
-const FAR = CORRIDORS.slice(-1);
+export const NEAR = CORRIDORS.slice(0, -1);
+export const FAR = CORRIDORS.slice(-1);
 /** The widest corridor's own grid is coarse, and misses gaps that just fit. */
 const FINE = FAR.map((corridor) => ({ ...corridor, coarse: 1 }));
 /** Around pads narrower than this a way across others needs such gaps, in mm. */
@@ -82,13 +86,13 @@ const CONTESTED = 2;
 /** How often one route may give way for a connection. What can be drawn so nearly always needs it half as often. */
 const MOST_TAKEN = 8;
 /** How many states it may take: what can be drawn so nearly always needs less. */
-const MOST_STATES = 850_000;
+export const MOST_STATES = 850_000;
 /** How far off the straight way a part may bar it, in mm. */
 const BARRING = 3;
 /** How many obstacles of a failed connection are named. */
 export const MOST_NAMED = 5;
 /** A step that has looked at so many states takes up nothing more: it would run out of its time, and draw nothing at all. */
-const ENOUGH = 60_000_000;
+export const ENOUGH = 60_000_000;
 
 /** Whether a step's time is over. */
 export const isOver = ({ until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">): boolean =>
@@ -105,119 +109,6 @@ export const notTried = (ends: Pick<FailedConnection, "net" | "from" | "to">): F
   obstacles: [],
 });
 
-/** Draws all that is missing, and says why not where it can't. `tell` hears how many are made. */
-export function drawAll(work: Work, tell: (made: number) => void): FailedConnection[] {
-  const failed: FailedConnection[] = [];
-  let made = [...work.connections.keys()].slice(work.firstMissing);
-  let waiting = made.length;
-  const all = waiting;
-  for (let ripped = -1; ripped < work.ripped; ) {
-    ripped = work.ripped;
-    // What a way has joined as it passed is open again once that way is moved.
-    made = made.filter((i) => {
-      if (isLost(work.spec, failed)) return false;
-      const isThere = isMade(work, work.connections[i]!);
-      const why = isThere ? null : drawMissing(work, i);
-      if (why) failed.push(why);
-      waiting = Math.max(0, waiting - 1);
-      tell(all - waiting - failed.length);
-      return isThere;
-    });
-  }
-  if (isLost(work.spec, failed)) return failed;
-  if (work.ripped > 0) widen(work, made);
-  hopOverSeveral(work, made);
-  linkBeside(work, made);
-  lessenVias(work, made);
-  return failed;
-}
-
-/** Draws as wide as before what others have moved since, where it has room now. */
-function widen(work: Work, made: readonly number[]): void {
-  const { spec, connections, routes } = work;
-  for (const [i, { net, width = sizeOf(spec, net).width }] of routes.inOrder()) {
-    const wider = (connections[i]!.wider ?? []).filter((each) => each.width! > width);
-    wider.some((connection) => {
-      if (work.states >= ENOUGH || isOver(spec)) return true;
-      return routes.attempt(() => {
-        routes.remove([i]);
-        return drawAs(work, i, connection, NEAR).ok && made.every((j) => isMade(work, connections[j]!));
-      });
-    });
-  }
-}
-
-/** From so many ways that hop over a supply's, that one does better to hop over them. */
-const SEVERAL = 3;
-
-/** Lets a supply change layer where several others had to for it: it was only drawn before them. */
-function hopOverSeveral(work: Work, made: readonly number[]): void {
-  const { spec, connections, firstMissing, routes } = work;
-  const enough = Math.min(ENOUGH, work.states + MOST_STATES);
-  /** Of those that are drawn. */
-  const costOf = (places: readonly number[]) =>
-    sum(places.flatMap((i) => routes.at(i) ?? []).map(({ length, vias }) => length + spec.cost.via * vias));
-  const isPlain = (i: number) => i >= firstMissing && !connections[i]!.wider;
-  for (const [i, { net }] of routes.inOrder()) {
-    if (work.states >= enough || isOver(spec)) return;
-    if (!isPlain(i) || spec.viaBudget === 0 || !sizeOf(spec, net).decoupled) continue;
-    const way = routes.at(i)!;
-    const others = routes.inOrder().filter(([j, other]) => isPlain(j) && other.net !== net);
-    const hopping = others.flatMap(([j, other]) => (hopsOver(other, way) ? j : []));
-    if (hopping.length < SEVERAL) continue;
-    const all = [...hopping, i];
-    const most = costOf(all) - spec.cost.via;
-    routes.attempt(() => {
-      routes.remove(all);
-      const isBetter = all.every((j) => draw(work, j, NEAR).ok && costOf(all) < most);
-      return isBetter && made.every((j) => isMade(work, connections[j]!));
-    });
-  }
-}
-
-/** Whether a way crosses another's on a layer that it has changed to. */
-function hopsOver(one: RoutedConnection, other: RoutedConnection): boolean {
-  const piecesOf = ({ path }: RoutedConnection) =>
-    path.flatMap((leg) =>
-      "via" in leg ? [] : leg.points.slice(1).map((to, i) => ({ layer: leg.layer, from: leg.points[i]!, to })),
-    );
-  return (
-    viasIn(one) > 0 &&
-    piecesOf(one).some((a) =>
-      piecesOf(other).some((b) => a.layer !== b.layer && segmentsCross(a.from, a.to, b.from, b.to)),
-    )
-  );
-}
-
-/**
- * Joins the pieces of a net between other pads where the way between the nearest had to cut the ground below a controlled
- * line: others may lie on one side of it.
- */
-function linkBeside(work: Work, made: readonly number[]): void {
-  const { spec, connections, firstMissing, routes } = work;
-  const closed = (spec.returns ?? []).filter(({ isClosed }) => isClosed);
-  if (closed.length === 0) return;
-  for (const [i, { net, path }] of routes.inOrder()) {
-    const { meant, wider, orDrop } = connections[i]!;
-    if (i < firstMissing || meant || wider || orDrop || crossedBy(net, path, closed).length === 0) continue;
-    if (work.states >= ENOUGH || isOver(spec)) return;
-    const crosses = (path: RoutedConnection["path"]) => crossedBy(net, path, closed).length > 0;
-    routes.attempt(() => {
-      routes.remove([i]);
-      const beside = otherLinks(work, connections[i]!, ([from, to]) =>
-        spec.layers.every((layer) => !crosses([{ layer, points: [from, to] }])),
-      );
-      const isLinked = beside.some((link) => {
-        const found = search(work, link, CORRIDORS, { budget: LEVEL_BUDGET });
-        if (!found.ok || crosses(found.path)) return false;
-        place(work, i, link, found);
-        return true;
-      });
-      return isLinked && made.every((j) => isMade(work, connections[j]!));
-    });
-  }
-}
-
 /** From how many pairs of pads another way is looked for, and from how many with the same pad, which may be shut in. */
 const MOST_LINKS = 6;
 const MOST_FROM_PAD = 2;
@@ -225,7 +116,7 @@ const MOST_FROM_PAD = 2;
 const MOST_PAIRS = 200;
 
 /** The shortest ways between the pieces that a connection is to join, from other pads than its own. */
-function otherLinks(
+export function otherLinks(
   work: Work,
   connection: StepConnection,
   isMeant: (ends: Ends) => boolean = () => true,
@@ -266,41 +157,14 @@ function linkElsewhere(work: Work, i: number): boolean {
   });
 }
 
-/** So many vias on one way are too many where the step sets no budget. */
-const MANY = 4;
-/** How much dearer vias are then, and how many times as long a way with fewer may be. */
-const DEAR = 10;
-const LONGER = 1.2;
+/** How many vias a way has where it changes layer. */
+export const viasIn = ({ path }: Pick<RoutedConnection, "path">): number => path.filter((leg) => "via" in leg).length;
 
-const viasIn = ({ path }: Pick<RoutedConnection, "path">): number => path.filter((leg) => "via" in leg).length;
-
-/**
- * Looks for a way with fewer vias wherever one has too many, once all others have their places: on a layer that it should
- * leave soon, a way runs from gap to gap. `made` are joined by ways that lead past them.
- */
-function lessenVias(work: Work, made: readonly number[]): void {
-  const { spec, connections, firstMissing, routes } = work;
-  const cost = { ...spec.cost, via: DEAR * spec.cost.via };
-  for (const [i, route] of routes.inOrder()) {
-    const connection = fromFinest(connections[i]!);
-    const { b, meant, wider, orDrop } = connection;
-    if (i < firstMissing || !b || meant || wider || orDrop || viasIn(route) <= (spec.viaBudget ?? MANY)) continue;
-    if (work.states >= ENOUGH || isOver(spec)) return;
-    routes.attempt(() => {
-      routes.remove([i]);
-      const found = search(work, connection, FAR, { cost, viaBudget: null });
-      if (!found.ok || found.vias >= viasIn(route) || found.length > LONGER * route.length) return false;
-      place(work, i, connection, found);
-      return made.every((j) => isMade(work, connections[j]!));
-    });
-  }
-}
-
-function drawMissing(work: Work, i: number): FailedConnection | null {
+export function drawMissing(work: Work, i: number): FailedConnection | null {
   const { net, a, b } = work.connections[i]!;
   const ends = { net, from: a.name, to: b?.name ?? `the ${net} plane` };
   if (isOver(work.spec)) return notTried(ends);
-  if (draw(work, i, NEAR).ok || share(work, i) || takeUp(work, i)) return null;
+  if (draw(work, i, NEAR).ok || share(work, i) || dropClose(work, i) || takeUp(work, i)) return null;
   const found = draw(work, i, FAR);
   if (found.ok || drawBack(work, i) || linkElsewhere(work, i)) return null;
   const connection = work.connections[i]!;
@@ -319,7 +183,7 @@ function drawMissing(work: Work, i: number): FailedConnection | null {
 }
 
 /** Whether the way of an earlier connection has joined both ends on its way past them. */
-function isMade(work: Work, { net, a, b, width }: StepConnection): boolean {
+export function isMade(work: Work, { net, a, b, width }: StepConnection): boolean {
   const drawn = copperOn(work, net, width);
   if (!b || work.planes.has(net) || drawn.length === 0) return false;
   const [one, other] = piecesWith(work, { net, width }, drawn, [a, b]);
@@ -356,7 +220,7 @@ function piecesWith(
   return tips.map((tip) => pieces.find((items) => items.includes(tip))!);
 }
 
-function search(
+export function search(
   work: Work,
   connection: StepConnection,
   corridors: readonly Corridor[],
@@ -370,7 +234,7 @@ function search(
   return found;
 }
 
-function draw(work: Work, i: number, corridors: readonly Corridor[]): SearchResult {
+export function draw(work: Work, i: number, corridors: readonly Corridor[]): SearchResult {
   const connection = work.connections[i]!;
   const { nearer, wider = [] } = connection;
   for (const first of [...(nearer?.wider ?? []), ...wider, ...(nearer ? [nearer] : [])]) {
@@ -380,7 +244,12 @@ function draw(work: Work, i: number, corridors: readonly Corridor[]): SearchResu
   return drawAs(work, i, connection, corridors);
 }
 
-function drawAs(work: Work, i: number, connection: StepConnection, corridors: readonly Corridor[]): SearchResult {
+export function drawAs(
+  work: Work,
+  i: number,
+  connection: StepConnection,
+  corridors: readonly Corridor[],
+): SearchResult {
   const meant = connection.meant && search(work, connection.meant, corridors);
   if (meant?.ok) {
     place(work, i, connection.meant!, meant);
@@ -400,7 +269,7 @@ function drawAs(work: Work, i: number, connection: StepConnection, corridors: re
 
 /** To how many more pads a way on one layer is looked for, and the most states of each search. */
 const MOST_PADS = 4;
-const LEVEL_BUDGET = 200_000;
+export const LEVEL_BUDGET = 200_000;
 
 /**
  * The way of a current that asks for several vias at each change of layer, or one to copper nearer than its plane. One without
@@ -458,7 +327,7 @@ function drawBack(work: Work, i: number): boolean {
 const narrowOf = ({ narrow = Number.POSITIVE_INFINITY }: ConnectionEnd): number => narrow;
 
 /** A connection from its narrower pad, through which the grid's lines run then. */
-function fromFinest(connection: StepConnection): StepConnection {
+export function fromFinest(connection: StepConnection): StepConnection {
   const { a, b } = connection;
   return b && narrowOf(b) < narrowOf(a) ? { ...connection, a: b, b: a } : connection;
 }
@@ -469,9 +338,26 @@ const dropOf = ({ net, a, width, vias = 1 }: StepConnection): StepConnection => 
   ...(width !== undefined && { width }),
 });
 
+/** The further vias for a connection's current where its way changes layer. `wanted` is how many each change asks for, if some are missing. */
+function viasWith(
+  { spec, rules, routes }: Work,
+  { net, a, b, width, vias }: StepConnection,
+  path: Found["path"],
+): { beside: RouteLeg[][]; wanted?: number } {
+  const size = sizeOf(spec, net);
+  // What leads to a plane carries no more than flows there.
+  const each = vias ?? size.vias ?? 1;
+  const own = { ...size, width: width ?? size.width, vias: each };
+  // A step with a via budget keeps to that.
+  const byCurrent = spec.viaBudget === null && !spec.cutOff && own.width >= size.width;
+  const beside = byCurrent && each > 1 ? viasBeside(net, path, own, routes.around, rules) : [];
+  const isTap = [a, b].some((end) => end && spec.taps?.has(end.name));
+  return { beside, ...(!isTap && beside.length < viasIn({ path }) * (each - 1) && { wanted: each }) };
+}
+
 /** Draws a connection as it was found, with the further vias that its current asks for. */
-function place(work: Work, i: number, connection: StepConnection, { path, length, vias, drop }: Found): void {
-  const { spec, rules, routes } = work;
+export function place(work: Work, i: number, connection: StepConnection, { path, length, vias, drop }: Found): void {
+  const { spec, routes } = work;
   const { net, a, b, width, vias: wanted = 1 } = connection;
   const onto = { ...(a.onto && { from: a.onto }), ...(b?.onto && { to: b.onto }) };
   const ends = { from: a.name, to: b?.name ?? "", ...((a.onto || b?.onto) && { onto }) };
@@ -479,17 +365,10 @@ function place(work: Work, i: number, connection: StepConnection, { path, length
     ...{ net, ...ends, path, length, vias, ...(drop && { drop }), ...(width !== undefined && { width }) },
     connection: work.connections[i]!,
   };
-  const isTap = [a, b].some((end) => end && spec.taps?.has(end.name));
-  // A step with a via budget keeps to that.
-  const size = sizeOf(spec, net);
-  // What leads to a plane carries no more than flows there.
-  const each = connection.vias ?? size.vias ?? 1;
-  const own = { ...size, width: width ?? size.width, vias: each };
-  const byCurrent = spec.viaBudget === null && !spec.cutOff && own.width >= size.width;
-  const beside = byCurrent && each > 1 ? viasBeside(net, path, own, routes.around, rules) : [];
-  if (beside.length > 0) done.beside = beside;
-  done.vias += beside.length;
-  if (!drop && !isTap && beside.length < vias * (each - 1)) done.wanted = each;
+  const further = viasWith(work, connection, path);
+  if (further.beside.length > 0) done.beside = further.beside;
+  done.vias += further.beside.length;
+  if (!drop && further.wanted) done.wanted = further.wanted;
   routes.put(i, done);
   if (!drop) return;
   for (let more = 1; more < wanted; more++) {
@@ -520,6 +399,16 @@ function share(work: Work, i: number): boolean {
     return true;
   }
   return false;
+}
+
+/** Sets a drop's via close to its own pad where it fits nowhere else, as between the two rows of a small chip's pins. */
+export function dropClose(work: Work, i: number): boolean {
+  const connection = work.connections[i]!;
+  if (connection.b) return false;
+  const close = { ...connection, isClose: true };
+  const found = search(work, close, NEAR);
+  if (found.ok) place(work, i, close, found);
+  return found.ok;
 }
 
 /**
@@ -576,7 +465,7 @@ const placed = (item: NewCopper): Placed[] =>
     : trackObstacles(item.net, item.layer, [item.from, item.to], item.width, "track");
 
 /** Those pieces of new copper that come too close to what a route draws. */
-function piecesAt(copper: readonly NewCopper[], drawn: readonly Placed[], rules: ClearanceRules): NewCopper[] {
+export function piecesAt(copper: readonly NewCopper[], drawn: readonly Placed[], rules: ClearanceRules): NewCopper[] {
   const isMet = (item: NewCopper) => drawn.some((placed) => isTooClose(item, placed, rules));
   return copper.filter(isMet).flatMap(inPieces).filter(isMet);
 }

@@ -6,7 +6,8 @@ import type { BoardFile } from "../board.js";
 import { boardOutline } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
 import { neckRooms } from "../route/neck.js";
-import { type ClearanceRules, clearanceHits, Obstacles } from "../route/obstacles.js";
+import { type ClearanceRules, clearanceHits, type Obstacles } from "../route/obstacles.js";
+import { drawAll } from "./all.js";
 import { doubledFirst } from "./doubled.js";
 import { onClearPart } from "./ends.js";
 import { escapes } from "./escapes.js";
@@ -17,7 +18,7 @@ import { inParts, noteParted } from "./parted.js";
 import { drawPast } from "./past.js";
 import { add, over, Routes, standingFor } from "./routes.js";
 import { sizeOf } from "./search.js";
-import { type Across, acrossOf, drawAll, isOver, MOST_NAMED, newCopper, notTried, type Work } from "./single.js";
+import { type Across, acrossOf, isOver, MOST_NAMED, newCopper, notTried, type Work } from "./single.js";
 import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
 
 /** @param onMade hears how many of the step's connections have a way, and how many there are */
@@ -34,8 +35,12 @@ export function routeStep(
   const movable = earlier.filter(({ connection }) => connection);
   const planesOf = planes(board, unique([...spec.nets, ...movable.map(({ net }) => net)]));
   const pairs = pairConnections(board, spec, planesOf);
-  const fixed = new Obstacles(standingFor(board, given, new Set([...copper, ...(given.yielding ?? [])])));
-  for (const route of earlier) if (!route.connection) add(fixed, route, spec);
+  const fixedBut = (uuids: readonly string[], routes: readonly RoutedConnection[] = []) => {
+    const gone = new Set([...copper, ...(given.yielding ?? []), ...uuids]);
+    const stays = earlier.filter(({ connection }) => !connection);
+    return over(standingFor(board, given, gone), [...stays, ...routes], spec);
+  };
+  const fixed = fixedBut([]);
   const openIn = (spec: RouteStepSpec) =>
     connections(board, spec, planesOf).map(function cleared(connection): StepConnection {
       const { net, a, b, width = sizeOf(spec, net).width, nearer, wider } = connection;
@@ -59,13 +64,14 @@ export function routeStep(
   const all = before + 2 * pairs.length + besides(pairs).length;
   const tell = (made: number) => onMade(before + made, all);
   tell(0);
-  const workWith = ({ around, states }: DrawnPairs, missing: readonly StepConnection[]): Work => {
+  const workWith = ({ around, routed, states }: DrawnPairs, missing: readonly StepConnection[]): Work => {
     const routes = new Routes(around, movable, spec);
     const inTurn = doubledFirst(missing, pairs, routes, spec, rules, outline);
     return {
       ...{ board, spec, rules, outline, planes: planesOf, routes, states, ripped: 0 },
       connections: [...movable.map(({ connection }) => connection!), ...inTurn],
       firstMissing: movable.length,
+      fixedBut: (uuids) => fixedBut(uuids, [...past, ...routed]),
     };
   };
   const draw = (order: readonly PairConnection[]) =>

@@ -61,6 +61,8 @@ export interface RouteStepSpec {
   spared?: readonly string[];
   /** Copper on the board that goes where a way needs its place, by its uuids. */
   yielding?: readonly string[];
+  /** The ways by which pads of other nets drop to their planes, each by its uuids: they can be led there elsewhere. */
+  drops?: readonly (readonly string[])[];
   /** What the step has on the board already, which may be drawn again in other ways. */
   earlier?: EarlierRoutes;
   /** What tracks go round, too: where the return currents of other nets flow, and what lies below their parts. */
@@ -161,6 +163,8 @@ export interface StepConnection {
   nearer?: StepConnection;
   /** The same connection as wide as tracks were that had joined its ends: the widest is tried first. */
   wider?: readonly StepConnection[];
+  /** Whether the via of a drop may stand closer to its net's pads than other copper does: it is tried where no other place is. */
+  isClose?: boolean;
   /** Whether it is drawn only where a short track on one layer does, and else its start drops to the plane. */
   orDrop?: boolean;
   /** The nearest pads that may lead it to its net's plane where it finds no way of its own. */

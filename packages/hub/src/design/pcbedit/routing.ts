@@ -127,14 +127,15 @@ async function draw(
   const { rules } = made;
   // The router's own pieces of track into pours give way: where a pad still lacks one, it gets another.
   const standing = spokesOn(start, step.nets).filter(({ item }) => isRouted(item));
+  const drops = dropsOn(start, step.nets).filter((drop) => drop.every(isRouted));
   const stood = stoodWider(before, start, settings);
   const spec: RouteStepSpec = {
     ...made.spec,
     ...(stood.size > 0 && { stood }),
     until: Date.now() + ROUTE_MS,
     ...(standing.length > 0 && { yielding: standing.map(({ item }) => item.uuid) }),
+    ...(drops.length > 0 && { drops: drops.map((drop) => drop.map(({ uuid }) => uuid)) }),
   };
-  const drops = dropsOn(start, step.nets).filter((drop) => drop.every(isRouted));
   const giving = (routes: readonly RoutedConnection[]) => {
     const sizes = { geometry: geometryOf(unique(routes.map(({ net }) => net))) };
     const items = [

@@ -30,7 +30,7 @@ interface Tools {
 export async function singlyNotes(
   { board, failed }: Pick<WholeStep, "board" | "failed">,
   more: readonly PcbOp[],
-  { pairs = [], yielding: _, stood: __, until = Number.POSITIVE_INFINITY, ...plain }: RouteStepSpec,
+  { pairs = [], yielding: _, drops: __, stood: ___, until = Number.POSITIVE_INFINITY, ...plain }: RouteStepSpec,
   rules: ClearanceRules,
   { geometry }: Pick<CopperSettings, "geometry">,
   { route, draw }: Tools,

@@ -1,0 +1,169 @@
+// Draws all that a step lacks, then looks for better ways where the order of work has cost some: what is drawn first takes
+// places that others need more.
+
+import { sum } from "@gavrovesk/protocol/lists";
+import { segmentsCross } from "@gavrovesk/protocol/point";
+import { passDrops } from "./passdrops.js";
+import { CORRIDORS, crossedBy, sizeOf } from "./search.js";
+import {
+  draw,
+  drawAs,
+  drawMissing,
+  ENOUGH,
+  FAR,
+  fromFinest,
+  isLost,
+  isMade,
+  isOver,
+  LEVEL_BUDGET,
+  MOST_STATES,
+  NEAR,
+  otherLinks,
+  place,
+  search,
+  viasIn,
+  type Work,
+} from "./single.js";
+import type { FailedConnection, RoutedConnection } from "./types.js";
+
+/** Draws all that is missing, and says why not where it can't. `tell` hears how many are made. */
+export function drawAll(work: Work, tell: (made: number) => void): FailedConnection[] {
+  const failed: FailedConnection[] = [];
+  let made = [...work.connections.keys()].slice(work.firstMissing);
+  let waiting = made.length;
+  const all = waiting;
+  for (let ripped = -1; ripped < work.ripped; ) {
+    ripped = work.ripped;
+    // What a way has joined as it passed is open again once that way is moved.
+    made = made.filter((i) => {
+      if (isLost(work.spec, failed)) return false;
+      const isThere = isMade(work, work.connections[i]!);
+      const why = isThere ? null : drawMissing(work, i);
+      if (why) failed.push(why);
+      waiting = Math.max(0, waiting - 1);
+      tell(all - waiting - failed.length);
+      return isThere;
+    });
+  }
+  if (isLost(work.spec, failed)) return failed;
+  if (work.ripped > 0) widen(work, made);
+  hopOverSeveral(work, made);
+  passDrops(work, made);
+  linkBeside(work, made);
+  lessenVias(work, made);
+  return failed;
+}
+
+/** Draws as wide as before what others have moved since, where it has room now. */
+function widen(work: Work, made: readonly number[]): void {
+  const { spec, connections, routes } = work;
+  for (const [i, { net, width = sizeOf(spec, net).width }] of routes.inOrder()) {
+    const wider = (connections[i]!.wider ?? []).filter((each) => each.width! > width);
+    wider.some((connection) => {
+      if (work.states >= ENOUGH || isOver(spec)) return true;
+      return routes.attempt(() => {
+        routes.remove([i]);
+        return drawAs(work, i, connection, NEAR).ok && made.every((j) => isMade(work, connections[j]!));
+      });
+    });
+  }
+}
+
+/** From so many ways that hop over a supply's, that one does better to hop over them. */
+const SEVERAL = 3;
+
+/** Lets a supply change layer where several others had to for it: it was only drawn before them. */
+function hopOverSeveral(work: Work, made: readonly number[]): void {
+  const { spec, connections, firstMissing, routes } = work;
+  const enough = Math.min(ENOUGH, work.states + MOST_STATES);
+  /** Of those that are drawn. */
+  const costOf = (places: readonly number[]) =>
+    sum(places.flatMap((i) => routes.at(i) ?? []).map(({ length, vias }) => length + spec.cost.via * vias));
+  const isPlain = (i: number) => i >= firstMissing && !connections[i]!.wider;
+  for (const [i, { net }] of routes.inOrder()) {
+    if (work.states >= enough || isOver(spec)) return;
+    if (!isPlain(i) || spec.viaBudget === 0 || !sizeOf(spec, net).decoupled) continue;
+    const way = routes.at(i)!;
+    const others = routes.inOrder().filter(([j, other]) => isPlain(j) && other.net !== net);
+    const hopping = others.flatMap(([j, other]) => (hopsOver(other, way) ? j : []));
+    if (hopping.length < SEVERAL) continue;
+    const all = [...hopping, i];
+    const most = costOf(all) - spec.cost.via;
+    routes.attempt(() => {
+      routes.remove(all);
+      const isBetter = all.every((j) => draw(work, j, NEAR).ok && costOf(all) < most);
+      return isBetter && made.every((j) => isMade(work, connections[j]!));
+    });
+  }
+}
+
+/** Whether a way crosses another's on a layer that it has changed to. */
+function hopsOver(one: RoutedConnection, other: RoutedConnection): boolean {
+  const piecesOf = ({ path }: RoutedConnection) =>
+    path.flatMap((leg) =>
+      "via" in leg ? [] : leg.points.slice(1).map((to, i) => ({ layer: leg.layer, from: leg.points[i]!, to })),
+    );
+  return (
+    viasIn(one) > 0 &&
+    piecesOf(one).some((a) =>
+      piecesOf(other).some((b) => a.layer !== b.layer && segmentsCross(a.from, a.to, b.from, b.to)),
+    )
+  );
+}
+
+/**
+ * Joins the pieces of a net between other pads where the way between the nearest had to cut the ground below a controlled
+ * line: others may lie on one side of it.
+ */
+function linkBeside(work: Work, made: readonly number[]): void {
+  const { spec, connections, firstMissing, routes } = work;
+  const closed = (spec.returns ?? []).filter(({ isClosed }) => isClosed);
+  if (closed.length === 0) return;
+  for (const [i, { net, path }] of routes.inOrder()) {
+    const { meant, wider, orDrop } = connections[i]!;
+    if (i < firstMissing || meant || wider || orDrop || crossedBy(net, path, closed).length === 0) continue;
+    if (work.states >= ENOUGH || isOver(spec)) return;
+    const crosses = (path: RoutedConnection["path"]) => crossedBy(net, path, closed).length > 0;
+    routes.attempt(() => {
+      routes.remove([i]);
+      const beside = otherLinks(work, connections[i]!, ([from, to]) =>
+        spec.layers.every((layer) => !crosses([{ layer, points: [from, to] }])),
+      );
+      const isLinked = beside.some((link) => {
+        const found = search(work, link, CORRIDORS, { budget: LEVEL_BUDGET });
+        if (!found.ok || crosses(found.path)) return false;
+        place(work, i, link, found);
+        return true;
+      });
+      return isLinked && made.every((j) => isMade(work, connections[j]!));
+    });
+  }
+}
+
+/** So many vias on one way are too many where the step sets no budget. */
+const MANY = 4;
+/** How much dearer vias are then, and how many times as long a way with fewer may be. */
+const DEAR = 10;
+const LONGER = 1.2;
+
+/**
+ * Looks for a way with fewer vias wherever one has too many, once all others have their places: on a layer that it should
+ * leave soon, a way runs from gap to gap. `made` are joined by ways that lead past them.
+ */
+function lessenVias(work: Work, made: readonly number[]): void {
+  const { spec, connections, firstMissing, routes } = work;
+  const cost = { ...spec.cost, via: DEAR * spec.cost.via };
+  for (const [i, route] of routes.inOrder()) {
+    const connection = fromFinest(connections[i]!);
+    const { b, meant, wider, orDrop } = connection;
+    if (i < firstMissing || !b || meant || wider || orDrop || viasIn(route) <= (spec.viaBudget ?? MANY)) continue;
+    if (work.states >= ENOUGH || isOver(spec)) return;
+    routes.attempt(() => {
+      routes.remove([i]);
+      const found = search(work, connection, FAR, { cost, viaBudget: null });
+      if (!found.ok || found.vias >= viasIn(route) || found.length > LONGER * route.length) return false;
+      place(work, i, connection, found);
+      return made.every((j) => isMade(work, connections[j]!));
+    });
+  }
+}
