@@ -973,6 +973,21 @@ test("a pad's via to its plane stands where it leaves the lines beside it their 
   expect(lines(beside, ["N", "P"], [["way", "via"]])).toEqual(expect.arrayContaining(straight));
 });
 
+test("a large current that has no room for all its vias goes on one layer, a plane's too", () => {
+  const through = (ref: string, x: number) =>
+    `(footprint "L:P" (layer "F.Cu") (at ${x} 0) (property "Reference" "${ref}")
+      (pad "1" thru_hole circle (at 0 0) (size 1.5 1.5) (drill 1) (layers "*.Cu") (net "A")))`;
+  const lane = [-1.2, 1.2].flatMap((y) =>
+    ["F.Cu", "B.Cu"].map((on) => `(segment (start 1.5 ${y}) (end 18.5 ${y}) (width 0.3) (layer "${on}") (net "WALL"))`),
+  );
+  const file = board(EDGE, through("J1", 0), through("J2", 20), wall(3, -10, 10), ...lane);
+  const by = (vias: number) => {
+    const geometry = new Map([["A", { width: 0.5, via: { size: 0.6, drill: 0.3 }, vias }]]);
+    return drawn(file, step(["A"], { geometry, dear: new Map([["B.Cu", 3]]) }), rules).routed;
+  };
+  expect([by(2), by(9)]).toEqual([["J1.1 J2.1 4"], ["J1.1 J2.1 0"]]);
+});
+
 test("a large current goes round on one layer to any pad of its net, where a small one changes layer", () => {
   const file = board(
     EDGE,

@@ -31,7 +31,7 @@ import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
 import { copperOf, over, type Routes, standingFor } from "./routes.js";
-import { CORRIDORS, type Corridor, type Drawn, legsOf, route, sizeOf } from "./search.js";
+import { CORRIDORS, type Corridor, type Drawn, legsOf, ROUND, route, sizeOf } from "./search.js";
 import { THIN, thinAmong } from "./thin.js";
 import type {
   ConnectionEnd,
@@ -311,7 +311,10 @@ function onOneLayer(
     });
     return found.ok ? { connection: each, found } : [];
   });
-  return greatest([way, ...level], (each) => -costOf(each.found))!;
+  // Too few vias are a bottleneck, which is worth some way round and a cut into a plane.
+  const isWeak = viasWith(work, connection, found.path).wanted !== undefined;
+  const instead = isWeak ? level.filter((each) => each.found.length <= found.length + ROUND) : [];
+  return greatest(instead.length > 0 ? instead : [way, ...level], (each) => -costOf(each.found))!;
 }
 
 /** Draws a connection from its other end, through which the grid's lines run then: a fine pin may have no other way out. */
