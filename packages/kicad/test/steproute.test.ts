@@ -561,6 +561,14 @@ test.each([
   }
 });
 
+test("a way goes round what tracks keep from also where that takes it far off", () => {
+  const box = { x1: 4.5, y1: -9, x2: 5.5, y2: 6.95 };
+  const returns = [{ net: "SW", layer: "F.Cu", polygon: boxCorners(box), box, cost: 50 }];
+  const [route] = routeStep(board(EDGE, ...TWO), step(["A"], { returns, layers: ["F.Cu"] }), rules).routed;
+  const ys = route!.path.flatMap((leg) => ("via" in leg ? [] : leg.points.map(([, y]) => y)));
+  expect(Math.max(...ys)).toBeGreaterThan(6.95);
+});
+
 test("a way that hops below a narrow area keeps its two vias apart", () => {
   const box = { x1: 4.95, y1: -10, x2: 5.05, y2: 10 };
   const returns = [{ net: "RF", layer: "F.Cu", polygon: boxCorners(box), box, cost: 200 }];

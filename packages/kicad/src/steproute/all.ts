@@ -4,7 +4,7 @@
 import { sum } from "@gavrovesk/protocol/lists";
 import { segmentsCross } from "@gavrovesk/protocol/point";
 import { passDrops } from "./passdrops.js";
-import { CORRIDORS, crossedBy, sizeOf } from "./search.js";
+import { CORRIDORS, crossedBy, ROUND, sizeOf } from "./search.js";
 import {
   draw,
   drawAs,
@@ -50,6 +50,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   hopOverSeveral(work, made);
   passDrops(work, made);
   linkBeside(work, made);
+  leadRound(work, made);
   lessenVias(work, made);
   return failed;
 }
@@ -136,6 +137,30 @@ function linkBeside(work: Work, made: readonly number[]): void {
         return true;
       });
       return isLinked && made.every((j) => isMade(work, connections[j]!));
+    });
+  }
+}
+
+/**
+ * Looks farther off for a way round what tracks keep from, such as the copper below a switch node, where one leads through:
+ * that was the best near its straight way.
+ */
+function leadRound(work: Work, made: readonly number[]): void {
+  const { spec, connections, firstMissing, routes } = work;
+  const areas = (spec.returns ?? []).filter(({ isClosed }) => !isClosed);
+  if (areas.length === 0) return;
+  for (const [i, route] of routes.inOrder()) {
+    const connection = connections[i]!;
+    const { net, b, meant, wider, orDrop } = connection;
+    const crosses = ({ path }: Pick<RoutedConnection, "path">) => crossedBy(net, path, areas).length > 0;
+    if (i < firstMissing || !b || meant || wider || orDrop || !crosses(route)) continue;
+    if (work.states >= ENOUGH || isOver(spec)) return;
+    routes.attempt(() => {
+      routes.remove([i]);
+      const found = search(work, connection, FAR, { budget: LEVEL_BUDGET });
+      if (!found.ok || found.length > route.length + ROUND || found.vias > route.vias || crosses(found)) return false;
+      place(work, i, connection, found);
+      return made.every((j) => isMade(work, connections[j]!));
     });
   }
 }
