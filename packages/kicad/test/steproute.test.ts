@@ -561,6 +561,14 @@ test.each([
   }
 });
 
+test("a way that would keep the via budget, and cut up a plane, is told of and not drawn", () => {
+  const file = board(EDGE, ...TWO, wall(2.5, -10, 10), wall(7.5, -10, 10));
+  const spec = step(["A"], { viaBudget: 2, dear: new Map([["B.Cu", 25]]) });
+  const { routed } = routeStep(file, spec, rules);
+  expect(routed).toMatchObject([{ vias: 4, fewer: { vias: 2, layers: ["B.Cu"] } }]);
+  expect(routed[0]!.fewer!.inPlane).toBeGreaterThan(7);
+});
+
 test("a way goes round what tracks keep from also where that takes it far off", () => {
   const box = { x1: 4.5, y1: -9, x2: 5.5, y2: 6.95 };
   const returns = [{ net: "SW", layer: "F.Cu", polygon: boxCorners(box), box, cost: 50 }];

@@ -316,8 +316,16 @@ export function throughPadsNote(routed: readonly RoutedConnection[], { hanging }
 const lateNote = (late: RouteStepResult["failed"]) =>
   `Not tried, as the step’s time was over (call route_step again for them): ${late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ")}.`;
 
-const overBudgetNote = (over: readonly RoutedConnection[], budget: number) =>
-  `More vias than the budget of ${budget} per connection, as no way with fewer was found that is about as short: ${over.map(({ net, from, to, vias }) => `${net} ${from} → ${to || "its plane"} (${vias})`).join("; ")}.`;
+function overBudgetNote(over: readonly RoutedConnection[], budget: number): string {
+  const ways = over.map(({ net, from, to, vias, fewer }) => {
+    const { inPlane = 0, layers = [] } = fewer ?? {};
+    const instead = fewer
+      ? `; with ${fewer.vias} it would cut ${inPlane.toFixed(0)} mm into the plane on ${layers.join(", ")}`
+      : "";
+    return `${net} ${from} → ${to || "its plane"} (${vias}${instead})`;
+  });
+  return `More vias than the budget of ${budget} per connection, as no way with fewer was found that is about as short and leaves planes whole: ${ways.join("; ")}.`;
+}
 
 /** How far a pair's tracks run by themselves, where its impedance is not what its class asks for. */
 function apartNote(p: RoutedConnection, n: RoutedConnection): string {

@@ -656,8 +656,9 @@ it("tells and draws what the router found", () => {
   expect(untriedNote(namedStep(["S"], [], null), ["F.Cu", "In1.Cu", "In2.Cu", "B.Cu"], board)).toBeNull();
   const budgeted = routeNotes(namedStep(["S"], [], 2), result);
   expect(budgeted[1]).toMatch(/asks for 3 vias to the plane, and the step’s via budget allows 2\.$/);
-  const many = { ...result, routed: [{ ...line, vias: 4 }, result.routed[2]!] };
+  const fewer = { vias: 2, inPlane: 63.9, layers: ["B.Cu"] };
+  const many = { ...result, routed: [{ ...line, vias: 4 }, { ...line, vias: 6, fewer }, result.routed[2]!] };
   expect(routeNotes(namedStep(["S"], [], 2), many)[1]).toMatch(
-    /budget of 2 per connection, .*: S U1\.1 → U2\.1 \(4\)\.$/,
+    /budget of 2 per connection, .*: S U1\.1 → U2\.1 \(4\); S U1\.1 → U2\.1 \(6; with 2 it would cut 64 mm into the plane on B\.Cu\)\.$/,
   );
 });

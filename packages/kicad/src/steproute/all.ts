@@ -1,8 +1,8 @@
 // Draws all that a step lacks, then looks for better ways where the order of work has cost some: what is drawn first takes
 // places that others need more.
 
-import { sum } from "@gavrovesk/protocol/lists";
-import { segmentsCross } from "@gavrovesk/protocol/point";
+import { sum, unique } from "@gavrovesk/protocol/lists";
+import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
 import { passDrops } from "./passdrops.js";
 import { CORRIDORS, crossedBy, ROUND, sizeOf } from "./search.js";
 import {
@@ -24,7 +24,7 @@ import {
   viasIn,
   type Work,
 } from "./single.js";
-import type { FailedConnection, RoutedConnection } from "./types.js";
+import type { FailedConnection, RoutedConnection, StepConnection } from "./types.js";
 
 /** Draws all that is missing, and says why not where it can't. `tell` hears how many are made. */
 export function drawAll(work: Work, tell: (made: number) => void): FailedConnection[] {
@@ -190,5 +190,25 @@ function lessenVias(work: Work, made: readonly number[]): void {
       place(work, i, connection, found);
       return made.every((j) => isMade(work, connections[j]!));
     });
+    noteFewer(work, i, connection);
   }
+}
+
+/** Notes the way that would keep the step's via budget, if that only fails to as tracks are not to cut up a plane. */
+function noteFewer(work: Work, i: number, connection: StepConnection): void {
+  const { spec, routes } = work;
+  const { viaBudget, dear, cost, returns } = spec;
+  const route = routes.at(i)!;
+  if (viaBudget === null || !dear || viasIn(route) <= viaBudget || isOver(spec)) return;
+  const found = search(work, connection, FAR, {
+    cost: { ...cost, via: DEAR * cost.via },
+    viaBudget: null,
+    dear: new Map(),
+  });
+  if (!found.ok || found.vias > viaBudget || found.length > LONGER * route.length) return;
+  const had = crossedBy(connection.net, route.path, returns);
+  if (crossedBy(connection.net, found.path, returns).some((area) => !had.includes(area))) return;
+  const inPlane = found.path.flatMap((leg) => ("via" in leg || !dear.has(leg.layer) ? [] : leg));
+  const layers = unique(inPlane.map(({ layer }) => layer));
+  route.fewer = { vias: found.vias, inPlane: sum(inPlane.map(({ points }) => lineLength(points))), layers };
 }

@@ -225,6 +225,8 @@ export interface RoutedConnection {
   beside?: RouteLeg[][];
   /** How many vias the current asks for where it drops or changes layer, if there are fewer. */
   wanted?: number;
+  /** Where it has more vias than the step's budget: how much a way that keeps this would cut up which planes, in mm. */
+  fewer?: { vias: number; inPlane: number; layers: string[] };
   /** What was searched, to draw it in another way; none for pairs. */
   connection?: StepConnection;
   /** On the first track of a pair. */
