@@ -1,7 +1,9 @@
 // A bill of materials as people read it: equal parts on one line, and what changed between two.
 
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import { isNamed, readsAlike } from "@gavrovesk/protocol/partvalue";
 
 /** What an agent is asked for parts that nobody could buy. */
 export const FIND_MPNS = { label: "Find MPNs", text: "Find manufacturer part numbers for the selected parts" };
@@ -22,15 +24,41 @@ export interface BomChange {
   detail: string;
 }
 
-/** The lines stand in the order of their first references. */
 export function groupBom(rows: readonly Row[]): BomLine[] {
-  const lines = new Map<string, BomLine>();
-  for (const { ref, value, footprint, mpn, dnp } of rows.toSorted((a, b) => naturalOrder(a.ref, b.ref))) {
-    const key = JSON.stringify([value, footprint, mpn, dnp]);
-    if (!lines.get(key)?.refs.push(ref)) lines.set(key, { refs: [ref], value, footprint, mpn, dnp });
-  }
-  return [...lines.values()];
+  return byPart(rows).map((parts) => {
+    const { footprint, mpn, dnp } = parts[0]!;
+    return { refs: parts.map(({ ref }) => ref), value: valuesOf(parts), footprint, mpn, dnp };
+  });
 }
+
+/**
+ * The rows of each line, as the fab buys them, in the order of their first references. `numbers` gives the further numbers
+ * that like parts share.
+ */
+export function byPart<Of extends Row>(rows: readonly Of[], numbers: (row: Of) => object = () => ({})): Of[][] {
+  const lines = new Map<string, Of[][]>();
+  const all: Of[][] = [];
+  for (const row of rows.toSorted((a, b) => naturalOrder(a.ref, b.ref))) {
+    const { footprint, mpn, dnp } = row;
+    const others = numbers(row);
+    const key = JSON.stringify([footprint, mpn, dnp, others]);
+    const alike = lines.get(key) ?? [];
+    lines.set(key, alike);
+    const isNumbered = mpn !== "" || Object.keys(others).length > 0;
+    const line = alike.find(([first]) => first!.value === row.value || (isNumbered && isOnePart(first!, row)));
+    if (line) line.push(row);
+    else {
+      alike.push([row]);
+      all.push(alike.at(-1)!);
+    }
+  }
+  return all;
+}
+
+/** Whether two parts of one number are drawn as one, too: "100n" and "0.1uF", or terminal blocks that are called TC1 and TC2. */
+const isOnePart = (a: Row, b: Row) => (isNamed(a.ref) && isNamed(b.ref)) || readsAlike(a.value, b.value);
+
+export const valuesOf = (parts: readonly Row[]): string => unique(parts.map(({ value }) => value)).join(", ");
 
 export function bomDiff(before: readonly Row[], after: readonly Row[]): BomChange[] {
   const older = new Map(before.map((row) => [row.ref, row]));

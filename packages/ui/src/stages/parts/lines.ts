@@ -2,12 +2,12 @@
 
 import type { Candidate } from "@gavrovesk/protocol/brief/document";
 import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
-import { naturalOrder } from "@gavrovesk/protocol/order";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { firstFew } from "@gavrovesk/protocol/text";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import { lacksKicadModels, type PartHealth } from "@gavrovesk/protocol/wire/library";
+import { byPart, valuesOf } from "../../lib/bom.js";
 import { libName } from "../../lib/text.js";
 import { type Mark, mark, NO_KICAD_MODELS } from "../../parts/marks.js";
 
@@ -16,21 +16,14 @@ export type BomGroup = Omit<SourcedBomRow, "ref" | "manufacturer"> & { key: stri
 export type Health = Omit<PartHealth, "ref" | "sourced">;
 
 /** In the order of their first references. */
-export function bomGroups(rows: readonly SourcedBomRow[]): BomGroup[] {
-  const groups = new Map<string, BomGroup>();
-  for (const { ref, value, footprint, mpn, dnp, suppliers, sourced } of rows.toSorted((a, b) =>
-    naturalOrder(a.ref, b.ref),
-  )) {
+export const bomGroups = (rows: readonly SourcedBomRow[]): BomGroup[] =>
+  byPart(rows, ({ suppliers }) => suppliers).map((parts) => {
+    const { value, footprint, mpn, dnp, suppliers } = parts[0]!;
     const key = JSON.stringify([value, footprint, mpn, dnp, suppliers]);
-    const group = groups.get(key);
-    if (group) {
-      group.refs.push(ref);
-      // The fab buys those of like parts that aren't left off.
-      if (group.sourced !== false && sourced !== null) group.sourced = sourced;
-    } else groups.set(key, { key, refs: [ref], value, footprint, mpn, dnp, suppliers, sourced });
-  }
-  return [...groups.values()];
-}
+    // The fab buys those of like parts that aren't left off.
+    const sourced = parts.map((part) => part.sourced).reduce((of, next) => (of === false || next === null ? of : next));
+    return { key, refs: parts.map(({ ref }) => ref), value: valuesOf(parts), footprint, mpn, dnp, suppliers, sourced };
+  });
 
 export const bomLineLabel = ({ refs, value, footprint }: BomGroup): string =>
   `${firstFew(refs, 4, ", ")} (${value}, ${libName(footprint)})`;
