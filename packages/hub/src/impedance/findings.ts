@@ -63,7 +63,7 @@ function nothingToMeasure({ line, length, sections, z, whole }: LineReport): Sai
   if (sections.every(({ kind }) => kind === "launch"))
     return unmeasured(`${without}: its ${round2(length)} mm lie by its pads and vias${about}.`);
   if (line.pair && !sections.some(({ kind }) => kind === "coupled"))
-    return unmeasured(`${without}: its tracks run nowhere side by side at the pair's gap.`);
+    return unmeasured(`${without}: its tracks run nowhere side by side.`);
   return null;
 }
 

@@ -121,18 +121,18 @@ export const lineRoutes = (board: BoardFile, { nets, pair }: Pick<ControlledLine
 export function cutLine(around: Surroundings, line: ControlledLine, ways: readonly Way[], partner?: Way) {
   const walked = ways.map((way) => samplesOf(around, way, partner));
   const samples = walked.flat();
-  const gap = partner ? (line.gap ?? usualGap(samples)) : null;
+  const gaps = partner ? [...(line.gap === null ? [] : [line.gap]), ...heldGaps(samples)] : [];
   const sections = walked.map((own) =>
-    runsBy(own, (sample) => geometryOf(sample, gap)).map((run) => sectionOf(run, partner !== undefined, gap)),
+    runsBy(own, (sample) => geometryOf(sample, gaps)).map((run) => sectionOf(run, partner !== undefined, gaps)),
   );
-  return { samples, gap, sections };
+  return { samples, gaps, sections };
 }
 
 function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine): TracedLine {
   const [route, partner] = lineRoutes(board, line);
   const routed = route.path.length > 0;
   const gone = routed ? [] : line.nets.filter((net) => !padsByNet(board).has(net));
-  const { samples, gap, sections: byWay } = cutLine(around, line, routed ? [route] : [], partner);
+  const { samples, gaps, sections: byWay } = cutLine(around, line, routed ? [route] : [], partner);
   const sections = byWay.flat();
   const narrow = samples.filter((sample) => sample.narrow && !sample.launch);
   return {
@@ -143,7 +143,7 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
       layers: [...new Set(route.path.map(({ layer }) => layer))],
       refChanges: sections.filter(({ refs }, i) => i > 0 && `${refs}` !== `${sections[i - 1]!.refs}`).length,
       ...(routed && partner
-        ? pairFigures(route, partner, samples, gap)
+        ? pairFigures(route, partner, samples, gaps)
         : { coupled: null, uncoupled: null, skew: null }),
       stubs: routed ? withoutArm(board, route) : [],
       launches: [],
@@ -213,20 +213,29 @@ const lengthOf = ({ path }: NetRoute) => path.reduce((sum, { length }) => sum + 
 
 const stepsOf = (samples: readonly LineSample[]) => samples.reduce((sum, { step }) => sum + step, 0);
 
-/** The gap that a pair holds over the greatest length. */
-function usualGap(samples: readonly LineSample[]): number | null {
+/** Of a pair's length. What is held for less is a way round something. */
+const HELD = 0.25;
+
+/** The gaps that a pair holds, whichever was planned: the one of the greatest length first. */
+function heldGaps(samples: readonly LineSample[]): number[] {
   const lengths = new Map<number, number>();
   for (const { s, w, step } of samples)
     if (s !== null && s > 0 && s < NEAR * w) lengths.set(round3(s), (lengths.get(round3(s)) ?? 0) + step);
-  return [...lengths].sort((a, b) => b[1] - a[1])[0]?.[0] ?? null;
+  const [usual, ...others] = [...lengths].sort((a, b) => b[1] - a[1]).map(([gap]) => gap);
+  const least = HELD * stepsOf(samples);
+  return usual === undefined
+    ? []
+    : [usual, ...others.filter((gap) => stepsOf(samples.filter((sample) => isAt(sample, gap))) >= least)];
 }
 
-/** Near enough to the pair's gap to be solved as a pair. The coupled length is counted more strictly. */
-const isCoupled = ({ s }: LineSample, gap: number | null) =>
-  s !== null && gap !== null && Math.abs(s - gap) <= 0.3 * gap + 0.01;
+const isAt = ({ s }: LineSample, gap: number) => s !== null && Math.abs(s - gap) <= Math.max(0.01, 0.05 * gap);
 
-function pairFigures(route: NetRoute, partner: NetRoute, samples: readonly LineSample[], gap: number | null) {
-  const atGap = ({ s }: LineSample) => s !== null && gap !== null && Math.abs(s - gap) <= Math.max(0.01, 0.05 * gap);
+/** Near enough to one of the pair's gaps to be solved as a pair. The coupled length is counted more strictly. */
+const isCoupled = ({ s }: LineSample, gaps: readonly number[]) =>
+  s !== null && gaps.some((gap) => Math.abs(s - gap) <= 0.3 * gap + 0.01);
+
+function pairFigures(route: NetRoute, partner: NetRoute, samples: readonly LineSample[], gaps: readonly number[]) {
+  const atGap = (sample: LineSample) => gaps.some((gap) => isAt(sample, gap));
   return {
     coupled: round3(stepsOf(samples.filter(atGap))),
     uncoupled: round3(stepsOf(samples.filter((sample) => !atGap(sample)))),
@@ -238,26 +247,26 @@ function pairFigures(route: NetRoute, partner: NetRoute, samples: readonly LineS
 const NEARER = 0.1;
 const FARTHER = 0.3;
 
-function geometryOf(sample: LineSample, gap: number | null): string {
+function geometryOf(sample: LineSample, gaps: readonly number[]): string {
   const { layer, refs, w, covered, apart, g, gMax, launch, problem } = sample;
   const inTenths = (size: number) => Math.round(Math.log(size) / NEARER);
   const sizes = [
     // A round pad's changes with every step.
     covered ? `pad ${inTenths(w)}` : inSteps(w, 0.0005),
-    isCoupled(sample, gap) ? (covered ? inTenths(apart!) : inSteps(apart, 0.002)) : null,
+    isCoupled(sample, gaps) ? (covered ? inTenths(apart!) : inSteps(apart, 0.002)) : null,
     g && inTenths(g),
   ];
   const farther = gMax === undefined ? "even" : gMax && Math.round(Math.log(gMax) / FARTHER);
   return JSON.stringify([layer, refs, sizes, farther, launch, problem !== null]);
 }
 
-function sectionOf(run: readonly LineSample[], isPair: boolean, gap: number | null): SectionReport {
+function sectionOf(run: readonly LineSample[], isPair: boolean, gaps: readonly number[]): SectionReport {
   const first = run[0]!;
   const { layer, refs, covered, launch, problem } = first;
   const length = stepsOf(run);
   const mean = (size: (sample: LineSample) => number) =>
     round3(run.reduce((sum, sample) => sum + size(sample) * sample.step, 0) / length);
-  const coupled = isCoupled(first, gap);
+  const coupled = isCoupled(first, gaps);
   const single = refs.length > 1 ? "stripline" : first.g === null ? "microstrip" : "cpwg";
   return {
     layer,

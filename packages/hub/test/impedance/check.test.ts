@@ -339,6 +339,19 @@ describe("the check of routed lines", () => {
     expect([solves > 0, (await measure(items, options)).solves]).toEqual([true, 0]);
   });
 
+  it("measures a pair at the gaps that it holds, whichever was planned", () => {
+    const planned = { ...USB, pair: { width: 0.3, gap: 0.1 } };
+    const gapsOf = (...b: [string, string][]) => {
+      const items = [STACKUP, LINE, plane("In1.Cu"), ...b.map(([from, to]) => track("B", from, to, { width: 0.3 }))];
+      const { coupled, sections } = traceLines(boardOf(...ENDS, ...items), [planned]).lines[0]!.report;
+      return [coupled, ...sections.flatMap(({ s, length }) => (length > 1 ? s : []))];
+    };
+    expect(gapsOf(["0 0.5", "20 0.5"])).toEqual([20, 0.2]);
+    expect(gapsOf(["0 0.4", "12 0.4"], ["12 0.4", "12 0.7"], ["12 0.7", "20 0.7"], ["20 0.7", "20 0.5"])).toEqual([
+      19, 0.1, 0.4,
+    ]);
+  });
+
   it("measures a pair to the pads of a socket's one row, with the other's as near", () => {
     const pads = ["A6", "A7", "B6", "B7"];
     const socket = part("J1", "20 0", ["A", "0 0", 0.2], ["B", "0 1", 0.2], ["A", "0 1.5", 0.2], ["B", "0 -4.5", 0.2]);
