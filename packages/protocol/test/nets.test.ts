@@ -17,6 +17,13 @@ test("nets are told by their pins and names", () => {
   const ht = { name: "HT", nodes: [{ type: "passive" }] };
   expect([netKind({ ...ht, supply: true }), netKind({ ...ht, netClass: "power" })]).toEqual(["power", "power"]);
   expect(kind("unconnected-(U1-GND)", "power_in")).toBe("unconnected");
+  const at = (...refs: string[]) => netKind({ name: "/VBAT_S", nodes: refs.map((ref) => ({ ref, type: "passive" })) });
+  // The middle of a battery's divider, and a supply behind a resistor.
+  expect([at("R11", "R12", "C3", "U3"), at("R11", "C3", "U3"), at("R11", "R12", "J2")]).toEqual([
+    "signal",
+    "power",
+    "power",
+  ]);
   expect([kind("Net-(U1-FB)"), kind("Net-(U1-FB)", "power_out"), kind("/SDA")]).toEqual(["unnamed", "power", "signal"]);
 });
 

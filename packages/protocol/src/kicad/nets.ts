@@ -1,6 +1,7 @@
 // Net names as KiCad writes them ("/usb/D{slash}N", "Net-(U1-FB)") and as people and agents do ("D/N").
 
 import { groupBy } from "../lists.js";
+import { isIc, prefixOf } from "./refs.js";
 import type { NetlistNet } from "./reports.js";
 
 const NET_ESCAPES: Readonly<Record<string, string>> = {
@@ -61,19 +62,29 @@ export const POWER_CLASS = /^(?:PWR|POWER|SUPPLY)(?:$|[^a-z])/i;
 /** Whether a net's own name says that it is no supply, whatever else it holds: 3V3_EN, nLED_PWR. */
 export const namesNoSupply = (own: string): boolean => NOT_POWER_NAME.test(own) || ACTIVE_LOW.test(own);
 
+/** What may hang at the middle of a divider besides the chip that reads it. */
+const AT_TAP: ReadonlySet<string> = new Set(["R", "C", "TP"]);
+
+/** Whether one chip reads what resistors divide there: VBAT_S is named after a supply, too. */
+export function isTap(nodes: KindFacts["nodes"]): boolean {
+  const refs = nodes.map(({ ref = "" }) => ref);
+  const others = refs.filter((ref) => !AT_TAP.has(prefixOf(ref)));
+  return others.length === 1 && isIc(others[0]!) && refs.filter((ref) => prefixOf(ref) === "R").length > 1;
+}
+
 export type NetKind = "unconnected" | "power" | "unnamed" | "signal";
 
 /** As far as the kind of a net depends on them. A node's `type` is its pin's electrical type. */
 interface KindFacts extends Partial<Pick<NetlistNet, "netClass" | "supply">> {
   name: string;
-  nodes: readonly { type?: string | null | undefined }[];
+  nodes: readonly { ref?: string; type?: string | null | undefined }[];
 }
 
 export function netKind({ name, nodes, netClass, supply }: KindFacts): NetKind {
   if (name.startsWith("unconnected-")) return "unconnected";
   const own = lastSegment(name);
   const powered = nodes.some(({ type }) => type === "power_in" || type === "power_out");
-  const called = POWER_CLASS.test(netClass ?? "") || (POWER_NAME.test(own) && !namesNoSupply(own));
+  const called = POWER_CLASS.test(netClass ?? "") || (POWER_NAME.test(own) && !namesNoSupply(own) && !isTap(nodes));
   if (powered || supply || called) return "power";
   return name.startsWith("Net-(") ? "unnamed" : "signal";
 }

@@ -3,7 +3,7 @@
 // patterns are tested on a pin's whole function and some on each of its uses (`fnMatches`): VCC/NC is no supply, while
 // RF/GPIO is an RF pin.
 
-import { isGround, namesNoSupply, PLAIN_GROUND, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
+import { isGround, isTap, namesNoSupply, PLAIN_GROUND, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
@@ -307,7 +307,7 @@ function asPower({ name, nodes, supply }: NetlistNet): Claim | null {
   if (supply && MAINS.test(own))
     return power(name, "drawn with a power symbol; confirm its voltage and current", "low");
   if (supply && !EARTH.test(own)) return power(name, "drawn with a power symbol", "medium");
-  if (!RAIL_NAME.test(own)) return null;
+  if (!RAIL_NAME.test(own) || isTap(nodes)) return null;
   return power(name, `named like a rail (${own}); confirm from the datasheets`, "low");
 }
 
@@ -325,7 +325,9 @@ function asAnalog(net: NetlistNet, t: NetTopology): Claim | null {
   const pin = icPin(net, ANALOG_PIN);
   if (pin && (!fnMatches(pin, PORT_PIN) || hasVoltage(net, pin.ref, t))) return plain("analog", "medium", pinWord(pin));
   const own = ownName(net.name);
-  return !isUnnamed(own) && ANALOG_NAME.test(own) ? plain("analog", "medium", `named ${own}`) : null;
+  if (isUnnamed(own)) return null;
+  if (isTap(net.nodes) && RAIL_NAME.test(own)) return plain("analog", "medium", `${own}, divided by resistors`);
+  return ANALOG_NAME.test(own) ? plain("analog", "medium", `named ${own}`) : null;
 }
 
 /** Whether there is a voltage to read for a chip's port: a sensor's, an amplifier's or that of a divider. */
