@@ -57,27 +57,34 @@ export interface OtherChecks {
 
 /** The check in which a hit's fault counts: here it is only listed. Null for one that nothing else counts. */
 export function countedIn(
-  { also, target, severity }: { also?: RuleHit["also"]; target: string; severity: string },
+  { also, target, on = target, severity }: Pick<RuleHit, "also" | "target" | "on"> & { severity: string },
   { drc, impedance }: OtherChecks,
 ): "DRC" | "Impedance" | null {
   if (also === "drc") return drc ? "DRC" : null;
-  const isThere = also === "impedance" && impedance.some((one) => one.line === target && isAsGrave(one, severity));
+  const isThere = also === "impedance" && impedance.some((one) => one.line === on && isAsGrave(one, severity));
   return isThere ? "Impedance" : null;
 }
 
+/** What the layout's checks tell, and let waive, apart from a line's other faults: planes that its pads' neighbours cut. */
+const CUT_BY_PADS = "cut-by-pads";
+
 /**
- * Whether all that the layout's checks find of a line's impedance is waived: a finding of the impedance check on it is, too. What
+ * Whether all that the layout's checks tell of a line's fault is waived: the same finding of the impedance check is, too. What
  * they only note of the line keeps nothing graver in force.
  */
 export function isLineWaived(
-  { line, severity }: { line: string; severity: string },
-  hits: readonly (Pick<RuleHit, "also" | "target" | "on"> & { severity: string; waived?: string | null })[],
+  { line, severity, fault }: { line: string; severity: string; fault?: string | undefined },
+  hits: readonly (Pick<RuleHit, "also" | "target" | "on" | "names"> & { severity: string; waived?: string | null })[],
 ): boolean {
+  const isSame = ({ names = [] }: Pick<RuleHit, "names">) =>
+    fault === CUT_BY_PADS
+      ? names.includes(CUT_BY_PADS)
+      : names.length === 0 || names.some((name) => name !== CUT_BY_PADS);
   const own = hits.filter(
     (hit) =>
       hit.also === "impedance" &&
       (hit.target === line || hit.on === line) &&
-      (severity === "info" || hit.severity !== "info"),
+      (severity === "info" || (hit.severity !== "info" && isSame(hit))),
   );
   return own.length > 0 && own.every(({ waived }) => typeof waived === "string");
 }

@@ -98,6 +98,7 @@ test.each([
     { kind: "items", refs: ["D6", "R9"], nets: [] },
   ],
   [{ target: "D6–R9" }, { kind: "items", refs: ["D6", "R9"], nets: [] }],
+  [{ target: "R9.2" }, { kind: "items", refs: ["R9"], nets: [] }],
   [
     { target: "R9 tracks", on: "R9" },
     { kind: "items", refs: ["R9"], nets: [] },
@@ -148,6 +149,29 @@ test("a line whose impedance is waived among the layout's rules counts in neithe
       .errors;
   };
   expect([errors("LD-1", "LD-2"), errors("LD-1", null), errors()]).toEqual([0, 1, 1]);
+});
+
+test("a waiver of a void under a line, or of cuts by its pads, holds for that alone", () => {
+  const findings = [
+    { severity: "error", line: "RF", text: "Void", fault: "void" as const },
+    { severity: "warning", line: "RF", text: "Cut", fault: "cut-by-pads" as const },
+  ];
+  const counts = (onVoid: string | null, onCut: string | null) => {
+    const common = { rule: "LW-602", text: "", also: "impedance" as const };
+    const hits = [
+      { ...common, target: "RF", names: ["reference"], severity: "error", waived: onVoid },
+      { ...common, target: "RF pads", on: "RF", names: ["cut-by-pads"], severity: "warning", waived: onCut },
+    ];
+    const sources = { impedance: { lines: [], findings }, layout: { routing: { hits } } };
+    const { errors, warnings } = problemCounts(reviewGroups({ checks: { erc: null, drc: null }, ...sources }));
+    return [errors, warnings];
+  };
+  expect([counts(null, null), counts("LD-1", null), counts(null, "LD-2"), counts("LD-1", "LD-2")]).toEqual([
+    [1, 1],
+    [0, 1],
+    [1, 0],
+    [0, 0],
+  ]);
 });
 
 test("KiCad's findings that read the same are one row, and layout rules stay single", () => {

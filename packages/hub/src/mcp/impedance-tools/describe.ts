@@ -112,15 +112,21 @@ export function describeCheck(
   decisions: LayoutRecord["decisions"] = [],
 ): string {
   const waiverOf = waiversIn({ decisions });
-  /** The layout's rules tell of a line's impedance, too: their waivers that hold for all that is found of it now. */
+  /** The layout's rules tell of a line's impedance, too, and their waivers hold for what they name of it. */
+  const waived = new Map(
+    unique(findings.map(({ line }) => line)).flatMap((target) => {
+      const faults = findings.filter(({ line, severity }) => line === target && severity !== "info");
+      return inRouting(target, faults).flatMap(({ own, told }) => {
+        const ids = [told, { rule: "LW-704", target, names: faultNames(own) }].flatMap((hit) => {
+          const id = waiverOf(hit);
+          return id ? `${hit.rule}, ${id}` : [];
+        });
+        return own.map((fault) => [fault, ids] as const);
+      });
+    }),
+  );
   const waivedBy = (target: string) => {
-    const faults = findings.filter(({ line, severity }) => line === target && severity !== "info");
-    const all = inRouting(target, faults).map(({ own, told }) =>
-      [told, { rule: "LW-704", target, names: faultNames(own) }].flatMap((hit) => {
-        const id = waiverOf(hit);
-        return id ? `${hit.rule}, ${id}` : [];
-      }),
-    );
+    const all = [...waived].flatMap(([{ line }, ids]) => (line === target ? [ids] : []));
     return all.every((ids) => ids.length > 0) ? unique(all.flat()) : [];
   };
   const targets =
@@ -137,7 +143,9 @@ export function describeCheck(
       sections.length > 0 ? [`## ${line.label}`, table(sectionHead, rowsOf(sections).map(sectionRow))] : [],
     ),
     ...Object.entries(GROUPS).flatMap(([level, title]) => {
-      const own = findings.filter(({ severity }) => severity === level).map((each) => `- ${toAgent(each)}`);
+      const own = findings
+        .filter(({ severity }) => severity === level)
+        .map((each) => `- ${toAgent(each)}${bracketed(listed("waived: ", waived.get(each) ?? [], "; "))}`);
       return own.length > 0 ? [[`## ${title}`, ...own].join("\n")] : [];
     }),
   ].join("\n\n");
