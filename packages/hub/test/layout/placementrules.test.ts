@@ -358,6 +358,22 @@ describe("Placement", () => {
     expect(said(12)).toEqual([]);
   });
 
+  it("takes what a converter's own output pin feeds for no feedback", () => {
+    const netlist = netlistOf({ SW: "U1.1:SW L1.1", "+3V3": "U1.2:FB U1.3:VOUT C1.1" });
+    const board = boardOf(
+      part("U1", "10 10", ["SW", "0 0", 0.24], ["+3V3", "3 0", 0.24], ["+3V3", "0 0.5", 0.24]),
+      part("L1", "10 0", ["SW", "0 0"]),
+      part("C1", "10 20", ["+3V3", "0 0"]),
+      ...["13 10>13 15", "13 15>10 15", "10 15>10 10.5"].map((way) =>
+        track("+3V3", ...(way.split(">") as [string, string])),
+      ),
+      // Wider than the output's pin, as its current asks for.
+      track("+3V3", "10 10.5", "5 10.5", { width: 0.5 }),
+      track("+3V3", "5 10.5", "10 20", { width: 0.5 }),
+    );
+    expect(check("placement", { netlist, board }, { classes }).said(508)).toEqual([]);
+  });
+
   it("finds parts off the board, also in the notch of an L", () => {
     const shape = '(gr_poly (pts (xy 0 0) (xy 60 0) (xy 60 20) (xy 30 20) (xy 30 40) (xy 0 40)) (layer "Edge.Cuts"))';
     const places = { R1: "45 30", R2: "30 30", R3: "70 5", R4: "5 5" };

@@ -43,17 +43,17 @@ export function feedbackFromSwitch(out: Verdicts, scene: Scene) {
   if (loud.length === 0 || heard.length === 0) return out.skip("LW-508", "The converters are not on the board yet.");
   const gaps = quiet.map(({ name, net, pads, tracks }) => {
     const away = gapFromNodes(scene, switching, net, min, [...pads, ...tracks]);
-    return { name, gap: Math.min(away, pastSwitchPads(board, switching, net, tracks, min)) };
+    // A net is shown by its name, a pin by its place.
+    const at = name === net ? null : pads[0]?.a;
+    return { name, gap: Math.min(away, pastSwitchPads(board, switching, net, tracks, min)), at };
   });
-  const { name, gap } = greatest(gaps, (each) => -each.gap)!;
+  const { name, gap, at } = greatest(gaps, (each) => -each.gap)!;
   if (gap < min)
     return out.hit(
       "LW-508",
       name,
       `Feedback copper is ${gap.toFixed(2)} mm from switch-node copper (${min} mm at least).`,
-      {
-        missed: [gap, min],
-      },
+      { missed: [gap, min], at },
     );
   const above = copperGap(loud, heard);
   const isCovered = above < min && openGap(board, loud, heard, min) >= min;
@@ -79,14 +79,17 @@ function quietCopper(scene: Scene): Quiet[] {
   ];
 }
 
-/** The tracks from a pin to the nearest pad that they lead to: the rest of its net carries the converter's current. */
+/**
+ * The tracks from a pin to the nearest pad that they lead to, which may be the converter's own output: the rest of its net
+ * carries the converter's current.
+ */
 function leadOf(board: BoardFile, pin: NetPin): Stroke[] {
   const items = copperByNet(board).get(pin.net) ?? [];
   const from = pinName(pin);
   const wayTo = trackWays(board, pin.net, items);
   const ways = (padsByNet(board).get(pin.net) ?? []).flatMap(({ part, number }) => {
     const to = `${part.reference}.${number}`;
-    const length = part.reference === pin.ref ? null : wayTo(from, to);
+    const length = to === from ? null : wayTo(from, to);
     return length === null ? [] : { to, length };
   });
   const nearest = greatest(ways, ({ length }) => -length);

@@ -242,8 +242,8 @@ function leadOf(hit: LayoutHit, index: DesignIndex | null, board: string | null)
   const { target, on = target, names = [], at } = hit;
   if (at && board) return { kind: "locate", file: board, x: at[0], y: at[1] };
   if (on === "stackup" && board) return { kind: "stackup" };
-  // A pair is named "/DP//DN" or "DP/DN", a chain "U1–U2".
-  const readings = [unique([...names, on]), on.split(/\/(?=\/)/), on.split(/[/–]/)];
+  // A pair is named "/DP//DN" or "DP/DN", a chain "U1–U2", a pin "U2.10".
+  const readings = [unique([...names, on]), on.split(/\/(?=\/)/), on.split(/[/–]/), [on.replace(/\.\w+$/, "")]];
   const known = (all: ReadonlyMap<string, unknown> | undefined) =>
     readings.map((names) => names.filter((name) => all?.has(name))).find((found) => found.length > 0) ?? [];
   const refs = known(index?.parts).slice(0, MOST_ITEMS);
