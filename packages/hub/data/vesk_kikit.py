@@ -98,14 +98,31 @@ def save_clear(panel, *args, **options):
 append_board = panelize.Panel.appendBoard
 
 
-def append_unconnected(panel, *args, netRenamer, **options):
+def append_apart(panel, *args, netRenamer, **options):
     """The pads of a pin that is marked as not connected have a net each, and may touch. KiCad knows these nets by how their
     names begin, after the last slash: KiKit's names alone would make shorts of them."""
 
     def renamed(copy, name):
         return netRenamer(copy, f"/{name}" if name.startswith("unconnected-") else name)
 
-    return append_board(panel, *args, netRenamer=renamed, **options)
+    others = {footprint.m_Uuid.AsString() for footprint in panel.board.Footprints()}
+    box = append_board(panel, *args, netRenamer=renamed, **options)
+    board = panel.substrates[-1].exterior()
+    for footprint in panel.board.Footprints():
+        if footprint.m_Uuid.AsString() not in others:
+            end_at_edge(footprint, board)
+    return box
+
+
+def end_at_edge(footprint, board):
+    """An antenna's keep-out reaches far past its board's edge, and would take the copper of the next copy away. KiKit crops
+    the board's own zones, but not those in footprints."""
+    for zone in list(footprint.Zones()):
+        if board.covers(substrate.shapePolyToShapely(zone.Outline())):
+            continue
+        panelize.cropZoneByPolygon(zone, board)
+        if zone.Outline().TotalVertices() == 0:
+            footprint.Remove(zone)
 
 
 inherit_classes = panelize.Panel._inheritNetClasses
@@ -147,7 +164,7 @@ panelize.collectZones = sorted_zones
 panelize.appendItem = append_numbered
 panelize.polygonToZone = zone_with_holes
 panelize.Panel.save = save_clear
-panelize.Panel.appendBoard = append_unconnected
+panelize.Panel.appendBoard = append_apart
 panelize.Panel.transferProjectSettings = all_settings
 panelize.Panel._inheritNetClasses = resolved_classes
 runpy.run_module("kikit.ui", run_name="__main__", alter_sys=True)

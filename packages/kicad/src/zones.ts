@@ -53,6 +53,15 @@ export const pours: (board: BoardFile) => readonly Pour[] = once((board) =>
 export const poursOf = (board: BoardFile, net: string | null): Pour[] =>
   pours(board).filter((zone) => zone.net === net);
 
+/** The filled area of each net on each layer, in mm², by both names. */
+export function planeAreas(board: BoardFile): Map<string, number> {
+  const areas = new Map<string, number>();
+  for (const { net, area } of pours(board)) {
+    for (const [layer, mm2] of area) areas.set(`${net} ${layer}`, (areas.get(`${net} ${layer}`) ?? 0) + mm2);
+  }
+  return areas;
+}
+
 /** The board's own zones, then those inside its footprints. */
 export function allZones(board: BoardFile): ZoneInfo[] {
   const nets = board.netTable();

@@ -271,7 +271,7 @@ const PLANNED: ReadonlySet<string | null> = new Set(["P-40", "F-tabs", PIECES]);
 async function check(build: Build): Promise<void> {
   const { folder, record, pcb, source, board, settings, fab, kicad } = build;
   if (settings.cuts.type === "vcut") build.plain = await withoutCuts(build);
-  const files = { pcb, drc: join(folder, "drc.json"), boardDrc: join(folder, "board-drc.json") };
+  const files = { pcb, board: source, drc: join(folder, "drc.json"), boardDrc: join(folder, "board-drc.json") };
   const drc = (of: string, report: string) => kicadCli(build, LIMIT_MS.drc, ["drc", ...DRC_REPORT, "-o", report], of);
   const [{ stderr }] = await Promise.all([drc(build.plain, files.drc), drc(source, files.boardDrc)]);
   if (build.signal?.aborted) return;

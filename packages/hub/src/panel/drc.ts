@@ -1,13 +1,14 @@
 // Sorts KiCad's DRC of a panel into three heaps: what the panel's own features cause, what the board has by itself, and
 // what is new.
 
-import { findingPlace, fullTypes } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { findingPlace, fullTypes, netIn, partIn } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
+import { bracketed } from "@gavrovesk/protocol/text";
 import type { FabFinding, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import type { PanelDrc } from "@gavrovesk/protocol/wire/panel";
 import { fewOf, firstOf, veskFinding } from "../fab/rules.js";
-import { BITE } from "./copies.js";
+import { BITE, BOARD_NET } from "./copies.js";
 import { figure } from "./findings.js";
 
 /** What is read of kicad-cli's JSON. */
@@ -58,31 +59,32 @@ export function classifyDrc(
   const own = ownCounts(panel, board, copies);
   const expected = new Set(live.filter((entry) => isExpected(entry, fitted)));
   // KiCad 9 takes each bite in an opening for copper of one more net, and names only the copper beside it.
-  const opened = hasBites ? (byKind(live).get(DRAWN_OPENING) ?? []) : [];
-  for (const entry of opened.slice(own(DRAWN_OPENING))) expected.add(entry);
+  const bare = hasBites ? (byKind(live).get(DRAWN_OPENING) ?? []) : [];
+  for (const entry of bare.slice(own(DRAWN_OPENING))) expected.add(entry);
   const small = live.filter(isSmallHole);
-  const [inherited, fresh, told]: [string[], string[], string[]] = [[], [], []];
-  let severity: FabSeverity = "warning";
-  for (const [kind, entries] of byKind(
-    live.filter((one) => !expected.has(one) && !isBitten(one) && !small.includes(one)),
-  )) {
+  const opened = openedIn(live, board, own(OPEN));
+  const inherited: string[] = [];
+  const fresh: { news: string; text: string; grave: boolean }[] = [];
+  const others = live.filter((one) => !expected.has(one) && !isBitten(one) && !small.includes(one));
+  for (const [kind, entries] of byKind(others)) {
+    if (kind === OPEN && opened) continue;
     const type = [...byType(entries).keys()].join(" or ");
     const more = entries.length - own(kind);
-    const grave = entries.some(isError) && !OF_OVERHANGS.includes(type);
+    const grave = entries.some((entry) => isError(entry) && !isOfOverhang(entry));
     if (more <= 0) {
       inherited.push(`${type} ×${entries.length}`);
       continue;
     }
     const news = `${type} ×${more}${grave ? "" : " (warnings)"}`;
-    fresh.push(news);
     // Where the board has some of a kind, nothing tells which are new.
-    told.push(news + (grave && own(kind) === 0 ? placeOf(entries[0]!) : ""));
-    if (grave) severity = "error";
+    fresh.push({ news, text: news + (grave && own(kind) === 0 ? placeOf(entries[0]!) : ""), grave });
   }
+  fresh.sort((a, b) => Number(b.grave) - Number(a.grave));
 
   const findings: FabFinding[] = [];
   const tell = (level: FabSeverity, text: string, short?: string) =>
     findings.push(veskFinding("F-drc", "drc", level, text, short));
+  if (opened) tell("error", opened.text, opened.short);
   if (expected.size > 0)
     tell("info", `From the panel's own features, expected: ${[...byKind(expected)].map(explained).join("; ")}.`);
   if (small.length > 0)
@@ -107,7 +109,11 @@ export function classifyDrc(
       `KiCad lists only so many faults of a type, so new ones may be missing: ${firstOf(full, 8)}. Mend the board’s own first.`,
       `DRC list full: ${fewOf(full)}`,
     );
-  if (fresh.length > 0) tell(severity, `New in the panel: ${firstOf(told, 8)}.`, `New: ${fewOf(fresh)}`);
+  if (fresh.length > 0) {
+    const texts = fresh.map(({ text }) => text);
+    const news = fresh.map((one) => one.news);
+    tell(fresh[0]!.grave ? "error" : "warning", `New in the panel: ${firstOf(texts, 8)}.`, `New: ${fewOf(news)}`);
+  }
 
   const errors = live.filter(isError).length;
   const counts = Object.fromEntries([...byType(live)].map(([type, { length }]) => [type, length]));
@@ -128,8 +134,42 @@ function ownCounts(panel: DrcReport, board: DrcReport | null, copies: number): (
     count(live, kind) * copies + Math.max(0, count(excluded, kind) * copies - count(stillExcluded, kind));
 }
 
-/** What comes of parts that hang over the edge: the plan says whether it matters. */
-const OF_OVERHANGS = ["courtyards_overlap", "silk_overlap", "silk_over_copper"];
+const OPEN = "unconnected_items";
+
+/** Tells of connections that the board has and the panel lacks; null when there are none. */
+function openedIn(live: readonly DrcEntry[], board: DrcReport | null, known: number) {
+  const open = live.filter(({ type }) => type === OPEN);
+  const count = open.length - known;
+  if (count <= 0) return null;
+  const netOf = ({ items = [] }: DrcEntry) =>
+    items.flatMap((item) => netIn(item)?.replace(BOARD_NET, "") ?? [])[0] ?? "";
+  const openBefore = new Set(
+    board ? liveEntries(board).flatMap((entry) => (entry.type === OPEN ? netOf(entry) : [])) : [],
+  );
+  const surelyNew = open.filter((entry) => !openBefore.has(netOf(entry)));
+  const byNet = groupBy(surelyNew.length > 0 ? surelyNew : open, netOf);
+  const ends = [...byNet].map(([net, entries]) => {
+    const parts = unique(entries.flatMap(({ items = [] }) => items.flatMap((item) => partIn(item) ?? [])));
+    return `${net}${bracketed(firstOf(sortedNames(parts), 8))}`;
+  });
+  const are = count > 1 ? "connections are" : "connection is";
+  return {
+    text: `${count} ${are} open in the panel that the board itself has: ${firstOf(ends, 8)}. Boards made from it would not work.`,
+    short: `Open in the panel: ${fewOf([...byNet.keys()])}`,
+  };
+}
+
+/** What comes of parts that hang over the edge, such as a module with free space for its antenna: the plan says whether it matters. */
+const OF_OVERHANGS = [
+  "courtyards_overlap",
+  "silk_overlap",
+  "silk_over_copper",
+  "pth_inside_courtyard",
+  "npth_inside_courtyard",
+];
+
+const isOfOverhang = ({ type, items = [] }: DrcEntry) =>
+  OF_OVERHANGS.includes(type) && !items.some(({ description }) => PANEL_ITEM.test(description));
 
 function placeOf({ items = [] }: DrcEntry): string {
   const at = findingPlace(items.map(({ description, pos }) => ({ description, x: null, y: null, ...pos })));

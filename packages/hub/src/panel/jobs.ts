@@ -15,6 +15,7 @@ import { isBite, panelCopies } from "./copies.js";
 import { classifyDrc, type DrcReport } from "./drc.js";
 import type { PanelFacts } from "./facts.js";
 import { checkOutline, checkPieces } from "./outline.js";
+import { checkPlanes } from "./planes.js";
 import type { BoardReading } from "./reading.js";
 import { vCutLines, withoutVCuts } from "./vcuts.js";
 import { verifyPanel } from "./verify.js";
@@ -52,7 +53,7 @@ const withModelPaths = (text: string, change: (path: string) => string) =>
 
 /** A panel that somebody went on with, as its file has it. The settings are today's. */
 export function measurePanel(pcb: string, settings: PanelSettings, fab: Fab): PanelSummary {
-  const panel = new BoardFile(basename(pcb), readFileSync(pcb, "utf8"));
+  const panel = readBoard(pcb);
   const type = vCutLines(panel).length > 0 ? ("vcut" as const) : ("mousebites" as const);
   return verifyPanel(panel, [], { ...settings, cuts: { ...settings.cuts, type } }, fab).summary;
 }
@@ -60,13 +61,15 @@ export function measurePanel(pcb: string, settings: PanelSettings, fab: Fab): Pa
 /** The errors of a panel that somebody went on with. `checked` is false when KiCad left no reports of it and its board. */
 export function judgeEdited(
   pcb: string,
+  board: string,
   reports: string[],
   fitted: string[],
 ): { checked: boolean; errors: FabFinding[] } {
-  const panel = new BoardFile(basename(pcb), readFileSync(pcb, "utf8"));
+  const panel = readBoard(pcb);
   const [report, ofBoard] = reports.map((file) => readObject(file) as DrcReport | null);
   const findings = [...checkPieces(panel), ...checkBites(panel, report ?? null)];
   if (report && ofBoard) {
+    findings.unshift(...checkPlanes(panel, readBoard(board)));
     const footprints = panel.footprints();
     const copies = panelCopies(footprints).copies.length || 1;
     const known = { copies, fitted: new Set(fitted), hasBites: footprints.some(isBite) };
@@ -75,16 +78,18 @@ export function judgeEdited(
   return { checked: Boolean(report && ofBoard), errors: findings.filter(({ severity }) => severity === "error") };
 }
 
+const readBoard = (file: string) => new BoardFile(basename(file), readFileSync(file, "utf8"));
+
 /** `classified` is null when the panel's DRC left no report. */
 export function inspectPanel(
-  files: { pcb: string; drc: string; boardDrc: string },
+  files: { pcb: string; board: string; drc: string; boardDrc: string },
   source: Pick<BoardReading, "copied" | "fitted"> & { facts: PanelFacts },
   settings: PanelSettings,
   fab: Fab,
 ) {
-  const text = readFileSync(files.pcb, "utf8");
-  const panel = new BoardFile(basename(files.pcb), text);
+  const panel = readBoard(files.pcb);
   const { summary, findings } = verifyPanel(panel, source.copied, settings, fab);
+  findings.unshift(...checkPlanes(panel, readBoard(files.board)));
   const [report, ofBoard] = [files.drc, files.boardDrc].map((file) => readObject(file) as DrcReport | null);
   findings.push(...checkOutline(panel, source.facts, settings, fab), ...checkBites(panel, report ?? null));
   const fitted = new Set(settings.assembly === "none" ? [] : source.fitted);

@@ -37,9 +37,10 @@ export async function recheckPanel({ panel, board, fitted, scratch, ...by }: Rec
   }
   const copy = join(ofPanel, basename(panel));
   await fabThread.call(JOBS, named<typeof copyUncut>("copyUncut"), [panel, copy]);
-  await copyFile(board, join(ofBoard, basename(board)));
+  const single = join(ofBoard, basename(board));
+  await copyFile(board, single);
   const reports = await Promise.all([drc(ofPanel, basename(panel), by), drc(ofBoard, basename(board), by)]);
-  return fabThread.call(JOBS, named<typeof judgeEdited>("judgeEdited"), [copy, reports, [...fitted]]);
+  return fabThread.call(JOBS, named<typeof judgeEdited>("judgeEdited"), [copy, single, reports, [...fitted]]);
 }
 
 /** Answers where the report is, if KiCad could fill the zones and check the board. */

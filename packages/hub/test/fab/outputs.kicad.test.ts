@@ -462,7 +462,7 @@ test("an edited panel is measured and checked again, as it is now", async () => 
   const { findings } = await write(made, { target: "panel" });
   expect(findings.flatMap(({ severity, short }) => (severity === "error" ? short : [])).slice(0, 2)).toEqual([
     "Panel in 2 pieces",
-    "New: track_dangling ×1 (warnings), unconnected_items ×1",
+    "Open in the panel: Net-(P3-P1)",
   ]);
   expect(findings.map(({ text }) => text)).toContainEqual(
     expect.stringMatching(/^The panel has other part numbers than the board: \w+\. These files have the board’s\.$/),

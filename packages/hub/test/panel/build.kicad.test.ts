@@ -339,6 +339,14 @@ print(json.dumps([sum(z.Outline().Area() for z in zones(file)) / 1e12 for file i
 test("copies without a part that shows how they are turned are held all the same", async () => {
   const { call, projectId, panels, pcb } = await demo("microwave/microwave");
   addZones(pcb, [zone('(net 0) (net_name "")', "B.Cu", "00000000-0000-4000-8000-000000000000", [50, 70, 360, 210])]);
+  // As of a module at the edge, whose antenna wants free space past it.
+  const no = ["tracks", "vias", "pads", "copperpour", "footprints"].map((what) => `(${what} not_allowed)`).join(" ");
+  const space = [372, 55].map(
+    (end, i) => `(zone (net 0) (net_name "") (layers "F.Cu" "B.Cu") (uuid "00000000-0000-4000-8000-00000000000${i + 1}")
+      (hatch full 0.5) (connect_pads (clearance 0)) (min_thickness 0.25) (keepout ${no}) (fill (thermal_gap 0.5)
+      (thermal_bridge_width 0.5)) (polygon (pts (xy 40 100) (xy ${end} 100) (xy ${end} 110) (xy 40 110))))`,
+  );
+  writeFileSync(pcb, readFileSync(pcb, "utf8").replace("(at 203.17968 117.21084)", `$& ${space.join("")}`));
   const layout = { rows: 2, cols: 1, rotation: 90, alternate: "rows" };
   await call("panel_set", { layout, cuts: { offset: -0.5 } });
   const build = await panels.build(projectId, null);

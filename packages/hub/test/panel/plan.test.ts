@@ -12,6 +12,7 @@ import { finishPanel } from "@gavrovesk/hub/panel/jobs";
 import { kikitErrors } from "@gavrovesk/hub/panel/kikit/errors";
 import { checkOutline } from "@gavrovesk/hub/panel/outline";
 import { planPanel } from "@gavrovesk/hub/panel/plan";
+import { checkPlanes } from "@gavrovesk/hub/panel/planes";
 import { bareLengths, kikitPreset, unknownKeys } from "@gavrovesk/hub/panel/preset";
 import { proposeSettings } from "@gavrovesk/hub/panel/proposal";
 import { readBoard } from "@gavrovesk/hub/panel/reading";
@@ -22,7 +23,7 @@ import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { PanelPatch } from "@gavrovesk/protocol/wire/panel";
 import { describe, expect, it } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
-import { boardOf, part, via } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, via } from "../../../kicad/test/copper.js";
 
 const JLC = fabOf("jlcpcb");
 const OUTLINE = '(gr_rect (start 0 0) (end 40 30) (layer "Edge.Cuts"))';
@@ -430,6 +431,23 @@ it("tells that scored boards lose a small rounding of their corners, and of a V-
   ]);
 });
 
+it("tells of copper that a copy's plane lacks, but not of the little that tabs take", () => {
+  const copy = (index: number, width: number) => {
+    const net = `Board_${index}-GND`;
+    return [
+      part("U1", `0 ${40 * index}`, [net, "0 0"]),
+      filled(net, "B.Cu", "", 0, 40 * index, width, 40 * index + 30),
+    ];
+  };
+  const board = boardOf(filled("GND", "B.Cu", "", 0, 0, 40, 30));
+  const found = (...widths: number[]) =>
+    checkPlanes(boardOf(...widths.flatMap((width, i) => copy(i, width))), board).map(({ text }) => text);
+  expect([found(40, 39.5), found(40, 30)]).toEqual([
+    [],
+    [expect.stringContaining("lacks copper that the board itself has: GND B.Cu of board 2 (300 of 1200 mm²).")],
+  ]);
+});
+
 it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   const entry = (type: string, ...items: string[]): DrcEntry => ({
     type,
@@ -469,6 +487,23 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
     "warning Mouse bites or tooling holes are smaller than the board’s design rules allow holes to be (drill_out_of_range ×1). Make them larger, or make sure that the fab drills them.",
     "warning From the board itself, once per copy: track_width ×2, solder_mask_bridge ×2.",
     "error New in the panel: npth_inside_courtyard ×1 at 12.3, 5, clearance or shorting_items ×1, hole_to_hole ×1.",
+  ]);
+
+  // A connection that opens comes first, and what a module's free space makes of its neighbours is no error.
+  const open = (net: string, ref: string) => ({
+    ...entry("unconnected_items", `Pad 1 [${net}] of ${ref} on F.Cu`, `Zone [${net}] on F.Cu, priority 0`),
+  });
+  const inPanel = {
+    violations: [entry("pth_inside_courtyard", "PTH pad 1 [Board_0-/A] of J5", "Footprint U3"), entry("clearance")],
+    unconnected_items: [open("Board_0-/A", "R1"), open("Board_1-/A", "R1"), open("Board_0-GND", "U4")],
+  };
+  expect(classifyDrc(inPanel, { unconnected_items: [open("/A", "R1")] }, known).findings).toMatchObject([
+    {
+      severity: "error",
+      text: "1 connection is open in the panel that the board itself has: GND (U4). Boards made from it would not work.",
+      short: "Open in the panel: GND",
+    },
+    { severity: "error", text: "New in the panel: clearance ×1, pth_inside_courtyard ×1 (warnings)." },
   ]);
 
   // What the project's severities let KiCad pass over is found on the panel itself.

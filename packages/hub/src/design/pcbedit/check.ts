@@ -4,6 +4,7 @@
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { planeAreas } from "@gavrovesk/kicad/zones";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, fullListsText, partIn, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -17,7 +18,7 @@ import { isKind } from "../pcbops.js";
 import { replaceFile } from "../sheets.js";
 import { teardropsNote } from "../teardrops.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
-import { type DrcDelta, didLine, factsLines, planeAreas } from "./facts.js";
+import { type DrcDelta, didLine, factsLines } from "./facts.js";
 import {
   compareFindings,
   freshFindings,

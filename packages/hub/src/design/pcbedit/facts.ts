@@ -1,7 +1,7 @@
 // What a board edit did, in the few lines that its agent reads, so that it need not look at the board again.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { pours } from "@gavrovesk/kicad/zones";
+import { planeAreas } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
 import { type Finding, type FindingItem, findingKinds, findingPlace } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
@@ -138,15 +138,6 @@ function endOf(item: FindingItem): string {
 function padOf({ description }: FindingItem): { ref: string; number: string } | null {
   const [, number, ref] = /^(?:\S+ )*?[Pp]ad (\S+) .*\bof (\S+)/.exec(description) ?? [];
   return number && ref ? { ref, number } : null;
-}
-
-/** The filled area of each net on each layer, in mm², by both names. */
-export function planeAreas(board: BoardFile): Map<string, number> {
-  const areas = new Map<string, number>();
-  for (const { net, area } of pours(board)) {
-    for (const [layer, mm2] of area) areas.set(`${net} ${layer}`, (areas.get(`${net} ${layer}`) ?? 0) + mm2);
-  }
-  return areas;
 }
 
 function planesLine(before: BoardFile, after: BoardFile): string[] {
