@@ -164,13 +164,13 @@ test("a waiver of a void under a line, or of cuts by its pads, holds for that al
     ];
     const sources = { impedance: { lines: [], findings }, layout: { routing: { hits } } };
     const { errors, warnings } = problemCounts(reviewGroups({ checks: { erc: null, drc: null }, ...sources }));
-    return [errors, warnings];
+    return [errors, warnings, group("impedance", sources).rows[0]!.meta];
   };
   expect([counts(null, null), counts("LD-1", null), counts(null, "LD-2"), counts("LD-1", "LD-2")]).toEqual([
-    [1, 1],
-    [0, 1],
-    [1, 0],
-    [0, 0],
+    [1, 1, "RF"],
+    [0, 1, "RF · waived in Layout rules"],
+    [1, 0, "RF"],
+    [0, 0, "RF · waived in Layout rules"],
   ]);
 });
 

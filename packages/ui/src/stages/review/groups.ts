@@ -262,10 +262,11 @@ function impedanceGroup(report: ReviewSources["impedance"], hits: readonly Layou
     const net = lines.find(({ line }) => line.label === finding.line)?.line.nets[0];
     return { meta: finding.line, open: net === undefined ? null : { kind: "impedance", net } };
   };
-  const problems = problemRows(findings, (finding) => ({
-    ...rest(finding),
-    excluded: isLineWaived(finding, hits),
-  }));
+  const problems = problemRows(findings, (finding) => {
+    const excluded = isLineWaived(finding, hits);
+    const meta = joined([finding.line, excluded && `waived in ${CHECK_FAMILY_LABELS.layout}`], " · ");
+    return { ...rest(finding), meta, excluded };
+  });
   // A line that could not be measured is no problem, nor may it pass for a good one.
   const unmeasured = findings
     .filter(({ fault }) => fault === "unmeasured")
