@@ -457,6 +457,7 @@ describe("The floorplan", () => {
       `${3 + 6 * (i % 9)} ${4 + 9 * Math.floor(i / 9)}`,
     ]);
     const placed = gadget(Object.fromEntries(places));
+    expect(check("anchors", placed, { classes, regions }).said(409), "what stands is measured itself").toEqual([]);
     const severities = (board: BoardFile) =>
       check("anchors", { ...placed, board }, { classes, regions })
         .said(408)

@@ -87,7 +87,7 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
     return refs.length > 0 ? isPlaced({ refs }) : unplaced.length === 0;
   };
   regionsFit(out, layout, input, { belongs, reaches, isSettled });
-  regionsApart(out, model, regionOf);
+  regionsApart(out, model, regionOf, (id) => isPlaced(model.blocks.find((block) => block.id === id)!));
   copiesAlike(out, model, regionOf);
 }
 
@@ -187,9 +187,11 @@ function regionsFit(
   }
 }
 
-function regionsApart(out: Verdicts, { apart }: BoardModel, regionOf: RegionOf) {
+function regionsApart(out: Verdicts, { apart }: BoardModel, regionOf: RegionOf, isPlaced: (block: string) => boolean) {
   if (apart.length === 0) out.skip("LW-409", "No converter beside RF, analog, feedback or crystal blocks.");
   for (const pair of apart) {
+    // Once both stand, the pair's own rule measures the parts.
+    if (isPlaced(pair.a) && isPlaced(pair.b)) continue;
     const [a, b] = [regionOf(pair.a), regionOf(pair.b)];
     if (!a || !b || a === b) continue;
     const gap = rectGap(fromBox(a.box), fromBox(b.box));
