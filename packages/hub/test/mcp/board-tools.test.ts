@@ -53,6 +53,8 @@ it("sets apart what DRC finds between parts that are not placed yet", () => {
     finding("own", ["Pad 1 [A] of U1 on F.Cu", 20], ["Pad 2 [B] of U1 on F.Cu", 21]),
     finding("own text", ["Reference field of U1", 20], ["Segment (on F.Silkscreen of U1)", 21]),
     finding("one", ["Footprint C1", 20]),
+    // KiCad reports it of the placed footprint, too.
+    finding("lib_footprint_mismatch", ["Footprint U1", 20]),
     finding("half", ["Footprint C1", 20], ["Footprint C2", 5]),
     finding("nowhere", ["Footprint C1", null]),
     finding("invalid_outline", ["PCB", 20]),

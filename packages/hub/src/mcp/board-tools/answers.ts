@@ -387,7 +387,8 @@ function countsOf(findings: Iterable<Finding>): string {
 export function notPlaced(findings: readonly Finding[], box: Box | null): Finding[] {
   return findings.filter(({ source, type, items }) => {
     // A board without an outline has its one fault at the origin.
-    if (source !== "drc" || type === "invalid_outline") return false;
+    // Whether a footprint is as its library has it does not hang on where it lies.
+    if (source !== "drc" || type === "invalid_outline" || type.startsWith("lib_footprint_")) return false;
     const owners = new Set(items.map(({ description }) => ownerOf(description)));
     if (items.length > 1 && owners.size === 1 && !owners.has(undefined)) return false;
     const at = items.flatMap(({ x, y }): Point[] => (x === null ? [] : [[x, y ?? 0]]));
