@@ -332,6 +332,44 @@ describe("Copper operations", () => {
     }
   });
 
+  it("tell of a track under a module", () => {
+    const rows = [1, 9].flatMap((x) => [3, 5, 7].map((y): [string, string] => [`M${x}`, `${x} ${y}`]));
+    const ends = ["5 -3", "5 13"].map((at, i) => part(`J${i + 1}`, at, ["A", "0 0"]));
+    const module = part("U1", "0 0", ...rows).replace("L:P", "RF_Module:WROOM");
+    const ways: CopperOp[] = [
+      { op: "connect", net: "A", from: "J1.1", to: "J2.1" },
+      {
+        op: "track",
+        net: "A",
+        path: [
+          {
+            layer: "F.Cu",
+            points: [
+              [5, -3],
+              [5, 13],
+            ],
+          },
+        ],
+      },
+      {
+        op: "track",
+        net: "A",
+        path: [
+          {
+            layer: "B.Cu",
+            points: [
+              [5, -3],
+              [5, 13],
+            ],
+          },
+        ],
+        any: true,
+      },
+    ];
+    const told = ways.map((op) => copperOps(boardOf(module, ...ends), [op], settings).warnings.join());
+    expect(told.map((text) => text.split(",")[0])).toEqual(["connect A runs under U1", "track A runs under U1", ""]);
+  });
+
   it("take off for the router only its own items, not what lies across them", () => {
     const crossed = run(wire("C", [0, 14], [4, 14]), wire("C", [2, 13], [2, 15])).board;
     const { uuid } = copperItems(crossed).findLast(({ kind }) => kind === "segment")!;

@@ -20,11 +20,13 @@ import {
   stitchArea,
   viaNear,
 } from "@gavrovesk/kicad/route";
+import { crossedBy } from "@gavrovesk/kicad/steproute";
 import { isUnfilled, outlineHolds, poursOf, zones } from "@gavrovesk/kicad/zones";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
+import { underModules } from "../../layout/returns.js";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
 import { connectJob, connectLayer, refuseSearch } from "./connect.js";
 import { withoutOverlaid } from "./overlaid.js";
@@ -45,7 +47,19 @@ export function track(run: CopperRun, op: TrackOp): void {
   const drawn = op.routed ? bare(run, net, necks) : necks(run);
   if (!drawn) return;
   write(run, net, drawn, "track", isRouters);
+  // The router tells of all its tracks at once.
+  if (!op.routed && !op.repeated) tellModules(run, "track", op);
   if (neck && width < geometry.width - 1e-9) run.summary.push(neckNote(net, width, geometry.width, neck));
+}
+
+/** Tells of a track below a module, on the module's own side. */
+function tellModules(run: CopperRun, word: string, { net, path }: Pick<TrackOp, "net" | "path">): void {
+  const areas = underModules(run.board, run.settings, copperLayers(run.board.layers.copper));
+  const under = unique(crossedBy(net, path, areas).flatMap(({ module }) => module ?? []));
+  if (under.length > 0)
+    run.warnings.push(
+      `${word} ${net} runs under ${under.join(", ")}, where only solder mask keeps it off a module's shield and test pads; lead it round.`,
+    );
 }
 
 /** A track without what lies on others of its net; null where nothing is left of it to draw or tell. */
@@ -94,8 +108,10 @@ export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult |
   });
   const ends = [from, to].map((end) => (typeof end === "string" ? end : undefined));
   const drawn = bare(run, net, (on) => necked(on, net, built, spec.width, ends));
-  if (drawn) write(run, net, drawn, "connect");
-  else run.summary.push(`connect ${net}: nothing to draw, its tracks lead there already`);
+  if (drawn) {
+    write(run, net, drawn, "connect");
+    tellModules(run, "connect", { net, path: [{ layer, points: found.points }] });
+  } else run.summary.push(`connect ${net}: nothing to draw, its tracks lead there already`);
 }
 
 const NEAR = 1;
