@@ -629,6 +629,16 @@ test.each<[string, [string, string[]][], string[]]>([
   expect(found.map(({ a, b }) => [a.name, b!.name].sort().join(" ")).sort()).toEqual(links.sort());
 });
 
+test("pads get ways of their own from another first, where the call asks for it", () => {
+  const parts = Object.entries({ U1: [0, 0], U2: [10, 0], U3: [10, 5], U4: [2, 5] }).map(([ref, [x, y]]) =>
+    part(ref, x!, y!, ["A", 0, 0]),
+  );
+  const ways = (more: Partial<RouteStepSpec>) => drawn(board(EDGE, ...parts), step(["A"], more), rules).routed;
+  expect(ways({})).toEqual(["U3.1 U2.1 0", "U1.1 U4.1 0", "U4.1 U3.1 0"]);
+  expect(ways({ first: ["U1.1", "U2.1"] })).toEqual(["U1.1 U2.1 0", "U2.1 U3.1 0", "U1.1 U4.1 0"]);
+  expect(ways({ first: ["U1.1", "U2.1", "U3.1"] })).toEqual(["U1.1 U2.1 0", "U1.1 U3.1 0", "U1.1 U4.1 0"]);
+});
+
 test("a tap gets a thin track, from which nothing else is fed", () => {
   const geometry = new Map([["A", { width: 0.8, via: { size: 0.6, drill: 0.3 } }]]);
   const more = { geometry, taps: new Map([["R1.1", []]]), thin: new Map([["R1.1", 0.2]]) };

@@ -62,6 +62,10 @@ describe("Board operations as agents send them", () => {
     [{ op: "route_step", step: "RS-1", nets: ["A"] }, "op 1 (route_step): give step or nets."],
     [{ op: "route_step", layers: ["F.Cu"] }, "op 1 (route_step): layers lists copper layers, with nets."],
     [
+      { op: "route_step", nets: ["A"], first: ["U1.1"] },
+      "op 1 (route_step): first lists 2 to 8 pads of one of the nets (U9.3), with nets.",
+    ],
+    [
       { op: "connect", net: "A", from: { via: [1] }, to: "U1.1" },
       "op 1 (connect): from and to are pads (U9.3) or vias you placed ({via: [x, y]}).",
     ],

@@ -99,9 +99,11 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
     return links(board, spec, net, islands);
   });
   const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
+  const comesFirst = ({ a, b }: StepConnection) => Number(isFirst(spec, a.name, b?.name));
   const waits = ({ net, length }: StepConnection) => Number(length > BY_PIN && !!spec.moved?.includes(net));
   return wanted.sort(
     (one, other) =>
+      comesFirst(other) - comesFirst(one) ||
       waits(one) - waits(other) ||
       one.length - other.length ||
       naturalOrder(one.net, other.net) ||
@@ -198,6 +200,17 @@ function tapsLast({ taps }: RouteStepSpec, pieces: readonly NetItem[][]): (apart
   };
 }
 
+/** Whether a way from one pad to another is asked for before all else. */
+const isFirst = ({ first = [] }: RouteStepSpec, one = "", other = "") =>
+  one !== other && [one, other].every((name) => first.includes(name)) && [one, other].includes(first[0]!);
+
+/** Links those pads before all others. */
+function firstJoined(spec: RouteStepSpec, pieces: readonly NetItem[][], apart: Apart): Apart {
+  const asked = pieces.flat().filter(({ kind, id }) => kind === "pad" && spec.first?.includes(id));
+  const names = new Map(asked.flatMap((item) => (item.kind === "pad" ? [[item.at, item.id]] : [])));
+  return names.size > 0 ? (a, b) => (isFirst(spec, names.get(a), names.get(b)) ? -1 : apart(a, b)) : apart;
+}
+
 /** Where a link that found no way begins and ends, if its net's pieces may be linked elsewhere. */
 export const endsToAvoid = (spec: RouteStepSpec, { net, a, b }: StepConnection): Ends | undefined =>
   b && !b.onto && !sizeOf(spec, net).padsOnly ? [a.at, b.at] : undefined;
@@ -211,9 +224,10 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
   );
   const joinedBy = ({ from, to }: UnroutedLink): Pieces => [pieceAt.get(from)!, pieceAt.get(to)!];
   const withTaps = tapsLast(spec, islands);
-  const apart = withTaps(elsewhere(spec, net, toCapacitors(spec, net, islands, roundReturns(spec, net))));
+  const inTurn = (apart: Apart) => firstJoined(spec, islands, withTaps(apart));
+  const apart = inTurn(elsewhere(spec, net, toCapacitors(spec, net, islands, roundReturns(spec, net))));
   // Whichever copper brings two pieces near, their nearest pads tell which parts the link serves.
-  const missing = linksBetween(net, islands, withTaps(byCopper(spec, net, pieceAt, apart))).flatMap((link) =>
+  const missing = linksBetween(net, islands, inTurn(byCopper(spec, net, pieceAt, apart))).flatMap((link) =>
     linksBetween(net, joinedBy(link), apart),
   );
   const taken = missing.filter((link) => takes(spec, link));

@@ -16,6 +16,8 @@ export interface RouteStepSpec {
   viaBudget: number | null;
   /** The parts that the step serves; every part when empty. */
   refs: readonly string[];
+  /** A pad, and others of its net that each get a way of their own from it, before all else. */
+  first?: readonly string[];
   /** Those of the nets that were drawn before and make room: they are drawn again at all their pads. */
   moved?: readonly string[];
   /** Pads that other tracks have cut off from their planes: they are led there again, and nothing else is drawn. */

@@ -131,6 +131,7 @@ async function draw(
   const stood = stoodWider(before, start, settings);
   const spec: RouteStepSpec = {
     ...made.spec,
+    ...(call.first && { first: padsFirst(call.first, start, step.nets) }),
     ...(stood.size > 0 && { stood }),
     until: Date.now() + ROUTE_MS,
     ...(standing.length > 0 && { yielding: standing.map(({ item }) => item.uuid) }),
@@ -319,6 +320,18 @@ function arePlanesAlone(step: RoutingStep, board: BoardFile): boolean {
       `Not done: ${id} is a step of planes, which are zones and not tracks. Draw the zones of ${nets.join(", ")} first, in a call of their own (pcb_edit zone).`,
     );
   return layers.length > 0 && layers.every((layer) => layer.startsWith("In"));
+}
+
+/** The pads that the call joins first, all of one net that it draws. */
+function padsFirst(first: string[], board: BoardFile, nets: readonly string[]): string[] {
+  const netsOf = (name: string) =>
+    padsOf(board).flatMap(({ ref, number, net }) => (`${ref}.${number}` === name && net ? net : []));
+  const own = first.map(netsOf);
+  if (!nets.some((net) => own.every((each) => each.includes(net))))
+    refuse(
+      `Not done: first lists pads of one net that the call draws; ${first.map((name, i) => `${name} is on ${own[i]![0] ?? "no net"}`).join(", ")}.`,
+    );
+  return first;
 }
 
 /** The step that a call means. */

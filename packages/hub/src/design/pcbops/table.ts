@@ -482,8 +482,8 @@ const TABLE: Table = {
 
   route_step: {
     kind: "whole",
-    fields: ["step", "nets", "layers", "viaBudget"],
-    check({ step, nets, layers, viaBudget }, need) {
+    fields: ["step", "nets", "layers", "viaBudget", "first"],
+    check({ step, nets, layers, viaBudget, first }, need) {
       need(optional(step, matches(/^RS-\d+$/)), "step is a routing step id (RS-3); left out, the active step");
       need(optional(nets, isList(isNet, 1, STEP_NETS)), `nets lists 1 to ${STEP_NETS} nets`);
       need(step === undefined || nets === undefined, "give step or nets");
@@ -494,6 +494,10 @@ const TABLE: Table = {
       need(
         optional(viaBudget, (value) => isGiven(nets) && within(0)(value)),
         "viaBudget is a number of vias, with nets",
+      );
+      need(
+        optional(first, (value) => isGiven(nets) && isList(isPad, 2, 8)(value)),
+        "first lists 2 to 8 pads of one of the nets (U9.3), with nets",
       );
     },
     label: ({ step }) => `route ${step ?? "the active step"}`,

@@ -221,6 +221,8 @@ export interface RouteStepOp {
   nets?: string[];
   layers?: string[];
   viaBudget?: number;
+  /** A pad, and those to join to it by ways of their own, before the others. */
+  first?: string[];
 }
 
 // Copper

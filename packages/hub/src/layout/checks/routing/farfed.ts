@@ -72,7 +72,7 @@ export function farFedOn(
       net,
       at: worst.at,
       text: `${net} runs on from part to part: its tracks from ${from} are ${firstFew(ways, SHOWN, "; ")}. At its ${amps} A up to ${round2(worst.lost)} V of ${volts} V are lost on the way. Where one of these takes most of that, join it first.`,
-      call: `pcb_edit with remove_copper {net: "${net}"}, connect {net: "${net}", from: "${from}", to: its pin, corridor: 5} and route_step, in this order`,
+      call: `pcb_edit with remove_copper {net: "${net}"}, route_step {nets: ["${net}"], first: ["${from}", its pin]}, in this order`,
     };
   });
 }
