@@ -147,7 +147,8 @@ function linkBeside(work: Work, made: readonly number[]): void {
  */
 function leadRound(work: Work, made: readonly number[]): void {
   const { spec, connections, firstMissing, routes } = work;
-  const areas = (spec.returns ?? []).filter(({ isClosed }) => !isClosed);
+  // To cross a fine pin's way out is worth no long way: only a via closes it.
+  const areas = (spec.returns ?? []).filter(({ isClosed, isWayOut }) => !isClosed && !isWayOut);
   if (areas.length === 0) return;
   for (const [i, route] of routes.inOrder()) {
     const connection = connections[i]!;
