@@ -556,6 +556,19 @@ test.each([
   expect(plan.extend).toEqual([]);
 });
 
+test.each<[string, string[], string[]]>([
+  ["the longer of two ways", [pad("U2", "A", "9 0")], ["0 0>0 3", "0 3>9 3", "9 3>9 0"]],
+  ["none that a pad lies on", [pad("U2", "A", "9 0"), pad("U3", "A", "4 3")], ["0 0>9 0"]],
+  ["none that is in a plane", [pad("U2", "A", "9 0"), zone("A", "F.Cu", square(-1, 2, 2))], ["0 0>9 0"]],
+  ["a ring that leads to no pad", [], ["0 0>9 0", "0 0>0 3", "0 3>9 3", "9 3>9 0"]],
+])("cleaning up takes of a ring whose tracks are all spare %s", (_, items, gone) => {
+  const ring = [track("A", "0 0", "9 0"), track("A", "0 0", "0 3"), track("A", "0 3", "9 3"), track("A", "9 3", "9 0")];
+  const file = board(pad("U1", "A", "0 0"), ...items, ...ring);
+  expect(cleanupSet(file, ["A"]).remove).toEqual([]);
+  const { remove } = cleanupSet(file, ["A"], new Set(), () => true);
+  expect(remove.map(({ uuid }) => uuid).sort()).toEqual(gone.sort());
+});
+
 test("cleaning up merges what runs on straight and drops tiny segments that join nothing", () => {
   const ends = [pad("U1", "A", "0 0"), pad("U2", "A", "9 0")];
   const two = [...ends, track("A", "0 0", "4 0"), track("A", "9 0", "4 0")];

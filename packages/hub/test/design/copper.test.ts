@@ -26,6 +26,7 @@ const row = { target: { mode: "single", ohms: 50, tolerance: 0.1 } } as ClassRow
 const nets = new Map<string | null, Partial<NetGeometry>>([
   ["VCC", { kind: "power", width: 0.5 }],
   ["HOT", { kind: "high-current" }],
+  ["S", { kind: "signal" }],
   ["RF", { controlled: true, row, width: 0.35 }],
   ["ANT", { controlled: true, row, width: 0.67 }],
 ]);
@@ -446,6 +447,16 @@ describe("Copper operations", () => {
       return copperItems(copperOps(pads, [...drawn, { op: "cleanup", net: "C" }], settings).board).map(isRouted);
     };
     expect([merged(true, true), merged(true, false), merged(false, true)]).toEqual([[true], [false], [false]]);
+  });
+
+  it("take one of two ways where one does: not the one that somebody drew, and none of a supply", () => {
+    const left = (net: string, routed: boolean) => {
+      const pads = boardOf(part("R1", "0 0", [net, "0 0"], [net, "8 0"]));
+      const ring = [wire(net, [0, 0], [8, 0]), { ...wire(net, [0, 0], [0, 3], [8, 3], [8, 0]), routed }];
+      const drawn = ring.map((op) => ({ routed: true, width: 0.2, ...op }));
+      return copperItems(copperOps(pads, [...drawn, { op: "cleanup", net }], settings).board).length;
+    };
+    expect([left("S", true), left("S", false), left("VCC", true)]).toEqual([1, 3, 4]);
   });
 
   it("know the router's tracks where they lie on each other, as on earlier boards", () => {

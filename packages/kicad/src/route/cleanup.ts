@@ -1,7 +1,7 @@
 // What tidying a net's copper removes, merges and keeps. Two pieces are neighbours when their copper overlaps on a layer,
 // so that nothing goes that KiCad counts as a connection; and what only a plane holds together stays.
 
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "../board.js";
@@ -23,6 +23,8 @@ export interface CleanupPlan {
 }
 
 const SHORT = 0.05;
+/** A shorter way lies within the pads and tracks that it joins. */
+const LEAST_WAY = 1;
 const SAME = 1e-6;
 const MEETS = 1e-9;
 
@@ -37,16 +39,21 @@ interface Net {
   plan: CleanupPlan;
 }
 
-/** `open` are the uuids of what is meant to end in the open. */
+/**
+ * `open` are the uuids of what is meant to end in the open. Of two ways that join the same, one goes where `isSpare` says so
+ * of all its tracks: a second way may be there for the current, or drawn on purpose.
+ */
 export function cleanupSet(
   board: BoardFile,
   nets: readonly string[],
   open: Pick<ReadonlySet<string>, "has"> = new Set(),
+  isSpare: (item: CopperItem) => boolean = () => false,
 ): CleanupPlan {
   const net = readNets(board, nets);
   removeDoubleVias(net);
   removeCovered(net);
   removeDangling(net, open);
+  if (removeSecondWays(net, (item) => !open.has(item.uuid) && isSpare(item))) removeDangling(net, open);
   const merged = cutBack(net, open);
   shortenOverlaid(net, merged);
   mergeCollinear(net, merged);
@@ -325,6 +332,56 @@ function isLoose(net: Net, track: Copper, end: number): boolean {
       !overlap(near.copper, other!) ||
       endMet(track.at, near.at) === end);
   return !neighbours(net, track).some(holds) && !endInZone(net.board, track.item, track.at[end]!);
+}
+
+/** Opens rings at their longest way between two branches. Answers whether there were any. */
+function removeSecondWays(net: Net, isSpare: (item: CopperItem) => boolean): boolean {
+  const before = net.plan.remove.length;
+  const seen = new Set<Node>();
+  const ways = left(net).flatMap((track) => {
+    if (!isSegment(track) || seen.has(track) || !isSpare(track.item)) return [];
+    const pieces = wayOf(net, track, isSpare);
+    for (const piece of pieces) seen.add(piece);
+    return { pieces, length: sum(pieces.map(({ at: [a, b] }) => (b ? distance(a!, b) : 0))) };
+  });
+  const long = ways.filter(({ length }) => length >= LEAST_WAY).sort((a, b) => b.length - a.length);
+  for (const { pieces } of long) if (isSecondWay(net, pieces)) for (const piece of pieces) remove(net, piece);
+  return net.plan.remove.length > before;
+}
+
+/** The tracks and vias that a track leads on by, up to where others leave or a pad lies. */
+function wayOf(net: Net, track: Copper, isSpare: (item: CopperItem) => boolean): Copper[] {
+  const way = new Set<Copper>([track]);
+  const onlyOne = (met: readonly Node[]) => {
+    const [next] = met;
+    if (met.length === 1 && next!.kind === "copper" && isSpare(next!.item)) return next as Copper;
+    return null;
+  };
+  // A set that grows while it is walked gives what was added, too.
+  for (const piece of way)
+    for (const [end, at] of piece.at.entries()) {
+      const near = neighbours(net, piece);
+      const round = disc(at, piece.width / 2);
+      const next = isVia(piece)
+        ? onlyOne(near.filter((other) => !way.has(other as Copper)))
+        : onlyOne(near.filter((other) => overlap(other.copper, round) && meetsEnd(piece, end, other)));
+      if (next && (!isVia(next) || neighbours(net, next).length === 2)) way.add(next);
+    }
+  return [...way];
+}
+
+/** Whether all that a way touches, on both its ends, holds together without it. */
+function isSecondWay(net: Net, way: readonly Copper[]): boolean {
+  const own = new Set<Node>(way);
+  const beside = (piece: Copper) => neighbours(net, piece).filter((near) => !own.has(near));
+  const isOpen = (piece: Copper) => !isVia(piece) && [0, 1].some((end) => isLoose(net, piece, end));
+  // Ways may share a piece that has gone with another.
+  if (way.some((piece) => !net.byId.has(piece.id) || inPlane(net, piece) || isOpen(piece))) return false;
+  const touched = unique(way.flatMap(beside));
+  const joined = new Set(touched.slice(0, 1));
+  for (const one of joined)
+    for (const near of neighbours(net, one)) if (!own.has(near) && endsMeet(one, near)) joined.add(near);
+  return touched.every((node) => joined.has(node));
 }
 
 /** Shortens the segments that go on past the last copper that leaves them, and answers their ids. */

@@ -66,9 +66,17 @@ function checkName({ board }: CopperRun, { net, groupNets }: CleanupOp | RemoveC
   if (short !== null) throw new EditError(short);
 }
 
+/** On such nets one way does. Elsewhere a second one may be there for the current, or for the impedance. */
+const ONE_WAY: ReadonlySet<string | null> = new Set(["signal", "analog", "clock"]);
+
 export function cleanup(run: CopperRun, op: CleanupOp): void {
   const name = op.group ?? op.net;
-  const plan = cleanupSet(run.board, netsOf(op) ?? [], armsOn(run.board, run.options.antennas));
+  const isSpare = (item: CopperItem) => {
+    const { kind, row, width, controlled } = run.settings.geometry(item.net);
+    const isThin = item.kind === "via" || item.width <= width + 1e-6;
+    return ONE_WAY.has(kind) && !controlled && !row?.current && isThin && isRouted(item);
+  };
+  const plan = cleanupSet(run.board, netsOf(op) ?? [], armsOn(run.board, run.options.antennas), isSpare);
   const routed = plan.extend.filter(({ item, over = item }) => isRouted(item) && isRouted(over));
   const removed = remove(run, merge(run, plan.extend, plan.remove), `cleanup ${name}`);
   keepRouted(run, routed);
