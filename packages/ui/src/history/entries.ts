@@ -44,6 +44,7 @@ import {
   type HistoryGroup,
   itemsText,
   keptFiles,
+  leftText,
   lostFiles,
   restoreToast,
   resumedTurns,
@@ -549,12 +550,14 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     const isOver = isBack || lost?.length === restore.files.length;
     const title = restoreToast(restore.undo, restore.files.length, lost);
     const apart = leftApart(project, restore.after);
+    const { items, kept = [] } = restore;
     const what = joined(
-      [restoredWhat(project, threads, restore, origins), itemsText(restore.items), apartText(apart)],
+      [restoredWhat(project, threads, restore, origins), itemsText(items), leftText(kept), apartText(apart)],
       " · ",
     );
+    const tip = [...lostLine(lost), ...(kept.length > 1 ? kept : []), ...apartLines(apart)].join("\n");
     const change = isOver ? { ...restore, before: null } : restore;
-    return { ...entry("restore", title, change, what, [...lostLine(lost), ...apartLines(apart)].join("\n")), told: 2 };
+    return { ...entry("restore", title, change, what, tip), told: 2 };
   };
   return [
     ...applies.map((apply) => made("apply", applyTitle(apply), apply)),

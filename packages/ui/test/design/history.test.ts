@@ -465,6 +465,11 @@ test("a change that is undone in part offers to undo the rest, until that is don
   const nothing = { ...rest, files: [], beforeTree: "x", afterTree: "x" };
   expect(offered(part, nothing)).toEqual(["Redo", "b6", undefined, undefined]);
   expect(offered(nothing)).toEqual([undefined, false, undefined, undefined]);
+  // Its own row says what stayed, as the answer to the click did.
+  const left = { ...part, items: ["R1", "R2"], kept: ["amp.kicad_pcb"] };
+  expect(rows(project({ restores: [left] }))[0]).toBe(
+    "Undone · 1 file | R1, R2 kept for other changes · amp.kicad_pcb kept for other changes | Redo b6",
+  );
 });
 
 test("what was applied and undone since offers Redo", () => {
