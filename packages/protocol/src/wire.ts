@@ -101,6 +101,8 @@ export type HubMessage =
   | { kind: "progress"; threadId: string; tool: string; text: string | null; title?: string }
   /** How far an analysis has come; null once it has ended. */
   | { kind: "run"; projectId: string; runId: string; progress: RunProgress | null }
+  /** What a project's Undo, restore or approval waits for: "a board edit". Null once it begins. */
+  | { kind: "waits"; projectId: string; what: string | null }
   /** A project file changed on disk; the version is empty when it is gone. */
   | { kind: "file"; projectId: string; path: string; version: string }
   /** KiCad has checked the project's files: `review.known` may answer more. */

@@ -195,7 +195,7 @@ export function guardHistories(hub: Hub): void {
 const entered = new AsyncLocalStorage<readonly SectionHolder[]>();
 
 /**
- * Runs the job once every earlier one of the project has ended. `what` names the job for the log. Fails when called from
+ * Runs the job once every earlier one of the project has ended. `what` names the job for the log, and for the person who waits for it ("Waiting for a board edit"). Fails when called from
  * inside a job of the same project: each would wait for the other's end.
  */
 export async function exclusive<T>(hub: Hub, projectId: string, job: () => Promise<T>, what = "a change"): Promise<T> {
@@ -222,6 +222,28 @@ export async function exclusive<T>(hub: Hub, projectId: string, job: () => Promi
   const settled = () => {};
   hub.writeLocks.set(projectId, turn.then(settled, settled));
   return turn;
+}
+
+/** The person sees at once that something is under way, and is soon told what it waits for. */
+const TELL_MS = 1000;
+
+/** Like `exclusive`, for what the person has asked for and looks at: the pages are told which other job it waits for. */
+export async function attended<T>(hub: Hub, projectId: string, job: () => Promise<T>, what: string): Promise<T> {
+  let told: string | null = null;
+  const tell = (next: string | null) => {
+    if (next !== told) push(hub, { kind: "waits", projectId, what: next });
+    told = next;
+  };
+  const watch = setInterval(() => tell(hub.holders.get(projectId)?.what ?? told), TELL_MS).unref();
+  const begin = () => {
+    clearInterval(watch);
+    tell(null);
+  };
+  const begun = () => {
+    begin();
+    return job();
+  };
+  return exclusive(hub, projectId, begun, what).finally(begin);
 }
 
 /** What puts design changes on the person's own branch asks of the hub. */

@@ -140,7 +140,7 @@ export function observe(hub: Hub, projectId: string, delayMs = 1500): void {
     // Queued behind an edit, it would stand between that and the agent's next one.
     if (hub.holders.has(projectId)) return observe(hub, projectId);
     hub
-      .exclusive(projectId, () => recordFound(hub, projectId), "recording the design as found")
+      .exclusive(projectId, () => recordFound(hub, projectId), "a version of the design as found")
       .catch((error) => logFailure(`Recording ${projectName(hub, projectId)} as found on disk`)(error));
   };
   hub.observing.set(

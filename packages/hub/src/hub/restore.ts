@@ -19,7 +19,16 @@ import { copyFile, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { IMPEDANCE_JSON } from "../layout/netclasses.js";
-import { busyText, logFailure, lostMeanwhile, requireProject, requireThread, runningChats, shortId } from "./core.js";
+import {
+  attended,
+  busyText,
+  logFailure,
+  lostMeanwhile,
+  requireProject,
+  requireThread,
+  runningChats,
+  shortId,
+} from "./core.js";
 import { followBoard } from "./edits/follow.js";
 import { triedBefore } from "./edits/mended.js";
 import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
@@ -77,7 +86,8 @@ export async function restore(
   if (!named.every(isCommitId)) throw new Error("Invalid version ID.");
   // A chat's call may hold the project for many minutes, and this would be refused after them all the same.
   if (request.known === undefined) requireIdleChats(hub, projectId);
-  return hub.exclusive(
+  return attended(
+    hub,
     projectId,
     async () => {
       if (request.known !== undefined) return madeSince(hub, projectId, to, request.known, request);

@@ -276,7 +276,7 @@ export async function start(
   try {
     if (mode === "plan") await refusesUnanswered(hub, thread.harness);
     if (!quiet(hub, thread))
-      await hub.exclusive(projectId, () => recordBase(hub, projectId, threadId, turnId), "the start of a chat's turn");
+      await hub.exclusive(projectId, () => recordBase(hub, projectId, threadId, turnId), "the start of a chat’s reply");
     if (stopped(hub, threadId, turnId)) return turnId;
 
     const options = turnOptions(hub, threadId, context?.stage);
@@ -546,7 +546,7 @@ async function turnEnded(
     });
     await closeEmpty(hub, threadId).catch(logFailure(`Ending the staged changes of chat ${threadId}`));
   };
-  await (thread && !quiet(hub, thread) ? hub.exclusive(thread.projectId, close, "the end of a chat's turn") : close());
+  await (thread && !quiet(hub, thread) ? hub.exclusive(thread.projectId, close, "the end of a chat’s reply") : close());
   if (turnId !== null) afterTurn(hub, threadId, { status, limit: limit !== undefined });
   if (thread && !hub.closed && entryOf(hub.state.projects, thread.projectId))
     hub.history(thread.projectId).pack().catch(logFailure("Packing the design history"));

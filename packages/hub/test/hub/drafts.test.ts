@@ -98,9 +98,16 @@ it("keeps a Staged chat's changes apart until the person approves exactly those"
   expect(existsSync(draftDir(hub, threadId))).toBe(false);
   expect(await hub.history(projectId).head(draftChain(threadId))).toBeNull();
 
-  // Undo: the design is again what it was.
+  // Undo: the design is again what it was. The person reads what it waits for.
   if (!approved.ok) throw new Error();
-  await hub.restore(projectId, approved.before!, { undo: true });
+  let end = () => {};
+  const other = hub.exclusive(projectId, () => new Promise<void>((resolve) => (end = resolve)), "a board edit");
+  const undone = hub.restore(projectId, approved.before!, { undo: true });
+  const waits = () => scene.messages.flatMap((message) => (message.kind === "waits" ? [message.what] : []));
+  await eventually(() => expect(waits()).toHaveLength(1));
+  end();
+  await Promise.all([other, undone]);
+  expect(waits()).toEqual(["a board edit", null]);
   expect([text(scene, "b.kicad_sch"), existsSync(join(root, "new.kicad_sch"))]).toEqual(["b", false]);
 });
 

@@ -50,6 +50,8 @@ export interface ClientSnapshot {
   system: ResultOf<"system.status"> | null;
   /** By run id: the analyses under way in any project. */
   runs: ById<RunProgress>;
+  /** By project: what an Undo, a restore or an approval waits for. */
+  waits: ById<string>;
 }
 
 export interface ToolProgress {
@@ -83,6 +85,7 @@ export const firstSnapshot = (): ClientSnapshot => ({
   usage: null,
   system: null,
   runs: {},
+  waits: {},
 });
 
 /** The fields that a message changes; none for a kind that this page does not know. */
@@ -129,6 +132,10 @@ export function changesOf(was: ClientSnapshot, message: HubHello | HubMessage, n
       const { runId, progress } = message;
       return { runs: progress === null ? dropKey(was.runs, runId) : { ...was.runs, [runId]: progress } };
     }
+    case "waits": {
+      const { projectId, what } = message;
+      return { waits: what === null ? dropKey(was.waits, projectId) : { ...was.waits, [projectId]: what } };
+    }
     default:
       return {};
   }
@@ -164,6 +171,7 @@ function afterHello(was: ClientSnapshot, hello: HubHello): Partial<ClientSnapsho
     drafts: hello.replies ?? {},
     progress: {},
     runs: {},
+    waits: {},
     limits: hello.limits ?? {},
     agents: hello.agents ?? null,
     providers: hello.providers ?? null,

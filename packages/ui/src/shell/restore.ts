@@ -10,7 +10,7 @@ import { clipLine, firstFew, joined, listed, messageOf, plural } from "@gavroves
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { useRef, useState } from "react";
-import { useClient } from "../client.js";
+import { useClient, useSnapshot } from "../client.js";
 import { restoredWhat } from "../history/entries.js";
 import { useActions } from "../kit.js";
 import { apartLines, apartText, chatsText, itemsText, leftText, restoreToast, withPerson } from "../lib/history.js";
@@ -37,7 +37,7 @@ const WHAT_LENGTH = 36;
 
 const GERUNDS = { Approve: "approving", Apply: "applying", Undo: "undoing", Redo: "redoing", Restore: "restoring" };
 
-export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts) {
+export function useRestores({ state, projectId }: Place, views: DesignViews, toasts: Toasts) {
   const client = useClient();
   const [restoring, setRestoring] = useState(false);
   const [approvals, setApprovals] = useState(0);
@@ -219,7 +219,10 @@ export function useRestores({ state }: Place, views: DesignViews, toasts: Toasts
     },
   });
 
-  return { restoring, approving: approvals > 0, ...actions };
+  const isUnderWay = restoring || approvals > 0;
+  const what = useSnapshot(({ waits }) => (isUnderWay ? entryOf(waits, projectId ?? "") : undefined));
+  const waiting: ToastNote | null = what === undefined ? null : { text: `Waiting for ${what}`, waits: true };
+  return { restoring, approving: approvals > 0, waiting, ...actions };
 }
 
 function heldInKicad(files: readonly string[], verb: keyof typeof GERUNDS, anyway: () => void): ToastNote {

@@ -36,10 +36,11 @@ export function useShell() {
   const selection = useSelection(place, design, desk);
   const views = useDesignViews(place, design, selection, desk);
   const following = useFollowing(place, selection, toasts, desk);
+  const restores = useRestores(place, views, toasts);
 
   return {
     place,
-    toast,
+    toast: toast ?? restores.waiting,
     toasts,
     dialog,
     openDialog,
@@ -51,7 +52,7 @@ export function useShell() {
     views,
     following,
     kicad: useKicad(place, design, selection, following, toasts),
-    restores: useRestores(place, views, toasts),
+    restores,
     sideChat: useSideChat(place, design, pane, toasts, desk),
     folders: useFolders(place, pane, toasts, {
       browse: () => openDialog({ kind: "folder" }),

@@ -6,7 +6,7 @@ import type { HubState } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { useLayoutEffect, useMemo, useRef, useState } from "react";
 import { CONNECTED_AGAIN, type Lost, lostIn, useSnapshot } from "../client.js";
-import { classes, Icon, IconButton, useOnChange } from "../kit.js";
+import { classes, Icon, IconButton, Spinner, useOnChange } from "../kit.js";
 import type { StageId } from "../stages/list.js";
 import type { Place } from "./route.js";
 
@@ -17,6 +17,8 @@ export interface ToastNote {
   error?: boolean;
   /** What did not come through because the connection was lost. */
   lost?: Lost | null;
+  /** Something that the person asked for is under way: it stays, and can't be dismissed. */
+  waits?: true;
   /** It goes when the person turns to another stage. */
   passing?: boolean;
   /** It goes when no chat of the project is at work any more. */
@@ -113,8 +115,8 @@ const IN_FOOT_PX = 7;
  * stage gets a foot for it, since its rows would lie below.
  */
 export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void }) {
-  const { text, title, error, action } = note;
-  const lasts = stays(note);
+  const { text, title, error, action, waits } = note;
+  const lasts = waits || stays(note);
   const [left, setLeft] = useState<number>();
   const [bottom, setBottom] = useState<number>();
   const [room, setRoom] = useState<number>();
@@ -150,13 +152,14 @@ export function Toast({ note, onDismiss }: { note: ToastNote; onDismiss(): void 
     <div className={classes("toast-place", lasts && "stays")} style={{ left, bottom, width: room }}>
       <div ref={toast} className="toast" role={error ? "alert" : "status"}>
         {error && <Icon c="error" size={14} className="error" />}
+        {waits && <Spinner />}
         {text && <span title={title}>{text}</span>}
         {action && (
           <button type="button" className="button sm" title={action.title} onClick={act}>
             {action.label}
           </button>
         )}
-        <IconButton c="close" label="Dismiss" sm onClick={onDismiss} />
+        {!waits && <IconButton c="close" label="Dismiss" sm onClick={onDismiss} />}
       </div>
     </div>
   );

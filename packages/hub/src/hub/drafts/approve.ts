@@ -22,7 +22,9 @@ import { type FileWrite, inside, PartialWriteError, writeFiles } from "../../des
 import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import {
+  attended,
   busyText,
+  exclusive,
   logFailure,
   lostMeanwhile,
   requireProject,
@@ -76,7 +78,8 @@ type Refusal = Extract<Approval, { ok: false }>;
 
 export async function approveDraft(hub: Hub, threadId: string, options: ApprovalOptions = {}): Promise<Approval> {
   const { projectId } = requireThread(hub, threadId);
-  return hub.exclusive(projectId, () => approve(hub, threadId, options), "an approval of staged changes");
+  const run = options.unasked ? exclusive : attended;
+  return run(hub, projectId, () => approve(hub, threadId, options), "an approval of staged changes");
 }
 
 async function approve(hub: Hub, threadId: string, options: ApprovalOptions): Promise<Approval> {
