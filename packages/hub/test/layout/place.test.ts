@@ -780,6 +780,29 @@ it("turns a bootstrap capacitor's end on the switch node away from the feedback 
   expect(node).toBeGreaterThan(boot!);
 });
 
+it("stands a fuse and a diode in the supply's way one behind the other before a converter whose source has no place yet", () => {
+  const nets = {
+    VBAT: "J1.1 F1.1",
+    VSUP: "F1.2 D2.2 R1.1",
+    VIN: "D2.1 U1.3:VIN:power_in C1.1",
+    SW: "U1.5:SW:output L1.1",
+    VOUT: "L1.2 C5.1",
+    SENSE: "R1.2 J2.1",
+    GND: "J1.2 J2.2 U1.4:GND:power_in C1.2 C5.2",
+  };
+  const values = { C1: "10u", C5: "22u", D2: "SS34", R1: "100k" };
+  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const parts = inARow(netlist, () => 0.8);
+  const { blocks } = modelFrom(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf(), [])!;
+  const own = blocks.flatMap(({ id, refs }) => (refs.some((ref) => ["U1", "F1"].includes(ref)) ? id : []));
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [15, 8, 45, 30], blocks: own })];
+  const { ops } = madeBy(
+    blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r"),
+  );
+  const said = ops.flatMap(({ ref, anchor }) => (["F1", "D2"].includes(String(ref)) ? `${ref} ${anchor}` : []));
+  expect(said).toEqual(["D2 C1.1", "F1 D2.2"]);
+});
+
 it("leaves a converter's soft start and its input their straight ways", () => {
   const nets = {
     VIN: "J1.1 U1.3:VIN:power_in C1.1 C2.1",

@@ -45,7 +45,7 @@ import { regionsOfParts, WIDE } from "../regions.js";
 import { coilPin, type Hanging, hangingGroups, isUnhurried, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
 import { isCap, isCoil, isConnector, isInductor, isLed, isRelay, isRes, type Told } from "../roles/parts.js";
-import { isSupply, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
+import { isSupply, isSwitchPin, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
@@ -1138,6 +1138,8 @@ class Placing {
     for (const role of LATER)
       for (const each of serving(role)) {
         const half = this.#otherHalf(each);
+        // One that serves nothing here follows the parts whose line it measures.
+        if (!half && !each.anchor && role === "pull") continue;
         if (half || !isUnhurried(t, each) || !this.#placeOff(each)) this.#emit(each.ref, half ?? each.anchor);
       }
     for (const [ref, anchor] of large) this.#emit(ref, anchor);
@@ -1239,10 +1241,14 @@ class Placing {
     else this.#add({ op: "place_in", ref, pulls: this.pullsFor(ref) });
   }
 
-  /** Where the supply comes from to a fuse or a diode in its way, which stands on that side of the block. */
+  /**
+   * Where the supply comes from to a fuse or a diode in its way, which stands on that side of the block; where it goes on, as
+   * long as what feeds the block has no place.
+   */
   #feedingPin(ref: string): NetPin | undefined {
     const feeder = isIc(ref) ? undefined : this.#feederOf(ref);
     if (feeder === undefined) return;
+    if (!this.#isClamp(ref) && !this.#isFed(ref)) return this.#fedPin(ref);
     this.#emit(feeder);
     const { t } = this.shared;
     const pin = pinsOfPart(t, ref)
@@ -1252,6 +1258,26 @@ class Placing {
     if (pin && !this.#isClamp(ref))
       for (const other of t.on(pin.net)) if (this.#isClamp(other.ref)) this.#emit(other.ref, pin);
     return pin;
+  }
+
+  /** Whether the supply comes to a part from one that stands, past others that this call is to place. */
+  #isFed(ref: string): boolean {
+    const feeder = this.#feederOf(ref);
+    return (
+      feeder !== undefined &&
+      (this.#waits(feeder) ? this.#isFed(feeder) : this.#done.has(feeder) || this.#stands(feeder))
+    );
+  }
+
+  /** Where the next part in the supply's way has its place: the pin of a capacitor there, else its own. */
+  #fedPin(ref: string): NetPin | undefined {
+    const { t } = this.shared;
+    const next = this.#chain![this.#chain!.indexOf(ref) + 1];
+    if (next === undefined) return;
+    this.#emit(next);
+    const lines = netsOf(t, ref).filter((net) => !t.isGround(net) && netsOf(t, next).includes(net));
+    const placed = lines.flatMap(t.on).filter((pin) => pin.ref !== ref && this.#canAnchor(pin));
+    return placed.find((pin) => partIs(t, pin.ref, isCap)) ?? placed.find((pin) => pin.ref === next);
   }
 
   /** The part before it in the way that the supply takes through the design; of a clamp, the one that it stands behind. */
