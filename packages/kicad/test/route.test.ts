@@ -540,6 +540,16 @@ test.each([
     ["thin"],
   ],
   [
+    "a track that goes on a little past the one it lies on",
+    [
+      track("A", "0 0", "4.2 0", { width: 0.5, id: "long" }),
+      track("A", "0 0", "4 0", { width: 0.5 }),
+      track("A", "4 0", "4 5", { width: 0.5 }),
+      pad("U2", "A", "4 5"),
+    ],
+    ["long"],
+  ],
+  [
     "stacked vias",
     [
       track("A", "0 0", "5 0"),

@@ -55,7 +55,7 @@ export function cleanupSet(
   removeDangling(net, open);
   if (removeSecondWays(net, (item) => !open.has(item.uuid) && isSpare(item))) removeDangling(net, open);
   const merged = cutBack(net, open);
-  shortenOverlaid(net, merged);
+  shortenOverlaid(net, merged, open);
   mergeCollinear(net, merged);
   removeShort(net, merged);
   return net.plan;
@@ -459,9 +459,10 @@ function inZone(board: BoardFile, net: string | null, layer: string, point: Poin
 
 /**
  * Two tracks that leave one point in the same direction lie on each other, as when each was drawn out of one pad: the
- * longer one begins where the other ends. Adds the ids of those that took part.
+ * longer one begins where the other ends, or goes where what is left of it leads nowhere. Adds the ids of those that took
+ * part.
  */
-function shortenOverlaid(net: Net, done: Set<string>): void {
+function shortenOverlaid(net: Net, done: Set<string>, open: Pick<ReadonlySet<string>, "has">): void {
   for (const long of left(net).filter(isSegment)) {
     for (const short of neighbours(net, long).filter(isSegment)) {
       if (done.has(long.id) || done.has(short.id) || short.width < long.width || short.layers[0] !== long.layers[0])
@@ -475,9 +476,10 @@ function shortenOverlaid(net: Net, done: Set<string>): void {
       const way = octant(toPoint(joint), toPoint(farLong));
       if (way === null || way !== octant(toPoint(joint), toPoint(farShort))) continue;
       const [start, end] = shared === 0 ? [farShort, farLong] : [farLong, farShort];
-      net.plan.extend.push({ item: long.item, start, end });
       long.at = [start, end];
       long.copper = { parts: [{ pts: [start, end], radius: long.width / 2 }] };
+      if (!open.has(long.id) && isSpare(net, long)) remove(net, long);
+      else net.plan.extend.push({ item: long.item, start, end });
       done.add(long.id).add(short.id);
     }
   }
