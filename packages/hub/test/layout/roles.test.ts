@@ -576,6 +576,23 @@ describe("blocks", () => {
     expect(groups.map(({ at, refs }) => [at.pin, ...refs].join(" "))).toEqual(["1 BZ1 Q1 D1 R1"]);
   });
 
+  it("keep what serves a part together while that is not fitted", () => {
+    const nets = {
+      BUZZ: "U1.1:IO R1.1 Q1.1:G:input",
+      DRAIN: "Q1.2:D BZ1.2 D1.2",
+      LINK: "U1.5:IO J2.1 R2.1",
+      VDD: "U1.3:VDD:power_in U2.1:VOUT:power_out BZ1.1 D1.1 R2.2",
+      VIN: "U2.2:VIN:power_in J1.1",
+      GND: "U1.4:GND:power_in U2.3:GND:power_in R1.2 Q1.3:S J1.2 J2.2",
+    };
+    const blocksWith = (...unfitted: string[]) => {
+      const parts = Object.fromEntries(unfitted.map((ref) => [ref, { dnp: true as const }]));
+      return modelsOf(netlistOf(nets, parts)).model.blocks.map(({ id, refs }) => `${id}: ${refs.join(" ")}`);
+    };
+    expect(blocksWith()).toEqual(["u1: R2 U1", "u2: U2", "bz1: BZ1 D1 Q1 R1", "j1: J1", "j2: J2"]);
+    expect(blocksWith("BZ1", "J2")).toEqual(["u1: R2 U1", "u2: U2", "bz1: D1 Q1 R1", "j1: J1"]);
+  });
+
   it("tell a supply's current of those that take it, not of one that measures its voltage", () => {
     const nets = {
       "+24V": "J1.1 U1.1:VIN:power_in R1.1",

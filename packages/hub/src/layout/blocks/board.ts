@@ -1,10 +1,11 @@
 // The design as blocks: the steps of making it, in their order.
 
 import { sortedNames } from "@gavrovesk/protocol/lists";
+import { topology } from "../roles.js";
 import { type BoardBlock, blocksOf } from "./block.js";
 import { type SheetCopies, sheetCopies } from "./copies.js";
 import { type BlockApart, type BlockLink, keptApart, linksOf, tiesOf } from "./links.js";
-import { seedsOf } from "./seeds.js";
+import { type Seed, seedsOf } from "./seeds.js";
 import { type BlockInput, wiringOf } from "./wiring.js";
 
 export interface BoardModel {
@@ -22,7 +23,7 @@ export interface BoardModel {
 export function boardModel(input: BlockInput): BoardModel {
   const { t } = input;
   const wiring = wiringOf(input);
-  const blocks = blocksOf(seedsOf(wiring), wiring);
+  const blocks = blocksOf(fittedSeeds(input), wiring);
   const copies = sheetCopies(blocks, t);
   return {
     blocks: blocks.map((block) => ({
@@ -35,4 +36,15 @@ export function boardModel(input: BlockInput): BoardModel {
     loose: sortedNames(t.parts.keys()).filter((ref) => !t.pinsOf.has(ref)),
     ties: tiesOf(blocks, wiring),
   };
+}
+
+/** What serves a part stays with it also while that is not fitted: nobody moves a buzzer's driver for it. */
+function fittedSeeds({ t, netlist, ...input }: BlockInput): Seed[] {
+  const parts = netlist.parts.map(({ dnp: _, ...part }) => part);
+  const ground = new Set(netlist.nets.flatMap(({ name }) => (t.isGround(name) ? name : [])));
+  const whole = t.parts.size === parts.length ? t : topology({ ...netlist, parts }, ground, t.power);
+  return seedsOf(wiringOf({ ...input, netlist, t: whole }), t).flatMap((seed) => {
+    const refs = seed.refs.filter((ref) => t.parts.has(ref));
+    return refs.length > 0 ? { ...seed, refs } : [];
+  });
 }

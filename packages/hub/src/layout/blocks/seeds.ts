@@ -39,7 +39,11 @@ function regulatorOn(t: NetTopology, rail: string): string | undefined {
     ?.ref;
 }
 
-export function seedsOf(wiring: Wiring): Seed[] {
+/**
+ * Deals out the parts of `wiring`, the unfitted ones too.
+ * @param fitted those that make the rails
+ */
+export function seedsOf(wiring: Wiring, fitted: NetTopology): Seed[] {
   const { t, wired, roles, decoupling = [], brief, pinCount } = wiring;
   const bySheet = groupBy(wired, (ref) => t.parts.get(ref)!.sheetName || "/");
   const root = new Set(bySheet.get("/"));
@@ -71,9 +75,9 @@ export function seedsOf(wiring: Wiring): Seed[] {
   for (const { id, name, refs } of brief?.functions ?? [])
     sow(sortedNames(refs.filter((ref) => free.has(ref))), id, name, `Brief function ${id}`, { fn: id });
   const clamps = new Set(roles.flatMap(({ ref, role }) => (role === "esd" ? ref : [])));
-  for (const ref of [...free]
-    .filter((each) => isIc(each) && !clamps.has(each))
-    .sort((a, b) => pinCount(b) - pinCount(a)))
+  // What two chips share, of which one is fitted, goes to that.
+  const rank = (ref: string) => (fitted.parts.has(ref) ? pinCount(ref) : 0);
+  for (const ref of [...free].filter((each) => isIc(each) && !clamps.has(each)).sort((a, b) => rank(b) - rank(a)))
     sowPart(ref, `${ref} and the parts that serve it`);
   // What drives a buzzer stands at it, and only one line leads there from the chip.
   for (const { refs } of hangingGroups(t)) {
@@ -93,7 +97,7 @@ export function seedsOf(wiring: Wiring): Seed[] {
   // What the plan gives to a connector or a transistor waits for that, and a card's capacitor for its socket.
   for (const { ref, role, net, planned } of roles)
     if (!planned && !isAtCard(ref) && ["bulk", "decoupling"].includes(role) && net !== null && free.has(ref))
-      join(ref, seedOf.get(regulatorOn(t, net) ?? ""));
+      join(ref, seedOf.get(regulatorOn(fitted, net) ?? ""));
   for (const ref of [...free].filter(wiring.isConnector)) sowPart(ref, `${ref} and the parts at it`);
   // A transistor belongs to the terminal whose load it switches, not to the IC that measures the current.
   for (const ref of [...free].filter((each) => prefixOf(each) === "Q")) {
@@ -133,14 +137,14 @@ export function seedsOf(wiring: Wiring): Seed[] {
   const leadsOn = (ref: string, seen = new Set<string>()): boolean =>
     seedOf.has(ref) || (!seen.has(ref) && besides(ref).some((other) => leadsOn(other, seen.add(ref))));
   // What hangs on a rail alone, as a clamp or a lamp does, stands where that comes in.
-  const chain = powerChain(t);
+  const chain = powerChain(fitted);
   for (const ref of free) {
     if (waits(ref) || leadsOn(ref)) continue;
     const rail = netsOf(t, ref).find((net) => isSupply(t, net) && !t.isGround(net));
     if (rail === undefined) continue;
     const on = t.on(rail).map((pin) => pin.ref);
     const source = chain.find((each) => on.includes(each)) ?? on.find((each) => isFuse(t.parts.get(each)!));
-    join(ref, seedOf.get(source ?? regulatorOn(t, rail) ?? ""));
+    join(ref, seedOf.get(source ?? regulatorOn(fitted, rail) ?? ""));
   }
   for (const patient of [true, false]) gather(patient);
   sow([...free], "other", "other", "root-sheet parts that share no net with a block");
