@@ -13,6 +13,7 @@ import { fromBox, rectGap } from "./floorplan/boxes.js";
 import type { LayoutRecord } from "./model.js";
 import { besideRegion } from "./place/trial.js";
 import { type NetTopology, pinsOfPart } from "./roles/topology.js";
+import { rule } from "./rules.js";
 import { boxTaken } from "./slots.js";
 
 /** A net with more pins than this is everywhere: it says little of where a part belongs. */
@@ -49,7 +50,8 @@ export function regionsOfParts(
 
 /**
  * The parts of a connector that has its place, and whose block no region names: each goes to the region of the parts that it
- * is joined to, unless it stands elsewhere on the board. One that found no room there stands beside it.
+ * is joined to, unless it stands elsewhere on the board. One that found no room there stands beside it. So many that the rules
+ * want a region for them wait for that.
  */
 function strays(
   regions: LayoutRecord["regions"],
@@ -79,7 +81,8 @@ function strays(
       if (!region) return [];
       const box = fromBox(region.box);
       const isLeft = () => !isHeld(at) && foundNoRoom(board, part, partsOf(board).get(anchor!), box);
-      return !boxHolds(outline, at) || boxHolds(box, at) || isLeft() ? [[ref, region.id]] : [];
+      const belongs = boxHolds(outline, at) ? boxHolds(box, at) || isLeft() : refs.length < rule("LW-407").params.parts;
+      return belongs ? [[ref, region.id]] : [];
     }),
   );
 }

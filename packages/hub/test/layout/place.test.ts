@@ -288,6 +288,29 @@ it("takes along what waits at a connector in no region, and the places in an RF 
   expect(toPlace(withPart(board, "D1", { at: [3.2, 20], rotation: 0 }))).not.toContain("D1");
 });
 
+it("leaves a connector's larger block to a region of its own", () => {
+  const refsPlaced = (lines: number) => {
+    const all = Array.from({ length: lines }, (_, i) => i + 1);
+    const nets = all.map((n) => [`L${n}`, `J1.${n} R${n}.1`] as const);
+    const drives = all.map((n) => [`D${n}`, `R${n}.2 U1.${n}`] as const);
+    const netlist = netlistOf({ ...Object.fromEntries([...nets, ...drives]), GND: "J1.8 U1.8:GND:power_in" });
+    const design = factsOf({
+      netlist,
+      board: boardOf(
+        OUTLINE,
+        ...standing(
+          inARow(netlist, () => 0.8),
+          { J1: "2 20" },
+        ),
+      ),
+    });
+    const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
+    const edges = [item<EdgeItem>({ id: "J1", edge: "left" })];
+    return madeBy(blockOps(design, planOf({ regions, edges }), [], "r")).ops.map(({ ref }) => ref);
+  };
+  expect([refsPlaced(2).sort(), refsPlaced(4).sort()]).toEqual([["R1", "R2", "U1"], ["U1"]]);
+});
+
 it("stands a radio's balun and match in a row in front of the chip, and beside it what has no way round", () => {
   const nets = {
     RFP: "U1.1:RFP C1.1",
