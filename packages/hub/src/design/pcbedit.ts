@@ -104,6 +104,10 @@ function hubCalls(input: PcbEditInput): HubCalls {
       tellStep("DRC");
       return runChecks(folder ?? root, design, kicad);
     },
+    checkBoard(folder) {
+      tellStep("DRC");
+      return runChecks(folder, { ...design, sch: null }, kicad);
+    },
     keepReport: (folder, report) => keepDrcReport(folder, design, kicad, report),
     fillZones(job) {
       tellStep(job.report === undefined ? "refilling zones" : "refilling zones, DRC");

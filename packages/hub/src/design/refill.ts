@@ -1,14 +1,20 @@
 // Has KiCad fill a board's zones anew, and takes over its fills, and its teardrops where copper changed: everything else in
-// the board's text stays as it was.
+// the board's text stays as it was. One call asks for the fills of the same board several times, and so does the next: the
+// last ones are kept by what they depend on.
 
+import { createHash } from "node:crypto";
 import { mkdir, rm, stat, writeFile } from "node:fs/promises";
 import { basename, join } from "node:path";
+import { promisify } from "node:util";
+import { gunzip, gzip } from "node:zlib";
 import { atomsOf, type CstList, child, childrenOf, listsNamed, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { depthAt, TextEdit } from "@gavrovesk/kicad/edit";
-import { readFile } from "../files.js";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { readFile, readTextOrNull } from "../files.js";
 import { DRC_REPORT } from "../kicad/export.js";
+import { narrowDrc } from "../kicad/narrowed.js";
 import { copyBeside, runPcbnew } from "../kicad/pcbnew.js";
-import type { Kicad } from "../kicad/register.js";
+import { type Kicad, keyOf } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { withLibrariesOf } from "../kicad/trimmed.js";
 import { MB, run } from "../run.js";
@@ -40,7 +46,7 @@ export type RefillResult =
       zones: number;
       /** How many new teardrops there are. */
       teardrops: number;
-      /** KiCad's DRC report in JSON, when it ran in the check folder. */
+      /** KiCad's DRC report in JSON, when it ran in the check folder; not for fills that were known. */
       report?: string;
     }
   /** A line that says why KiCad did not. */
@@ -48,12 +54,15 @@ export type RefillResult =
 
 /** One run of KiCad that fills the zones of a board file where it lies. */
 export interface FillJob extends Pick<RefillRequest, "major" | "kicad" | "pcbnew" | "configHome"> {
+  /** A scratch copy. */
   folder: string;
   /** In the folder. */
   pcb: string;
   /** Where KiCad 10 writes its DRC report, with parity or without. */
   report?: string;
   parity?: boolean;
+  /** Tells the same board, if its fills are worth keeping. */
+  key?: string;
 }
 
 /** Whether a board has zones that KiCad fills; rule areas are not among them. */
@@ -66,6 +75,8 @@ export function hasFills(text: string): boolean {
 /** Never fails for what KiCad does; `fill` runs KiCad. */
 export async function refill(request: RefillRequest, fill = fillZones): Promise<RefillResult> {
   const { root, pcb, text, major, kicad, pcbnew, configHome, check, redrawn } = request;
+  // the one that will fill them: another may see other folders
+  const filler = (major < 10 && pcbnew) || kicad;
   const takeOver = async (file: string) => {
     const filled = await readFile(file, "utf8");
     const taken = spliceFills(text, filled);
@@ -85,17 +96,18 @@ export async function refill(request: RefillRequest, fill = fillZones): Promise<
       configHome,
       report,
       parity: check.parity,
+      key: await fillsKey(filler, file, text),
     });
     if (error !== null) return { error };
-    return { ...(await takeOver(file)), report: await readFile(report, "utf8") };
+    const said = await readTextOrNull(report);
+    return { ...(await takeOver(file)), ...(said !== null && { report: said }) };
   }
-  // the one that will fill them: another may see other folders
-  const filler = (major < 10 && pcbnew) || kicad;
   return inScratchFolder(filler, "gavrovesk-refill-", async (folder) => {
     await copyBeside(join(root, pcb), folder);
     const file = join(folder, basename(pcb));
     await writeFile(file, text);
-    const error = await fill({ folder, pcb: basename(file), major, kicad, pcbnew, configHome });
+    const key = await fillsKey(filler, file, text);
+    const error = await fill({ folder, pcb: basename(file), major, kicad, pcbnew, configHome, key });
     return error === null ? takeOver(file) : { error };
   });
 }
@@ -113,13 +125,61 @@ pcbnew.SaveBoard(sys.argv[1], board)
 
 const REFILL_MS = 600_000;
 
-/** Runs KiCad: answers null once the file holds its fills, else a line that says why not. */
+/** Answers null once the file holds the fills, else a line that says why not. Runs KiCad unless it has filled the same. */
 export async function fillZones(job: FillJob): Promise<string | null> {
+  const { folder, pcb, key, report } = job;
+  const file = join(folder, pcb);
+  const known = key === undefined ? undefined : filledBoards.get(key);
+  if (key !== undefined && known) {
+    keepFilled(key, known);
+    // That of another board may lie there.
+    if (report !== undefined) await rm(report, { force: true });
+    await writeFile(file, await unpacked(await known));
+    return null;
+  }
   const first = await runFiller(job);
   // Its filler crashes now and then on a board that it fills the next time.
   const { fault } = first.crashed ? await runFiller(job) : first;
+  if (fault === null && key !== undefined) keepFilled(key, packed(await readFile(file), { level: 1 }));
   return fault;
 }
+
+const [packed, unpacked] = [promisify(gzip), promisify(gunzip)];
+
+/** One of a board of 80 MB takes 20 MB. */
+const FILLED_KEPT = 6;
+/** Boards as KiCad saved them with their zones filled, packed, by their keys; the one used last is the last. */
+const filledBoards = new Map<string, Promise<Buffer>>();
+
+function keepFilled(key: string, board: Promise<Buffer>): void {
+  filledBoards.delete(key);
+  filledBoards.set(key, board);
+  for (const oldest of filledBoards.keys()) {
+    if (filledBoards.size <= FILLED_KEPT) break;
+    filledBoards.delete(oldest);
+  }
+}
+
+/**
+ * Tells apart what a KiCad fills in another way: the board without its fills, its project and its design rules. What tracks
+ * and vias are called changes nothing, nor does the order in which the board's items are written.
+ */
+async function fillsKey(filler: Kicad, file: string, text: string): Promise<string> {
+  const items = parseCst(text).items.map((item) => {
+    if (item.kind === "list" && item.name === "zone")
+      return item.items
+        .map((own) => (own.kind === "list" && own.name === "filled_polygon" ? "" : textOf(text, own)))
+        .join("");
+    const own = textOf(text, item);
+    return item.kind === "list" && TRACKS.has(item.name) ? own.replace(/\(uuid [^)]*\)/, "") : own;
+  });
+  const beside = ["kicad_pro", "kicad_dru"].map((ending) => readTextOrNull(file.replace(/kicad_pcb$/, ending)));
+  const hash = createHash("sha256").update([keyOf(filler), ...(await Promise.all(beside)), ""].join("\0"));
+  for (const item of items.sort(plainOrder)) hash.update(`${item}\0`);
+  return hash.digest("hex");
+}
+
+const TRACKS: ReadonlySet<string> = new Set(["segment", "arc", "via"]);
 
 interface Filled {
   /** Null when the file holds its fills. */
@@ -142,6 +202,7 @@ async function runFiller(job: FillJob): Promise<Filled> {
   await rm(report, { force: true });
   // as the hub's own checks, whose report this one stands for
   const args = ["pcb", "drc", "--refill-zones", "--save-board", ...(job.report === undefined ? [] : DRC_REPORT)];
+  if (job.report === undefined) await narrowDrc(join(folder, pcb), []);
   if (parity) args.push("--schematic-parity");
   const options = { cwd: folder, timeoutMs: REFILL_MS, maxBuffer: 64 * MB };
   const { stderr, crashed } = await withLibrariesOf(kicad, [join(folder, pcb)], (env) =>

@@ -263,13 +263,16 @@ interface Check {
   read(output: string): Promise<Finding[] | null>;
 }
 
+/** On a busy machine a board of 80 MB takes more than three minutes. */
+const CHECK_MS = 600_000;
+
 function runCheck(kicad: Kicad, { check, command, root, files, read }: Check): Promise<CheckReport> {
   const paths = files.map((each) => resolve(root, each));
   const file = paths[0]!;
   return inScratchFolder(kicad, "gavrovesk-checks-", async (folder) => {
     const output = join(folder, "report.json");
     const { stderr, said } = await withLibrariesOf(kicad, paths, (env) =>
-      kicadOnCopy(kicad, [...command, "-o", output], file, { env }),
+      kicadOnCopy(kicad, [...command, "-o", output], file, { env, timeoutMs: CHECK_MS }),
     );
     const findings = await read(output);
     if (findings) return { findings: inWords(findings, root, files[0]!, said), problems: [] };

@@ -87,7 +87,7 @@ test.each([
   const request = {
     root: "/nowhere",
     pcb: "a.kicad_pcb",
-    text: "",
+    text: "(kicad_pcb)",
     major,
     kicad: kicad!,
     pcbnew: pcbnew!,

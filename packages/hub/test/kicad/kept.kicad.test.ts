@@ -4,8 +4,10 @@
 import { appendFileSync, chmodSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { DesignPlots } from "@gavrovesk/hub/design/plot";
+import { refill } from "@gavrovesk/hub/design/refill";
 import { keepChecksIn, keepDrcReport, knownChecks, onChecked, runChecks } from "@gavrovesk/hub/kicad/checks";
 import { GlbCache } from "@gavrovesk/hub/kicad/glb";
+import { narrowDrc } from "@gavrovesk/hub/kicad/narrowed";
 import type { Kicad } from "@gavrovesk/hub/kicad/register";
 import { useKicadConfig } from "@gavrovesk/hub/kicad/settings";
 import type { BoardPlot, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
@@ -231,4 +233,40 @@ it.concurrent("has a schematic's pages in the order in which this KiCad plots th
   const { pages } = (await plots.info(KICAD, root, own, "schematic")) as SchematicPlot;
   expect(pages.map(({ path }) => path)).toEqual(plotted);
   expect(plotted).toHaveLength(10);
+});
+
+it.concurrent("fills the zones of a board once, whatever its tracks are called, and anew where anything else differs", async () => {
+  const root = copyOf("ecc83");
+  const [runs, project] = [join(root, "runs"), join(root, design.pro)];
+  writeFileSync(runs, "");
+  const python = { file: "/bin/sh", args: ["-c", `echo run >> ${runs}; exec python3 "$@"`, "python3"] };
+  const fill = async (text: string) => {
+    const pcbnew = { ...KICAD, python };
+    const request = { root, pcb: design.pcb, text, major: 9, kicad: KICAD, pcbnew, configHome: config };
+    const filled = await refill(request);
+    if ("error" in filled) throw new Error(filled.error);
+    return [filled.text, readFileSync(runs, "utf8").split("\n").length - 1] as const;
+  };
+  const text = readFileSync(join(root, design.pcb), "utf8");
+  const [filled] = await fill(text);
+  expect(await fill(filled)).toEqual([filled, 1]);
+  const renamed = (board: string) => board.replace(/(\(segment[^"]*"[^"]*"[^"]*")[0-9a-f]{8}/, "$100000000");
+  expect(renamed(text)).not.toBe(text);
+  expect(await fill(renamed(text))).toEqual([renamed(filled), 1]);
+
+  const moved = text.replace(/(\(segment\s+\(start )/, "$11");
+  expect((await fill(moved))[1]).toBe(2);
+  writeFileSync(project, readFileSync(project, "utf8").replace(/("clearance": )[\d.]+/g, "$10.9"));
+  const [wider, runsThen] = await fill(text);
+  expect([wider === filled, runsThen]).toEqual([false, 3]);
+});
+
+it.concurrent("checks a board for some types of findings only, and finds the same of them", async () => {
+  const root = copyOf("interf_u");
+  const board = { pro: "interf_u.kicad_pro", pcb: "interf_u.kicad_pcb", sch: null };
+  const all = (await runChecks(root, board, KICAD)).findings;
+  await narrowDrc(join(root, board.pcb), ["starved_thermal"]);
+  const { findings, problems } = await runChecks(root, board, KICAD);
+  expect([findings.length, problems]).toEqual([2, []]);
+  expect(findings).toEqual(all.filter(({ type }) => type === "starved_thermal"));
 });

@@ -21,6 +21,8 @@ export interface HubCalls {
   copyDesign(folder: string, scratch: string): Promise<void>;
   /** KiCad's checks of a copy, or of the design as it is. */
   check(folder: string | null): Promise<CheckReport>;
+  /** Its DRC of a copy, without the schematic. */
+  checkBoard(folder: string): Promise<CheckReport>;
   keepReport(folder: string, report: string): Promise<void>;
   fillZones(job: FillJob): Promise<string | null>;
   exportFacts(folder: string): Promise<ExportedFacts>;

@@ -5,7 +5,9 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { StarvedPad } from "@gavrovesk/kicad/steproute";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { isLive, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import type { Point } from "@gavrovesk/protocol/point";
 import { drcProblems } from "../../kicad/checks.js";
+import { narrowDrc } from "../../kicad/narrowed.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import { hasFills } from "../refill.js";
 import { replaceFile } from "../sheets.js";
@@ -20,30 +22,40 @@ export interface Starved {
 
 /** Those of some nets, and of any other net those that the design on disk has not. */
 export async function starvedPads(
-  { design, kicad }: EditJob,
+  job: EditJob,
   board: BoardFile,
   nets: readonly string[],
   hub: HubCalls,
 ): Promise<Starved> {
   if (!hasFills(board.text)) return { pads: [], unknown: null };
-  const report = await inScratchFolder(kicad, "gavrovesk-relief-", async (scratch) => {
-    const folder = join(scratch, "design", "routed");
-    await hub.copyDesign(folder, scratch);
-    await replaceFile(join(folder, design.pcb!), board.text);
-    return hub.check(folder);
-  });
-  const problems = drcProblems(report);
+  const { problems, starved } = await starvedOn(job, board.text, hub);
   if (problems.length > 0) return { pads: [], unknown: problemTexts(problems) };
-  const starved = report.findings.filter((finding) => finding.type === "starved_thermal" && isLive(finding));
-  if (starved.length === 0) return { pads: [], unknown: null };
-  const fresh = new Set(freshFindings((await hub.check(null)).findings, starved));
   const names = new Map(board.netNames().map((name) => [unescapeNet(name), name]));
-  const pads = starved.flatMap((finding): StarvedPad[] => {
+  const found = starved.flatMap((finding) => {
     const pad = finding.items.at(-1);
     const net = names.get((pad && itemNet(pad)) ?? "");
     const layer = /\(layer ([^;]+);/.exec(finding.description)?.[1];
     if (!pad || pad.x === null || pad.y === null || net === undefined || layer === undefined) return [];
-    return fresh.has(finding) || nets.includes(net) ? [{ net, at: [pad.x, pad.y], layer: board.layer(layer) }] : [];
+    return [{ finding, pad: { net, at: [pad.x, pad.y] as Point, layer: board.layer(layer) } }];
   });
-  return { pads, unknown: null };
+  const isOwn = ({ pad }: (typeof found)[number]) => nets.includes(pad.net);
+  const had = found.every(isOwn) ? [] : (await starvedOn(job, null, hub)).starved;
+  const fresh = new Set(freshFindings(had, starved));
+  return { pads: found.filter((each) => isOwn(each) || fresh.has(each.finding)).map(({ pad }) => pad), unknown: null };
 }
+
+/** What KiCad finds on a text of the board, or on the one on disk. It looks for nothing else, which takes a tenth of the time. */
+async function starvedOn({ design, kicad }: EditJob, text: string | null, hub: HubCalls) {
+  const report = await inScratchFolder(kicad, "gavrovesk-relief-", async (scratch) => {
+    const folder = join(scratch, "design", "routed");
+    await hub.copyDesign(folder, scratch);
+    const file = join(folder, design.pcb!);
+    if (text !== null) await replaceFile(file, text);
+    await narrowDrc(file, [STARVED]);
+    return hub.checkBoard(folder);
+  });
+  const starved = report.findings.filter((finding) => finding.type === STARVED && isLive(finding));
+  return { problems: drcProblems(report), starved };
+}
+
+const STARVED = "starved_thermal";
