@@ -67,14 +67,14 @@ describe.concurrent("one edit", () => {
     expect(await setFields({ Value: "4k7" })).toMatchObject({ ok: true, files: [], changes: [] });
     await setFields({ MPN: "RES-4K7" });
     expect(done(await setFields({ Value: "10k" })).summary).toContain(
-      "R1 is 10k now, but its MPN is still RES-4K7, the number of the 4k7 part; set the new one's",
+      "R1 is 10k now, but its MPN is still RES-4K7, as when it was 4k7; set the new one's",
     );
     await setFields({ MPN: "" });
     expect(read(pcb!), "as KiCad 10 misses an empty field, too").toMatch(/\(property "MPN" ""/);
 
     writeFileSync(join(root, pcb!), read(pcb!).replace('"MPN" ""', '"MPN" "RES-10K"'));
     expect(done(await setFields({ Value: "22k" })).summary).toContain(
-      "R1 is 22k now, but its MPN on the board is still RES-10K, the number of the 10k part; set the new one's",
+      "R1 is 22k now, but its MPN on the board is still RES-10K, as when it was 10k; set the new one's",
     );
     writeFileSync(join(root, pcb!), read(pcb!).replace('"Value" "22k"', '"Value" "10k"'));
     expect(done(await setFields({ MPN: "RES-22K" })).summary).toContain(

@@ -123,8 +123,8 @@ export interface HistoryEntry {
   /** The id of a saved version. */
   checkpoint?: string;
   brief?: DocLogEntry;
-  /** Of a reply in which others alone changed the design, by its steps: the tree that they left, and the chats; null for the person. */
-  found?: readonly { tree: string; by: readonly (string | null)[] }[];
+  /** The steps of a reply in which others alone changed the design. */
+  found?: readonly Step[];
 }
 
 const TITLE_LENGTH = 80;
@@ -161,11 +161,22 @@ function foundOnce(
   const told = new Set(outside.map(({ tree }) => tree));
   return entries.filter(({ found }) => {
     if (!found) return true;
-    const untold = found.filter(({ tree, by }) => !told.has(tree) && !by.every((chat) => entryOf(threads, chat ?? "")));
+    const untold = found.filter(({ tree, at = 0, others = [] }, i) => {
+      // A step may hold a chat's edit beside what the person saved just then.
+      const isSaved = (path: string) =>
+        outside.some(
+          (save) => save.files.includes(path) && save.at > (found[i - 1]?.at ?? 0) && save.at < at + LATE_MS,
+        );
+      const isTold = ({ by, path }: (typeof others)[number]) => (by === null ? isSaved(path) : entryOf(threads, by));
+      return !told.has(tree) && !others.every(isTold);
+    });
     for (const { tree } of untold) told.add(tree);
     return untold.length > 0;
   });
 }
+
+/** So long after a chat has recorded what the person saved, it may get its own row. */
+const LATE_MS = 10_000;
 
 /** The versions of the chats' replies, of their steps, of approvals and of what was changed outside. */
 export const historyVersions = (project: ProjectState, chats: readonly ThreadState[]): DesignVersion[] =>
@@ -283,7 +294,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
         : "While an agent worked",
     tip: paths.join("\n"),
     ...(own.length === 0 && {
-      found: steps.map(({ tree, others = [] }) => ({ tree, by: others.map(({ by }) => by) })),
+      found: steps,
     }),
     version: { id, name: clipLine(title, NAME_LENGTH), commit: last, before: turn.base, at, ...meanwhileOf(steps) },
     steps:

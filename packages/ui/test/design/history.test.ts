@@ -361,6 +361,17 @@ test("a reply in which others changed the design offers the version before it", 
   const both = [idle.steps[0]!, { ...watched.steps[0]!, commit: "c2", tree: "later" }];
   const chat = { ...idle, items, steps: both, turns: { one: { base: "c0", steps: ["c1", "c2"] } } };
   expect(projectHistoryEntries(project({ outside }), { t: chat, ...other })).toHaveLength(1);
+  const justNow = outside.map((save) => ({ ...save, at: 5, tree: "saved" }));
+  const mixed = {
+    ...idle.steps[0]!,
+    at: 4,
+    others: [
+      { path: "a.kicad_pcb", by: null },
+      { path: "a.kicad_pcb", by: "u" },
+    ],
+  };
+  const together = { t: { ...idle, items, steps: [mixed] }, ...other };
+  expect([justNow, []].map((outside) => projectHistoryEntries(project({ outside }), together).length)).toEqual([1, 1]);
 
   const saved = { ...CHAT, steps: [CHAT.steps[0]!, others("a.kicad_pcb", { toolId: null }), CHAT.steps[2]!] };
   const steps = [{ ...saved.steps[1]!, toolId: null }, saved.steps[2]!];

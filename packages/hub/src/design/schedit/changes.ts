@@ -169,14 +169,15 @@ export function wrongNumbers(before: Netlist, after: Netlist): string[] {
     const old = was.get(ref);
     if (old?.value === value && String(partNumbers(old.fields)) === String(partNumbers(part.fields)))
       return misfits(old, part);
-    const told = (numbers: [name: string, number: string][], still: string, from: string) =>
+    const told = (numbers: [name: string, number: string][], still: string, whose: string) =>
       numbers.map(
         ([name, number]) =>
-          `${ref} is ${value} now, but its ${numberField(part.fields, name)} is ${still}${number}, the number of the ${from} part; set the new one's`,
+          `${ref} is ${value} now, but its ${numberField(part.fields, name)} is ${still}${number}, ${whose}; set the new one's`,
       );
     const ways = [
-      () => (old && old.value !== value ? told(outgrownNumbers(old, part), "still ", old.value) : []),
-      () => (symbol ? told(symbolsNumbers(part, symbol), "", symbol.value) : []),
+      () =>
+        old && old.value !== value ? told(outgrownNumbers(old, part), "still ", `as when it was ${old.value}`) : [],
+      () => (symbol ? told(symbolsNumbers(part, symbol), "", `the number of the ${symbol.value} part`) : []),
       () => sharedNumbers(part, after.parts),
       () => (old ? misfits(old, part) : []),
     ];
@@ -227,6 +228,6 @@ export function keptOnBoard(
   return kept.flatMap(([name, number]) =>
     own.includes(name)
       ? []
-      : `${ref} is ${value} now, but its ${numberField(now, name)} on the board is still ${number}, the number of the ${was} part; set the new one's`,
+      : `${ref} is ${value} now, but its ${numberField(now, name)} on the board is still ${number}, as when it was ${was}; set the new one's`,
   );
 }
