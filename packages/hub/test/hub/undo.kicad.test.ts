@@ -1131,6 +1131,9 @@ it("takes back all of a reply once nothing is in the way any more, though its fi
   };
   const part = await undo(second, true);
   expect(part).toMatchObject({ items: ["R9"] });
+  await expect(undo(second, true), "what is left has to wait").rejects.toThrow(
+    /Changed since: .* \(R9 by chat “One”\)/,
+  );
   expect(value()).toBe("9uF");
   const redone = await hub.restore(projectId, part.before!, { after: part.after! });
   if (!redone.ok) throw new Error("Not redone.");

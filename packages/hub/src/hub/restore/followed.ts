@@ -51,9 +51,10 @@ export async function keepFollowed(
   const texts = await Promise.all(sheets.map((path) => textAfter(found.root, writes, path)));
   const { text: kept, refs } = await offThread(import.meta.url, withFollowed, [board.path, now, then, texts]);
   if (refs.length === 0) return [];
+  const wasLeft = requireProject(hub, projectId).restores.some(({ undid, followed }) => undid === after && followed);
   if (kept !== now) board.data = kept;
-  // Whoever undoes a sync and nothing else asks for just that.
-  else if (writes.length > 1) for (const list of [writes, files]) list.splice(place, 1);
+  // Whoever undoes a sync and nothing else asks for just that, unless an Undo of more had left it before.
+  else if (writes.length > 1 || wasLeft) for (const list of [writes, files]) list.splice(place, 1);
   else return [];
   return refs;
 }
