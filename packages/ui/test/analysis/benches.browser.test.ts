@@ -65,6 +65,10 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
     measures: [{ id: "corner", of: OUT, fn: "f3db" }],
     checks: [{ id: "wide", measure: "corner", min: "900" }],
   };
+  await field(page, "Bench").fill(JSON.stringify({ measures: [{ id: "corner", of: OUT, fn: "lastvalue" }] }));
+  await button(page, "Save").click();
+  await page.locator(".bench-editor").getByText("lastvalue").last().waitFor();
+  await look(page, "bench-refused");
   await field(page, "Bench").fill(JSON.stringify(more));
   await save();
   await page.getByText("Bench changed").waitFor();

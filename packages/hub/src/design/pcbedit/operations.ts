@@ -562,7 +562,9 @@ class Operations {
     const done = editBoard(board, ops, this.#project);
     edited.board = new BoardFile(board.file, done.text);
     this.#arms = null;
-    if (changesPads(board, edited.board, ops)) edited.needsFill = edited.vacated = true;
+    // The person may have moved parts in KiCad without filling the zones anew.
+    edited.needsFill = true;
+    if (changesPads(board, edited.board, ops)) edited.vacated = true;
     edited.parts.push(...done.expect);
     edited.summary.push(...done.summary.map((line) => `sync: ${line}`));
     edited.warnings.push(

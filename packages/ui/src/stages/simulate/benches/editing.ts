@@ -32,7 +32,8 @@ export function useBenchEdit(edit: EditSetups) {
       },
       saving,
     );
-    if (!went) return;
+    // Only the hub knows all that a text may say.
+    if (!went) return form.set((now) => now && { ...now, error: now.error ?? saving.queue.state.error });
     let typedOn = false;
     form.set((now) => {
       typedOn = now !== state;
