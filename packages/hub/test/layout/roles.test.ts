@@ -86,6 +86,12 @@ describe("what parts are for", () => {
     ]);
   });
 
+  it("finds no divider at a converter's FB that is tied to ground", () => {
+    const ground = "U1.2:FB:input U1.3:GND:power_in R1.2 U2.3:GND:power_in";
+    const { roles } = modelsOf(netlistOf({ "+3V3": "U1.1:VOUT:power_out", CS: "U2.2:IO1:input R1.1", GND: ground }));
+    expect(roles).toMatchObject([{ ref: "R1", anchor: { ref: "U2" } }]);
+  });
+
   it("stands the parts of an RF line's match in a row from the chip on, and calls all its nets RF", () => {
     const { rows, roles } = modelsOf(
       netlistOf(

@@ -269,8 +269,7 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
 
   const led = isRes(part) && !isFerrite(part) && signals.flatMap(leds).find(isOthers);
   if (led) return serving("led", led, `in series with ${led.ref}`);
-  const notRails = nets.filter((net) => !t.rails.has(net));
-  const feedback = icPin(notRails, FEEDBACK);
+  const feedback = icPin(signals, FEEDBACK);
   if (feedback) return serving("feedback", feedback, `on ${named(feedback)}`);
   const shunt = measuredShunt(circuit, part, nets);
   if (shunt) return serving("series", shunt, `measures the voltage across ${shunt.ref}`);
