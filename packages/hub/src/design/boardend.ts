@@ -4,6 +4,7 @@
 import { join } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { BoardOp } from "@gavrovesk/kicad/pcbsync";
+import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import type { HubCalls } from "./pcbedit/job.js";
 import { hasFills, type RefillRequest, refill } from "./refill.js";
 import { replaceFile } from "./sheets.js";
@@ -44,6 +45,27 @@ export async function endBoard(
   if ("report" in filled && filled.report !== undefined) await hub.keepReport(folder, filled.report);
   return { text: now, bytes, ...("zones" in filled && { zones: filled.zones, teardrops: filled.teardrops }) };
 }
+
+/**
+ * What KiCad finds on a board before a change that fills its zones. Where the person has moved something without filling them
+ * anew, the old fills are at fault, and go with any such change.
+ * @param place puts the design into a scratch folder, where KiCad then fills the board
+ */
+export async function withoutOldFills(
+  found: readonly Finding[],
+  place: () => Promise<Omit<ChangedBoard, "refill">>,
+  hub: Pick<HubCalls, "fillZones" | "keepReport">,
+  check: (folder: string) => Promise<readonly Finding[]>,
+): Promise<readonly Finding[]> {
+  if (!found.some(isOfFill)) return found;
+  const board = await place();
+  const { fault, text } = await endBoard({ ...board, refill: true }, hub);
+  return fault !== undefined || text === board.text ? found : check(board.folder);
+}
+
+/** Thermal reliefs lack spokes in new fills, too. */
+const isOfFill = ({ source, type, items }: Finding): boolean =>
+  source !== "parity" && type !== "starved_thermal" && items.some(({ description }) => description.startsWith("Zone"));
 
 /** Whether operations that carry the schematic onto the board changed a pad, or joined two nets there. */
 export function changesPads(before: BoardFile, after: BoardFile, ops: readonly BoardOp[]): boolean {

@@ -15,6 +15,7 @@ import { keepDrcReport, runChecks } from "../kicad/checks.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { findFootprint } from "../library/tables.js";
 import { askHub, named, offThread } from "../threads.js";
+import { withoutOldFills } from "./boardend.js";
 import { boardCounts } from "./counts.js";
 import { keptNetlist } from "./netlists.js";
 import { fillZones } from "./refill.js";
@@ -214,11 +215,11 @@ async function applyChecked(
     expect: swapped.expect,
     to: pcb !== null && board ? { folder, kicad, pcbnew, configHome, parity: true } : null,
   };
-  const hub = askHub({
+  const hub = {
     fillZones,
     keepReport: (copy: string, report: string) => keepDrcReport(copy, design, kicad, report),
-  });
-  const judged = await offThread(THREAD, named<typeof judgeSwap>("judgeSwap"), [judging, hub]);
+  };
+  const judged = await offThread(THREAD, named<typeof judgeSwap>("judgeSwap"), [judging, askHub(hub)]);
   if ("broken" in judged)
     return refuse(
       "The KiCad netlist of the result does not keep every connection. Nothing was written.",
@@ -246,10 +247,18 @@ async function applyChecked(
   }
 
   let counts: BoardCheckCounts | undefined;
-  const [{ findings: before, problems }, { findings: after, problems: more }] = await Promise.all([
+  const [{ findings: was, problems }, { findings: after, problems: more }] = await Promise.all([
     checksBefore,
     checksAfter,
   ]);
+  const { filled: major = null } = judged.board ?? {};
+  const place = async () => {
+    const { folder } = job.copy;
+    const text = await readFile(join(folder, pcb!), "utf8");
+    return { folder, text, pcb: pcb!, major: major!, kicad, pcbnew, configHome, parity: true };
+  };
+  const before =
+    major === null ? was : await withoutOldFills(was, place, hub, async (folder) => (await check(folder)).findings);
   const failed = [...problems, ...more];
   const names = (["erc", "drc"] as const).filter((check) => failed.some((problem) => problem.check === check));
   if (names.length > 0) {

@@ -310,6 +310,15 @@ test("writes a person's change only when KiCad finds no new fault in it", async 
   );
 });
 
+test("counts no faults of old fills, where the person has moved a part in KiCad without filling the zones anew", async () => {
+  const { root, design, edit, read, board } = await open("ecc83");
+  writeFileSync(join(root, design.sch!), read(design.sch!).replace('"Value" "10uF"', '"Value" "22uF"'));
+  writeFileSync(join(root, design.pcb!), editItems(board(), [{ op: "move", ref: "C1", by: [0, 1] }]).text);
+  const { findings } = await runChecks(root, design, KICAD);
+  expect(findings.filter(({ severity }) => severity === "error").map(({ type }) => type)).toContain("clearance");
+  expect(done(await edit([{ op: "sync" }], { report: true })).facts).toContain("DRC errors 0→0");
+});
+
 test("works on KiCad's copy of the board while that holds unsaved work", async () => {
   const { design, edit, read, board } = await open("ecc83");
   const disk = read(design.pcb!);

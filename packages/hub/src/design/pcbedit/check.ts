@@ -12,7 +12,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { type CheckReport, drcProblems } from "../../kicad/checks.js";
 import { maskOfFacts } from "../../layout/context.js";
 import { boardMajor } from "../../layout/walk/project.js";
-import { endBoard } from "../boardend.js";
+import { endBoard, withoutOldFills } from "../boardend.js";
 import { boardCounts } from "../counts.js";
 import { isKind } from "../pcbops.js";
 import { replaceFile } from "../sheets.js";
@@ -109,28 +109,40 @@ function findings(report: CheckReport, where: string): Finding[] {
   return report.findings;
 }
 
-async function findingsBefore({ job, start, hub, scratch }: Checking): Promise<readonly Finding[]> {
+async function findingsBefore({ job, start, edited, hub, scratch }: Checking): Promise<readonly Finding[]> {
+  const folder = join(scratch, "design", "before");
+  const pcb = job.design.pcb!;
   if (start.fromEditor) {
-    const folder = join(scratch, "design", "before");
     await hub.copyDesign(folder, scratch);
-    await replaceFile(join(folder, job.design.pcb!), start.board!.text);
+    await replaceFile(join(folder, pcb), start.board!.text);
     return findings(await hub.check(folder), "the copy of the board open in KiCad");
   }
   // Others may have saved since anybody looked, and their faults are none of this edit's. What was checked is not run again.
-  return findings(await hub.check(null), "the board as it is");
+  const found = findings(await hub.check(null), "the board as it is");
+  if (!edited.needsFill || !start.board) return found;
+  const { text } = start.board;
+  const place = async () => {
+    await hub.copyDesign(folder, scratch);
+    return { ...fillingOf(job, edited), folder, text };
+  };
+  return withoutOldFills(found, place, hub, async () => findings(await hub.check(folder), "the board as it is"));
 }
 
 // Zones
 
+/** How KiCad fills the zones of a board that is edited. */
+const fillingOf = ({ design, kicad, pcbnew, configHome }: EditJob, { board }: Edited) => ({
+  ...{ kicad, pcbnew, configHome, pcb: design.pcb!, parity: design.sch !== null, major: boardMajor(board!) },
+});
+
 /** Puts the board into the copy of the design, with its zones filled anew where the edit calls for it. */
 async function putBoard({ job, edited, step, hub }: Checking, folder: string, write: TextWrite): Promise<void> {
-  const { design, kicad, pcbnew, configHome, layout, report = false } = job;
+  const { layout, report = false } = job;
   const major = boardMajor(edited.board!);
-  const { path: pcb, text } = write;
-  const parity = design.sch !== null;
+  const { path: pcb } = write;
   const redrawn = new Set(edited.copper.flatMap(({ nets }) => [...nets]));
   const end = await endBoard(
-    { folder, pcb, text, major, kicad, pcbnew, configHome, parity, refill: edited.needsFill, redrawn },
+    { ...fillingOf(job, edited), folder, text: write.text, refill: edited.needsFill, redrawn },
     hub,
   );
   if (end.fault !== undefined)

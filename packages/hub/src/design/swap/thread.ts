@@ -214,6 +214,8 @@ export type Judged =
             changed: boolean;
             /** Whether the zones have their old fills around new pads. */
             stale: boolean;
+            /** The KiCad that filled the zones anew; null for none. */
+            filled: number | null;
             summary: string[];
             expect: BoardExpectation[];
           }
@@ -246,14 +248,18 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
   const { text, summary, expect } = change.edit;
   const view = boardView(change, refs);
   view.notes = [...view.notes, ...numbersOnBoard(change.board, after.parts, job.plan)];
-  if (text === change.board.text) return { changes, board: { view, changed: false, stale: false, summary, expect } };
+  if (text === change.board.text)
+    return { changes, board: { view, changed: false, stale: false, filled: null, summary, expect } };
   const { refill } = change;
   const major = boardMajor(change.board);
   const { zones, fault } = await endBoard({ ...job.to, pcb: job.copy.design.pcb!, text, major, refill }, hub);
   if (zones !== undefined) summary.push(`zones refilled by KiCad ${major}: ${plural(zones, "zone")}`);
   const stale = fault !== undefined;
   if (stale) view.notes = [...view.notes, `KiCad could not refill the zones: ${fault}`];
-  return { changes, board: { view, changed: true, stale, summary, expect } };
+  return {
+    changes,
+    board: { view, changed: true, stale, filled: zones === undefined ? null : major, summary, expect },
+  };
 }
 
 interface Wanted {
