@@ -145,7 +145,7 @@ const inputsOf = (t: NetTopology, ref: string) =>
   pinsOfPart(t, ref).flatMap((pin) => (isNamedInput(t, pin) || CHARGER_INPUT.test(pin.fn) ? pin.net : []));
 
 /** A converter may also measure its output, at an input that is called so. */
-const isOutput = ({ fn, node }: NetPin) =>
+export const isOutput = ({ fn, node }: NetPin) =>
   node.type === "power_out" || (node.type !== "input" && (PIN_OUT.test(fn) || CONVERTER_OUTPUT.test(fn)));
 
 const outputsOf = (t: NetTopology, ref: string) =>

@@ -343,11 +343,14 @@ describe("Placement", () => {
   });
 
   it("sees feedback straight from a supply pass the switch pin, and not the supply's own tracks", () => {
-    const netlist = netlistOf({ SW: "U1.1:SW L1.1", "+3V3": "U1.2:FB L1.2 U2.1:VDD:power_in" });
+    // Two of the converter's pins measure it.
+    const netlist = netlistOf({ SW: "U1.1:SW L1.1", "+3V3": "U1.2:FB U1.3:VSENSE L1.2 U2.1:VDD:power_in" });
     const said = (x: number) => {
-      const ways = [`13 10>${x} 10`, `${x} 10>${x} 15`, `${x} 15>13 17`, "13 17>13 30"].map((way) => way.split(">"));
+      const ways = ["13 8>13 10", `13 10>${x} 10`, `${x} 10>${x} 15`, `${x} 15>13 17`, "13 17>13 30"].map((way) =>
+        way.split(">"),
+      );
       const board = boardOf(
-        part("U1", "10 10", ["SW", "0 0"], ["+3V3", "3 0"]),
+        part("U1", "10 10", ["SW", "0 0"], ["+3V3", "3 0"], ["+3V3", "3 -2"]),
         part("L1", "10 30", ["SW", "0 0"], ["+3V3", "3 0"]),
         ...ways.map(([from, to]) => track("+3V3", from!, to!)),
         track("+3V3", "13 30", "11 30", { width: 0.5 }),

@@ -6,6 +6,7 @@ import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
 import { padsOf, shapeGap } from "@gavrovesk/kicad/route";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
+import { isOutput } from "../powerchain.js";
 import { FEEDBACK } from "../roles/passives.js";
 import { isSwitchPin, type NetPin, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
@@ -74,22 +75,23 @@ function quietCopper(scene: Scene): Quiet[] {
     ...divided.map((net) => ({ name: net, net, pads: padsOn(net).map(padDisc), tracks: trackPieces(board, net) })),
     ...straight.map((pin) => {
       const own = padsOn(pin.net).filter(({ part, number }) => part.reference === pin.ref && number === pin.pin);
-      return { name: pinName(pin), net: pin.net, pads: own.map(padDisc), tracks: leadOf(board, pin) };
+      return { name: pinName(pin), net: pin.net, pads: own.map(padDisc), tracks: leadOf(scene, pin) };
     }),
   ];
 }
 
 /**
- * The tracks from a pin to the nearest pad that they lead to, which may be the converter's own output: the rest of its net
- * carries the converter's current.
+ * The tracks from a pin to the nearest pad that they lead to, which may be the converter's own output, but no other pin that
+ * only measures: the rest of its net carries the converter's current.
  */
-function leadOf(board: BoardFile, pin: NetPin): Stroke[] {
+function leadOf({ board, t }: Scene, pin: NetPin): Stroke[] {
   const items = copperByNet(board).get(pin.net) ?? [];
   const from = pinName(pin);
   const wayTo = trackWays(board, pin.net, items);
   const ways = (padsByNet(board).get(pin.net) ?? []).flatMap(({ part, number }) => {
     const to = `${part.reference}.${number}`;
-    const length = to === from ? null : wayTo(from, to);
+    const own = part.reference === pin.ref ? (t.pinsOf.get(pin.ref)!.get(number) ?? pin) : null;
+    const length = to === from || (own && !isOutput(own)) ? null : wayTo(from, to);
     return length === null ? [] : { to, length };
   });
   const nearest = greatest(ways, ({ length }) => -length);
