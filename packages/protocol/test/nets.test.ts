@@ -24,6 +24,8 @@ test("nets are told by their pins and names", () => {
     "power",
     "power",
   ]);
+  const fed = [{ ref: "U3", type: "output" }, { ref: "R11" }, { ref: "R12" }];
+  expect(netKind({ name: "+5V_LED", nodes: fed }), "lamps behind a switch").toBe("power");
   expect([kind("Net-(U1-FB)"), kind("Net-(U1-FB)", "power_out"), kind("/SDA")]).toEqual(["unnamed", "power", "signal"]);
 });
 

@@ -85,6 +85,21 @@ describe("proposed classes", () => {
     expect(classes.find(({ id }) => id === "relay")?.confidence).toBe("low");
   });
 
+  it("take a supply's divided voltage for no supply, but what a chip feeds resistors from", () => {
+    const netlist = netlistOf({
+      VBAT_S: "U1.1:PA0 R1.2 R2.1",
+      VDD_PULL: "U1.2:PA1 R3.1 R4.1",
+      "+5V_LED": "U1.3:OUT:output R5.1 R6.1",
+      VBAT: "J1.1 R1.1",
+      GND: "J1.2 R2.2 R6.2",
+    });
+    expect(rowsOf({ netlist }).filter((row) => /VBAT_S|VDD|5V/.test(row))).toEqual([
+      "pwr_5v_led power PWR_5V_LED - +5V_LED",
+      "pwr_vdd_pull power PWR_VDD_PULL - VDD_PULL",
+      "analog analog Default - VBAT_S",
+    ]);
+  });
+
   it("take power symbols for supplies, but for earths, and ask what those of the mains carry", () => {
     const { nets, parts } = wires("MOTOR", "Earth_Protective", "LINE");
     const netlist = { parts, nets: nets.map((net) => ({ ...net, supply: true as const })) };

@@ -67,6 +67,8 @@ const AT_TAP: ReadonlySet<string> = new Set(["R", "C", "TP"]);
 
 /** Whether one chip reads what resistors divide there: VBAT_S is named after a supply, too. */
 export function isTap(nodes: KindFacts["nodes"]): boolean {
+  // What a chip puts out feeds the resistors.
+  if (nodes.some(({ type }) => type === "output")) return false;
   const refs = nodes.map(({ ref = "" }) => ref);
   const others = refs.filter((ref) => !AT_TAP.has(prefixOf(ref)));
   return others.length === 1 && isIc(others[0]!) && refs.filter((ref) => prefixOf(ref) === "R").length > 1;

@@ -91,7 +91,7 @@ export function claimNets(
       asProbe(net, t) ??
       asRf(net, parts) ??
       // the pair of a differential clock may have a class of its own
-      (kicad === undefined ? asCrystal(net, parts) : asRfClass(net, kicad));
+      (kicad === undefined ? asCrystal(net, parts) : asRfClass(net, kicad, t));
     if (claim) claims.set(net.name, claim);
   }
   const pairs = claimPairs(nets, claims, t);
@@ -100,7 +100,7 @@ export function claimNets(
     const claim =
       asCrystal(net, parts) ??
       asLoad(net, t) ??
-      asPower(net) ??
+      asPower(net, t) ??
       asFed(net, t) ??
       asClock(net) ??
       asAnalog(net, t) ??
@@ -171,8 +171,8 @@ const radio = (confidence: Claim["confidence"], why: string): Claim => ({
 });
 
 /** A class PWR_RF_3V3 holds a supply. */
-const asRfClass = (net: NetlistNet, kicad: string): Claim | null =>
-  RF_CLASS.test(kicad) && asPower(net)?.confidence !== "high" ? plain("rf", "high", "an RF class") : null;
+const asRfClass = (net: NetlistNet, kicad: string, t: NetTopology): Claim | null =>
+  RF_CLASS.test(kicad) && asPower(net, t)?.confidence !== "high" ? plain("rf", "high", "an RF class") : null;
 
 function asCrystal({ nodes }: NetlistNet, parts: Parts): Claim | null {
   // An oscillator is on a rail too.
@@ -291,7 +291,8 @@ function asFed({ name }: NetlistNet, t: NetTopology): Claim | null {
   return null;
 }
 
-function asPower({ name, nodes, supply }: NetlistNet): Claim | null {
+function asPower(net: NetlistNet, t: NetTopology): Claim | null {
+  const { name, nodes, supply } = net;
   const source = nodes.find(({ type }) => type === "power_out");
   if (source) return power(name, `${pinWord(source)} power out`);
   const loads = nodes.filter(({ type }) => type === "power_in");
@@ -307,7 +308,7 @@ function asPower({ name, nodes, supply }: NetlistNet): Claim | null {
   if (supply && MAINS.test(own))
     return power(name, "drawn with a power symbol; confirm its voltage and current", "low");
   if (supply && !EARTH.test(own)) return power(name, "drawn with a power symbol", "medium");
-  if (!RAIL_NAME.test(own) || isTap(nodes)) return null;
+  if (!RAIL_NAME.test(own) || isDivided(net, t)) return null;
   return power(name, `named like a rail (${own}); confirm from the datasheets`, "low");
 }
 
@@ -326,9 +327,13 @@ function asAnalog(net: NetlistNet, t: NetTopology): Claim | null {
   if (pin && (!fnMatches(pin, PORT_PIN) || hasVoltage(net, pin.ref, t))) return plain("analog", "medium", pinWord(pin));
   const own = ownName(net.name);
   if (isUnnamed(own)) return null;
-  if (isTap(net.nodes) && RAIL_NAME.test(own)) return plain("analog", "medium", `${own}, divided by resistors`);
+  if (isDivided(net, t) && RAIL_NAME.test(own)) return plain("analog", "medium", `${own}, divided by resistors`);
   return ANALOG_NAME.test(own) ? plain("analog", "medium", `named ${own}`) : null;
 }
+
+/** Pull-ups to what a chip feeds divide nothing. */
+const isDivided = ({ name, nodes }: NetlistNet, t: NetTopology): boolean =>
+  isTap(nodes) && t.on(name).some(({ ref }) => partIs(t, ref, isRes) && netsOf(t, ref).some(t.isGround));
 
 /** Whether there is a voltage to read for a chip's port: a sensor's, an amplifier's or that of a divider. */
 function hasVoltage({ name }: NetlistNet, chip: string, t: NetTopology): boolean {
