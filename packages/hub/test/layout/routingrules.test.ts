@@ -3,7 +3,8 @@ import { impedanceCheck } from "@gavrovesk/hub/impedance/check";
 import { traceLines } from "@gavrovesk/hub/impedance/trace";
 import { checkRouting, measurable } from "@gavrovesk/hub/layout/checks/routing";
 import { beyondPlan } from "@gavrovesk/hub/layout/checks/routing/vias";
-import type { ClassRow, LayerPlan, LayoutRecord, RoutingStep } from "@gavrovesk/hub/layout/model";
+import type { ClassRow, LayerPlan, LayoutDecision, LayoutRecord, RoutingStep } from "@gavrovesk/hub/layout/model";
+import { waiversIn } from "@gavrovesk/hub/layout/model/items";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { SOLVED, takeSolved } from "@gavrovesk/hub/layout/solve";
 import { calc } from "@gavrovesk/tline/calc";
@@ -145,7 +146,22 @@ describe("A controlled line", () => {
     const cut = [filled("GND", "In1.Cu", "plane", 0.5, -5, 15, 5), track("C", "0.2 -2", "0.2 2", { layer: "In1.Cu" })];
     const text = "RF has no reference plane below it at 0.13, 0: other nets' tracks cut it by the line's pads.";
     const items = [STACKUP, ...ends, ...cut, line(0.35)];
-    expect(saidBy("LW-602", routed([RF], items))).toEqual([`warning RF pads: ${text}`]);
+    const found = routed([RF], items);
+    expect(saidBy("LW-602", found)).toEqual([`warning RF pads: ${text}`]);
+    const hit = found.hits.find(({ rule }) => rule === "LW-602")!;
+    const waived = (rule: string, names?: string[]) =>
+      waiversIn({
+        decisions: [item<LayoutDecision>({ id: "LD-1", kind: "waiver", rule, target: "RF", ...(names && { names }) })],
+      })(hit);
+    expect(
+      [
+        waived("LW-704"),
+        waived("LW-704", ["cut-by-pads"]),
+        waived("LW-704", ["void"]),
+        waived("LW-602", ["reference"]),
+      ],
+      "as the review’s findings were waived before",
+    ).toEqual(["LD-1", "LD-1", undefined, undefined]);
     const solver = async () => ({ z0: 50, zdiff: null, delay: 6 });
     const { findings } = await impedanceCheck(traceLines(boardOf(...items), [RF]), solver, fabOf());
     expect(findings).toContainEqual(expect.objectContaining({ severity: "warning", text }));

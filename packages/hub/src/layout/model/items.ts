@@ -144,6 +144,9 @@ export function withStateOf(item: LayoutItem, from: LayoutItem): LayoutItem {
   return isTold(item) && isTold(from) ? { ...item, ...pick(from as LayoutItems["step"], "state") } : item;
 }
 
+/** LW-602 tells apart what a line's pads do to its planes, which only LW-704 told before: waivers of that still hold. */
+const TOLD_BEFORE: ReadonlyMap<string, string> = new Map([["LW-602", "LW-704"]]);
+
 /** Finds the waiver of what a rule found; of several for the same thing the latest. Together they hold for what they name. */
 export function waiversIn({ decisions }: Pick<LayoutRecord, "decisions">) {
   const waivers = groupBy(
@@ -153,7 +156,15 @@ export function waiversIn({ decisions }: Pick<LayoutRecord, "decisions">) {
     ({ rule, target }) => `${rule} ${target}`,
   );
   return ({ rule, target, on, names = [] }: Pick<RuleHit, "rule" | "target" | "on" | "names">): string | undefined => {
-    const older = on === undefined ? [] : (waivers.get(`${rule} ${on}`) ?? []).filter((waiver) => !waiver.names);
+    const older =
+      on === undefined
+        ? []
+        : [
+            ...(waivers.get(`${TOLD_BEFORE.get(rule)} ${on}`) ?? []).filter(
+              (waiver) => !waiver.names || names.every((name) => waiver.names!.includes(name)),
+            ),
+            ...(waivers.get(`${rule} ${on}`) ?? []).filter((waiver) => !waiver.names),
+          ];
     const own = [...older, ...(waivers.get(`${rule} ${target}`) ?? [])];
     const waived = new Set(own.flatMap((waiver) => waiver.names ?? []));
     const holds = own.some((waiver) => !waiver.names) || names.every((name) => waived.has(name));

@@ -118,10 +118,10 @@ export function describeCheck(
       const faults = findings.filter(({ line, severity }) => line === target && severity !== "info");
       return inRouting(target, faults).flatMap(({ own, told }) => {
         const ids = [told, { rule: "LW-704", target, names: faultNames(own) }].flatMap((hit) => {
-          const id = waiverOf(hit);
-          return id ? `${hit.rule}, ${id}` : [];
+          const waiver = decisions.find(({ id }) => id === waiverOf(hit));
+          return waiver ? `${waiver.rule}, ${waiver.id}` : [];
         });
-        return own.map((fault) => [fault, ids] as const);
+        return own.map((fault) => [fault, unique(ids)] as const);
       });
     }),
   );
