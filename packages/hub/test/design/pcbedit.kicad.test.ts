@@ -108,6 +108,7 @@ test("brings a board back in step with its schematic", async () => {
     { op: "rename", ref: "R3~sync", to: "R4" },
     { op: "set_fields", ref: "R5", fields: new Map([["Datasheet", "another"]]) },
     { op: "rename_net", from: "+3.3V", to: "+3V" },
+    { op: "rename_net", from: "GND", to: "G" },
   ]);
   const without = new TextEdit(swapped.text);
   without.remove(new BoardFile("b", swapped.text).footprint("C20")!.node);
@@ -117,11 +118,15 @@ test("brings a board back in step with its schematic", async () => {
   writeFileSync(join(root, design.sch!), `${sheet.slice(0, flag)}(dnp yes)${sheet.slice(flag + "(dnp no)".length)}`);
   expect(await parity()).toBeGreaterThan(before);
 
-  const classes = [{ id: "supply", kicad: "Supply", nets: ["+3V"], pairs: [], width: 1.5 }] as unknown as ClassRow[];
+  const rows = [
+    { id: "supply", kicad: "Supply", nets: ["+3V"], width: 1.5 },
+    { id: "gnd", kicad: "Ground", nets: ["GND"], width: 1 },
+  ];
+  const classes = rows.map((row) => ({ ...row, pairs: [] })) as unknown as ClassRow[];
   const result = done(await edit([{ op: "sync" }], { layout: { ...emptyLayout(), classes } }));
-  expect(result.warnings).toContainEqual(
+  expect(result.warnings.filter((text) => text.includes("doesn’t have the class"))).toEqual([
     expect.stringMatching(/^\+3\.3V doesn’t have the class .* as \+3V \(tracks 1\.5 mm/),
-  );
+  ]);
   expect(result.summary).toContainEqual(expect.stringMatching(/^KiCad read back: 1 footprint and /));
   expect(await parity()).toBe(before);
   const places = (of: BoardFile) => ["R3", "R4"].map((ref) => of.footprint(ref)!.at);

@@ -573,11 +573,13 @@ class Operations {
     );
   }
 
-  /** Classes are given by a net's name, so that one with a new name may have lost its own. */
+  /** Classes are given by a net's name, so that one with a new name may have lost its own. It may have got another, too. */
   #classless({ renames }: RenameNetsOp): string[] {
+    const usual = this.settings.geometry(null);
     return [...renames].flatMap(([from, to]) => {
       const [was, is] = [from, to].map((net) => this.settings.geometry(net)) as [NetGeometry, NetGeometry];
-      if (was.width === is.width && was.clearance === is.clearance && was.row?.kind === is.row?.kind) return [];
+      if (is.row || is.width !== usual.width || is.clearance !== usual.clearance) return [];
+      if (was.width === is.width && was.clearance === is.clearance && !was.row?.kind) return [];
       const widths = was.width === is.width ? "" : ` (tracks ${was.width} mm wide, ${is.width} mm now)`;
       return `${to} doesn’t have the class that it had as ${from}${widths}: name it in the class’s row (layout_edit class), then write that (netclasses).`;
     });
