@@ -550,6 +550,15 @@ test.each([
     ["long"],
   ],
   [
+    "a short track from a via to another's middle, of which nothing would be left",
+    [
+      ...[track("A", "0 0", "9 9", { width: 0.5 }), pad("U2", "A", "9 9")],
+      ...[track("A", "5 5", "5 5.6", { width: 0.5 }), via("A", "5 5.6")],
+      ...[track("A", "5 5.6", "5 20", { layer: "B.Cu" }), pad("U3", "A", "5 20", 1, THROUGH)],
+    ],
+    [],
+  ],
+  [
     "stacked vias",
     [
       track("A", "0 0", "5 0"),

@@ -372,12 +372,16 @@ function wayOf(net: Net, track: Copper, isSpare: (item: CopperItem) => boolean):
 
 /** Whether all that a way touches, on both its ends, holds together without it. */
 function isSecondWay(net: Net, way: readonly Copper[]): boolean {
-  const own = new Set<Node>(way);
-  const beside = (piece: Copper) => neighbours(net, piece).filter((near) => !own.has(near));
   const isOpen = (piece: Copper) => !isVia(piece) && [0, 1].some((end) => isLoose(net, piece, end));
   // Ways may share a piece that has gone with another.
   if (way.some((piece) => !net.byId.has(piece.id) || inPlane(net, piece) || isOpen(piece))) return false;
-  const touched = unique(way.flatMap(beside));
+  return holdsWithout(net, way);
+}
+
+/** Whether all that some pieces touch holds together without them. */
+function holdsWithout(net: Net, way: readonly Copper[]): boolean {
+  const own = new Set<Node>(way);
+  const touched = unique(way.flatMap((piece) => neighbours(net, piece).filter((near) => !own.has(near))));
   const joined = new Set(touched.slice(0, 1));
   for (const one of joined)
     for (const near of neighbours(net, one)) if (!own.has(near) && endsMeet(one, near)) joined.add(near);
@@ -387,25 +391,30 @@ function isSecondWay(net: Net, way: readonly Copper[]): boolean {
 /** Shortens the segments that go on past the last copper that leaves them, and answers their ids. */
 function cutBack(net: Net, open: Pick<ReadonlySet<string>, "has">): Set<string> {
   const done = new Set<string>();
+  const keep = (tip: Point) =>
+    net.plan.notes.push(`the track end at ${fmt(tip)} leads nowhere; kept, as other copper meets the track near it`);
   for (const track of left(net)) {
     // Of the shortest, which may have no length at all, `removeShort` tells.
     if (track.item.kind === "via" || open.has(track.id) || distance(track.at[0]!, track.at[1]!) < SHORT) continue;
     for (const end of [0, 1]) {
       if (!isLoose(net, track, end)) continue;
-      const tip = track.at[end]!;
+      const [tip, other] = [track.at[end]!, track.at[1 - end]!];
       const last = track.item.kind === "segment" ? lastJoint(net, track, end) : tip;
-      if (distance(last, tip) < SHORT) {
-        net.plan.notes.push(
-          `the track end at ${fmt(tip)} leads nowhere; kept, as other copper meets the track near it`,
-        );
-        continue;
+      if (distance(last, tip) < SHORT) keep(tip);
+      else if (distance(last, other) >= SHORT) {
+        track.at = end === 0 ? [last, other] : [other, last];
+        track.copper = { parts: [{ pts: track.at, radius: track.width / 2 }] };
+        done.add(track.id);
       }
-      track.at = end === 0 ? [last, track.at[1]!] : [track.at[0]!, last];
-      track.copper = { parts: [{ pts: track.at, radius: track.width / 2 }] };
-      done.add(track.id);
+      // All that it touches is in one place: nothing would be left of it.
+      else if (holdsWithout(net, [track])) {
+        remove(net, track);
+        break;
+      } else keep(tip);
     }
     const [start, stop] = track.at;
-    if (done.has(track.id)) net.plan.extend.push({ item: track.item, start: start!, end: stop!, loose: true });
+    if (done.has(track.id) && net.byId.has(track.id))
+      net.plan.extend.push({ item: track.item, start: start!, end: stop!, loose: true });
   }
   return done;
 }
