@@ -3,9 +3,9 @@
 
 import { spliceJson } from "@gavrovesk/kicad/jsonsplice";
 import { patternOf } from "@gavrovesk/kicad/projectchanges";
-import { unique } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
-import { messageOf, plural } from "@gavrovesk/protocol/text";
+import { firstFew, messageOf, plural } from "@gavrovesk/protocol/text";
 import { withoutComments } from "../kicad/project.js";
 import type { ClassRow, LayoutRecord } from "./model.js";
 
@@ -40,6 +40,7 @@ export function netclassWrite(
   const summary: string[] = [];
   let text = writeClasses(pro, settings, rows, summary);
   text = writeAssignments(text, settings, rows, summary);
+  summary.push(...takenOut(settings, rows, layout));
   return { pro: text, impedance: writeTargets(layout.classes, impedance, summary, ids), summary };
 }
 
@@ -150,6 +151,30 @@ function writeAssignments(pro: string, settings: NetSettings, rows: readonly Cla
   if (same(next, inOrder(before))) return pro;
   summary.push(`${plural(assigned.length, "net assignment")} by name`);
   return spliceJson(pro, ["net_settings", "netclass_assignments"], after.size > 0 ? next : null);
+}
+
+/** The nets that leave a class which the table doesn't know: somebody has given it to them in KiCad. */
+function takenOut(
+  { netclass_assignments, netclass_patterns }: NetSettings,
+  rows: readonly ClassRow[],
+  { classes }: Pick<LayoutRecord, "classes">,
+): string[] {
+  const known = new Set([DEFAULT, ...classes.map(({ kicad }) => kicad)]);
+  const out = rows.flatMap(({ nets }) =>
+    nets.flatMap((net) => {
+      const patterns = (netclass_patterns ?? []).filter(({ pattern }) => pattern === patternOf(net));
+      const had = [netclass_assignments?.[net], ...patterns.map(({ netclass }) => netclass)].flat();
+      return unique(had).flatMap((name) => (typeof name === "string" && !known.has(name) ? { name, net } : []));
+    }),
+  );
+  return [...groupBy(out, ({ name }) => name)].map(
+    ([name, own]) =>
+      `taken out of class ${name}, which the table doesn’t have: ${firstFew(
+        own.map(({ net }) => net),
+        4,
+        ", ",
+      )}; to keep it, give these nets a row of that class`,
+  );
 }
 
 /**

@@ -38,6 +38,16 @@ const PROJECT = `{
 }
 `;
 
+test("names the nets that leave a class of the person's", () => {
+  const own = PROJECT.replace("null", '{ "CLK": ["Wide"], "EN": ["Wide"] }').replace(
+    '"pattern": "+*V" }',
+    '"pattern": "+*V" }, { "netclass": "Wide", "pattern": "RST" }',
+  );
+  expect(netclassWrite(own, table(row("clk", "Power", ["CLK", "RST"])), null).summary).toContainEqual(
+    expect.stringMatching(/^taken out of class Wide, which the table doesn’t have: CLK, RST;/),
+  );
+});
+
 test("writes the table into the project and leaves every other byte", () => {
   const layout = table(
     row("gnd", "Default", ["GND"], { clearance: 0.15 }),

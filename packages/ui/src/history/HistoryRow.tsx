@@ -75,8 +75,8 @@ export function HistoryRow(props: HistoryRowProps) {
       </Line>
       {props.confirming && (
         <p className="asking small">
-          Back to {entry.checkpoint ? "this version" : "the version before this"}: all since goes, too, yours and the
-          chats’. Your files are saved first.
+          Back to {entry.checkpoint ? "this version: all since" : "the version before this: all since it began"} goes,
+          too, yours and the chats’. Your files are saved first.
         </p>
       )}
       {unfolded && steps && (
