@@ -72,6 +72,8 @@ interface Build extends BuildInput {
   pcb: string;
   /** The panel as KiCad checks and draws it. */
   plain: string;
+  /** Whether KiCad has filled the zones of both. */
+  filled: boolean;
   /** What its size adds to each time limit. */
   longerMs: number;
 }
@@ -118,7 +120,7 @@ export async function buildPanel(input: BuildInput): Promise<PanelBuild> {
   const source = await copySource(board, folder);
   const { rows, cols } = settings.layout;
   const longerMs = (LONGER_MS * rows * cols * (await stat(source)).size) / MB;
-  const build = { ...input, folder, record, source, pcb, plain: pcb, longerMs };
+  const build = { ...input, folder, record, source, pcb, plain: pcb, filled: false, longerMs };
   if (await writePreset(build, presetFor(folder), tabs)) await runSteps(build);
 
   record.seconds = Math.round((Date.now() - at) / 100) / 10;
@@ -259,7 +261,8 @@ async function refill(build: Build): Promise<void> {
   await writeFile(script, REFILL_PY);
   // The board's too, since what its stale fills hide is no fault of the panel's.
   const fill = (board: string) => python(build, script, board);
-  const [{ code, signal, stderr }] = await Promise.all([fill(build.pcb), fill(build.source)]);
+  const [{ code, signal, stderr }, own] = await Promise.all([fill(build.pcb), fill(build.source)]);
+  build.filled = code === 0 && own.code === 0;
   if (code === 0) return;
   const reason = linesOf(stderr).findLast((line) => !line.includes("Debug:")) || `exit ${code ?? signal}`;
   const text = `Zones were not refilled: ${reason}. Refill them in KiCad before plotting.`;
@@ -271,7 +274,12 @@ const PLANNED: ReadonlySet<string | null> = new Set(["P-40", "F-tabs", PIECES]);
 async function check(build: Build): Promise<void> {
   const { folder, record, pcb, source, board, settings, fab, kicad } = build;
   if (settings.cuts.type === "vcut") build.plain = await withoutCuts(build);
-  const files = { pcb, board: source, drc: join(folder, "drc.json"), boardDrc: join(folder, "board-drc.json") };
+  const files = {
+    pcb,
+    board: build.filled ? source : null,
+    drc: join(folder, "drc.json"),
+    boardDrc: join(folder, "board-drc.json"),
+  };
   const drc = (of: string, report: string) => kicadCli(build, LIMIT_MS.drc, ["drc", ...DRC_REPORT, "-o", report], of);
   const [{ stderr }] = await Promise.all([drc(build.plain, files.drc), drc(source, files.boardDrc)]);
   if (build.signal?.aborted) return;

@@ -80,16 +80,16 @@ export function judgeEdited(
 
 const readBoard = (file: string) => new BoardFile(basename(file), readFileSync(file, "utf8"));
 
-/** `classified` is null when the panel's DRC left no report. */
+/** `files.board` is null unless the zones of both are filled; `classified` is, when the panel's DRC left no report. */
 export function inspectPanel(
-  files: { pcb: string; board: string; drc: string; boardDrc: string },
+  files: { pcb: string; board: string | null; drc: string; boardDrc: string },
   source: Pick<BoardReading, "copied" | "fitted"> & { facts: PanelFacts },
   settings: PanelSettings,
   fab: Fab,
 ) {
   const panel = readBoard(files.pcb);
   const { summary, findings } = verifyPanel(panel, source.copied, settings, fab);
-  findings.unshift(...checkPlanes(panel, readBoard(files.board)));
+  if (files.board) findings.unshift(...checkPlanes(panel, readBoard(files.board)));
   const [report, ofBoard] = [files.drc, files.boardDrc].map((file) => readObject(file) as DrcReport | null);
   findings.push(...checkOutline(panel, source.facts, settings, fab), ...checkBites(panel, report ?? null));
   const fitted = new Set(settings.assembly === "none" ? [] : source.fitted);
