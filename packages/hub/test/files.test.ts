@@ -1,4 +1,4 @@
-import { existsSync, readFileSync, statSync, symlinkSync, truncateSync, writeFileSync } from "node:fs";
+import { existsSync, readFileSync, statSync, symlinkSync, truncateSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setImmediate as next } from "node:timers/promises";
 import { copyFile, readHashed, readTextOrNull } from "@gavrovesk/hub/files";
@@ -54,4 +54,10 @@ it("waits for a design file that is being saved", async () => {
   const reading = readHashed(file);
   setTimeout(() => writeFileSync(file, halves.join("")), 50);
   expect((await reading).text).toBe(halves.join(""));
+  // A damaged one is no longer being saved.
+  writeFileSync(file, halves[0]!);
+  utimesSync(file, 1, 1);
+  const since = performance.now();
+  expect((await readHashed(file)).text).toBe(halves[0]);
+  expect(performance.now() - since).toBeLessThan(1000);
 });

@@ -75,12 +75,15 @@ const PAUSE = 100;
 /** A text and the hash that guards its write. A design file that a program saves just then is waited for. */
 export async function readHashed(file: string): Promise<HashedText> {
   let data = await readFile(file);
-  for (let i = 0; i < TRIES && DESIGN.test(file) && !isSaved(data); i++) {
+  for (let i = 0; i < TRIES && DESIGN.test(file) && !isSaved(data) && (await isFresh(file)); i++) {
     await sleep(PAUSE);
     data = await readFile(file);
   }
   return { text: data.toString("utf8"), hash: sha256(data) };
 }
+
+/** One that has stood for longer is damaged, not being saved: nothing waits for that, each time it is read. */
+const isFresh = async (file: string): Promise<boolean> => Date.now() - (await stat(file)).mtimeMs < TRIES * PAUSE;
 
 const DESIGN = /\.kicad_(?:pcb|sch)$/;
 
