@@ -109,6 +109,7 @@ test("brings a board back in step with its schematic", async () => {
     { op: "set_fields", ref: "R5", fields: new Map([["Datasheet", "another"]]) },
     { op: "rename_net", from: "+3.3V", to: "+3V" },
     { op: "rename_net", from: "GND", to: "G" },
+    { op: "rename_net", from: "+1V8", to: "CORE" },
   ]);
   const without = new TextEdit(swapped.text);
   without.remove(new BoardFile("b", swapped.text).footprint("C20")!.node);
@@ -121,7 +122,13 @@ test("brings a board back in step with its schematic", async () => {
   const rows = [
     { id: "supply", kicad: "Supply", nets: ["+3V"], width: 1.5 },
     { id: "gnd", kicad: "Ground", nets: ["GND"], width: 1 },
+    { id: "core", kicad: "Core", nets: ["CORE"], width: 0.4 },
   ];
+  const project = JSON.parse(read(design.pro));
+  const { classes: own } = project.net_settings;
+  own.push({ ...own[0], name: "Core", priority: 0, track_width: 0.4 });
+  project.net_settings.netclass_patterns = [{ netclass: "Core", pattern: "+1V*" }];
+  writeFileSync(join(root, design.pro), JSON.stringify(project));
   const classes = rows.map((row) => ({ ...row, pairs: [] })) as unknown as ClassRow[];
   const result = done(await edit([{ op: "sync" }], { layout: { ...emptyLayout(), classes } }));
   expect(result.warnings.filter((text) => text.includes("doesn’t have the class"))).toEqual([

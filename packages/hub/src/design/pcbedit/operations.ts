@@ -576,9 +576,12 @@ class Operations {
   /** Classes are given by a net's name, so that one with a new name may have lost its own. It may have got another, too. */
   #classless({ renames }: RenameNetsOp): string[] {
     const usual = this.settings.geometry(null);
+    // What a pattern of the project gives the new names, only the netlist tells: the board has the old ones.
+    const classes = new Map(this.job.netlist?.nets.map(({ name, netClass }) => [name, netClass]));
     return [...renames].flatMap(([from, to]) => {
       const [was, is] = [from, to].map((net) => this.settings.geometry(net)) as [NetGeometry, NetGeometry];
       if (is.row || is.width !== usual.width || is.clearance !== usual.clearance) return [];
+      if ((classes.get(to) ?? "Default") !== "Default") return [];
       if (was.width === is.width && was.clearance === is.clearance && !was.row?.kind) return [];
       const widths = was.width === is.width ? "" : ` (tracks ${was.width} mm wide, ${is.width} mm now)`;
       return `${to} doesn’t have the class that it had as ${from}${widths}: name it in the class’s row (layout_edit class), then write that (netclasses).`;
