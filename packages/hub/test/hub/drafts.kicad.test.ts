@@ -255,7 +255,7 @@ it("has a staged board checked again by design rules that changed since", async 
   clearance(3);
   expect(await hub.approveDraft(threadId)).toMatchObject({
     conflict: expect.stringMatching(
-      /^The design rules changed after these changes were staged, and the board step no longer applies: .*too close/,
+      /^The design rules changed after these changes were staged, and the board step no longer applies: .*too close to other copper: .* mm from .* it needs 3 mm/,
     ),
     where: ["ecc83-pp.kicad_pro"],
   });

@@ -6,7 +6,7 @@ import { type CheckReport, type Design, problemTexts } from "@gavrovesk/protocol
 import { unique } from "@gavrovesk/protocol/lists";
 import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState, Step } from "@gavrovesk/protocol/state";
-import { bracketed, messageOf } from "@gavrovesk/protocol/text";
+import { bracketed, firstFew, messageOf } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { asRecorded } from "../../design/restore.js";
 import type { SheetOp } from "../../design/types.js";
@@ -210,11 +210,7 @@ class Replay {
     // What the plan says of nets and layers by now, nobody has reviewed.
     const layout = { ...input.layout, ...then };
     const outcome = await answered(pipelines.changeBoard({ ...input, layout, ops, apply: true, report: true }));
-    if (outcome.ok) return null;
-    // Who approves can't draw the tracks another way, as the agent could that is told how.
-    const [first = "", ...more] = reason(outcome).split("\n");
-    const others = more.length > 0 ? ` (and ${more.length} more)` : "";
-    return `, and the board step no longer applies: ${first.split("; ")[0]}${others}`;
+    return outcome.ok ? null : `, and the board step no longer applies: ${firstReason(reason(outcome))}`;
   }
 
   async #boardFacts(): Promise<LayoutFacts> {
@@ -292,3 +288,18 @@ const answered = <Result>(edit: Promise<Result>): Promise<Result | Refused> =>
 
 const reason = ({ error, failed = [] }: Refused): string =>
   `${error.replace(/^Not done: /, "")}${bracketed(failed.join("; "))}`;
+
+/**
+ * The first of a board step's reasons, each a line, with what it lists below. Who approves can't draw the tracks another way,
+ * as the agent could that is told how.
+ */
+function firstReason(text: string): string {
+  const [first = "", ...lines] = text.split("\n");
+  const isListed = (line: string) => line.startsWith("- ");
+  const end = lines.findIndex((line) => !isListed(line));
+  const listed = (end < 0 ? lines : lines.slice(0, end)).map((line) => line.slice(2));
+  if (listed.length > 0)
+    return `${first.replace(/[.:](?: Nothing was written\.)?$/, "")}: ${firstFew(listed, 3, "; ")}`;
+  const others = lines.filter((line) => !isListed(line)).length;
+  return `${first.split("; ")[0]}${others > 0 ? ` (and ${others} more)` : ""}`;
+}
