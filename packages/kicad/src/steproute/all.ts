@@ -210,6 +210,8 @@ function noteFewer(work: Work, i: number, connection: StepConnection): void {
   const had = crossedBy(connection.net, route.path, returns);
   if (crossedBy(connection.net, found.path, returns).some((area) => !had.includes(area))) return;
   const inPlane = found.path.flatMap((leg) => ("via" in leg || !dear.has(leg.layer) ? [] : leg));
+  // It would leave the planes whole, but takes another connection's place.
+  if (inPlane.length === 0) return;
   const layers = unique(inPlane.map(({ layer }) => layer));
   route.fewer = { vias: found.vias, inPlane: sum(inPlane.map(({ points }) => lineLength(points))), layers };
 }
