@@ -497,6 +497,14 @@ test("a part that radiates by its body is refused, also at the end of its net", 
     expect(() => antennaOf([...items], spec)).toThrow(
       /^AE1 is only pads .* as its maker's drawing shows \(https:\/\/maker\.example\/at\.pdf\), and find/,
     );
+  // Whatever its reference, a bare antenna has no match inside it, as a module has.
+  const told = (ref: string) => () =>
+    antennaOf(
+      ceramic.map((item) => item.replaceAll("AE1", ref)),
+      { footprint: ref },
+    );
+  expect(told("E1")).toThrow(/and find its matching network/);
+  expect(told("U7")).toThrow(/\. Its antenna is matched inside it\.$/);
   // An arm that leaves its pad is an antenna in tracks.
   const whip = [...ceramic, track("ANT", "18 10", "30 4")];
   // A part to ground is no way to the radio.

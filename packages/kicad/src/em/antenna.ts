@@ -3,6 +3,7 @@
 // network left out, the model is the antenna as that network sees it.
 
 import { areaOf, type Box, boxesMeet, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import {
@@ -527,9 +528,9 @@ function refuseBodies(board: BoardFile, spec: EmAntennaSpec, { pads, items }: Me
         `${ref} is only pads, and the antenna is the tracks that leave it: analyze their net, ${arm}, in place of ${ref}.`,
       );
     const drawing = sheetOf(board.footprint(ref)!);
-    const match = ANTENNA_PART.test(ref)
-      ? ", and find its matching network by a measurement on the board."
-      : ". Its antenna is matched inside it.";
+    const match = isIc(ref)
+      ? ". Its antenna is matched inside it."
+      : ", and find its matching network by a measurement on the board.";
     throw new EmModelError(
       `${ref} is only pads on the board: its body radiates, and the model holds only copper, so it cannot be analyzed. ` +
         `Lay it out, with its keepout, as its maker's drawing shows${drawing && ` (${drawing})`}${match}`,
