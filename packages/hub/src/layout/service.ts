@@ -3,7 +3,7 @@
 
 import { layoutSummary, PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
-import type { LayoutStatus, PhaseCheck } from "@gavrovesk/protocol/layout/status";
+import type { LayoutStatus, PhaseCheck, RuleHit } from "@gavrovesk/protocol/layout/status";
 import type { DocEditResult, TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
 import type { StepMove } from "../design/types.js";
@@ -140,11 +140,12 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
         widthForKind(kind, current, start.settings.deltaT, facts?.defaultWidth ?? 0.2);
       return applyLayoutOps(start, some, { ...known, ...more, widthFor });
     };
-    // What is waived is what the other operations leave.
+    // What is waived is what the other operations leave, or else what was there before them.
     const others = ops.filter(({ op }) => op !== "waiver");
     const waived = others.length === ops.length ? null : (await this.peek(projectId)).layout;
     const left = waived && others.length > 0 ? apply(waived, others, { rev: waived.rev + 1, at: Date.now() }) : null;
-    const findingOf = waived && (await this.#findingOf(left?.errors.length === 0 ? left.layout : waived, ops, survey));
+    const plans = waived && (left?.errors.length === 0 ? [left.layout, waived] : [waived]);
+    const findingOf = plans && (await this.#findingOf(plans, ops, survey));
     // The store may run the step twice, so the chat's read marks change only afterwards.
     const outcome = await this.store.change<LayoutEditResult, LayoutEditResult>(
       projectId,
@@ -168,20 +169,28 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
     return survey?.floorplan({ ...layout, regions });
   }
 
-  /** The hits that are to be waived. */
-  async #findingOf(layout: LayoutRecord, ops: readonly LayoutOp[], survey: Pick<Survey, "check"> | null) {
-    const phases = new Set(ops.flatMap((op) => (op.op === "waiver" && phaseOfRule(op.rule)) || []));
-    const checks = await Promise.all([...phases].map((phase) => ifKnown(() => survey?.check(phase, layout, 0))));
-    const hits = checks.flatMap((check) => check?.hits ?? []);
+  /** The hits that are to be waived: each is that of the first plan which has it. */
+  async #findingOf(plans: readonly LayoutRecord[], ops: readonly LayoutOp[], survey: Pick<Survey, "check"> | null) {
+    const waivers = ops.filter((op) => op.op === "waiver");
+    const phases = new Set(waivers.flatMap(({ rule }) => phaseOfRule(rule) ?? []));
+    const found: RuleHit[][] = [];
+    const hitsOn = (rule: string, target: string | undefined) =>
+      found
+        .map((hits) => hits.filter((hit) => hit.rule === rule && (hit.target === target || hit.on === target)))
+        .find(({ length }) => length > 0) ?? [];
+    for (const layout of plans) {
+      const checks = await Promise.all([...phases].map((phase) => ifKnown(() => survey?.check(phase, layout, 0))));
+      found.push(checks.flatMap((check) => check?.hits ?? []));
+      if (waivers.every(({ rule, target }) => hitsOn(rule, target).length > 0)) break;
+    }
     return (rule: string, target: string) => {
-      const found = hits.filter((hit) => hit.rule === rule);
-      const own = found.find((hit) => hit.target === target);
-      const apart = found.filter((hit) => hit.on === target);
-      if (!own && apart.length > 1)
+      const hits = hitsOn(rule, target);
+      const own = hits.find((hit) => hit.target === target);
+      if (!own && hits.length > 1)
         refuse(
-          `${rule} has several findings on ${target}: waive ${apart.map((hit) => `"${hit.target}"`).join(" or ")}.`,
+          `${rule} has several findings on ${target}: waive ${hits.map((hit) => `"${hit.target}"`).join(" or ")}.`,
         );
-      return own ?? apart[0];
+      return own ?? hits[0];
     };
   }
 

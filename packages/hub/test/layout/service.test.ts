@@ -118,6 +118,16 @@ it("waives each finding on a hole by itself, while a waiver from before they had
   ] as const;
   const { ids } = (await layout.edit(projectId, both, PERSON_CONTEXT)) as { ids: string[] };
   expect(ids, "the same call makes another").toEqual(["mains", "LD-3"]);
+
+  const hv = { ...mains, id: "hv", nets: ["N"] };
+  await layout.edit(projectId, [{ ...hv, clearance: 1 }], PERSON_CONTEXT);
+  const waived = { op: "waiver", rule: "LW-103", target: "hv", reason } as const;
+  await layout.edit(projectId, [{ ...hv, voltage: 12 }, waived], PERSON_CONTEXT);
+  const { decisions } = (await layout.peek(projectId)).layout;
+  expect(decisions.at(-1), "it holds for no other than the one that the same call ended").toMatchObject({
+    target: "hv",
+    names: [expect.any(String)],
+  });
 });
 
 it("takes the design from a Staged chat's draft", async () => {
