@@ -123,8 +123,8 @@ export interface HistoryEntry {
   /** The id of a saved version. */
   checkpoint?: string;
   brief?: DocLogEntry;
-  /** The steps of a reply in which others alone changed the design. */
-  found?: readonly Step[];
+  /** Of a reply in which others alone changed the design: when it began, and its steps. */
+  found?: { since: number; steps: readonly Step[] };
 }
 
 const TITLE_LENGTH = 80;
@@ -161,11 +161,12 @@ function foundOnce(
   const told = new Set(outside.map(({ tree }) => tree));
   return entries.filter(({ found }) => {
     if (!found) return true;
-    const untold = found.filter(({ tree, at = 0, others = [] }, i) => {
+    const { since, steps } = found;
+    const untold = steps.filter(({ tree, at = 0, others = [] }, i) => {
       // A step may hold a chat's edit beside what the person saved just then.
       const isSaved = (path: string) =>
         outside.some(
-          (save) => save.files.includes(path) && save.at > (found[i - 1]?.at ?? 0) && save.at < at + LATE_MS,
+          (save) => save.files.includes(path) && save.at > (steps[i - 1]?.at ?? since) && save.at < at + LATE_MS,
         );
       const isTold = ({ by, path }: (typeof others)[number]) => (by === null ? isSaved(path) : entryOf(threads, by));
       return !told.has(tree) && !others.every(isTold);
@@ -251,6 +252,10 @@ const before = (what: "change" | "reply"): string => `Replace your files with th
 
 const pathsOf = (files: readonly FileChange[]): string[] => [...new Set(files.map(({ path }) => path))];
 
+/** When the person last wrote to a chat before a time. */
+const askedBefore = ({ items }: ThreadState, time = 0): number =>
+  items.findLast((item) => item.kind === "message" && item.role === "user" && item.at <= time)?.at ?? 0;
+
 function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, reply: Reply): HistoryEntry | null {
   const { turnId } = end;
   const turn = entryOf(chat.turns, turnId);
@@ -293,9 +298,7 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
         ? joined([chatLabel(chat), reply.resumed && "resumed", atWork && "at work"], " · ")
         : "While an agent worked",
     tip: paths.join("\n"),
-    ...(own.length === 0 && {
-      found: steps,
-    }),
+    ...(own.length === 0 && { found: { since: askedBefore(chat, steps[0]?.at), steps } }),
     version: { id, name: clipLine(title, NAME_LENGTH), commit: last, before: turn.base, at, ...meanwhileOf(steps) },
     steps:
       turn.steps.length > 1

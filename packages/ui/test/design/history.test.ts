@@ -371,7 +371,10 @@ test("a reply in which others changed the design offers the version before it", 
     ],
   };
   const together = { t: { ...idle, items, steps: [mixed] }, ...other };
-  expect([justNow, []].map((outside) => projectHistoryEntries(project({ outside }), together).length)).toEqual([1, 1]);
+  // A save of that file before the chat was asked is another one.
+  const before = justNow.map((save) => ({ ...save, at: 0.5 }));
+  const count = (outside: typeof justNow) => projectHistoryEntries(project({ outside }), together).length;
+  expect([justNow, [], before].map(count)).toEqual([1, 1, 2]);
 
   const saved = { ...CHAT, steps: [CHAT.steps[0]!, others("a.kicad_pcb", { toolId: null }), CHAT.steps[2]!] };
   const steps = [{ ...saved.steps[1]!, toolId: null }, saved.steps[2]!];
