@@ -121,7 +121,7 @@ export const lineRoutes = (board: BoardFile, { nets, pair }: Pick<ControlledLine
 export function cutLine(around: Surroundings, line: ControlledLine, ways: readonly Way[], partner?: Way) {
   const walked = ways.map((way) => samplesOf(around, way, partner));
   const samples = walked.flat();
-  const gaps = partner ? [...(line.gap === null ? [] : [line.gap]), ...heldGaps(samples)] : [];
+  const gaps = partner ? heldGaps(samples, line.gap) : [];
   const sections = walked.map((own) =>
     runsBy(own, (sample) => geometryOf(sample, gaps)).map((run) => sectionOf(run, partner !== undefined, gaps)),
   );
@@ -216,16 +216,21 @@ const stepsOf = (samples: readonly LineSample[]) => samples.reduce((sum, { step 
 /** Of a pair's length. What is held for less is a way round something. */
 const HELD = 0.25;
 
-/** The gaps that a pair holds, whichever was planned: the one of the greatest length first. */
-function heldGaps(samples: readonly LineSample[]): number[] {
+/** The planned gap of a pair, and any other that it holds; of one that holds none, that of the greatest length. */
+function heldGaps(samples: readonly LineSample[], planned: number | null): number[] {
   const lengths = new Map<number, number>();
   for (const { s, w, step } of samples)
     if (s !== null && s > 0 && s < NEAR * w) lengths.set(round3(s), (lengths.get(round3(s)) ?? 0) + step);
-  const [usual, ...others] = [...lengths].sort((a, b) => b[1] - a[1]).map(([gap]) => gap);
   const least = HELD * stepsOf(samples);
-  return usual === undefined
-    ? []
-    : [usual, ...others.filter((gap) => stepsOf(samples.filter((sample) => isAt(sample, gap))) >= least)];
+  const isHeld = (gap: number, on = samples) => stepsOf(on.filter((sample) => isAt(sample, gap))) >= least;
+  const gaps = planned === null ? [] : [planned];
+  const found = [...lengths].sort((a, b) => b[1] - a[1]).map(([gap]) => gap);
+  // What is at one gap makes no other of those that are nearly the same.
+  for (const gap of found) {
+    const others = samples.filter((sample) => !gaps.some((known) => isAt(sample, known)));
+    if (isHeld(gap, others)) gaps.push(gap);
+  }
+  return gaps.some((gap) => isHeld(gap)) ? gaps : [...gaps, ...found.slice(0, 1)];
 }
 
 const isAt = ({ s }: LineSample, gap: number) => s !== null && Math.abs(s - gap) <= Math.max(0.01, 0.05 * gap);

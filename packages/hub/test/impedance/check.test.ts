@@ -340,16 +340,22 @@ describe("the check of routed lines", () => {
   });
 
   it("measures a pair at the gaps that it holds, whichever was planned", () => {
-    const planned = { ...USB, pair: { width: 0.3, gap: 0.1 } };
-    const gapsOf = (...b: [string, string][]) => {
+    const gapsOf = (gap: number, ...b: [string, string][]) => {
+      const planned = { ...USB, pair: { width: 0.3, gap } };
       const items = [STACKUP, LINE, plane("In1.Cu"), ...b.map(([from, to]) => track("B", from, to, { width: 0.3 }))];
       const { coupled, sections } = traceLines(boardOf(...ENDS, ...items), [planned]).lines[0]!.report;
       return [coupled, ...sections.flatMap(({ s, length }) => (length > 1 ? s : []))];
     };
-    expect(gapsOf(["0 0.5", "20 0.5"])).toEqual([20, 0.2]);
-    expect(gapsOf(["0 0.4", "12 0.4"], ["12 0.4", "12 0.7"], ["12 0.7", "20 0.7"], ["20 0.7", "20 0.5"])).toEqual([
+    expect(gapsOf(0.1, ["0 0.5", "20 0.5"])).toEqual([20, 0.2]);
+    expect(gapsOf(0.1, ["0 0.4", "12 0.4"], ["12 0.4", "12 0.7"], ["12 0.7", "20 0.7"], ["20 0.7", "20 0.5"])).toEqual([
       19, 0.1, 0.4,
     ]);
+    const ys = [0.5, 0.508, 0.515];
+    const steps = ys.flatMap((y, i): [string, string][] => [
+      [`${[0, 14, 17][i]} ${y}`, `${[14, 17, 20][i]} ${y}`],
+      [`${[14, 17, 20][i]} ${y}`, `${[14, 17, 20][i]} ${ys[i + 1] ?? 0.5}`],
+    ]);
+    expect(gapsOf(0.2, ...steps)[0], "one that is nearly the planned gap is no other").toBeCloseTo(17, 0);
   });
 
   it("measures a pair to the pads of a socket's one row, with the other's as near", () => {
