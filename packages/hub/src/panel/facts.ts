@@ -84,6 +84,8 @@ export interface PanelFacts {
   levels: Record<Edge, EdgeLevel[]>;
   items: NearEdgeItem[];
   overhang: Record<Edge, EdgeOverhang>;
+  /** How far the free space that modules' antennas want reaches past each edge. */
+  antennas: Record<Edge, EdgeOverhang>;
   /** How far the origins of parts on the board lie past it, by which KiKit takes them along. */
   origins: EdgeOverhang;
   /** How far the silkscreen of parts reaches past each edge. */
@@ -123,6 +125,7 @@ export function panelFacts(board: BoardFile, name: string): PanelFacts {
     levels: forEdges((edge) => levelsOf(chords, things, box, middle, edge)),
     items,
     overhang: forEdges((edge) => overhangAt(items, edge)),
+    antennas: antennasPast(things, box),
     origins: originsPast(things, footprints, box),
     silk: silkPast(board, footprints, box),
     anchor: anchorOf(footprints, box, middle),
@@ -232,6 +235,8 @@ function inFront(chords: readonly Chord[], box: Box, middle: Point, edge: Edge):
 interface Thing extends Pick<NearEdgeItem, "ref" | "what"> {
   kind: "copper" | "part";
   box: Box;
+  /** With the space round a module's antenna in which nothing is to stand. */
+  free: Box | null;
   /** What is not fitted takes no room, but its place past the edge does once somebody fits it. */
   fitted: boolean;
 }
@@ -242,26 +247,31 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
     ref: null,
     what: kind === "via" ? "via" : `track on ${layers[0]}`,
     box: grow(boxOf(points), width / 2),
+    free: null,
     fitted: true,
   }));
   const rooms = new Map<string, Box>();
+  const spaces = new Map<string, Box>();
   for (const footprint of footprints) {
     const { reference: ref, pads } = footprint;
     const layers = pads.length > 0 && !footprint.libId.startsWith(CARD_SOCKETS) ? ROOM : COURTYARD;
     const drawn = footprintChords(footprint, layers, (name) => board.layer(name));
     const points = drawn.flatMap(({ a, b }) => [a, b]);
     if (points.length === 0) continue;
-    const room = pads.length > 0 ? withoutFreeSpace(board, footprint, boxOf(points)) : boxOf(points);
+    const drawnBox = boxOf(points);
+    const room = pads.length > 0 ? withoutFreeSpace(board, footprint, drawnBox) : drawnBox;
+    if (room !== drawnBox) spaces.set(ref, drawnBox);
     rooms.set(ref, boxOf(boxCorners(room), rooms.get(ref)));
   }
   for (const footprint of footprints) {
     const { reference: ref, pads } = footprint;
     const fitted = isFitted(footprint);
     for (const { box, copper } of padBoxes(footprint))
-      if (copper) things.push({ kind: "copper", ref, what: `pad of ${ref}`, box, fitted: true });
+      if (copper) things.push({ kind: "copper", ref, what: `pad of ${ref}`, box, free: null, fitted: true });
     const room = rooms.get(ref);
     const isHole = pads.length > 0 && pads.every(({ type }) => type === "np_thru_hole");
-    if (room && (fitted || !isHole)) things.push({ kind: "part", ref, what: ref, box: room, fitted });
+    if (room && (fitted || !isHole))
+      things.push({ kind: "part", ref, what: ref, box: room, free: spaces.get(ref) ?? null, fitted });
   }
   return things;
 }
@@ -334,6 +344,15 @@ function overhangOf(items: readonly Pick<NearEdgeItem, "ref" | "depth">[]): Edge
     refs: [...new Set(past.map(({ ref }) => ref!))],
   };
 }
+
+const antennasPast = (things: readonly Thing[], outline: Box) =>
+  forEdges((edge) =>
+    overhangOf(
+      things.flatMap(({ ref, box, free }) =>
+        free && boxesMeet(outline, box) ? { ref, depth: depthAt(outline, free, edge) } : [],
+      ),
+    ),
+  );
 
 function originsPast(things: readonly Thing[], footprints: readonly FootprintInfo[], outline: Box): EdgeOverhang {
   const onBoard = new Set(things.filter(({ box }) => boxesMeet(outline, box)).map(({ ref }) => ref));

@@ -18,7 +18,8 @@ const mm = (value: number) => length(value, 2);
 const list = (names: readonly string[], most = 6) => firstOf(unique(names), most);
 
 export function planPanel(facts: PanelFacts, settings: PanelSettings, fab: Fab): PanelPlan {
-  const { name, width, height, copperLayers, thickness, kicad, footprints, overhang } = facts;
+  const { name, width, height, copperLayers, thickness, kicad, footprints, overhang, antennas } = facts;
+  const { role } = edgeLinks(settings);
   const size = panelSize(facts, settings);
   const panel = { width: size.width, height: size.height, boards: settings.layout.rows * settings.layout.cols };
   const out = new Findings(fab, "plan");
@@ -33,6 +34,10 @@ export function planPanel(facts: PanelFacts, settings: PanelSettings, fab: Fab):
     board: { name, width, height, copperLayers, thickness, kicad, footprints },
     panel,
     overhang,
+    antennas: EDGES.flatMap((edge) => {
+      const { mm, refs } = antennas[edge];
+      return mm > 0 ? { edge, mm, refs, overBoard: role[edge] === "board" && mm > settings.layout.spacing } : [];
+    }),
     sourceTolerance,
     tabs,
     findings: [...settingsFindings(settings, fab), ...out.all],

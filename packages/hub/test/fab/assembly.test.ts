@@ -405,7 +405,10 @@ Before ordering
         text: "No antenna analysis known: RF-1 BLE and AE3 (Simulate and Layout › RF). The board’s size, ground and thickness can move an antenna’s resonance by over 10%.",
         short: "No antenna analysis: RF-1, AE3",
       },
-      { text: "Still running when these notes were made: Impedance (Review).", short: "Was still running: Impedance" },
+      {
+        text: "Still running when these notes were made: Impedance (Review).",
+        short: "Running when checked: Impedance",
+      },
       {
         text: "To run on the design as it is now: Layout rules, SB-2 Ripple and TH-1 Full load (Review and Simulate).",
         short: "To run: Layout rules, SB-2, TH-1",
@@ -418,7 +421,7 @@ Before ordering
     const later = orderNotes({ ...told, design: { ...told.design, running: new Set(["RF-1", "SB-2"]) } }).missing;
     expect(later.slice(5, 8).map(({ short }) => short)).toEqual([
       "No antenna analysis: AE3",
-      "Was still running: Impedance, SB-2, RF-1",
+      "Running when checked: Impedance, SB-2, RF-1",
       "To run: Layout rules, TH-1",
     ]);
     const feed = { kind: "feed" as const, setupId: "RF-2", name: "GNSS", subject: "/GNSS_ANT" };

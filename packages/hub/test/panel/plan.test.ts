@@ -131,6 +131,16 @@ it.each<[alternate: PanelPatch["layout"], number]>([
   expect(findings.filter(({ rule }) => rule === "F-overhang")).toHaveLength(wanted);
 });
 
+it("tells where a module's antenna faces the next board, for whoever lays out the rows", () => {
+  const rect = (layer: string, half: number) =>
+    `(fp_rect (start ${-half} ${-half}) (end ${half} ${half}) (layer "${layer}"))`;
+  const module = part("U1", "20 6", ["A", "0 0"]).replace(/\)$/, `${rect("F.CrtYd", 12)}${rect("F.Fab", 5)})`);
+  const antennas = (layout: PanelPatch["layout"]) => planPanel(facts(module), settings({ layout }), JLC).antennas;
+  const past = { edge: "top", mm: 6, refs: ["U1"] };
+  expect(antennas({ rows: 2, cols: 1 })).toEqual([{ ...past, overBoard: true }]);
+  expect(antennas({ rows: 2, cols: 1, alternate: "rows" })).toEqual([{ ...past, overBoard: false }]);
+});
+
 it.each<[past: number, PanelPatch, string]>([
   [0.04, {}, "warning"],
   [0.2, {}, "error"],

@@ -147,6 +147,8 @@ export interface PanelPlan {
   panel: { width: number; height: number; boards: number };
   /** How far parts reach past each edge, and which. */
   overhang: Record<BoardEdge, { mm: number; refs: string[] }>;
+  /** Past which edges modules want free space for their antennas, how far, and whether another board lies there. */
+  antennas: { edge: BoardEdge; mm: number; refs: string[]; overBoard: boolean }[];
   sourceTolerance: number;
   /** Null where KiKit places the tabs. */
   tabs: TabPlan | null;

@@ -1,8 +1,9 @@
 // The DRC faults of a board that is put together anew, from a staged change or without one that is undone: KiCad judges
 // it, and what the versions that it is made of had already is not held against it.
 
-import type { CheckReport, Design, Finding } from "@gavrovesk/protocol/kicad/reports";
+import { type CheckReport, type Design, type Finding, findingPlace, partIn } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import type { DraftState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
@@ -89,10 +90,12 @@ export function beyond({ faults, full }: BoardFaults, known: BoardFaults): Board
   };
 }
 
-/** How many faults, and the first of them. */
+/** How many faults, and the first of them. Tracks and vias of a net read alike, so these are told with their place. */
 export function faultsText(faults: readonly Finding[]): string {
-  const first = faults
-    .slice(0, 3)
-    .map(({ description, items }) => `${description}: ${items.map((item) => item.description).join(", ")}`);
+  const first = faults.slice(0, 3).map(({ description, items }) => {
+    const place = items.some(partIn) ? undefined : findingPlace(items);
+    const what = items.map((item) => item.description).join(", ");
+    return `${description}: ${what}${place ? ` at ${round3(place.x)}, ${round3(place.y)}` : ""}`;
+  });
   return `${plural(faults.length, "DRC fault")}: ${first.join("; ")}`;
 }

@@ -49,6 +49,7 @@ export function describeStatus(status: PanelStatus): string {
     joined(head, "\n"),
     settingsTable(settings, plan?.board.name),
     plan && overhangLine(plan),
+    plan && antennaLine(plan),
     plan?.tabs ? tabsTable(plan.tabs) : null,
     findingsTable(plan?.findings ?? []),
   );
@@ -111,6 +112,14 @@ function overhangLine({ overhang, sourceTolerance }: PanelPlan): string | null {
   return past.length > 0
     ? `Past the outline, with courtyards: ${past.join("; ")}. Source tolerance ${n(sourceTolerance)} mm.`
     : null;
+}
+
+function antennaLine({ antennas }: PanelPlan): string | null {
+  const spaces = antennas.map(
+    ({ edge, mm, refs, overBoard }) =>
+      `${refs.join(", ")} ${n(mm)} mm past the ${edge} edge${overBoard ? ", over the next board" : ""}`,
+  );
+  return spaces.length > 0 ? `Free space for antennas: ${spaces.join("; ")}.` : null;
 }
 
 /** A large board can have dozens of parts at an edge. */

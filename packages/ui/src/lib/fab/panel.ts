@@ -78,7 +78,7 @@ export function assemblyText({ settings: { assembly } }: PanelStatus, status: Pr
 
 const EDGES = ["top", "bottom", "left", "right"] as const;
 
-export function planTerms({ board, panel, tabs, overhang }: PanelPlan, saved: PanelStatus["saved"]): Terms {
+export function planTerms({ board, panel, tabs, overhang, antennas }: PanelPlan, saved: PanelStatus["saved"]): Terms {
   const tabsOn = (edge: (typeof EDGES)[number]) =>
     `${edge} ${tabs?.edges[edge] === "open" ? "open" : tabs?.placed.filter((tab) => tab.edge === edge).length}`;
   const past = EDGES.map((edge) => {
@@ -91,6 +91,13 @@ export function planTerms({ board, panel, tabs, overhang }: PanelPlan, saved: Pa
     "Tabs per board": tabs && unique(tabs.boards).join(" or "),
     "Tab places": tabs && dotted(...EDGES.map(tabsOn)),
     "Past the outline, with courtyards": joined(past, " · ") || "—",
+    "Free space for antennas": joined(
+      antennas.map(
+        ({ edge, mm, refs, overBoard }) =>
+          `${refs.join(", ")} ${mmLabel(mm)} (${edge}${overBoard ? ", over the next board" : ""})`,
+      ),
+      " · ",
+    ),
     Saved: saved?.files.find((file) => file.endsWith(".kicad_pcb")),
   };
 }
