@@ -257,8 +257,12 @@ async function applyChecked(
     const text = await readFile(join(folder, pcb!), "utf8");
     return { folder, text, pcb: pcb!, major: major!, kicad, pcbnew, configHome, parity: true };
   };
-  const before =
-    major === null ? was : await withoutOldFills(was, place, hub, async (folder) => (await check(folder)).findings);
+  // A check that fails finds nothing, and then all would be new.
+  const again = async (folder: string) => {
+    const report = await check(folder);
+    return report.problems.length > 0 ? was : report.findings;
+  };
+  const before = major === null ? was : await withoutOldFills(was, place, hub, again);
   const failed = [...problems, ...more];
   const names = (["erc", "drc"] as const).filter((check) => failed.some((problem) => problem.check === check));
   if (names.length > 0) {
