@@ -153,8 +153,10 @@ function openedIn(live: readonly DrcEntry[], board: DrcReport | null, known: num
     return `${net}${bracketed(firstOf(sortedNames(parts), 8))}`;
   });
   const are = count > 1 ? "connections are" : "connection is";
+  // Without a report of the board, nobody knows whether they are open there, too.
+  const those = board ? " that the board itself has" : "";
   return {
-    text: `${count} ${are} open in the panel that the board itself has: ${firstOf(ends, 8)}. Boards made from it would not work.`,
+    text: `${count} ${are} open in the panel${those}: ${firstOf(ends, 8)}. Boards made from it would not work.`,
     short: `Open in the panel: ${fewOf([...byNet.keys()])}`,
   };
 }

@@ -515,6 +515,8 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
     },
     { severity: "error", text: "New in the panel: clearance ×1, pth_inside_courtyard ×1 (warnings)." },
   ]);
+  const { findings: alone } = classifyDrc(inPanel, null, known);
+  expect(alone[0]!.text, "nobody checked the board itself").toMatch(/^3 connections are open in the panel: \/A /);
 
   // What the project's severities let KiCad pass over is found on the panel itself.
   const bite = (x: number) =>
