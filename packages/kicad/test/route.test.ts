@@ -139,6 +139,10 @@ const built = (spec: Partial<Parameters<typeof buildTrack>[1]>, items = P) => {
 };
 
 test("tracks become exact and end where they are meant to", () => {
+  const wide = [track("A", "0 9", "0.4 9", { width: 1.5 }), track("A", "0.4 9", "5 9", { width: 1.5 })];
+  expect(built({ path: path([0.4, 9], [0.4, 5]) }, wide), "of two corners the one that is meant").toEqual([
+    "F.Cu 0.4,9 0.4,5",
+  ]);
   // The corner slides so that the last segment is exact.
   expect(built({ path: path([0.1, 0.1], [5, 0], [8, 3]), from: "U1.1", to: "U2.1" })).toEqual([
     "F.Cu 0,0 4.98,0",

@@ -1,6 +1,7 @@
 // Turns a path given in millimetres into tracks and vias exact to the nanometre: every segment runs at a multiple of 45°,
 // ends sit on the pads they are meant for, and legs meet at their vias. Only geometry is judged here, never clearance.
 
+import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type NmPoint, type Point, samePoint } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, copperLayers, shapeDistance } from "../board.js";
@@ -227,13 +228,13 @@ export function ownCopperAt(
       own === net && layers.includes(layer) && (distance(at, point) <= SNAP || shapeDistance(shape, point) === 0),
   );
   if (pad) return pad.at;
-  for (const item of items) {
-    if (holds(item)) return item.points[0];
+  // Wide tracks hold the ends of several short ones.
+  const near = items.flatMap((item) => {
+    if (item.kind === "via") return holds(item) ? [item.points[0]!] : [];
     const reach = Math.max(item.width / 2, 0.001);
-    const end = item.kind === "segment" && item.points.find((own) => distance(own, point) <= reach);
-    if (end) return end;
-  }
-  return undefined;
+    return item.kind === "segment" ? item.points.filter((own) => distance(own, point) <= reach) : [];
+  });
+  return greatest(near, (own) => -distance(own, point));
 }
 
 // Exact angles
