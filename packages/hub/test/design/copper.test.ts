@@ -377,7 +377,7 @@ describe("Copper operations", () => {
     const left = copperOps(crossed, [{ op: "remove_copper", net: "C", uuids: [uuid] }], settings);
     expect([left.removed, left.summary]).toEqual([
       { segments: 1, vias: 0 },
-      ["remove_copper C in the new tracks’ way: 1 track segment and 0 vias removed"],
+      ["remove_copper C that the new tracks replace: 1 track segment and 0 vias removed"],
     ]);
   });
 

@@ -2,6 +2,7 @@
 
 import { appendFileSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { routedUuids } from "@gavrovesk/hub/design/copper/routed";
 import { changeBoard, drawRouteStep } from "@gavrovesk/hub/design/pcbedit";
 import type { DrawnStep } from "@gavrovesk/hub/design/pcbedit/routing";
 import { parsePcbOps } from "@gavrovesk/hub/design/pcbops";
@@ -23,11 +24,12 @@ import { editBoard } from "@gavrovesk/kicad/pcbsync";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { lackingTeardrops } from "@gavrovesk/kicad/teardrops";
 import { zones } from "@gavrovesk/kicad/zones";
+import type { Point } from "@gavrovesk/protocol/point";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { copyOf, kicadCli, kicadMajor, openEditor, press, scratch } from "../../../../testing/kicad.js";
 import { KICAD } from "../../../../testing/register.js";
-import { boardOf, part } from "../../../kicad/test/copper.js";
+import { boardOf, part, track } from "../../../kicad/test/copper.js";
 
 const tmp = scratch("tmp");
 beforeAll(() => void vi.stubEnv("TMPDIR", tmp));
@@ -227,6 +229,25 @@ test("draws removed nets again without a new fault", async () => {
   expect(await drawRouteStep(planes, { op: "route_step", step: "RS-1" })).toMatchObject({
     error: expect.stringMatching(/^Not done: RS-1 is a step of planes, which are zones and not tracks/),
   });
+});
+
+test("takes off what a part has left of the router's own track by moving away, but nothing that somebody drew", async () => {
+  const { root, design, input } = await open("stickhub");
+  const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
+  const ends = [part("U1", "20 20", ["A", "0 0"]), part("C1", "50 18", ["A", "0 0"]), track("A", "20 20", "50 20")];
+  const points: Point[] = [
+    [50, 20],
+    [52, 22],
+  ];
+  const [uuid] = routedUuids({ kind: "segment", layer: "F.Cu", points, width: 0.2, drill: 0 });
+  const old = track("A", "50 20", "52 22");
+  const removed = async (last: string) => {
+    writeFileSync(join(root, design.pcb!), boardOf(outline, ...ends, last).text);
+    const drawn = await drawRouteStep(await input([]), { op: "route_step", nets: ["A"] });
+    return (drawn as DrawnStep).ops.filter(({ op }) => op !== "track");
+  };
+  expect(await removed(old.replace("50 20>52 22", uuid!))).toEqual([{ op: "remove_copper", net: "A", uuids: [uuid] }]);
+  expect(await removed(old)).toEqual([]);
 });
 
 test("gives tracks that are drawn again their teardrops, or tells who does", async () => {

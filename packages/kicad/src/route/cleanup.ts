@@ -61,6 +61,13 @@ export function cleanupSet(
   return net.plan;
 }
 
+/** What of the nets' copper leads nowhere, or would without the rest of that. `open` is as for tidying. */
+export function looseCopper(board: BoardFile, nets: readonly string[], open: Pick<ReadonlySet<string>, "has">) {
+  const net = readNets(board, nets);
+  removeDangling(net, open);
+  return net.plan.remove;
+}
+
 /**
  * Copper that is to go, or with `looseOnly` what of it leads nowhere as it is, and the tracks and vias that would lead
  * nowhere without it.

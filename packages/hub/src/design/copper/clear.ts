@@ -31,7 +31,7 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
   else if (near !== undefined) scope = ` serving ${near}`;
   else if (at) scope = ` within ${r} mm of ${fmt(at)}`;
   else if (box) scope = ` in the box ${box.join(", ")}`;
-  else if (uuids) scope = " in the new tracks’ way";
+  else if (uuids) scope = " that the new tracks replace";
   const former = near === undefined ? [] : formerNets(run, near, items);
   if (remove(run, items, `remove_copper ${name}${scope}`) > 0) {
     if (former.length > 0)

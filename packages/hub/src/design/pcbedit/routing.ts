@@ -2,9 +2,9 @@
 // stands for. Runs in the edit's thread, where the operations before it have been made in memory.
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
-import { connectivity } from "@gavrovesk/kicad/connectivity";
+import { connectivity, islandsByNet } from "@gavrovesk/kicad/connectivity";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { padsOf } from "@gavrovesk/kicad/route";
+import { type CopperItem, copperItems, looseCopper, padsOf } from "@gavrovesk/kicad/route";
 import {
   dropsIn,
   dropsOn,
@@ -21,6 +21,7 @@ import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
+import { armsOn } from "../../em/arms.js";
 import { farFedOn } from "../../layout/checks/routing/farfed.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
 import { heatNote, heatVias, onUnwired } from "../../layout/heatvias.js";
@@ -143,9 +144,7 @@ async function draw(
       ...spokesIn(routes, standing, sizes, rules).map(({ item }) => item),
       ...dropsIn(routes, drops, sizes, rules).flat(),
     ];
-    return [...groupBy(items, ({ net }) => net!)].map(
-      ([net, own]): PcbOp => ({ op: "remove_copper", net, uuids: own.map(({ uuid }) => uuid) }),
-    );
+    return removing(items);
   };
   const geometryOf = (nets: readonly string[]) => stepGeometry(nets, layout, settings);
   const specOf = (nets: string[]) =>
@@ -208,12 +207,38 @@ async function draw(
   const notes = [...notesOn(step, result, moved, added), ...told];
   if (routed.length + added.length + own.length === 0)
     return { ...nothing(whyNothing(step, board, result, notes, short)), failed: result.failed.length > 0 };
+  const joined = unique(drawn.map(({ net }) => net)).filter((net) => !moved.includes(net));
+  const left = leftLoose(start, result.board, joined, armsOn(start, antennas));
   const ops = [
-    ...[...heatOps, ...clearing(moved), ...giving(drawn)],
+    ...[...heatOps, ...clearing(moved), ...giving(drawn), ...removing(left)],
     ...routedOps({ routed: [...drawn, ...added] }, step.id),
     ...feet,
   ];
   return { ok: true, ops, notes };
+}
+
+const removing = (items: readonly CopperItem[]): PcbOp[] =>
+  [...groupBy(items, ({ net }) => net!)].map(([net, own]) => ({
+    op: "remove_copper",
+    net,
+    uuids: own.map(({ uuid }) => uuid),
+  }));
+
+/**
+ * The router's earlier tracks that lead nowhere now that their nets are joined: where a part has moved away from its track,
+ * the new one goes on before the old end.
+ */
+function leftLoose(
+  start: BoardFile,
+  drawn: BoardFile,
+  nets: readonly string[],
+  arms: Pick<ReadonlyMap<string, string>, "has">,
+): CopperItem[] {
+  const whole = [...islandsByNet(drawn, nets)].flatMap(([net, islands]) => (islands.length === 1 ? net : []));
+  const earlier = copperItems(start).filter((item) => item.net !== null && whole.includes(item.net));
+  const ours = earlier.filter((item) => item.kind !== "via" && !arms.has(item.uuid) && isRouted(item));
+  const uuids = new Set(ours.map(({ uuid }) => uuid));
+  return uuids.size === 0 ? [] : looseCopper(drawn, whole, { has: (uuid) => !uuids.has(uuid) });
 }
 
 /** Tells that nobody but this call knows of its via budget, where the plan's is less than the nets took. */
