@@ -26,11 +26,11 @@ const GND = symbol("GND", `(symbol "GND_1_1" ${GROUND})`)
   .replace('"Value" "R"', '"Value" "GND"');
 /** In old designs no power symbols, but parts with a hidden supply pin. */
 const VPP = GND.replace(" (power)", "").replaceAll("GND", "VPP").replace("(length 0)", "(length 0) hide");
+const FLAG = GND.replaceAll("GND", "FLAG").replace("power_in", "power_out").replace("#PWR", "#FLG");
 const library = new Map(
-  Object.entries({ "T:R": R, "T:DUAL": DUAL, "T:IC": IC, "T:GND": GND, "T:VPP": VPP }).map(([libId, text]) => [
-    libId,
-    { libId, text },
-  ]),
+  Object.entries({ "T:FLAG": FLAG, "T:R": R, "T:DUAL": DUAL, "T:IC": IC, "T:GND": GND, "T:VPP": VPP }).map(
+    ([libId, text]) => [libId, { libId, text }],
+  ),
 );
 
 const sheetSymbol = (uuid: string, file: string) =>
@@ -132,6 +132,25 @@ describe("delete", () => {
       ["120.0000,43.6500", ["wire", "label SDA"]],
       ["120.0000,53.8100", ["label SCL", "pin R2.2"]],
     ]);
+  });
+
+  test("takes along what hung on a power flag, which names nothing, but not on a power symbol", () => {
+    const left = (lib: string) => {
+      const ops: SheetOp[] = [
+        { op: "place", lib, at: [100, 50], as: "it" },
+        {
+          op: "wire",
+          points: [
+            [100, 50],
+            [100, 40],
+          ],
+        },
+        { op: "label", name: "SDA", at: [100, 40] },
+        { op: "delete", target: "it" },
+      ];
+      return run("root.kicad_sch", [ops]).sheet.segments().length;
+    };
+    expect([left("T:FLAG"), left("T:GND")]).toEqual([0, 1]);
   });
 
   test("takes a wire where it is seen, but one that ends there first", () => {

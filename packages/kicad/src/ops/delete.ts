@@ -146,7 +146,9 @@ function removePart(call: Call, target: string, sym: CstList): void {
     for (const unit of symbols) {
       noteMove(call, unit, sheet.file);
       const library = sheet.placedLib(unit);
-      if (library && !isPower(sheet, unit)) pins.push(...symbolPins(unit, library));
+      const own = library ? symbolPins(unit, library) : [];
+      // A power flag names nothing: it only drives what it hangs on.
+      if (!isPower(sheet, unit) || own.every(({ type }) => type === "power_out")) pins.push(...own);
       if (isWhole) for (const ref of ownRefs(unit, paths)) promise(call, unit, { kind: "no-part", ref: ref || target });
       edit.remove(unit);
     }
