@@ -117,8 +117,8 @@ export interface ImpedanceFinding {
   line: string;
   text: string;
   /**
-   * What an error, or a warning of a plane that is cut, is about: the plane, a section that could not be solved, or an impedance far off the target. A note is
-   * "unmeasured" when it says why its line has no `z`.
+   * What an error, or a warning of a plane that is cut, is about: the plane, a section that could not be solved, or an
+   * impedance far off the target. A note is "unmeasured" when it says why its line has no `z`.
    */
   fault?: PlaneProblem["fault"] | "unsolved" | "far-off" | "unmeasured";
   /** By which an agent does what the text asks for. */

@@ -118,7 +118,8 @@ export function describeCheck(
       const faults = findings.filter(({ line, severity }) => line === target && severity !== "info");
       return inRouting(target, faults).flatMap(({ own, told }) => {
         const ids = [told, { rule: "LW-704", target, names: faultNames(own) }].flatMap((hit) => {
-          const waiver = decisions.find(({ id }) => id === waiverOf(hit));
+          const by = waiverOf(hit);
+          const waiver = decisions.find(({ id }) => id === by);
           return waiver ? `${waiver.rule}, ${waiver.id}` : [];
         });
         return own.map((fault) => [fault, unique(ids)] as const);
