@@ -2,8 +2,8 @@
 // and needs up to two minutes more for all of its tests.
 
 import { rm, writeFile } from "node:fs/promises";
-import { type Json, recordOf } from "@gavrovesk/protocol/json";
-import { readTextOrNull } from "../files.js";
+import { recordOf } from "@gavrovesk/protocol/json";
+import { readJsonOrNull } from "../files.js";
 
 /** As KiCad 10.0.6 names them in the `ignored_checks` of a report; KiCad 9 has most of them. */
 const TYPES = `annular_width clearance connection_width copper_edge_clearance copper_sliver courtyards_overlap
@@ -25,7 +25,7 @@ const TYPES = `annular_width clearance connection_width copper_edge_clearance co
  */
 export async function narrowDrc(board: string, types: readonly string[]): Promise<void> {
   const file = board.replace(/\.kicad_pcb$/, ".kicad_pro");
-  const project = projectIn(await readTextOrNull(file));
+  const project = await readJsonOrNull(file);
   if (!project) return;
   const settings = recordOf(recordOf(project.board).design_settings);
   const ignored = TYPES.filter((type) => !types.includes(type)).map((type) => [type, "ignore"]);
@@ -34,12 +34,4 @@ export async function narrowDrc(board: string, types: readonly string[]): Promis
   // The person's may be write-protected, and so its copy.
   await rm(file);
   await writeFile(file, JSON.stringify({ ...project, board: { ...recordOf(project.board), design_settings } }));
-}
-
-function projectIn(text: string | null): Json | null {
-  try {
-    return text === null ? null : recordOf(JSON.parse(text));
-  } catch {
-    return null;
-  }
 }

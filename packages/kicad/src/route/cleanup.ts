@@ -298,7 +298,7 @@ function removeDangling(net: Net, open: Pick<ReadonlySet<string>, "has">): void 
   for (let before = -1; before !== net.plan.remove.length; ) {
     before = net.plan.remove.length;
     for (const node of left(net))
-      if (!open.has(node.id) && (isDangling(net, node) || isSpare(net, node))) remove(net, node);
+      if (!open.has(node.id) && (isDangling(net, node) || isUseless(net, node))) remove(net, node);
   }
 }
 
@@ -326,7 +326,7 @@ function isStub(net: Net, track: Copper): boolean {
 }
 
 /** Whether a track has an end that leads nowhere, and joins nothing that would not meet without it. */
-const isSpare = (net: Net, node: Copper) =>
+const isUseless = (net: Net, node: Copper) =>
   node.item.kind !== "via" && [0, 1].some((end) => isLoose(net, node, end)) && !isNeeded(net, node);
 
 /** Whether KiCad calls one of a track's ends dangling. What leaves the track's middle does not hold that end. */
@@ -494,7 +494,7 @@ function shortenOverlaid(net: Net, done: Set<string>, open: Pick<ReadonlySet<str
       const [start, end] = shared === 0 ? [farShort, farLong] : [farLong, farShort];
       long.at = [start, end];
       long.copper = { parts: [{ pts: [start, end], radius: long.width / 2 }] };
-      if (!open.has(long.id) && isSpare(net, long)) remove(net, long);
+      if (!open.has(long.id) && isUseless(net, long)) remove(net, long);
       else net.plan.extend.push({ item: long.item, start, end });
       done.add(long.id).add(short.id);
     }

@@ -6,6 +6,8 @@ import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
 import { passDrops } from "./passdrops.js";
 import { CORRIDORS, crossedBy, ROUND, sizeOf } from "./search.js";
 import {
+  areMade,
+  costOfWays,
   draw,
   drawAs,
   drawMissing,
@@ -15,6 +17,7 @@ import {
   isLost,
   isMade,
   isOver,
+  isSpent,
   LEVEL_BUDGET,
   MOST_STATES,
   NEAR,
@@ -61,10 +64,10 @@ function widen(work: Work, made: readonly number[]): void {
   for (const [i, { net, width = sizeOf(spec, net).width }] of routes.inOrder()) {
     const wider = (connections[i]!.wider ?? []).filter((each) => each.width! > width);
     wider.some((connection) => {
-      if (work.states >= ENOUGH || isOver(spec)) return true;
+      if (isSpent(work)) return true;
       return routes.attempt(() => {
         routes.remove([i]);
-        return drawAs(work, i, connection, NEAR).ok && made.every((j) => isMade(work, connections[j]!));
+        return drawAs(work, i, connection, NEAR).ok && areMade(work, made);
       });
     });
   }
@@ -77,9 +80,6 @@ const SEVERAL = 3;
 function hopOverSeveral(work: Work, made: readonly number[]): void {
   const { spec, connections, firstMissing, routes } = work;
   const enough = Math.min(ENOUGH, work.states + MOST_STATES);
-  /** Of those that are drawn. */
-  const costOf = (places: readonly number[]) =>
-    sum(places.flatMap((i) => routes.at(i) ?? []).map(({ length, vias }) => length + spec.cost.via * vias));
   const isPlain = (i: number) => i >= firstMissing && !connections[i]!.wider;
   for (const [i, { net }] of routes.inOrder()) {
     if (work.states >= enough || isOver(spec)) return;
@@ -89,11 +89,11 @@ function hopOverSeveral(work: Work, made: readonly number[]): void {
     const hopping = others.flatMap(([j, other]) => (hopsOver(other, way) ? j : []));
     if (hopping.length < SEVERAL) continue;
     const all = [...hopping, i];
-    const most = costOf(all) - spec.cost.via;
+    const most = costOfWays(work, all) - spec.cost.via;
     routes.attempt(() => {
       routes.remove(all);
-      const isBetter = all.every((j) => draw(work, j, NEAR).ok && costOf(all) < most);
-      return isBetter && made.every((j) => isMade(work, connections[j]!));
+      const isBetter = all.every((j) => draw(work, j, NEAR).ok && costOfWays(work, all) < most);
+      return isBetter && areMade(work, made);
     });
   }
 }
@@ -123,7 +123,7 @@ function linkBeside(work: Work, made: readonly number[]): void {
   for (const [i, { net, path }] of routes.inOrder()) {
     const { meant, wider, orDrop } = connections[i]!;
     if (i < firstMissing || meant || wider || orDrop || crossedBy(net, path, closed).length === 0) continue;
-    if (work.states >= ENOUGH || isOver(spec)) return;
+    if (isSpent(work)) return;
     const crosses = (path: RoutedConnection["path"]) => crossedBy(net, path, closed).length > 0;
     routes.attempt(() => {
       routes.remove([i]);
@@ -136,7 +136,7 @@ function linkBeside(work: Work, made: readonly number[]): void {
         place(work, i, link, found);
         return true;
       });
-      return isLinked && made.every((j) => isMade(work, connections[j]!));
+      return isLinked && areMade(work, made);
     });
   }
 }
@@ -155,13 +155,13 @@ function leadRound(work: Work, made: readonly number[]): void {
     const { net, b, meant, wider, orDrop } = connection;
     const crosses = ({ path }: Pick<RoutedConnection, "path">) => crossedBy(net, path, areas).length > 0;
     if (i < firstMissing || !b || meant || wider || orDrop || !crosses(route)) continue;
-    if (work.states >= ENOUGH || isOver(spec)) return;
+    if (isSpent(work)) return;
     routes.attempt(() => {
       routes.remove([i]);
       const found = search(work, connection, FAR, { budget: LEVEL_BUDGET });
       if (!found.ok || found.length > route.length + ROUND || found.vias > route.vias || crosses(found)) return false;
       place(work, i, connection, found);
-      return made.every((j) => isMade(work, connections[j]!));
+      return areMade(work, made);
     });
   }
 }
@@ -183,13 +183,13 @@ function lessenVias(work: Work, made: readonly number[]): void {
     const connection = fromFinest(connections[i]!);
     const { b, meant, wider, orDrop } = connection;
     if (i < firstMissing || !b || meant || wider || orDrop || viasIn(route) <= (spec.viaBudget ?? MANY)) continue;
-    if (work.states >= ENOUGH || isOver(spec)) return;
+    if (isSpent(work)) return;
     routes.attempt(() => {
       routes.remove([i]);
       const found = search(work, connection, FAR, { cost, viaBudget: null });
       if (!found.ok || found.vias >= viasIn(route) || found.length > LONGER * route.length) return false;
       place(work, i, connection, found);
-      return made.every((j) => isMade(work, connections[j]!));
+      return areMade(work, made);
     });
     noteFewer(work, i, connection);
   }

@@ -2,7 +2,6 @@
 // one of them can cost a line two vias for 2 mm: a via finds another place more easily than a line another layer.
 
 import { boxesMeet, grow } from "@gavrovesk/protocol/box";
-import { sum } from "@gavrovesk/protocol/lists";
 import { boxOf } from "../geometry.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
 import { itemObstacles, type Obstacles, type Placed } from "../route/obstacles.js";
@@ -14,11 +13,11 @@ import { planes } from "./open.js";
 import { over } from "./routes.js";
 import { route } from "./search.js";
 import {
+  areMade,
+  costOfWays,
   draw,
   dropClose,
-  ENOUGH,
-  isMade,
-  isOver,
+  isSpent,
   NEAR,
   newCopper,
   piecesAt,
@@ -27,7 +26,6 @@ import {
   search,
   type Work,
 } from "./single.js";
-import type { RoutedConnection, RouteStepSpec } from "./types.js";
 
 /** A longer connection seldom lies with a single via, in mm. */
 const SHORT = 10;
@@ -38,12 +36,12 @@ const BESIDE = 1;
 export function passDrops(work: Work, made: readonly number[]): void {
   const { spec, connections, firstMissing, routes } = work;
   const standing = standingDrops(work);
-  for (const [i, way] of routes.inOrder()) {
+  for (const [i] of routes.inOrder()) {
     const { net, a, b, meant, wider, orDrop, length } = connections[i]!;
     if (i < firstMissing || !b || meant || wider || orDrop || length > SHORT) continue;
     const least = octile(b.at[0] - a.at[0], b.at[1] - a.at[1]);
-    if (costOf(spec, [way]) <= least + 2 * spec.cost.via) continue;
-    if (work.states >= ENOUGH || isOver(spec)) return;
+    if (costOfWays(work, [i]) <= least + 2 * spec.cost.via) continue;
+    if (isSpent(work)) return;
     const room = grow(boxOf([a.at, b.at]), BESIDE);
     const isNear = (copper: readonly Placed[]) => copper.some(({ obstacle }) => boxesMeet(obstacle.box, room));
     const own = routes.inOrder().flatMap(([j, route]) => {
@@ -52,19 +50,18 @@ export function passDrops(work: Work, made: readonly number[]): void {
     });
     const others = standing.filter((drop) => drop.net !== net && isNear(drop.copper));
     if (own.length + others.length === 0) continue;
-    routes.attempt(() => goPast(work, i, own, others) && made.every((j) => isMade(work, connections[j]!)));
+    routes.attempt(() => goPast(work, i, own, others) && areMade(work, made));
   }
 }
-
-const costOf = ({ cost }: RouteStepSpec, routes: readonly RoutedConnection[]): number =>
-  sum(routes.map(({ length, vias }) => length + cost.via * vias));
 
 /** Draws a connection anew as if some drops were not there, then those again that it meets. It has to save more than a via. */
 function goPast(work: Work, i: number, own: readonly number[], others: readonly Standing[]): boolean {
   const { spec, rules, connections, routes } = work;
   const connection = connections[i]!;
-  const before = new Map([i, ...own].map((j) => [j, routes.at(j)!]));
-  routes.remove([...before.keys()]);
+  const places = [i, ...own];
+  const before = new Map(own.map((j) => [j, routes.at(j)!]));
+  const most = costOfWays(work, places);
+  routes.remove(places);
   const around = others.length > 0 ? aroundBut(work, others) : routes.around;
   const found = search(work, connection, NEAR, { budget: SHORT_WAY }, around);
   if (!found.ok) return false;
@@ -75,12 +72,7 @@ function goPast(work: Work, i: number, own: readonly number[], others: readonly 
   for (const j of own) if (!met.includes(j)) routes.put(j, before.get(j)!);
   return (
     met.every((j) => draw(work, j, NEAR).ok || dropClose(work, j)) &&
-    costOf(
-      spec,
-      routes.inOrder().flatMap(([j, route]) => (before.has(j) ? route : [])),
-    ) +
-      spec.cost.via <=
-      costOf(spec, [...before.values()]) &&
+    costOfWays(work, places) + spec.cost.via <= most &&
     others.every((drop) => !isMet(drop.copper) || canLead(work, drop))
   );
 }

@@ -102,6 +102,9 @@ export const isOver = ({ until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec,
 export const isLost = ({ lostAt = Number.POSITIVE_INFINITY }: RouteStepSpec, failed: readonly unknown[]): boolean =>
   failed.length >= lostAt;
 
+/** Whether a step takes up nothing more: it has looked at enough, or its time is over. */
+export const isSpent = ({ states, spec }: Work): boolean => states >= ENOUGH || isOver(spec);
+
 export const notTried = (ends: Pick<FailedConnection, "net" | "from" | "to">): FailedConnection => ({
   ...ends,
   why: "the step’s time was over before its turn",
@@ -157,6 +160,10 @@ function linkElsewhere(work: Work, i: number): boolean {
   });
 }
 
+/** What the ways of some connections cost together, of those that are drawn. */
+export const costOfWays = ({ spec, routes }: Work, places: readonly number[]): number =>
+  sum(places.flatMap((i) => routes.at(i) ?? []).map(({ length, vias }) => length + spec.cost.via * vias));
+
 /** How many vias a way has where it changes layer. */
 export const viasIn = ({ path }: Pick<RoutedConnection, "path">): number => path.filter((leg) => "via" in leg).length;
 
@@ -189,6 +196,10 @@ export function isMade(work: Work, { net, a, b, width }: StepConnection): boolea
   const [one, other] = piecesWith(work, { net, width }, drawn, [a, b]);
   return one === other;
 }
+
+/** Whether connections that ways have joined on their way past them still are. */
+export const areMade = (work: Work, made: readonly number[]): boolean =>
+  made.every((i) => isMade(work, work.connections[i]!));
 
 /** What the step's routes have drawn of a net. Thin tracks join nothing that is to carry its current. */
 function copperOn({ spec, routes }: Work, net: string, width: number | undefined): Placed[] {

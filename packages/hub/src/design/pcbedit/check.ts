@@ -132,7 +132,12 @@ async function findingsBefore({ job, start, edited, hub, scratch }: Checking): P
 
 /** How KiCad fills the zones of a board that is edited. */
 const fillingOf = ({ design, kicad, pcbnew, configHome }: EditJob, { board }: Edited) => ({
-  ...{ kicad, pcbnew, configHome, pcb: design.pcb!, parity: design.sch !== null, major: boardMajor(board!) },
+  kicad,
+  pcbnew,
+  configHome,
+  pcb: design.pcb!,
+  parity: design.sch !== null,
+  major: boardMajor(board!),
 });
 
 /** Puts the board into the copy of the design, with its zones filled anew where the edit calls for it. */

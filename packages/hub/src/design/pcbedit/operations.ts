@@ -30,7 +30,7 @@ import { type ArmField, armFields, isBehind } from "../../layout/slots.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
-import type { CopperSettings, NetGeometry } from "../copper/types.js";
+import type { CopperSettings } from "../copper/types.js";
 import { type CopperStep, connectJob, connectLayer, copperOps, inBoardNames, rulesOf, zoneNet } from "../copper.js";
 import type { ConnectOp, EdgeOp, TrackOp } from "../pcbops/types.js";
 import {
@@ -579,7 +579,7 @@ class Operations {
     // What a pattern of the project gives the new names, only the netlist tells: the board has the old ones.
     const classes = new Map(this.job.netlist?.nets.map(({ name, netClass }) => [name, netClass]));
     return [...renames].flatMap(([from, to]) => {
-      const [was, is] = [from, to].map((net) => this.settings.geometry(net)) as [NetGeometry, NetGeometry];
+      const [was, is] = [this.settings.geometry(from), this.settings.geometry(to)];
       if (is.row || is.width !== usual.width || is.clearance !== usual.clearance) return [];
       if ((classes.get(to) ?? "Default") !== "Default") return [];
       if (was.width === is.width && was.clearance === is.clearance && !was.row?.kind) return [];
