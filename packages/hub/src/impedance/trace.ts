@@ -226,9 +226,11 @@ function heldGaps(samples: readonly LineSample[], planned: number | null): numbe
   const gaps = planned === null ? [] : [planned];
   const found = [...lengths].sort((a, b) => b[1] - a[1]).map(([gap]) => gap);
   // What is at one gap makes no other of those that are nearly the same.
+  let others = samples.filter((sample) => !gaps.some((gap) => isAt(sample, gap)));
   for (const gap of found) {
-    const others = samples.filter((sample) => !gaps.some((known) => isAt(sample, known)));
-    if (isHeld(gap, others)) gaps.push(gap);
+    if (!isHeld(gap, others)) continue;
+    gaps.push(gap);
+    others = others.filter((sample) => !isAt(sample, gap));
   }
   return gaps.some((gap) => isHeld(gap)) ? gaps : [...gaps, ...found.slice(0, 1)];
 }

@@ -160,10 +160,11 @@ function takenOut(
   { classes }: Pick<LayoutRecord, "classes">,
 ): string[] {
   const known = new Set([DEFAULT, ...classes.map(({ kicad }) => kicad)]);
+  const patterns = groupBy(netclass_patterns ?? [], ({ pattern }) => pattern);
   const out = rows.flatMap(({ nets }) =>
     nets.flatMap((net) => {
-      const patterns = (netclass_patterns ?? []).filter(({ pattern }) => pattern === patternOf(net));
-      const had = [netclass_assignments?.[net], ...patterns.map(({ netclass }) => netclass)].flat();
+      const own = patterns.get(patternOf(net)) ?? [];
+      const had = [netclass_assignments?.[net], ...own.map(({ netclass }) => netclass)].flat();
       return unique(had).flatMap((name) => (typeof name === "string" && !known.has(name) ? { name, net } : []));
     }),
   );

@@ -1,12 +1,12 @@
 // The design as blocks: the steps of making it, in their order.
 
 import { sortedNames } from "@gavrovesk/protocol/lists";
-import { topology } from "../roles.js";
+import { allFitted, topology } from "../roles/topology.js";
 import { type BoardBlock, blocksOf } from "./block.js";
 import { type SheetCopies, sheetCopies } from "./copies.js";
 import { type BlockApart, type BlockLink, keptApart, linksOf, tiesOf } from "./links.js";
 import { type Seed, seedsOf } from "./seeds.js";
-import { type BlockInput, wiringOf } from "./wiring.js";
+import { type BlockInput, type Wiring, wiringOf } from "./wiring.js";
 
 export interface BoardModel {
   /** Each fitted part that is on a net is in exactly one. */
@@ -23,7 +23,7 @@ export interface BoardModel {
 export function boardModel(input: BlockInput): BoardModel {
   const { t } = input;
   const wiring = wiringOf(input);
-  const blocks = blocksOf(fittedSeeds(input), wiring);
+  const blocks = blocksOf(fittedSeeds(wiring), wiring);
   const copies = sheetCopies(blocks, t);
   return {
     blocks: blocks.map((block) => ({
@@ -39,11 +39,13 @@ export function boardModel(input: BlockInput): BoardModel {
 }
 
 /** What serves a part stays with it also while that is not fitted: nobody moves a buzzer's driver for it. */
-function fittedSeeds({ t, netlist, ...input }: BlockInput): Seed[] {
-  const parts = netlist.parts.map(({ dnp: _, ...part }) => part);
+function fittedSeeds(wiring: Wiring): Seed[] {
+  const { t, netlist } = wiring;
+  const parts = allFitted(netlist);
+  if (t.parts.size === parts.length) return seedsOf(wiring, t);
   const ground = new Set(netlist.nets.flatMap(({ name }) => (t.isGround(name) ? name : [])));
-  const whole = t.parts.size === parts.length ? t : topology({ ...netlist, parts }, ground, t.power);
-  return seedsOf(wiringOf({ ...input, netlist, t: whole }), t).flatMap((seed) => {
+  const whole = topology({ ...netlist, parts }, ground, t.power);
+  return seedsOf(wiringOf({ ...wiring, t: whole }), t).flatMap((seed) => {
     const refs = seed.refs.filter((ref) => t.parts.has(ref));
     return refs.length > 0 ? { ...seed, refs } : [];
   });

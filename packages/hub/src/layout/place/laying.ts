@@ -149,14 +149,18 @@ function priced(parts: ReadonlyMap<string, Standing>, missing: number, ties: rea
 /** A tie's straight way, and what the pads in it cost: of several ends that would do, to the one that costs least. */
 function drawnBetween(tie: Tie, parts: Layout["parts"], pads: readonly Pad[]) {
   const { to, net, weight } = tie;
-  const ways = (net ? to.map((end) => ({ ...tie, to: [end] })) : [tie]).flatMap((each) => {
-    const ends = endsOf(each, parts);
-    if (!ends) return [];
-    const [a, b] = ends;
-    const barred = net ? DETOUR * pads.filter((pad) => pad.net !== net && cuts({ a, b }, pad.box)).length : 0;
-    return { a, b, barred };
-  });
-  return ways.length > 1 ? greatest(ways, ({ a, b, barred }) => -weight * distance(a, b) - barred) : ways[0];
+  if (!net || to.length === 1) return straightWay(tie, parts, pads);
+  const ways = to.flatMap((end) => straightWay({ ...tie, to: [end] }, parts, pads) ?? []);
+  return greatest(ways, ({ a, b, barred }) => -weight * distance(a, b) - barred);
+}
+
+function straightWay(tie: Tie, parts: Layout["parts"], pads: readonly Pad[]) {
+  const ends = endsOf(tie, parts);
+  if (!ends) return;
+  const { net } = tie;
+  const [a, b] = ends;
+  const barred = net ? DETOUR * pads.filter((pad) => pad.net !== net && cuts({ a, b }, pad.box)).length : 0;
+  return { a, b, barred };
 }
 
 /** The pads that a tie draws to each other; null while one of its parts has no place. */

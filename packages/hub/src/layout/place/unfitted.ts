@@ -6,7 +6,7 @@ import type { ProposedClass } from "../classify.js";
 import { type LayoutFacts, unfittedRefs } from "../context.js";
 import { toBox } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
-import { isSupply, pinsOfPart } from "../roles/topology.js";
+import { allFitted, isSupply, pinsOfPart } from "../roles/topology.js";
 import type { SpotOp } from "./trial.js";
 
 /** Puts each beside the pin that it would serve, else beside one that it is joined to, where that is one of some parts. */
@@ -21,8 +21,8 @@ export function unfittedOps(
     (ref) => partsOf(board!).has(ref) && !staying.has(ref) && !refs.includes(ref),
   );
   if (!netlist || unfitted.length === 0) return [];
-  const parts = netlist.parts.map(({ dnp: _, ...part }) => part);
-  const { t, roles } = placementFacts({ ...facts, netlist: { ...netlist, parts } }, layout, proposal);
+  const whole = { ...netlist, parts: allFitted(netlist) };
+  const { t, roles } = placementFacts({ ...facts, netlist: whole }, layout, proposal);
   return unfitted.flatMap((ref): SpotOp[] => {
     const served = roles.find((role) => role.ref === ref)?.anchor ?? [];
     const joined = pinsOfPart(t, ref).flatMap(({ net }) => (t.isGround(net) || isSupply(t, net) ? [] : t.on(net)));

@@ -7,7 +7,7 @@ import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { valueNumber } from "@gavrovesk/protocol/partvalue";
 import { ANALOG_PIN, DIFFERENCE_PIN, fnMatches, isAntenna, isCoaxial, isRfEnd, isRfPin } from "../classify/names.js";
 import { isBalun, isCap, isCoil, isInductor, isRes, isTvs, type Told } from "./parts.js";
-import { isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart, topology } from "./topology.js";
+import { allFitted, isSupply, type NetPin, type NetTopology, netsOf, pinsOfPart, topology } from "./topology.js";
 
 /** A net of more pins leads elsewhere. */
 export const MOST_PINS = 6;
@@ -55,7 +55,7 @@ export function matchedNets(t: NetTopology, ends: Iterable<string>): Map<string,
  */
 export function matchedTopology(netlist: Netlist, ...named: [ground: Set<string>, power: Set<string>]): NetTopology {
   const t = topology(netlist, ...named);
-  const fitted = netlist.parts.map(({ dnp: _, ...part }) => part);
+  const fitted = allFitted(netlist);
   if (t.parts.size === fitted.length) return t;
   const match = matchParts(topology({ ...netlist, parts: fitted }, ...named));
   const parts = netlist.parts.map((part, i) => (match.has(part.ref) ? fitted[i]! : part));

@@ -87,6 +87,9 @@ export function topology(
   };
 }
 
+/** A netlist's parts as though all were fitted. */
+export const allFitted = ({ parts }: Pick<Netlist, "parts">): NetlistPart[] => parts.map(({ dnp: _, ...part }) => part);
+
 export const pinRef = ({ ref, pin, fn }: PinRef): PinRef => ({ ref, pin, fn });
 
 export const pinsOfPart = (t: NetTopology, ref: string): NetPin[] => [...(t.pinsOf.get(ref)?.values() ?? [])];
