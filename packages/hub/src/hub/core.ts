@@ -251,7 +251,7 @@ export async function attended<T>(hub: Hub, projectId: string, job: () => Promis
 export const branchHost = (hub: Hub): VeskBranchHost => ({
   state: () => hub.state,
   history: (projectId) => hub.history(projectId),
-  current: (projectId) => hub.exclusive(projectId, () => treeAsFound(hub, projectId), "reading the design as found"),
+  current: (projectId) => hub.exclusive(projectId, () => treeAsFound(hub, projectId), "a look at the design"),
   busy: (projectId) =>
     hub.observing.has(projectId) ||
     Object.values(hub.state.threads).some((thread) => thread.projectId === projectId && thread.runningTurn !== null),

@@ -85,7 +85,7 @@ export function watch(hub: Hub, projectId: string): void {
   };
   hub.outside(() =>
     hub
-      .exclusive(projectId, tidy, "tidying up after an interrupted write")
+      .exclusive(projectId, tidy, "the tidying up after an interrupted write")
       .catch(logFailure(`Tidying up ${name} after an interrupted write`))
       .then(begin),
   );

@@ -745,7 +745,7 @@ export async function restoreOwn(hub: Hub, threadId: string, to: string): Promis
       const refusal = await mayWrite(hub, threadId, runningTurn);
       return refusal === null ? restoreTurn(hub, requireThread(hub, threadId), to) : refused(refusal);
     },
-    "a chat's own restore",
+    "a chat’s own restore",
   );
 }
 

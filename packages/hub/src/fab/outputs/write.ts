@@ -142,7 +142,7 @@ export async function writeOrderFiles(
     const written = await Promise.all([target, other(target)].map((one) => readWritten(host.dataDir, projectId, one)));
     const [last = {}, others = {}] = written.map((one) => ({ ...one?.files, ...one?.ours }));
     const put = () => intoProject(root, folder, all, last);
-    const { kept, edited } = await host.exclusive(projectId, put, "writing the order files");
+    const { kept, edited } = await host.exclusive(projectId, put, "the writing of the order files");
     if (edited.length > 0) findings.push(editsReplaced(edited));
     const strays = await strayPlots(root, folder, { ...others, ...hashes(all) });
     if (strays.length > 0) findings.push(otherPlots(posix.join(folder, "gerber"), strays));
@@ -265,7 +265,7 @@ async function make(
       }
       return unsaved;
     };
-    const unsaved = await host.exclusive(projectId, copy, "reading the board for the order files");
+    const unsaved = await host.exclusive(projectId, copy, "the reading of the board for its order files");
     const order = await fabThread.call(JOBS, named<typeof readOrder>("readOrder"), [board, asked]);
     const kicad = await plotterFor(order.major, host);
     if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");

@@ -15,7 +15,7 @@ import { fabOf } from "../services.js";
 
 /** Follows the board in a plan that has changed, once no edit of the design is under way: that edit may change the board. */
 export const followPlan = (hub: Hub, projectId: string, by?: Author): Promise<StepMove[]> =>
-  hub.exclusive(projectId, () => followBoard(hub, projectId, by), "following the board in a changed layout plan");
+  hub.exclusive(projectId, () => followBoard(hub, projectId, by), "the steps of a changed layout plan");
 
 /**
  * Moves the layout plan's routing steps to what the project's board holds; answers those moves. For a caller that
