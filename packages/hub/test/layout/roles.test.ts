@@ -16,6 +16,17 @@ import { CHARGER, GADGET, modelsOf, netlistOf } from "./circuit.js";
 
 const { t, roles, rows, model } = modelsOf(GADGET);
 
+/** What each passive serves, with the parts drawn at some points of a sheet. */
+const servedAt = (net: typeof t, drawn: Readonly<Record<string, number[]>>): string[] => {
+  const places = Object.entries(drawn).map(([ref, [x, y]]): [string, SchematicPlace[]] => [
+    ref,
+    [{ sheet: "a#", at: [x!, y!], pins: new Map() }],
+  ]);
+  return passiveRoles(net, undefined, new Map(places)).map(
+    ({ ref, anchor, beside }) => `${ref} ${anchor?.ref ?? beside}`,
+  );
+};
+
 describe("what parts are for", () => {
   it("gives each passive its role and the pin that it serves", () => {
     expect(
@@ -332,16 +343,7 @@ describe("what parts are for", () => {
       C5: [30, 14],
       U3: [40, 0],
     };
-    const places = new Map(
-      Object.entries(xs).map(([ref, [x, y]]): [string, SchematicPlace[]] => [
-        ref,
-        [{ sheet: "a#", at: [x!, y!], pins: new Map() }],
-      ]),
-    );
-    const served = passiveRoles(t, undefined, places).map(
-      ({ ref, anchor, beside }) => `${ref} ${anchor?.ref ?? beside}`,
-    );
-    expect(served).toEqual(["C1 L1", "C2 L1", "C3 L1", "C4 U3", "C5 U2"]);
+    expect(servedAt(t, xs)).toEqual(["C1 L1", "C2 L1", "C3 L1", "C4 U3", "C5 U2"]);
   });
 
   it("leaves a converter its output capacitors, though a chip that has none is drawn nearer to the last one", () => {
@@ -359,16 +361,7 @@ describe("what parts are for", () => {
       ...{ U3: [0, 100], C3: [0, 149], C4: [0, 130] },
       ...{ U4: [150, 100], C5: [150, 135], C6: [160, 135], U5: [200, 100] },
     };
-    const places = new Map(
-      Object.entries(xs).map(([ref, [x, y]]): [string, SchematicPlace[]] => [
-        ref,
-        [{ sheet: "a#", at: [x!, y!], pins: new Map() }],
-      ]),
-    );
-    const served = passiveRoles(t, undefined, places).map(
-      ({ ref, anchor, beside }) => `${ref} ${anchor?.ref ?? beside}`,
-    );
-    expect(served).toEqual(["C1 L1", "C2 L1", "C3 U3", "C4 U3", "C5 U4", "C6 U5"]);
+    expect(servedAt(t, xs)).toEqual(["C1 L1", "C2 L1", "C3 U3", "C4 U3", "C5 U4", "C6 U5"]);
   });
 
   it("leaves a converter the capacitors of its row, and gives none away for a part that ends another row", () => {
