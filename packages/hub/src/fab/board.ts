@@ -56,9 +56,9 @@ export function keptOut(footprint: FootprintInfo): LeftOffReason | undefined {
   const { dnp, excludeFromBom, excludeFromPos, boardOnly } = fabAttributes(footprint);
   if (dnp) return "DNP";
   if (excludeFromBom) return excludeFromPos ? "excluded from BOM and placement" : "excluded from the BOM";
+  if (isBare(footprint)) return "no solder paste on its pads";
   if (excludeFromPos) return "excluded from placement files";
-  if (boardOnly) return "board only";
-  return isBare(footprint) ? "no solder paste on its pads" : undefined;
+  return boardOnly ? "board only" : undefined;
 }
 
 const orderable = (footprints: readonly FootprintInfo[]): FootprintInfo[] =>
@@ -97,10 +97,18 @@ export const boardParts = (footprints: readonly FootprintInfo[]): BoardPart[] =>
 export const boughtParts = (footprints: readonly FootprintInfo[]): BoughtPart[] =>
   orderable(footprints).map(({ reference: ref, properties: fields }) => ({ ref, fields }));
 
-/** A surface-mount part without solder paste is nothing to assemble: a fiducial, a test point or a solder jumper. */
-export const isBare = (footprint: FootprintInfo): boolean =>
-  fabAttributes(footprint).type === "smd" &&
-  !footprint.pads.some(({ layers }) => layers.some((layer) => layer.endsWith(".Paste")));
+/**
+ * Pads without solder paste and without a hole are nothing to assemble: a fiducial, a test point or a solder jumper. KiCad
+ * gives some of them no type.
+ */
+export function isBare(footprint: FootprintInfo): boolean {
+  const { type } = fabAttributes(footprint);
+  const isFlat = footprint.pads.length > 0 && footprint.pads.every((pad) => FLAT.includes(pad.type));
+  if (type !== "smd" && !(type === "other" && isFlat)) return false;
+  return !footprint.pads.some(({ layers }) => layers.some((layer) => layer.endsWith(".Paste")));
+}
+
+const FLAT = ["smd", "connect"];
 
 export function assembledParts(board: BoardFile): BoardFab["parts"] {
   const counts = { top: 0, bottom: 0, smd: 0, tht: 0 };

@@ -75,7 +75,7 @@ export function classifyDrc(
       inherited.push(`${type} ×${entries.length}`);
       continue;
     }
-    const news = `${type} ×${more}${grave ? "" : " (warnings)"}`;
+    const news = `${type} ×${more}${grave ? "" : mildness(entries)}`;
     // Where the board has some of a kind, nothing tells which are new.
     fresh.push({ news, text: news + (grave && own(kind) === 0 ? placeOf(entries[0]!) : ""), grave });
   }
@@ -172,6 +172,13 @@ const OF_OVERHANGS = [
 
 const isOfOverhang = ({ type, items = [] }: DrcEntry) =>
   OF_OVERHANGS.includes(type) && !items.some(({ description }) => PANEL_ITEM.test(description));
+
+/** Why a kind is no error here: KiCad may call it one. */
+function mildness(entries: readonly DrcEntry[]): string {
+  if (!entries.some(isError)) return " (warnings)";
+  const parts = sortedNames(entries.flatMap(({ items = [] }) => items.flatMap((item) => partIn(item) ?? [])));
+  return ` (between neighbouring boards${parts.length > 0 ? `: ${fewOf(parts)}` : ""})`;
+}
 
 function placeOf({ items = [] }: DrcEntry): string {
   const at = findingPlace(items.map(({ description, pos }) => ({ description, x: null, y: null, ...pos })));

@@ -25,12 +25,22 @@ const JLC = fabOf("jlcpcb");
 /** A footprint whose pads lie 1 and 3 mm right of its origin. */
 function part(
   ref: string,
-  { at = "0 0", name = "R_0402", value = "10k", side = "F", attr = "", net = "GND", paste = "Paste", ...fields },
+  {
+    at = "0 0",
+    name = "R_0402",
+    value = "10k",
+    side = "F",
+    type = "smd",
+    attr = "",
+    net = "GND",
+    paste = "Paste",
+    ...fields
+  },
 ) {
   const properties = Object.entries({ Reference: ref, Value: value, ...fields });
   const pad = (x: number) =>
     `(pad "${x}" smd rect (at ${x} 0) (size 1 1) (layers "${side}.Cu" "${side}.${paste}") (net "${net}"))`;
-  return `(footprint "Lib:${name}" (layer "${side}.Cu") (at ${at}) (attr smd ${attr}) ${pad(1)} ${pad(3)}
+  return `(footprint "Lib:${name}" (layer "${side}.Cu") (at ${at}) (attr ${type} ${attr}) ${pad(1)} ${pad(3)}
     ${properties.map(([key, text]) => `(property "${key}" ${JSON.stringify(text)})`).join(" ")})`;
 }
 
@@ -58,6 +68,7 @@ describe("the assembly files", () => {
         part("I2C1", { LCSC: "C4" }),
         part("FID1", { paste: "Mask" }),
         part("TP1", { paste: "Mask", LCSC: "C5" }),
+        part("TP2", { paste: "Mask", LCSC: "C6", type: "", attr: "exclude_from_pos_files" }),
         part("TA-1", {}),
         part("LOGO", { attr: "board_only" }),
       ],
@@ -79,6 +90,7 @@ describe("the assembly files", () => {
       "R4: DNP",
       "R5: on the leave-off list",
       "TP1: no solder paste on its pads",
+      "TP2: no solder paste on its pads",
     ]);
     expect(rotated).toEqual([{ footprint: "SOT-23", degrees: 180, from: "asked: /^sot/i", count: 1 }]);
     expect(findings.map(({ rule, text }) => `${rule}: ${text}`)).toEqual([

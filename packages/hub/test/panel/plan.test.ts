@@ -513,7 +513,10 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
       text: "1 connection is open in the panel that the board itself has: GND (U4). Boards made from it would not work.",
       short: "Open in the panel: GND",
     },
-    { severity: "error", text: "New in the panel: clearance ×1, pth_inside_courtyard ×1 (warnings)." },
+    {
+      severity: "error",
+      text: "New in the panel: clearance ×1, pth_inside_courtyard ×1 (between neighbouring boards: J5, U3).",
+    },
   ]);
   const { findings: alone } = classifyDrc(inPanel, null, known);
   expect(alone[0]!.text, "nobody checked the board itself").toMatch(/^3 connections are open in the panel: \/A /);

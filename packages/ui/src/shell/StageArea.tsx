@@ -124,6 +124,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           {...common}
           {...inspector}
           rf={rf}
+          isWaived={shell.review.isWaived}
           {...own}
           info={info}
           thread={views.thread}

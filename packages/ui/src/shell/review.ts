@@ -1,12 +1,13 @@
 // What is known of the design's checks, on every stage: the rail counts the problems.
 
-import type { LayoutStatus } from "@gavrovesk/protocol/layout/status";
+import { isLineWaived, type LayoutStatus } from "@gavrovesk/protocol/layout/status";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { useMemo, useState } from "react";
 import { useAsk, useSnapshot } from "../client.js";
 import { type Desk, useKeptOn } from "../desk.js";
 import { useKeyedState, useOnChange } from "../kit.js";
-import { isUnchecked, type ReviewSources, reviewGroups } from "../stages/review/groups.js";
+import type { IsWaived } from "../lib/impedance/lines.js";
+import { hitsOf, isUnchecked, type ReviewSources, reviewGroups } from "../stages/review/groups.js";
 import { newReviewState, REVIEW, withKnown } from "../stages/review/state.js";
 import { type ProjectDesign, SETTLE_MS } from "./design.js";
 import type { Place } from "./route.js";
@@ -76,6 +77,9 @@ export function useReview(
   /** Whether the layout rules are known to find nothing there any more that could be waived. */
   const isSettled = (rule: string, target: string) => answer !== null && isClear(answer.status.checks, rule, target);
 
+  /** Whether the layout's waivers cover that fault of a controlled line. */
+  const isWaived: IsWaived = (finding) => isLineWaived(finding, hitsOf(layout));
+
   const groups = useMemo(() => {
     const runs = Object.values(simRuns ?? {});
     const judging = { loading, error };
@@ -101,6 +105,7 @@ export function useReview(
     settled: isWhole ? groups : settled,
     analyses,
     isSettled,
+    isWaived,
     asking: known.loading,
     changed,
     /** For the questions whose answers tell of the findings, too. */

@@ -5,6 +5,7 @@
 import type { ById, ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import type { ResultOf } from "@gavrovesk/protocol/wire";
 import type { Dispatch, ReactNode, SetStateAction } from "react";
+import type { IsWaived } from "../lib/impedance/lines.js";
 import type { DesignViewState } from "../lib/view-state.js";
 import type { RfApi } from "../shell/analysis.js";
 import type { Attachment } from "../shell/attachments.js";
@@ -107,6 +108,7 @@ export interface DesignStageProps extends StageProps, InspectorProps {
   followKicad: boolean;
   onFollowKicad(on: boolean): void;
   rf: RfApi;
+  isWaived: IsWaived;
   // On Layout only
   stackup?(): ReactNode;
 }

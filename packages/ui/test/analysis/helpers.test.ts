@@ -4,7 +4,7 @@ import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
 import { thermalNotes } from "@gavrovesk/protocol/thermal";
 import type { MatchResult } from "@gavrovesk/protocol/wire/em";
-import type { LineReport, TemplateRow } from "@gavrovesk/protocol/wire/impedance";
+import type { ControlledLine, ImpedanceFinding, LineReport, TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import type { ModelHealth, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { describe, expect, test } from "vitest";
 import { designIndex } from "../../src/lib/design-index.js";
@@ -16,7 +16,14 @@ import {
   impedanceRequest,
   withStructure,
 } from "../../src/lib/impedance/calculator.js";
-import { calcNote, findingText, lineSeed, zRangeText } from "../../src/lib/impedance/lines.js";
+import {
+  calcNote,
+  findingText,
+  lineFindingBadges,
+  lineSeed,
+  openStatus,
+  zRangeText,
+} from "../../src/lib/impedance/lines.js";
 import { makeScale } from "../../src/lib/plot/axes.js";
 import { plotLayout, readoutAt } from "../../src/lib/plot/layout.js";
 import { nearestAngle, polarAngle, polarPath, polarPoint, polarScale } from "../../src/lib/plot/polar.js";
@@ -271,6 +278,23 @@ test("a line that lies wholly by its pads has a figure, and opens in the calcula
   expect(zRangeText(report)).toBe("≈ 52 Ω");
   expect(lineSeed(report, 2)).toMatchObject({ structure: "cpwg", layer: 1, w: "0.91", g: "0.2" });
   expect(zRangeText({ ...report, status: "unrouted", gone: ["/CAN/CAN_H"] })).toBe("No net CAN_H");
+});
+
+test("a controlled line's waived fault is neither an error nor forgotten", () => {
+  const line = { label: "USB", nets: ["/D+"] } as unknown as ControlledLine;
+  const report = { line, status: "error" } as LineReport;
+  const fault = (fault: "void" | "far-off", severity: "error" | "warning"): ImpedanceFinding => {
+    return { severity, fault, line: "USB", text: "USB: a fault.", at: null };
+  };
+  const findings = [fault("void", "error"), fault("far-off", "warning")];
+  const of = (...waived: string[]) => {
+    const isWaived = ({ fault }: ImpedanceFinding) => waived.includes(fault!);
+    const badges = lineFindingBadges(findings, line, isWaived).map(({ label, tone }) => `${label}: ${tone}`);
+    return [openStatus(report, findings, isWaived), ...badges];
+  };
+  expect(of()).toEqual(["error", "Crosses a void: error", "Far off target: warn"]);
+  expect(of("void")).toEqual(["warning", "Crosses a void · waived: null", "Far off target: warn"]);
+  expect(of("void", "far-off")[0]).toBe("measured");
 });
 
 test("the RF tool follows the newest antenna, else the board's only one", () => {

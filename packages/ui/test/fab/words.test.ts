@@ -37,14 +37,18 @@ test.each([
 });
 
 test.each([
-  [true, "a", "current"],
-  [false, "b", "board-changed"],
-  [false, "a", "settings-changed"],
-  [false, null, "settings-changed"],
-])("a build of the board a: current %s, the board now %s", (buildCurrent, boardSha, freshness) => {
-  const lastBuild = { id: "1", sourceSha: "a" } as PanelBuild;
-  expect(panelFreshness(lastBuild, { lastBuild, buildCurrent, boardSha } as PanelStatus)).toBe(freshness);
-});
+  [true, "a", "x", "current"],
+  [false, "b", "y", "board-changed"],
+  [false, "a", "x", "settings-changed"],
+  [false, null, "x", "settings-changed"],
+  [false, "a", "y", "fab-changed"],
+])(
+  "a build of the board a for fab x: current %s, the board now %s, the fab now %s",
+  (buildCurrent, boardSha, fab, freshness) => {
+    const lastBuild = { id: "1", sourceSha: "a", fab: "x" } as PanelBuild;
+    expect(panelFreshness(lastBuild, { lastBuild, buildCurrent, boardSha } as PanelStatus, fab)).toBe(freshness);
+  },
+);
 
 test("the hub's reasons are shortened for a person", () => {
   const reasons = ["excluded from the BOM", "no LCSC number", "no MPN", "constructor"];

@@ -8,6 +8,7 @@ import { classes, ErrorNotice, NetChip, Segmented, Spinner, useDesign, useLayerL
 import { CALC_DEFAULTS, type CalcForm } from "../../lib/impedance/calculator.js";
 import {
   calcNote,
+  type IsWaived,
   isOffTarget,
   lineBox,
   lineFigures,
@@ -15,6 +16,7 @@ import {
   lineForNet,
   lineSeed,
   netShortName,
+  openStatus,
   targetLabel,
   unmeasuredText,
   zRangeText,
@@ -33,6 +35,7 @@ export interface ImpedanceToolProps {
   picks: number;
   pane: DesignViewState["impPane"];
   boardVersion: string;
+  isWaived: IsWaived;
   onPane(pane: DesignViewState["impPane"]): void;
   onNet(net: string): void;
   /** The nets to light on the board. */
@@ -104,11 +107,18 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
       {pane === "board" && (
         <>
           <ErrorNotice error={all.error} />
-          <ControlledLines report={all.answer} busy={all.loading} shown={shown} onPick={pick} />
+          <ControlledLines
+            report={all.answer}
+            busy={all.loading}
+            shown={shown}
+            isWaived={props.isWaived}
+            onPick={pick}
+          />
           {shown && report && (
             <ControlledLineRow
               report={report}
               shown={shown}
+              isWaived={props.isWaived}
               onCalc={
                 own &&
                 (() => {
@@ -147,10 +157,11 @@ interface ControlledLinesProps {
   report: BoardImpedance | null;
   busy: boolean;
   shown: LineReport | undefined;
+  isWaived: IsWaived;
   onPick(line: LineReport): void;
 }
 
-function ControlledLines({ report, busy, shown, onPick }: ControlledLinesProps) {
+function ControlledLines({ report, busy, shown, isWaived, onPick }: ControlledLinesProps) {
   const { index } = useDesign();
   return (
     <>
@@ -177,7 +188,7 @@ function ControlledLines({ report, busy, shown, onPick }: ControlledLinesProps) 
             <span className="cut">
               {one.line.nets.map((net) => index?.display.get(net) ?? netShortName(net)).join(" / ")}
             </span>
-            <span className={STATUS_TONES[one.status]}>{zRangeText(one)}</span>
+            <span className={STATUS_TONES[openStatus(one, report.findings, isWaived)]}>{zRangeText(one)}</span>
             {one.line.target && <span className="small muted">{targetLabel(one.line.target)}</span>}
           </button>
         ))}
@@ -189,13 +200,16 @@ function ControlledLines({ report, busy, shown, onPick }: ControlledLinesProps) 
 function ControlledLineRow({
   report,
   shown,
+  isWaived,
   onCalc,
 }: {
   report: ImpedanceReport;
   shown: LineReport;
+  isWaived: IsWaived;
   onCalc: (() => void) | null;
 }) {
-  const { line, status } = shown;
+  const { line } = shown;
+  const status = openStatus(shown, report.findings, isWaived);
   const layerLabel = useLayerLabel();
   const routed = status !== "unrouted";
   // Only a line with a target is judged, here as in Review.
@@ -236,7 +250,7 @@ function ControlledLineRow({
       {unmeasured && <p className="small muted">{unmeasured}</p>}
       {routed && <FiguresTable figures={lineFigures(shown, report.stackup, layerLabel)} />}
       <div className="wrap">
-        {lineFindingBadges(report.findings, line).map(({ label, tone, details }) => (
+        {lineFindingBadges(report.findings, line, isWaived).map(({ label, tone, details }) => (
           <span key={label} className={classes("badge", judged && tone)} title={details.join("\n")}>
             {label}
           </span>

@@ -47,12 +47,18 @@ export function kikitTrouble({ state, version, needs }: KikitStatus): string | n
   return version && needs ? `KiKit ${version} too old (${needs}+)` : "KiKit can’t run";
 }
 
-export type Freshness = "current" | "board-changed" | "settings-changed";
+export type Freshness = "current" | "board-changed" | "fab-changed" | "settings-changed";
 
-export function panelFreshness(build: PanelBuild, { lastBuild, buildCurrent, boardSha }: PanelStatus): Freshness {
+/** `fab` is the profile's. */
+export function panelFreshness(
+  build: PanelBuild,
+  { lastBuild, buildCurrent, boardSha }: PanelStatus,
+  fab: string | undefined,
+): Freshness {
   const newest = build.id === lastBuild?.id;
   if (newest && buildCurrent) return "current";
-  return !newest || (boardSha !== null && boardSha !== build.sourceSha) ? "board-changed" : "settings-changed";
+  if (!newest || (boardSha !== null && boardSha !== build.sourceSha)) return "board-changed";
+  return build.fab && fab && build.fab !== fab ? "fab-changed" : "settings-changed";
 }
 
 export const panelFileUrl = (project: string, build: string, role: "pcb" | "preview"): string =>

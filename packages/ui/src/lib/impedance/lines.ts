@@ -136,15 +136,27 @@ const FAULT_LABELS: Record<NonNullable<ImpedanceFinding["fault"]>, string> = {
   unmeasured: "Not measured",
 };
 
-/** The line's faults by their kind: errors and warnings where it has a target. */
+export type IsWaived = (finding: ImpedanceFinding) => boolean;
+
+/** A line whose faults are all waived is neither wrong nor without fault. */
+export function openStatus({ status, line }: LineReport, findings: readonly ImpedanceFinding[], isWaived: IsWaived) {
+  if (status !== "error" && status !== "warning") return status;
+  const open = findings.filter((one) => one.line === line.label && !isWaived(one));
+  return (["error", "warning"] as const).find((level) => open.some(({ severity }) => severity === level)) ?? "measured";
+}
+
+/** The line's faults by their kind: errors and warnings where it has a target, and without a tone those that are waived. */
 export function lineFindingBadges(
   findings: readonly ImpedanceFinding[],
   line: ControlledLine,
-): { label: string; tone: "error" | "warn"; details: string[] }[] {
+  isWaived: IsWaived,
+): { label: string; tone: "error" | "warn" | null; details: string[] }[] {
   const faults = findings.filter((one) => one.line === line.label && (one.severity === "error" || isFlaw(one)));
-  return [...groupBy(faults, ({ fault }) => (fault ? FAULT_LABELS[fault] : "Error"))].map(([label, own]) => ({
+  const labelOf = (one: ImpedanceFinding) =>
+    `${one.fault ? FAULT_LABELS[one.fault] : "Error"}${isWaived(one) ? " · waived" : ""}`;
+  return [...groupBy(faults, labelOf)].map(([label, own]) => ({
     label,
-    tone: own.every(isFlaw) ? "warn" : "error",
+    tone: own.every(isWaived) ? null : own.every(isFlaw) ? "warn" : "error",
     details: own.map(({ text }) => findingText(text, line)),
   }));
 }

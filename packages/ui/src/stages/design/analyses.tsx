@@ -58,6 +58,7 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
     impedanceTool: () => (
       <ImpedanceTool
         {...tool}
+        isWaived={props.isWaived}
         pane={view.impPane}
         onPane={(impPane) => change({ impPane })}
         net={net}

@@ -280,7 +280,7 @@ function SaveButton({ status, busy, onClick }: { status: PanelStatus; busy: bool
   const { lastBuild, buildCurrent } = status;
   const title = buildCurrent
     ? "Save this build into panel/ beside the board"
-    : "The board, its design rules, the settings or Vesk changed since this build: rebuild first";
+    : "The board, its design rules, the fab, the settings or Vesk changed since this build: rebuild first";
   return (
     <button
       type="button"

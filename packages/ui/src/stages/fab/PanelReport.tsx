@@ -31,7 +31,11 @@ export function PanelReport({ projectId, rules, children, ...plan }: PanelReport
     <div className="subject scroll stack">
       {children}
       {build?.files.pcb && (
-        <PanelViewer projectId={projectId} build={build} freshness={panelFreshness(build, status)} />
+        <PanelViewer
+          projectId={projectId}
+          build={build}
+          freshness={panelFreshness(build, status, plan.profile?.fab.id)}
+        />
       )}
       <PanelPlanSummary {...plan} />
       <KikitStateNotice kikit={status.kikit} />

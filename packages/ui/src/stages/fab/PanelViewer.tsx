@@ -22,6 +22,15 @@ interface BuildProps {
 
 const EXPIRED = "Build expired · rebuild";
 
+const OUTDATED: Record<Exclude<Freshness, "current">, { label: string; why: string }> = {
+  "board-changed": { label: "Out of date", why: "The board changed since this build" },
+  "fab-changed": { label: "Checked for another fab", why: "The profile’s fab changed since this build" },
+  "settings-changed": {
+    label: "Out of date",
+    why: "The panel settings, design rules or Vesk changed since this build",
+  },
+};
+
 export function PanelViewer({ freshness, ...shown }: BuildProps & { freshness: Freshness }) {
   const { id, files } = shown.build;
   const [chosen, setChosen] = useKept<"2d" | "3d" | "render">("panel view", "2d");
@@ -37,7 +46,6 @@ export function PanelViewer({ freshness, ...shown }: BuildProps & { freshness: F
       title: files.preview ? "The top, rendered by KiCad" : "KiCad could not render this build",
     },
   ] as const;
-  const changed = freshness === "board-changed" ? "board" : "panel settings, design rules or Vesk";
   return (
     <div className="viewer panel-viewer">
       <Boundary key={`${id} ${view}`}>
@@ -46,8 +54,8 @@ export function PanelViewer({ freshness, ...shown }: BuildProps & { freshness: F
       <CanvasCorner at="tl">
         <Segmented label="View" options={views} value={view} onChange={setChosen} />
         {freshness !== "current" && (
-          <span className="badge warn" title={`The ${changed} changed since this build: rebuild the panel`}>
-            Out of date
+          <span className="badge warn" title={`${OUTDATED[freshness].why}: rebuild the panel`}>
+            {OUTDATED[freshness].label}
           </span>
         )}
         <span className="mono faint cut" title={id}>

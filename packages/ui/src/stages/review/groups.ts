@@ -207,7 +207,7 @@ function problemRows<P extends Problem>(problems: readonly P[], rest: (problem: 
   });
 }
 
-const hitsOf = (checks: ReviewSources["layout"]) =>
+export const hitsOf = (checks: ReviewSources["layout"]) =>
   checks && checks !== "loading"
     ? PHASES.flatMap((phase) => (phase === "ready" ? [] : (checks[phase]?.hits ?? [])))
     : [];
