@@ -83,9 +83,17 @@ export function useReview(
   const groups = useMemo(() => {
     const runs = Object.values(simRuns ?? {});
     const judging = { loading, error };
-    const found = { layout, impedance, panel: panel.answer, runs, analyses, judging };
+    const found = {
+      layout,
+      decisions: answer?.layout.decisions,
+      impedance,
+      panel: panel.answer,
+      runs,
+      analyses,
+      judging,
+    };
     return reviewGroups({ checks, ...(design && { design }), index, ...found });
-  }, [checks, design, index, layout, impedance, panel.answer, simRuns, analyses, loading, error]);
+  }, [checks, design, index, layout, answer, impedance, panel.answer, simRuns, analyses, loading, error]);
 
   // Each source answers in its own time, and after a reconnection some are asked only once the design's checks are known:
   // the sum of old and new answers was never true, nor is that of the first few.

@@ -33,19 +33,19 @@ test("calls are summed up and named by what they did", () => {
 });
 
 test("running text gives chips only for references, upper-case nets and known Brief ids", () => {
-  const nets = ["/power/VBUS", "reset", "A"].map((name) => ({ name, nodes: [] }));
+  const nets = ["/power/VBUS", "reset", "A", "LED"].map((name) => ({ name, nodes: [] }));
   const index = designIndex({ parts: [{ ref: "R5" }], nets } as never);
   const brief = new Map([["Q-3", { id: "Q-3", kind: "question" as const, label: "Q-3", status: "open" }]]);
   const tree: MarkdownNode = {
     type: "paragraph",
     children: [
-      { type: "text", value: "A reset of /power/VBUS, R5.1, Q-3, Q-4 and R5." },
+      { type: "text", value: "A LED reset of /power/VBUS, R5.1, Q-3, Q-4 and R5." },
       { type: "link", children: [{ type: "text", value: "R5" }] },
     ],
   };
   chipLinker(index, brief)(tree);
   const written = tree.children!.map(({ type, value }) => (type === "text" ? value : `<${value ?? type}>`));
-  expect(written.join("")).toBe("A reset of /power/<VBUS>, R5.1, <Q-3>, Q-4 and <R5>.<link>");
+  expect(written.join("")).toBe("A LED reset of /power/<VBUS>, R5.1, <Q-3>, Q-4 and <R5>.<link>");
 });
 
 test.each([

@@ -78,13 +78,14 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
     finding({ source: "drc", severity: "info" }),
   ];
   const layout = { ready: { hits: [hit] }, placement: { hits: [hit, { ...hit, waived: "LD-2" }] } };
-  const groups = reviewGroups({ checks: { erc: null, drc: run(findings) }, layout });
+  const decisions = [{ id: "LD-2", reason: "Low speed" }];
+  const groups = reviewGroups({ checks: { erc: null, drc: run(findings) }, layout, decisions });
   expect(problemCounts(groups)).toEqual({ errors: 1, warnings: 1 });
   expect(groups.flatMap(({ rows }) => rows)).toMatchObject([
     { meta: "Schematic parity · R1", open: { kind: "locate", x: 0, y: 2 } },
     { severity: "info", excluded: true, open: null },
     { meta: "LW-1 U1", excluded: false, waive: { id: null } },
-    { excluded: true, waive: { id: "LD-2" } },
+    { meta: "LW-1 U1 · “Low speed”", excluded: true, waive: { id: "LD-2" } },
   ]);
 });
 

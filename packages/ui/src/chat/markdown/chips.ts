@@ -12,10 +12,21 @@ export interface MarkdownNode {
 
 const LEFT_ALONE = new Set(["inlineCode", "code", "link", "linkReference", "definition", "html"]);
 
+/** In a sentence these say what a thing is, though a net may be called so, too. */
+const KINDS = new Set(
+  "AC ADC ANT BLE CAN DAC DC FAN GNSS GPS I2C IR LAN LCD LED LIN LORA MOTOR NFC OLED PUMP PWM RF RGB RS232 RS485 RTC SD SPI UART USB UV VALVE WIFI".split(
+    " ",
+  ),
+);
+
 export function chipLinker(index: DesignIndex | null, brief: BriefMap | null): (tree: MarkdownNode) => void {
-  // A net called "reset" or "A" would turn ordinary words into chips.
+  // A net called "reset", "A" or "LED" would turn ordinary words into chips.
   const isNet = (word: string) =>
-    word.length > 1 && word === word.toUpperCase() && /[A-Z0-9_]/.test(word) && index?.aliases.has(word);
+    word.length > 1 &&
+    word === word.toUpperCase() &&
+    /[A-Z0-9_]/.test(word) &&
+    !KINDS.has(word) &&
+    index?.aliases.has(word);
   const linkable = (word: string) => index?.parts.has(word) || isNet(word) || (isBriefId(word) && brief?.has(word));
 
   const split = (text: string): MarkdownNode[] => {

@@ -14,6 +14,7 @@ import {
 } from "@gavrovesk/protocol/kicad/reports";
 import { sheetLabel } from "@gavrovesk/protocol/kicad/sheets";
 import { PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
+import type { LayoutDecision } from "@gavrovesk/protocol/layout/document";
 import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -105,6 +106,8 @@ export interface ReviewSources {
   design?: Pick<Design, "sch" | "pcb">;
   index?: DesignIndex | null;
   layout?: LayoutChecks | "loading" | null;
+  /** The layout plan's, waivers among them. */
+  decisions?: readonly Pick<LayoutDecision, "id" | "reason">[] | undefined;
   impedance?: ImpedanceFindings | "loading" | null;
   panel?: PanelFindings | null;
   /** The last run of each bench. */
@@ -116,7 +119,7 @@ export interface ReviewSources {
 }
 
 export function reviewGroups(sources: ReviewSources): CheckGroup[] {
-  const { checks, design, index = null, layout, impedance, panel } = sources;
+  const { checks, design, index = null, layout, decisions = [], impedance, panel } = sources;
   return [
     design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", checks.erc),
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
@@ -127,6 +130,7 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
         impedance: impedance && impedance !== "loading" ? impedance.findings : [],
       },
       (hit) => leadOf(hit, index, design?.pcb ?? null),
+      new Map(decisions.map(({ id, reason }) => [id, reason])),
     ),
     impedanceGroup(impedance, hitsOf(layout)),
     panelGroup(panel),
@@ -216,15 +220,25 @@ function layoutGroup(
   checks: ReviewSources["layout"],
   others: OtherChecks,
   leadOf: (hit: LayoutHit) => ReviewTarget | null,
+  reasons: ReadonlyMap<string, string>,
 ): CheckGroup {
   if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
   if (!checks) return checkGroup("layout", [], "Not run");
   const rows = problemRows(hitsOf(checks), (hit) => {
     const { rule, target, text, waived = null } = hit;
     const counted = countedIn(hit, others);
+    const reason = waived !== null && reasons.get(waived);
+    // KiCad's findings are excluded in KiCad.
+    const still = waived !== null && counted === "DRC" ? "still " : "";
+    const meta = [
+      `${rule} ${unescapeNet(target)}`,
+      counted && `${still}counted in ${counted}`,
+      reason && `“${reason}”`,
+    ];
     return {
       text: unescapeNet(text),
-      meta: joined([`${rule} ${unescapeNet(target)}`, counted && `counted in ${counted}`], " · "),
+      meta: joined(meta, " · "),
+      title: reason ? `Waived: ${reason}` : null,
       excluded: waived !== null,
       ...(counted && { countedIn: counted }),
       open: leadOf(hit),
