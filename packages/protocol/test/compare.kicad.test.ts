@@ -71,7 +71,7 @@ print(json.dumps({"net": via.GetNetname(), "layers": layers}))
     "added Via",
     expect.stringMatching(/^changed R1 \(4k7\): moved, value \S+ → 4k7$/),
     `changed Track on ${shifted}: moved`,
-    expect.stringMatching(new RegExp(`^changed Track on ${wide.replace(/[()]/g, "\\$&")}: width [0-9.]+ → 1.234$`)),
+    expect.stringMatching(new RegExp(`^changed Track on ${wide.replace(/[()]/g, "\\$&")}: width [0-9.]+ → 1.234 mm$`)),
     `removed Track on ${gone}`,
   ]);
   expect(changes.at(-1)!.type).toBe("removed");

@@ -17,6 +17,7 @@ import {
   type ItemChange,
   type ItemState,
   isTeardrop,
+  labelOnNet,
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
@@ -115,7 +116,7 @@ export function passing(kind: TextKind, text: string, one: string, other: string
   const added = new Set(come!.flatMap((change) => (change.type === "added" ? keyOf(change) : [])));
   return gone!.flatMap((change) =>
     change.type === "removed" && added.has(keyOf(change)) && !isTeardrop(change.before.form)
-      ? nameOf(change.before)
+      ? labelOnNet(change.before)
       : [],
   );
 }
@@ -139,7 +140,7 @@ function clashesOf(mine: readonly ItemChange[], theirs: readonly ItemChange[]): 
       // KiCad 9 numbers the nets anew when one is added.
       .filter((name) => name !== "net")
       .filter((name) => new Set([was, one, now].map((words) => words.get(name))).size === 3);
-    return parts.length > 0 ? [{ key: keyOf(change), name: nameOf(change.before), parts }] : [];
+    return parts.length > 0 ? [{ key: keyOf(change), name: labelOnNet(change.before), parts }] : [];
   });
 }
 
@@ -164,7 +165,7 @@ export function isMadeIn(kind: TextKind, text: string, before: string, after: st
     if (change.type === "added") return [];
     const [was, is] = [wordsOf(change.before), wordsAfter(change)];
     const parts = change.type === "removed" ? [] : [...is.keys()].filter((name) => was.get(name) !== is.get(name));
-    return { key: keyOf(change), name: nameOf(change.before), parts };
+    return { key: keyOf(change), name: labelOnNet(change.before), parts };
   });
   return { all: made.length > 0 && made.every((change) => !since.has(keyOf(change))), items };
 }
@@ -204,7 +205,7 @@ export function obstacles(kind: TextKind, text: string, before: string, after: s
   return both.filter(({ key, kind }) => kind !== "zone" && changed.has(key)).map(whole);
 }
 
-const whole = (item: CompareItem): Clash => ({ key: item.key, name: nameOf(item), parts: [] });
+const whole = (item: CompareItem): Clash => ({ key: item.key, name: labelOnNet(item), parts: [] });
 
 /** The items that differ in two texts, of those in which one of these words stands: an id, or a list. */
 export async function changedWith(
@@ -246,9 +247,6 @@ export function differing(kind: TextKind, one: string, other: string, known: rea
     return parts.some((name) => was.get(name) !== is.get(name));
   });
 }
-
-/** One track is told from another by its net. */
-const nameOf = ({ label, net }: CompareItem): string => (net && !label.includes(net) ? `${label} of ${net}` : label);
 
 const keyOf = (change: ItemChange): string => (change.type === "removed" ? change.before : change.after).key;
 

@@ -146,6 +146,16 @@ function pinSwaps(before: SexprList, after: SexprList, [older, newer]: readonly 
   });
 }
 
+/** Lists of one value, each with its unit. */
+const DETAILS = [
+  ["width", " mm"],
+  ["layer", ""],
+] as const;
+const VIA_DETAILS = [
+  ["size", " mm"],
+  ["drill", " mm"],
+] as const;
+
 function formChanges(before: SexprList, after: SexprList): string {
   const details: string[] = [];
   const sides = (name: string) => [before, after].map((form) => atoms(child(form, name)).join(" ")) as [string, string];
@@ -156,9 +166,9 @@ function formChanges(before: SexprList, after: SexprList): string {
   const texts = [before, after].map(textIn);
   if (texts[0] !== texts[1]) details.push(texts.map((text) => text || "—").join(" → "));
   if (["at", "start", "end"].some(differs)) details.push("moved");
-  for (const name of ["width", "layer"]) {
+  for (const [name, unit] of after.name === "via" ? VIA_DETAILS : DETAILS) {
     const [old, now] = sides(name);
-    if (old !== now) details.push(`${name} ${old || "?"} → ${now || "?"}`);
+    if (old !== now) details.push(`${name} ${old || "?"} → ${now || "?"}${unit}`);
   }
   // A board's footprint is told by its own name, which KiCad 8 repeats in a field.
   const told = after.name === "footprint" ? ["Value"] : ["Value", "Footprint"];
@@ -348,6 +358,10 @@ export function instanceRefs(symbol: SexprList): string[] {
 }
 
 export const layerOf = (form: SexprList): string => firstAtom(form, "layer") ?? "?";
+
+/** An item's label with its net: one track is told from another by that. */
+export const labelOnNet = ({ label, net }: Pick<CompareItem, "label" | "net">): string =>
+  unescapeNet(net && !label.includes(net) ? `${label} of ${net}` : label);
 
 /** What a person calls an item. */
 export function label(kind: TextKind, form: SexprList, layers: OwnNames = []): string {

@@ -96,10 +96,10 @@ test("what others did while a chat worked is told apart, but for the items that 
     new FileItems("pcb", now)
       .changesSince(base, meanwhile)
       ?.map(({ label, theirs }) => (theirs ? `others: ${label}` : label));
-  expect(told([mine, now])).toEqual(["R1", "R3", "others: R2", "others: Track on F.Cu"]);
+  expect(told([mine, now])).toEqual(["R1", "R3", "others: R2", "others: Track on F.Cu of A"]);
   const half = board(at(2), at(2, "R2"), at(2, "R3"));
   expect(told([mine, half], [half, now])).toEqual(told([mine, now]));
-  expect(told()).toEqual(["R1", "R2", "R3", "Track on F.Cu"]);
+  expect(told()).toEqual(["R1", "R2", "R3", "Track on F.Cu of A"]);
 });
 
 test("teardrops have one row", () => {
@@ -107,7 +107,7 @@ test("teardrops have one row", () => {
   const rows = new FileItems("pcb", board(drop(1), drop(2), TRACK)).changesSince(board(drop(3), PART));
   expect(rows?.map(({ label, detail }) => `${label}: ${detail}`)).toEqual([
     "R1: removed",
-    "Track on F.Cu: added",
+    "Track on F.Cu of A: added",
     "Teardrops: 2 added, 1 removed",
   ]);
 });
@@ -141,10 +141,10 @@ test("another use of a sheet is one row, beside what was changed on it", () => {
 test("only a base that lacks the file makes everything new; one that is broken makes no comparison", () => {
   const items = new FileItems("pcb", board(PART, TRACK));
   const rows = (base: string | null) => items.changesSince(base)?.map(({ label, detail }) => `${label}: ${detail}`);
-  expect(rows(null)).toEqual(["R1: added", "Track on F.Cu: added"]);
+  expect(rows(null)).toEqual(["R1: added", "Track on F.Cu of A: added"]);
   expect(rows(board(PART.replace("10 10", "9 9"), TRACK, "(via (uuid v))"))).toEqual(["R1: moved", "Via: removed"]);
   expect(rows("(kicad_pcb")).toBeUndefined();
   const parts = ["R10", "R9"].map((ref) => PART.replace(/R1/g, ref).replace(/\(uuid [^)]+\)/, `(uuid ${ref})`));
   const several = new FileItems("pcb", board(TRACK, ...parts)).changesSince(null);
-  expect(several?.map(({ label }) => label)).toEqual(["R9", "R10", "Track on F.Cu"]);
+  expect(several?.map(({ label }) => label)).toEqual(["R9", "R10", "Track on F.Cu of A"]);
 });

@@ -11,6 +11,7 @@ import {
   type ItemChange,
   isTeardrop,
   itemsOf,
+  labelOnNet,
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
@@ -124,7 +125,7 @@ function rowsOf(all: readonly ItemChange[]): ChangeRow[] {
     .filter((change) => !isTeardrop(itemOf(change).form) && !uses.get(change))
     .map((change) => ({
       type: change.type,
-      label: itemOf(change).label,
+      label: labelOnNet(itemOf(change)),
       detail: change.type === "changed" ? change.detail : change.type,
       ...("before" in change && { before: spotOf(change.before) }),
       ...("after" in change && { after: spotOf(change.after) }),
