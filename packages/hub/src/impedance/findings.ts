@@ -2,6 +2,7 @@
 
 import { segmentDistance } from "@gavrovesk/kicad/board";
 import type { NetStub } from "@gavrovesk/kicad/netpath";
+import { isByPads } from "@gavrovesk/protocol/layout/status";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round1, round2 } from "@gavrovesk/protocol/rounding";
@@ -161,10 +162,10 @@ const partnerFinding = ({ label, pair }: ControlledLine, { at, ...problem }: Tra
   planeFinding(problem, `${label}: ${pair![1]} `, at);
 
 /** By the line's pads it is short, and on two layers other pins' tracks may have to pass there. */
-const planeFinding = ({ text, fault }: PlaneProblem, who: string, at: Point): Said => ({
-  severity: fault === "cut-by-pads" ? "warning" : "error",
-  text: `${who}${text}.`,
-  fault,
+const planeFinding = (problem: PlaneProblem, who: string, at: Point): Said => ({
+  severity: isByPads(problem) ? "warning" : "error",
+  text: `${who}${problem.text}.`,
+  fault: problem.fault,
   at,
 });
 
@@ -178,8 +179,6 @@ export const cutsByPads = (
     ...stretchesOf(line, sections).map((section) => sectionFinding(line, section)),
     ...partnerFaults.map((fault) => partnerFinding(line, fault)),
   ].flatMap((found) => (found && isByPads(found) ? found : []));
-
-export const isByPads = ({ fault }: Pick<ImpedanceFinding, "fault">): boolean => fault === "cut-by-pads";
 
 const launchFindings = ({ report: { line, launches }, ends }: TracedLine) =>
   ends.map(({ name, at, width, covered, g, ref }, i) => {

@@ -6,6 +6,7 @@ import type { NetPad, NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
 import { isInNeck } from "@gavrovesk/kicad/route";
 import { type Gaps, gapsOf } from "@gavrovesk/protocol/impedance";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isByPads } from "@gavrovesk/protocol/layout/status";
 import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { CalcLayer } from "@gavrovesk/protocol/stackup";
@@ -141,7 +142,6 @@ export function partnerFaults(
   partner: NetRoute,
   samples: readonly LineSample[],
 ) {
-  const isByPads = (problem: PlaneProblem) => problem.fault === "cut-by-pads";
   const told = samples.flatMap(({ at, problem }) => (problem ? { at, problem } : []));
   const walked = [...cuts(partner)].map((cut, i, all) => {
     const launch = [route, partner].some((one) => isLaunch(one, cut.at, cut.layer));

@@ -68,16 +68,19 @@ export function countedIn(
 /** What the layout's checks tell, and let waive, apart from a line's other faults: planes that its pads' neighbours cut. */
 const CUT_BY_PADS = "cut-by-pads";
 
+export const isByPads = ({ fault }: { fault?: string | undefined }): boolean => fault === CUT_BY_PADS;
+
 /**
  * Whether all that the layout's checks tell of a line's fault is waived: the same finding of the impedance check is, too. What
  * they only note of the line keeps nothing graver in force.
  */
 export function isLineWaived(
-  { line, severity, fault }: { line: string; severity: string; fault?: string | undefined },
+  finding: { line: string; severity: string; fault?: string | undefined },
   hits: readonly (Pick<RuleHit, "also" | "target" | "on" | "names"> & { severity: string; waived?: string | null })[],
 ): boolean {
+  const { line, severity } = finding;
   const isSame = ({ names = [] }: Pick<RuleHit, "names">) =>
-    fault === CUT_BY_PADS
+    isByPads(finding)
       ? names.includes(CUT_BY_PADS)
       : names.length === 0 || names.some((name) => name !== CUT_BY_PADS);
   const own = hits.filter(

@@ -15,7 +15,7 @@ import { connectivity, lineDist } from "@gavrovesk/kicad/connectivity";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, courtyards, footprintChords, tracks } from "@gavrovesk/kicad/geometry";
 import { closedRings, joinLooseEnds } from "@gavrovesk/kicad/outline";
-import { boxOfShape } from "@gavrovesk/kicad/route";
+import { boxOfShape, TOUCH, touchesPad } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import { type ZoneInfo, zones } from "@gavrovesk/kicad/zones";
@@ -193,9 +193,6 @@ function sizeOf({ size: [width, height], angle }: PadInfo): string {
 
 const copperOf = ({ layers }: PadInfo) => layers.filter((layer) => layer.endsWith(".Cu")).join(" ");
 
-/** What copper may be off a pad and still count as on it, in mm. */
-const TOUCH = 0.001;
-
 /** For each pad of a part, what ends on its copper: a pad that went to another net may still have the old one's tracks. */
 function attachedTo(board: BoardFile, part: FootprintInfo): string[] {
   const lists = childrenOf(glance(part.node), "pad");
@@ -214,9 +211,8 @@ function attachedTo(board: BoardFile, part: FootprintInfo): string[] {
       expandLayers(pad.layers).filter((layer) => copper.includes(layer)),
     );
   for (const end of board.copperEnds()) {
-    const reach = end.width / 2 + TOUCH;
-    const near = new Set(end.layers.flatMap((layer) => index.near(end.at, reach, layer)));
-    for (const { shape, ends } of near) if (shapeDistance(shape, end.at) <= reach) ends.push(end);
+    const near = new Set(end.layers.flatMap((layer) => index.near(end.at, end.width / 2 + TOUCH, layer)));
+    for (const { shape, ends } of near) if (touchesPad(end.at, end.width, shape)) ends.push(end);
   }
   return pads.map(({ net, ends }) => {
     const told = [...groupBy(ends, (end) => end.net)].map(

@@ -1,5 +1,6 @@
 // Which antenna or feed a view is about, and how an RF setup stands in its form. Frequencies are Hz unless they say MHz.
 
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { isAntennaPart, type Placed } from "@gavrovesk/protocol/sim";
@@ -74,7 +75,7 @@ export const rfAnalysis = ({ analysis }: RunProgress): RfTab => analysis ?? "ant
 
 /** Why an antenna can't be tuned, and what helps. `name` is its footprint's or its net's. */
 export const noArm = (name: string): string =>
-  `Only an open arm in tracks can be tuned. ${/^(?:U|IC|M|MOD)\d+$/.test(name) ? "This antenna is matched inside its module." : "A match can bring this antenna more power."}`;
+  `Only an open arm in tracks can be tuned. ${REF_PATTERN.test(name) && isIc(name) ? "This antenna is matched inside its module." : "A match can bring this antenna more power."}`;
 
 const BLOCKED = { analysis: "Antenna first", footprint: "No arm" } as const;
 

@@ -3,13 +3,13 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { NetRoute } from "@gavrovesk/kicad/netpath";
-import type { RuleHit } from "@gavrovesk/protocol/layout/status";
+import { isByPads, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { ControlledLine, ImpedanceFinding, SectionReport } from "@gavrovesk/protocol/wire/impedance";
-import { cutsByPads, isByPads } from "../../../impedance/findings.js";
+import { cutsByPads } from "../../../impedance/findings.js";
 import { controlledLines } from "../../../impedance/lines.js";
 import { pairRoutes } from "../../../impedance/pair.js";
 import { runsBy } from "../../../impedance/runs.js";
