@@ -246,7 +246,8 @@ export function changeWords({ id, op, status }: DocChange): string {
   return `${id === "summary" ? "Summary" : id} ${op === "changed" ? status || "edited" : op}`;
 }
 
-export function layoutChangeWords({ id, op }: DocChange): string {
+export function layoutChangeWords({ id, op, waives }: DocChange): string {
+  if (waives) return `${waives} ${op === "added" ? "waived" : `waiver ${op === "changed" ? "edited" : op}`}`;
   return `${id} ${op === "changed" ? "edited" : op}`;
 }
 

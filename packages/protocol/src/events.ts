@@ -671,6 +671,8 @@ export interface DocChange {
   label: string;
   /** The item's new status, when a change to the Brief altered it. */
   status?: string;
+  /** Of a waiver, what it waives, as Review names that: "LW-704 /RF". */
+  waives?: string;
 }
 
 export type ChangeOp = "added" | "changed" | "removed";

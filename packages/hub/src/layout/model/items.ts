@@ -1,6 +1,7 @@
 // The plan's items, whatever their kind: their content, how two plans differ, and putting one in its place.
 
 import type { DocChange } from "@gavrovesk/protocol/events";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type LabelledLayoutItem, layoutLabel } from "@gavrovesk/protocol/layout";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { groupBy } from "@gavrovesk/protocol/lists";
@@ -77,10 +78,11 @@ export function changeOf(
   before: LayoutItem | null,
   after: LayoutItem | null,
 ): DocChange | null {
-  const label = (item: LayoutItem) => layoutLabel(kind, item as LabelledLayoutItem);
-  if (!after) return before && { kind, id, op: "removed", label: label(before) };
-  if (before && sameContent(kind, before, after)) return null;
-  return { kind, id, op: before ? "changed" : "added", label: label(after) };
+  const item = after ?? before;
+  if (!item || (before && after && sameContent(kind, before, after))) return null;
+  const op = !after ? "removed" : before ? "changed" : "added";
+  const waives = "rule" in item && item.rule && unescapeNet(`${item.rule} ${item.target}`);
+  return { kind, id, op, label: layoutLabel(kind, item as LabelledLayoutItem), ...(waives && { waives }) };
 }
 
 const keyOf = ({ kind, id }: LayoutEntry) => `${kind} ${id}`;
