@@ -89,6 +89,10 @@ export function projectOptions(projects: readonly Pick<ProjectState, "id" | "nam
 
 function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) {
   const { stage, navigate } = shell.place;
+  const open = (stage: StageId) => {
+    shell.selection.uncoverStage();
+    navigate({ stage });
+  };
   const badges = badgesOf(shell, project);
   return (
     <nav className="list" aria-label="Stages">
@@ -102,7 +106,7 @@ function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) 
             className="item"
             title={hint}
             aria-current={id === stage ? "page" : undefined}
-            onClick={() => navigate({ stage: id })}
+            onClick={() => open(id)}
           >
             <Icon c={id} size={15} />
             {label}

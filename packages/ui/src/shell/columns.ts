@@ -40,6 +40,9 @@ export function drawerCovers(): boolean {
   return stage.clientWidth < (stage.querySelector(".stage-body.wordy") ? WORDY_MIN : STAGE_MIN);
 }
 
+/** Whether the inspector would cover some stage, or leave little of it. */
+export const isStageSmall = (): boolean => (document.querySelector("main.stage")?.clientWidth ?? 0) < WORDY_MIN;
+
 /** Whether there is one column only; shell.css has the same figure. */
 export function useNarrowWindow(): boolean {
   return useWindow(() => matchMedia("(width < 900px)").matches);

@@ -9,13 +9,17 @@ import { readRoute } from "./route.js";
 import type { Shell } from "./state.js";
 
 export function useDesktopCommands(shell: Shell): void {
-  const { place, pane, folders, kicad, views, openDialog } = shell;
+  const { place, pane, folders, kicad, selection, views, openDialog } = shell;
   const { project, thread, navigate } = place;
   const can = useCan();
   const send = useSend(shell);
 
   const commands: Record<string, (argument: string | null) => unknown> = {
-    stage: (stage) => isStageId(stage) && navigate({ stage }),
+    stage(stage) {
+      if (!isStageId(stage)) return;
+      selection.uncoverStage();
+      navigate({ stage });
+    },
     "new-chat"() {
       pane.fold(false);
       navigate({ thread: null });

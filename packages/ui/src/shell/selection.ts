@@ -8,6 +8,7 @@ import { anchorMatches } from "../lib/anchors.js";
 import type { PickedItem } from "../stages/inputs.js";
 import { type StageId, stageLabel } from "../stages/list.js";
 import { attachmentOf, useAttachments } from "./attachments.js";
+import { isStageSmall } from "./columns.js";
 import type { ProjectDesign } from "./design.js";
 import type { Place } from "./route.js";
 
@@ -69,6 +70,8 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
     inspectTarget,
     pickHere,
     closeInspector: () => setTarget(null),
+    /** Before the person is shown a stage: in a small one they would see only what they inspected before. */
+    uncoverStage: () => isStageSmall() && setTarget(null),
     openRef: (ref: string, shift: boolean) => open({ kind: "part", ref }, shift),
     openNet: (name: string, shift: boolean) => open({ kind: "net", name }, shift),
     openBrief(id: string, shift: boolean) {

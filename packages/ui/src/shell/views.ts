@@ -41,6 +41,10 @@ export function useDesignViews(
     (onBoard ? setPcb : setSch)((view) => ({ ...view, ...change }));
     navigate({ stage: onBoard ? "layout" : "schematic" });
   };
+  const look = (onBoard: boolean, change: Change) => {
+    selection.uncoverStage();
+    go(onBoard, change);
+  };
   /** To one of the changed files: on another sheet there would be nothing to see. */
   const turnToSheet = (changed: readonly string[]) => {
     const sheet = changed.find((file) => info?.schematics.includes(file));
@@ -74,7 +78,7 @@ export function useDesignViews(
 
   const actions = useActions({
     showNow: () => changeBoth(() => NOW),
-    showBoard: () => go(true, NOW),
+    showBoard: () => look(true, NOW),
     showPlan: () => go(true, { ...PLACE, tool: "plan" }),
     /**
      * @param onBoard for what is to be seen there, not for the changes
@@ -93,7 +97,7 @@ export function useDesignViews(
     showPlaces(threadId: string | null, at: readonly Point[]) {
       if (board && at.length > 0) desk.ask("camera", { kind: "place", file: board, at });
       if (threadId !== null) actions.showDraft(threadId, true);
-      go(true, threadId === null ? PLACE : { comparing: false, mode: "2d" });
+      look(true, threadId === null ? PLACE : { comparing: false, mode: "2d" });
     },
     /** The design as the work left it, beside what it started from. */
     showWork(chat: ThreadState, work: Work) {
@@ -117,8 +121,8 @@ export function useDesignViews(
       else if (target.kind === "locate") {
         const { file, x, y } = target;
         desk.ask("camera", { kind: "place", file, at: [[x, y]] });
-        if (file.endsWith(".kicad_pcb")) go(true, PLACE);
-        else go(false, { ...PLACE, sheet: file });
+        if (file.endsWith(".kicad_pcb")) look(true, PLACE);
+        else look(false, { ...PLACE, sheet: file });
       } else if (target.kind === "impedance") {
         desk.ask("impedance", { net: target.net });
         desk.ask("camera", { kind: "net", name: target.net });

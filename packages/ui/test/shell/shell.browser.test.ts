@@ -77,6 +77,25 @@ test("sizes, the fold and the place outlast a reload, and a stage that cannot be
   await page.getByRole("alert").getByText("This view could not be shown").waitFor();
 });
 
+test("in a small window a stage that is opened is not covered by the part picked before, and a long tooltip ends", async () => {
+  const { page } = await openWorkbench({ demo: "ecc83", stage: "parts", script });
+  await page.setViewportSize({ width: 900, height: 700 });
+  await page.getByRole("main").getByRole("button", { name: "U1", exact: true }).first().click();
+  const inspector = page.getByRole("tab", { name: "Inspector", exact: true });
+  await inspector.waitFor();
+  const nets = page.getByRole("button", { name: /^Nets/ });
+  await nets.click();
+  await page.locator("main.stage td").first().waitFor();
+  expect(await inspector.count()).toBe(0);
+
+  await page.mouse.move(0, 0);
+  await nets.evaluate((button) => button.setAttribute("title", "A finding among very many\n".repeat(80)));
+  await nets.hover();
+  const { y, height } = (await page.locator(".tooltip").boundingBox())!;
+  expect([y >= 0, y + height <= 700]).toEqual([true, true]);
+  expect(await page.evaluate("document.documentElement.scrollHeight")).toBe(700);
+});
+
 test("the desktop's commands open stages and dialogs, and connect to a computer that wants its code", async () => {
   const { page } = await openWorkbench({
     demo: "ecc83",
