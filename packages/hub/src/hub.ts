@@ -18,6 +18,7 @@ import type {
 } from "@gavrovesk/protocol/events";
 import { foldAll } from "@gavrovesk/protocol/fold";
 import type { HubState } from "@gavrovesk/protocol/state";
+import type { Waiting } from "@gavrovesk/protocol/wire";
 import type { AgentConnection, LimitWindow } from "@gavrovesk/protocol/wire/agents";
 import type { ProjectView } from "@gavrovesk/protocol/wire/chats";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
@@ -143,6 +144,8 @@ export class Hub {
   /** By agent: whether its program refuses a tool call that the hub can't answer; how much of its plan is used. */
   readonly refusing = new Map<string, boolean>();
   readonly limits = new Map<string, readonly LimitWindow[]>();
+  /** By project: what the pages were told that it waits for. */
+  readonly waits = new Map<string, Waiting>();
   connectionsProbe: AgentConnections | null = null;
   providerService: ProviderService | null = null;
 

@@ -74,6 +74,8 @@ export interface HubHello {
   limits: Record<string, readonly LimitWindow[]>;
   /** By chat: what has come of a reply that streams. */
   replies: Record<string, string>;
+  /** By project. */
+  waits: Record<string, Waiting>;
   agents: AgentSettingsState;
   providers: ProvidersState;
   // On the device front only
@@ -81,6 +83,12 @@ export interface HubHello {
   access?: DeviceAccess;
   /** The computer's name. */
   hub?: string;
+}
+
+/** What the person has asked for while another job holds the project: "a restore" waits for "a board edit". */
+export interface Waiting {
+  job: string;
+  what: string;
 }
 
 /** What every client is told. Only events are recorded. */
@@ -101,8 +109,8 @@ export type HubMessage =
   | { kind: "progress"; threadId: string; tool: string; text: string | null; title?: string }
   /** How far an analysis has come; null once it has ended. */
   | { kind: "run"; projectId: string; runId: string; progress: RunProgress | null }
-  /** What a project's Undo, restore or approval waits for: "a board edit". Null once it begins. */
-  | { kind: "waits"; projectId: string; what: string | null }
+  /** What a project's Undo, restore or approval waits for. Null once it begins. */
+  | { kind: "waits"; projectId: string; job: string; what: string | null }
   /** A project file changed on disk; the version is empty when it is gone. */
   | { kind: "file"; projectId: string; path: string; version: string }
   /** KiCad has checked the project's files: `review.known` may answer more. */

@@ -228,12 +228,18 @@ export async function exclusive<T>(hub: Hub, projectId: string, job: () => Promi
 /** The person sees at once that something is under way, and is soon told what it waits for. */
 const TELL_MS = 1000;
 
-/** Like `exclusive`, for what the person has asked for and looks at: the pages are told which other job it waits for. */
+/**
+ * Like `exclusive`, for what the person has asked for and looks at: the pages are told which other job it waits for, and one
+ * that is loaded meanwhile, too.
+ */
 export async function attended<T>(hub: Hub, projectId: string, job: () => Promise<T>, what: string): Promise<T> {
   let told: string | null = null;
   const tell = (next: string | null) => {
-    if (next !== told) push(hub, { kind: "waits", projectId, what: next });
+    if (next === told) return;
     told = next;
+    if (next === null) hub.waits.delete(projectId);
+    else hub.waits.set(projectId, { job: what, what: next });
+    push(hub, { kind: "waits", projectId, job: what, what: next });
   };
   const watch = setInterval(() => tell(hub.holders.get(projectId)?.what ?? told), TELL_MS).unref();
   const begin = () => {

@@ -113,7 +113,7 @@ export async function restore(
         await tellApart(hub, projectId, result).catch(logFailure("Comparing board and schematic after a restore"));
       return result.ok && kicad !== null ? { ...result, kicad, reload } : result;
     },
-    "a restore",
+    request.undo ? "an Undo" : "a restore",
   );
 }
 

@@ -45,6 +45,7 @@ export function connect(
   const rest: Omit<HubHello, "kind" | "version" | "build" | "events"> = {
     limits: Object.fromEntries(hub.limits),
     replies: hub.replies.texts(),
+    waits: Object.fromEntries(hub.waits),
     agents: hub.agentSettings(),
     providers: hub.providers().current(),
     ...(access !== null && { device: true, access, hub: hub.devices().name }),

@@ -105,8 +105,10 @@ it("keeps a Staged chat's changes apart until the person approves exactly those"
   const undone = hub.restore(projectId, approved.before!, { undo: true });
   const waits = () => scene.messages.flatMap((message) => (message.kind === "waits" ? [message.what] : []));
   await eventually(() => expect(waits()).toHaveLength(1));
+  expect(hub.waits.get(projectId)).toEqual({ job: "an Undo", what: "a board edit" });
   end();
   await Promise.all([other, undone]);
+  expect(hub.waits.size).toBe(0);
   expect(waits()).toEqual(["a board edit", null]);
   expect([text(scene, "b.kicad_sch"), existsSync(join(root, "new.kicad_sch"))]).toEqual(["b", false]);
 });

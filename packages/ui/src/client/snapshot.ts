@@ -5,7 +5,7 @@ import type { DeviceAccess } from "@gavrovesk/protocol/access";
 import type { HubEvent } from "@gavrovesk/protocol/events";
 import { endedReply, fold, foldAll } from "@gavrovesk/protocol/fold";
 import { type ById, emptyState, entryOf, type HubState } from "@gavrovesk/protocol/state";
-import type { HubHello, HubMessage, ResultOf } from "@gavrovesk/protocol/wire";
+import type { HubHello, HubMessage, ResultOf, Waiting } from "@gavrovesk/protocol/wire";
 import type { AgentSettingsState, AgentsState, LimitWindow, ProvidersState } from "@gavrovesk/protocol/wire/agents";
 import type { DevicesState } from "@gavrovesk/protocol/wire/devices";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
@@ -51,7 +51,7 @@ export interface ClientSnapshot {
   /** By run id: the analyses under way in any project. */
   runs: ById<RunProgress>;
   /** By project: what an Undo, a restore or an approval waits for. */
-  waits: ById<string>;
+  waits: ById<Waiting>;
 }
 
 export interface ToolProgress {
@@ -133,8 +133,8 @@ export function changesOf(was: ClientSnapshot, message: HubHello | HubMessage, n
       return { runs: progress === null ? dropKey(was.runs, runId) : { ...was.runs, [runId]: progress } };
     }
     case "waits": {
-      const { projectId, what } = message;
-      return { waits: what === null ? dropKey(was.waits, projectId) : { ...was.waits, [projectId]: what } };
+      const { projectId, job, what } = message;
+      return { waits: what === null ? dropKey(was.waits, projectId) : { ...was.waits, [projectId]: { job, what } } };
     }
     default:
       return {};
@@ -171,7 +171,7 @@ function afterHello(was: ClientSnapshot, hello: HubHello): Partial<ClientSnapsho
     drafts: hello.replies ?? {},
     progress: {},
     runs: {},
-    waits: {},
+    waits: hello.waits ?? {},
     limits: hello.limits ?? {},
     agents: hello.agents ?? null,
     providers: hello.providers ?? null,

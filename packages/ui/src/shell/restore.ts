@@ -6,7 +6,7 @@ import { failureCode } from "@gavrovesk/protocol/failure";
 import { fullListsText } from "@gavrovesk/protocol/kicad/reports";
 import { type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
 import { entryOf, type HubState } from "@gavrovesk/protocol/state";
-import { clipLine, firstFew, joined, listed, messageOf, plural } from "@gavrovesk/protocol/text";
+import { capitalize, clipLine, firstFew, joined, listed, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { useRef, useState } from "react";
@@ -220,8 +220,10 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
   });
 
   const isUnderWay = restoring || approvals > 0;
-  const what = useSnapshot(({ waits }) => (isUnderWay ? entryOf(waits, projectId ?? "") : undefined));
-  const waiting: ToastNote | null = what === undefined ? null : { text: `Waiting for ${what}`, waits: true };
+  const held = useSnapshot(({ waits }) => entryOf(waits, projectId ?? ""));
+  // Another page may have asked for it, or this one before it was loaded anew.
+  const text = held && (isUnderWay ? `Waiting for ${held.what}` : `${capitalize(held.job)} waits for ${held.what}`);
+  const waiting: ToastNote | null = text ? { text, waits: true } : null;
   return { restoring, approving: approvals > 0, waiting, ...actions };
 }
 
