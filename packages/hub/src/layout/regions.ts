@@ -48,10 +48,20 @@ export function regionsOfParts(
   return regionOf;
 }
 
+/** The blocks for which the rules want a region each, where a board has several. */
+export const largeBlocks = <Block extends Pick<BoardBlock, "refs">>(blocks: readonly Block[]): Block[] =>
+  blocks.filter(({ refs }) => refs.length >= rule("LW-407").params.parts);
+
+/** With this share of its parts on the board a block counts as placed, and needs no region. */
+const PLACED = 0.8;
+
+export const isPlaced = ({ refs }: Pick<BoardBlock, "refs">, isOnBoard: (ref: string) => boolean): boolean =>
+  refs.filter(isOnBoard).length >= PLACED * refs.length;
+
 /**
  * The parts of a connector that has its place, and whose block no region names: each goes to the region of the parts that it
- * is joined to, unless it stands elsewhere on the board. One that found no room there stands beside it. So many that the rules
- * want a region for them wait for that.
+ * is joined to, unless it stands elsewhere on the board. One that found no room there stands beside it. Those of a block for
+ * which the rules want a region wait for that.
  */
 function strays(
   regions: LayoutRecord["regions"],
@@ -62,6 +72,11 @@ function strays(
   const outline = boardOutline(board).box;
   if (!outline) return [];
   const served = blocks.filter(({ anchor }) => anchor !== null && pinned.has(anchor) && !regionOf.has(anchor));
+  const isOnBoard = (ref: string) => {
+    const part = partsOf(board).get(ref);
+    return part !== undefined && boxHolds(outline, part.at);
+  };
+  const large = largeBlocks(blocks);
   const isHeld = (at: Point) => regions.some(({ box }) => boxHolds(fromBox(box), at));
   const homeOf = (refs: readonly string[]) => {
     const nets = refs.flatMap((ref) =>
@@ -70,8 +85,10 @@ function strays(
     const joined = nets.flatMap(t.on).flatMap((pin) => regionOf.get(pin.ref) ?? []);
     return greatest(unique(joined), (id) => joined.filter((each) => each === id).length);
   };
-  return served.flatMap(({ refs, anchor }) =>
-    refs.flatMap((ref): [string, string][] => {
+  return served.flatMap((block) => {
+    const { refs, anchor } = block;
+    const waits = large.length > 1 && large.includes(block) && !isPlaced(block, isOnBoard);
+    return refs.flatMap((ref): [string, string][] => {
       const part = partsOf(board).get(ref);
       if (!part || pinned.has(ref) || regionOf.has(ref)) return [];
       const { at } = part;
@@ -81,10 +98,10 @@ function strays(
       if (!region) return [];
       const box = fromBox(region.box);
       const isLeft = () => !isHeld(at) && foundNoRoom(board, part, partsOf(board).get(anchor!), box);
-      const belongs = boxHolds(outline, at) ? boxHolds(box, at) || isLeft() : refs.length < rule("LW-407").params.parts;
+      const belongs = boxHolds(outline, at) ? boxHolds(box, at) || isLeft() : !waits;
       return belongs ? [[ref, region.id]] : [];
-    }),
-  );
+    });
+  });
 }
 
 /** Whether a part lies where one goes that found no room in a region, and not at its connector. */

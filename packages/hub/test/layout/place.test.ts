@@ -288,27 +288,34 @@ it("takes along what waits at a connector in no region, and the places in an RF 
   expect(toPlace(withPart(board, "D1", { at: [3.2, 20], rotation: 0 }))).not.toContain("D1");
 });
 
-it("leaves a connector's larger block to a region of its own", () => {
-  const refsPlaced = (lines: number) => {
+it("leaves a connector's larger block to a region of its own, where the rules ask for one", () => {
+  const refsPlaced = (lines: number, { supplied = false, stand = {} }: { supplied?: boolean; stand?: object } = {}) => {
     const all = Array.from({ length: lines }, (_, i) => i + 1);
     const nets = all.map((n) => [`L${n}`, `J1.${n} R${n}.1`] as const);
     const drives = all.map((n) => [`D${n}`, `R${n}.2 U1.${n}`] as const);
-    const netlist = netlistOf({ ...Object.fromEntries([...nets, ...drives]), GND: "J1.8 U1.8:GND:power_in" });
+    const supply: Record<string, string> = supplied ? { VCC: "U1.9:VCC:power_in C1.1 C2.1 C3.1" } : {};
+    const ground = `J1.8 U1.8:GND:power_in${supplied ? " C1.2 C2.2 C3.2" : ""}`;
+    const netlist = netlistOf({ ...Object.fromEntries([...nets, ...drives]), ...supply, GND: ground });
     const design = factsOf({
       netlist,
       board: boardOf(
         OUTLINE,
         ...standing(
           inARow(netlist, () => 0.8),
-          { J1: "2 20" },
+          { J1: "2 20", ...stand },
         ),
       ),
     });
     const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
     const edges = [item<EdgeItem>({ id: "J1", edge: "left" })];
-    return madeBy(blockOps(design, planOf({ regions, edges }), [], "r")).ops.map(({ ref }) => ref);
+    const { ops } = madeBy(blockOps(design, planOf({ regions, edges }), [], "r"));
+    return ops.flatMap(({ ref }) => (/^R/.test(`${ref}`) ? `${ref}` : [])).sort();
   };
-  expect([refsPlaced(2).sort(), refsPlaced(4).sort()]).toEqual([["R1", "R2", "U1"], ["U1"]]);
+  const all = ["R1", "R2", "R3", "R4"];
+  expect([refsPlaced(2, { supplied: true }), refsPlaced(4, { supplied: true })]).toEqual([["R1", "R2"], []]);
+  // No rule asks for a region of the only large block, nor of one whose last part alone waits.
+  const stand = { R1: "2 30", R2: "2 32", R3: "2 34" };
+  expect([refsPlaced(4), refsPlaced(4, { supplied: true, stand }).at(-1)]).toEqual([all, "R4"]);
 });
 
 it("stands a radio's balun and match in a row in front of the chip, and beside it what has no way round", () => {

@@ -13,7 +13,7 @@ import { type LayoutFacts, unfittedRefs } from "../context.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { placedForReason } from "../reasoned.js";
-import { regionsOfParts, WIDE } from "../regions.js";
+import { isPlaced, largeBlocks, regionsOfParts, WIDE } from "../regions.js";
 import { isTestPoint } from "../roles/parts.js";
 import { apart, partIs, pinsOfPart } from "../roles/topology.js";
 import { guardsOf } from "../roles.js";
@@ -27,8 +27,6 @@ import { outlineOf, partsOf, yardsOf } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
 import { lacking, mm, some } from "./words.js";
 
-/** With this share of its parts on the board a block counts as placed. */
-const PLACED = 0.8;
 /** What two regions may be closer than they should, in mm. */
 const ALLOWANCE = 0.05;
 
@@ -41,15 +39,15 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
   const model = board && modelFrom(facts, layout, proposal);
   if (!model) return skipAll(lacking(board));
   const { parts } = rule("LW-407").params;
-  const big = model.blocks.filter(({ refs }) => refs.length >= parts);
+  const big = largeBlocks(model.blocks);
   if (big.length === 0) return skipAll(`No block of ${parts} parts or more.`);
   if (big.length === 1) return skipAll("One block: the board needs no floorplan.");
 
   const input = floorInputFrom(board, model, layout, placementFacts(facts, layout, proposal));
   const { regions } = layout;
-  const isPlaced = ({ refs }: Pick<BoardBlock, "refs">) =>
-    refs.filter((ref) => input.parts.get(ref)?.onBoard).length >= PLACED * refs.length;
-  const unplaced = big.filter((block) => !isPlaced(block));
+  const isOnBoard = (ref: string) => input.parts.get(ref)?.onBoard === true;
+  const isStanding = (block: Pick<BoardBlock, "refs">) => isPlaced(block, isOnBoard);
+  const unplaced = big.filter((block) => !isStanding(block));
   if (unplaced.length === 0 && regions.length === 0)
     return skipAll("The board is placed: its placement stands as the floorplan.");
 
@@ -79,15 +77,15 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
   const isDrawn = copperItems(board).length > 0;
   const stands = (id: string) => {
     const block = model.blocks.find((each) => each.id === id);
-    return block ? isPlaced(block) : unplaced.length === 0;
+    return block ? isStanding(block) : unplaced.length === 0;
   };
   const isSettled = ({ id, blocks }: LayoutRegion) => {
     if (!isDrawn || blocks.length > 0) return isDrawn && blocks.every(stands);
     const refs = [...regionOfPart.keys()].filter(isIn(id));
-    return refs.length > 0 ? isPlaced({ refs }) : unplaced.length === 0;
+    return refs.length > 0 ? isStanding({ refs }) : unplaced.length === 0;
   };
   regionsFit(out, layout, input, { belongs, reaches, isSettled });
-  regionsApart(out, model, regionOf, (id) => isPlaced(model.blocks.find((block) => block.id === id)!));
+  regionsApart(out, model, regionOf, (id) => isStanding(model.blocks.find((block) => block.id === id)!));
   copiesAlike(out, model, regionOf);
 }
 
