@@ -115,6 +115,12 @@ describe("What an agent reads of its edit", () => {
     ]);
   });
 
+  it("counts an error as often as KiCad lists it, so that the numbers fit each other", () => {
+    const on = (nets: string) => [...nets].map((net) => finding("clearance", [`Track [${net}]`]));
+    const [line] = read({ before: on("ABB"), after: on("ACCC"), fresh: on("C") });
+    expect(line).toBe("DRC errors 3→4 (+3 −2)");
+  });
+
   it("names the nets that have come apart before those that were closed, and counts the rest", () => {
     const pads = (nets: string) => [...nets].map((net) => open(`Pad 1 [${net}] of R1`));
     const working = new Set("ABCDEFGHIJ");

@@ -37,12 +37,14 @@ export interface Finding {
 /** Whether a finding counts: nobody excluded it. */
 export const isLive = ({ excluded, severity }: Finding): boolean => !excluded && severity !== "exclusion";
 
+export const isDrcError = (finding: Finding): boolean =>
+  isLive(finding) && finding.source === "drc" && finding.severity === "error";
+
 /** DRC errors and connections not yet made; what somebody excluded does not count. */
 export function countFaults(findings: readonly Finding[]): { drc: number; open: number } {
-  const live = findings.filter(isLive);
   return {
-    drc: live.filter(({ source, severity }) => source === "drc" && severity === "error").length,
-    open: live.filter(({ source }) => source === "unconnected").length,
+    drc: findings.filter(isDrcError).length,
+    open: findings.filter((finding) => isLive(finding) && finding.source === "unconnected").length,
   };
 }
 

@@ -3,11 +3,18 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { planeAreas } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
-import { type Finding, type FindingItem, findingKinds, findingPlace } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
+import {
+  type Finding,
+  type FindingItem,
+  findingKinds,
+  findingPlace,
+  fullTypes,
+  isDrcError,
+} from "@gavrovesk/protocol/kicad/reports";
+import { groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
-import { findingNet, freshFindings, listsFullOpens, openCounts, opened } from "./findings.js";
+import { findingKey, findingNet, listsFullOpens, openCounts, opened } from "./findings.js";
 
 /** KiCad's findings before and after an edit. */
 export interface DrcDelta {
@@ -52,12 +59,18 @@ export function factsLines(
   return over < 0 ? lines : [...lines.slice(0, over), 'More: board_get {what: "findings"}.'];
 }
 
-function errorsLine({ before, after, fresh }: DrcDelta, { drc }: BoardCheckCounts): string {
-  const errors = (findings: readonly Finding[]) =>
-    findings.filter(({ source, severity }) => source === "drc" && severity === "error").length;
-  const added = errors(fresh);
-  const gone = errors(freshFindings(after, before));
-  return `DRC errors ${drc[0]}→${drc[1]}${added + gone > 0 ? ` (+${added} −${gone})` : ""}`;
+/** KiCad may list one error several times, and counts each. Which ones came and went, a full list does not tell. */
+function errorsLine({ before, after }: DrcDelta, { drc }: BoardCheckCounts): string {
+  const [had, has] = [before, after].map((found) => found.filter(isDrcError)) as [Finding[], Finding[]];
+  const beyond = (some: readonly Finding[], others: readonly Finding[]) => {
+    const known = groupBy(others, findingKey);
+    return sum(
+      [...groupBy(some, findingKey)].map(([key, { length }]) => Math.max(0, length - (known.get(key)?.length ?? 0))),
+    );
+  };
+  const [added, gone] = [beyond(has, had), beyond(had, has)];
+  const isTold = added + gone > 0 && fullTypes(had).length + fullTypes(has).length === 0;
+  return `DRC errors ${drc[0]}→${drc[1]}${isTold ? ` (+${added} −${gone})` : ""}`;
 }
 
 function freshLines(fresh: readonly Finding[]): string[] {
