@@ -20,7 +20,15 @@ export {
   segmentShape,
   shapeGap,
 } from "./route/distance.js";
-export { type CopperGraph, type CopperNode, copperGraph, type PadNode, reach, TOUCH, touchesPad } from "./route/graph.js";
+export {
+  type CopperGraph,
+  type CopperNode,
+  copperGraph,
+  type PadNode,
+  reach,
+  TOUCH,
+  touchesPad,
+} from "./route/graph.js";
 export { Heap } from "./route/heap.js";
 export { isInNeck, NECK, type Necks, segmentsOf } from "./route/neck.js";
 export { withNecks } from "./route/necked.js";

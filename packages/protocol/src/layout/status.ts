@@ -80,9 +80,7 @@ export function isLineWaived(
 ): boolean {
   const { line, severity } = finding;
   const isSame = ({ names = [] }: Pick<RuleHit, "names">) =>
-    isByPads(finding)
-      ? names.includes(CUT_BY_PADS)
-      : names.length === 0 || names.some((name) => name !== CUT_BY_PADS);
+    isByPads(finding) ? names.includes(CUT_BY_PADS) : names.length === 0 || names.some((name) => name !== CUT_BY_PADS);
   const own = hits.filter(
     (hit) =>
       hit.also === "impedance" &&
