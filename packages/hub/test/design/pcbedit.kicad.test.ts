@@ -308,7 +308,7 @@ test("writes a person's change only when KiCad finds no new fault in it", async 
   const pcb = design.pcb!;
   const text = read(pcb);
   const onto = [{ op: "move", ref: "R3", by: [3.175, 0], tracks: "leave" }];
-  expect(await edit(onto)).toEqual({
+  expect(await edit(onto)).toMatchObject({
     ok: false,
     error:
       "Not done: DRC finds 1 new fault on the changed board. Nothing was written.\n- courtyards_overlap: Courtyards overlap (Footprint C2, Footprint R3)",
@@ -384,7 +384,7 @@ test("tries an edit in memory, and refuses a call whole", async () => {
     [[{ op: "zone_delete", zone: "NONE" }], `Not done: No copper zone NONE on ${design.pcb}.`],
     [[{ op: "cleanup", group: "RS-1" }], "Not done: no group or routing step RS-1."],
   ];
-  for (const [ops, error] of cases) expect(await edit(ops)).toEqual({ ok: false, error });
+  for (const [ops, error] of cases) expect(await edit(ops)).toMatchObject({ ok: false, error });
   expect(await edit([{ op: "sync" }], { netlist: null })).toMatchObject({
     error: "Not done: sync needs the schematic’s netlist (kicad-cli).",
   });
@@ -403,7 +403,7 @@ test("tries an edit in memory, and refuses a call whole", async () => {
     error: expect.stringContaining(`Not done: that drills a mounting hole at ${x}, ${y} through track on B.Cu at `),
   });
   const link = { op: "connect", net: "Net-(U1A-G)", from: "R1.1", to: "U1.2", layer: "B.Cu" };
-  expect(await edit([link], { signal: AbortSignal.abort() })).toEqual({
+  expect(await edit([link], { signal: AbortSignal.abort() })).toMatchObject({
     ok: false,
     error: "Not done: the run was stopped.",
   });

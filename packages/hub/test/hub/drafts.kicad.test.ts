@@ -510,7 +510,7 @@ it("makes a staged board edit again on the board as saved, and clears the nets t
   shift(scene, "P3", [1.5, 0]);
   expect(await hub.approveDraft(other)).toMatchObject({
     conflict: expect.stringMatching(
-      /^Design files .* after staging \(P3\), and the board step no longer applies: track [^\n]*$/,
+      /^Design files .* after staging \(P3\), and the board step no longer applies: track [^\n;]*$/,
     ),
   });
 

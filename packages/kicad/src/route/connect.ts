@@ -99,10 +99,10 @@ function endsOf(board: BoardFile, { net, layer }: ConnectSpec, end: string | { v
   if (own.length === 0) throw new EditError(`connect ${net}: ${end} is on ${netText(pads[0]!.net)}, not ${net}.`);
   const here = own.filter(({ layers }) => layers.includes(layer));
   if (here.length > 0) return here;
-  throw new EditError(
-    `connect ${net}: ${end} has no copper on ${layer}; connect never changes layer ` +
-      "(place a via with the via op first, then connect from it).",
-  );
+  throw new EditError({
+    text: `connect ${net}: ${end} has no copper on ${layer}`,
+    help: "connect never changes layer (place a via with the via op first, then connect from it).",
+  });
 }
 
 /** The two different ends between which the guide line is the shortest. */

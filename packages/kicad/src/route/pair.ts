@@ -139,10 +139,10 @@ function snapCentre(name: string, centre: readonly Point[]): NmPoint[] {
     const { direction, angle, off } = nearestDirection(a, b);
     if (off > ALMOST) {
       const bend = knee(mmOf(a), mmOf(b));
-      throw new EditError(
-        `pair ${name}: the center line ${fmt(mmOf(a))} → ${fmt(mmOf(b))} runs at ${angle.toFixed(1)}°; ` +
-          `pairs run at multiples of 45°.${bend ? ` A knee at ${fmt(bend)} fixes it.` : ""}`,
-      );
+      throw new EditError({
+        text: `pair ${name}: the center line ${fmt(mmOf(a))} → ${fmt(mmOf(b))} runs at ${angle.toFixed(1)}°`,
+        help: `pairs run at multiples of 45°.${bend ? ` A knee at ${fmt(bend)} fixes it.` : ""}`,
+      });
     }
     points[i] = project(a, b, direction);
   }

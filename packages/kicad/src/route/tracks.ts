@@ -174,15 +174,16 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
   }
 
   const pad = padByName(board, named, point);
-  const refuse = (why: string) => new EditError(`track ${net}: ${why}`);
+  const refuse = (why: string, help?: string) =>
+    new EditError({ text: `track ${net}: ${why}`, ...(help !== undefined && { help }) });
   if (pad.net !== net) throw refuse(`${named} is on ${netText(pad.net)}, not ${net}.`);
   if (!pad.layers.includes(layer))
     throw refuse(`${named} has no copper on ${layer} (its layers: ${pad.layers.join(", ")}).`);
   const off = distance(point, pad.at);
   if (off > SNAP && shapeDistance(pad.shape, point) > 0) {
     throw refuse(
-      `the ${which} point ${fmt(point)} is ${round3(off)} mm from ${named}'s center ${fmt(pad.at)}; ` +
-        `start or end on the pad (within ${SNAP} mm of its center, or inside its copper).`,
+      `the ${which} point ${fmt(point)} is ${round3(off)} mm from ${named}'s center ${fmt(pad.at)}`,
+      `start or end on the pad (within ${SNAP} mm of its center, or inside its copper).`,
     );
   }
   return { at: off > SNAP && pad.narrow >= LARGE ? end : toPoint(pad.at), pad: pad.shape };
@@ -276,10 +277,10 @@ function snapAngles(name: string, points: NmPoint[], pad: CopperShape | undefine
     const step = `${fmt(mmOf(a))} → ${fmt(mmOf(b))}`;
 
     if (!isAlmost && !onPad) {
-      throw new EditError(
-        `${name}: the segment ${step} runs at ${degrees(angle)}° (${degrees(off)}° off a multiple of 45°); ` +
-          `tracks run at multiples of 45°.${bend ? ` A knee at ${fmt(bend)} fixes it.` : ""}`,
-      );
+      throw new EditError({
+        text: `${name}: the segment ${step} runs at ${degrees(angle)}° (${degrees(off)}° off a multiple of 45°)`,
+        help: `tracks run at multiples of 45°.${bend ? ` A knee at ${fmt(bend)} fixes it.` : ""}`,
+      });
     }
     if (!isAlmost || !isLast) {
       points[i] = exact;

@@ -44,9 +44,20 @@ export interface DesignMethods {
   };
 }
 
+/** Why a change was not made, in its parts: `error` has them in one text, for the agent. */
+export interface Reason {
+  text: string;
+  /** What the text is about, such as the copper that is in the way, a line each. */
+  found?: readonly string[];
+  /** How the agent can do it another way. */
+  help?: string;
+}
+
 export interface Refused {
   ok: false;
   error: string;
+  /** Of a board edit, where several things are in the way or one can be told in parts. */
+  reasons?: readonly Reason[];
   /** What KiCad's reading of the result broke, a line each. */
   failed?: readonly string[];
 }

@@ -46,11 +46,9 @@ export function connectJob(
 /** Throws what there is to say of a search that found no way. */
 export function refuseSearch({ error, obstacles }: ConnectResult & { ok: false }): never {
   if (obstacles.length === 0) throw new EditError(`${error} Give the path with track.`);
-  throw new EditError(
-    [
-      `${error} Nearest the guide:`,
-      ...obstacles.map((obstacle) => `- ${obstacle}`),
-      "Add through points round them, widen the corridor, or give the path with track.",
-    ].join("\n"),
-  );
+  throw new EditError({
+    text: `${error} Nearest the guide:`,
+    found: obstacles,
+    help: "Add through points round them, widen the corridor, or give the path with track.",
+  });
 }

@@ -29,7 +29,7 @@ import {
   wholeOpens,
 } from "./findings.js";
 import type { EditJob, HubCalls } from "./job.js";
-import { type Edited, partsOf, refuse, type Start } from "./operations.js";
+import { type Edited, partsOf, refuse, refuseFound, type Start } from "./operations.js";
 import { lostPlanes, readBack, readZones } from "./readback.js";
 import { routingFacts, type StepLine, stepsOnBoard } from "./steps.js";
 
@@ -192,12 +192,10 @@ function judge(
 
   const faults = fresh.filter(({ source, type }) => source === "parity" || (!report && REFUSING.has(type)));
   if (faults.length > 0)
-    refuse(
-      [
-        `Not done: DRC finds ${plural(faults.length, "new fault")} on the changed board. Nothing was written.`,
-        ...faults.slice(0, SHOWN).map((fault) => `- ${sentence(fault)}`),
-      ].join("\n"),
-    );
+    refuseFound({
+      text: `DRC finds ${plural(faults.length, "new fault")} on the changed board`,
+      found: faults.slice(0, SHOWN).map(sentence),
+    });
 
   const working = workingNets(edited, ops);
   const opened = syncs || report ? [] : newOpens(before, after, working);

@@ -3,7 +3,7 @@
 
 import { join } from "node:path";
 import { BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
-import { EditError } from "@gavrovesk/kicad/errors";
+import { EditError, textOf } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import {
   type BoardExpectation,
@@ -20,6 +20,7 @@ import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round1 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
+import type { Reason, Refused } from "@gavrovesk/protocol/wire/design";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { clearInset, leftByOutline, roomForPads, shoulderInset } from "../../layout/edges.js";
@@ -54,11 +55,29 @@ import { syncOps } from "./sync.js";
 import { stoodBetween } from "./widths.js";
 
 /** The sentence that refuses a call. */
-export class Refusal extends Error {}
+export class Refusal extends Error {
+  constructor(
+    sentence: string,
+    readonly reasons?: readonly Reason[],
+  ) {
+    super(sentence);
+  }
+
+  answer(): Refused {
+    const { message: error, reasons } = this;
+    return { ok: false, error, ...(reasons && { reasons }) };
+  }
+}
 
 export const refuse = (sentence: string): never => {
   throw new Refusal(sentence);
 };
+
+/** Refuses a call for what KiCad finds on the changed board. */
+export function refuseFound(reason: Reason & { found: readonly string[] }): never {
+  const text = `Not done: ${reason.text}. Nothing was written.`;
+  throw new Refusal(textOf({ ...reason, text }), [reason]);
+}
 
 /** Null when there is no such file. */
 const readText = (root: string, file: string) => readHashed(join(root, file)).catch(nullIfMissing);
@@ -156,21 +175,22 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
   const settings = copperSettings(layout, edited.project, job.kicadClasses);
   const run = new Operations(job, edited, hub, settings, signal);
   // What else can't be drawn is told in the same answer.
-  const refused: string[] = [];
+  const refused = new Map<string, Reason>();
   for (const op of read ? inBoardNames(read, job.ops) : job.ops) {
-    if (refused.length > 0 && op.op === "connect") continue;
+    if (refused.size > 0 && op.op === "connect") continue;
     try {
       edited.ops.push(await run.carryOut(op));
     } catch (error) {
       const isDrawn = DRAWN.has(op.op);
       // It may only follow from what was refused before.
-      if (refused.length > 0 && (!isDrawn || error instanceof Refusal)) break;
+      if (refused.size > 0 && (!isDrawn || error instanceof Refusal)) break;
       if (error instanceof Refusal) throw error;
-      refused.push((error as Error).message);
+      const { message } = error as Error;
+      refused.set(message, error instanceof EditError ? error.reason : { text: message });
       if (!isDrawn) break;
     }
   }
-  if (refused.length > 0) refuse(`Not done: ${unique(refused).join("\n")}`);
+  if (refused.size > 0) throw new Refusal(`Not done: ${[...refused.keys()].join("\n")}`, [...refused.values()]);
   refuseDrilled(edited);
   edited.warnings.push(...strayHoles(edited), ...shorts(edited), ...behindPins(edited, layout));
   return edited;

@@ -15,11 +15,9 @@ import { classMismatches } from "../../layout/netclasses.js";
 import { settleCopper } from "../copper.js";
 import type { OpsByKind } from "../pcbops.js";
 import type { EditJob, HubCalls } from "./job.js";
-import { type Edited, refuse } from "./operations.js";
+import { type Edited, refuse, refuseFound } from "./operations.js";
 
 const SHOWN = 10;
-
-const list = (lines: readonly string[]) => lines.slice(0, SHOWN).map((line) => `- ${line}`);
 
 /** Has KiCad read the changed design in a folder. Answers whether it confirmed anything. */
 export async function readBack(job: EditJob, edited: Edited, folder: string, hub: HubCalls): Promise<boolean> {
@@ -39,11 +37,10 @@ export async function readBack(job: EditJob, edited: Edited, folder: string, hub
 
 function kept(broken: readonly string[]): void {
   if (broken.length > 0)
-    refuse(
-      ["Not done: the board as KiCad reads it does not match the change. Nothing was written.", ...list(broken)].join(
-        "\n",
-      ),
-    );
+    refuseFound({
+      text: "the board as KiCad reads it does not match the change",
+      found: broken.slice(0, SHOWN),
+    });
 }
 
 function partsRead(parts: Edited["parts"], facts: BoardFacts): string {
@@ -107,13 +104,11 @@ async function readClasses(
   }
   const wrong = classMismatches(layout, read, ids);
   if (wrong.length > 0)
-    refuse(
-      [
-        `Not done: KiCad reads ${plural(wrong.length, "net")} in another class than the table says. Nothing was written.`,
-        ...list(wrong.map(({ net, got, want }) => `${net}: ${got} (table: ${want})`)),
-        "A pattern of the project (netclass_patterns) may give these nets another class first; change it in KiCad (Board Setup › Net Classes) or make the row the class KiCad keeps.",
-      ].join("\n"),
-    );
+    refuseFound({
+      text: `KiCad reads ${plural(wrong.length, "net")} in another class than the table says`,
+      found: wrong.slice(0, SHOWN).map(({ net, got, want }) => `${net}: ${got} (table: ${want})`),
+      help: "A pattern of the project (netclass_patterns) may give these nets another class first; change it in KiCad (Board Setup › Net Classes) or make the row the class KiCad keeps.",
+    });
   const rows = layout.classes.filter(({ id }) => ids?.includes(id) ?? true);
   const nets = new Set(rows.flatMap((row) => row.nets.filter((net) => read.has(net))));
   checks.push(

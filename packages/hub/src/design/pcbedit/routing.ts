@@ -80,7 +80,7 @@ export async function drawStep(job: RouteJob, hub: HubCalls, signal: AbortSignal
     return await draw(job, { before: before!, start: await fill(board) }, project, judge, signal);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    return { ok: false, error: error.message };
+    return error.answer();
   }
 }
 

@@ -29,7 +29,7 @@ export async function runEdit(job: EditJob, hub: HubCalls, signal: AbortSignal):
     return await finish(job, start, edited, hub);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
-    return { result: { ok: false, error: error.message }, writes: [] };
+    return { result: error.answer(), writes: [] };
   }
 }
 

@@ -210,7 +210,7 @@ class Replay {
     // What the plan says of nets and layers by now, nobody has reviewed.
     const layout = { ...input.layout, ...then };
     const outcome = await answered(pipelines.changeBoard({ ...input, layout, ops, apply: true, report: true }));
-    return outcome.ok ? null : `, and the board step no longer applies: ${firstReason(reason(outcome))}`;
+    return outcome.ok ? null : `, and the board step no longer applies: ${firstReason(outcome)}`;
   }
 
   async #boardFacts(): Promise<LayoutFacts> {
@@ -289,17 +289,10 @@ const answered = <Result>(edit: Promise<Result>): Promise<Result | Refused> =>
 const reason = ({ error, failed = [] }: Refused): string =>
   `${error.replace(/^Not done: /, "")}${bracketed(failed.join("; "))}`;
 
-/**
- * The first of a board step's reasons, each a line, with what it lists below. Who approves can't draw the tracks another way,
- * as the agent could that is told how.
- */
-function firstReason(text: string): string {
-  const [first = "", ...lines] = text.split("\n");
-  const isListed = (line: string) => line.startsWith("- ");
-  const end = lines.findIndex((line) => !isListed(line));
-  const listed = (end < 0 ? lines : lines.slice(0, end)).map((line) => line.slice(2));
-  if (listed.length > 0)
-    return `${first.replace(/[.:](?: Nothing was written\.)?$/, "")}: ${firstFew(listed, 3, "; ")}`;
-  const others = lines.filter((line) => !isListed(line)).length;
-  return `${first.split("; ")[0]}${others > 0 ? ` (and ${others} more)` : ""}`;
+/** The first of a board step's reasons, without what helps: who approves can't draw the tracks another way. */
+function firstReason(refused: Refused): string {
+  const [first, ...others] = refused.reasons ?? [];
+  const { text, found = [] } = first ?? { text: reason(refused) };
+  const what = found.length > 0 ? `${text.replace(/[.:]$/, "")}: ${firstFew(found, 3, "; ")}` : text;
+  return `${what}${others.length > 0 ? ` (and ${others.length} more)` : ""}`;
 }
