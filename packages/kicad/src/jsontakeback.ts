@@ -102,10 +102,26 @@ export function onlyFilledIn(before: string, after: string): boolean {
   const keepsClass = (was: unknown, is: unknown): boolean =>
     keeps(was, is) && (!isObject(was) || !isObject(is) || nameOf(was) === DEFAULT || isStill(is, was));
   try {
-    return keeps(JSON.parse(before), JSON.parse(after));
+    const [was, is] = [before, after].map((text) => withoutEchoes(JSON.parse(text)));
+    return keeps(was, is);
   } catch {
     return false; // somebody's own hand left comments or half a file
   }
+}
+
+/** The net class pattern that takes exactly one net. KiCad reads a bare "USB_D+" as one that takes "USB_D", too. */
+export const patternOf = (net: string): string => net.replace(/[\\^$.*+?()[\]|]/g, "\\$&");
+
+/** A project's settings without the net class assignments that a pattern says again: KiCad drops and makes them as it likes. */
+export function withoutEchoes<T>(settings: T): T {
+  const nets = isObject(settings) && settings.net_settings;
+  if (!isObject(nets) || !isObject(nets.netclass_assignments) || !isNamedList(nets.netclass_patterns)) return settings;
+  const patterns = new Set(nets.netclass_patterns.map((entry) => `${nameOf(entry)} ${entry.netclass}`));
+  const own = Object.entries(nets.netclass_assignments).filter(
+    ([net, classes]) => ![classes].flat().every((name) => patterns.has(`${patternOf(net)} ${name}`)),
+  );
+  const netclass_assignments = own.length > 0 ? Object.fromEntries(own) : null;
+  return { ...settings, net_settings: { ...nets, netclass_assignments } };
 }
 
 type Json = Readonly<Record<string, unknown>>;

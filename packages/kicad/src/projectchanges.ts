@@ -14,7 +14,9 @@ import {
   NOTES,
   nameOf,
   onlyFilledIn,
+  patternOf,
   same,
+  withoutEchoes,
 } from "./jsontakeback.js";
 
 export interface ProjectChange {
@@ -41,12 +43,11 @@ const LONGEST = 40;
 /** One for each heading under which two versions of the file differ. */
 export function projectChanges(before: string, after: string): ProjectChange[] {
   if (before === after) return [];
-  const [was, is] = [before, after].map(settingsIn);
+  const [was, is] = [before, after].map(settingsIn).map((settings) => settings && withoutEchoes(settings));
   if (!was || !is) return [{ heading: OTHERS, before, after, detail: EDITED }];
   return [...HEADINGS.values(), OTHERS].flatMap((heading) => {
     const under = ([key]: [string, unknown]) => (HEADINGS.get(key) ?? OTHERS) === heading;
     const [old, now] = [was, is].map((all) => Object.fromEntries(Object.entries(all).filter(under)));
-    // KiCad keeps a net's class as an assignment and as a pattern.
     const detail = firstFew(unique(differences([], old, now, false).flatMap(toldAs)), CHANGES_TOLD, ", ");
     return detail ? { heading, before: JSON.stringify(old), after: JSON.stringify(now), detail } : [];
   });
@@ -54,7 +55,7 @@ export function projectChanges(before: string, after: string): ProjectChange[] {
 
 /** Whether KiCad checks a board otherwise by one version of the file than by the other. */
 export function rulesDiffer(before: string, after: string): boolean {
-  const [was, is] = [before, after].map(settingsIn);
+  const [was, is] = [before, after].map(settingsIn).map((settings) => settings && withoutEchoes(settings));
   return was && is ? differences([], rulesIn(was), rulesIn(is), false).length > 0 : before !== after;
 }
 
@@ -146,9 +147,6 @@ const wordsOf = (path: readonly string[]): string =>
     .map((key) => (path[1] === "netclass_patterns" ? netOf(key) : key))
     .map((key) => (/^[a-z0-9_]+$/.test(key) ? key.replaceAll("_", " ") : key))
     .join(" ");
-
-/** The net class pattern that takes exactly one net. KiCad reads a bare "USB_D+" as one that takes "USB_D", too. */
-export const patternOf = (net: string): string => net.replace(/[\\^$.*+?()[\]|]/g, "\\$&");
 
 /** The name of the only net that a pattern takes; else the pattern. */
 function netOf(pattern: string): string {

@@ -20,7 +20,7 @@ test.each<[string, object, string[]]>([
         netclass_patterns: ["V*", "/VIN", "/D\\+"].map((pattern) => ({ netclass: "HV", pattern })),
       },
     },
-    ["Net classes: Default track width 0.2 → 0.25, HV added, /VIN — → HV, /D+ — → HV, V* — → HV"],
+    ["Net classes: Default track width 0.2 → 0.25, HV added, V* — → HV, /VIN — → HV, /D+ — → HV"],
   ],
   [
     "severities, lists and texts",
@@ -47,6 +47,16 @@ test.each<[string, object, string[]]>([
 ])("tells what was set in a project file: %s", (_, set, told) => {
   const changes = projectChanges(JSON.stringify(start), JSON.stringify({ ...start, ...set }));
   expect(changes.map(({ heading, detail }) => `${heading}: ${detail}`)).toEqual(told);
+});
+
+test("takes an assignment that a pattern says again for no setting of its own", () => {
+  const project = (netclass_assignments: object | null) => {
+    const netclass_patterns = [{ netclass: "HV", pattern: "/D\\+" }];
+    return JSON.stringify({ net_settings: { classes: [usual], netclass_assignments, netclass_patterns } });
+  };
+  const [both, one] = [project({ "/D+": ["HV"] }), project(null)];
+  expect([projectChanges(both, one), onlyFilledIn(both, one), rulesDiffer(both, one)]).toEqual([[], true, false]);
+  expect(projectChanges(project({ "/D+": ["LV"] }), one)).toMatchObject([{ detail: "/D+ LV → —" }]);
 });
 
 test("takes a net class's first clearance for a new rule, and its color for none", () => {

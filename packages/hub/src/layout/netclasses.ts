@@ -2,7 +2,7 @@
 // spliced, and its impedance targets into a file beside the plan. All in memory.
 
 import { spliceJson } from "@gavrovesk/kicad/jsonsplice";
-import { patternOf } from "@gavrovesk/kicad/projectchanges";
+import { patternOf } from "@gavrovesk/kicad/jsontakeback";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { firstFew, messageOf, plural } from "@gavrovesk/protocol/text";

@@ -47,10 +47,10 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   const undone = place?.place === "undone" ? place : approval;
   const word = undone && revertedWord(undone);
   const checked = endedAt !== null && !undone && !counts.stale;
-  const name = (what: string) => (staged > 0 || counts.wasStaged ? `staged ${what}` : what);
   // They went into a design that may have had other faults than the copy that was checked.
   const beyond = counts.wasStaged ? 0 : undefined;
   const isStaged = staged > 0 && !counts.wasStaged;
+  const name = (what: string) => (isStaged && own === 0 ? `staged ${what}` : what);
   const counter = (kind: "drc" | "open") => ({
     counts: counts[kind],
     others: counts.others?.[kind] ?? beyond,
