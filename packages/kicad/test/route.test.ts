@@ -110,8 +110,10 @@ test("new copper is measured against all that it must keep off", () => {
   const pins = ["-1 -1", "1 -1", "-1 1", "1 1"].map((at, i): [string, string, number] => [`N${i}`, at, 0.3]);
   const chip = obstacles(boardOf(part("U3", "0 0", ["A", "0 0", 1.6], ...pins)));
   expect(clearanceHits(chip, [newVia("A", [0, 0])], rules)).toEqual([]);
-  // A via on a through-hole pad of its own net is only too close to the hole.
-  expect(hits(newVia("B", [10.5, 0]))).toEqual(["J1 hole 1: 0.1 of 0.25"]);
+  expect(hits(newVia("B", [10.5, 0]))).toEqual([
+    "J1 pad 1 (it has a plated hole of its own: no via in it): 0 of 0",
+    "J1 hole 1: 0.1 of 0.25",
+  ]);
   expect(hits(segment("A", [0, 13], [9, 13]))).toEqual(["track on F.Cu at 0, 10: 2.8 of 3"]);
   expect(hits(segment("A", [19, 1], [23, 1]))).toEqual([]);
   expect(hits(newVia("A", [21, 1]))).toEqual(["keepout (unnamed): 0 of 0"]);

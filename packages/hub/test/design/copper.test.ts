@@ -129,9 +129,12 @@ describe("Copper operations", () => {
       `(zone (net "GND") (layers "F&B.Cu") (fill yes) (polygon ${corners(0, 0, 20, 8)}) ${fills
         .map((box) => `(filled_polygon (layer "F.Cu") ${corners(...box)})`)
         .join(" ")})`;
-    const pocket = boardOf(poured([0, 0, 12, 8], [16, 0, 20, 4]), part("C1", "2 6", ["GND", "0 0"]));
+    const pocket = boardOf(
+      poured([0, 0, 12, 8], [16, 0, 20, 4]),
+      part("C1", "2 6", ["GND", "0 0"], ["GND", "4 -2.5", 2.5]),
+    );
     expect(copperOps(pocket, [{ op: "stitch", net: "GND", area: field, pitch: 4 }], settings).summary).toEqual([
-      "stitch GND: area at pitch 4 mm: 5 vias (1 spot skipped: not legal; 4 spots skipped: no copper of GND to join there)",
+      "stitch GND: area at pitch 4 mm: 4 vias (1 spot skipped: not legal; 1 spot skipped: in pads; 4 spots skipped: no copper of GND to join there)",
     ]);
   });
 

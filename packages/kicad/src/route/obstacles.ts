@@ -332,9 +332,13 @@ export function needFrom(
 interface Breach {
   gap: number;
   need: number;
-  /** A via in an SMD pad too narrow for one. */
-  inPad: boolean;
+  /** Why a via can't lie in the pad in which it does; null otherwise. */
+  inPad: string | null;
 }
+
+/** A via in its own net's plated pad joins nothing that the pad doesn't, and takes the ring from between two holes. */
+const isRingOf = (net: string, { kind, net: other, smd, exposed, unplated }: Obstacle): boolean =>
+  kind === "pad" && other === net && smd === null && !exposed && !unplated;
 
 /** Whether it is an SMD pad whose solder would run into a via. */
 export const takesNoVia = ({ smd, exposed }: Obstacle): boolean => smd !== null && smd < SMD_VIA && !exposed;
@@ -342,8 +346,11 @@ export const takesNoVia = ({ smd, exposed }: Obstacle): boolean => smd !== null 
 /** How a piece of new copper comes too close to an obstacle; null when it doesn't. */
 export function breachOf(item: NewCopper, obstacle: Obstacle, rules: ClearanceRules): Breach | null {
   const { kind, shape, blocks } = obstacle;
-  if (item.kind === "via" && kind === "pad" && takesNoVia(obstacle)) {
-    if (shapeDistance(shape, item.at) < item.size / 2) return { gap: 0, need: 0, inPad: true };
+  if (item.kind === "via" && kind === "pad") {
+    const inPad = takesNoVia(obstacle)
+      ? `an SMD pad narrower than ${SMD_VIA} mm: no via in it`
+      : isRingOf(item.net, obstacle) && "it has a plated hole of its own: no via in it";
+    if (inPad && shapeDistance(shape, item.at) < item.size / 2) return { gap: 0, need: 0, inPad };
   }
   if (ownCopper(item.net, obstacle)) return null;
   if (!(item.kind === "via" ? blocks.vias : blocks.tracks)) return null;
@@ -352,7 +359,7 @@ export function breachOf(item: NewCopper, obstacle: Obstacle, rules: ClearanceRu
       ? segmentShape(item.from, item.to, shape) - item.width / 2
       : shapeDistance(shape, item.at) - (kind === "hole" ? item.drill : item.size) / 2;
   const need = needFrom(item.net, obstacle, rules);
-  return gap < need - TOLERANCE ? { gap: Math.max(0, round3(gap)), need, inPad: false } : null;
+  return gap < need - TOLERANCE ? { gap: Math.max(0, round3(gap)), need, inPad: null } : null;
 }
 
 /** Whether a piece of new copper comes closer to a placed obstacle than the rules allow. */
@@ -375,7 +382,7 @@ export function clearanceHits(
       if (breach === null) return [];
       const { gap, need, inPad } = breach;
       const { label, net, at } = obstacle;
-      const named = inPad ? `${label} (an SMD pad narrower than ${SMD_VIA} mm: no via in it)` : label;
+      const named = inPad ? `${label} (${inPad})` : label;
       return [{ item: labelOf(item, i + 1), obstacle: named, net, at, gap, need }];
     }),
   );

@@ -640,7 +640,7 @@ class ViaPlaces {
     this.#off = via.size / 2 + rules.clearance(net);
     this.#offOwn = isClose ? Math.min(this.#off, via.size / 2 + MASK_WEB) : this.#off;
     for (const obstacle of near) {
-      if (ownCopper(net, obstacle) && obstacle.smd === null && obstacle.kind !== "via") continue;
+      if (ownCopper(net, obstacle) && obstacle.kind !== "pad" && obstacle.kind !== "via") continue;
       const keep = Math.max(this.#off, needFrom(net, obstacle, rules) + via.size / 2);
       const room = grow(obstacle.box, keep);
       this.#index.add({ obstacle, room }, room, [EVERY_LAYER]);

@@ -1,11 +1,12 @@
 // The copper operations that draw: tracks, pairs, searched connections, vias, and longer or shorter track ends.
 
-import { type BoardFile, copperLayers, insidePolygon } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, insidePolygon, shapeDistance } from "@gavrovesk/kicad/board";
 import { strandedVias, viaMeets } from "@gavrovesk/kicad/connectivity";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { outlineRings } from "@gavrovesk/kicad/outline";
 import { extendEnd } from "@gavrovesk/kicad/pcbops";
 import {
+  type BoardPad,
   buildPair,
   buildTrack,
   type ConnectResult,
@@ -16,6 +17,7 @@ import {
   knee,
   openEnds,
   padByName,
+  padsOf,
   stitchAlong,
   stitchArea,
   viaNear,
@@ -201,6 +203,19 @@ function stranded(board: BoardFile, net: string, spots: readonly Point[], size: 
   return poured.length > 0 ? strandedVias(board, net, poured, size) : [];
 }
 
+/**
+ * Whether a via of the net would lie in one of its pads, and take away the solder or drill into a ring. A chip's exposed pad
+ * takes vias, and so does a pad that holds the whole area.
+ */
+function padSpots(board: BoardFile, net: string, area: StitchOp["area"], size: number): (spot: Point) => boolean {
+  const isMeant = ({ exposed, shape }: BoardPad) =>
+    exposed || area?.every((corner) => shapeDistance(shape, corner) < SAME_PLACE);
+  const pads = padsOf(board).filter((pad) => pad.net === net && !isMeant(pad));
+  return (spot) => pads.some(({ shape }) => shapeDistance(shape, spot) < size / 2);
+}
+
+const SAME_PLACE = 1e-3;
+
 /** More stitching vias than this in one operation are a mistake in its pitch. */
 const MOST_STITCHES = 200;
 
@@ -217,11 +232,14 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
     (spot) => !rings || rings.filter((ring) => insidePolygon(spot, ring)).length % 2 === 1,
   );
   const isElsewhere = isForeign(run.board, net);
-  const own = legal.filter((spot) => !isElsewhere(spot));
+  const inPad = padSpots(run.board, net, area, via.size);
+  const free = legal.filter((spot) => !inPad(spot));
+  const own = free.filter((spot) => !isElsewhere(spot));
   const alone = stranded(run.board, net, own, via.size);
   const spots = own.filter((spot) => !alone.includes(spot));
   const skipped = found.skipped + found.spots.length - legal.length;
-  const foreign = legal.length - own.length;
+  const padded = legal.length - free.length;
+  const foreign = free.length - own.length;
   const apart = Math.max(via.size + geometry.clearance, via.drill + run.settings.holeToHole);
   const kept: Point[] = [];
   for (const spot of spots) {
@@ -245,6 +263,7 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
   const left = joined(
     [
       skipped > 0 && `${plural(skipped, "spot")} skipped: not legal`,
+      padded > 0 && `${plural(padded, "spot")} skipped: in pads`,
       foreign > 0 && `${plural(foreign, "spot")} skipped: in other nets’ areas alone`,
       alone.length > 0 && `${plural(alone.length, "spot")} skipped: no copper of ${net} to join there`,
     ],
