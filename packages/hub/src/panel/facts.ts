@@ -34,6 +34,8 @@ export interface NearEdgeItem {
   to: number;
   /** How far inside the edge it lies; negative beyond it. */
   depth: number;
+  /** The same of its body alone, where that lies further in: a courtyard is more than the part. */
+  body?: number;
   /** Not so for a part whose place stays empty. */
   fitted: boolean;
 }
@@ -237,6 +239,8 @@ interface Thing extends Pick<NearEdgeItem, "ref" | "what"> {
   box: Box;
   /** With the space round a module's antenna in which nothing is to stand. */
   free: Box | null;
+  /** Of a part, as far as its footprint draws it. */
+  body?: Box | undefined;
   /** What is not fitted takes no room, but its place past the edge does once somebody fits it. */
   fitted: boolean;
 }
@@ -252,6 +256,7 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
   }));
   const rooms = new Map<string, Box>();
   const spaces = new Map<string, Box>();
+  const bodies = new Map<string, Box>();
   for (const footprint of footprints) {
     const { reference: ref, pads } = footprint;
     const layers = pads.length > 0 && !footprint.libId.startsWith(CARD_SOCKETS) ? ROOM : COURTYARD;
@@ -262,6 +267,8 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
     const room = pads.length > 0 ? withoutFreeSpace(board, footprint, drawnBox) : drawnBox;
     if (room !== drawnBox) spaces.set(ref, drawnBox);
     rooms.set(ref, boxOf(boxCorners(room), rooms.get(ref)));
+    const body = footprintChords(footprint, BODY, (name) => board.layer(name)).flatMap(({ a, b }) => [a, b]);
+    if (body.length > 0 && pads.length > 0) bodies.set(ref, boxOf(body, bodies.get(ref)));
   }
   for (const footprint of footprints) {
     const { reference: ref, pads } = footprint;
@@ -271,7 +278,15 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
     const room = rooms.get(ref);
     const isHole = pads.length > 0 && pads.every(({ type }) => type === "np_thru_hole");
     if (room && (fitted || !isHole))
-      things.push({ kind: "part", ref, what: ref, box: room, free: spaces.get(ref) ?? null, fitted });
+      things.push({
+        kind: "part",
+        ref,
+        what: ref,
+        box: room,
+        free: spaces.get(ref) ?? null,
+        body: bodies.get(ref),
+        fitted,
+      });
   }
   return things;
 }
@@ -280,7 +295,8 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
 const CARD_SOCKETS = "Connector_Card:";
 const COURTYARD: ReadonlySet<string> = new Set(["F.CrtYd", "B.CrtYd"]);
 /** With the body, which reaches past the courtyard where a part lies down over the board's edge. */
-const ROOM: ReadonlySet<string> = new Set([...COURTYARD, "F.Fab", "B.Fab"]);
+const BODY: ReadonlySet<string> = new Set(["F.Fab", "B.Fab"]);
+const ROOM: ReadonlySet<string> = new Set([...COURTYARD, ...BODY]);
 
 function nearEdges(
   things: readonly Thing[],
@@ -290,7 +306,7 @@ function nearEdges(
 ): NearEdgeItem[] {
   // parts that wait beside the board are near no edge
   const onBoard = things.filter(({ box }) => boxesMeet(outline, box));
-  return onBoard.flatMap(({ kind, ref, what, box, fitted }) =>
+  return onBoard.flatMap(({ kind, ref, what, box, body, fitted }) =>
     edges.flatMap((edge): NearEdgeItem[] => {
       const depth = depthAt(outline, box, edge);
       if (!(depth < (fitted ? NEAR : 0))) return [];
@@ -306,6 +322,9 @@ function nearEdges(
           from: round3(from),
           to: round3(to),
           depth: round3(depth),
+          ...(body &&
+            depth < 0 &&
+            depthAt(outline, body, edge) > depth && { body: round3(depthAt(outline, body, edge)) }),
           fitted,
         },
       ];

@@ -120,9 +120,14 @@ function overhangFindings(out: Findings, facts: PanelFacts, settings: PanelSetti
   const { role } = edgeLinks(settings);
   const { spacing } = settings.layout;
   for (const edge of EDGES) {
-    const hang = (parts: readonly Pick<PartPast, "ref" | "reach">[]) => {
+    const hang = (parts: readonly PartPast[]) => {
       const refs = unique(parts.map(({ ref }) => ref));
-      return `${list(refs)} ${refs.length === 1 ? "hangs" : "hang"} ${mm(Math.max(...parts.map(({ reach }) => reach)))} past the ${edge} edge`;
+      const far = `${mm(Math.max(...parts.map(({ reach }) => reach)))} past the ${edge} edge`;
+      if (parts.every(({ body }) => body <= 0))
+        return refs.length === 1
+          ? `${refs[0]}’s courtyard reaches ${far}`
+          : `The courtyards of ${list(refs)} reach ${far}`;
+      return `${list(refs)} ${refs.length === 1 ? "hangs" : "hang"} ${far}`;
     };
     const { board, rail } = hits(facts, settings, edge);
     const severity = (parts: readonly Hit[]) => (parts.some((hit) => isGrave(hit, settings)) ? "error" : "warning");
@@ -165,13 +170,16 @@ interface PartPast {
   from: number;
   to: number;
   reach: number;
+  /** The same of its body alone; 0 or less where that ends at the edge. */
+  body: number;
   fitted: boolean;
 }
 
 const partsPast = (items: readonly NearEdgeItem[], edge: Edge): PartPast[] =>
   items.flatMap(({ ref, from, to, fitted, ...item }) => {
     const reach = round2(-item.depth);
-    return item.edge === edge && ref !== null && reach > 0 ? { ref, edge, from, to, reach, fitted } : [];
+    const body = round2(-(item.body ?? item.depth));
+    return item.edge === edge && ref !== null && reach > 0 ? { ref, edge, from, to, reach, body, fitted } : [];
   });
 
 /** A part that hangs too far over an edge: it would need `needs` mm there, and has `excess` less. */
@@ -195,9 +203,9 @@ function hits({ items }: PanelFacts, settings: PanelSettings, edge: Edge): Recor
   };
 }
 
-/** What nobody fits on the panel can wait until the boards are apart. */
-const isGrave = ({ fitted, excess }: Hit, { assembly }: PanelSettings) =>
-  fitted && assembly !== "none" && excess > SLIGHT;
+/** What nobody fits on the panel can wait until the boards are apart, and a courtyard is more than the part. */
+const isGrave = ({ fitted, excess, reach, body }: Hit, { assembly }: PanelSettings) =>
+  fitted && assembly !== "none" && excess - (reach - Math.max(0, body)) > SLIGHT;
 
 const roomFor = (parts: readonly Hit[]): number => Math.floor(Math.max(...parts.map(({ needs }) => needs))) + 1;
 

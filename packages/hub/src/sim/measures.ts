@@ -304,7 +304,22 @@ function transition(window: Curve, edge: "rise" | "fall", unit: string): Measure
   const begun = crossing(window, level(0.1), edge);
   const done = begun === null ? null : crossing(windowed(window.x, window.y, begun), level(0.9), edge);
   if (begun === null || done === null) return failed(`no full 10–90 % ${edge} in the window`, unit);
-  return { value: done - begun, unit };
+  const late = isStep ? lateChange(window) / Math.abs(change) : 0;
+  const note = `still on its way at the end: 10–90 % of what it had reached by then; give it a later end`;
+  return { value: done - begun, unit, ...(late > LATE_SHARE && { note }) };
+}
+
+/** Of a step, what it still gains from the window's last twentieth but one to its last: where that is 0.5 %, an RC’s rise is told 8 % too short. */
+const LATE_SHARE = 0.005;
+
+/** By their means, which no ripple moves. */
+function lateChange({ x, y }: Curve): number {
+  const [start, end] = [x[0]!, x.at(-1)!];
+  const mean = (from: number) => {
+    const part = windowed(x, y, end - from * (end - start), end - (from - 0.05) * (end - start));
+    return integral(part) / (part.x.at(-1)! - part.x[0]!);
+  };
+  return Math.abs(mean(0.05) - mean(0.1));
 }
 
 function settling({ x, y }: Curve, band: string, unit: string): Measured {

@@ -121,6 +121,19 @@ it.each<[top: number, PanelPatch, string[]]>([
     if (short.includes("next board")) expect(text).toMatch(/ apart\)\. Leave 3 mm between the boards\.$/);
 });
 
+it("takes a part whose courtyard alone passes the edge for no error", () => {
+  const body = (y: number) => `(fp_rect (start -4 ${y}) (end 4 2) (layer "F.Fab")) (pad`;
+  const found = (y: number) => {
+    const board = facts(bought(across("J1", "20 1.5", 10).replace("(pad", body(y))));
+    const { findings } = planPanel(board, settings({ cuts: { type: "vcut" }, layout: { spacing: 0 } }), fabOf());
+    return findings.flatMap(({ rule, severity, text }) => (rule === "F-overhang" ? `${severity} ${text}` : []));
+  };
+  const rest =
+    "past the top edge, into the board it faces (0 mm apart). Use mouse bites, and leave 1 mm between the boards.";
+  expect(found(-1.5)).toEqual([`warning J1’s courtyard reaches 0.5 mm ${rest}`]);
+  expect(found(-2)).toEqual([`error J1 hangs 0.5 mm ${rest}`]);
+});
+
 it.each<[alternate: PanelPatch["layout"], number]>([
   [{}, 0],
   [{ alternate: "rows" }, 1],

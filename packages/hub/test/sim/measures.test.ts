@@ -59,6 +59,12 @@ const NOISE: SimTrace = { ...STEP, y: Float64Array.of(3, 3, 3, 3), unit: "V/√H
 /** Down from 4 V to 0 V in a second, and up again in two. */
 const PULSE: SimTrace = { ...STEP, x: Float64Array.of(0, 1, 2, 3, 5, 6), y: Float64Array.of(4, 4, 0, 0, 4, 4.01) };
 
+/** Charged for so many time constants of 1 s. */
+const charged = (long: number): SimTrace => {
+  const x = Float64Array.from({ length: 201 }, (_, i) => (i * long) / 200);
+  return { ...STEP, x, y: x.map((t) => 1 - Math.exp(-t)) };
+};
+
 const until = (end: number, { x, y, im, ...units }: SimTrace): SimTrace => {
   const count = x.findIndex((f) => f > end);
   return { x: x.slice(0, count), y: y.slice(0, count), im: im!.slice(0, count), ...units };
@@ -84,6 +90,12 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "fall" }, PULSE, "802 ms"],
   [{ fn: "fall", from: "2", to: "5" }, PULSE, "no full 10–90 % fall in the window"],
   [{ fn: "rise" }, PULSE, "1.604 s"],
+  [{ fn: "rise" }, charged(7), "2.189 s"],
+  [
+    { fn: "rise" },
+    charged(2.7),
+    "1.732 s (still on its way at the end: 10–90 % of what it had reached by then; give it a later end)",
+  ],
   [{ fn: "settle" }, STEP, "2 s (from 0 s)"],
   [{ fn: "settle", from: "1" }, STEP, "1 s (from 1 s)"],
   [
