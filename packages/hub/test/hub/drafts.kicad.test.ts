@@ -77,6 +77,19 @@ it("makes the reviewed change again on the sheet as saved", async () => {
   expect([values.get("R3"), values.get("R4")]).toEqual(["99K", "48K"]);
 });
 
+it("puts no staged value on another part that has the reference since", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, root, projectId } = scene;
+  const threadId = hub.createThread(projectId, { mode: "review" });
+  expect(await hub.swapPart(projectId, threadId, { ref: "R3", value: "99K" }, true)).toMatchObject({ ok: true });
+  const swapped = sheet(scene).replace(/"R([34])"/g, (_, number) => `"R${7 - number}"`);
+  writeFileSync(join(root, SHEET), swapped);
+  expect(await hub.approveDraft(threadId)).toMatchObject({
+    conflict: expect.stringMatching(/, and their parts are annotated anew: R3 is R4 now\. The changes must be redone/),
+  });
+  expect(sheet(scene)).toBe(swapped);
+});
+
 it("writes nothing when the person took the new part's reference", async () => {
   const { scene, threadId } = await staged();
   const { hub, projectId } = scene;

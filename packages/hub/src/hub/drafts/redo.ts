@@ -27,6 +27,7 @@ import { readTargets } from "../targets.js";
 import type { DraftEdit, DraftMeta } from "../types.js";
 import { freshFolder, layOut, tellDraft } from "./folder.js";
 import { readDraftMeta } from "./meta.js";
+import { renumbered } from "./references.js";
 
 /**
  * Works on a version in a scratch folder; `record` answers the changed folder as a version. Its chain is gone
@@ -148,6 +149,8 @@ export async function replayDraft(
   const history = hub.history(projectId);
   return onScratch(hub, history, "replay", threadId, before, async (root, record) => {
     const { design } = await hub.design(projectId);
+    const anew = await numberedAnew(hub, history, draft!.base, { root, design, edits });
+    if (anew !== null) return refused(anew);
     const replay = new Replay(hub, projectId, root, design, draft!);
     const why = await replay.run(edits);
     if (why !== null) return { ...refused(why), unjudged: replay.unjudged };
@@ -155,6 +158,23 @@ export async function replayDraft(
     const isSame = !step || step.tree === (await history.treeOf(before));
     return { ok: true, head: isSame ? null : step.commit, fullLists: replay.fullLists };
   });
+}
+
+/** Why edits can't be made again where KiCad has annotated their parts anew: they would change others. */
+async function numberedAnew(
+  hub: Hub,
+  history: DesignHistory,
+  base: string | null,
+  { root, design, edits }: { root: string; design: Design; edits: readonly DraftEdit[] },
+): Promise<string | null> {
+  if (base === null) return null;
+  const moved = await inScratchFolder((await hub.kicad()) ?? { scratch: tmpdir() }, "gavrovesk-base-", async (dir) =>
+    renumbered(await layOut(history, base, dir), root, design),
+  );
+  const named = new Set(JSON.stringify(edits).match(/[A-Za-z_]+\d+/g));
+  const parts = [...moved].flatMap(([was, is]) => (named.has(was) ? `${was} is ${is} now` : []));
+  if (parts.length === 0) return null;
+  return `, and their parts are annotated anew: ${firstFew(parts, 3, ", ")}. The changes must be redone on the current design.`;
 }
 
 /** Makes edits again in a folder. Each step answers why it can't, or null. */

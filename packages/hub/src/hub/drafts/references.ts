@@ -1,35 +1,63 @@
-// Finds the references that several parts of a schematic have. KiCad's netlist can't tell: it makes one part of all units
-// with one reference.
+// What references the parts of a schematic have, by the symbols themselves. KiCad's netlist can't tell which several parts
+// share: it makes one part of all units with one reference.
 
+import { firstOf } from "@gavrovesk/kicad/cst";
 import { instanceRefs, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { designSheets, readSheets } from "../../design/sheets.js";
 import { offThread } from "../../threads.js";
 
 /** None for sheets that we can't read. */
 export async function usedTwice(root: string, design: Design): Promise<string[]> {
-  const sheets = design.sch === null ? [] : await designSheets(root, design, design.sch);
-  return "error" in sheets ? [] : offThread(import.meta.url, readTwice, [root, design, sheets]);
-}
-
-/** Threads call it. */
-export async function readTwice(folder: string, design: Design, sheets: readonly string[]): Promise<string[]> {
-  const read = await readSheets({ folder, design, sheets }).catch(() => null); // KiCad may read what we can't
-  return read ? twiceIn(read.project) : [];
-}
-
-function twiceIn(project: SchematicProject): string[] {
   const seen = new Set<string>();
   const twice = new Set<string>();
-  for (const sheet of project.sheets.values()) {
-    const paths = new Set(project.instancePaths(sheet.file));
-    for (const { path, reference, unit } of sheet.symbols().flatMap(instanceRefs)) {
-      // power symbols share theirs
-      if (!paths.has(path) || reference === "" || reference.startsWith("#")) continue;
-      const key = `${reference}\n${unit}`;
-      if (seen.has(key)) twice.add(reference);
-      seen.add(key);
-    }
+  for (const { reference, unit } of await usesOf(root, design)) {
+    const key = `${reference}\n${unit}`;
+    if (seen.has(key)) twice.add(reference);
+    seen.add(key);
   }
   return [...twice];
 }
+
+/** The parts that have another reference in a folder than in an earlier one, as KiCad annotates them anew: the old by the new. */
+export async function renumbered(earlier: string, root: string, design: Design): Promise<Map<string, string>> {
+  const [then, now] = await Promise.all([usesOf(earlier, design), usesOf(root, design)]);
+  const known = new Map(now.map(({ id, reference }) => [id, reference]));
+  const moved = new Map<string, string>();
+  for (const [ref, uses] of groupBy(then, ({ reference }) => reference)) {
+    const refs = uses.flatMap(({ id }) => known.get(id) ?? []);
+    if (refs.length > 0 && !refs.includes(ref)) moved.set(ref, refs[0]!);
+  }
+  return moved;
+}
+
+interface Use {
+  /** The symbol, and the sheet's use that it is of. */
+  id: string;
+  reference: string;
+  unit: number;
+}
+
+async function usesOf(root: string, design: Design): Promise<Use[]> {
+  const sheets = design.sch === null ? [] : await designSheets(root, design, design.sch);
+  return "error" in sheets ? [] : offThread(import.meta.url, readUses, [root, design, sheets]);
+}
+
+/** Threads call it. */
+export async function readUses(folder: string, design: Design, sheets: readonly string[]): Promise<Use[]> {
+  const read = await readSheets({ folder, design, sheets }).catch(() => null); // KiCad may read what we can't
+  return read ? usesIn(read.project) : [];
+}
+
+const usesIn = (project: SchematicProject): Use[] =>
+  [...project.sheets.values()].flatMap((sheet) => {
+    const paths = new Set(project.instancePaths(sheet.file));
+    return sheet.symbols().flatMap((symbol) =>
+      instanceRefs(symbol).flatMap(({ path, reference, unit }) => {
+        // power symbols share theirs
+        const isPart = paths.has(path) && reference !== "" && !reference.startsWith("#");
+        return isPart ? { id: `${path}/${firstOf(symbol, "uuid")}`, reference, unit } : [];
+      }),
+    );
+  });
