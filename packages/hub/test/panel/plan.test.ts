@@ -17,6 +17,7 @@ import { bareLengths, kikitPreset, unknownKeys } from "@gavrovesk/hub/panel/pres
 import { proposeSettings } from "@gavrovesk/hub/panel/proposal";
 import { readBoard } from "@gavrovesk/hub/panel/reading";
 import { applyPatch, defaultSettings } from "@gavrovesk/hub/panel/settings";
+import { plotSettings } from "@gavrovesk/hub/panel/source/project";
 import { withoutVCuts } from "@gavrovesk/hub/panel/vcuts";
 import { verifyPanel } from "@gavrovesk/hub/panel/verify";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
@@ -94,6 +95,16 @@ it("tells which boards would not hold, or hang on one side", () => {
     "warning Tabs in one half of board 2",
   ]);
   expect(tabs({ ...BARE, tabs: { width: 40 } })).toEqual(["error 0 tabs on boards 1, 2 and 3 · min 2"]);
+});
+
+it("takes a project that KiCad has only written anew for the same", () => {
+  const project = (netclass_assignments: object | null) => {
+    const netclass_patterns = [{ netclass: "HV", pattern: "/A" }];
+    return plotSettings(JSON.stringify({ net_settings: { netclass_assignments, netclass_patterns } }));
+  };
+  expect(project({ "/A": "HV" })).toBe(project(null));
+  expect(project({ "/B": "HV" })).toBe(project({ "/B": ["HV"] }));
+  expect(project({ "/B": "HV" })).not.toBe(project(null));
 });
 
 it("tells of a rail that no tab holds", () => {

@@ -6,7 +6,15 @@ import { celsius, heatGradient } from "../lib/sim/thermal.js";
 import "./analysis.css";
 
 /** What the colours of a heat map or a field picture mean; nothing for an overlay without one. */
-export function RangeLegend({ overlay, layer }: { overlay: BoardOverlay | null; layer?: string | undefined }) {
+export function RangeLegend({
+  overlay,
+  layer,
+  stale = false,
+}: {
+  overlay: BoardOverlay | null;
+  layer?: string | undefined;
+  stale?: boolean | undefined;
+}) {
   const range = pictureRange(overlay);
   if (!range) return null;
   const text = (value: number) =>
@@ -17,6 +25,11 @@ export function RangeLegend({ overlay, layer }: { overlay: BoardOverlay | null; 
       <i className="heat-ramp" style={{ background: heatGradient() }} />
       {layer && <LayerName layer={layer} />}
       <span>{text(range.max)}</span>
+      {stale && (
+        <span className="badge warn" title="What it was solved from has changed since">
+          Out of date
+        </span>
+      )}
     </CanvasCorner>
   );
 }

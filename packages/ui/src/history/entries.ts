@@ -551,11 +551,12 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
   /** One that was taken out of the design goes back in as what took it out is undone. */
   const made = (kind: string, title: string, change: Change): HistoryEntry => {
     const { at, before, after } = change;
-    if (!before || !after) return entry(kind, title, change);
+    const by = authorText({ kind: "person" }, threads);
+    if (!before || !after) return entry(kind, title, change, by);
     const { redoes, way, rest } = wayBack(project, { commit: before, after }, undoneBy(project, before, after, at));
     const back = { at, before: way?.commit ?? null, after: way?.after ?? null, undo: true };
     const stands = redoes || !way ? back : change;
-    return { ...entry(kind, title, stands), rest: rest ? { ...rest, threadId: null } : undefined };
+    return { ...entry(kind, title, stands, by), rest: rest ? { ...rest, threadId: null } : undefined };
   };
   const restored = (restore: RestoreRecord): HistoryEntry => {
     const isBack = isTakenBack(project, origins, restore);

@@ -112,8 +112,8 @@ test("everything that changed the project has a row with its way back, the newes
     "Rev 2 | Brief · Person · Undo | undefined undefined",
     "REQ-1 | Brief · Person | Restore r1",
     "A change was cut off | Maybe still in a.kicad_sch | Restore c6",
-    "U1 replaced with LM358 |  | undefined undefined",
-    "Tune applied |  | Undo c4",
+    "U1 replaced with LM358 | Person | undefined undefined",
+    "Tune applied | Person | Undo c4",
     "“v1” | Saved version | Restore c9",
     "Applied · 1 file | Move R1 · Chat “Route” | Undo c2",
     "“first” | Saved version | Restore c2",
@@ -491,7 +491,7 @@ test("what was applied and undone since offers Redo", () => {
   const restores = [restore(8, { to: "c4", undid: "c5", undo: true })];
   expect(rows(project({ applies, restores })).slice(0, 2)).toEqual([
     "Undone · 1 file | Tune applied | Redo b8",
-    "Tune applied |  | Redo b8",
+    "Tune applied | Person | Redo b8",
   ]);
   const redo = restore(9, { to: "b8", undid: "a8" });
   expect(rows(project({ applies, restores: [...restores, redo] }))[0]).toBe(

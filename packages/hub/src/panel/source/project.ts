@@ -1,6 +1,7 @@
 // What a board's project file says that bears on its making. KiCad adds what a file lacks as soon as it looks at the board,
 // and that must not read as a change.
 
+import { withoutEchoes } from "@gavrovesk/kicad/jsontakeback";
 import { type Json, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { round6 } from "@gavrovesk/protocol/rounding";
@@ -24,7 +25,7 @@ export function plotSettings(project: string | null): string {
   if (!json) return project!;
   const design = recordOf(recordOf(json.board).design_settings);
   const rules = recordOf(design.rules);
-  const nets = recordOf(json.net_settings);
+  const nets = recordOf(withoutEchoes(json).net_settings);
   const classes = listOf(nets.classes).map((one, i) => {
     const { name, clearance, priority = name === "Default" ? LAST : i - 1 } = recordOf(one);
     return [name, clearance, priority];
@@ -35,12 +36,14 @@ export function plotSettings(project: string | null): string {
     design.zones_allow_external_fillets ?? false,
     classes.sort(([a], [b]) => plainOrder(String(a), String(b))),
     listOf(nets.netclass_patterns).map((one) => [recordOf(one).netclass, recordOf(one).pattern]),
-    ...[nets.netclass_assignments, json.text_variables].map((names) =>
-      Object.entries(recordOf(names)).sort(([a], [b]) => plainOrder(a, b)),
-    ),
+    // KiCad turns the one class of a net into a list of one.
+    byName(nets.netclass_assignments).map(([net, classes]) => [net, [classes].flat()]),
+    byName(json.text_variables),
     listOf(recordOf(json.component_class_settings).assignments),
   ]);
 }
+
+const byName = (names: unknown) => Object.entries(recordOf(names)).sort(([a], [b]) => plainOrder(a, b));
 
 /** A class's sizes that bound those of its tracks and vias. */
 const CLASS_SIZE = /^(?:clearance|track_|via_|microvia_|diff_pair_)/;

@@ -38,7 +38,7 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
   const tool = { projectId: project.id, rf, boardVersion, onOpenKicad: onOpenInKicad && (() => onOpenInKicad(file)) };
   return {
     heat,
-    legend: <RangeLegend overlay={overlay} layer={layer} />,
+    legend: <RangeLegend overlay={overlay} layer={layer} stale={heat?.stale} />,
     marks: useMemo(() => [...resultMarks(overlay), ...rfMarks], [overlay, rfMarks]),
     nets: useMemo(() => (tab === "impedance" ? [...new Set([...nets, ...lit])] : nets), [tab, nets, lit]),
     onPick(item: PickedItem, shift: boolean) {
