@@ -145,6 +145,12 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
         else seen.set(id, outcome.rev);
   }
 
+  /** Whoever had read these items at their last revisions has read them at this one: it changed nothing that they decide on. */
+  readAlike(items: ReadonlyMap<string, number>, rev: number): void {
+    for (const seen of this.#seen.values())
+      for (const [id, last] of items) if ((seen.get(id) ?? -1) >= last) seen.set(id, rev);
+  }
+
   seenOf(threadId: string): Map<string, number> {
     let seen = this.#seen.get(threadId);
     if (!seen) this.#seen.set(threadId, (seen = new Map()));

@@ -198,13 +198,14 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
    * Sets routing steps' states from the board, as one revision; null when none moved. `judged` is the plan that the board
    * was held against: a step that has changed since is not known to be done.
    */
-  boardSteps(
+  async boardSteps(
     projectId: string,
     moves: readonly StepMove[],
     judged: LayoutRecord,
     context: ChangeContext,
   ): Promise<{ rev: number } | null> {
-    return this.store.change<never, { rev: number } | null>(
+    let moved = new Map<string, number>();
+    const saved = await this.store.change<never, { rev: number } | null>(
       projectId,
       context,
       (sentence) => {
@@ -217,10 +218,15 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
           if (state !== "done" || (before && sameContent("step", before, step))) step.state = state;
         }
         const changes = this.store.restamp(current.doc, doc, { rev, at, by: context.by });
+        moved = new Map(
+          current.doc.steps.flatMap(({ id, rev }) => (changes.some((one) => one.id === id) ? [[id, rev]] : [])),
+        );
         return { ok: true, doc, changes, result: (saved) => (changes.length > 0 ? { rev: saved } : null) };
       },
       "board",
     );
+    if (saved) this.store.readAlike(moved, saved.rev);
+    return saved;
   }
 
   /** The person's waiver of what a rule found. */

@@ -198,6 +198,19 @@ it("undoes a turn but for a row whose net has moved on, and takes a step's state
   );
 });
 
+it("lets an agent change a step that only the board has moved on since", async () => {
+  const { call, stage } = await chat();
+  const layout = await stage.hub.layout();
+  const step = { op: "step" as const, title: "Feed", kind: "rf" as const, nets: ["ANT"], reason };
+  await call("layout_edit", { ops: [step] });
+  const { layout: judged } = await layout.peek(stage.projectId);
+  await layout.boardSteps(stage.projectId, [{ id: "RS-1", state: "done" }], judged, PERSON_CONTEXT);
+  const again = { ops: [{ ...step, id: "RS-1", nets: ["ANT", "GND"] }] };
+  expect(await call("layout_edit", again)).toMatch(/^Layout rev 3: changed RS-1/);
+  await layout.edit(stage.projectId, [{ ...step, id: "RS-1", title: "Antenna" }], PERSON_CONTEXT);
+  expect(await call("layout_edit", again)).toMatch(/^✗ Not saved: changed since this chat last read RS-1/);
+});
+
 it("has the steps follow the board after every revision of the plan", async () => {
   const { stage } = await chat();
   const { hub, projectId, root } = stage;
