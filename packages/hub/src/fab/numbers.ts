@@ -19,6 +19,8 @@ export interface NumberedPart {
   ref: string;
   value: string;
   fields: PartFields;
+  /** Its library and name. */
+  footprint?: string;
   symbol?: SymbolPart;
 }
 

@@ -364,7 +364,7 @@ async function restoreLeaving(
   const after = await (request.step ? write() : withNote(hub, note, plan.writes, write));
   tellOverKicad(hub, projectId, { before, after }, opened);
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
-    await followBoard(hub, projectId).catch(logFailure("Following a restored board in its routing steps"));
+    await followRestored(hub, projectId, request.step ? (request.threadId ?? null) : null);
   const fullLists = made && plan.writes.includes(made) ? (finished?.fullLists ?? []) : [];
   return {
     ok: true,
@@ -801,6 +801,8 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   await followTargets(hub, { projectId, to: target, undid: last, before: result.before }, step?.commit ?? null);
   const isBoardBack = result.files.some(({ path }) => path.endsWith(".kicad_pcb"));
   const counts = isBoardBack ? await countBoard(hub, projectId, threadId, before) : before;
+  // By what KiCad has just found on it.
+  if (isBoardBack) await followRestored(hub, projectId, threadId);
   const facts = [...(at === 0 ? ["Back at the start of this turn."] : []), ...countsNow(counts)];
   const apart = await partsLeftApart(hub, projectId, result).catch((error) => {
     logFailure("Comparing board and schematic after a chat's own restore")(error);
@@ -813,6 +815,12 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
     saved: step?.commit.slice(0, 7),
     facts: [...facts, ...told, ...(kicad === null ? [] : [kicad])],
   };
+}
+
+/** @param threadId the chat that went back by itself; null for the person */
+async function followRestored(hub: Hub, projectId: string, threadId: string | null): Promise<void> {
+  const by = threadId === null ? ({ kind: "person" } as const) : ({ kind: "agent", threadId } as const);
+  await followBoard(hub, projectId, by).catch(logFailure("Following a restored board in its routing steps"));
 }
 
 /** Who made versions of a turn that are not its agent's own: another chat, where that is all they hold. */

@@ -5,7 +5,7 @@ import { join } from "node:path";
 import { assemblyFiles, bomCsv, cplCsv, type DrawnPart } from "@gavrovesk/hub/fab/assembly";
 import { assembledParts, boughtParts } from "@gavrovesk/hub/fab/board";
 import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
-import { toldOnce } from "@gavrovesk/hub/fab/outputs/findings";
+import { outgrownParts, toldOnce } from "@gavrovesk/hub/fab/outputs/findings";
 import { checkFolder, folderIn } from "@gavrovesk/hub/fab/outputs/places";
 import { seedProfile } from "@gavrovesk/hub/fab/profile";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
@@ -494,4 +494,13 @@ Before ordering
     const edited = orderNotes({ ...ordered, build: { ...build, edited: true } }).missing;
     expect(edited).toContainEqual({ text: "Before the panel was edited: The panel is too large." });
   });
+});
+
+it("keeps a holder's number when its fuse gets another value", () => {
+  const ordered = (footprint: string) => {
+    const part = { ref: "F1", value: "7.5A", fields: new Map([["MPN", "3568"]]), footprint };
+    const given = new Map([["F1 MPN", ["3568", "10A"] as const]]);
+    return outgrownParts([part], [], new Map([["F1", "3568"]]), () => given, fabOf()).map(({ was }) => was);
+  };
+  expect([ordered("Fuse:Fuse_1812"), ordered("Fuse:Fuseholder_Keystone_3568")]).toEqual([["10A"], []]);
 });

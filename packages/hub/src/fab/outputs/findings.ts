@@ -222,9 +222,10 @@ export function toldOnce({ findings, shared }: Found, outgrown: readonly Pick<Ou
 
 function keptNumbers(parts: readonly NumberedPart[], given: GivenNumbers, fab: Fab) {
   const label = sourcingLabel(fab);
-  return parts.flatMap(({ ref, value, fields }) => {
+  return parts.flatMap(({ ref, value, fields, footprint = "" }) => {
     const [number = "", was = ""] = given.get(`${ref} ${label}`) ?? [];
-    if (!was) return [];
+    // A fuse's holder takes another fuse.
+    if (!was || /holder/i.test(footprint)) return [];
     const sinceThen = partNumbers(fields).filter(([name, now]) => {
       const [same, when] = given.get(`${ref} ${name}`) ?? [];
       return same === now && when === was;
