@@ -358,3 +358,11 @@ test("a file's own settings are told by their headings, but not what KiCad numbe
   expect(withoutRedrawn(changes)).toEqual(changes);
   expect(compareTexts("pcb", "(kicad_pcb)", newer)!.map(words)).toEqual(["added Via"]);
 });
+
+test("a footprint whose filters alone KiCad noted down is unchanged", () => {
+  const board = (more: string, value = "1k") =>
+    `(kicad_pcb (footprint "L:R" (uuid "a") (at 0 0) (property "Reference" "R1") (property "Value" "${value}")${more}))`;
+  const filters = '\n\t\t(property ki_fp_filters "R_*")';
+  expect(compareTexts("pcb", board(""), board(filters))).toEqual([]);
+  expect(compareTexts("pcb", board(""), board(filters, "2k"))!.map(words)).toEqual(["changed R1 (2k): value 1k → 2k"]);
+});

@@ -203,7 +203,7 @@ function fieldChanges(before: SexprList, after: SexprList, told: readonly string
     ]);
   const [old, now] = [known(before), known(after)];
   const changed = [...new Set([...old.keys(), ...now.keys()])].filter(
-    (name) => !told.includes(name) && (old.get(name) ?? "") !== (now.get(name) ?? ""),
+    (name) => !told.includes(name) && !name.startsWith("ki_") && (old.get(name) ?? "") !== (now.get(name) ?? ""),
   );
   return changed.map((name) => `${name} ${old.get(name) || "—"} → ${now.get(name) || "—"}`).join(", ");
 }
@@ -250,11 +250,15 @@ function itemForms(text: string): Forms | undefined {
     root,
     items: forms.map((form) => {
       const text = textOf(form).replace(NET, (_, code, name) => `(net ${name ?? nets.get(code) ?? code})`);
-      return { form, text: isTeardrop(form) ? text.replace(MADE_ANEW, "") : text };
+      const made = isTeardrop(form) ? MADE_ANEW : form.name === "footprint" && FILTERS;
+      return { form, text: made ? text.replace(made, "") : text };
     }),
     library: library ? textOf(library) : "",
   };
 }
+
+/** KiCad notes with a footprint which others its symbol takes, as soon as it brings the board up to date. */
+const FILTERS = /\s*\(property "?ki_fp_filters"? "(?:[^"\\]|\\.)*"\)/;
 
 /** KiCad 9 numbers a board's nets, all of them anew when one goes, and declares their names; KiCad 10 writes the names. */
 const netNames = (root: SexprList): ReadonlyMap<string, string> =>
