@@ -121,6 +121,22 @@ export function passing(kind: TextKind, text: string, one: string, other: string
   );
 }
 
+/** The tracks and vias, by their names, that go from one text to the second, and are still in the third. */
+export async function copperLeft(text: string, one: string, other: string): Promise<string[]> {
+  const args = [text, one, other] as const;
+  return text.length > LARGE ? offThread(import.meta.url, leftStanding, [...args]) : leftStanding(...args);
+}
+
+export function leftStanding(text: string, one: string, other: string): string[] {
+  const [asked, made] = [one, other].map((to) => compareTexts("pcb", text, to) ?? []);
+  const gone = new Set(made!.flatMap((change) => (change.type === "removed" ? keyOf(change) : [])));
+  return withoutRedrawn(asked!).flatMap((change) =>
+    change.type === "removed" && /^(?:segment|arc|via)$/.test(change.before.kind) && !gone.has(keyOf(change))
+      ? labelOnNet(change.before)
+      : [],
+  );
+}
+
 /** An item of which others changed the same as a change did. */
 export interface Clash {
   key: string;

@@ -203,6 +203,23 @@ it("has the person review tracks to a pin that is on another net by now, and wha
   expect(board.footprint("P5")!.side).toBe("back");
 });
 
+it("takes off the tracks that a staged move took off, also where the part was moved since", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId, root } = scene;
+  const tracks = () => {
+    const board = new BoardFile("", readFileSync(join(root, "ecc83-pp.kicad_pcb"), "utf8"));
+    return copperItems(board).map(({ uuid }) => uuid);
+  };
+  const before = tracks();
+  const threadId = hub.createThread(projectId, { mode: "review" });
+  const ops = [{ op: "move", ref: "R2", by: [0, 0.5], tracks: "remove" }];
+  expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
+  shift(scene, "R2", [0, -0.5]);
+  expect(await hub.approveDraft(threadId)).toMatchObject({ again: expect.stringMatching(/: R2 [^;]* was changed/) });
+  expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+  expect(tracks().length).toBeLessThan(before.length);
+});
+
 it("has the person review parts that an update of the board takes in only when it is made again", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId, root } = scene;

@@ -13,7 +13,7 @@ import {
   zoneNode,
 } from "@gavrovesk/kicad/pcbops";
 import { editBoard, type RenameNetsOp } from "@gavrovesk/kicad/pcbsync";
-import { type ConnectResult, copperServing, padsOf } from "@gavrovesk/kicad/route";
+import { type ConnectResult, copperItems, copperServing, padsOf } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
@@ -128,6 +128,8 @@ export interface Edited {
   segments: number;
   vias: number;
   layers: Set<string>;
+  /** The tracks and vias that were cleared, by their uuids. */
+  cleared: string[];
   wroteCopper: boolean;
   /** Copper went or parts moved, so that zones can spread. */
   vacated: boolean;
@@ -166,6 +168,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     segments: 0,
     vias: 0,
     layers: new Set(),
+    cleared: [],
     wroteCopper: false,
     vacated: false,
     needsFill: false,
@@ -354,6 +357,7 @@ const asItIs = ({ ops: _, ...edited }: Edited): Omit<Edited, "ops"> => ({
   copper: [...edited.copper],
   nets: new Set(edited.nets),
   layers: new Set(edited.layers),
+  cleared: [...edited.cleared],
 });
 
 class Operations {
@@ -463,7 +467,11 @@ class Operations {
     edited.board = plan.board;
     this.#arms = null;
     edited.copper.push({ expect: plan.expect, nets: plan.nets });
-    if (op.op === "remove_copper") for (const net of plan.nets) edited.nets.add(net);
+    if (op.op === "remove_copper") {
+      for (const net of plan.nets) edited.nets.add(net);
+      const left = new Set(copperItems(plan.board).map(({ uuid }) => uuid));
+      edited.cleared.push(...copperItems(board).flatMap(({ uuid }) => (left.has(uuid) ? [] : uuid)));
+    }
     edited.segments += plan.segments;
     edited.vias += plan.vias;
     for (const layer of plan.layers) edited.layers.add(layer);

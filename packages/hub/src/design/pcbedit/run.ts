@@ -50,7 +50,7 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
     files: writes.map(({ path }) => path),
     warnings,
     step,
-    ops,
+    ops: [...clearing(edited), ...ops],
     ...(job.hotLoops && edited.board && { measured: hotLoopNotes(edited.board, job.hotLoops) }),
   } as const;
   if (job.memory)
@@ -71,6 +71,16 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
     checkWithKicad({ job, start, edited, writes, step, hub, scratch }),
   );
   return { result: { ...done, summary: summary(), ...told, applied: true }, writes: writes.map(asWrite) };
+}
+
+/**
+ * What was cleared, item by item: made again where a part stands elsewhere by now, its operations would no longer find the
+ * tracks that it had.
+ */
+function clearing({ cleared }: Edited): PcbOp[] {
+  // Items without a uuid are named by their offset in the text.
+  const uuids = cleared.filter((uuid) => !uuid.startsWith("@"));
+  return uuids.length > 0 ? [{ op: "remove_copper", uuids }] : [];
 }
 
 /** An operation as the step tells it, with the place that a part has then. */

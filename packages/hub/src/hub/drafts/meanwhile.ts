@@ -12,7 +12,7 @@ import { type BoardFaults, unreviewedFaults, versionDrc } from "../edits/faults.
 import { lastChanged } from "../restore/clash.js";
 import { readAlike } from "../restore/format.js";
 import { YOU } from "../restore/since.js";
-import { changedTwice, comeAndGone, differingIn, itemChanges, madeIn } from "../texts.js";
+import { changedTwice, comeAndGone, copperLeft, differingIn, itemChanges, madeIn } from "../texts.js";
 import type { NetlistEffect } from "../types.js";
 
 /** By file, the names of what others have changed since as the draft does. */
@@ -37,16 +37,19 @@ export async function clashesIn(
   return clashes;
 }
 
-/** A line for what others have drawn on a board since, and a draft made again there takes off. */
+/** Lines for what others have drawn on a board since and a draft made again there takes off, and for what it no longer does. */
 export async function takenOff(
   hub: Hub,
   projectId: string,
   board: string,
-  versions: readonly [base: string | null, now: string, made: string],
+  versions: readonly [base: string | null, head: string, now: string, made: string],
 ): Promise<string[]> {
-  const [, [base, now, made]] = await textsOf(hub, projectId, board, versions);
-  const names = base && now && made ? unique(await comeAndGone("pcb", base, now, made)) : [];
-  return names.length > 0 ? [`what was drawn meanwhile would go: ${firstFew(names, 4, ", ")}`] : [];
+  const [, [base, head, now, made]] = await textsOf(hub, projectId, board, versions);
+  if (!base || !head || !now || !made) return [];
+  const [theirs, left] = await Promise.all([comeAndGone("pcb", base, now, made), copperLeft(base, head, made)]);
+  const line = (what: string, names: readonly string[]) =>
+    names.length > 0 ? [`${what}: ${firstFew(unique(names), 4, ", ")}`] : [];
+  return [...line("what was drawn meanwhile would go", theirs), ...line("what was to go would stay", left)];
 }
 
 /**
