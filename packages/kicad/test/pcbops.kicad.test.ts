@@ -3,7 +3,7 @@ import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { textOf } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
-import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { boardOutline, ruleAreas } from "@gavrovesk/kicad/geometry";
 import {
   type BoardItemOp,
   editItems,
@@ -249,4 +249,51 @@ test("vias follow the layers that a new stackup takes away, and shapes on two la
   writeFileSync(file, text);
   pcbnew("pcbnew.SaveBoard(sys.argv[1], pcbnew.LoadBoard(sys.argv[1]), True)", file);
   expect(readFileSync(file, "utf8")).toBe(text);
+});
+
+test("keepouts follow the copper layers of a new stackup, each as its library draws it", () => {
+  const ids = ["RF_Module:ESP32-WROOM-32E", "RF_Antenna:Pulse_W3000", "Connector_PCBEdge:SODIMM-200_1.8V_Card_edge"];
+  const libraries = new Map(
+    [...ids, "MountingHole:MountingHole_3.2mm_M3"].map((id) => [
+      id,
+      readFileSync(join(FOOTPRINTS, `${id.replace(":", ".pretty/")}.kicad_mod`), "utf8"),
+    ]),
+  );
+  const part = { value: "", path: null, padNets: new Map() };
+  const adding = ids.map((footprint, i) => {
+    const place = { at: [100, 50 * i], angle: 30 * i, side: i === 1 ? "back" : "front" } as const;
+    return {
+      op: "add_footprint",
+      ref: `X${i}`,
+      footprint,
+      libText: libraries.get(footprint)!,
+      ...part,
+      ...place,
+    } as const;
+  });
+  const [, hole] = [...libraries].at(-1)!;
+  const screw = { footprint: "MountingHole:MountingHole_3.2mm_M3", libText: hole, keepout: 3.5 };
+  const placed = (board: BoardFile) => {
+    const { text } = editBoard(board, adding, {});
+    return editItems(new BoardFile("board.kicad_pcb", text), [{ op: "mounting_hole", ref: "H1", at: [9, 9], ...screw }])
+      .board;
+  };
+  const restacked = (board: BoardFile, count: number) =>
+    editItems(board, [{ op: "stackup", count, plies: plies(count), libraries }]);
+  const areas = (board: BoardFile) =>
+    ruleAreas(board).map(
+      ({ ref, layers, box }) => `${ref} ${layers.join(" ")} ${box.x1.toFixed(3)} ${box.y1.toFixed(3)}`,
+    );
+
+  const start = saved("ecc83/ecc83-pp.kicad_pcb");
+  let board = placed(start);
+  for (const count of [4, 6, 2, 4]) {
+    const result = restacked(board, count);
+    board = result.board;
+    expect(areas(board).sort()).toEqual(areas(placed(restacked(start, count).board)).sort());
+    const file = join(scratch("keepouts"), "board.kicad_pcb");
+    writeFileSync(file, board.text);
+    pcbnew("pcbnew.SaveBoard(sys.argv[1], pcbnew.LoadBoard(sys.argv[1]), True)", file);
+    expect(readFileSync(file, "utf8")).toBe(board.text);
+  }
 });

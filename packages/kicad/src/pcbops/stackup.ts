@@ -11,6 +11,7 @@ import { childText, mapItems, mapLists, textsOf } from "../formvalues.js";
 import { isTrack } from "../geometry.js";
 import { layerForm } from "./forms.js";
 import { type Category, categoryOf, drawingKey, type ItemKey, insertAll, netCode, trackKey, zoneKey } from "./order.js";
+import { refitRuleAreas } from "./refit.js";
 import { takeOff } from "./run.js";
 import type { StackupOp, StackupPly } from "./types.js";
 
@@ -28,7 +29,10 @@ const LOSS_TANGENT = 0.02;
 /** The number of an inner copper layer in the layer table. */
 const innerId = (k: number): number => 2 * k + 2;
 
-export function restack(board: BoardFile, { count, plies, known, onRemoved }: Omit<StackupOp, "op">): Restacked {
+export function restack(
+  start: BoardFile,
+  { count, plies, known, onRemoved, libraries }: Omit<StackupOp, "op">,
+): Restacked {
   if (![2, 4, 6, 8].includes(count)) throw new EditError(`stackup: ${count} copper layers; Vesk writes 2, 4, 6 or 8.`);
   if (!alternates(plies, count)) {
     throw new EditError(
@@ -36,6 +40,7 @@ export function restack(board: BoardFile, { count, plies, known, onRemoved }: Om
         "and a dielectric ply or more between each two.",
     );
   }
+  const { board, changed: refitted } = refitRuleAreas(start, count, libraries);
   const now = copperLayers(board.layers.copper);
   const then = copperLayers(count);
   const removed = new Set(now.filter((layer) => !then.includes(layer)));
@@ -65,6 +70,7 @@ export function restack(board: BoardFile, { count, plies, known, onRemoved }: Om
   if (moved > 0) summary += `, ${plural(moved, "item")} moved to ${target}`;
   if (deleted > 0) summary += `, ${plural(deleted, "item")} deleted`;
   if (added.length > 0) summary += `; ${added.join(" and ")} added`;
+  if (refitted > 0 && removed.size === 0) summary += `; ${plural(refitted, "keepout")} extended to the inner layers`;
   return { text: edit.apply(), summary, moved, deleted };
 }
 
@@ -97,7 +103,7 @@ function itemsOn(board: BoardFile, layers: ReadonlySet<string>): CstList[] {
       continue;
     }
     for (const part of walk(glance(node)))
-      if (part.start !== node.start && part.name !== "filled_polygon" && lies(part)) own++;
+      if (part.start !== node.start && part.name !== "filled_polygon" && !child(part, "keepout") && lies(part)) own++;
   }
   if (own > 0) {
     throw new EditError(

@@ -154,6 +154,8 @@ export interface StackupOp {
   known?: string;
   /** What becomes of items on copper layers that go. */
   onRemoved?: "delete" | { move: string };
+  /** The libraries' texts of the footprints that have keepouts, by id. */
+  libraries?: ReadonlyMap<string, string>;
 }
 
 export interface StackupPly {

@@ -14,7 +14,7 @@ import {
 import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
-import type { BoardItemOp } from "@gavrovesk/kicad/pcbops";
+import { type BoardItemOp, hasRuleArea } from "@gavrovesk/kicad/pcbops";
 import { boxOfShape, type ClearanceRules, disc, fmt, netText, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
@@ -77,7 +77,7 @@ export async function itemOps(
       throw new EditError(`${op.op} is arranged by the hub before the step; it reached the board unexpanded.`);
     if (isKind(op, "part", "parts")) changes.push(...allowedMoves(board, refs, op, rules));
     else if (op.op === "mounting_hole") changes.push(await mountingHole(board, refs, op, footprint));
-    else if (op.op === "stackup") changes.push(await stackupChange(board, op, stackups));
+    else if (op.op === "stackup") changes.push(await stackupChange(board, op, stackups, footprint));
     else changes.push(...changesOf(op));
   }
   return changes;
@@ -172,13 +172,25 @@ function searched<T>(search: () => T): T {
   }
 }
 
-async function stackupChange(board: BoardFile, op: StackupOp, stackups: FabStackups): Promise<BoardItemOp> {
+async function stackupChange(
+  board: BoardFile,
+  op: StackupOp,
+  stackups: FabStackups,
+  footprint: FootprintReader,
+): Promise<BoardItemOp> {
   const { count, onRemoved } = op;
   const template = await stackupFor(board, op, stackups);
   const plies = templatePlies(template, stackups);
   // What a fab sells as 1.6 mm has plies of 1.5 mm.
   const known = `${template.name}, sold as ${template.thickness} mm`;
-  return { op: "stackup", count, plies, known, ...(onRemoved !== undefined && { onRemoved }) };
+  const ids = unique(board.footprints().flatMap((part) => (hasRuleArea(board, part) ? part.libId : [])));
+  const texts = await Promise.all(ids.map(async (id) => [id, await footprint(id)] as const));
+  const libraries = new Map(texts.flatMap(([id, text]) => (text ? [[id, text] as const] : [])));
+  return {
+    ...{ op: "stackup", count, plies, known },
+    ...(onRemoved !== undefined && { onRemoved }),
+    ...(libraries.size > 0 && { libraries }),
+  };
 }
 
 /** What moves a part. */
