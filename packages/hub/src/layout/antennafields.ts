@@ -36,9 +36,9 @@ export function antennaFields(board: BoardFile, recorded: readonly string[] = []
   const free = areas.filter(({ no, points }) => no.pour && no.vias && points.length > 2);
   const every = copperLayers(board.layers.copper);
   const drawn = (antenna: string, nets: readonly string[], isRound: (area: RuleArea) => boolean): AntennaField[] =>
-    free.filter(isRound).map(({ points: polygon, layers }) => {
-      const own = leadingTo(board, nets, polygon);
-      return { antenna, polygon, layers: expandLayers(layers).filter((on) => every.includes(on)), own, isDrawn: true };
+    free.filter(isRound).map((area) => {
+      const own = leadingTo(board, nets, area.points);
+      return { antenna, polygon: area.points, layers: keptFree(board, area), own, isDrawn: true };
     });
 
   const ofParts = candidates.flatMap(({ ref, kind, libId }) => {
@@ -69,6 +69,16 @@ export function antennaFields(board: BoardFile, recorded: readonly string[] = []
     return { antenna, polygon, layers: every, own: leadingTo(board, [antenna], polygon), isDrawn: false };
   });
   return [...ofParts, ...ofArms, ...open];
+}
+
+/**
+ * The copper layers on which an antenna's keepout holds. One on both sides means those between them, too: a board that KiCad
+ * gives more layers keeps its keepouts on the old ones.
+ */
+export function keptFree(board: BoardFile, { layers }: Pick<RuleArea, "layers">): string[] {
+  const every = copperLayers(board.layers.copper);
+  const named = expandLayers(layers);
+  return ["F.Cu", "B.Cu"].every((side) => named.includes(side)) ? every : every.filter((on) => named.includes(on));
 }
 
 /** What the antenna itself takes; null for the pad at the foot of an arm in tracks. */

@@ -440,6 +440,18 @@ describe("Edges", () => {
     ]);
   });
 
+  it("keep an antenna's keepout free between the sides that it is drawn on, as KiCad leaves it when a board gets more layers", () => {
+    const keepout = `(zone (layers "F.Cu" "B.Cu") (keepout (tracks not_allowed) (vias not_allowed) (copperpour not_allowed)) (polygon ${corners(10, 0, 20, 5)}))`;
+    const antenna = part("AE1", "15 2", ["RF", "0 0"]).replace(/\)$/, ` ${keepout})`);
+    const said = (...items: string[]) => on(OUTLINE, STACKUP, antenna, ...items).said(305);
+    expect(said(track("A", "5 3", "25 3", { layer: "In1.Cu" }))).toEqual([
+      "error AE1: AE1's antenna keepout holds 1 track or via (A).",
+    ]);
+    expect(said(filled("GND", "In1.Cu", "plane", 0, 0, 40, 30))).toEqual([
+      "error AE1: AE1's antenna keepout is drawn on F.Cu and B.Cu only, and has in it GND's pour on In1.Cu. Call pcb_edit keepout {id: \"ae1_keepout\", polygon: [[10, 0], [20, 0], [20, 5], [10, 5]]}.",
+    ]);
+  });
+
   it("keep others' copper off a chip antenna, and out of the rule area that lets its feed in", () => {
     const chip = part("AE1", "15 4", ["RF", "-2 0"], ["", "2 0"]);
     const match = part("C1", "10 4", ["RF", "0.5 0"], ["GND", "-0.5 0"]);

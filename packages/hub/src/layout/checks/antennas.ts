@@ -12,7 +12,7 @@ import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { CopperAntenna } from "../../em/printed.js";
-import { antennaFields, RIM } from "../antennafields.js";
+import { antennaFields, keptFree, RIM } from "../antennafields.js";
 import type { LayoutFacts } from "../context.js";
 import { type EdgeSide, insetsOf, OUTWARDS, SIDES } from "../floorplan/boxes.js";
 import { clearPlaces, movedBox, type Printed, printedRoom } from "../slots.js";
@@ -49,9 +49,10 @@ export function antennaKeepouts(
       (isDrawn || isInner) && (antenna === ref || (own.length === 1 && antenna === own[0]!.net)),
   );
   const isInside = (item: CopperItem) =>
-    keepouts.some(({ no, layers, points }) => {
-      const isBarred = item.kind === "via" ? no.vias : no.tracks && expandLayers(layers).includes(item.layers[0]!);
-      return isBarred && enters(item, points);
+    keepouts.some((area) => {
+      const isBarred =
+        item.kind === "via" ? area.no.vias : area.no.tracks && keptFree(board, area).includes(item.layers[0]!);
+      return isBarred && enters(item, area.points);
     }) ||
     // A rule area lets tracks pass for the feed's sake.
     fields.some(({ polygon, layers, own }) => {
@@ -60,6 +61,19 @@ export function antennaKeepouts(
     });
   const inside = copperItems(board).filter(isInside);
   const isDrawn = keepouts.length > 0 || fields.some((field) => field.isDrawn);
+  const open = keepouts.flatMap((area) => poursIn(board, area));
+  if (open.length > 0) {
+    const found = [...open.map(({ text }) => text), ...(inside.length > 0 ? [counted(inside)] : [])];
+    const { area, at } = open[0]!;
+    const layers = expandLayers(area.layers).join(" and ");
+    const text = `${ref}'s antenna keepout is drawn on ${layers} only, and has in it ${firstFew(found, 4, ", ")}.`;
+    out.hit("LW-305", ref, text, {
+      names: unique([...open, ...inside].map(({ net }) => net || "no net")),
+      call: `pcb_edit keepout {id: "${ref.toLowerCase()}_keepout", ${polygonOf(area)}}`,
+      at,
+    });
+    return;
+  }
   if (inside.length === 0) {
     if (!isDrawn)
       out.skip(
@@ -73,6 +87,20 @@ export function antennaKeepouts(
   out.hit("LW-305", ref, `${where} ${counted(inside)} (${nets.slice(0, 4).join(", ")}).`, {
     names: nets,
     at: inside[0]!.points[0],
+  });
+}
+
+/** The pours in an antenna's keepout on layers that it holds for and doesn't name, where KiCad fills it. */
+function poursIn(board: BoardFile, area: RuleArea) {
+  const left = area.no.pour ? keptFree(board, area).filter((layer) => !expandLayers(area.layers).includes(layer)) : [];
+  const planeOn = planesOf(board, () => true);
+  const planes = left.flatMap((layer) => ({ layer, plane: planeOn(layer) }));
+  if (planes.every(({ plane }) => plane === null)) return [];
+  const spots = [...clearPlaces(POINT, grow(area.box, -RIM), STEP, [])].filter((at) => pointInPolygon(at, area.points));
+  return planes.flatMap(({ layer, plane }) => {
+    const at = spots.find((spot) => plane?.holds(spot));
+    const net = at && plane!.netAt(at);
+    return at ? { area, at, net, text: `${net || "a"}${net ? "'s" : ""} pour on ${layer}` } : [];
   });
 }
 
@@ -182,6 +210,9 @@ const isBarred = (areas: readonly RuleArea[], spot: Point): boolean =>
 
 const rectOf = ({ x1, y1, x2, y2 }: Box): string =>
   `rect: {at: [${figure(x1)}, ${figure(y1)}], size: [${figure(x2 - x1)}, ${figure(y2 - y1)}]}`;
+
+const polygonOf = ({ points }: RuleArea): string =>
+  `polygon: [${points.map(([x, y]) => `[${figure(x)}, ${figure(y)}]`).join(", ")}]`;
 
 /** No pour up to the pads' inner ends; no tracks but where the line that feeds the antenna ends. */
 function keepoutOps(ref: string, keepout: Box, fed: readonly EdgeSide[]): string {
