@@ -7,14 +7,19 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { quantity } from "@gavrovesk/protocol/partvalue";
+import { distance } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
-import { padsByNet } from "./checks/survey.js";
-import { pinFn } from "./classify/names.js";
+import { CARRYING } from "./blocks/block.js";
+import { type BoardPad, padsByNet } from "./checks/survey.js";
+import { CONVERTER_OUTPUT, pinFn } from "./classify/names.js";
 import { LEAST_OHMS, type PadCurrent, padCurrents } from "./padvias.js";
 import { isShunt } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
 
 type KindOf = (net: string) => ClassKind | null;
+
+/** How near to a converter's output its capacitors stand, in mm. */
+const AT_OUTPUT = 6;
 
 /** Those of some nets, each with the pads that it leaves from: any for none. */
 export function tapsOn(
@@ -31,14 +36,14 @@ export function tapsOn(
   return new Map(
     supplies.flatMap((net) => {
       const pads = padsByNet(board).get(net) ?? [];
-      const taps = pads.filter((pad) => isTap(pad.part, pad) && !carrying.has(nameOf(pad)));
+      const taps = pads.filter((pad) => isTap(pad.part, pad, kindOf) && !carrying.has(nameOf(pad)));
       // A capacitor from an output to a signal adds its ripple to what is measured.
       const isSense = ({ part, ...pad }: (typeof pads)[number]) =>
         isIc(part.reference)
           ? isFeedback(pad)
           : prefixOf(part.reference) === "C" || part.pads.some((other) => other.net !== net && isMeasured(other.net));
       const sense = taps.filter(isSense).map(nameOf);
-      const outputs = pads.filter(({ part }) => isOutput(part, kindOf)).map(nameOf);
+      const outputs = sense.length > 0 ? outputsOn(pads, kindOf).map(nameOf) : [];
       const from = outputs.length > 0 ? [...outputs, ...sense] : [];
       return taps.map((pad) => [nameOf(pad), sense.includes(nameOf(pad)) ? from : []] as const);
     }),
@@ -90,12 +95,36 @@ export const isFeedback = ({ pinfunction: fn = "", number: pin }: Pick<PadInfo, 
   FEEDBACK.test(pinFn({ fn, pin }));
 
 /** Dividers and pull-ups, capacitors that lead on to a signal, and inputs of chips. */
-function isTap({ reference: ref, value, libId: footprint, pads }: FootprintInfo, { pintype }: PadInfo): boolean {
+function isTap(
+  { reference: ref, value, libId: footprint, pads }: FootprintInfo,
+  { net: own, pintype }: PadInfo,
+  kindOf: KindOf,
+): boolean {
   if (isIc(ref)) return pintype === "input";
   if (prefixOf(ref) === "R") return !isShunt({ ref, value, footprint });
-  return prefixOf(ref) === "C" && !pads.some(({ net }) => net !== undefined && isGround(net));
+  // One between two supplies, as across a load that is switched to ground, carries ripple like one to ground.
+  const isSupplied = (net: string) => isGround(net) || (net !== own && CARRYING.includes(kindOf(net) ?? "signal"));
+  return prefixOf(ref) === "C" && !pads.some(({ net }) => net !== undefined && isSupplied(net));
 }
 
-/** A converter's coil. */
-const isOutput = ({ reference, pads }: FootprintInfo, kindOf: KindOf): boolean =>
-  prefixOf(reference) === "L" && pads.some(({ net }) => net !== undefined && kindOf(net) === "switching");
+/**
+ * The pads by which a supply's converter is to measure it: those of the capacitors at its output, or else its output itself,
+ * which is a coil or diode at a switch node, or a pin of the chip that measures.
+ */
+export function outputsOn(pads: readonly BoardPad[], kindOf: KindOf): BoardPad[] {
+  const measures = ({ reference, pads }: FootprintInfo) => isIc(reference) && pads.some(isFeedback);
+  const outputs = pads.filter((pad) => isSwitched(pad.part, kindOf) || (isOutputPin(pad) && measures(pad.part)));
+  const capacitors = pads.filter(
+    ({ part, at }) =>
+      prefixOf(part.reference) === "C" &&
+      part.pads.some(({ net }) => net !== undefined && isGround(net)) &&
+      outputs.some((output) => distance(output.at, at) <= AT_OUTPUT),
+  );
+  return capacitors.length > 0 ? capacitors : outputs;
+}
+
+const isSwitched = ({ reference, pads }: FootprintInfo, kindOf: KindOf): boolean =>
+  ["L", "D"].includes(prefixOf(reference)) && pads.some(({ net }) => net !== undefined && kindOf(net) === "switching");
+
+const isOutputPin = ({ pintype = "", pinfunction: fn = "", number: pin }: PadInfo): boolean =>
+  pintype.startsWith("power_out") || (pintype !== "input" && CONVERTER_OUTPUT.test(pinFn({ fn, pin })));

@@ -490,7 +490,7 @@ it("leaves no current to what only measures a supply, and leads nothing else bel
   const step = namedStep(["VOUT"], ["F.Cu", "In1.Cu"], null);
   const { spec } = stepSpec(step, emptyLayout(), { ...own, geometry }, board);
   expect([...spec.taps!]).toEqual([
-    ["R1.1", ["L1.2", "R1.1"]],
+    ["R1.1", ["C1.1", "R1.1"]],
     ["R2.1", []],
   ]);
   expect([...spec.thin!]).toEqual([["R2.1", 0.2]]);

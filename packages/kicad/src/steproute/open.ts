@@ -241,21 +241,26 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
     const usual = thin ?? sizeOf(spec, net).width;
     const isJoined = joined.some((items) => joins[i]!.every(([first]) => items.includes(first!)));
     const pieces = thin === undefined ? joins[i]!.map(feeding) : joins[i]!;
+    const onPads = !endsOnCopper(spec, net) || isSensed(spec, link);
     const atWidth = (width: number | undefined) => {
       const own = { net, ...(width !== undefined && { width }), ...(isJoined && { isThin: true }) };
-      if (!endsOnCopper(spec, net)) return { ...own, a: pads[0], b: pads[1], length: link.length };
+      if (onPads) return { ...own, a: pads[0], b: pads[1], length: link.length };
       const [a, b] = nearestEnds(board, pads, pieces as Pieces, width ?? usual);
       return { ...own, a, b, length: round3(distance(a.at, b.at)) };
     };
     const nearest = atWidth(thin);
     const wider = widthsBetween(spec.stood?.get(net), link.a, link.b, usual).map(atWidth);
-    const isOut = link === farthest && endsOnCopper(spec, net);
+    const isOut = link === farthest && !onPads;
     const meant = isOut ? fromWaysOut(nearest, joins, i, feeding) : undefined;
     return { ...nearest, ...(meant && { meant }), ...(wider.length > 0 && { wider }) };
   });
 }
 
 type Pieces = [NetItem[], NetItem[]];
+
+/** Whether a link leads to what measures a supply from where it is to do so: elsewhere on its copper, loads come between. */
+const isSensed = ({ taps }: RouteStepSpec, { a, b }: UnroutedLink): boolean =>
+  !!taps?.get(a)?.includes(b) || !!taps?.get(b)?.includes(a);
 
 /** A connection of a net with a plane, also as wide as the tracks that stood there. */
 function asStood(spec: RouteStepSpec, connection: StepConnection): StepConnection {

@@ -23,6 +23,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { armsOn } from "../../em/arms.js";
 import { farFedOn } from "../../layout/checks/routing/farfed.js";
+import { sensedFar } from "../../layout/checks/routing/sensed.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
 import { heatNote, heatVias, onUnwired } from "../../layout/heatvias.js";
 import { matchNote, matchVias } from "../../layout/matchvias.js";
@@ -185,9 +186,12 @@ async function draw(
       specOf,
     }).catch(refuseFor);
   const singly = await singlyNotes(result, more, spec, rules, settings, { route: routeOn, draw: draws }, signal);
+  const drawnNets = unique(routed.map(({ net }) => net));
+  const rowOf = (net: string) => settings.geometry(net).row;
   const told = [
     ...widthNotes(routed, settings),
-    ...farFedOn(result.board, unique(routed.map(({ net }) => net)), (net) => settings.geometry(net).row).map(toAgent),
+    ...farFedOn(result.board, drawnNets, rowOf).map(toAgent),
+    ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
     closedNote(board, spec, best, settings) ?? (best.isCutShort ? CUT_SHORT : null),
     best.fault,
     ...singly,

@@ -10,6 +10,7 @@ import { farFed } from "./routing/farfed.js";
 import { rfFences } from "./routing/fence.js";
 import { impedances, pairSkews, planeEdges } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
+import { sensed } from "./routing/sensed.js";
 import { corners, directions } from "./routing/shape.js";
 import { returnVias, viaBudgets, viasInPads } from "./routing/vias.js";
 import { judged, ruleIds, type Verdicts } from "./verdicts.js";
@@ -22,6 +23,7 @@ export type { RoutingInput };
 const CHECKS = [
   widths,
   farFed,
+  sensed,
   impedances,
   rfFences,
   viaBudgets,

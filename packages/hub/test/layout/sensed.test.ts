@@ -1,0 +1,51 @@
+import { tapsOn } from "@gavrovesk/hub/layout/taps";
+import type { ClassKind } from "@gavrovesk/protocol/layout";
+import { expect, it } from "vitest";
+import { boardOf, filled, part, track } from "../../../kicad/test/copper.js";
+import { check, row } from "./checked.js";
+
+const pin = (fn: string, type: string) => `smd rect (layers "F.Cu") (pinfunction "${fn}") (pintype "${type}")`;
+
+/** A converter that measures its rail by a pin of its own, with a capacitor at its output, and a load. */
+const CONVERTER = part(
+  "U1",
+  "0 0",
+  ["+3V3", "0 0", 1, pin("VOUT", "power_out")],
+  ["+3V3", "-3 0", 1, pin("FB", "input")],
+);
+const RAIL = [
+  ...[CONVERTER, part("C1", "0 3", ["+3V3", "0 0"], ["GND", "2 0"])],
+  ...[
+    part("U2", "30 0", ["+3V3", "0 0", 1, pin("VCC", "power_in")]),
+    part("C2", "30 3", ["+3V3", "0 0"], ["GND", "2 0"]),
+  ],
+  ...[track("+3V3", "0 0", "0 3"), track("+3V3", "0 0", "30 0"), track("+3V3", "30 0", "30 3")],
+];
+
+it("tells of a converter that measures its output at a load", () => {
+  const said = (...more: string[]) =>
+    check("routing", { board: boardOf(...RAIL, ...more) }, { classes: [row("rail", "power", ["+3V3"])] }).said(601);
+  const round = [track("+3V3", "30 3", "-3 3", { layer: "B.Cu" }), track("+3V3", "-3 3", "-3 0")];
+  const atLoad = [...round, '(via (at 30 3) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "+3V3"))'];
+  const down = '(via (at -3 3) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "+3V3"))';
+  expect(said(...atLoad, down)).toEqual([
+    expect.stringMatching(
+      /^warning \+3V3 sensed by U1\.2: U1\.2, .* hangs on C2\.1, 72 mm of track from .* C1\.1, which is 4 mm off: .*between: \["U1\.2", "C2\.1"\]\}, .*first: \["C1\.1", "U1\.2"\]/,
+    ),
+  ]);
+  expect(said(track("+3V3", "-3 0", "-3 3"), track("+3V3", "-3 3", "0 3"))).toEqual([]);
+  expect(said(...atLoad, down, filled("+3V3", "In1.Cu", "", -5, -5, 35, 5))).toEqual([]);
+});
+
+it.each<[string, string[], [pad: string, from: string[]][]]>([
+  ["a pin from the capacitor at its converter's output", RAIL, [["U1.2", ["C1.1", "U1.2"]]]],
+  ["a pin from the output itself where no capacitor is near", [CONVERTER], [["U1.2", ["U1.1", "U1.2"]]]],
+  ["no capacitor across a load that is switched to ground", [part("C3", "0 0", ["+3V3", "0 0"], ["FAN-", "3 0"])], []],
+  ["a capacitor to a signal from anywhere", [part("C3", "0 0", ["+3V3", "0 0"], ["X", "3 0"])], [["C3.1", []]]],
+])("a supply's taps: %s", (_, parts, taps) => {
+  const kinds = new Map<string, ClassKind>([
+    ["+3V3", "power"],
+    ["FAN-", "power"],
+  ]);
+  expect([...tapsOn(boardOf(...parts), ["+3V3"], (net) => kinds.get(net) ?? null, [])]).toEqual(taps);
+});
