@@ -74,7 +74,7 @@ export interface PadCurrent {
   amps: number;
 }
 
-type RowOf = (net: string) => Pick<ClassRow, "kind" | "current"> | null | undefined;
+export type RowOf = (net: string) => Pick<ClassRow, "kind" | "current"> | null | undefined;
 
 /** From a supply of 24 V such a resistor takes a quarter of an ampere at most, in Ω. */
 export const LEAST_OHMS = 100;

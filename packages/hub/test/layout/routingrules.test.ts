@@ -280,6 +280,12 @@ describe("The rules on routed copper", () => {
     part("J1", "0 0", ["A", "0 0"]),
     part("U1", "9 0", ["A", "0 0", 1, `${typed("input")} (pinfunction "${fn}")`], ["B", "0 3", 1, typed(other)]),
   ];
+  /** A supply's terminal, and a part by which it goes on. */
+  const SERIES = (ref: string) => [
+    part("J1", "0 0", ["A", "0 0"]),
+    part(ref, "9 0", ["A", "0 0"], ["B", "3 0"]),
+    ...path("A", "0 0", "5 0", "9 0"),
+  ];
   const node = (layer: string) => [track("SW", "0 0", "10 0", { width: 1 }), track("A", "5 -3", "5 3", { layer })];
 
   /** The plane with a square hole round 5, 0, as KiCad writes it: one ring that runs to the hole and back. */
@@ -309,6 +315,11 @@ describe("The rules on routed copper", () => {
     [601, "a thin track to its other input", [power(2)], [...INPUT("EN"), track("A", "0 0", "9 0")]],
     [601, "a thin track to where it senses a supply", [power(2)], [...INPUT("VBUS"), track("A", "0 0", "9 0")]],
     [601, "a converter's", [power(2, "switching")], [track("A", "0 0", "5 0", { width: 0.6 })], "warning A: A: 0.6 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.76 mm at 20 °C (or 0.381 mm per ampere on a converter path)."],
+    [601, "what is recorded of a net, whatever is recorded behind its fuse", [power(2), row("b", "power", ["B"], { current: 0.5 })], SERIES("F1"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "the same behind a converter's coil, with a load that nobody knows", [power(2), row("b", "switching", ["B"], { current: 0.5 })], [...SERIES("L1").slice(1), part("U1", "0 0", ["A", "0 0", 1, typed("power_in")])], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "the same between two fuses", [power(2), row("b", "power", ["B", "C"], { current: 0.5 })], [...SERIES("F1").slice(1), part("F2", "0 0", ["A", "0 0"], ["C", "0 3"])], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
+    [601, "a thin branch of it to a fuse with less behind it", [power(2), row("b", "power", ["B"], { current: 0.5 })], [...SERIES("F1"), part("J2", "0 5", ["A", "0 0"]), track("A", "0 0", "0 5", { width: 0.8 })]],
+    [601, "what two such branches have in common", [power(2), row("b", "power", ["B", "C"], { current: 0.5 })], [...SERIES("F1"), part("F2", "9 5", ["A", "0 0"], ["C", "3 0"]), track("A", "5 0", "5 5"), track("A", "5 5", "9 5")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a thin track from a lamp to a poured ground", [...GROUND, SIGNAL], toGround("D1", "A")],
     [601, "the same from a supply's socket", GROUND, toGround("J1", "VIN"), "warning GND: GND: 0.2 mm on F.Cu at 0, 0 carries 6.5 A; IPC-2221 needs 2.61 mm at 20 °C."],
     [601, "the same from a load of 2 A", [GROUND[0]!, power(2)], toGround("J1", "A"), "warning GND: GND: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],

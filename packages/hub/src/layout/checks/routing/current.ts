@@ -8,6 +8,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { ipcWidth, viaCurrent } from "../../ipc.js";
 import type { ClassRow } from "../../model.js";
 import { padCurrents, padLimits } from "../../padvias.js";
+import { unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
 import { boardStack } from "../../stack.js";
 import { lightTaps, tapsOn } from "../../taps.js";
@@ -101,9 +102,10 @@ function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }:
     return { key: group, items: own, capacity: capacityOf(group) };
   });
   const limits = limitsOn(routed, name);
+  const shared = unaccounted(routed.board, name, (each) => routed.rows.get(each), limits);
   const limitOf = ({ id }: PadItem) => limits.get(id) ?? Number.POSITIVE_INFINITY;
   const weak = [...tracks, ...vias.filter(({ capacity }) => capacity < all - 1e-9)];
-  const flows = flowsThrough(items, weak, { limitOf, all });
+  const flows = flowsThrough(items, weak, { limitOf, all, shared });
   return new Map(weak.map((place) => [place.key, flows.get(place)!]));
 }
 

@@ -17,6 +17,7 @@ import { EVERY_LAYER, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { grow } from "@gavrovesk/protocol/box";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import type { Unaccounted } from "../../recorded.js";
 
 /** A narrow track, or vias side by side. */
 export interface WeakPlace {
@@ -39,11 +40,20 @@ interface Joint {
   pieces: Piece[];
 }
 
-/** In A: `limitOf` tells it of each pad, `all` is what the whole net carries. */
+interface Flows {
+  /** The most that flows through a pad. */
+  limitOf: (pad: PadItem) => number;
+  /** What the whole net carries. */
+  all: number;
+  /** What flows through some pads besides, nobody knows through which. */
+  shared: readonly Unaccounted[];
+}
+
+/** All in A. */
 export function flowsThrough(
   items: readonly NetItem[],
   places: readonly WeakPlace[],
-  { limitOf, all }: { limitOf: (pad: PadItem) => number; all: number },
+  { limitOf, all, shared }: Flows,
 ): Map<WeakPlace, number> {
   const taken = (some: readonly NetItem[]) =>
     sum(some.map((item) => (item.kind === "pad" ? Math.min(limitOf(item), all) : 0)));
@@ -86,7 +96,7 @@ export function flowsThrough(
     const beyond = pads.length < 2 ? all : taken(pads.filter((pad) => !reached.has(pad)));
     for (const piece of part)
       if ((met.get(piece) ?? 0) < 2 && !piece.items.some(({ kind }) => kind === "pad")) piece.amps = beyond;
-    for (const [place, amps] of betweenPieces(part)) flows.set(place, Math.min(all, amps));
+    for (const [place, amps] of betweenPieces(part, shared)) flows.set(place, Math.min(all, amps));
   }
   return flows;
 }
@@ -127,19 +137,42 @@ const crossings = (one: readonly Point[], other: readonly Point[]): Point[] =>
   );
 
 /** What flows through each place that joins some pieces: all but what the largest part takes that it parts from the others. */
-function betweenPieces(part: ReadonlySet<Piece>): Map<WeakPlace, number> {
+function betweenPieces(part: ReadonlySet<Piece>, shared: readonly Unaccounted[]): Map<WeakPlace, number> {
   const [first] = part;
   const order = [{ piece: first!, from: null as Joint | null }];
   for (const { piece, from } of order)
     for (const joint of piece.places)
       if (joint !== from) for (const next of joint.pieces) if (next !== piece) order.push({ piece: next, from: joint });
-  const total = sum([...part].map(({ amps }) => amps));
-  const behind = new Map<Joint, number[]>();
+  const total = addUp([...part].map((piece) => sideOf(piece, shared)));
+  const behind = new Map<Joint, Side[]>();
   for (const { piece, from } of order.reverse()) {
     const onward = piece.places.flatMap((joint) => (joint === from ? [] : behind.get(joint)!));
-    if (from) behind.set(from, [...(behind.get(from) ?? []), piece.amps + sum(onward)]);
+    if (from) behind.set(from, [...(behind.get(from) ?? []), addUp([sideOf(piece, shared), ...onward])]);
   }
+  const taken = ({ amps, pads }: Side) =>
+    amps + sum(shared.map((share, i) => (pads[i]! >= share.pads.length ? share.amps : 0)));
   return new Map(
-    [...behind].map(([{ place }, sides]) => [place, total - Math.max(total - sum(sides), ...sides)] as const),
+    [...behind].map(([{ place }, sides]) => {
+      const others = addUp(sides);
+      const rest = { amps: total.amps - others.amps, pads: total.pads.map((count, i) => count - others.pads[i]!) };
+      const each = [rest, ...sides].map(taken);
+      return [place, sum(each) - Math.max(...each)] as const;
+    }),
   );
 }
+
+/** Some of a net's copper: what its pads take, and how many of each share's pads are among them. */
+interface Side {
+  amps: number;
+  pads: number[];
+}
+
+const sideOf = ({ amps, items }: Piece, shared: readonly Unaccounted[]): Side => ({
+  amps,
+  pads: shared.map(({ pads }) => items.filter(({ kind, id }) => kind === "pad" && pads.includes(id)).length),
+});
+
+const addUp = (sides: readonly Side[]): Side => ({
+  amps: sum(sides.map(({ amps }) => amps)),
+  pads: (sides[0]?.pads ?? []).map((_, i) => sum(sides.map(({ pads }) => pads[i]!))),
+});

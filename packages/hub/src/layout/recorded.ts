@@ -1,0 +1,72 @@
+// What a class's own current asks of a net's pads. The currents behind fuses, coils and regulators tell which of its branches
+// carry less; where these don't add up to what somebody has recorded for the net itself, that holds all the same.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { groupBy, sum } from "@gavrovesk/protocol/lists";
+import { padsByNet } from "./checks/survey.js";
+import { outletsOn, type RowOf } from "./padvias.js";
+
+/** Parts of a net through which more flows, together, than the currents on their other sides tell. */
+export interface Unaccounted {
+  /** By REF.PIN. */
+  pads: readonly string[];
+  amps: number;
+}
+
+interface Taker {
+  part: FootprintInfo;
+  pads: readonly string[];
+  amps: number;
+}
+
+/** `limits` are the most that the other currents let through each pad of the net, in A by REF.PIN. */
+export function unaccounted(
+  board: BoardFile,
+  net: string,
+  rowOf: RowOf,
+  limits: ReadonlyMap<string, number>,
+): Unaccounted[] {
+  const row = rowOf(net);
+  const all = row?.current;
+  if (!all || isGround(net)) return [];
+  const takers = [...groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part)].map(([part, own]): Taker => {
+    const pads = own.map(({ number }) => `${part.reference}.${number}`);
+    return { part, pads, amps: Math.min(all, sum(pads.map((pad) => limits.get(pad) ?? all))) };
+  });
+  const less = takers.filter(({ amps }) => amps > 0 && amps < all - 1e-9);
+  const alone = () => less.map(({ pads, amps }) => ({ pads, amps: all - amps }));
+  // A converter's switch, coil and diode take turns at carrying all of it.
+  if (row.kind === "switching") return alone();
+
+  const outlets = outletsOn(board, net, rowOf).flatMap(({ part }) => (isFedFrom(board, part, net, rowOf) ? [] : part));
+  const isSource = ({ part }: Taker) => (outlets.length > 0 ? outlets.includes(part) : !isIc(part.reference));
+  const missing = Math.max(0, all - sum(takers.filter(isSource).map(({ amps }) => amps)));
+  const feeding = missing > 0 ? less.filter(isSource) : [];
+  const fed = less.filter((taker) => !feeding.includes(taker) && !outlets.includes(taker.part));
+  // What comes in goes out.
+  const rest = 2 * all - sum(takers.map(({ amps }) => amps)) - missing;
+  // Nobody knows which of them feed the others.
+  if (feeding.length > 1 && fed.length === 0 && rest > 1e-9) return alone();
+  const shares = [
+    { of: feeding, amps: missing },
+    { of: fed, amps: rest },
+  ];
+  return shares.flatMap(({ of, amps }) =>
+    of.length > 0 && amps > 1e-9 ? { pads: of.flatMap(({ pads }) => pads), amps } : [],
+  );
+}
+
+/** Whether a coil takes its current from a net, as that of a step-up converter does, whose chip is fed there, too. */
+function isFedFrom(board: BoardFile, part: FootprintInfo, net: string, rowOf: RowOf): boolean {
+  if (isIc(part.reference)) return false;
+  const nodes = part.pads.flatMap((pad) => (pad.net && rowOf(pad.net)?.kind === "switching" ? pad.net : []));
+  return nodes.some((node) =>
+    (padsByNet(board).get(node) ?? []).some(
+      (pad) =>
+        isIc(pad.part.reference) &&
+        pad.part.pads.some((other) => other.net === net && other.pintype?.startsWith("power_in")),
+    ),
+  );
+}
