@@ -57,14 +57,16 @@ const note = (text: string, at: Said["at"] = null): Said => ({ severity: "info",
 
 const unmeasured = (text: string): Said => ({ ...note(text), fault: "unmeasured" });
 
-function nothingToMeasure({ line, length, sections, z, whole }: LineReport): Said | null {
+function nothingToMeasure({ line, length, coupled, sections, z, whole }: LineReport): Said | null {
   if (z !== null) return null;
   const without = `${line.label} has no section to measure`;
   const about = whole === null ? "" : `, at about ${Math.round(whole)} Ω on the whole`;
   if (sections.every(({ kind }) => kind === "launch"))
     return unmeasured(`${without}: its ${round2(length)} mm lie by its pads and vias${about}.`);
-  if (line.pair && !sections.some(({ kind }) => kind === "coupled"))
-    return unmeasured(`${without}: its tracks run nowhere side by side.`);
+  if (line.pair && !sections.some(({ kind }) => kind === "coupled")) {
+    const beside = coupled ? `side by side for ${round2(coupled)} mm only, by its pads` : "nowhere side by side";
+    return unmeasured(`${without}: its tracks run ${beside}.`);
+  }
   return null;
 }
 
