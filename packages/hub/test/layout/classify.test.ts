@@ -85,6 +85,25 @@ describe("proposed classes", () => {
     expect(classes.find(({ id }) => id === "relay")?.confidence).toBe("low");
   });
 
+  it("take for a switch node what a driven transistor, a coil and a catch diode join, but not a supply's guard before its filter", () => {
+    const netlist = netlistOf({
+      "+24V": "J1.1 D1.1:K U1.1:VIN:power_in L2.2 C2.1",
+      "/FAN-": "J1.2 L1.2",
+      "/FAN_SW": "L1.1 D1.2:A Q1.2:D",
+      "/FAN_G": "Q1.1:G R1.1",
+      "/FAN_DRV": "R1.2 U1.2:OUTA:output",
+      "/GUARDED": "Q2.2:D L2.1 D2.1:K",
+      "/GUARD_G": "Q2.1:G R2.1",
+      "/RAW": "J2.1 Q2.3:S",
+      GND: "Q1.3:S J2.2 R2.2 D2.2:A C2.2 U1.3:GND:power_in",
+    });
+    expect(rowsOf({ netlist }).filter((row) => /FAN-|FAN_SW|GUARDED/.test(row))).toEqual([
+      expect.stringMatching(/^pwr_\w+ power .*GUARDED$/),
+      "load_q1 high-current LOAD_Q1 - /FAN-",
+      "sw_q1 switching SW_Q1 - /FAN_SW",
+    ]);
+  });
+
   it("take a supply's divided voltage for no supply, but what a chip feeds resistors from", () => {
     const netlist = netlistOf({
       VBAT_S: "U1.1:PA0 R1.2 R2.1",

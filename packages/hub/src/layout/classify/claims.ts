@@ -10,8 +10,18 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { matchedNets, probePin } from "../roles/match.js";
 import { isCap, isCoil, isFuse, isInductor, isLed, isRelay, isRes, isShunt, isSwitch, isTvs } from "../roles/parts.js";
-import { isControl, isSwitchPin, type NetTopology, netsOf, partIs, topology } from "../roles/topology.js";
-import { feeds, TERMINALS } from "./feeds.js";
+import {
+  isControl,
+  isSupply,
+  isSwitchPin,
+  type NetPin,
+  type NetTopology,
+  netsOf,
+  partIs,
+  pinsOfPart,
+  topology,
+} from "../roles/topology.js";
+import { feeds, TERMINALS, TRANSISTOR_ENDS } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
 import {
   ANALOG_PIN,
@@ -142,11 +152,41 @@ function asGround(net: NetlistNet, main: NetlistNet | undefined): Claim | null {
 }
 
 function asSwitchNode(net: NetlistNet, parts: Parts, t: NetTopology): Claim | null {
-  const pin = icPin(net, SWITCH_PIN) ?? t.on(net.name).find((each) => isSwitchPin(t, each))?.node;
+  const pins = t.on(net.name);
+  const pin =
+    icPin(net, SWITCH_PIN) ??
+    pins.find((each) => isSwitchPin(t, each))?.node ??
+    pins.find((each) => isChopper(t, each))?.node;
   const coil = net.nodes.find((node) => partIs({ parts }, node.ref, isInductor));
   if (!pin || !coil) return null;
   const why = `${pinWord(pin)} with ${coil.ref}`;
   return { kind: "switching", row: rowId("sw_", pin.ref), kicad: `SW_${kicadName(pin.ref)}`, confidence: "high", why };
+}
+
+/**
+ * Whether a transistor switches a coil at a pin, whose current goes on through a diode or another transistor meanwhile. One that
+ * guards against a reversed supply may have both behind it, too, but nothing drives its gate.
+ */
+function isChopper(t: NetTopology, switching: NetPin): boolean {
+  const { ref, net } = switching;
+  const pins = t.on(net);
+  const isSwitched = (pin: NetPin) => {
+    if (prefixOf(pin.ref) !== "Q" || !TRANSISTOR_ENDS.test(pin.fn)) return false;
+    const gates = pinsOfPart(t, pin.ref).flatMap((own) => (isControl(own) ? own.net : []));
+    const behind = gates.flatMap(t.on).flatMap((own) => (partIs(t, own.ref, isRes) ? netsOf(t, own.ref) : []));
+    return [...gates, ...behind].some(
+      (line) => line !== net && !t.isGround(line) && !isSupply(t, line) && t.on(line).some((own) => isIc(own.ref)),
+    );
+  };
+  const isCatching = ({ ref: other }: NetPin) =>
+    prefixOf(other) === "D" && !partIs(t, other, isTvs) && !partIs(t, other, isLed);
+  return (
+    isSwitched(switching) &&
+    pins.some((pin) => partIs(t, pin.ref, isCoil)) &&
+    pins.some((pin) => pin.ref !== ref && (isCatching(pin) || isSwitched(pin))) &&
+    // A steady voltage has one.
+    !pins.some((pin) => partIs(t, pin.ref, isCap) && netsOf(t, pin.ref).some(t.isGround))
+  );
 }
 
 function asProbe({ name }: NetlistNet, t: NetTopology): Claim | null {
@@ -273,14 +313,14 @@ const load = (driver: string, why: string): Claim => ({
   why,
 });
 
-/** What a converter feeds and no other chip is on: behind its coil, or from the shunt that it measures the current by to a terminal. */
+/** What a converter or a chopper feeds and no other chip is on: behind its coil, or from the shunt that it measures the current by to a terminal. */
 function asFed({ name }: NetlistNet, t: NetTopology): Claim | null {
   const pins = t.on(name);
   const chips = unique(pins.flatMap(({ ref }) => (isIc(ref) ? ref : [])));
   if (chips.length > 1) return null;
   for (const { ref } of pins) {
     const others = netsOf(t, ref).filter((net) => net !== name && !t.isGround(net));
-    const by = others.flatMap(t.on).find((pin) => isSwitchPin(t, pin));
+    const by = others.flatMap(t.on).find((pin) => isSwitchPin(t, pin) || isChopper(t, pin));
     if (by && partIs(t, ref, isCoil) && chips.every((chip) => chip === by.ref))
       return load(by.ref, `${ref} leads the current of ${pinWord(by.node)} there; confirm it`);
     const isTerminal = pins.some((pin) => TERMINALS.has(prefixOf(pin.ref)));

@@ -11,7 +11,7 @@ import { CONVERTER_INPUT, pinFn } from "./names.js";
 
 export type Feed = Pick<Claim, "confidence" | "why">;
 
-const TRANSISTOR_ENDS = /^(?:[DSCE]\d*|DRAIN|SOURCE|COLLECTOR|EMITTER)$/i;
+export const TRANSISTOR_ENDS = /^(?:[DSCE]\d*|DRAIN|SOURCE|COLLECTOR|EMITTER)$/i;
 
 /** Of the nets that count as signals so far, those that carry power. */
 export function feeds(
