@@ -34,3 +34,4 @@ export type {
   SearchResult,
   StepConnection,
 } from "./steproute/types.js";
+export { type WalledPin, walledPins } from "./steproute/walled.js";

@@ -22,6 +22,7 @@ import {
   spokesIn,
   spokesOn,
   stoodOn,
+  walledPins,
 } from "@gavrovesk/kicad/steproute";
 import { type PairConnection, pairConnections } from "@gavrovesk/kicad/steproute/open";
 import { foldsBack, routePair } from "@gavrovesk/kicad/steproute/pair";
@@ -29,7 +30,7 @@ import { inParts } from "@gavrovesk/kicad/steproute/parted";
 import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { expect, test } from "vitest";
+import { describe, expect, test } from "vitest";
 import { filled } from "./copper.js";
 
 const LAYERS =
@@ -258,6 +259,48 @@ test("a track goes round the pins of other nets that still need a way out of the
   };
   expect(farthest()).toBeGreaterThan(-1);
   expect(farthest(others)).toBeLessThan(-1.9);
+});
+
+describe("beside fine pins that a later step draws", () => {
+  const pins = ["A", "S", "A", "B", "C", "D", "E", "F"].map((net, i): Pad => [net, 0, i / 2, `${i + 1}`, 0.8, 0.25]);
+  const chip = part("U1", 0, 0, ...pins, ["GND", 1.2, 1.75, "9", 1.3, 4]);
+  const first = (net: string, width: number, ...others: string[]) => {
+    const size = { width, via: { size: 0.6, drill: 0.3 } };
+    const more = { geometry: new Map([[net, size]]), layers: ["F.Cu"], viaBudget: 0, neck: 0.1 };
+    const file = board(EDGE, chip, ...others);
+    const [route] = routeStep(file, step([net], more), rules).routed;
+    return buildTrack(file, { ...route!, ...route!.onto, ...size }).segments;
+  };
+
+  test("a track is narrow as far as it would close their ways out", () => {
+    const coil = part("L1", -2.5, 2, ["C", 0, 0, "1", 2.6, 5]);
+    const neck = (...others: string[]) =>
+      Math.max(
+        ...first("C", 0.5, coil, ...others).map(({ from, to, width }) => (width < 0.5 ? distance(from, to) : 0)),
+      );
+    expect(neck()).toBeLessThan(0.8);
+    expect(neck(part("R1", 10, 0, ["D", 0, 0]))).toBeGreaterThan(1.1);
+  });
+
+  test("a part that leaves one no way out is told before anything is drawn", () => {
+    const partner = part("C1", 6, 8, ["C", 0, 0, "1", 1]);
+    const walled = (x: number, width: number) => {
+      const file = board(EDGE, chip, partner, part("D1", x, 2, ["X", 0, 0, "1", 1, 6]));
+      const geometry = new Map([["C", { width, via: { size: 0.6, drill: 0.3 } }]]);
+      const spec = (nets: string[]) => step(nets, { geometry, neck: 0.1 });
+      return walledPins(file, ["C1", "D1"], (nets) => ({ spec: spec(nets), rules }));
+    };
+    expect(walled(-1.45, 0.9)).toEqual([{ pin: "U1.5", net: "C", by: "D1" }]);
+    expect(walled(-1.45, 0.2)).toEqual([]);
+    expect(walled(-3, 0.9)).toEqual([]);
+  });
+
+  test("a track between two pins goes round the one between them and its partner", () => {
+    const farthest = (...others: string[]) =>
+      Math.min(...first("A", 0.2, ...others).flatMap(({ from, to }) => [from[0], to[0]]));
+    expect(farthest()).toBeGreaterThan(-1);
+    expect(farthest(part("R1", -4, 0.5, ["S", 0, 0]))).toBeLessThan(-4);
+  });
 });
 
 test("pads off their plane drop to it by a via", () => {

@@ -1,7 +1,7 @@
 // What the path searches share: the copper that a path keeps away from, the exact way from the grid into an end, and
 // the costs of the states they reach.
 
-import { type Box, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type CopperShape, shapeDistance } from "../board.js";
@@ -10,7 +10,7 @@ import { boxOf } from "../geometry.js";
 import { boxHolds, EVERY_LAYER, SpatialIndex } from "../spatial.js";
 import { boxOfShape, segmentShape } from "./distance.js";
 import type { Grid, Reading, Square } from "./grid.js";
-import { cutLine, isInRoom, NECK_STEP, type Neck, type NeckRoom, type Necks } from "./neck.js";
+import { cutLine, isInRoom, NECK_STEP, type Neck, type NeckRoom, type Necks, placesOn } from "./neck.js";
 import {
   type ClearanceRules,
   LEAST_REACH,
@@ -51,6 +51,12 @@ export interface Searched {
   own?: readonly string[];
   necks?: readonly NeckRoom[];
   rules: ClearanceRules;
+}
+
+/** Copper that a pin of another net has yet to get out by. */
+export interface WayOut {
+  net: string;
+  shape: CopperShape;
 }
 
 interface Kept {
@@ -127,28 +133,50 @@ export class Surroundings {
     return this.isClear(a, middle, necks) && this.isClear(middle, b, necks);
   }
 
-  /** The shortest necks at the ends of a line, none where it keeps its width; null where it isn't clear with them either. */
-  necksOf(line: readonly Point[]): Necks | null {
+  /**
+   * The shortest necks at the ends of a line, none where it keeps its width; null where it isn't clear with them either.
+   * They go on as far as that leaves the pins beside them their ways out.
+   */
+  necksOf(line: readonly Point[], waysOut: readonly WayOut[] = []): Necks | null {
     if (this.#necks.length === 0) return {};
     if (!this.#isLineClear(line, this.#necks)) return null;
-    const from = this.#neckAt(line, this.#necks);
+    const from = this.#neckAt(line, this.#necks, waysOut);
     const [, rest] = cutLine(line, from?.length ?? 0);
     const back = rest.toReversed();
-    const to = rest.length > 1 ? this.#neckAt(back, []) : undefined;
+    const to = rest.length > 1 ? this.#neckAt(back, [], waysOut) : undefined;
     // In the room round a pad, a line that doesn't end on it may be no narrower.
     if (!this.#isLineClear(cutLine(back, to?.length ?? 0)[1], [])) return null;
     return { ...(from && { from }), ...(to && { to }) };
   }
 
   /** The neck that a line begins with, as far as its room goes; `others` may make its rest narrower, too. */
-  #neckAt(line: readonly Point[], others: readonly NeckRoom[]): Neck | undefined {
+  #neckAt(line: readonly Point[], others: readonly NeckRoom[], waysOut: readonly WayOut[]): Neck | undefined {
     const own = this.#necks.find(({ shape }) => shapeDistance(shape, line[0]!) === 0);
     if (!own) return undefined;
     const left = others.filter((each) => each !== own);
-    let steps = 0;
-    let rest = line;
+    let steps = this.#stepsPast(line, own, waysOut);
+    let rest = cutLine(line, steps * NECK_STEP)[1];
     while (!this.#isLineClear(rest, left) && isInRoom(own, rest[0]!)) rest = cutLine(line, ++steps * NECK_STEP)[1];
     return steps > 0 ? { width: own.width, length: round3(steps * NECK_STEP) } : undefined;
+  }
+
+  /** How long a neck has to be that leaves ways out open which the track at its full width would close. */
+  #stepsPast(line: readonly Point[], own: NeckRoom, waysOut: readonly WayOut[]): number {
+    const { net, width, rules } = this.track;
+    const near = waysOut.filter(({ shape }) => boxesMeet(own.box, boxOfShape(shape)));
+    if (near.length === 0) return 0;
+    const { x1, y1, x2, y2 } = own.box;
+    const places = placesOn(cutLine(line, Math.hypot(x2 - x1, y2 - y1))[0], NECK_STEP);
+    // Before another pad it may have to be narrower than its own.
+    const end = places.findIndex(
+      (place, i) => !isInRoom(own, place) || !this.#keepsOff(place, places[i + 1] ?? place, own.width),
+    );
+    const isBetterIn = (place: Point) =>
+      near.some((way) => {
+        const off = shapeDistance(way.shape, place) - Math.max(rules.clearance(net), rules.clearance(way.net));
+        return off < width / 2 - ROUNDED && off >= own.width / 2 - ROUNDED;
+      });
+    return (end < 0 ? places : places.slice(0, end)).findLastIndex(isBetterIn) + 1;
   }
 
   #isLineClear(line: readonly Point[], necks: readonly NeckRoom[]): boolean {

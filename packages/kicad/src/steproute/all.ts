@@ -5,6 +5,7 @@ import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
 import { passDrops } from "./passdrops.js";
 import { CORRIDORS, crossedBy, ROUND, sizeOf } from "./search.js";
+import { openPins } from "./shutin.js";
 import {
   areMade,
   costOfWays,
@@ -55,6 +56,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   linkBeside(work, made);
   leadRound(work, made);
   lessenVias(work, made);
+  openPins(work, made);
   return failed;
 }
 

@@ -1,11 +1,13 @@
 // Sets further vias beside those where a way changes its layer, as many as the current of its net asks for.
 
-import { distance } from "@gavrovesk/protocol/point";
+import { grow } from "@gavrovesk/protocol/box";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { toPoint } from "../formvalues.js";
 import { type ClearanceRules, clearanceHits, type NewCopper, type Obstacles } from "../route/obstacles.js";
 import { DIRS, octant, roundPoint } from "../route/points.js";
 import type { LayerStep, RouteLeg } from "../route/tracks.js";
-import type { NetSize } from "./types.js";
+import { boxHolds } from "../spatial.js";
+import type { FilledArea, NetSize } from "./types.js";
 
 /** Places are rounded to KiCad's unit, in mm. */
 const ROUNDED = 1e-5;
@@ -13,18 +15,27 @@ const ROUNDED = 1e-5;
 /** How far off they stand at most, in mm, unless right beside: farther apart, vias count as single ones (LW-608). */
 const SHARING = 2.5;
 
-/** The way to each such via and on to the way's own, on both layers. */
+/**
+ * The way to each such via and on to the way's own, on both layers. Where fine pins of other nets need their ways out, they
+ * stand only if there is no other place.
+ */
 export function viasBeside(
   net: string,
   path: readonly RouteLeg[],
   { width, via, vias = 1 }: NetSize,
   around: Obstacles,
   rules: ClearanceRules,
+  waysOut: readonly Pick<FilledArea, "box">[],
 ): RouteLeg[][] {
   const apart = via.size + rules.clearance(net);
   const places = Array.from({ length: Math.max(1, Math.floor(SHARING / apart)) }, (_, i) =>
-    DIRS.map(([dx, dy], direction) => ({ direction, dx, dy, away: (i + 1) * apart })),
+    DIRS.map(([dx, dy], direction) => {
+      const away = (i + 1) * apart;
+      const off = away / Math.hypot(dx, dy);
+      return { direction, away, by: [dx * off, dy * off] as const };
+    }),
   ).flat();
+  const closes = (at: Point) => waysOut.some(({ box }) => boxHolds(grow(box, via.size / 2), at));
   const taken = path.flatMap((step) => ("via" in step ? [step.via] : []));
   return path.flatMap((step, i) => {
     if (!("via" in step)) return [];
@@ -35,14 +46,17 @@ export function viasBeside(
     const runs = (direction: number) =>
       next.map((point) => (point && octant(toPoint(at), toPoint(point)) === direction ? distance(at, point) : 0));
     const ways: RouteLeg[][] = [];
-    for (const { direction, dx, dy, away } of places) {
+    const near = places.map(({ by: [dx, dy], ...place }) => ({
+      ...place,
+      beside: roundPoint([at[0] + dx, at[1] + dy]),
+    }));
+    const inTurn = [false, true].flatMap((isLast) => near.filter(({ beside }) => closes(beside) === isLast));
+    for (const { direction, away, beside } of inTurn) {
       if (ways.length >= vias - 1) break;
       const own = runs(direction);
       // On its own track the via needs no other.
       const [first, second] = legs.filter((_, k) => own[k] === 0);
       if (!first || own.some((length) => length > 0 && length < away)) continue;
-      const off = away / Math.hypot(dx, dy);
-      const beside = roundPoint([at[0] + dx * off, at[1] + dy * off]);
       const copper: NewCopper[] = [
         ...[first, ...(second ? [second] : [])].map(({ layer }): NewCopper => {
           return { kind: "segment", net, layer, from: at, to: beside, width };

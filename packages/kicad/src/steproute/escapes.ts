@@ -9,10 +9,12 @@ import { copperItems } from "../route/copper.js";
 import type { ClearanceRules, Obstacles } from "../route/obstacles.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
 import { CORRIDORS, crossedBy, route, sizeOf } from "./search.js";
-import type { FilledArea, RoutedConnection, RouteStepSpec } from "./types.js";
+import type { FilledArea, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
-/** Between pins nearer to each other than this no other way leads out, in mm. */
+/** Between pins that are this near to each other no other way leads out, in mm. */
 const FINE = 0.65;
+/** By how much a turn of the part may move its pins apart, in mm. */
+const ROUNDING = 1e-4;
 const LEAST_PINS = 8;
 /** How far out such a way is kept, in mm: there is room for a via then. */
 const REACH = 1.5;
@@ -46,38 +48,51 @@ export function escapes(board: BoardFile): FilledArea[] {
 /** How wide the track out of a pin is at most, of the pin's own width: a supply's is as wide as most that its pin allows. */
 const OF_PIN = 2 / 3;
 /** So far round a pin a via may lead it out, in states of the search. */
-const NEAR = 5000;
+export const LOOK = 5000;
 
-/** The pins whose ways out some tracks cross, and that have none left then, not even by a via beside them. */
-export function closedPins(
+/** The ways out of other nets' pins that some tracks cross. */
+export const waysOutCrossed = (
+  tracks: readonly Pick<RoutedConnection, "net" | "path">[],
+  { areas = [] }: Pick<RouteStepSpec, "areas">,
+): FilledArea[] => {
+  const waysOut = areas.filter(({ isWayOut }) => isWayOut);
+  return waysOut.length === 0 ? [] : unique(tracks.flatMap(({ net, path }) => crossedBy(net, path, waysOut)));
+};
+
+/** What would lead out the pins to which some ways out belong: a via to any other layer. */
+export function dropsBy(
+  board: BoardFile,
+  waysOut: readonly FilledArea[],
+  spec: RouteStepSpec,
+  outline: Box,
+): StepConnection[] {
+  const layers = copperLayers(board.layers.copper);
+  return waysOut.flatMap(({ net, layer, box }) => {
+    const plane = layers.flatMap((other) => (other === layer ? [] : { layer: other, polygon: boxCorners(outline) }));
+    return padsOf(board).flatMap(({ ref, number, ...pin }) => {
+      if (pin.net !== net || !pin.layers.includes(layer) || !boxesMeet(pin.box, box)) return [];
+      const width = Math.max(sizeOf(spec, net).width, OF_PIN * pin.narrow);
+      return { net, a: { name: `${ref}.${number}`, ...pin }, length: 0, width, plane };
+    });
+  });
+}
+
+/** The way that a pin would take by itself, whatever it cuts: none for one that is shut in. */
+export function wayOf(
   board: BoardFile,
   around: Obstacles,
-  tracks: readonly Pick<RoutedConnection, "net" | "path">[],
+  out: StepConnection,
   spec: RouteStepSpec,
   rules: ClearanceRules,
   outline: Box,
-): string[] {
+): SearchResult {
   const layers = copperLayers(board.layers.copper);
-  const waysOut = spec.areas?.filter(({ isWayOut }) => isWayOut);
-  const crossed = unique(tracks.flatMap(({ net, path }) => crossedBy(net, path, waysOut)));
-  const closed = crossed.flatMap(({ net, layer, box }) => {
-    const pins = padsOf(board).filter(
-      (pad) => pad.net === net && pad.layers.includes(layer) && boxesMeet(pad.box, box),
-    );
-    const below = layers.flatMap((other) => (other === layer ? [] : { layer: other, polygon: boxCorners(outline) }));
-    const isClosed = ({ ref, number, ...pin }: BoardPad) => {
-      const width = Math.max(sizeOf(spec, net).width, OF_PIN * pin.narrow);
-      const out = { net, a: { name: `${ref}.${number}`, ...pin }, length: 0, width };
-      const any = { ...spec, layers, viaBudget: null, budget: NEAR, areas: [] };
-      return !route(around, out, any, rules, outline, below, CORRIDORS.slice(0, 1)).ok;
-    };
-    return pins.filter(isClosed).map(({ ref, number }) => `${ref}.${number} (${net})`);
-  });
-  return unique(closed);
+  const any = { ...spec, layers, viaBudget: null, budget: LOOK, areas: [], returns: [] };
+  return route(around, out, any, rules, outline, out.plane, CORRIDORS.slice(0, 1));
 }
 
 const isFine = (pads: readonly BoardPad[]): boolean =>
-  pads.length >= LEAST_PINS && pads.some(({ at }, i) => i > 0 && distance(at, pads[i - 1]!.at) < FINE);
+  pads.length >= LEAST_PINS && pads.some(({ at }, i) => i > 0 && distance(at, pads[i - 1]!.at) < FINE + ROUNDING);
 
 /** The room in front of a pin, away from its part; null for one that stands in no outer row. */
 function wayOut({ at: [x, y], box, narrow }: BoardPad, { x1, y1, x2, y2 }: Box): Box | null {

@@ -2,7 +2,7 @@
 // other, and then the two tracks beside it.
 
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
-import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, dot, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "../board.js";
@@ -17,7 +17,7 @@ import { type FittedPair, fittedPair } from "../route/pair.js";
 import { along, back, DIRS, intersect, mmOf, roundPoint, unit } from "../route/points.js";
 import type { BuiltTrack, RouteLeg } from "../route/tracks.js";
 import { boxHolds } from "../spatial.js";
-import { COST, closedPins } from "./escapes.js";
+import { COST, dropsBy, wayOf, waysOutCrossed } from "./escapes.js";
 import { type PairConnection, refOf } from "./open.js";
 import { add, over } from "./routes.js";
 import { CORRIDORS, route, search, sizeOf } from "./search.js";
@@ -155,8 +155,11 @@ export function routeApart(
     const others = areas.filter(({ isWayOut }) => !isWayOut);
     const shorter = [...both(0, others), ...both(1, others)].sort((one, other) => longest(one) - longest(other));
     const open = shorter.find((tracks) => {
-      const pins = closedPins(board, over(obstacles, tracks, spec), tracks, spec, rules, outline);
-      if (closes.length === 0) closes = pins;
+      const around = over(obstacles, tracks, spec);
+      const pins = dropsBy(board, waysOutCrossed(tracks, spec), spec, outline).filter(
+        (out) => !wayOf(board, around, out, spec, rules, outline).ok,
+      );
+      if (closes.length === 0) closes = unique(pins.map(({ net, a }) => `${a.name} (${net})`));
       return pins.length === 0;
     });
     if (open) drawn.push(open);

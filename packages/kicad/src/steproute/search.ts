@@ -1,7 +1,7 @@
 // Finds the way of one connection over several layers: an A* search whose states are cells of a grid on a layer, with the
 // direction that led into them. It ends exactly on a pad, or inside the net's plane.
 
-import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round6 } from "@gavrovesk/protocol/rounding";
@@ -37,6 +37,7 @@ import {
   Steps,
   Surroundings,
   stepLength,
+  type WayOut,
 } from "../route/search.js";
 import type { LayerStep, RouteLeg, ViaSize } from "../route/tracks.js";
 import { boxHolds, EVERY_LAYER, fillHolds, SpatialIndex } from "../spatial.js";
@@ -277,6 +278,11 @@ export function search(
     return join && [...join, goal.at];
   };
 
+  const lanes = (layer: string) =>
+    (spec.areas ?? []).flatMap((area) =>
+      area.isWayOut && area.layer === layer && isForeign(area, net, ...(connection.own ?? [])) ? laneIn(area) : [],
+    );
+
   const { via, vias = 1, width: usual } = sizeOf(spec, net);
   const apart = via.size + rules.clearance(net);
   /** What a change of layer adds. A large current asks for several vias at each. */
@@ -360,7 +366,7 @@ export function search(
         return isLast && b?.shape && !b.onto ? straightIn(way, b.at, b.shape, around[on]!) : way;
       };
       const found = pathOf(trail, end, drops, tidy);
-      const path = neckedPath(found.path, (layer) => around[layers.indexOf(layer)]!);
+      const path = neckedPath(found.path, (layer) => around[layers.indexOf(layer)]!, lanes);
       const isTight = !keepsApart && hasViasWithin(found.path, via.drill + (rules.holeToHole ?? HOLE_TO_HOLE));
       if (path && !isTight) return { ok: true, ...found, path, states: taken + cells };
       const { neck: _, ...wide } = spec;
@@ -711,11 +717,21 @@ function hasViasWithin(path: readonly RouteLeg[], least: number): boolean {
   return vias.some((via, i) => i > 0 && distance(via, vias[i - 1]!) < least - SAME);
 }
 
+/** What a fine pin's own track takes of the room before it, which is twice as wide. */
+function laneIn({ net, box }: FilledArea): WayOut {
+  const narrow = Math.min(box.x2 - box.x1, box.y2 - box.y1) / 2;
+  return { net, shape: { parts: [{ pts: boxCorners(grow(box, -narrow / 2)), radius: 0 }] } };
+}
+
 /** A way with its necks; null where it would need one elsewhere than before a pad. */
-function neckedPath(path: readonly RouteLeg[], around: (layer: string) => Surroundings): RouteLeg[] | null {
+function neckedPath(
+  path: readonly RouteLeg[],
+  around: (layer: string) => Surroundings,
+  lanes: (layer: string) => WayOut[],
+): RouteLeg[] | null {
   const legs = path.map((step): RouteLeg | null => {
     if ("via" in step) return step;
-    const necks = around(step.layer).necksOf(step.points);
+    const necks = around(step.layer).necksOf(step.points, lanes(step.layer));
     return necks && (necks.from || necks.to ? { ...step, necks } : step);
   });
   return legs.every((leg) => leg !== null) ? legs : null;

@@ -31,7 +31,7 @@ import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
 import { copperOf, over, type Routes, standingFor } from "./routes.js";
-import { CORRIDORS, type Corridor, type Drawn, legsOf, ROUND, route, sizeOf } from "./search.js";
+import { CORRIDORS, type Corridor, type Drawn, isForeign, legsOf, ROUND, route, sizeOf } from "./search.js";
 import { THIN, thinAmong } from "./thin.js";
 import type {
   ConnectionEnd,
@@ -364,7 +364,8 @@ function viasWith(
   const own = { ...size, width: width ?? size.width, vias: each };
   // A step with a via budget keeps to that.
   const byCurrent = spec.viaBudget === null && !spec.cutOff && own.width >= size.width;
-  const beside = byCurrent && each > 1 ? viasBeside(net, path, own, routes.around, rules) : [];
+  const waysOut = (spec.areas ?? []).filter((area) => area.isWayOut && isForeign(area, net));
+  const beside = byCurrent && each > 1 ? viasBeside(net, path, own, routes.around, rules, waysOut) : [];
   const isTap = [a, b].some((end) => end && spec.taps?.has(end.name));
   return { beside, ...(!isTap && beside.length < viasIn({ path }) * (each - 1) && { wanted: each }) };
 }

@@ -1,0 +1,88 @@
+// Gives fine pins that later steps are to draw their ways out again, where the ways of this one have shut them in: none of
+// those would give way to a later step.
+
+import { unique } from "@gavrovesk/protocol/lists";
+import { dropsBy, wayOf, waysOutCrossed } from "./escapes.js";
+import { connections as linksOf, planes } from "./open.js";
+import { CORRIDORS, ROUND } from "./search.js";
+import { areMade, isSpent, LEVEL_BUDGET, place, search, type Work } from "./single.js";
+import type { StepConnection } from "./types.js";
+
+/** How many times its length a track counts where it would shut a pin in. */
+const SHUT = 100;
+/** How long the links of a pin's net are that keep their ways, in mm. A pin with a longer one keeps a way to a via. */
+const NEAR = 6;
+
+/** Draws the ways that shut pins in anew, round those that the pins need. `made` are joined by ways that lead past them. */
+export function openPins(work: Work, made: readonly number[]): void {
+  const { board, spec, rules, outline, connections, firstMissing, routes } = work;
+  if (spec.cutOff || !outline) return;
+  const mayMove = (i: number) => {
+    const { b, meant, wider, orDrop } = connections[i]!;
+    return i >= firstMissing && b && !meant && !wider && !orDrop;
+  };
+  const crossing = () =>
+    routes.inOrder().flatMap(([i, route]) => {
+      const waysOut = mayMove(i) ? waysOutCrossed([route], spec) : [];
+      return waysOut.length > 0 ? { i, length: route.length, waysOut } : [];
+    });
+  const crossed = unique(crossing().flatMap(({ waysOut }) => waysOut));
+  // Pins in a pour are joined by that, or led to it again.
+  const poured = planes(board, unique(crossed.map(({ net }) => net)));
+  const later = crossed.filter(({ net }) => !spec.nets.includes(net) && !poured.has(net));
+  for (const way of later) {
+    const needed = dropsBy(board, [way], spec, outline).flatMap((out) => linksFrom(work, out));
+    const hasWay = (link: StepConnection) => wayOf(board, routes.around, link, spec, rules, outline).ok;
+    if (needed.every(({ isOwn, link }) => !isOwn || hasWay(link))) continue;
+    if (isSpent(work)) return;
+    const closing = crossing().filter(({ waysOut }) => waysOut.includes(way));
+    const areas = spec.areas!.map((area) => (area === way ? { ...area, cost: SHUT } : area));
+    routes.attempt(() => {
+      routes.remove(closing.map(({ i }) => i));
+      const places = keep(work, needed);
+      if (!places) return false;
+      const areRound = closing.every(({ i, length }) => {
+        const found = search(work, connections[i]!, CORRIDORS, { areas, budget: LEVEL_BUDGET });
+        if (!found.ok || found.length > length + ROUND) return false;
+        place(work, i, connections[i]!, found);
+        return true;
+      });
+      routes.remove(places);
+      return areRound && areMade(work, made);
+    });
+  }
+}
+
+interface Needed {
+  link: StepConnection;
+  /** Whether it is the pin's. */
+  isOwn: boolean;
+}
+
+/** The short links of a pin's net, and the pin's way to a via if none of them is its own. */
+function linksFrom({ board, spec }: Work, out: StepConnection): Needed[] {
+  const all = linksOf(board, { ...spec, nets: [out.net], refs: [] }, new Map());
+  const near = all.flatMap((link) => {
+    const isOwn = [link.a.name, link.b?.name].includes(out.a.name);
+    return link.length <= NEAR ? { link, isOwn } : [];
+  });
+  return near.some(({ isOwn }) => isOwn) ? near : [{ link: out, isOwn: true }, ...near];
+}
+
+/**
+ * Draws these as if they were the step's, so that what is drawn after them goes round them. Answers their places; null where
+ * a pin has no way.
+ */
+function keep({ board, spec, rules, outline, connections, routes }: Work, needed: readonly Needed[]): number[] | null {
+  const places: number[] = [];
+  for (const { link, isOwn } of needed) {
+    const { net, a, b, width } = link;
+    const found = wayOf(board, routes.around, link, spec, rules, outline!);
+    if (!found.ok && isOwn) return null;
+    if (!found.ok) continue;
+    const place = connections.length + places.length;
+    routes.put(place, { ...found, net, from: a.name, to: b?.name ?? "", ...(width !== undefined && { width }) });
+    places.push(place);
+  }
+  return places;
+}
