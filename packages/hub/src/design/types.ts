@@ -141,7 +141,7 @@ export interface PcbEditDone {
    * they do the same.
    */
   ops: readonly PcbOp[];
-  /** What was measured of `hotLoops` on the edited board. */
+  /** What was measured of the parts that were placed together, on the edited board. */
   measured?: string[];
   /** The board's text; only with `memory`. */
   board?: string;

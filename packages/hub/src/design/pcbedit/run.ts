@@ -9,15 +9,16 @@ import { inScratchFolder } from "../../kicad/scratch.js";
 import { maskOfFacts } from "../../layout/context.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
 import { hotLoopNotes } from "../../layout/place/hotloop.js";
+import { walledNotes } from "../../layout/place/walled.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import type { PcbOp } from "../pcbops/types.js";
-import { stepOp } from "../pcbops.js";
+import { isArranged, stepOp } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
-import type { PcbEditStep } from "../types.js";
+import type { PcbEditDone, PcbEditStep } from "../types.js";
 import type { FileWrite } from "../write.js";
 import { checkWithKicad, type TextWrite } from "./check.js";
 import type { EditJob, EditOutcome, HubCalls } from "./job.js";
-import { carryOut, type Edited, Refusal, readStart, refuse, type Start } from "./operations.js";
+import { carryOut, type Edited, partsOf, Refusal, readStart, refuse, type Start } from "./operations.js";
 import { copperSettings } from "./settings.js";
 import { routingFacts } from "./steps.js";
 import { lostWidthNotes } from "./widths.js";
@@ -51,7 +52,7 @@ async function finish(job: EditJob, start: Start, edited: Edited, hub: HubCalls)
     warnings,
     step,
     ops: [...clearing(edited), ...ops],
-    ...(job.hotLoops && edited.board && { measured: hotLoopNotes(edited.board, job.hotLoops) }),
+    ...(edited.board && measuredOn(job, edited, edited.board)),
   } as const;
   if (job.memory)
     return { result: { ...done, summary: summary(), ...(edited.board && { board: edited.board.text }) }, writes: [] };
@@ -81,6 +82,18 @@ function clearing({ cleared }: Edited): PcbOp[] {
   // Items without a uuid are named by their offset in the text.
   const uuids = cleared.filter((uuid) => !uuid.startsWith("@"));
   return uuids.length > 0 ? [{ op: "remove_copper", uuids }] : [];
+}
+
+/** What a block's placement has come to. */
+function measuredOn(job: EditJob, { project }: Edited, board: BoardFile): Pick<PcbEditDone, "measured"> {
+  const arranged = job.memory ? [] : job.ops.filter(isArranged).flatMap(partsOf);
+  const measured = [
+    ...(job.hotLoops ? hotLoopNotes(board, job.hotLoops) : []),
+    ...(arranged.length > 0
+      ? walledNotes(board, arranged, job.layout, copperSettings(job.layout, project, job.kicadClasses))
+      : []),
+  ];
+  return measured.length > 0 ? { measured } : {};
 }
 
 /** An operation as the step tells it, with the place that a part has then. */
