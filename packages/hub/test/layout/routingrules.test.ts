@@ -452,6 +452,20 @@ describe("The rules on routed copper", () => {
     ]);
   });
 
+  it("tell that nobody measures what other tracks leave of a supply's pour", () => {
+    const pour = [filled("VCC", "F.Cu", "supply", 0, 0, 20, 10), track("VCC", "0 5", "2 5")];
+    const said = (current: number, ...more: string[]) =>
+      routed([row("p", "power", ["VCC"], { current })], [...pour, ...more]).facts.find(
+        (fact) => fact.label === "Not measured",
+      )?.value;
+    expect(said(5, track("A", "10 2", "10 8"))).toContain("leave the pours of VCC (5 A)");
+    expect([said(5), said(5, track("A", "10 12", "10 18")), said(0.2, track("A", "10 2", "10 8"))]).toEqual([
+      undefined,
+      undefined,
+      undefined,
+    ]);
+  });
+
   it("tell the layers' directions and the steps that are left", () => {
     const layers = item<LayerPlan>({ roles: [{ layer: "F.Cu", role: "signal", net: null, direction: "h" }] });
     const steps = (["done", "deferred", "active"] as const).map((state, i) =>

@@ -4,7 +4,7 @@
 import type { PhaseResult } from "@gavrovesk/protocol/layout/status";
 import { withoutArms } from "./routing/arms.js";
 import { underCrystals } from "./routing/crossings.js";
-import { viaCurrents, widths } from "./routing/current.js";
+import { cutPours, viaCurrents, widths } from "./routing/current.js";
 import { esdInLine } from "./routing/esd.js";
 import { farFed } from "./routing/farfed.js";
 import { rfFences } from "./routing/fence.js";
@@ -31,6 +31,7 @@ const CHECKS = [
   returnVias,
   underCrystals,
   viaCurrents,
+  cutPours,
   pairSkews,
   esdInLine,
   viasInPads,

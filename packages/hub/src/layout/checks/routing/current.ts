@@ -1,9 +1,12 @@
 // Whether tracks (LW-601) and vias (LW-608) carry their class's current.
 
 import { islandsOf, isPour, itemsByNet, type NetItem, type PadItem, touch } from "@gavrovesk/kicad/connectivity";
+import { copperItems } from "@gavrovesk/kicad/route";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
 import { once } from "@gavrovesk/kicad/util";
-import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { outlineHolds, pours } from "@gavrovesk/kicad/zones";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { ipcWidth, viaCurrent } from "../../ipc.js";
 import type { ClassRow } from "../../model.js";
@@ -58,6 +61,29 @@ export function widths(out: Verdicts, routed: Routed) {
       out.hit("LW-601", name, text(warm, reason), { names: ["warm"], at: warm.a, severity: "info" });
     }
   }
+}
+
+/** From so much on, in A, a supply's pour has to be looked at where tracks run through it. */
+const STRONG = 1;
+
+/** Says which supplies run through pours that tracks of other nets cut: how narrow these leave them is not measured. */
+export function cutPours(out: Verdicts, { board, rows }: Routed) {
+  const tracks = copperItems(board).filter(({ kind }) => kind !== "via");
+  const cut = pours(board).filter(
+    (pour) =>
+      !isGround(pour.net) &&
+      (rows.get(pour.net)?.current ?? 0) >= STRONG &&
+      tracks.some(
+        ({ net, layers, points }) =>
+          net !== pour.net && pour.fills.has(layers[0]!) && points.some((point) => outlineHolds(pour, point)),
+      ),
+  );
+  const told = unique(cut.map(({ net }) => `${net} (${figure(rows.get(net)!.current!, 3)} A)`));
+  if (told.length > 0)
+    out.fact(
+      "Not measured",
+      `how narrow other nets’ tracks leave the pours of ${told.join(", ")}: LW-601 and LW-608 look at tracks and vias alone`,
+    );
 }
 
 const isNarrow = (width: number, needed: number) => width < needed - 1e-6;
