@@ -115,6 +115,11 @@ describe("What an agent reads of its edit", () => {
     ]);
   });
 
+  it("names the place of a via beside the board's edge, not that where the edge begins", () => {
+    const beside = finding("copper_edge_clearance", ["Segment on Edge.Cuts", "Via [GND] on F.Cu - B.Cu"]);
+    expect(read({ fresh: [beside] })[1]).toMatch(/^\+copper_edge_clearance .* @1,2$/);
+  });
+
   it("counts an error as often as KiCad lists it, so that the numbers fit each other", () => {
     const on = (nets: string) => [...nets].map((net) => finding("clearance", [`Track [${net}]`]));
     const [line] = read({ before: on("ABB"), after: on("ACCC"), fresh: on("C") });

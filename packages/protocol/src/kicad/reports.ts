@@ -72,9 +72,12 @@ export const partIn = ({ description }: Pick<FindingItem, "description">): strin
 export const netIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>
   /\[(.*?)\](?=[\s,]|$)/.exec(description)?.[1];
 
+/** What KiCad places at its first point. */
+const BEGINS_AFAR = /^(?:Zone|Rule Area|Track)\b|\bEdge\.Cuts\b/;
+
 /**
- * Where to look for a finding: at the first item of a part, else at the first that has a place. An edge or a zone often
- * stands before the part, and its place is its first point, which may lie far from what is wrong.
+ * Where to look for a finding: at the first item of a part, else at the first that has a place of its own, as a via. An edge, a
+ * zone or a track often stands before it, and its place is its first point, which may lie far from what is wrong.
  */
 export function findingPlace(
   items: readonly Pick<FindingItem, "description" | "x" | "y">[],
@@ -82,7 +85,8 @@ export function findingPlace(
   const placed = items.flatMap((item) =>
     item.x === null || item.y === null ? [] : [{ ...item, x: item.x, y: item.y }],
   );
-  const { x, y } = placed.find(partIn) ?? placed[0] ?? {};
+  const isThere = ({ description }: (typeof placed)[number]) => !BEGINS_AFAR.test(description);
+  const { x, y } = placed.find(partIn) ?? placed.find(isThere) ?? placed[0] ?? {};
   return x === undefined || y === undefined ? undefined : { x, y };
 }
 
