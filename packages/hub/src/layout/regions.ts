@@ -4,17 +4,17 @@
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { BoardBlock } from "./blocks.js";
-import { partsOf } from "./checks/survey.js";
+import { partsOf, yardsOf } from "./checks/survey.js";
 import { fromBox, rectGap } from "./floorplan/boxes.js";
 import type { LayoutRecord } from "./model.js";
 import { besideRegion } from "./place/trial.js";
 import { type NetTopology, pinsOfPart } from "./roles/topology.js";
 import { rule } from "./rules.js";
-import { boxTaken } from "./slots.js";
+import { boxTaken, holds, padBox } from "./slots.js";
 
 /** A net with more pins than this is everywhere: it says little of where a part belongs. */
 export const WIDE = 6;
@@ -26,6 +26,18 @@ interface Placement {
   t: NetTopology;
   /** The parts that stay where they are. */
   pinned: ReadonlySet<string>;
+}
+
+/** Whether a part on the board stands outside a region, or reaches out of it into what lies beside. */
+export function isOutside(board: BoardFile, ref: string, region: Box): boolean {
+  const part = partsOf(board).get(ref);
+  const yard = yardsOf(board).get(ref);
+  const at = yard ? centreOf(yard) : part?.at;
+  if (!part || !at) return false;
+  // Farther out than its channel, a large part takes the next region's room. What an antenna keeps free is nobody's.
+  const { channel } = rule("LW-517").params;
+  const body = yard && commonBox(yard, grow(padBox(part), channel));
+  return !boxHolds(grow(region, rule("LW-516").params.slack), at) || (!!body && !holds(grow(region, channel), body));
 }
 
 /** The ids of the parts' regions, by reference; with a placement, those of the parts that no region names, too. */

@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
+import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { plural } from "@gavrovesk/protocol/text";
@@ -13,12 +13,12 @@ import { type LayoutFacts, unfittedRefs } from "../context.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { placedForReason } from "../reasoned.js";
-import { isPlaced, largeBlocks, regionsOfParts, WIDE } from "../regions.js";
+import { isOutside, isPlaced, largeBlocks, regionsOfParts, WIDE } from "../regions.js";
 import { isTestPoint } from "../roles/parts.js";
 import { apart, partIs, pinsOfPart } from "../roles/topology.js";
 import { guardsOf } from "../roles.js";
 import { rule } from "../rules.js";
-import { holds, padBox, standingParts } from "../slots.js";
+import { standingParts } from "../slots.js";
 import { floorInputFrom, modelFrom, pinnedParts } from "./floor.js";
 import { suppliesAt } from "./passives.js";
 import { type PlacementFacts, placementFacts } from "./placed.js";
@@ -250,24 +250,16 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   const serving = placed.roles.flatMap(({ ref, anchor }) => (anchor && settled.has(anchor.ref) ? ref : []));
   const free = new Set([...settled, ...serving]);
   const regionOf = regionsOfParts(layout, model.blocks);
-  const { channel } = rule("LW-517").params;
   for (const region of layout.regions) {
     const { id, box } = region;
-    const room = grow(fromBox(box), rule("LW-516").params.slack);
     const isElsewhere = (ref: string) => regionOf.has(ref) && regionOf.get(ref) !== id;
     // Its supply pins want their capacitors wherever a chip stands.
     const isAway = (ref: string) => free.has(ref) || regionOf.get(ref) !== id;
     const outside = [...regionOf]
       .flatMap(([ref, own]) => (own === id ? ref : []))
       .filter((ref) => {
-        const part = partsOf(board).get(ref);
-        const yard = yardsOf(board).get(ref);
-        const at = yard ? centreOf(yard) : part?.at;
-        // Farther out than its channel, a large part takes the next region's room. What an antenna keeps free is nobody's.
-        const body = part && yard && commonBox(yard, grow(padBox(part), channel));
-        const isIn = at && boxHolds(room, at) && (!body || holds(grow(fromBox(box), channel), body));
         // A test point stands where a probe reaches it.
-        if (free.has(ref) || partIs(placed.t, ref, isTestPoint) || !at || isIn) return false;
+        if (free.has(ref) || partIs(placed.t, ref, isTestPoint) || !isOutside(board, ref, fromBox(box))) return false;
         return !standsBeside(placed, ref, isElsewhere) && !suppliesAt(placed, ref, isAway);
       });
     const verb = outside.length === 1 ? "is" : "are";

@@ -12,6 +12,7 @@ import { WEIGHT } from "../blocks.js";
 import { padsByNet, partsOf } from "../checks/survey.js";
 import type { PlacementFacts } from "../checks.js";
 import { overlaps } from "../floorplan/boxes.js";
+import { isOutside } from "../regions.js";
 import { isUnhurried } from "../roles/hanging.js";
 import { netsOf } from "../roles/topology.js";
 import type { PinRef } from "../roles.js";
@@ -114,7 +115,7 @@ function figuresOf(board: BoardFile, { refs, meant, facts, hotLoops, region }: S
   ];
   return {
     clashing: refs.filter(isClashing).length,
-    outside: refs.filter((ref) => !meant.has(ref) && !boxHolds(region, partsOf(board).get(ref)!.at)).length,
+    outside: refs.filter((ref) => !meant.has(ref) && isOutside(board, ref, region)).length,
     lines: sum(trees.map(({ net, branches }) => WEIGHT[kindOf(net)] * lengthOf(branches))),
     crossings: crossed.length,
     served: sum(served),
