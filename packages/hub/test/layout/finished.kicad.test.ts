@@ -66,6 +66,9 @@ test("of StickHub few things are said, and new faults are", async () => {
       said(fault).filter((hit) => !texts.has(hit.text)),
       rule,
     ).toContainEqual(expect.objectContaining({ rule, text: expect.stringContaining(about) }));
+  // The same net open at a track that lies by no part.
+  const elsewhere = finding("unconnected", "unconnected_items", ["Track [+5V] on F.Cu, length 1 mm"]);
+  expect(said({ checks: { findings: [elsewhere], problems: [] } }).map(({ rule }) => rule)).not.toContain("LW-517");
 });
 
 test("a line is measured over a supply's plane, where KiCad has that plane filled", () => {

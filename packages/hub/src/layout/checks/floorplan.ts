@@ -22,7 +22,7 @@ import { standingParts } from "../slots.js";
 import { floorInputFrom, modelFrom, pinnedParts } from "./floor.js";
 import { suppliesAt } from "./passives.js";
 import { type PlacementFacts, placementFacts } from "./placed.js";
-import { openNets } from "./reports.js";
+import { openParts } from "./reports.js";
 import { outlineOf, partsOf, yardsOf } from "./survey.js";
 import { ruleIds, type Verdicts } from "./verdicts.js";
 import { lacking, mm, some } from "./words.js";
@@ -283,11 +283,8 @@ export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutR
   const pinned = pinnedParts(board, layout);
   const holders = holdersOf(model);
   // Room between parts is for copper that is still to come.
-  const isOpen = openNets(facts);
-  const waits = (ref: string) =>
-    partsOf(board)
-      .get(ref)!
-      .pads.some(({ net }) => net !== undefined && isOpen(net));
+  const isOpen = openParts(facts);
+  const waits = (ref: string) => isOpen(partsOf(board).get(ref)!, yardsOf(board).get(ref)!);
   const inside = grow(outline, -1e-9);
   const yards = new Set(
     [...yardsOf(board)].flatMap(([ref, box]) => (!pinned.has(ref) && boxHolds(inside, centreOf(box)) ? ref : [])),

@@ -1,10 +1,13 @@
 // KiCad's ERC and DRC as the rules read them. A run that failed leaves no findings, just as a clean one does, so rules
 // take them from here: the findings that count, or the sentence why there are none to read.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import type { Box } from "@gavrovesk/protocol/box";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import { type Finding, isLive, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, fullTypes, isLive, problemTexts } from "@gavrovesk/protocol/kicad/reports";
+import type { Point } from "@gavrovesk/protocol/point";
 import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import { itemNet } from "../../design/pcbedit/findings.js";
 import { drcProblems } from "../../kicad/checks.js";
@@ -77,6 +80,26 @@ export function openNets(facts: LayoutFacts): (net: string) => boolean {
   const open = drc.filter(({ source }) => source === "unconnected");
   const nets = new Set(open.flatMap(({ items }) => items.map(itemNet)));
   return (net) => nets.has(unescapeNet(net));
+}
+
+/**
+ * Tells of a part whether copper is still to run to it: a missing connection ends at its pad, or at a track in its courtyard.
+ * KiCad's list ends at some length; past that, as while DRC can't tell, every part of an open net counts.
+ */
+export function openParts(facts: LayoutFacts): (part: FootprintInfo, yard: Box) => boolean {
+  const drc = drcOf(facts);
+  const open = typeof drc === "string" ? [] : drc.filter(({ source }) => source === "unconnected");
+  if (typeof drc === "string" || fullTypes(open).length > 0) {
+    const isOpen = openNets(facts);
+    return ({ pads }) => pads.some(({ net }) => net !== undefined && isOpen(net));
+  }
+  const ends = open.flatMap(({ items }) => items);
+  const named = new Set(ends.map(({ description }) => NAMED.exec(description)?.[1]));
+  // A zone's place is its first corner.
+  const tracks = ends.flatMap(({ description, x, y }): Point[] =>
+    x === null || y === null || NAMED.test(description) || /^Zone\b/.test(description) ? [] : [[x, y]],
+  );
+  return ({ reference }, yard) => named.has(reference) || tracks.some((at) => boxHolds(yard, at));
 }
 
 /** With this share of its nets open a board still counts as routed. */
