@@ -10,6 +10,7 @@ const LEFT_OFF_WORDS = {
   "board only": "Board only",
   "no solder paste on its pads": "No paste",
   "on no board copy": "Not on copy",
+  "a reference unlike a part’s": "Reference",
 } as const;
 
 /** "no LCSC number" and "no MPN" are of the other kind. */

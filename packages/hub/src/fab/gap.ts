@@ -14,7 +14,10 @@ import { fewOf, firstOf, veskFinding } from "./rules.js";
 /** The rule of all these findings: the order notes take them from the board as it is now. */
 export const GAP_RULE = "F-footprints";
 
-const UPDATE = "update it from the schematic in KiCad (F8), then write them";
+/** Its board editor refuses the update when it was opened by itself. */
+export const IN_KICAD = "in KiCad (F8 in the board editor, opened from the project manager)";
+
+const UPDATE = `update it from the schematic ${IN_KICAD}, then write them`;
 
 /** The schematic's fitted parts that have no footprint among `refs`. */
 export function notOnBoard({ parts }: Netlist, refs: readonly string[]): FabFinding[] {

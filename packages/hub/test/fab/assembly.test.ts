@@ -86,9 +86,11 @@ describe("the assembly files", () => {
       "",
     ]);
     expect(leftOff.map(({ ref, why }) => `${ref}: ${why}`)).toEqual([
+      "I2C1: a reference unlike a part’s",
       "R3: no LCSC number",
       "R4: DNP",
       "R5: on the leave-off list",
+      "TA-1: on the leave-off list",
       "TP1: no solder paste on its pads",
       "TP2: no solder paste on its pads",
     ]);
@@ -98,7 +100,7 @@ describe("the assembly files", () => {
       'F-lcsc: C1 is used with different values (1,5", 10k): R2, R10.',
       expect.stringMatching(/^F-rotation: No rotation correction for QFN-16: packages JLCPCB often turns\./),
       "F-sides: Parts on both sides (1 on the bottom: Q1): double-sided assembly; Economic PCBA places one side only. Check bottom rotations in JLCPCB's placement preview.",
-      "F-outputs: Not in the BOM or the placement file, since a reference must be letters and then a number: I2C1.",
+      expect.stringMatching(/^F-outputs: Not in the BOM or the placement file: I2C1\. /),
     ]);
   });
 
@@ -383,6 +385,7 @@ Before ordering
     ]);
     const analyses = [
       analysis("SB-1", "Load step", "fail", "1 of 3 fail"),
+      analysis("SB-5", "Bench 5", "fail", "Failed"),
       analysis("SB-2", "Ripple", "stale", "3 pass"),
       analysis(null, "AE1", "stale", "S11 −1.1 dB"),
       { ...analysis(null, "AE2", "warn", "S11 −1.2 dB alone, L2 0R not counted"), failed: false, uncounted: true },
@@ -398,13 +401,14 @@ Before ordering
     const design = { errors, conflicts: 2, analyses, unrun, running: new Set<string>(), emerge: true };
     const told = { ...input, antennas, design };
     const { missing } = orderNotes(told);
-    expect(missing.slice(0, 8)).toEqual([
+    expect(missing.slice(0, 9)).toEqual([
       { text: "DRC: 2 errors (Review).", short: "DRC: 2 errors · Review" },
       {
-        text: "The board is connected otherwise than its schematic: 2 warnings of the DRC (Review). Update the board from the schematic in KiCad (F8).",
+        text: "The board is connected otherwise than its schematic: 2 warnings of the DRC (Review). Update the board from the schematic in KiCad (F8 in the board editor, opened from the project manager).",
         short: "Connected unlike the schematic · Review",
       },
       { text: "Failed: SB-1 Load step, 1 of 3 fail (Simulate).", short: "SB-1 failed · 1 of 3 fail · Simulate" },
+      { text: "Failed: SB-5 Bench 5 (Simulate).", short: "SB-5 failed · Simulate" },
       {
         text: "Failed, and not run again since the design or the setup changed: AE1, S11 −1.1 dB (Layout › RF).",
         short: "AE1 failed · S11 −1.1 dB · out of date",
@@ -427,18 +431,18 @@ Before ordering
       },
     ]);
     const agents = orderNotes({ ...told, toAgent: true }).missing;
-    expect(agents[3]!.text).toContain("(Layout › RF, or em_run)");
-    expect(agents[5]!.text).toContain("(Simulate and Layout › RF, or em_run)");
-    expect(agents[7]!.text).toContain("(Review and Simulate, or layout_check, sim_run and thermal_run)");
+    expect(agents[4]!.text).toContain("(Layout › RF, or em_run)");
+    expect(agents[6]!.text).toContain("(Simulate and Layout › RF, or em_run)");
+    expect(agents[8]!.text).toContain("(Review and Simulate, or layout_check, sim_run and thermal_run)");
     const later = orderNotes({ ...told, design: { ...told.design, running: new Set(["RF-1", "SB-2"]) } }).missing;
-    expect(later.slice(5, 8).map(({ short }) => short)).toEqual([
+    expect(later.slice(6, 9).map(({ short }) => short)).toEqual([
       "No antenna analysis: AE3",
       "Running when checked: Impedance, SB-2, RF-1",
       "To run: Layout rules, TH-1",
     ]);
     const feed = { kind: "feed" as const, setupId: "RF-2", name: "GNSS", subject: "/GNSS_ANT" };
     const barred = { ...design, unrun: [...unrun, feed], emerge: false };
-    expect(orderNotes({ ...told, design: barred }).missing[8]).toEqual({
+    expect(orderNotes({ ...told, design: barred }).missing[9]).toEqual({
       text: "Can’t run yet: RF-2 GNSS (Simulate). It needs EMerge, which isn’t installed.",
       short: "Needs EMerge: RF-2",
     });

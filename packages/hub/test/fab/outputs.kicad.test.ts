@@ -151,7 +151,7 @@ test.each(
       ref,
     ).toBeLessThan(0.0002);
   }
-  if (name === COLDFIRE) expect(findings.map(({ text }) => text).join()).toContain("and then a number: TA-101.");
+  if (name === COLDFIRE) expect(findings.map(({ text }) => text).join()).toContain("placement file: TA-101.");
 });
 
 test("old plots go, a broken fab.json is told, and a KiCad that dies half-way changes nothing", async () => {

@@ -141,8 +141,9 @@ function reviewFacts({ groups, settled, asking, changed }: Shell["review"]): Bad
   return { ...problemCounts(settled), checked: !groups.some(lacksRun), changed };
 }
 
+/** On Fab the project: what it asks for is a board updated from the schematic, which an editor opened by itself refuses. */
 function kicadButtonFile({ pro, sch, pcb }: Design, stage: StageId): string {
-  if (stage === "layout" || stage === "fab") return pcb ?? pro;
+  if (stage === "layout") return pcb ?? pro;
   return (["schematic", "parts", "nets", "simulate"].includes(stage) ? sch : null) ?? pro;
 }
 

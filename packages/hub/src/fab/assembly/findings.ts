@@ -212,6 +212,9 @@ function sides(placed: readonly PlacedPart[], { call, outputs, services }: Fab):
 /** Names them all: nothing else tells of these parts. */
 function passedOver(refs: string[]): FabFinding[] {
   if (refs.length === 0) return [];
-  const text = "Not in the BOM or the placement file, since a reference must be letters and then a number";
-  return [veskFinding("F-outputs", "outputs", "warning", `${text}: ${refs.join(", ")}.`)];
+  const all = refs.join(", ");
+  const form = "letters, with underscores or without, then a number, then at most one letter (R1, SW_A3, Q1A)";
+  const advice = "To have them mounted, rename them in the schematic and update the board from it";
+  const text = `Not in the BOM or the placement file: ${all}. A reference there must be ${form}. ${advice}.`;
+  return [veskFinding("F-outputs", "outputs", "warning", text, `Left off for the reference: ${all}`)];
 }

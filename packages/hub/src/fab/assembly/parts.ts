@@ -22,6 +22,8 @@ import { assemblyFindings, type PlacedPart, type SharedNumber, sharedNumber, str
 /** A part's reference: R1, SW_A3, Q1A; not #PWR01, REF** or LOGO. */
 const REF = /^[A-Za-z][A-Za-z_]*\d+[A-Za-z]?$/;
 
+const MISNAMED: LeftOffReason = "a reference unlike a part’s";
+
 export interface AssemblyInput {
   footprints: readonly FootprintInfo[];
   /** The board is a KiKit panel, on which every copy of a part is placed. */
@@ -82,13 +84,15 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab, drawn }
   const placed: PlacedPart[] = [];
   for (const footprint of footprints) {
     const { reference: ref, value, libId, properties } = footprint;
-    if ((panel && isKikitFeature(footprint)) || !REF.test(ref)) continue;
+    const isNamed = REF.test(ref);
+    if ((panel && isKikitFeature(footprint)) || (!isNamed && assembled([footprint]).length === 0)) continue;
     const part = partNumber(properties, fab);
     if (part === "" && isBare(footprint)) continue;
     const copy = copies?.copyOf.get(footprint);
     const why =
       (leaveOff.has(ref) && "on the leave-off list") ||
       keptOut(footprint) ||
+      (!isNamed && MISNAMED) ||
       (part === "" && noNumber) ||
       (panel && !copy && "on no board copy");
     if (why) {
@@ -110,9 +114,7 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab, drawn }
   const unnumbered = [...reasons].flatMap(([ref, whys]) => (whys.has(noNumber) ? [ref] : []));
   const known = new Set(footprints.flatMap(({ reference, properties }) => (mpnOf(properties) ? reference : [])));
   const withMpn = unnumbered.filter((ref) => known.has(ref)).length;
-  const misnamed = assembled(footprints).flatMap(({ reference: ref }) =>
-    REF.test(ref) || leaveOff.has(ref) ? [] : [ref],
-  );
+  const misnamed = [...reasons].flatMap(([ref, whys]) => (whys.has(MISNAMED) ? [ref] : []));
   return {
     bom: sortedBy(byLine(placed, fab).map(bomLine), ({ designators }) => designators[0]!),
     cpl: sortedBy(

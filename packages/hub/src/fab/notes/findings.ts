@@ -6,6 +6,7 @@ import { joined, plural } from "@gavrovesk/protocol/text";
 import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { CopperAntenna } from "../../em/printed.js";
 import type { DesignCheck } from "../../hub/findings.js";
+import { IN_KICAD } from "../gap.js";
 import { allOf, fewOf } from "../rules.js";
 import { type Form, type NotesInput, place, todo } from "./form.js";
 
@@ -62,7 +63,7 @@ export function designFaults(form: Form, input: NotesInput): void {
   }
   if (conflicts > 0) {
     const text = `The board is connected otherwise than its schematic: ${plural(conflicts, "warning")} of the DRC`;
-    const advice = "Update the board from the schematic in KiCad (F8).";
+    const advice = `Update the board from the schematic ${IN_KICAD}.`;
     todo(form, `${text} (${place(input, ...CHECKS.DRC)}). ${advice}`, "Connected unlike the schematic · Review");
   }
   for (const analysis of analyses) {
@@ -70,13 +71,15 @@ export function designFaults(form: Form, input: NotesInput): void {
     const [seen, isStale] = [seenOf(analysis), last.status === "stale"];
     const named = joined([setupId, name], " ");
     const short = setupId ?? name;
-    const found = joined([named, last.verdict], ", ");
+    // A run that broke off has no other verdict.
+    const verdict = last.verdict !== "Failed" && last.verdict;
+    const found = joined([named, verdict], ", ");
     if (failed) {
       const what = `${found} (${place(input, ...seen)})`;
       const text = isStale
         ? `Failed, and not run again since the design or the setup changed: ${what}.`
         : `Failed: ${what}.`;
-      todo(form, text, joined([`${short} failed`, last.verdict, isStale ? "out of date" : seen[0]], " · "));
+      todo(form, text, joined([`${short} failed`, verdict, isStale ? "out of date" : seen[0]], " · "));
     } else if (isStale) (runs(analysis) ? running : toRun(analysis)).push({ name: named, short, seen });
     else if (uncounted) {
       const text = `Not judged with its match: ${found} (${place(input, seen[0], "em_match")}).`;
