@@ -1,5 +1,11 @@
 // How hot is too hot, and the colours of heat maps, alike in the hub's images and the web UI's legends.
 
+import { round1 } from "./rounding.js";
+
+/** With one decimal. Halves go up: `toFixed` alone makes the 45.65 of a result "45.6". */
+export const degrees = (t: number): string => round1(t).toFixed(1);
+export const celsius = (t: number): string => `${degrees(t)} °C`;
+
 /** °C, for the board's hottest point and for every part's junction. */
 export const THERMAL_LIMITS = { warn: 85, fail: 125 } as const;
 

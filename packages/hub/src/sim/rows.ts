@@ -25,10 +25,9 @@ export function thermalRow(
 ): SimSetupRow {
   const { id, name, ambient, air, power, bench } = setup;
   const watts = Math.round(power.reduce((sum, part) => sum + part.watts, 0) * 1000) / 1000;
-  const subtitle = joined(
-    [`${ambient} °C`, air === "fan" ? "Fan" : "Still air", power.length > 0 && `${watts} W`, bench],
-    " · ",
-  );
+  // The bench gives its parts' power on top of what is typed.
+  const heat = joined([power.length > 0 && `${watts} W`, bench], " + ");
+  const subtitle = joined([`${ambient} °C`, air === "fan" ? "Fan" : "Still air", heat], " · ");
   const row = (last: SetupOutcome | null): SimSetupRow => ({ id, kind: "thermal", name, subtitle, last });
   if (live) return row(runningSince(live.since));
   return row(solved ? thermalOutcome(solved) : null);

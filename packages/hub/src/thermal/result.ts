@@ -3,7 +3,7 @@
 import { randomBytes } from "node:crypto";
 import type { Box } from "@gavrovesk/protocol/box";
 import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
-import { hottestFirst } from "@gavrovesk/protocol/thermal";
+import { celsius, hottestFirst } from "@gavrovesk/protocol/thermal";
 import type { ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { sharedRange } from "../heatmap.js";
 import { schematicDiffers } from "../sim/sources.js";
@@ -109,7 +109,7 @@ export function thermalOverlay(
   const box = { x1: x0, y1: y0, x2: x0 + nx * cell, y2: y0 + ny * cell };
   const labels = result.parts
     .filter((part) => part.layer === name)
-    .map(({ ref, at, max }): OverlayMark => ({ kind: "label", at, text: `${ref} ${max.toFixed(1)} °C`, tone: "info" }));
+    .map(({ ref, at, max }): OverlayMark => ({ kind: "label", at, text: `${ref} ${celsius(max)}`, tone: "info" }));
   return {
     marks: [
       { kind: "image", box, url: rasterUrl(projectId, result.id, name), range: { ...result.range, unit: "°C" } },

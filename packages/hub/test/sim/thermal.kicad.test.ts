@@ -46,7 +46,7 @@ it("solves a case, shows it as a row and a card, and keeps it while a removed ca
   expect(cards()).toHaveLength(1);
   const { result } = (await thermal.result(projectId, "TH-1"))!;
   expect(await row()).toMatchObject({
-    subtitle: "25 °C · Still air · 1 W · SB-1",
+    subtitle: "25 °C · Still air · 1 W + SB-1",
     last: { status: expect.not.stringMatching("stale"), verdict: `Max ${Math.round(result.max.t)} °C` },
   });
   for (const { name } of result.layers) {

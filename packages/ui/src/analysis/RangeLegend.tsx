@@ -1,8 +1,9 @@
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
+import { celsius } from "@gavrovesk/protocol/thermal";
 import { CanvasCorner, useLayerLabel } from "../kit.js";
 import { pictureRange } from "../lib/marks.js";
 import { MINUS } from "../lib/numbers.js";
-import { celsius, heatGradient } from "../lib/sim/thermal.js";
+import { heatGradient } from "../lib/sim/thermal.js";
 import "./analysis.css";
 
 /** What the colours of a heat map or a field picture mean; nothing for an overlay without one. */

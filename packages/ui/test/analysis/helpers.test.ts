@@ -2,7 +2,7 @@ import type { ImpedanceResult } from "@gavrovesk/protocol/impedance";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
-import { thermalNotes } from "@gavrovesk/protocol/thermal";
+import { celsius, thermalNotes } from "@gavrovesk/protocol/thermal";
 import type { MatchResult } from "@gavrovesk/protocol/wire/em";
 import type { ControlledLine, ImpedanceFinding, LineReport, TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import type { ModelHealth, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
@@ -43,7 +43,7 @@ import { bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../sr
 import { benchEdit, editFor, startEdit, startNew, switchMode } from "../../src/lib/sim/bench-edit.js";
 import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
 import { measuresTable, opPointRows, shortCheckText } from "../../src/lib/sim/runs.js";
-import { celsius, junctionText } from "../../src/lib/sim/thermal.js";
+import { junctionText } from "../../src/lib/sim/thermal.js";
 
 describe("charts", () => {
   test("thinning keeps a spike of one sample, and breaks the line where there is no number", () => {
@@ -317,7 +317,7 @@ test("the RF tool follows the newest antenna, else the board's only one", () => 
 });
 
 test.each<[unknown, unknown]>([
-  [celsius(85.05), "85.1 °C"],
+  [[85.05, 45.65, -0.04].map(celsius), ["85.1 °C", "45.7 °C", "0.0 °C"]],
   [[51, 95, null].map((tj) => junctionText({ tj, mean: 90 })), ["> 90.0 °C", "95.0 °C", "—"]],
   [thermalNotes(["Power: SB-2", "Not in SB-2: U3"]).map(({ short }) => short), ["No power: U3"]],
   [

@@ -2,11 +2,9 @@
 
 import { digits } from "@gavrovesk/protocol/spice";
 import type { StackupPly } from "@gavrovesk/protocol/stackup";
-import { hottestFirst, isTjTooLow } from "@gavrovesk/protocol/thermal";
+import { celsius as c, degrees, hottestFirst, isTjTooLow } from "@gavrovesk/protocol/thermal";
 import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { table } from "../design.js";
-
-const c = (t: number) => `${t.toFixed(1)} °C`;
 
 export function describeThermal(result: ThermalResult, name: string, stale: boolean): string {
   const { caseId, max, ambient, air, layers, stack, stats, left } = result;
@@ -18,7 +16,7 @@ export function describeThermal(result: ThermalResult, name: string, stale: bool
     ...(stale ? ["The board or the case has changed since this solve: run thermal_run again."] : []),
     partsTable(result),
     ...result.parts.filter(isTjTooLow).map(tooLow),
-    `Layers: ${layers.map((layer) => `${layer.name} ${layer.min.toFixed(1)}–${c(layer.max)}`).join(", ")}.`,
+    `Layers: ${layers.map((layer) => `${layer.name} ${degrees(layer.min)}–${c(layer.max)}`).join(", ")}.`,
     `Stack (from KiCad): ${plies.map(plyText).join(" · ")}.`,
     `${grid}, ${(stats.ms / 1000).toFixed(1)} s; energy balance within ${(stats.balance * 100).toPrecision(2)} %.`,
     "Tj is the board 1 mm outside the part (JESD51-8’s point) plus P·θJB; without θJB, quote the board temperatures only.",

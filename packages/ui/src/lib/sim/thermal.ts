@@ -1,10 +1,7 @@
 // The texts of thermal results.
 
 import { rounded } from "@gavrovesk/protocol/rounding";
-import { isTjTooLow, THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
-import { formatFixed, MINUS } from "../numbers.js";
-
-export const celsius = (t: number, decimals = 1): string => `${formatFixed(t, decimals).replace(MINUS, "-")} °C`;
+import { celsius, isTjTooLow, THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
 
 export function heatGradient(): string {
   const stops = THERMAL_RAMP.map(

@@ -2,6 +2,7 @@
 
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { ThermalCase } from "@gavrovesk/protocol/sim/document";
+import { joined } from "@gavrovesk/protocol/text";
 import { useId, useMemo } from "react";
 import { NumberField, useAddition } from "../../../desk.js";
 import { IconButton, RefChip, TextField, useDesign } from "../../../kit.js";
@@ -110,7 +111,9 @@ export function PowerTable({ shown, edit }: Pick<PaneProps, "edit"> & { shown: T
         <tfoot>
           <tr>
             <td />
-            <td colSpan={3}>{powerText(shown.power.reduce((sum, { watts }) => sum + watts, 0))}</td>
+            <td colSpan={3}>
+              {joined([powerText(shown.power.reduce((sum, { watts }) => sum + watts, 0)), shown.bench], " + ")}
+            </td>
           </tr>
         </tfoot>
       )}

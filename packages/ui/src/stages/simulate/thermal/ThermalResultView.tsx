@@ -1,9 +1,9 @@
-import { hottestFirst, isTjTooLow, thermalNotes, thermalTone } from "@gavrovesk/protocol/thermal";
+import { celsius, degrees, hottestFirst, isTjTooLow, thermalNotes, thermalTone } from "@gavrovesk/protocol/thermal";
 import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
 import { NumberTable } from "../../../analysis/NumberTable.js";
 import { Collapsed, Notice, RefChip, useLayerLabel } from "../../../kit.js";
 import { RUN_TONES } from "../../../lib/sim/runs.js";
-import { celsius, junctionText, powerText } from "../../../lib/sim/thermal.js";
+import { junctionText, powerText } from "../../../lib/sim/thermal.js";
 
 export function ThermalResultView({ result, stale }: JudgedThermal) {
   const { max, parts, layers, stats, bench, left } = result;
@@ -41,7 +41,7 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
         <div className="small muted">
           {layers.map(({ name, min, max }) => (
             <p key={name}>
-              {layerLabel(name)} {min.toFixed(1)}–{celsius(max)}
+              {layerLabel(name)} {degrees(min)}–{celsius(max)}
             </p>
           ))}
           <p>
