@@ -2,6 +2,7 @@
 
 import type { ClassRow } from "@gavrovesk/protocol/layout/document";
 import type { ControlledLine } from "@gavrovesk/protocol/wire/impedance";
+import { isOnlyReported } from "../layout/classify.js";
 
 /** A row of the layout's table, or a proposed one, which has no `pair`. */
 export type LineClass = Pick<ClassRow, "id" | "kicad" | "nets" | "pairs" | "target"> & Partial<Pick<ClassRow, "pair">>;
@@ -37,6 +38,11 @@ export function linesOfNets(rows: readonly LineClass[], nets: readonly string[],
 
 const className = ({ kicad, id }: LineClass) => kicad || id;
 
-const pairLine = (pair: [string, string]) => ({ label: pair.join("/"), nets: [...pair], pair });
+const pairLine = (pair: [string, string]) => ({
+  label: pair.join("/"),
+  nets: [...pair],
+  pair,
+  ...(isOnlyReported(pair) && { onlyReported: true as const }),
+});
 
 const netLine = (net: string) => ({ label: net, nets: [net], pair: null });

@@ -409,7 +409,7 @@ describe("the check of routed lines", () => {
       "info",
       expect.stringMatching(/has no reference plane/),
     ]);
-    expect(lines).toMatchObject([{ status: "measured" }]);
+    expect(lines).toMatchObject([{ status: "measured", line: { onlyReported: true } }]);
   });
 
   it("notes that a supply is the reference", async () => {

@@ -153,6 +153,11 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
 /** The line is lit on the board, so the figure would be read as its own. */
 const notItsOwn = ({ line }: LineReport) => `Not ${line.nets.map(netShortName).join(" / ")} as it is on the board.`;
 
+const UNJUDGED = "Such a pair works at any impedance on its short way to the cable: the target is the cable’s";
+
+/** Without a word, a figure off its target reads as a fault that nobody marked. */
+const isUnjudged = ({ line, status }: LineReport) => Boolean(line.onlyReported && line.target) && status === "measured";
+
 interface ControlledLinesProps {
   report: BoardImpedance | null;
   busy: boolean;
@@ -189,7 +194,12 @@ function ControlledLines({ report, busy, shown, isWaived, onPick }: ControlledLi
               {one.line.nets.map((net) => index?.display.get(net) ?? netShortName(net)).join(" / ")}
             </span>
             <span className={STATUS_TONES[openStatus(one, report.findings, isWaived)]}>{zRangeText(one)}</span>
-            {one.line.target && <span className="small muted">{targetLabel(one.line.target)}</span>}
+            {one.line.target && (
+              <span className="small muted">
+                {targetLabel(one.line.target)}
+                {isUnjudged(one) && " · not judged"}
+              </span>
+            )}
           </button>
         ))}
       </div>
@@ -240,6 +250,11 @@ function ControlledLineRow({
         {!judged && routed && (
           <span className="badge" title="It has no impedance target, so nothing here is an error">
             Not controlled
+          </span>
+        )}
+        {isUnjudged(shown) && (
+          <span className="badge" title={UNJUDGED}>
+            Not judged
           </span>
         )}
         {judged && status === "warning" && isOffTarget(report.findings, line) && (
