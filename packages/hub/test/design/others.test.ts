@@ -1,11 +1,12 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
+import { longerNote } from "@gavrovesk/hub/design/pcbedit/longer";
 import { closedNote, type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/others";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec, undrawnText } from "@gavrovesk/hub/layout/routestep";
 import { dropsOn, type RoutedConnection } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, test, vi } from "vitest";
-import { boardOf, filled, part, THROUGH } from "../../../kicad/test/copper.js";
+import { boardOf, filled, part, THROUGH, track } from "../../../kicad/test/copper.js";
 
 const pads = boardOf(
   '(gr_rect (start -5 -10) (end 25 10) (layer "Edge.Cuts"))',
@@ -89,6 +90,21 @@ test.each<
     log.mockRestore();
   },
 );
+
+test("the ways that were short before their net made room are told", () => {
+  const parts = ["0 0", "4 0", "30 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
+  const on = [track("A", "4 0", "4 9"), track("A", "4 9", "30 9"), track("A", "30 9", "30 0")];
+  const before = boardOf(...parts, track("A", "0 0", "4 0"), ...on);
+  const after = boardOf(
+    ...parts,
+    track("A", "0 0", "0 12"),
+    track("A", "0 12", "30 12"),
+    track("A", "30 12", "30 9"),
+    ...on,
+  );
+  expect(longerNote(before, after, ["A"])).toMatch(/: A U1\.1 – U2\.1 4 → 80 mm\. Where/);
+  expect(longerNote(after, before, ["A"])).toBe(null);
+});
 
 test("a pad's via to its plane makes room", async () => {
   const ground = boardOf(part("C1", "0 0", ["GND", "0 0"]), filled("GND", "B.Cu", "plane", -5, -10, 25, 10));

@@ -12,6 +12,7 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import type { LayoutRecord } from "../../layout/model.js";
 import { isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
+import { LONGER, ROUND } from "./longer.js";
 import { whyFailed } from "./singly.js";
 import type { WholeStep } from "./whole.js";
 
@@ -126,9 +127,6 @@ function makingRoom(board: BoardFile, closing: ReadonlySet<string>, { geometry }
     .slice(0, MOST);
 }
 
-/** How much longer a net may be that has made room: so many times, and so many mm. */
-const LONGER = 1.5;
-const ROUND = 5;
 /** How many vias more all such nets may have together for each connection that they made room for. */
 const MORE_VIAS = 2;
 

@@ -48,6 +48,7 @@ import { isRouted } from "../copper/routed.js";
 import { copperOps, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import type { EditJob, HubCalls } from "./job.js";
+import { longerNote } from "./longer.js";
 import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
 import { closedNote, routeWithRoom } from "./others.js";
 import { type Starved, starvedPads } from "./relief.js";
@@ -192,6 +193,7 @@ async function draw(
     ...widthNotes(routed, settings),
     ...farFedOn(result.board, drawnNets, rowOf).map(toAgent),
     ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
+    moved.length > 0 && longerNote(board, result.board, moved),
     closedNote(board, spec, best, settings) ?? (best.isCutShort ? CUT_SHORT : null),
     best.fault,
     ...singly,
