@@ -66,6 +66,19 @@ const SUPPLY = 0.5;
 export const widthForKind = (kind: ClassKind, current: number, deltaT: number, floor: number): number =>
   Math.max(classWidth(current, deltaT, floor), practiceWidth(kind, current));
 
+/** How wide a class's tracks are at least for what they carry, in mm: narrower ones are told of. */
+export const leastWidth = (
+  kind: ClassKind,
+  current: number,
+  deltaT: number,
+  layer: LayerModel = "outer",
+  ounces = 1,
+): number =>
+  Math.max(
+    ipcWidth(current, deltaT, layer, ounces),
+    kind === "switching" ? current * rule("LW-601").params.converter : 0,
+  );
+
 function practiceWidth(kind: ClassKind, current: number): number {
   const supply = Math.min(current, SUPPLY);
   if (kind === "power" || kind === "high-current") return round3(widened(supply));

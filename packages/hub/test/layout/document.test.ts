@@ -1,5 +1,6 @@
 // The layout plan's file, its operations and its Markdown.
 
+import { widthForKind } from "@gavrovesk/hub/layout/ipc";
 import { layoutMarkdown } from "@gavrovesk/hub/layout/markdown";
 import { emptyLayout, findItem, type LayoutRecord, regionName } from "@gavrovesk/hub/layout/model";
 import { parseLayout, serializeLayout } from "@gavrovesk/hub/layout/model/file";
@@ -189,6 +190,28 @@ describe("operations", () => {
       return [layout.classes[0]!.width, ...notes];
     });
     expect(widths).toEqual([[2], [0.3]]);
+  });
+
+  it("let a width that came from a current follow it, and keep one that somebody gave, saying when it is too narrow", () => {
+    const rail = { op: "class", id: "rail", kind: "power", kicad: "RAIL", nets: ["VIN"] };
+    const widthFor: LayoutOpsContext["widthFor"] = (current, kind) => widthForKind(kind, current, 20, 0.2);
+    const after = (...changes: object[]) => {
+      const ops = changes.map((change) => ({ ...rail, ...change }));
+      let { layout, notes } = apply(emptyLayout(), ops.slice(0, 1), { widthFor });
+      for (const op of ops.slice(1)) {
+        // The table has been written into the project meanwhile.
+        const classWidths = new Map([["RAIL", layout.classes[0]!.width ?? 0]]);
+        ({ layout, notes } = apply(layout, [op], { classWidths, widthFor }));
+      }
+      return [layout.classes[0]!.width, ...notes];
+    };
+    const ipc = "(IPC-2221, warming by 20 °C)";
+    expect(after({ current: 2 }, { current: 12 })).toEqual([6.1, `rail: width 6.1 mm from 12 A ${ipc}.`]);
+    expect(after({ current: 12 }, { current: 3 })).toEqual([0.9, `rail: width 0.9 mm from 3 A ${ipc}.`]);
+    expect(after({ current: 12 }, { current: null })).toEqual([null]);
+    expect(after({ current: 2, width: 1.2 }, { current: 1 })).toEqual([1.2]);
+    const narrow = `rail: its width is 1.2 mm, and 12 A need 6.1 mm ${ipc}; give it that width.`;
+    expect(after({ current: 2, width: 1.2 }, { current: 12 })).toEqual([1.2, narrow]);
   });
 
   it("take an edge part as it stands at its edge, unless it is to go elsewhere", () => {

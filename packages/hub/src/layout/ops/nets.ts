@@ -5,7 +5,7 @@ import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { pick } from "../../docstore/format.js";
 import { clean, refuse, setGiven, type Touched } from "../../docstore/ops.js";
-import { classSpacing, spacingLimits, widthBasis } from "../ipc.js";
+import { classSpacing, leastWidth, spacingLimits, widthBasis } from "../ipc.js";
 import { type ClassRow, type LayoutRecord, LIMITS } from "../model.js";
 import {
   add,
@@ -29,6 +29,7 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   const known = slugged(draft, "class", op.id);
   checkReason(draft, op);
   const row = known ?? add(draft, "class", () => newRow(draft, op));
+  const before = pick(row, "kind", "current", "width");
   setShared(row, op);
   setGiven(row, op, "kind");
   setTexts(row, op, "kicad");
@@ -47,7 +48,8 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   }
   setNumbers(row, op, { current: [0, 500], voltage: [0, 10_000] });
   setLine(row, op);
-  if (op.current !== undefined && op.width === undefined) widen(draft, row);
+  if (op.current !== undefined && op.width === undefined) followCurrent(draft, row, before);
+  if (op.current !== undefined || op.width !== undefined) tellNarrow(draft, row);
   const isTold = !known || op.voltage !== undefined || op.clearance !== undefined;
   const spacing = isTold ? classSpacing(row.voltage) : 0;
   if ((row.clearance ?? 0) < spacing)
@@ -124,17 +126,41 @@ function setLine(row: ClassRow, op: ClassOp): void {
   setNumbers(row, op, { viaBudget: BOUNDS.viaBudget });
 }
 
-/** Makes a row as wide as its current needs. */
-function widen({ context, notes, layout }: Draft, row: ClassRow): void {
-  if (row.current === null || !["power", "switching", "high-current", "high-voltage"].includes(row.kind)) return;
+const hasOwnWidth = ({ kind }: Pick<ClassRow, "kind">) =>
+  ["power", "switching", "high-current", "high-voltage"].includes(kind);
+
+/** Makes a row as wide as its current needs, unless somebody has recorded another width. */
+function followCurrent(draft: Draft, row: ClassRow, before: Pick<ClassRow, "kind" | "current" | "width">): void {
+  const { context, notes } = draft;
+  const isDerived = before.current !== null && before.width === context.widthFor(before.current, before.kind);
+  if (!hasOwnWidth(row) || !(before.width === null || isDerived)) return;
+  if (row.current === null) {
+    row.width = null;
+    return;
+  }
   const width = context.widthFor(row.current, row.kind);
-  if (row.width !== null && row.width >= width) return;
-  const own = context.classWidths?.get(row.kicad) ?? 0;
+  const written = context.classWidths?.get(row.kicad) ?? 0;
+  // KiCad's class may have its width from this row.
+  const own = written === before.width ? 0 : written;
   row.width = Math.max(width, own);
-  if (own > width) return;
-  const ipc = `IPC-2221, warming by ${layout.settings.deltaT} °C`;
-  notes.push(`${row.id}: width ${width} mm from ${row.current} A (${widthBasis(row.kind, row.current, width, ipc)}).`);
+  if (own <= width && width !== before.width)
+    notes.push(`${row.id}: width ${width} mm from ${row.current} A (${basisOf(draft, row, row.current, width)}).`);
 }
+
+/** Says so when a row's own width is less than its tracks will be held to. */
+function tellNarrow(draft: Draft, row: ClassRow): void {
+  const { current, width, id, kind } = row;
+  if (current === null || width === null || !hasOwnWidth(row)) return;
+  if (width >= leastWidth(kind, current, draft.layout.settings.deltaT) - 1e-6) return;
+  const needed = draft.context.widthFor(current, kind);
+  const basis = basisOf(draft, row, current, needed);
+  draft.notes.push(
+    `${id}: its width is ${width} mm, and ${current} A need ${needed} mm (${basis}); give it that width.`,
+  );
+}
+
+const basisOf = ({ layout }: Draft, { kind }: ClassRow, current: number, width: number): string =>
+  widthBasis(kind, current, width, `IPC-2221, warming by ${layout.settings.deltaT} °C`);
 
 /** Leaves the nets of adopted rows where somebody has put them: in another row, once all operations have run. */
 export function leaveOwned({ layout, adopted, notes }: Draft): void {

@@ -8,7 +8,7 @@ import { outlineHolds, pours } from "@gavrovesk/kicad/zones";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { ipcWidth, viaCurrent } from "../../ipc.js";
+import { leastWidth, viaCurrent } from "../../ipc.js";
 import type { ClassRow } from "../../model.js";
 import { padCurrents, padLimits } from "../../padvias.js";
 import { unaccounted } from "../../recorded.js";
@@ -91,12 +91,11 @@ const isNarrow = (width: number, needed: number) => width < needed - 1e-6;
 /** How wide the tracks of a class are at least for what they carry, by the rise that they may have. */
 function widthsFor({ board, layers }: Routed, { kind }: ClassRow) {
   const plies = boardStack(board).plies.filter(({ type }) => type === "copper");
-  const perAmpere = kind === "switching" ? rule("LW-601").params.converter : 0;
   return (layer: string, amps: number, rise: number) => {
     const isOuter = layer === "F.Cu" || layer === "B.Cu";
     const thickness = plies[layers.indexOf(layer)]?.thickness;
     const ounces = thickness ? thickness / OUNCE_MM : isOuter ? 1 : 0.5;
-    return Math.max(ipcWidth(amps, rise, isOuter ? "outer" : "inner", ounces), amps * perAmpere);
+    return leastWidth(kind, amps, rise, isOuter ? "outer" : "inner", ounces);
   };
 }
 
