@@ -301,6 +301,7 @@ export function* randomEvents(count: number, seed = 1): Generator<EventBody> {
       draft: orNull(threadId),
     }),
     CommentRemoved: () => ({ projectId: projectId(), commentId: id() }),
+    PartsRenumbered: () => ({ projectId: projectId(), savedAt: below(1000), parts: [["U1", "U2"]], nets: [] }),
     BriefChanged: () => ({
       ...revision(),
       counts: {

@@ -1,12 +1,13 @@
 import { join } from "node:path";
 import { setImmediate as giveWay } from "node:timers/promises";
-import type { DocChange, DocRevision, DocSource } from "@gavrovesk/protocol/events";
+import type { DocChange, DocRevision, DocSource, NewNames } from "@gavrovesk/protocol/events";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { DocEditResult, TurnAccepted, TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import { writeNew } from "./design/write/place.js";
 import { Trash, trashOf } from "./design/write/trash.js";
 import { ConflictError, writeCheck, writeFiles } from "./design/write.js";
 import { DocumentChain } from "./docstore/chain.js";
+import { withNewNames } from "./docstore/newnames.js";
 import * as turns from "./docstore/turns.js";
 import {
   type ChangeContext,
@@ -239,7 +240,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     missing: string,
   ): Promise<{ rev: number }> {
     return this.revise(projectId, async (current, save) => {
-      const target = commit === null ? current.doc : await this.at(projectId, commit);
+      const target = commit === null ? current.doc : await this.#asNamedNow(projectId, commit);
       if (!target) throw new Error(missing);
       const next = structuredClone(target);
       keep(next, current.doc);
@@ -256,6 +257,30 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
       await save(next, { source: "restore", context: PERSON_CONTEXT, changes, turns: places, migration, extra });
       return { rev };
     });
+  }
+
+  /** Gives the parts and nets that the document names their new names, unless its file came along with these. */
+  follow(projectId: string, names: NewNames, cameAlong: (file: string) => Promise<boolean>): Promise<void> {
+    return this.revise(projectId, async (current, save) => {
+      if (current.source !== "json" || current.missing) return;
+      if (current.invalid) throw new Error(this.spec.unreadableText(current.invalid));
+      const last = this.spec.record(this.host.state(), projectId)?.log.at(-1);
+      if (last?.source === "outside" && (await cameAlong(this.spec.json))) return;
+      const next = withNewNames(current.doc, names);
+      const changes = this.broughtBack(current.doc, next, current.doc.rev + 1);
+      const context = { ...PERSON_CONTEXT, by: { kind: "outside" } } as const;
+      if (changes.length > 0) await save(next, { source: "renumbered", context, changes });
+    });
+  }
+
+  /** A version of the document, with the names that its parts and nets have now. */
+  async #asNamedNow(projectId: string, commit: string): Promise<D | null> {
+    const doc = await this.at(projectId, commit);
+    const { renumbered = [] } = entryOf(this.host.state().projects, projectId) ?? {};
+    if (!doc || renumbered.length === 0) return doc;
+    const told = this.spec.record(this.host.state(), projectId)?.log.find(({ after }) => after === commit);
+    const at = told?.at ?? (await this.host.history(projectId).commitInfo(commit))?.at ?? 0;
+    return renumbered.filter(({ savedAt }) => savedAt > at).reduce(withNewNames, doc);
   }
 
   /** Undoes what a chat's turn did to the document, item by item, or does it again. */

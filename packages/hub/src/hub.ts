@@ -126,6 +126,8 @@ export class Hub {
   readonly watchers = new Map<string, ProjectWatcher>();
   readonly observing = new Map<string, Timer>();
   readonly boardTouched = new Set<string>();
+  /** By project, the version of the design whose references the project's documents have. */
+  readonly annotated = new Map<string, string>();
   /** The chats that the last hub's end cut off, until the design is recorded as that left it. */
   readonly cutOff = new Set<string>();
   /** By project: what the person looks at. */

@@ -323,6 +323,13 @@ export interface EventFields {
   };
   CommentRemoved: { projectId: string; commentId: string };
 
+  /** KiCad annotated the schematic anew, or that was undone: whatever names parts by their references follows. */
+  PartsRenumbered: {
+    projectId: string;
+    /** When the schematic was saved: documents from before have the old names. */
+    savedAt: number;
+  } & NewNames;
+
   // Documents: the Brief, the layout plan and the simulation setups
   BriefChanged: DocRevision & {
     counts: BriefCounts;
@@ -434,6 +441,12 @@ export type DraftOutcome = "approved" | "discarded";
 export type Author = { kind: "person" } | { kind: "agent"; threadId: string } | { kind: "outside" };
 
 /** What a comment is pinned to: at least a part, a net or a place on a design file. */
+/** What parts are called since they were annotated anew, and the nets that KiCad names after them: each from what to what. */
+export interface NewNames {
+  parts: readonly (readonly [was: string, is: string])[];
+  nets: readonly (readonly [was: string, is: string])[];
+}
+
 export interface CommentAnchor {
   /** A part's reference, and perhaps one of its pins. */
   ref?: string;
@@ -658,9 +671,9 @@ export interface DocTurnPlace {
 /**
  * Where a document's revision came from: an edit by an agent or the person, the board's progress (layout plan), a
  * change found on disk, a brief.md written by hand (Brief), an undo or redo of a turn, the person's acceptance of a
- * turn's proposals (Brief), or a saved version.
+ * turn's proposals (Brief), a saved version, or parts that were annotated anew.
  */
-export type DocSource = "edit" | "board" | "outside" | "migrate" | "undo" | "accept" | "restore";
+export type DocSource = "edit" | "board" | "outside" | "migrate" | "undo" | "accept" | "restore" | "renumbered";
 
 export interface DocChange {
   /** The item's kind and id; the id is "summary" for the Brief's summary. */

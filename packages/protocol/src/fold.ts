@@ -520,6 +520,9 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
         comments: project.comments.filter((comment) => comment.id !== event.commentId),
       }));
 
+    case "PartsRenumbered":
+      return foldNewNames(state, event, copies);
+
     case "BriefChanged":
       return foldBrief(state, event, copies);
     case "LayoutChanged":
@@ -636,6 +639,38 @@ function stepOf(step: Step): Step {
   const named = ({ open, ...other }: OthersFile & { open?: true }): OthersFile =>
     open ? { ...other, unsure: true } : other;
   return step.others ? { ...step, others: step.others.map(named) } : step;
+}
+
+const MAX_RENUMBERED = 50;
+
+/** Comments and chats stay with their parts. */
+function foldNewNames(state: HubState, event: HubEvent<"PartsRenumbered">, copies: Copies): HubState {
+  const { projectId, parts, nets, savedAt } = event;
+  const [partNames, netNames] = [new Map(parts), new Map(nets)];
+  const now = <Anchor extends { ref?: string; net?: string; via?: string }>(anchor: Anchor): Anchor => {
+    const { ref, net, via } = anchor;
+    const part = via?.split(".")[0];
+    return {
+      ...anchor,
+      ...(ref !== undefined && { ref: partNames.get(ref) ?? ref }),
+      ...(net !== undefined && { net: netNames.get(net) ?? net }),
+      ...(via !== undefined && { via: `${partNames.get(part!) ?? part}${via.slice(part!.length)}` }),
+    };
+  };
+  let { threads } = state;
+  for (const thread of Object.values(threads))
+    if (thread.projectId === projectId && thread.anchor)
+      threads = copies.with(threads, thread.id, { ...thread, anchor: now(thread.anchor) });
+  return updateProject(
+    { ...state, threads },
+    projectId,
+    (project) => ({
+      ...project,
+      comments: project.comments.map((comment) => ({ ...comment, anchor: now(comment.anchor) })),
+      renumbered: [...(project.renumbered ?? []), { parts, nets, savedAt }].slice(-MAX_RENUMBERED),
+    }),
+    copies,
+  );
 }
 
 const isBoard = (path: string): boolean => path.endsWith(".kicad_pcb");

@@ -16,6 +16,7 @@ import type {
   FileChange,
   LeftApart,
   MessageContext,
+  NewNames,
   NoticeTone,
   OverKicad,
   PartCheck,
@@ -97,6 +98,8 @@ export interface ProjectState {
   overKicad?: readonly OverKicad[];
   /** What restores have left apart, and still is. */
   apart?: readonly LeftApart[];
+  /** What the parts were called anew, the latest times, and when the schematic was saved so. */
+  renumbered?: readonly (NewNames & { savedAt: number })[];
 }
 
 export interface HistoryError {

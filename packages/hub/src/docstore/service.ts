@@ -39,6 +39,10 @@ export abstract class DocumentService<D extends Doc, I extends DocItem> {
     return new Set(this.store.seenOf(threadId).keys());
   }
 
+  follow(...renumbered: Parameters<DocumentStore<D, I>["follow"]>): Promise<void> {
+    return this.store.follow(...renumbered);
+  }
+
   observed(projectId: string, delay?: number): Promise<void> {
     return this.store.observed(projectId, delay);
   }

@@ -21,6 +21,7 @@ import { settleEdit } from "./edits/interrupted.js";
 import { followCutOff } from "./edits/mended.js";
 import { tellFound } from "./outside.js";
 import { settleChange } from "./parts/interrupted.js";
+import { followRenumbered } from "./renumbered.js";
 import { followApart } from "./restore/apart.js";
 import { settleRestore } from "./restore/interrupted.js";
 import { documentsChanged, prebuild3d } from "./services.js";
@@ -195,7 +196,9 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
   // The log may have had no room for it.
   await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
   await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));
+  const { version = null } = requireProject(hub, projectId);
   await tellFound(hub, projectId);
+  await followRenumbered(hub, projectId, version).catch(logFailure("Following parts that were annotated anew"));
   await followCutOff(hub, projectId).catch(logFailure("Looking for what a change that was cut off has left"));
   await followApart(hub, projectId).catch(logFailure("Comparing board and schematic again"));
   await recordBetweenCalls(hub, projectId);

@@ -152,6 +152,8 @@ const LOG = [
   {"type":"HistoryFailed","projectId":"p-own","threadId":"t-killed","error":"No space left on device","seq":156,"at":156000},
   {"type":"HistoryWorks","projectId":"p-own","seq":157,"at":157000},
   {"type":"DraftClosed","threadId":"t-idle","outcome":"approved","files":[],"before":null,"step":null,"held":true,"fullLists":["clearance"],"seq":158,"at":158000},
+  {"type":"CommentAdded","projectId":"p-own","commentId":"n5","anchor":{"net":"Net-(U1-FB)","via":"U1.4"},"text":"Noisy","author":{"kind":"person"},"draft":null,"seq":159,"at":159000},
+  {"type":"PartsRenumbered","projectId":"p-own","savedAt":159500,"parts":[["U1","U2"],["U2","U1"]],"nets":[["Net-(U1-FB)","Net-(U2-FB)"]],"seq":160,"at":160000},
 ] satisfies readonly HubEvent[];
 
 type Held<Event> = Event extends { type: infer Type extends EventType }

@@ -605,11 +605,13 @@ function layoutEntries(card: DocCard | undefined, threads: ById<ThreadState>): H
   return (card?.log ?? [])
     .filter(({ source }) => source !== "board")
     .map((revision) => {
-      const { rev, labels } = revision;
+      const { rev, labels, source } = revision;
       const shown = labels.length > 3 ? [...labels.slice(0, 3), `+${labels.length - 3}`] : labels;
       return {
         ...revisionEntry("layout", card!, revision),
-        title: labels.length > 0 ? `Layout: ${shown.join(", ")}` : `Layout rev ${rev}`,
+        title:
+          (source === "renumbered" && "Layout follows the parts’ new references") ||
+          (labels.length > 0 ? `Layout: ${shown.join(", ")}` : `Layout rev ${rev}`),
         source: revisionSourceText(revision, threads),
       };
     });

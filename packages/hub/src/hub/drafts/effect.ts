@@ -8,9 +8,9 @@ import type { Hub } from "../../hub.js";
 import { type Kicad, keyOf } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import * as pipelines from "../pipelines.js";
+import { usedTwice } from "../references.js";
 import { needKicad } from "../services.js";
 import type { NetlistEffect } from "../types.js";
-import { usedTwice } from "./references.js";
 
 /** Gives a recorded version, or what some writes make of it, as a project folder that KiCad may write to. */
 export async function inVersion<T>(

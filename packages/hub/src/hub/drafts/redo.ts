@@ -21,13 +21,13 @@ import { requireProject, requireThread } from "../core.js";
 import { boardDrc, faultsText, unreviewedFaults } from "../edits/faults.js";
 import { boardInput, configHome } from "../edits.js";
 import * as pipelines from "../pipelines.js";
+import { renumbered } from "../references.js";
 import { libraryIndex, needKicad } from "../services.js";
 import { someFiles } from "../steps.js";
 import { readTargets } from "../targets.js";
 import type { DraftEdit, DraftMeta } from "../types.js";
 import { freshFolder, layOut, tellDraft } from "./folder.js";
 import { readDraftMeta } from "./meta.js";
-import { renumbered } from "./references.js";
 
 /**
  * Works on a version in a scratch folder; `record` answers the changed folder as a version. Its chain is gone

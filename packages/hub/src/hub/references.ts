@@ -5,8 +5,8 @@ import { firstOf } from "@gavrovesk/kicad/cst";
 import { instanceRefs, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import { designSheets, readSheets } from "../../design/sheets.js";
-import { offThread } from "../../threads.js";
+import { designSheets, readSheets } from "../design/sheets.js";
+import { offThread } from "../threads.js";
 
 /** None for sheets that we can't read. */
 export async function usedTwice(root: string, design: Design): Promise<string[]> {

@@ -1,0 +1,76 @@
+// KiCad annotates a schematic anew: what the project has on record of its parts must stay with them.
+
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
+import { FAB_PATH, readFabSettings } from "@gavrovesk/hub/fab/settings";
+import { observe } from "@gavrovesk/hub/hub/projects";
+import { expect, it } from "vitest";
+import { DEMOS } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
+import { WAIT_MS } from "../../../../testing/wait.js";
+import { stage } from "./stage.js";
+
+it("has the plan, comments and the order follow their parts, there and back", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, root, projectId } = scene;
+  const file = join(root, "ecc83-pp.kicad_sch");
+  const swap = () =>
+    readFileSync(file, "utf8").replace(
+      /((?:"Reference"|\(reference) )"P([13])"/g,
+      (_, head, n) => `${head}"P${4 - n}"`,
+    );
+  const found = () => {
+    observe(hub, projectId, 0);
+    return hub.exclusive(projectId, async () => {}, "the test");
+  };
+  await found();
+  const layout = await hub.layout();
+  const reason = "why";
+  const done = await layout.edit(
+    projectId,
+    [
+      { op: "anchor", ref: "P1", at: [100, 100], reason },
+      { op: "anchor", ref: "P3", at: [120, 100], reason: "Beside P1." },
+      { op: "class", id: "plate", kind: "power", kicad: "Plate", nets: ["Net-(P1-PM)"], reason },
+    ],
+    PERSON_CONTEXT,
+  );
+  expect(done).toMatchObject({ ok: true });
+  hub.addComment(projectId, { ref: "P1" }, "Loose.", { kind: "person" });
+  writeFileSync(join(root, FAB_PATH), JSON.stringify({ outputs: { leaveOff: ["P1"] } }));
+  const named = async () => {
+    const plan = (await layout.peek(projectId)).layout;
+    return {
+      anchors: plan.anchors.map(({ ref, position, reason }) => [ref, position![0], reason]),
+      nets: plan.classes[0]!.nets,
+      comment: hub.state.projects[projectId]!.comments[0]!.anchor.ref,
+      off: (await readFabSettings(root)).outputs.leaveOff,
+    };
+  };
+  const before = await named();
+  const first = (await layout.head(projectId))!;
+
+  const was = hub.state.projects[projectId]!.version!;
+  writeFileSync(file, swap());
+  await found();
+  const after = {
+    anchors: [
+      ["P3", 100, reason],
+      ["P1", 120, "Beside P3."],
+    ],
+    nets: ["Net-(P3-PM)"],
+    comment: "P3",
+    off: ["P3"],
+  };
+  await expect.poll(named, { timeout: WAIT_MS }).toEqual(after);
+  expect(hub.state.projects[projectId]!.layout!.log.at(-1)).toMatchObject({ source: "renumbered" });
+  // An earlier revision of the plan is brought back for the same parts.
+  await layout.restore(projectId, first);
+  expect(await named()).toEqual(after);
+
+  expect(await hub.restore(projectId, was)).toMatchObject({ ok: true });
+  await found();
+  await expect.poll(named, { timeout: WAIT_MS }).toEqual(before);
+  await hub.exclusive(projectId, async () => {}, "the end of the test");
+});
