@@ -216,7 +216,10 @@ const stepsOf = (samples: readonly LineSample[]) => samples.reduce((sum, { step 
 /** Of a pair's length. What is held for less is a way round something. */
 const HELD = 0.25;
 
-/** The planned gap of a pair, and any other that it holds; of one that holds none, that of the greatest length. */
+/**
+ * The planned gap of a pair, and any other that it holds; of one that holds none, as arcs round different centres do, that
+ * which the greatest length of its tracks comes near.
+ */
 function heldGaps(samples: readonly LineSample[], planned: number | null): number[] {
   const lengths = new Map<number, number>();
   for (const { s, w, step } of samples)
@@ -232,7 +235,11 @@ function heldGaps(samples: readonly LineSample[], planned: number | null): numbe
     gaps.push(gap);
     others = others.filter((sample) => !isAt(sample, gap));
   }
-  return gaps.some((gap) => isHeld(gap)) ? gaps : [...gaps, ...found.slice(0, 1)];
+  if (gaps.some((gap) => isHeld(gap))) return gaps;
+  // A chip's pads all have the same one.
+  const tracks = samples.filter(({ covered }) => !covered);
+  const near = (gap: number) => stepsOf(tracks.filter((sample) => isAt(sample, gap)));
+  return [...gaps, greatest(found, near) ?? []].flat();
 }
 
 const isAt = ({ s }: LineSample, gap: number) => s !== null && Math.abs(s - gap) <= Math.max(0.01, 0.05 * gap);

@@ -358,6 +358,19 @@ describe("the check of routed lines", () => {
     expect(gapsOf(0.2, ...steps)[0], "one that is nearly the planned gap is no other").toBeCloseTo(17, 0);
   });
 
+  it("takes the gap of a pair that holds none from its tracks, not from its pads", async () => {
+    const pads = ["U1 0", "J1 20"].map((end) => {
+      const [ref, x] = end.split(" ") as [string, string];
+      return part(ref, `${x} 0`, ["A", "0 0"], ["B", "0 1.5"]);
+    });
+    const places = ["0 1.5", "1 1.5", "3 0.5", "18 0.6", "19 1.5", "20 1.5"];
+    const wires = places.slice(1).map((to, i) => track("B", places[i]!, to, { width: 0.3 }));
+    const traced = traceLines(boardOf(STACKUP, ...pads, LINE, plane("In1.Cu"), ...wires), [USB]);
+    const { lines, findings } = await impedanceCheck(traced, async () => ({ z0: 50, zdiff: 90, delay: 6 }), fabOf());
+    expect(lines).toMatchObject([{ z: [90, 90], status: "ok" }]);
+    expect(findings.map(({ fault }) => fault)).not.toContain("unmeasured");
+  });
+
   it("measures a pair to the pads of a socket's one row, with the other's as near", () => {
     const pads = ["A6", "A7", "B6", "B7"];
     const socket = part("J1", "20 0", ["A", "0 0", 0.2], ["B", "0 1", 0.2], ["A", "0 1.5", 0.2], ["B", "0 -4.5", 0.2]);
