@@ -307,6 +307,16 @@ describe("Placement", () => {
     expect(said(504)).toEqual([]);
   });
 
+  it("measures a converter's loop at the edges of large pads, whose middles can't come near", () => {
+    const netlist = netlistOf({ SW: "U1.1:SW D1.1 L1.1", GND: "D1.2" });
+    const said = (at: string) => {
+      const parts = [part("U1", "0 0", ["SW", "0 0", 6]), part("L1", "0 12", ["SW", "0 0", 5])];
+      return check("placement", { netlist, board: boardOf(...parts, part("D1", at, ["SW", "0 0", 2])) }).said(506);
+    };
+    expect(said("6 0")).toEqual([]);
+    expect(said("8 0")).toEqual(["warning D1: D1 (catch diode) is 5.0 mm from U1 SW (4 mm at most)."]);
+  });
+
   it("reaches a leaded crystal from both sides", () => {
     const back = (ref: string, at: string) => part(ref, at, ["XI", "0 0"]).replace('(layer "F.Cu")', '(layer "B.Cu")');
     const netlist = netlistOf({ XI: "U1.1 Y1.1 C1.1 C2.1", GND: "C1.2 C2.2" });

@@ -2,6 +2,7 @@
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
+import { padsOf, shapeGap } from "@gavrovesk/kicad/route";
 import { pours } from "@gavrovesk/kicad/zones";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
@@ -222,7 +223,8 @@ function inputCaps(out: Verdicts, scene: Scene) {
 function hotLoop(out: Verdicts, scene: Scene) {
   const { t, pad } = scene;
   const { diode, inductor } = rule("LW-506").params;
-  for (const { ref, role, anchor, near } of serving(scene, "hot-loop", "bootstrap")) {
+  for (const { ref, role, anchor, near: pads } of serving(scene, "hot-loop", "bootstrap")) {
+    const near = pads && { ...pads, d: alongLoop(scene, ref, anchor, pads) };
     if (!near || near.d <= diode || (role === "hot-loop" && !ref.startsWith("D"))) continue;
     const isCatch = netsOf(t, ref).some(t.isGround);
     const what = role === "bootstrap" ? "bootstrap cap" : isCatch ? "catch diode" : "output diode";
@@ -233,13 +235,29 @@ function hotLoop(out: Verdicts, scene: Scene) {
   for (const { ref, pin, net } of ics.flatMap((ic) => pinsOfPart(t, ic)).filter((each) => isSwitchPin(t, each))) {
     for (const coil of new Set(t.on(net).flatMap((other) => (partIs(t, other.ref, isCoil) ? other.ref : [])))) {
       const near = nearest(scene, coil, pad(ref, pin));
-      if (near && near.d > inductor)
-        out.hit("LW-506", coil, `${coil}'s pad is ${tenths(near.d)} from ${ref} SW (${inductor} mm at most).`, {
+      const d = near ? alongLoop(scene, coil, { ref, pin }, near) : 0;
+      if (near && d > inductor)
+        out.hit("LW-506", coil, `${coil}'s pad is ${tenths(d)} from ${ref} SW (${inductor} mm at most).`, {
           at: near.at,
-          missed: [near.d, inductor],
+          missed: [d, inductor],
         });
     }
   }
+}
+
+/** Two usual pads reach this far towards each other from their middles, in mm. */
+const USUAL_PADS = 1;
+
+/**
+ * How far a loop's current goes between a part's pad and a pin. A large pad, such as a transistor's tab, it enters at the edge: by
+ * their middles two of these can't come near.
+ */
+function alongLoop({ board }: Scene, ref: string, pin: Omit<PinRef, "fn">, near: { at: Point; d: number }): number {
+  const pads = padsOf(board);
+  const own = pads.filter((pad) => pad.ref === ref && distance(pad.at, near.at) === 0);
+  const pins = pads.filter((pad) => pad.ref === pin.ref && pad.number === pin.pin);
+  const gaps = own.flatMap(({ shape }) => pins.map((other) => shapeGap(shape, other.shape)));
+  return Math.min(near.d, ...gaps.map((gap) => gap + USUAL_PADS));
 }
 
 function feedback(out: Verdicts, scene: Scene) {

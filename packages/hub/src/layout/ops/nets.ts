@@ -143,7 +143,9 @@ function followCurrent(draft: Draft, row: ClassRow, before: Pick<ClassRow, "kind
   // KiCad's class may have its width from this row.
   const own = written === before.width ? 0 : written;
   row.width = Math.max(width, own);
-  if (own <= width && width !== before.width)
+  if (own > width) {
+    if (before.width !== null) notes.push(`${row.id}: width ${own} mm, as KiCad's class ${row.kicad} has it.`);
+  } else if (width !== before.width)
     notes.push(`${row.id}: width ${width} mm from ${row.current} A (${basisOf(draft, row, row.current, width)}).`);
 }
 
