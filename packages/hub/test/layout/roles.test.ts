@@ -51,6 +51,19 @@ describe("what parts are for", () => {
     ]);
   });
 
+  it("gives a surge diode to the terminal on its lines, not to the jumper that ends them, unless that is all there is", () => {
+    const header = {
+      footprint: "Connector_PinHeader_2.54mm:PinHeader_1x02_P2.54mm_Vertical",
+      lib: "Jumper:Jumper_2_Open",
+    };
+    const esd = (terminal: string) => {
+      const nets = { A: `U1.1 D1.1 ${terminal}`, B: "JP1.2 U1.2 D1.2", TERM: "JP1.1 R1.1", GND: "D1.3 U1.3" };
+      const { roles } = modelsOf(netlistOf(nets, { D1: { value: "SM712" }, JP1: header }));
+      return roles.find(({ ref }) => ref === "D1")?.why;
+    };
+    expect([esd("J4.1"), esd("R1.2")]).toEqual(["protects J4", "protects JP1"]);
+  });
+
   it("gives a pull-up to the chip whose pin it holds, and a filter's resistor to where the signal comes from", () => {
     const { roles } = modelsOf(
       netlistOf({

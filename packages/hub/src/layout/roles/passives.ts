@@ -17,6 +17,7 @@ import {
   isCrystal,
   isFerrite,
   isInductor,
+  isJumper,
   isLed,
   isRes,
   isShunt,
@@ -162,10 +163,14 @@ function coilRole({ t, ics, isRail }: Circuit, nets: readonly string[]): Role | 
 }
 
 /** Where a finger or a plug reaches a part's signals: a line may run from one connector to another. */
-export const entriesOf = (t: NetTopology, ref: string): NetPin[] =>
-  linesOf(t, ref)
+export function entriesOf(t: NetTopology, ref: string): NetPin[] {
+  const pins = linesOf(t, ref)
     .flatMap(t.on)
     .filter((pin) => [isConnector, isSwitch].some((is) => is(t.parts.get(pin.ref)!)));
+  // A jumper is a header by its footprint, and a header may be called JP1: it is one where nothing else leads out.
+  const outside = pins.filter((pin) => !isJumper(t.parts.get(pin.ref)!));
+  return outside.length > 0 ? outside : pins;
+}
 
 /** What protects a part's lines stands in them, on the way in from outside. */
 export const guardsOf = (t: NetTopology, roles: readonly PassiveRole[], ref: string): string[] => {
