@@ -5,14 +5,16 @@ import { members, Scanner } from "./jsonsplice.js";
 /**
  * The JSON `text` without the change that led from `before` to `after`, all else left as it stands. Null when one of the
  * values that it changed has changed since, or when something would name a net class that there is not.
+ * @param leavesTheirs what has changed since stays instead, and with a net class all that names it
  */
-export function withoutJsonChange(text: string, before: string, after: string): string | null {
+export function withoutJsonChange(text: string, before: string, after: string, leavesTheirs = false): string | null {
   const value = (json: string) => {
     const { start, end } = new Scanner(json).value();
     return json.slice(start, end);
   };
   const now = value(text);
-  const left = without(now, value(before), value(after), "\n");
+  const theirs = leavesTheirs ? classesChangedSince(text, before, after) : null;
+  const left = without(now, value(before), value(after), "\n", theirs);
   return left && text.replace(now, () => left);
 }
 
@@ -36,11 +38,21 @@ function classesIn(text: string): Classes {
 /** Stands for a member that there is not. */
 const NONE = "null";
 
-/** The same for one value; `line` begins the line that it ends on. */
-function without(now: string, before: string, after: string, line: string): string | null {
+/**
+ * The same for one value.
+ * @param line begins the line that it ends on
+ * @param theirs net classes that stay, as does all that has changed since; null where nothing may
+ */
+function without(
+  now: string,
+  before: string,
+  after: string,
+  line: string,
+  theirs: readonly string[] | null,
+): string | null {
   const [is, was, made] = [now, before, after].map((json) => JSON.parse(json));
   if (same(was, made) || same(is, was)) return now;
-  if (same(is, made)) return before;
+  if (same(is, made) && !theirs?.some((name) => mentions([was, is], name))) return before;
   const all = was === null ? [is, made] : [is, was, made];
   const isList = all.every(isNamedList);
   if (!isList && !all.every(isObject)) return null;
@@ -50,13 +62,19 @@ function without(now: string, before: string, after: string, line: string): stri
   const left = new Map(nows);
   for (const key of new Set([...olds.keys(), ...news.keys()])) {
     const [here, old, other] = [left.get(key), olds.get(key), news.get(key)];
+    if (theirs?.some((name) => [here, old, other].some((json) => json && isAbout(JSON.parse(json), name, isList))))
+      continue;
     if (here === undefined) {
       if (old !== undefined && other === undefined) left.set(key, old);
-      else if (old !== undefined && !same(JSON.parse(old), JSON.parse(other!))) return null;
+      else if (old !== undefined && !theirs && !same(JSON.parse(old), JSON.parse(other!))) return null;
     } else {
-      const taken = isList && old === undefined ? NONE : without(here, old ?? NONE, other ?? NONE, inner);
       // What an entry holds belongs together, such as the diameter of a class's vias and their drill.
-      if (taken === null || (isList && taken !== here && !isStill(JSON.parse(here), JSON.parse(other!)))) return null;
+      const kept = isList ? null : theirs;
+      const taken = isList && old === undefined ? NONE : without(here, old ?? NONE, other ?? NONE, inner, kept);
+      if (taken === null || (isList && taken !== here && !isStill(JSON.parse(here), JSON.parse(other!)))) {
+        if (theirs) continue;
+        return null;
+      }
       if (taken === NONE && old === undefined) left.delete(key);
       else left.set(key, taken);
     }
@@ -163,6 +181,10 @@ function lacking(values: Values, names: readonly unknown[]): unknown[] {
   const there = namesIn(all);
   return names.filter((name) => !there.includes(name) && mentions(all, name));
 }
+
+/** Whether an entry of a list, or a single setting, names a net class. */
+const isAbout = (value: unknown, name: string, isEntry: boolean): boolean =>
+  (isEntry || !(isObject(value) || isNamedList(value))) && mentions([value], name);
 
 const mentions = (value: unknown, name: unknown): boolean =>
   typeof value === "object" && value !== null

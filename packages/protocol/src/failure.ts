@@ -8,6 +8,8 @@ const FAILURE_CODES = [
   "chat-running",
   /** The page has lost the hub, or lost it before the answer came. The page itself says so. */
   "disconnected",
+  /** KiCad finds fault with what an Undo or Redo would leave, which the person may want all the same. */
+  "faults",
   /** The hub's computer has no dialog to choose a folder with. */
   "no-dialog",
   /** KiCad is not installed, or not found. Some say it in fewer words than others. */

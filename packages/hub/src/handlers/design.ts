@@ -51,13 +51,14 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
     "design.netlist": ({ projectId }) => designNetlist(hub, asSent(projectId)),
     "design.apply": ({ projectId, source, known }) =>
       hub.applyDesign(asSent(projectId), source, typeof known === "number" ? known : undefined),
-    "history.restore": ({ projectId, commit, force, threadId, undo, after, partly, known }) =>
+    "history.restore": ({ projectId, commit, force, threadId, undo, after, partly, withFaults, known }) =>
       hub.restore(asSent(projectId), asSent(commit), {
         force: force === true,
         threadId: asSent(threadId ?? null),
         undo: undo === true,
         after: isText(after) ? after : undefined,
         partly: partly === true,
+        withFaults: withFaults === true,
         known: typeof known === "number" ? known : undefined,
       }),
     "history.checkpoint": ({ projectId, name, commit }) =>

@@ -8,7 +8,7 @@ import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { CodedError, failureCode } from "@gavrovesk/protocol/failure";
 import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
-import { bracketed, firstFew, messageOf } from "@gavrovesk/protocol/text";
+import { bracketed, firstFew, joined, messageOf } from "@gavrovesk/protocol/text";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { refused } from "../design/refused.js";
 import { planRestore, type RestorePlan } from "../design/restore.js";
@@ -55,7 +55,15 @@ import { asRedone, type Reordered, reordered } from "./restore/order.js";
 import { namesOf } from "./restore/since.js";
 import { strandedParts } from "./restore/stranded.js";
 import { numberReturned } from "./restore/uses.js";
-import { type Blocked, blockedIn, fileWithout, isStuck, spansOf, staysWith } from "./restore/without.js";
+import {
+  type Blocked,
+  blockedIn,
+  fileWithout,
+  isStuck,
+  spansOf,
+  staysWith,
+  takenOutBefore,
+} from "./restore/without.js";
 import { isRewritten } from "./rewritten.js";
 import {
   changeThroughKicad,
@@ -227,9 +235,11 @@ async function restoreNow(
   } catch (error) {
     if (after === undefined || step || failureCode(error) !== "changed-since") throw error;
     const { items, first } = error instanceof Blocking ? error : { items: [], first: 0 };
+    let faulty: unknown = null;
     for (const leaving of [...(items.length > 0 ? [{ items, files: false }] : []), { items: [], files: true }]) {
       const rest = await attempt(leaving, !partly).catch((reason) => {
-        if (partly && failureCode(reason) !== "changed-since") throw reason;
+        if (failureCode(reason) === "faults") faulty ??= reason;
+        else if (partly && failureCode(reason) !== "changed-since") throw reason;
         return null;
       });
       if (!rest || (rest.ok && rest.files.length === 0)) continue;
@@ -238,8 +248,10 @@ async function restoreNow(
       const only = leaving.files ? `. Only ${alone} can be ${undo ? "undone" : "redone"} without that` : "";
       throw new CodedError("partly", `${messageOf(error)}${only}`);
     }
+    // Two replies of one time may each have changed something of the other's: the one has to be undone before the other.
+    if (faulty !== null && partly) throw faulty;
     const way = first > 0 ? `. Undo ${first === 1 ? "that" : "those"} first` : "";
-    throw new CodedError("changed-since", `${messageOf(error)}${way}`);
+    throw new CodedError(faulty === null ? "changed-since" : "partly", `${messageOf(error)}${way}`);
   }
 }
 
@@ -303,11 +315,11 @@ async function restoreLeaving(
   const held = await heldNow();
   if (held.length > 0 && !request.force && !isTrial) return { ok: false, openInKicad: held };
   const fault = isJudged ? await faultAfter(hub, projectId, before!, to, plan.writes, change.redrawn) : null;
-  if (fault !== null) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault}`);
+  if (fault?.mayStay === false) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault.text}`);
   const made = plan.writes.find((write) => write === change?.made);
   const nets = change?.anew ?? [];
   const anew = nets.length > 0 && {
-    text: connectedLater(nets),
+    ...connectedLater(nets),
     words: nets.map((net) => `(net ${JSON.stringify(net)})`),
   };
   const finished =
@@ -315,16 +327,12 @@ async function restoreLeaving(
       ? await finishBoard(hub, projectId, { version: before, from: [to, ...change!.begun] }, plan.writes, made)
       : null;
   const flaw = finished && (finished.flaw ?? (anew || null));
-  if (flaw !== null) {
-    const hint = await undoFirst(
-      hub,
-      projectId,
-      made!.path,
-      { to, after: request.after!, own: change!.own },
-      before!,
-      flaw.words,
-    );
-    leaveOut(plan, change!, `${refusalOf(request)}. ${flaw.text}${hint}`, leaving);
+  const isWanted = request.withFaults && flaw?.mayStay !== false;
+  if ((fault || flaw) && !isWanted) {
+    const ours = { to, after: request.after!, own: change!.own };
+    const hint = flaw ? await undoFirst(hub, projectId, made!.path, ours, before!, flaw.words) : "";
+    const code = flaw?.mayStay === false ? "changed-since" : "faults";
+    throw new CodedError(code, `${refusalOf(request)}. ${joined([fault?.text, flaw?.text], ". ")}${hint}`);
   }
   if (isTrial) return { ok: true, files: plan.files, before, after: before };
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
@@ -365,7 +373,7 @@ async function restoreLeaving(
   tellOverKicad(hub, projectId, { before, after }, opened);
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
     await followRestored(hub, projectId, request.step ? (request.threadId ?? null) : null);
-  const fullLists = made && plan.writes.includes(made) ? (finished?.fullLists ?? []) : [];
+  const fullLists = finished?.fullLists ?? [];
   return {
     ok: true,
     files: plan.files,
@@ -407,21 +415,6 @@ async function tellNothingLeft(
 
 const madeAt = async (hub: Hub, projectId: string, version: string | undefined): Promise<number | undefined> =>
   version === undefined ? undefined : (await hub.history(projectId).commitInfo(version))?.at;
-
-/** Leaves the change in a board that KiCad finds fault with, if the person asked for what is left. */
-function leaveOut(plan: RestorePlan, change: TakenOut, refusal: string, leaving: Leaving): void {
-  const paths = plan.writes.map(({ path }) => path);
-  const kept = withTheirs([change.made!.path], paths);
-  const isAll = kept.length === paths.length;
-  if (isAll || !leaving.files) throw new CodedError("changed-since", refusal);
-  for (const path of kept) {
-    const at = plan.writes.findIndex((write) => write.path === path);
-    plan.writes.splice(at, 1);
-    plan.files.splice(at, 1);
-  }
-  plan.renames = plan.renames.filter(({ from }) => !kept.includes(from));
-  change.kept.push(...kept);
-}
 
 /** What can be as it was while the drawings and their libraries are not. */
 const SETTINGS = /\.kicad_(?:dru|pro)$/;
@@ -532,7 +525,7 @@ interface TakenOut {
   /** Of that, what the change may have written, too. */
   unsure: readonly string[];
   /** The files in which it stays, since it can't be told from what others did. */
-  kept: string[];
+  kept: readonly string[];
   /** What of it stays in other files. */
   items: readonly string[];
 }
@@ -592,6 +585,8 @@ async function changeOnly(
   const apart = new Set<string>();
   const blocked = new Map<string, Blocked>();
   const staying = await staysWith(hub, projectId, leaving.items, steps);
+  const gone = step ? [] : await takenOutBefore(hub, projectId, to, after!);
+  let stays: readonly string[] = staying.keys;
   const tellable = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
   const sheetStates: SheetStates[] = [];
   for (const path of tellable) {
@@ -601,10 +596,14 @@ async function changeOnly(
       (!order && theirs.length === 0 && !since.includes(path) && staying.keys.length === 0)
     )
       continue;
-    const left = await fileWithout(hub, projectId, path, steps, order, staying.keys);
+    let left = await fileWithout(hub, projectId, path, steps, order, staying.keys);
+    if (left && isStuck(left) && gone.length > 0 && !path.endsWith(".kicad_pro")) {
+      stays = [...staying.keys, ...gone];
+      left = await fileWithout(hub, projectId, path, steps, order, stays);
+    }
     if (left && isStuck(left)) {
       if (theirs.length > 0 || since.includes(path))
-        blocked.set(path, await blockedIn(hub, projectId, path, steps, order, left));
+        blocked.set(path, await blockedIn(hub, projectId, path, steps, order, left, gone));
       continue;
     }
     if (!left || (left.isNew && !judged.includes(path))) continue;
@@ -618,7 +617,7 @@ async function changeOnly(
   const begun = made ? spansOf(steps, made.path).flatMap(({ from }) => (from === to ? [] : (from ?? []))) : [];
   const redrawn = isRedrawn
     ? {
-        parts: await redrawnBy(hub, projectId, steps, order, sheetStates, staying.keys),
+        parts: await redrawnBy(hub, projectId, steps, order, sheetStates, stays),
         beside,
         isPart: staying.keys.length > 0,
       }
@@ -688,10 +687,16 @@ async function changeOnly(
     const made = { by: extent.by, versions: mine };
     const { text, first } = await changesInTheWay(hub, projectId, before, lost, blocked, made, unsaved);
     const isTold = lost.every((path) => blocked.get(path)?.isTold);
-    const items = isTold ? [...blocked.values()].flatMap(({ ways }) => ways.flatMap(({ items }) => items)) : [];
+    const items = isTold ? [...blocked].flatMap(([path, { ways }]) => clashesIn(path, ways)) : [];
     throw new Blocking(`${refusal}. Changed since: ${someFiles(lost)}${bracketed(text)}`, items, first);
   }
   return without([]);
+}
+
+/** Of the settings in a project file, only net classes are told by name. */
+function clashesIn(path: string, ways: Blocked["ways"]): readonly Clash[] {
+  const items = ways.flatMap(({ items }) => items);
+  return items.length > 0 ? items : [{ key: path, name: path, parts: [] }];
 }
 
 interface SheetStates {

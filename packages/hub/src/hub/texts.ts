@@ -293,7 +293,7 @@ export interface Left {
 /**
  * A board, a sheet or a project file without the change from `before` to `after`. Null when that can't be taken out
  * alone.
- * @param leavesTheirs also what others have decided anew since, of fields and whole parts
+ * @param leavesTheirs also what others have decided anew since, of fields, whole parts and settings
  */
 export async function withoutChange(
   kind: "pcb" | "sch" | "pro",
@@ -303,7 +303,7 @@ export async function withoutChange(
   leavesTheirs = false,
 ): Promise<Left | null> {
   if (kind === "pro") {
-    const left = withoutSettings(text, before, after);
+    const left = withoutSettings(text, before, after, leavesTheirs);
     return left === null ? null : { text: left, isNew: false };
   }
   const args = [kind, text, before, after, leavesTheirs] as const;
@@ -329,9 +329,9 @@ export function takenBut(kind: TextKind, before: string, after: string, kept: re
   return readable(() => without(after, before, after, kept)?.text ?? null);
 }
 
-function withoutSettings(text: string, before: string, after: string): string | null {
+function withoutSettings(text: string, before: string, after: string, leavesTheirs = false): string | null {
   try {
-    return withoutJsonChange(text, before, after);
+    return withoutJsonChange(text, before, after, leavesTheirs);
   } catch {
     return null; // somebody's own hand left comments or half a file
   }

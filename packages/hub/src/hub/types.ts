@@ -246,6 +246,8 @@ export interface RestoreRequest {
   after?: string | undefined;
   /** Leave the change in what others changed as well. */
   partly?: boolean | undefined;
+  /** Leave also what KiCad finds fault with, but nothing that it can't read. */
+  withFaults?: boolean | undefined;
   /** An agent's own restore: recorded as a step of its chat. */
   step?: boolean | undefined;
   /** Only answers what became of this very request, made when there were so many restores. */

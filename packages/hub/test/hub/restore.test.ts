@@ -376,22 +376,36 @@ it("names the part that keeps a change from being undone, not only its file, nor
   );
 });
 
-it("names the net class that keeps a change from being undone", async () => {
+it("names the net class that keeps a change from being undone, and leaves it when the rest is", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;
   const versions: string[] = [];
-  for (const [width, via] of [
-    [0.2, 0.6],
-    [0.4, 0.6],
-    [0.4, 0.8],
+  for (const [width, via, of] of [
+    [0.2, 0.6, null],
+    [0.4, 0.6, "CLK"],
+    [0.4, 0.8, "CLK"],
   ]) {
-    const classes = [{ name: "Default" }, { name: "CLK", track_width: width, via_diameter: via }];
-    put(scene, { "amp.kicad_pro": JSON.stringify({ net_settings: { classes } }) });
+    const classes = [
+      { name: "CLK", track_width: width, via_diameter: via },
+      { name: "PWR", track_width: width },
+    ];
+    const netclass_assignments = { CLK1: of, VCC: of && "PWR" };
+    put(scene, { "amp.kicad_pro": JSON.stringify({ net_settings: { classes, netclass_assignments } }) });
     versions.push((await hub.createCheckpoint(projectId, "")).commit);
   }
-  await expect(hub.restore(projectId, versions[0]!, { after: versions[1]!, undo: true })).rejects.toThrow(
-    /^Not undone\. Changed since: amp\.kicad_pro \(net class CLK/,
-  );
+  const undo = (partly: boolean) => hub.restore(projectId, versions[0]!, { after: versions[1]!, undo: true, partly });
+  await expect(undo(false)).rejects.toMatchObject({
+    code: "partly",
+    message: expect.stringMatching(/^Not undone\. Changed since: amp\.kicad_pro \(net class CLK/),
+  });
+  expect(await undo(true)).toMatchObject({ ok: true, items: ["net class CLK"] });
+  expect(JSON.parse(readFileSync(join(scene.root, "amp.kicad_pro"), "utf8")).net_settings).toEqual({
+    classes: [
+      { name: "CLK", track_width: 0.4, via_diameter: 0.8 },
+      { name: "PWR", track_width: 0.2 },
+    ],
+    netclass_assignments: { CLK1: "CLK", VCC: null },
+  });
 });
 
 it("tells who changed what of a large sheet since, though not at once", async () => {

@@ -177,8 +177,8 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
   const ops: SheetOp[] = [{ op: "set_fields", target: "C201", fields: { Value: "1" } }];
   expect(await hub.editSchematic(projectId, { threadId: two.threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
   const [first, second] = [await one.stop(), await two.stop()];
-  const undo = ({ to, after }: typeof first, partly = false) =>
-    hub.restore(projectId, to, { after, undo: true, partly });
+  const undo = ({ to, after }: typeof first, withFaults = false) =>
+    hub.restore(projectId, to, { after, undo: true, withFaults });
 
   const undone = await undo(first);
   if (!undone.ok) throw new Error();
@@ -195,12 +195,18 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
   writeFileSync(join(scene.root, BOARD), drawnOn.replace(/\)\s*$/, `\t${track}\n)\n`));
   await hub.exclusive(projectId, () => tellFound(hub, projectId));
   const end = files(scene);
-  await expect(undo(first)).rejects.toThrow(
-    /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end.*\. Undoing the change of C202 by you may help\. Only complex_hierarchy\.kicad_pro can be undone without that$/,
-  );
+  await expect(undo(first)).rejects.toMatchObject({
+    code: "faults",
+    message: expect.stringMatching(
+      /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end.*\. Undoing the change of C202 by you may help$/,
+    ),
+  });
   expect(files(scene)).toEqual(end);
-  expect(await undo(first, true)).toMatchObject({ ok: true, files: [{ path: PRO }], left: [BOARD] });
-  expect(files(scene)).toEqual({ ...end, [PRO]: settings });
+  // The person may have it so, and mend it.
+  expect(await undo(first, true)).toMatchObject({ ok: true, files: [{ path: PRO }, { path: BOARD }] });
+  expect(text(scene, PRO)).toBe(settings);
+  expect(text(scene, BOARD)).toContain("(at 113.665 107)");
+  expect(text(scene, BOARD)).toContain("(start 118.618 110.474)");
 });
 
 it("takes back and does again, in any order, what one chat took off and the next put there anew", async () => {
@@ -657,8 +663,38 @@ it("leaves no part without the wires that the change had drawn to it", async () 
   await edit(two.threadId, give("R3"));
   const [{ to, after }] = [await one.stop(), await two.stop()];
   await expect(hub.restore(projectId, to, { after, undo: true, partly: true })).rejects.toThrow(
-    /^Not undone\. Changed since: .*R3 by chat “Two”\)\. Undo that first$/,
+    "Not undone. What came later is connected with this change: R3.2",
   );
+});
+
+it("takes two replies of one time back though each went on with the other's part, once the person accepts what that leaves", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const start = files(scene);
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const edit = async ({ threadId }: typeof one, ...ops: SheetOp[]) =>
+    expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
+  const place = { op: "place", lib: "Device:R", value: "1K" } as const;
+  await edit(one, { ...place, at: [50.8, 50.8], ref: "R8" }, { op: "connect", net: "MID", pins: ["R8.1"] });
+  await edit(two, { ...place, at: [50.8, 76.2], ref: "R9" }, { op: "connect", net: "MID", pins: ["R9.1", "R8.2"] });
+  await edit(one, { op: "set_fields", target: "R9", fields: { Value: "2K" } });
+  const [first, second] = [await one.stop(), await two.stop()];
+
+  const undo = ({ to, after }: typeof first, more = {}) => hub.restore(projectId, to, { after, undo: true, ...more });
+  const connected = "Not undone. What came later is connected with this change: R8.2";
+  await expect(undo(first)).rejects.toMatchObject({ code: "faults", message: connected });
+  await expect(undo(second)).rejects.toMatchObject({
+    code: "partly",
+    message: "Not undone. Changed since: ecc83-pp.kicad_sch (R9 by chat “One”). Undo that first",
+  });
+  await expect(undo(second, { partly: true })).rejects.toMatchObject({
+    code: "faults",
+    message: `${connected} and R9.1`,
+  });
+  expect(await undo(first, { withFaults: true })).toMatchObject({ ok: true });
+  expect(text(scene, "ecc83-pp.kicad_sch")).toContain('"R9"');
+  expect(await undo(second)).toMatchObject({ ok: true });
+  expect(files(scene)).toEqual(start);
 });
 
 it("takes replaced parts back in any order, and schematic and board together", async () => {
@@ -1102,6 +1138,77 @@ it("takes back two replies of one time, the first of which went on with what the
   for (const redo of undone.reverse())
     if (redo.ok) expect(await hub.restore(projectId, redo.before!, { after: redo.after! })).toMatchObject({ ok: true });
   expect(drawn()).toEqual(end);
+});
+
+it("takes a reply back to whose part another led tracks, once the person accepts that these end loose", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const drawn = () =>
+    ["sch", "pcb"].map((kind) =>
+      text(scene, `ecc83-pp.kicad_${kind}`).replace(/\n\t\t\(filled_polygon[\s\S]*?\n\t\t\)/g, ""),
+    );
+  const start = drawn();
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const draw = async ({ threadId }: typeof one, ...ops: object[]) =>
+    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
+  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
+  const ops: SheetOp[] = [
+    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", value: "1K", footprint },
+    { op: "disconnect", pin: "U1.7" },
+    { op: "connect", net: "GRID", pins: ["U1.7", "R9.1"] },
+    { op: "connect", net: "IN", pins: ["R1.1", "R9.2"] },
+  ];
+  expect(await hub.editSchematic(projectId, { threadId: two.threadId, sheet: null, ops })).toMatchObject({ ok: true });
+  await draw(one, { op: "sync" });
+  await draw(two, { op: "remove_copper", net: "Net-(U1A-G)" });
+  await draw(two, { op: "place", ref: "R9", at: [155.5, 128] });
+  await draw(one, { op: "route_step", nets: ["/GRID", "/IN"] });
+  const [first, second] = [await one.stop(), await two.stop()];
+  const end = drawn();
+
+  const undo = ({ to, after }: typeof first, withFaults = false) =>
+    hub.restore(projectId, to, { after, undo: true, withFaults });
+  await expect(undo(second)).rejects.toMatchObject({
+    code: "faults",
+    message: expect.stringMatching(/ would have .*unconnected end: Track \[\/IN\].* by chat “One” may help$/),
+  });
+  expect(drawn()).toEqual(end);
+  const undone = [await undo(second, true), await undo(first)];
+  expect(drawn()).toEqual(start);
+  for (const redo of undone.reverse())
+    if (redo.ok)
+      expect(await hub.restore(projectId, redo.before!, { after: redo.after!, withFaults: true })).toMatchObject({
+        ok: true,
+      });
+  expect(drawn()).toEqual(end);
+});
+
+it("takes two replies of one time back, each of which moved a part again that the other had moved", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const drawn = () => text(scene, "ecc83-pp.kicad_pcb").replace(/\n\t\t\(filled_polygon[\s\S]*?\n\t\t\)/g, "");
+  const start = drawn();
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  for (const [{ threadId }, ...refs] of [
+    [one, "P4", "C1"] as const,
+    [two, "P4", "R3"] as const,
+    [one, "R3"] as const,
+  ]) {
+    const ops = refs.map((ref) => ({ op: "move", ref, by: [0, 1], tracks: "leave" }) as const);
+    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
+  }
+  const [first, second] = [await one.stop(), await two.stop()];
+  const undo = ({ to, after }: typeof first, more = {}) => hub.restore(projectId, to, { after, undo: true, ...more });
+  await expect(undo(first)).rejects.toMatchObject({ code: "partly" });
+  await expect(undo(second)).rejects.toMatchObject({ code: "partly" });
+  expect(await undo(second, { partly: true, withFaults: true })).toMatchObject({ ok: true, items: ["R3"] });
+  expect(await undo(first, { withFaults: true })).toMatchObject({ ok: true });
+  expect(await undo(second, { withFaults: true })).not.toHaveProperty("items");
+  expect(drawn()).toBe(start);
+  const { threadId, turnId } = second;
+  const { at } = scene.thread(threadId).items.findLast(({ kind }) => kind === "turn-end")!;
+  const place = turnPlace(hub.state.projects[projectId]!, scene.thread(threadId), turnId, at);
+  expect(place).toEqual({ place: "undone", redo: expect.anything() });
 });
 
 it("takes back all of a reply once nothing is in the way any more, though its first Undo had left some of it", async () => {

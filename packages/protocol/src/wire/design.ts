@@ -24,6 +24,8 @@ export interface DesignMethods {
       after?: string;
       /** Leave the change in what others changed as well: for a request that failed as "partly". */
       partly?: boolean;
+      /** Leave also what KiCad finds fault with: for a request that failed as "faults". */
+      withFaults?: boolean;
       /**
        * For a request whose answer was lost with the connection: how many restores were known when it was made. Nothing is
        * restored again, only told.

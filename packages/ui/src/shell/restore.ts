@@ -31,6 +31,8 @@ export interface Restore {
   force?: boolean;
   /** Leaves out what others changed as well. */
   partly?: boolean;
+  /** Leaves also what KiCad finds fault with. */
+  withFaults?: boolean;
 }
 
 const WHAT_LENGTH = 36;
@@ -57,18 +59,27 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
   }
 
   async function restore(wish: Restore): Promise<void> {
-    const { projectId, commit, threadId = null, undo = false, after, force = false, partly } = wish;
-    const asked = { projectId, commit, force, threadId, undo, ...(after && { after }), ...(partly && { partly }) };
+    const { projectId, commit, threadId = null, undo = false, after, force = false, partly, withFaults } = wish;
+    const more = { ...(after && { after }), ...(partly && { partly }), ...(withFaults && { withFaults }) };
+    const asked = { projectId, commit, force, threadId, undo, ...more };
     const restoresIn = ({ projects }: HubState) => entryOf(projects, projectId)?.restores.length;
     const known = restoresIn(client.snapshot.state);
     // What was refused may be done from a card or by somebody else.
     const holds = (state: HubState) => restoresIn(state) === known;
     const answer = await ask("history.restore", asked, known).catch((error) => {
+      const verb = undo ? "Undo" : "Redo";
       if (failureCode(error) === "partly") {
         const title = "Leave what is named as it is, and take back all else of this change";
         const run = () => actions.runRestore({ ...wish, partly: true });
-        const action = { label: `${undo ? "Undo" : "Redo"} the rest`, title: undo ? title : undefined, run };
+        const action = { label: `${verb} the rest`, title: undo ? title : undefined, run };
         return toasts.show({ text: messageOf(error), error: true, action, holds });
+      }
+      if (failureCode(error) === "faults") {
+        const title = `The design then has what is told here. ${undo ? "Redo" : "Undo"} leads back.`;
+        const run = () => actions.runRestore({ ...wish, withFaults: true });
+        const action = { label: `${verb} anyway`, title, run };
+        // Once somebody has changed the design, there may be others.
+        return toasts.show({ text: messageOf(error), error: true, action, holds: asNow(projectId) });
       }
       if (!undo || failureCode(error) !== "changed-since") throw error;
       const title = "Replace your files with the version before this change: what came later goes, too";

@@ -19,13 +19,12 @@ import {
   versionDrc,
 } from "../edits/faults.js";
 import { configHome } from "../edits.js";
+import type { Fault } from "./fault.js";
 
 const END = new URL("../../design/boardend.js", import.meta.url).href;
 
 /** What speaks against a board that an Undo would leave. */
-export interface Flaw {
-  /** A sentence. */
-  text: string;
+export interface Flaw extends Fault {
   /** What stands in the items that it is about. */
   words: readonly string[];
 }
@@ -92,7 +91,7 @@ export async function finishBoard(
   const { faults, full } = added;
   if (faults.length === 0) return { flaw: null, fullLists: full };
   const words = faults.flatMap(({ items }) => items.flatMap(({ uuid }) => uuid ?? []));
-  return { flaw: { text: `${pcb} would have ${faultsText(faults)}`, words }, fullLists: full };
+  return { flaw: { text: `${pcb} would have ${faultsText(faults)}`, mayStay: true, words }, fullLists: full };
 }
 
-const unjudged = (text: string): Finished => ({ flaw: { text, words: [] }, fullLists: [] });
+const unjudged = (text: string): Finished => ({ flaw: { text, mayStay: false, words: [] }, fullLists: [] });

@@ -34,9 +34,16 @@ export interface Redrawing {
   isPart?: boolean;
 }
 
+/** What speaks against a design that an Undo or Redo would leave. */
+export interface Fault {
+  /** A sentence. */
+  text: string;
+  /** KiCad reads the design all the same, and shows what is wrong: the person may want it so. */
+  mayStay: boolean;
+}
+
 /**
- * What would be wrong with the schematic of a version after some writes, as the end of a sentence; null for nothing, or
- * when KiCad can't tell.
+ * What would be wrong with the schematic of a version after some writes; null for nothing, or when KiCad can't tell.
  * @param to the version that the writes are from
  * @param taken the change, when it is taken out of sheets that others have changed since: KiCad has to judge these
  */
@@ -47,7 +54,7 @@ export async function faultAfter(
   to: string,
   writes: readonly FileWrite[],
   taken: Redrawing | null,
-): Promise<string | null> {
+): Promise<Fault | null> {
   if (!writes.some(({ path }) => /\.kicad_(?:sch|sym|mod)$|-lib-table$/.test(path))) return null;
   const rest = (await hub.history(projectId).diffRaw(to, version)).filter(
     ({ path }) => !writes.some((write) => write.path === path),
@@ -55,30 +62,35 @@ export async function faultAfter(
   if (!taken && !rest.some(({ path }) => path.endsWith(".kicad_sch"))) return null;
   const kicad = await hub.kicad();
   const design = (await hub.designOrNull(projectId))?.design;
-  if (!kicad || !design?.sch) return taken && UNREAD;
+  if (!kicad || !design?.sch) return taken && refusing(UNREAD);
   return inVersion(hub, projectId, version, [], (now) =>
     inVersion(hub, projectId, version, writes, async (then) => {
       const [before, after] = await Promise.all([drawnIn(kicad, now, design), drawnIn(kicad, then, design)]);
       const twice = newlyTwice(before, after);
-      if (twice.length > 0) return `${someFiles(twice)} would be used twice`;
+      if (twice.length > 0) return refusing(`${someFiles(twice)} would be used twice`);
+      const lacks = await faultBetween(kicad, design, { now, then, parts: after.parts });
+      if (lacks !== null) return refusing(lacks);
       const drawn = ({ version, writes }: Drawing) =>
         inVersion(hub, projectId, version, writes, (root) => drawnIn(kicad, root, design));
       const astray = taken ? await notTakenBack(before, after, taken, drawn) : [];
       if (astray.length > 0) return connectedLater(astray);
       const open = taken?.isPart ? cutOff(before, after, await drawn({ version: to, writes: [] })) : [];
-      if (open.length > 0) return connectedLater(open);
-      return faultBetween(kicad, design, { now, then, parts: after.parts });
+      return open.length > 0 ? connectedLater(open) : null;
     }),
   ).catch((error) => {
     // It must keep nobody from going back.
     logFailure("Checking the schematic that an Undo or Redo leaves")(error);
-    return taken && UNREAD;
+    return taken && refusing(UNREAD);
   });
 }
 
-/** Why a change can't be taken out: these pins, parts or nets. */
-export const connectedLater = (names: readonly string[]): string =>
-  `What came later is connected with this change: ${someFiles(names)}`;
+const refusing = (text: string): Fault => ({ text, mayStay: false });
+
+/** Why a change is not taken out unasked: these pins, parts or nets. */
+export const connectedLater = (names: readonly string[]): Fault => ({
+  text: `What came later is connected with this change: ${someFiles(names)}`,
+  mayStay: true,
+});
 
 const UNREAD = "KiCad could not read the schematic that would be left";
 

@@ -89,7 +89,7 @@ const startOf = ({ before, at, tried }: RestoreRecord, since: number): Pick<Rest
   tried && tried.at >= since ? tried : { before, at };
 
 /** With an older version of the whole design, what had been undone may have come back. */
-const undosIn = (restores: readonly RestoreRecord[]): readonly RestoreRecord[] =>
+export const undosIn = (restores: readonly RestoreRecord[]): readonly RestoreRecord[] =>
   restores.slice(restores.findLastIndex(({ undid }) => !undid) + 1);
 
 /** Tells when a version was recorded. */
@@ -109,7 +109,7 @@ export function timesOf(hub: Hub, projectId: string): ReadonlyMap<string, number
   return new Map(made.flatMap(({ commit, at }) => (commit && at !== undefined ? [[commit, at] as const] : [])));
 }
 
-const isInPart = ({ kept, items }: RestoreRecord): boolean => Boolean(kept || items);
+export const isInPart = ({ kept, items }: RestoreRecord): boolean => Boolean(kept || items);
 
 const filesIn = (steps: Steps): string[] =>
   unique(steps.flatMap(({ files }) => files)).filter((path) => TOLD_APART.test(path));

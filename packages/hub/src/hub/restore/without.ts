@@ -2,7 +2,9 @@
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { ownRefs, uuidOf } from "@gavrovesk/kicad/schematic";
+import { restoresInEffect } from "@gavrovesk/protocol/documents";
 import { unique } from "@gavrovesk/protocol/lists";
+import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import { type DesignCopy, designSheets, readSheets } from "../../design/sheets.js";
 import { type FileWrite, inside } from "../../design/write.js";
 import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
@@ -14,7 +16,7 @@ import type { ChangedItem, DesignChange } from "../types.js";
 import type { Extent } from "../writers.js";
 import { namesIn } from "./clash.js";
 import { isOlder, readAlike, readLike } from "./format.js";
-import type { Reordered } from "./order.js";
+import { isInPart, type Reordered, undosIn } from "./order.js";
 
 /** A part of a change: from one version to another. */
 export interface Span {
@@ -97,6 +99,7 @@ export async function fileWithout(
     kept.length > 0 && kind !== "pro" && before !== null && after !== null
       ? beforeAllBut(kind, before, after, kept)
       : before;
+  const leaves = kind === "pro" ? kept.length > 0 : leavesTheirs;
   const at = (version: string) => readLike(hub, projectId, version, path, now.text);
 
   // One by one, as a board may have 70 MB.
@@ -107,7 +110,7 @@ export async function fileWithout(
       const after = await at(to);
       const before = await butKept(from === null ? null : await at(from), after);
       if (before === null || after === null) return null;
-      const without = await withoutChange(kind, left.text, before, after, leavesTheirs);
+      const without = await withoutChange(kind, left.text, before, after, leaves);
       if (!without) return { now: order ? now.text : left.text, text: left.text, before, after, to };
       // It may have gone already.
       const isNew = left.isNew || (without.isNew && without.text !== left.text);
@@ -135,7 +138,10 @@ export async function fileWithout(
   return { ...written({ ...left, ...both(less, left) }), states: [first!, more.text] };
 }
 
-/** What keeps a change in a file. */
+/**
+ * What keeps a change in a file.
+ * @param gone the items, by their uuids, that it is no longer in
+ */
 export async function blockedIn(
   hub: Hub,
   projectId: string,
@@ -143,25 +149,42 @@ export async function blockedIn(
   steps: Extent["steps"],
   order: Reordered | null,
   stuck: Stuck,
+  gone: readonly string[],
 ): Promise<Blocked> {
   const kind = kindOf(path);
   const ways: InTheWay[] = [];
   if (kind === "pro") {
     const { now, text, before, after, to: version } = stuck;
-    ways.push({ now, version, items: await inTheWay(kind, text, before, after) });
-    return { ways, newer: false, isTold: false };
+    const items = await inTheWay(kind, text, before, after);
+    ways.push({ now, version, items });
+    return { ways, newer: false, isTold: true };
   }
   let left: FileWithout | Stuck | null = stuck;
   while (left && isStuck(left)) {
     const { now, text, before, after, to: version }: Stuck = left;
     const newer = isOlder(after, text);
-    const known = ways.flatMap(({ items }) => items.map(({ key }) => key));
+    const known = [...gone, ...ways.flatMap(({ items }) => items.map(({ key }) => key))];
     const items = newer ? [] : (await inTheWay(kind, text, before, after)).filter(({ key }) => !known.includes(key));
     if (items.length === 0) return { ways, newer, isTold: false };
     ways.push({ now, version, items });
     left = await fileWithout(hub, projectId, path, steps, order, [...known, ...items.map(({ key }) => key)]);
   }
   return { ways, newer: false, isTold: left !== null };
+}
+
+/**
+ * The items, by their uuids, that earlier Undos have taken a change out of and left the rest: what has become of them since
+ * is no part of it.
+ */
+export async function takenOutBefore(hub: Hub, projectId: string, to: string, after: string): Promise<string[]> {
+  const undos = undosIn(restoresInEffect(requireProject(hub, projectId)));
+  const isRedone = (undo: RestoreRecord) => undos.some((redo) => redo.to === undo.before && redo.undid === undo.after);
+  const steps = undos
+    .filter((undo) => isInPart(undo) && undo.to === to && undo.undid === after && !isRedone(undo))
+    .flatMap(({ before, after, files }) =>
+      before && after ? [{ from: before, to: after, files: files.map(({ path }) => path) }] : [],
+    );
+  return [...(await itemsChanged(hub, projectId, steps)).ids];
 }
 
 /** What stays of a change: items by their uuids, and what a person calls them. */
