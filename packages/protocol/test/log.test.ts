@@ -76,11 +76,13 @@ test("the sentences that screens decide by are read back, in today's wording and
     thermal.offBoard(["U1"]),
     thermal.notInBench("SB-2", "U2"),
     thermal.deliveringPower("U3"),
+    thermal.unsteady("SB-2"),
   ];
   expect(thermal.thermalNotes(left).map(({ short }) => short)).toEqual([
     "FR-4: Rogers",
     "Off board: U1",
     "No power: U2",
     "Sources: U3",
+    "SB-2: no steady state",
   ]);
 });

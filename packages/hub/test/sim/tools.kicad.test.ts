@@ -97,10 +97,10 @@ it("gives what the formulas give, in every kind of analysis", async () => {
     measures: [{ id: "edge", of: "V(/subsheet1/in)", fn: "rise" }],
   });
   expect(step.values[0]! / (Math.log(9) * 1e-4), step.said).toBeCloseTo(1, 2);
-  // The resistor burns as much as the capacitor takes in: CV²/2 in 2 ms.
+  // The resistor burns as much as the capacitor takes in, CV²/2 in 2 ms, which is no heat.
   const { parts, left } = await sim.benchPower(projectId, step.id);
-  expect(parts.map(({ watts }) => watts)).toEqual([expect.closeTo(0.025, 3), expect.closeTo(0.025, 3)]);
-  expect(left).toEqual(["Power: SB-5’s mean over the transient"]);
+  expect(parts).toEqual([{ ref: "R1", watts: expect.closeTo(0.025, 3) }]);
+  expect(left).toEqual(["Power: SB-5’s mean over the transient", expect.stringContaining("is no steady state")]);
 
   const unswept = sim.lastRun(projectId, step.id)!.id;
   const swept = await call("sim_sweep", { bench: step.id, target: "R1", values: ["50", "0", "100"] });

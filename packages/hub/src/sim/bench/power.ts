@@ -1,10 +1,11 @@
 // What each part dissipates on a bench, for the thermal analysis: the bench runs once more with an ammeter at every pin
-// of every part but the sources.
+// of every part that turns power into heat.
 
 import { setImmediate as nextTurn } from "node:timers/promises";
+import { sum } from "@gavrovesk/protocol/lists";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import { benchPowerNote, deliveringPower, notInBench } from "@gavrovesk/protocol/thermal";
+import { benchPowerNote, deliveringPower, notInBench, unsteady } from "@gavrovesk/protocol/thermal";
 import { vectorFinder } from "../engine/run.js";
 import { modelsOf } from "../sources.js";
 import { integral } from "../traces.js";
@@ -25,6 +26,10 @@ export interface BenchPower {
 
 const MIN_POWER = 0.001;
 const NAMED = 20;
+/** By how much of a run's power that of its second half may differ before its mean is called unsteady. */
+const UNSTEADY = 0.1;
+/** Sources deliver power; ideal capacitors and coils give back what they take. */
+const NO_HEAT = "VIKCL";
 const TRAN_NO_CURRENTS = "Transient bench: run it with currents saved";
 
 /** At the operating point, or for a transient its mean. */
@@ -38,7 +43,7 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
     measures: [],
     options: { ...bench.options, saveAll: false },
   };
-  const prepared = await prepare(rig, bare, { sense: ({ letter }) => !"VIK".includes(letter) });
+  const prepared = await prepare(rig, bare, { sense: ({ letter }) => !NO_HEAT.includes(letter) });
   if (!prepared.job) throw new Error(`${id}: ${prepared.error}`);
   const reply = await rig.cache.runUncached(prepared.job, { timeoutMs: timeoutMsOf(bench), signal });
   if (!reply.ok) throw new Error(`${id}’s operating point: ${reply.error}`);
@@ -46,36 +51,44 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
   const find = vectorFinder(reply);
   const series = (name: string) => find(name)?.re;
   const powers: BenchPower["parts"] = [];
+  const changes: number[] = [];
   for (const { ref, ammeters: pins } of prepared.circuit.elements.filter(({ ammeters }) => ammeters.length > 0)) {
-    const watts = transient ? meanPower(reply.scale?.re, pins, series) : powerAt(1, pins, series)?.[0];
+    const mean = transient ? meanPower(reply.scale?.re, pins, series) : null;
+    const watts = mean ? mean.watts : powerAt(1, pins, series)?.[0];
     if (watts === undefined || !Number.isFinite(watts))
       throw new Error(transient ? `${id}: ${TRAN_NO_CURRENTS}` : `${id}’s operating point kept no current for ${ref}`);
     powers.push({ ref, watts });
+    changes.push(Math.abs((mean?.late ?? watts) - watts));
     await nextTurn(); // a transient may have millions of points
   }
   const absent = exclusions(prepared.circuit).filter(({ why }) => why === NO_MODEL || why === LEFT_OUT);
   const more = absent.length > NAMED ? ` and ${absent.length - NAMED} more` : "";
+  const heating = powers.filter(({ watts }) => watts >= MIN_POWER);
   const sources = powers.filter(({ watts }) => watts <= -MIN_POWER);
   const supplies = suppliesOf(prepared.circuit);
   const doubts = [...prepared.doubts, ...unpowered(supplies, await supplyVolts(supplies, series))];
   const left = [
     benchPowerNote(id, transient),
+    ...(sum(changes) > Math.max(MIN_POWER, UNSTEADY * sum(heating.map(({ watts }) => watts))) ? [unsteady(id)] : []),
     ...doubts.map((doubt) => `${id}: ${doubt}`),
     ...(absent.length > 0 ? [notInBench(id, refsOf(absent.slice(0, NAMED)).join(", ") + more)] : []),
     ...(sources.length > 0 ? [deliveringPower(refsOf(sources).join(", "))] : []),
   ];
-  const parts = powers.filter(({ watts }) => watts >= MIN_POWER);
   const models = modelsOf(prepared.models, rig.places);
   const reads = await benchReads(rig, bench);
-  return { parts, benchRev: bench.rev, schematicSha: rig.schematicSha, reads, models, left };
+  return { parts: heating, benchRev: bench.rev, schematicSha: rig.schematicSha, reads, models, left };
 }
 
 type Series = (name: string) => Float64Array | undefined;
 
-/** Not a number when that can't be told. */
-function meanPower(time: Float64Array | undefined, pins: DeckElement["ammeters"], series: Series): number {
+/** Over the whole run and over its second half; not a number when that can't be told. */
+function meanPower(time: Float64Array | undefined, pins: DeckElement["ammeters"], series: Series) {
   const power = time && powerAt(time.length, pins, series);
-  return power ? integral({ x: time, y: power }) / (time.at(-1)! - time[0]!) : Number.NaN;
+  if (!power) return { watts: Number.NaN, late: Number.NaN };
+  const middle = (time[0]! + time.at(-1)!) / 2;
+  const half = Math.max(0, time.findIndex((t) => t > middle) - 1);
+  const meanFrom = (i: number) => integral({ x: time.subarray(i), y: power.subarray(i) }) / (time.at(-1)! - time[i]!);
+  return { watts: meanFrom(0), late: meanFrom(half) };
 }
 
 /** At each of the first points; null when a vector is missing or short. */
