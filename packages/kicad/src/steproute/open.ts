@@ -57,6 +57,8 @@ export function planes(board: BoardFile, nets: readonly string[]): Planes {
 
 /** A zone that fills less of the board than this is no plane: it carries a supply from part to part. */
 const PLANE_SHARE = 0.25;
+/** How many times its length a track of another net counts there. */
+const IN_SUPPLY = 8;
 
 /**
  * The filled areas that a track of another net would cut in two. The small pieces of a plane are none, unless its net is
@@ -64,10 +66,12 @@ const PLANE_SHARE = 0.25;
  */
 export function areasOn(board: BoardFile, outline: Box | null, spared: readonly string[] = []): FilledArea[] {
   const least = PLANE_SHARE * (outline ? areaOf(outline) : 0);
+  // Once some nets are to be spared, all areas count more than that.
+  const price = spared.length === 0 && { cost: IN_SUPPLY };
   return pours(board).flatMap(({ net, fills }) =>
     [...fills].flatMap(([layer, polygons]) =>
       spared.includes(net) || polygons.reduce((sum, polygon) => sum + polygonArea(polygon), 0) < least
-        ? polygons.map((polygon) => ({ net, layer, polygon, box: boxOf(polygon) }))
+        ? polygons.map((polygon) => ({ net, layer, polygon, box: boxOf(polygon), ...price }))
         : [],
     ),
   );
