@@ -1,4 +1,4 @@
-import { type ClassInput, proposeClasses, railVolts } from "@gavrovesk/hub/layout/classify";
+import { briefCurrents, type ClassInput, proposeClasses, railVolts } from "@gavrovesk/hub/layout/classify";
 import { classWidth, ipcSpacing, ipcWidth, viaCurrent, widthForKind } from "@gavrovesk/hub/layout/ipc";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
@@ -379,6 +379,12 @@ describe("proposed classes", () => {
       "Current 1.2 A from Brief tree: 5V · 1.2 A; a supply's 1 mm per ampere, up to 0.5 mm: 0.5 mm",
     );
     expect(["24V_IN", "/x/VDD_1V2", "USB_VBUS", "A5V"].map(railVolts)).toEqual([24, 1.2, 5, null]);
+
+    // What a buck puts out flows through its coil, and not out of the regulator for its own circuits.
+    const buck = netlistOf({ BUCK_VCC: "U1.6:VCC C1.1", SW: "U1.1:SW L1.1", "+3V3": "L1.2 U2.1 C2.1" });
+    buck.nets[0]!.nodes[0]!.type = "power_out";
+    const currents = briefCurrents({ diagrams: [], functions: brief.functions } as unknown as Brief, buck);
+    expect([...currents.keys()].sort()).toEqual(["3V3", "SW"]);
   });
 
   it("group buses, connectors and sheets, 16 nets at a time", () => {

@@ -1,8 +1,8 @@
 // The currents that the Brief gives for rails: on the edges of its power tree, and as the outputs of its functions.
 
 import type { Brief } from "@gavrovesk/protocol/brief/document";
-import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { fnMatches, ownName, railKey } from "./names.js";
+import type { Netlist, NetlistNet, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
+import { fnMatches, ownName, railKey, SWITCH_PIN } from "./names.js";
 
 export interface RailCurrent {
   amps: number;
@@ -33,10 +33,22 @@ export function briefCurrents(
     const need = needs.find(({ param, unit }) => /^I_?out$/i.test(param) && (unit === "A" || unit === "mA"));
     const value = need?.max ?? need?.min;
     if (!need?.unit || typeof value !== "number") continue;
-    for (const { name, nodes } of netlist.nets) {
-      if (nodes.some((node) => refs.includes(node.ref) && (node.type === "power_out" || fnMatches(node, OUTPUT_PIN))))
-        keep(ownName(name), value, need.unit, `Brief ${id}: Iout ${value} ${need.unit}`);
-    }
+    const own = netlist.nets.map((net) => ({ net, pins: net.nodes.filter((node) => refs.includes(node.ref)) }));
+    const switched = own.flatMap(({ net, pins }) => (pins.some((pin) => fnMatches(pin, SWITCH_PIN)) ? net : []));
+    const behind = switched.length > 0 ? behindCoils(switched, netlist) : [];
+    // What a switching converter puts out by a pin of its own is the supply of its own circuits.
+    const isOutput = (pin: NetlistNode) =>
+      fnMatches(pin, OUTPUT_PIN) || (behind.length === 0 && pin.type === "power_out");
+    const outputs = own.flatMap(({ net, pins }) => (pins.some(isOutput) ? net : []));
+    for (const { name } of new Set([...outputs, ...behind, ...(behind.length > 0 ? switched : [])]))
+      keep(ownName(name), value, need.unit, `Brief ${id}: Iout ${value} ${need.unit}`);
   }
   return currents;
+}
+
+const COIL = /^L\d/;
+
+function behindCoils(switched: readonly NetlistNet[], { nets }: Netlist): NetlistNet[] {
+  const coils = new Set(switched.flatMap(({ nodes }) => nodes.flatMap(({ ref }) => (COIL.test(ref) ? ref : []))));
+  return nets.filter((net) => !switched.includes(net) && net.nodes.some(({ ref }) => coils.has(ref)));
 }
