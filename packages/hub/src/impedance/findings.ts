@@ -44,8 +44,8 @@ export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = [])
           ...stretchesOf(line, report.sections).map((section) => sectionFinding(line, section)),
           ...traced.partnerFaults.map((fault) => partnerFinding(line, fault)),
           ...launchFindings(traced),
-          ...report.stubs.map((stub) => stubNote(line, stub)),
-          ...traced.partnerStubs.map((stub) => stubNote(line, stub, line.pair![1])),
+          ...report.stubs.map((stub) => stubNote(report, stub)),
+          ...traced.partnerStubs.map((stub) => stubNote(report, stub, line.pair![1])),
           skewNote(report),
         ];
   // Such a line works whatever it measures.
@@ -191,8 +191,16 @@ const launchFindings = ({ report: { line, launches }, ends }: TracedLine) =>
     return note(`${line.label}: launch at ${name} about ${round1(z)} Ω (${what}${beside}).`, at);
   });
 
-const stubNote = ({ label }: ControlledLine, { length, to }: NetStub, net?: string) =>
-  note(`${label}: a ${round2(length)} mm stub${labelled(" on ", net)}${labelled(" to ", to.join(", "))}.`);
+/** A pin at which the line itself ends is where the stub begins; a pair's second net ends at the same parts. */
+function stubNote({ line, launches }: LineReport, { length, to }: NetStub, net?: string): Said {
+  const partOf = (pad: string) => pad.split(".")[0];
+  const isEnd = (pad: string) => launches.some((end) => (net ? partOf(end.pad) === partOf(pad) : end.pad === pad));
+  const far = to.filter((pad) => !isEnd(pad));
+  const ends = to.filter(isEnd);
+  const from = far.length > 0 ? labelled(" from ", ends.join(", ")) : "";
+  const where = from + labelled(" to ", (far.length > 0 ? far : to).join(", "));
+  return note(`${line.label}: a ${round2(length)} mm stub${labelled(" on ", net)}${where}.`);
+}
 
 function skewNote({ line, skew, coupled, uncoupled }: LineReport): Said | null {
   if (!skew?.mm) return null;
