@@ -1,11 +1,14 @@
-// What references the parts of a schematic have, by the symbols themselves. KiCad's netlist can't tell which several parts
-// share: it makes one part of all units with one reference.
+// What references the parts of a design have, by the symbols and footprints themselves. KiCad's netlist can't tell which
+// several parts share: it makes one part of all units with one reference.
 
+import { join } from "node:path";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { firstOf } from "@gavrovesk/kicad/cst";
 import { instanceRefs, type SchematicProject } from "@gavrovesk/kicad/schematic";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { designSheets, readSheets } from "../design/sheets.js";
+import { nullIfMissing, readHashed } from "../files.js";
 import { offThread } from "../threads.js";
 
 /** None for sheets that we can't read. */
@@ -20,16 +23,36 @@ export async function usedTwice(root: string, design: Design): Promise<string[]>
   return [...twice];
 }
 
-/** The parts that have another reference in a folder than in an earlier one, as KiCad annotates them anew: the old by the new. */
+/** The parts that a folder's schematic calls otherwise than an earlier one's, as KiCad annotates them anew: the old names by the new. */
 export async function renumbered(earlier: string, root: string, design: Design): Promise<Map<string, string>> {
-  const [then, now] = await Promise.all([usesOf(earlier, design), usesOf(root, design)]);
+  return movedIn(await Promise.all([usesOf(earlier, design), usesOf(root, design)]));
+}
+
+/** The same on the board: KiCad can annotate either first. */
+export async function renumberedOnBoard(earlier: string, root: string, { pcb }: Design): Promise<Map<string, string>> {
+  if (pcb === null) return new Map();
+  const read = (folder: string) => offThread(import.meta.url, readFootprints, [join(folder, pcb)]);
+  return movedIn(await Promise.all([read(earlier), read(root)]));
+}
+
+type Named = Pick<Use, "id" | "reference">;
+
+function movedIn([then, now]: readonly [readonly Named[], readonly Named[]]): Map<string, string> {
   const known = new Map(now.map(({ id, reference }) => [id, reference]));
   const moved = new Map<string, string>();
   for (const [ref, uses] of groupBy(then, ({ reference }) => reference)) {
-    const refs = uses.flatMap(({ id }) => known.get(id) ?? []);
+    // The first number that a part gets is no other one.
+    const refs = ref.endsWith("?") ? [] : uses.flatMap(({ id }) => known.get(id) ?? []);
     if (refs.length > 0 && !refs.includes(ref)) moved.set(ref, refs[0]!);
   }
   return moved;
+}
+
+/** Threads call it. */
+export async function readFootprints(file: string): Promise<Named[]> {
+  const read = await readHashed(file).catch(nullIfMissing);
+  const footprints = read ? new BoardFile(file, read.text).footprints() : [];
+  return footprints.flatMap(({ uuid: id, reference }) => (reference === "" ? [] : { id, reference }));
 }
 
 interface Use {

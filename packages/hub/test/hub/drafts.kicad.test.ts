@@ -77,17 +77,35 @@ it("makes the reviewed change again on the sheet as saved", async () => {
   expect([values.get("R3"), values.get("R4")]).toEqual(["99K", "48K"]);
 });
 
-it("puts no staged value on another part that has the reference since", async () => {
+it("does no staged change to another part that has the reference since", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, root, projectId } = scene;
-  const threadId = hub.createThread(projectId, { mode: "review" });
-  expect(await hub.swapPart(projectId, threadId, { ref: "R3", value: "99K" }, true)).toMatchObject({ ok: true });
-  const swapped = sheet(scene).replace(/"R([34])"/g, (_, number) => `"R${7 - number}"`);
-  writeFileSync(join(root, SHEET), swapped);
-  expect(await hub.approveDraft(threadId)).toMatchObject({
-    conflict: expect.stringMatching(/, and their parts are annotated anew: R3 is R4 now\. The changes must be redone/),
+  const board = join(root, "ecc83-pp.kicad_pcb");
+  const saved = [sheet(scene), readFileSync(board, "utf8")] as const;
+  const swapped = (text: string) => text.replace(/"R([34])"/g, (_, number) => `"R${7 - number}"`);
+  const [value, place] = [0, 1].map(() => hub.createThread(projectId, { mode: "review" })) as [string, string];
+  expect(await hub.swapPart(projectId, value, { ref: "R3", value: "99K" }, true)).toMatchObject({ ok: true });
+  const ops = [{ op: "move", ref: "R3", by: [0, 0.5], tracks: "leave" }];
+  expect(await hub.editPcb(projectId, { threadId: place, ops, apply: true })).toMatchObject({ ok: true });
+  const anew = (parts: string) => ({
+    conflict: expect.stringContaining(`, and their parts are annotated anew: ${parts}. The changes must be redone`),
   });
-  expect(sheet(scene)).toBe(swapped);
+
+  writeFileSync(join(root, SHEET), swapped(saved[0]));
+  expect(await hub.approveDraft(value)).toMatchObject(anew("R3 is R4 now, R4 is R3 now"));
+  expect(sheet(scene)).toBe(swapped(saved[0]));
+  // The part is gone, and its reference another's.
+  writeFileSync(join(root, SHEET), saved[0]);
+  const gone = [{ op: "delete", target: "R3" }] as const;
+  expect(await hub.editSchematic(projectId, { threadId: null, ops: gone })).toMatchObject({ ok: true });
+  writeFileSync(join(root, SHEET), sheet(scene).replaceAll('"R4"', '"R3"'));
+  expect(await hub.approveDraft(value)).toMatchObject(anew("R4 is R3 now"));
+
+  // On the board, and on the schematic alone, where the board keeps its own.
+  writeFileSync(board, swapped(saved[1]));
+  expect(await hub.approveDraft(place)).toMatchObject(anew("R3 is R4 now, R4 is R3 now"));
+  writeFileSync(board, saved[1].replace('"Value" "47K"', '"Value" "48K"'));
+  expect(await hub.approveDraft(place)).not.toMatchObject(anew("R4 is R3 now"));
 });
 
 it("writes nothing when the person took the new part's reference", async () => {

@@ -3,7 +3,7 @@
 
 import { tmpdir } from "node:os";
 import { type CheckReport, type Design, problemTexts } from "@gavrovesk/protocol/kicad/reports";
-import { unique } from "@gavrovesk/protocol/lists";
+import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { readDraftBlock } from "@gavrovesk/protocol/recorded";
 import type { DraftState, Step } from "@gavrovesk/protocol/state";
 import { bracketed, firstFew, messageOf } from "@gavrovesk/protocol/text";
@@ -21,7 +21,7 @@ import { requireProject, requireThread } from "../core.js";
 import { boardDrc, faultsText, unreviewedFaults } from "../edits/faults.js";
 import { boardInput, configHome } from "../edits.js";
 import * as pipelines from "../pipelines.js";
-import { renumbered } from "../references.js";
+import { renumbered, renumberedOnBoard } from "../references.js";
 import { libraryIndex, needKicad } from "../services.js";
 import { someFiles } from "../steps.js";
 import { readTargets } from "../targets.js";
@@ -168,13 +168,18 @@ async function numberedAnew(
   { root, design, edits }: { root: string; design: Design; edits: readonly DraftEdit[] },
 ): Promise<string | null> {
   if (base === null) return null;
-  const moved = await inScratchFolder((await hub.kicad()) ?? { scratch: tmpdir() }, "gavrovesk-base-", async (dir) =>
-    renumbered(await layOut(history, base, dir), root, design),
-  );
-  const named = new Set(JSON.stringify(edits).match(/[A-Za-z_]+\d+/g));
-  const parts = [...moved].flatMap(([was, is]) => (named.has(was) ? `${was} is ${is} now` : []));
+  const moved = await inScratchFolder((await hub.kicad()) ?? { scratch: tmpdir() }, "gavrovesk-base-", async (dir) => {
+    const earlier = await layOut(history, base, dir);
+    return { sch: await renumbered(earlier, root, design), pcb: await renumberedOnBoard(earlier, root, design) };
+  });
+  const parts = (["sch", "pcb"] as const).flatMap((kind) => {
+    const asked = edits.map((edit) => (edit.kind === "swap" ? edit.request : edit.kind === kind && edit.ops));
+    const named = new Set(JSON.stringify(asked).match(/[A-Za-z_]+\d+/g));
+    // The part of an edit may be gone, and its reference be another's.
+    return [...moved[kind]].flatMap(([was, is]) => (named.has(was) || named.has(is) ? `${was} is ${is} now` : []));
+  });
   if (parts.length === 0) return null;
-  return `, and their parts are annotated anew: ${firstFew(parts, 3, ", ")}. The changes must be redone on the current design.`;
+  return `, and their parts are annotated anew: ${firstFew(sortedNames(new Set(parts)), 3, ", ")}. The changes must be redone on the current design.`;
 }
 
 /** Makes edits again in a folder. Each step answers why it can't, or null. */
