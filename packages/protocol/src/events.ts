@@ -440,13 +440,13 @@ export type DraftOutcome = "approved" | "discarded";
 /** Who made a change; "outside" stands for a change found on disk that the hub did not make. */
 export type Author = { kind: "person" } | { kind: "agent"; threadId: string } | { kind: "outside" };
 
-/** What a comment is pinned to: at least a part, a net or a place on a design file. */
 /** What parts are called since they were annotated anew, and the nets that KiCad names after them: each from what to what. */
 export interface NewNames {
   parts: readonly (readonly [was: string, is: string])[];
   nets: readonly (readonly [was: string, is: string])[];
 }
 
+/** What a comment is pinned to: at least a part, a net or a place on a design file. */
 export interface CommentAnchor {
   /** A part's reference, and perhaps one of its pins. */
   ref?: string;

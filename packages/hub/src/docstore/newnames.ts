@@ -17,8 +17,8 @@ const SLUGS: ReadonlySet<string> = new Set(["region", "blocks", "target"]);
 /** Only in these lists is an item's id that of a part. */
 const BY_PART: ReadonlySet<string> = new Set(["edges", "regions"]);
 
-/** A reference, which a unit's letter may follow. "/R7" and "D1+" are nets. */
-const REFERENCE = String.raw`(?<![\w+]|(?<!\w)/)[A-Za-z_]+\d+(?=[A-Z]?(?![\w+]))`;
+/** A reference, which a unit's letter may follow. "/R7" and "D1+" are nets, and the "C3" of "U1.C3" is a pin. */
+const REFERENCE = String.raw`(?<![\w+]|\w\.|(?<!\w)/)[A-Za-z_]+\d+(?=[A-Z]?(?![\w+]))`;
 
 /**
  * The value with the new names in place of the old ones, all at once: parts may have changed theirs among themselves. What it

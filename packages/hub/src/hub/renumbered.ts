@@ -6,6 +6,7 @@ import { tmpdir } from "node:os";
 import { basename, join } from "node:path";
 import type { NewNames } from "@gavrovesk/protocol/events";
 import type { Design, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
+import { PLAN_PATH, readPlan, writePlan } from "../design/plan.js";
 import { asRecorded } from "../design/restore.js";
 import { type FileWrite, writeFiles } from "../design/write.js";
 import { withNewNames } from "../docstore/newnames.js";
@@ -41,6 +42,9 @@ export async function followRenumbered(hub: Hub, projectId: string, known: strin
     await document
       .follow(projectId, names, cameAlong)
       .catch(logFailure("Following parts that were annotated anew in a document"));
+  await followInConnections(root, names, cameAlong).catch(
+    logFailure("Following parts that were annotated anew in the planned connections"),
+  );
   await followInFab(hub, projectId, names, cameAlong).catch(
     logFailure("Following parts that were annotated anew in fab.json"),
   );
@@ -49,7 +53,7 @@ export async function followRenumbered(hub: Hub, projectId: string, known: strin
 /** How long git may take to write a version's files. */
 const CHECKOUT_MS = 5000;
 
-/** "unsaved" while a sheet is still to come whose parts have the references that others have now. */
+/** "unsaved" while a sheet is still to come whose parts have the references that others have now, or parts wait for a number. */
 async function newNames(
   hub: Hub,
   projectId: string,
@@ -74,7 +78,7 @@ async function newNames(
   });
   if (parts.size === 0) return null;
   const twice = new Set(await usedTwice(root, design));
-  if ([...parts.values()].some((ref) => twice.has(ref))) return "unsaved";
+  if ([...parts.values()].some((ref) => twice.has(ref) || ref.endsWith("?"))) return "unsaved";
   const saved = await Promise.all(sheets.map((path) => stat(join(root, path)).catch(() => null)));
   const savedAt = Math.min(Date.now(), ...saved.flatMap((file) => (file ? file.mtimeMs : [])));
   const drawn = kicad && [was, now].map((version) => drawnAt(hub, projectId, kicad, design, version));
@@ -98,6 +102,17 @@ function newNetNames(
     const name = net.name.includes("Net-(") ? now.get(pins(net, (ref) => parts.get(ref) ?? ref)) : undefined;
     return name === undefined || name === net.name ? [] : [[net.name, name] as const];
   });
+}
+
+async function followInConnections(
+  root: string,
+  names: NewNames,
+  cameAlong: (file: string) => Promise<boolean>,
+): Promise<void> {
+  const plan = await readPlan(root);
+  const followed = withNewNames(plan, names);
+  if (JSON.stringify(followed) !== JSON.stringify(plan) && !(await cameAlong(PLAN_PATH)))
+    await writePlan(root, followed);
 }
 
 /** The parts that are left off an order, and those that are turned. */

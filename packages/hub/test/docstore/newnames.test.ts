@@ -21,6 +21,7 @@ it.each<[object, object]>([
   [{ probes: ["V(Net-(R7-Pad1))", "I(R9)"] }, { probes: ["V(Net-(R13-Pad1))", "I(R7)"] }],
   [{ text: "On Net-(U3-D/C)" }, { text: "On Net-(U1-D/C)" }],
   [{ passives: [{ ref: "R7", anchor: "U3.6" }, { ref: "R13" }] }, { passives: [{ ref: "R13", anchor: "U1.6" }] }],
+  [{ pins: ["U3.C1", "C1.2"] }, { pins: ["U1.C1", "C2.2"] }],
   [{ regions: [{ id: "u3", name: "u3", blocks: ["u3"] }] }, { regions: [{ id: "u1", name: "u1", blocks: ["u1"] }] }],
   [{ edges: [{ id: "U3" }, { id: "mount" }] }, { edges: [{ id: "U1" }, { id: "mount" }] }],
   [{ overrides: [{ ref: "R9", value: "R7" }] }, { overrides: [{ ref: "R7", value: "R7" }] }],

@@ -1,7 +1,8 @@
 // KiCad annotates a schematic anew: what the project has on record of its parts must stay with them.
 
-import { readFileSync, writeFileSync } from "node:fs";
+import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { PLAN_PATH, readPlan, writePlan } from "@gavrovesk/hub/design/plan";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { FAB_PATH, readFabSettings } from "@gavrovesk/hub/fab/settings";
 import { observe } from "@gavrovesk/hub/hub/projects";
@@ -39,6 +40,10 @@ it("has the plan, comments and the order follow their parts, there and back", as
   expect(done).toMatchObject({ ok: true });
   hub.addComment(projectId, { ref: "P1" }, "Loose.", { kind: "person" });
   writeFileSync(join(root, FAB_PATH), JSON.stringify({ outputs: { leaveOff: ["P1"] } }));
+  await writePlan(root, { nets: [{ name: "IN", pins: ["P1.1"] }] });
+  /** What is written along with the schematic comes from git, with that version's own names. */
+  const later = () => utimesSync(join(root, PLAN_PATH), 0, 0);
+  later();
   const named = async () => {
     const plan = (await layout.peek(projectId)).layout;
     return {
@@ -46,6 +51,7 @@ it("has the plan, comments and the order follow their parts, there and back", as
       nets: plan.classes[0]!.nets,
       comment: hub.state.projects[projectId]!.comments[0]!.anchor.ref,
       off: (await readFabSettings(root)).outputs.leaveOff,
+      pins: (await readPlan(root)).nets[0]!.pins,
     };
   };
   const before = await named();
@@ -62,6 +68,7 @@ it("has the plan, comments and the order follow their parts, there and back", as
     nets: ["Net-(P3-PM)"],
     comment: "P3",
     off: ["P3"],
+    pins: ["P3.1"],
   };
   await expect.poll(named, { timeout: WAIT_MS }).toEqual(after);
   expect(hub.state.projects[projectId]!.layout!.log.at(-1)).toMatchObject({ source: "renumbered" });
@@ -69,6 +76,7 @@ it("has the plan, comments and the order follow their parts, there and back", as
   await layout.restore(projectId, first);
   expect(await named()).toEqual(after);
 
+  later();
   expect(await hub.restore(projectId, was)).toMatchObject({ ok: true });
   await found();
   await expect.poll(named, { timeout: WAIT_MS }).toEqual(before);
