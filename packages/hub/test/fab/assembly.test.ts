@@ -500,11 +500,13 @@ Before ordering
   });
 });
 
-it("keeps a holder's number when its fuse gets another value", () => {
-  const ordered = (footprint: string) => {
-    const part = { ref: "F1", value: "7.5A", fields: new Map([["MPN", "3568"]]), footprint };
-    const given = new Map([["F1 MPN", ["3568", "10A"] as const]]);
-    return outgrownParts([part], [], new Map([["F1", "3568"]]), () => given, fabOf()).map(({ was }) => was);
+it("keeps a holder's number when its fuse gets another value, but not that of a fuse in its holder", () => {
+  const ordered = (number: string, footprint: string) => {
+    const part = { ref: "F1", value: "7.5A", fields: new Map([["MPN", number]]), footprint };
+    const given = new Map([["F1 MPN", [number, "10A"] as const]]);
+    return outgrownParts([part], [], new Map([["F1", number]]), () => given, fabOf()).map(({ was }) => was);
   };
-  expect([ordered("Fuse:Fuse_1812"), ordered("Fuse:Fuseholder_Keystone_3568")]).toEqual([["10A"], []]);
+  expect(ordered("3568", "Fuse:Fuse_1812")).toEqual(["10A"]);
+  expect(ordered("0031.8201", "Fuse:Fuseholder_Cylinder-5x20mm_Schurter_0031_8201_Horizontal_Open")).toEqual([]);
+  expect(ordered("0154010.DRT", "Fuse:Fuseholder_Littelfuse_Nano2_154x")).toEqual(["10A"]);
 });

@@ -1,7 +1,7 @@
 // What the person should know about order files that could be made all the same.
 
 import { posix } from "node:path";
-import { partNumbers } from "@gavrovesk/protocol/fabs";
+import { type PartFields, partNumbers } from "@gavrovesk/protocol/fabs";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { isBoughtAlike, outgrownOf, quantity, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
 import { plural } from "@gavrovesk/protocol/text";
@@ -224,8 +224,7 @@ function keptNumbers(parts: readonly NumberedPart[], given: GivenNumbers, fab: F
   const label = sourcingLabel(fab);
   return parts.flatMap(({ ref, value, fields, footprint = "" }) => {
     const [number = "", was = ""] = given.get(`${ref} ${label}`) ?? [];
-    // A fuse's holder takes another fuse.
-    if (!was || /holder/i.test(footprint)) return [];
+    if (!was || isHolders(fields, footprint)) return [];
     const sinceThen = partNumbers(fields).filter(([name, now]) => {
       const [same, when] = given.get(`${ref} ${name}`) ?? [];
       return same === now && when === was;
@@ -234,6 +233,15 @@ function keptNumbers(parts: readonly NumberedPart[], given: GivenNumbers, fab: F
       ? { ref, value, number, was, ofSymbol: false }
       : [];
   });
+}
+
+/**
+ * Whether a part is bought as the holder that its footprint names, which takes another fuse or battery, too. Any other number
+ * may be the fuse's, alone or with a holder round it.
+ */
+function isHolders(fields: PartFields, footprint: string): boolean {
+  const bare = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, "");
+  return /holder/i.test(footprint) && partNumbers(fields).some(([, number]) => bare(footprint).includes(bare(number)));
 }
 
 function broughtNumbers(parts: readonly NumberedPart[], fab: Fab): Outgrown[] {
