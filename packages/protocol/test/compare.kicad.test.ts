@@ -8,6 +8,7 @@ import {
   hashText,
   type ItemChange,
   itemsOf,
+  labelOnNet,
   libSymbols,
   pinEnds,
   placement,
@@ -365,4 +366,10 @@ test("a footprint whose filters alone KiCad noted down is unchanged", () => {
   const filters = '\n\t\t(property ki_fp_filters "R_*")';
   expect(compareTexts("pcb", board(""), board(filters))).toEqual([]);
   expect(compareTexts("pcb", board(""), board(filters, "2k"))!.map(words)).toEqual(["changed R1 (2k): value 1k → 2k"]);
+});
+
+test("a track is named by its net, also where that is a letter of its layer", () => {
+  const board = (net: string) =>
+    `(kicad_pcb (segment (start 0 0) (end 1 0) (layer "B.Cu") (net "${net}") (uuid "t")) (zone (net "${net}") (layer "B.Cu") (uuid "z")))`;
+  expect(itemsOf("pcb", board("B"))!.map(labelOnNet)).toEqual(["Track on B.Cu of B", "Zone B"]);
 });

@@ -363,9 +363,9 @@ export function instanceRefs(symbol: SexprList): string[] {
 
 export const layerOf = (form: SexprList): string => firstAtom(form, "layer") ?? "?";
 
-/** An item's label with its net: one track is told from another by that. */
-export const labelOnNet = ({ label, net }: Pick<CompareItem, "label" | "net">): string =>
-  unescapeNet(net && !label.includes(net) ? `${label} of ${net}` : label);
+/** An item's label with its net: one track is told from another by that. A zone's has it already. */
+export const labelOnNet = ({ kind, label, net }: Pick<CompareItem, "kind" | "label" | "net">): string =>
+  unescapeNet(net && kind !== "zone" ? `${label} of ${net}` : label);
 
 /** What a person calls an item. */
 export function label(kind: TextKind, form: SexprList, layers: OwnNames = []): string {
