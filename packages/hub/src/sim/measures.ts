@@ -312,14 +312,14 @@ function transition(window: Curve, edge: "rise" | "fall", unit: string): Measure
 /** Of a step, what it still gains from the window's last twentieth but one to its last: where that is 0.5 %, an RC’s rise is told 8 % too short. */
 const LATE_SHARE = 0.005;
 
-/** By their means, which no ripple moves. */
+/** By how far both their lowest and their highest values have come: a ripple alone moves neither. */
 function lateChange({ x, y }: Curve): number {
   const [start, end] = [x[0]!, x.at(-1)!];
-  const mean = (from: number) => {
-    const part = windowed(x, y, end - from * (end - start), end - (from - 0.05) * (end - start));
-    return integral(part) / (part.x.at(-1)! - part.x[0]!);
-  };
-  return Math.abs(mean(0.05) - mean(0.1));
+  const [before, last] = [0.1, 0.05].map(
+    (from) => windowed(x, y, end - from * (end - start), end - (from - 0.05) * (end - start)).y,
+  ) as [Curve["y"], Curve["y"]];
+  const [low, high] = [lowest(last) - lowest(before), highest(last) - highest(before)];
+  return low * high > 0 ? Math.min(Math.abs(low), Math.abs(high)) : 0;
 }
 
 function settling({ x, y }: Curve, band: string, unit: string): Measured {

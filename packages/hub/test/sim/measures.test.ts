@@ -59,10 +59,10 @@ const NOISE: SimTrace = { ...STEP, y: Float64Array.of(3, 3, 3, 3), unit: "V/√H
 /** Down from 4 V to 0 V in a second, and up again in two. */
 const PULSE: SimTrace = { ...STEP, x: Float64Array.of(0, 1, 2, 3, 5, 6), y: Float64Array.of(4, 4, 0, 0, 4, 4.01) };
 
-/** Charged for so many time constants of 1 s. */
-const charged = (long: number): SimTrace => {
-  const x = Float64Array.from({ length: 201 }, (_, i) => (i * long) / 200);
-  return { ...STEP, x, y: x.map((t) => 1 - Math.exp(-t)) };
+/** Charged for so many time constants of 1 s, with a ripple of so many periods in all. */
+const charged = (long: number, periods = 0): SimTrace => {
+  const x = Float64Array.from({ length: 2001 }, (_, i) => (i * long) / 2000);
+  return { ...STEP, x, y: x.map((t) => 1 - Math.exp(-t) + 0.03 * Math.sin((2 * Math.PI * periods * t) / long)) };
 };
 
 const until = (end: number, { x, y, im, ...units }: SimTrace): SimTrace => {
@@ -91,10 +91,16 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "fall", from: "2", to: "5" }, PULSE, "no full 10–90 % fall in the window"],
   [{ fn: "rise" }, PULSE, "1.604 s"],
   [{ fn: "rise" }, charged(7), "2.189 s"],
+  [{ fn: "rise" }, charged(20, 29), "2.056 s"],
   [
     { fn: "rise" },
     charged(2.7),
     "1.732 s (still on its way at the end: 10–90 % of what it had reached by then; give it a later end)",
+  ],
+  [
+    { fn: "rise" },
+    charged(3, 200),
+    "1.681 s (still on its way at the end: 10–90 % of what it had reached by then; give it a later end)",
   ],
   [{ fn: "settle" }, STEP, "2 s (from 0 s)"],
   [{ fn: "settle", from: "1" }, STEP, "1 s (from 1 s)"],
