@@ -69,14 +69,14 @@ export function classifyDrc(
   for (const [kind, entries] of byKind(others)) {
     if (kind === OPEN && opened) continue;
     const type = [...byType(entries).keys()].join(" or ");
+    // Where the board has some of a kind, nothing tells which are new.
     const more = entries.length - own(kind);
     const grave = entries.some((entry) => isError(entry) && !isOfOverhang(entry));
     if (more <= 0) {
       inherited.push(`${type} ×${entries.length}`);
       continue;
     }
-    const news = `${type} ×${more}${grave ? "" : mildness(entries)}`;
-    // Where the board has some of a kind, nothing tells which are new.
+    const news = `${type} ×${more}${grave ? "" : mildness(entries, own(kind) === 0)}`;
     fresh.push({ news, text: news + (grave && own(kind) === 0 ? placeOf(entries[0]!) : ""), grave });
   }
   fresh.sort((a, b) => Number(b.grave) - Number(a.grave));
@@ -174,8 +174,9 @@ const isOfOverhang = ({ type, items = [] }: DrcEntry) =>
   OF_OVERHANGS.includes(type) && !items.some(({ description }) => PANEL_ITEM.test(description));
 
 /** Why a kind is no error here: KiCad may call it one. */
-function mildness(entries: readonly DrcEntry[]): string {
+function mildness(entries: readonly DrcEntry[], allNew: boolean): string {
   if (!entries.some(isError)) return " (warnings)";
+  if (!allNew) return " (between neighbouring boards)";
   const parts = sortedNames(entries.flatMap(({ items = [] }) => items.flatMap((item) => partIn(item) ?? [])));
   return ` (between neighbouring boards${parts.length > 0 ? `: ${fewOf(parts)}` : ""})`;
 }
