@@ -1,6 +1,7 @@
 // What a board says about its manufacture: its stackup, and the parts that a fab would place.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { child, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, fabAttributes } from "@gavrovesk/kicad/geometry";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { DISTRIBUTORS, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
@@ -99,11 +100,14 @@ export const boughtParts = (footprints: readonly FootprintInfo[]): BoughtPart[] 
 
 /**
  * Pads without solder paste and without a hole are nothing to assemble: a fiducial, a test point or a solder jumper. KiCad
- * gives some of them no type.
+ * gives some of them no type, as it does a part to be soldered by hand; that has a 3D model.
  */
 export function isBare(footprint: FootprintInfo): boolean {
   const { type } = fabAttributes(footprint);
-  const isFlat = footprint.pads.length > 0 && footprint.pads.every((pad) => FLAT.includes(pad.type));
+  const isFlat =
+    footprint.pads.length > 0 &&
+    footprint.pads.every((pad) => FLAT.includes(pad.type)) &&
+    !child(glance(footprint.node), "model");
   if (type !== "smd" && !(type === "other" && isFlat)) return false;
   return !footprint.pads.some(({ layers }) => layers.some((layer) => layer.endsWith(".Paste")));
 }

@@ -115,10 +115,13 @@ describe("What an agent reads of its edit", () => {
     ]);
   });
 
-  it("names the place of a via beside the board's edge, not that where the edge begins", () => {
-    const beside = finding("copper_edge_clearance", ["Segment on Edge.Cuts", "Via [GND] on F.Cu - B.Cu"]);
-    expect(read({ fresh: [beside] })[1]).toMatch(/^\+copper_edge_clearance .* @1,2$/);
-  });
+  it.each(["Via [GND] on F.Cu - B.Cu", "Track [GND] on F.Cu, length 3 mm"])(
+    "names the place of %s beside the board's edge, not that where the edge begins",
+    (copper) => {
+      const beside = finding("copper_edge_clearance", ["Segment on Edge.Cuts", copper]);
+      expect(read({ fresh: [beside] })[1]).toMatch(/^\+copper_edge_clearance .* @1,2$/);
+    },
+  );
 
   it("counts an error as often as KiCad lists it, so that the numbers fit each other", () => {
     const on = (nets: string) => [...nets].map((net) => finding("clearance", [`Track [${net}]`]));

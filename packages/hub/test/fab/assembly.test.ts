@@ -34,13 +34,14 @@ function part(
     attr = "",
     net = "GND",
     paste = "Paste",
+    model = "",
     ...fields
   },
 ) {
   const properties = Object.entries({ Reference: ref, Value: value, ...fields });
   const pad = (x: number) =>
     `(pad "${x}" smd rect (at ${x} 0) (size 1 1) (layers "${side}.Cu" "${side}.${paste}") (net "${net}"))`;
-  return `(footprint "Lib:${name}" (layer "${side}.Cu") (at ${at}) (attr ${type} ${attr}) ${pad(1)} ${pad(3)}
+  return `(footprint "Lib:${name}" (layer "${side}.Cu") (at ${at}) (attr ${type} ${attr}) ${pad(1)} ${pad(3)} ${model}
     ${properties.map(([key, text]) => `(property "${key}" ${JSON.stringify(text)})`).join(" ")})`;
 }
 
@@ -69,6 +70,7 @@ describe("the assembly files", () => {
         part("FID1", { paste: "Mask" }),
         part("TP1", { paste: "Mask", LCSC: "C5" }),
         part("TP2", { paste: "Mask", LCSC: "C6", type: "", attr: "exclude_from_pos_files" }),
+        part("C9", { paste: "Mask", LCSC: "C7", type: "", attr: "exclude_from_pos_files", model: '(model "C.step")' }),
         part("TA-1", {}),
         part("LOGO", { attr: "board_only" }),
       ],
@@ -86,6 +88,7 @@ describe("the assembly files", () => {
       "",
     ]);
     expect(leftOff.map(({ ref, why }) => `${ref}: ${why}`)).toEqual([
+      "C9: excluded from placement files",
       "I2C1: a reference unlike a part’s",
       "R3: no LCSC number",
       "R4: DNP",

@@ -72,8 +72,8 @@ export const partIn = ({ description }: Pick<FindingItem, "description">): strin
 export const netIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>
   /\[(.*?)\](?=[\s,]|$)/.exec(description)?.[1];
 
-/** What KiCad places at its first point. */
-const BEGINS_AFAR = /^(?:Zone|Rule Area|Track)\b|\bEdge\.Cuts\b/;
+/** What KiCad places at its first point: that of an edge or a zone may lie farther off than a track's. */
+const BEGIN_AFAR = [/^(?:Zone|Rule Area|Track)\b|\bEdge\.Cuts\b/, /^(?:Zone|Rule Area)\b|\bEdge\.Cuts\b/];
 
 /**
  * Where to look for a finding: at the first item of a part, else at the first that has a place of its own, as a via. An edge, a
@@ -85,8 +85,8 @@ export function findingPlace(
   const placed = items.flatMap((item) =>
     item.x === null || item.y === null ? [] : [{ ...item, x: item.x, y: item.y }],
   );
-  const isThere = ({ description }: (typeof placed)[number]) => !BEGINS_AFAR.test(description);
-  const { x, y } = placed.find(partIn) ?? placed.find(isThere) ?? placed[0] ?? {};
+  const near = BEGIN_AFAR.flatMap((afar) => placed.find(({ description }) => !afar.test(description)) ?? []);
+  const { x, y } = placed.find(partIn) ?? near[0] ?? placed[0] ?? {};
   return x === undefined || y === undefined ? undefined : { x, y };
 }
 
