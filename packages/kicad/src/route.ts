@@ -6,6 +6,7 @@ export {
   arcPoints,
   type CopperItem,
   copperItems,
+  entersPolygon,
   itemId,
   netOf,
   type OpenEnd,

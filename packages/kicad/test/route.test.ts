@@ -107,6 +107,10 @@ test("new copper is measured against all that it must keep off", () => {
   expect(hits(segment("B", [1, -2], [1, 2]))).toEqual(["U1 pad 1: 0.15 of 0.2"]);
   expect(hits(segment("A", [0, 0], [5, 0]))).toEqual([]);
   expect(hits(newVia("A", [0, 0]))).toEqual(["U1 pad 1 (an SMD pad narrower than 2 mm: no via in it): 0 of 0"]);
+  const edge = obstacles(board(pad("J2", "A", "0 0", 1.5, 'connect rect (layers "F.Cu" "F.Mask")')));
+  expect(clearanceHits(edge, [newVia("A", [0, 0])], rules)).toMatchObject([
+    { obstacle: expect.stringContaining("an SMD pad") },
+  ]);
   const pins = ["-1 -1", "1 -1", "-1 1", "1 1"].map((at, i): [string, string, number] => [`N${i}`, at, 0.3]);
   const chip = obstacles(boardOf(part("U3", "0 0", ["A", "0 0", 1.6], ...pins)));
   expect(clearanceHits(chip, [newVia("A", [0, 0])], rules)).toEqual([]);

@@ -1,6 +1,7 @@
 import { briefCurrents, type ClassInput, proposeClasses, railVolts } from "@gavrovesk/hub/layout/classify";
 import { classWidth, ipcSpacing, ipcWidth, viaCurrent, widthForKind } from "@gavrovesk/hub/layout/ipc";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { describe, expect, it } from "vitest";
 import { GADGET, netlistOf } from "./circuit.js";
 
@@ -383,8 +384,12 @@ describe("proposed classes", () => {
     // What a buck puts out flows through its coil, and not out of the regulator for its own circuits.
     const buck = netlistOf({ BUCK_VCC: "U1.6:VCC C1.1", SW: "U1.1:SW L1.1", "+3V3": "L1.2 U2.1 C2.1" });
     buck.nets[0]!.nodes[0]!.type = "power_out";
-    const currents = briefCurrents({ diagrams: [], functions: brief.functions } as unknown as Brief, buck);
-    expect([...currents.keys()].sort()).toEqual(["3V3", "SW"]);
+    const railsOf = (netlist: Netlist) =>
+      [...briefCurrents({ diagrams: [], functions: brief.functions } as unknown as Brief, netlist).keys()].sort();
+    expect(railsOf(buck)).toEqual(["3V3", "SW"]);
+    // A step-up converter's coil carries what comes in.
+    const boost = netlistOf({ VBAT: "U1.6:VIN L1.1", SW: "U1.1:SW L1.2", "+5V": "U1.5:VOUT C2.1" });
+    expect(railsOf(boost)).toEqual(["5V"]);
   });
 
   it("group buses, connectors and sheets, 16 nets at a time", () => {

@@ -458,7 +458,8 @@ describe("The rules on routed copper", () => {
       routed([row("p", "power", ["VCC"], { current })], [...pour, ...more]).facts.find(
         (fact) => fact.label === "Not measured",
       )?.value;
-    expect(said(5, track("A", "10 2", "10 8"))).toContain("leave the pours of VCC (5 A)");
+    for (const across of [track("A", "10 2", "10 8"), track("A", "10 -5", "10 15")])
+      expect(said(5, across)).toContain("leave the pours of VCC (5 A)");
     expect([said(5), said(5, track("A", "10 12", "10 18")), said(0.2, track("A", "10 2", "10 8"))]).toEqual([
       undefined,
       undefined,

@@ -1,11 +1,11 @@
 // A board's track segments, arcs and vias as routing and copper edits take them, and the track ends that meet nothing.
 
 import { grow } from "@gavrovesk/protocol/box";
-import { distance, type Point } from "@gavrovesk/protocol/point";
-import { arcThrough, type BoardFile, netName, segmentDistance, shapeDistance } from "../board.js";
+import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { arcThrough, type BoardFile, insidePolygon, netName, segmentDistance, shapeDistance } from "../board.js";
 import { type CstList, child, firstOf, glance } from "../cst.js";
-import { isTrack, viaSpan, xy } from "../geometry.js";
-import { boxHolds } from "../spatial.js";
+import { boxOf, isTrack, viaSpan, xy } from "../geometry.js";
+import { boxHolds, someEdge } from "../spatial.js";
 import { numberOf, once } from "../util.js";
 import { padsOf } from "./pads.js";
 
@@ -70,6 +70,16 @@ export function arcPoints(points: Point[]): Point[] {
   const [start, mid, end] = points;
   return points.length === 3 ? arcThrough(start!, mid!, end!) : points;
 }
+
+/** Whether an item's centre line reaches into a polygon. A track right across it has none of its points there. */
+export const entersPolygon = ({ points }: Pick<CopperItem, "points">, polygon: readonly Point[]): boolean =>
+  arcPoints(points).some((point, i, line) => {
+    const next = line[i + 1] ?? point;
+    return (
+      insidePolygon(point, polygon) ||
+      someEdge(polygon, boxOf([point, next]), (a, b) => segmentsCross(a, b, point, next))
+    );
+  });
 
 /** The distance from a point to a track's centre line. */
 export function toItem(point: Point, item: Pick<CopperItem, "kind" | "points">): number {

@@ -27,7 +27,7 @@ export interface Obstacle {
   shape: CopperShape;
   box: Box;
   blocks: { tracks: boolean; vias: boolean };
-  /** The smaller size of an SMD pad; null for everything else. */
+  /** The smaller size of an SMD pad or a card edge's contact; null for everything else. */
   smd: number | null;
   /** The large pad under a chip, which takes vias however small it is. */
   exposed?: boolean;
@@ -206,7 +206,7 @@ function padObstacles(board: BoardFile): Placed[] {
     // Most unplated pads are no larger than their hole, and stand for it on their layers.
     const isBore = bore !== undefined && narrow <= 2 * bore.radius;
     if (layers.length > 0) {
-      const smd = type === "smd" ? narrow : null;
+      const smd = type === "smd" || type === "connect" ? narrow : null;
       const pad: Obstacle = { kind: "pad", net, label: padLabel(ref, number), at, shape, box, blocks: BOTH, smd };
       placed.push({ obstacle: { ...pad, ...asks, ...(isBore && unplated) }, layers });
     }

@@ -2,13 +2,12 @@
 
 import { type BoardFile, copperLayers, expandLayers } from "@gavrovesk/kicad/board";
 import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
-import { arcPoints, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
-import { someEdge } from "@gavrovesk/kicad/spatial";
+import { type CopperItem, copperItems, entersPolygon } from "@gavrovesk/kicad/route";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { unique } from "@gavrovesk/protocol/lists";
-import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import type { Point } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { CopperAntenna } from "../../em/printed.js";
@@ -52,12 +51,12 @@ export function antennaKeepouts(
     keepouts.some((area) => {
       const isBarred =
         item.kind === "via" ? area.no.vias : area.no.tracks && keptFree(board, area).includes(item.layers[0]!);
-      return isBarred && enters(item, area.points);
+      return isBarred && entersPolygon(item, area.points);
     }) ||
     // A rule area lets tracks pass for the feed's sake.
     fields.some(({ polygon, layers, own }) => {
       const isOn = item.kind === "via" || layers.includes(item.layers[0]!);
-      return isOn && !own.has(item.net ?? "") && enters(item, polygon);
+      return isOn && !own.has(item.net ?? "") && entersPolygon(item, polygon);
     });
   const inside = copperItems(board).filter(isInside);
   const isDrawn = keepouts.length > 0 || fields.some((field) => field.isDrawn);
@@ -120,16 +119,6 @@ export function antennaResonance(
 
 const counted = (items: readonly CopperItem[]) => plural(items.length, "track or via", "tracks and vias");
 
-/** A track right across the area has none of its points in it. */
-function enters(item: CopperItem, area: Point[]): boolean {
-  return arcPoints(item.points).some((point, i, points) => {
-    const next = points[i + 1] ?? point;
-    return (
-      pointInPolygon(point, area) || someEdge(area, boxOf([point, next]), (a, b) => segmentsCross(a, b, point, next))
-    );
-  });
-}
-
 /** Whether ground, where it is poured, begins along the side that an antenna is fed from, unless somebody keeps it away. */
 function antennaGround(
   out: Verdicts,
@@ -174,7 +163,7 @@ function printedAntenna(
     .pads.flatMap(({ net }) => (net && !isGround(net) ? net : []));
   const crossing = copperItems(board)
     .filter(({ net }) => !own.includes(net ?? ""))
-    .filter((item) => enters(item, boxCorners(grow(room, -RIM))));
+    .filter((item) => entersPolygon(item, boxCorners(grow(room, -RIM))));
   const found = [...pours.map(({ text }) => text), ...(crossing.length > 0 ? [counted(crossing)] : [])];
   const barred = spots.filter((spot) => isBarred(areas, spot));
   if (found.length === 0 && (isRouted(facts, board) || barred.length === spots.length)) return;

@@ -1,8 +1,9 @@
 // The currents that the Brief gives for rails: on the edges of its power tree, and as the outputs of its functions.
 
 import type { Brief } from "@gavrovesk/protocol/brief/document";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist, NetlistNet, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
-import { fnMatches, ownName, railKey, SWITCH_PIN } from "./names.js";
+import { CONVERTER_INPUT, fnMatches, ownName, railKey, SWITCH_PIN } from "./names.js";
 
 export interface RailCurrent {
   amps: number;
@@ -35,7 +36,12 @@ export function briefCurrents(
     if (!need?.unit || typeof value !== "number") continue;
     const own = netlist.nets.map((net) => ({ net, pins: net.nodes.filter((node) => refs.includes(node.ref)) }));
     const switched = own.flatMap(({ net, pins }) => (pins.some((pin) => fnMatches(pin, SWITCH_PIN)) ? net : []));
-    const behind = switched.length > 0 ? behindCoils(switched, netlist) : [];
+    const coupled = switched.length > 0 ? behindCoils(switched, netlist) : [];
+    // A step-up converter's coil leads to what feeds it, and carries more than it puts out; an inverting one's to ground.
+    const isFed = ({ name }: NetlistNet) =>
+      isGround(name) ||
+      own.some(({ net, pins }) => net.name === name && pins.some((pin) => fnMatches(pin, CONVERTER_INPUT)));
+    const behind = coupled.some(isFed) ? [] : coupled;
     // What a switching converter puts out by a pin of its own is the supply of its own circuits.
     const isOutput = (pin: NetlistNode) =>
       fnMatches(pin, OUTPUT_PIN) || (behind.length === 0 && pin.type === "power_out");

@@ -1,10 +1,10 @@
 // Whether tracks (LW-601) and vias (LW-608) carry their class's current.
 
 import { islandsOf, isPour, itemsByNet, type NetItem, type PadItem, touch } from "@gavrovesk/kicad/connectivity";
-import { copperItems } from "@gavrovesk/kicad/route";
+import { copperItems, entersPolygon } from "@gavrovesk/kicad/route";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
 import { once } from "@gavrovesk/kicad/util";
-import { outlineHolds, pours } from "@gavrovesk/kicad/zones";
+import { pours } from "@gavrovesk/kicad/zones";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -74,8 +74,10 @@ export function cutPours(out: Verdicts, { board, rows }: Routed) {
       !isGround(pour.net) &&
       (rows.get(pour.net)?.current ?? 0) >= STRONG &&
       tracks.some(
-        ({ net, layers, points }) =>
-          net !== pour.net && pour.fills.has(layers[0]!) && points.some((point) => outlineHolds(pour, point)),
+        (item) =>
+          item.net !== pour.net &&
+          pour.fills.has(item.layers[0]!) &&
+          pour.outline.some((polygon) => entersPolygon(item, polygon)),
       ),
   );
   const told = unique(cut.map(({ net }) => `${net} (${figure(rows.get(net)!.current!, 3)} A)`));
