@@ -1,7 +1,15 @@
 import type { Brief, BriefFunction, Candidate } from "@gavrovesk/protocol/brief/document";
+import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { expect, test } from "vitest";
 import { lcscCheck, sortCandidates, specColumns } from "../../src/stages/brief/candidates.js";
-import { noteId, optionsFromText, rationaleView, starterDiagram } from "../../src/stages/brief/words.js";
+import {
+  changedIn,
+  noteId,
+  optionsFromText,
+  rationaleView,
+  starterDiagram,
+  theirsIn,
+} from "../../src/stages/brief/words.js";
 
 const candidate = (id: string, status: string, params: string, recommended = false) =>
   ({ id, status, recommended, specs: params.split(" ").map((param) => ({ param })) }) as Candidate;
@@ -31,6 +39,23 @@ test.each([
 ])("an LCSC number that earlier boards have on the same part: %j", (sames, text, bad) => {
   const seen = sames.map((same) => ({ folder: "amp", part: "LM317", same }));
   expect(lcscCheck({ lcsc: "C1" }, { lcsc: { state: "ok", seen } })).toMatchObject({ text, bad });
+});
+
+test("an edit overrides only what the person changed, and what somebody else changed meanwhile is shown", () => {
+  const was = { id: "REQ-7", text: "Three years.", status: "agreed", verify: null, links: ["U1"], rev: 3 };
+  const op: BriefOp = { op: "requirement", text: "Four years.", status: "agreed", verify: null, links: ["U1"] };
+  const mine = changedIn(op, was);
+  expect(mine).toEqual({ op: "requirement", text: "Four years." });
+  const theirs = { ...was, text: "Five years.", verify: "BOM count", rev: 4 };
+  expect(theirsIn(theirs, was, mine)).toBe("“Five years.” · Verification “BOM count”");
+  expect(theirsIn(theirs, undefined, mine)).toBe("“Five years.”");
+  expect(theirsIn(theirs, undefined, { op: "remove", id: "REQ-7" })).toBe("“Five years.”");
+  const answer = { op: "question", answer: "Two", status: "open", for: "person" } as const;
+  expect(changedIn(answer, { answer: null, status: "open", for: "person" })).toEqual({
+    op: "question",
+    answer: "Two",
+    status: "open",
+  });
 });
 
 test("typed texts become ids, options, facts and diagrams", () => {

@@ -92,7 +92,7 @@ function BriefDiagramItem({ diagram, onEdit }: { diagram: BriefDiagram; onEdit()
       )}
       <EditButton id={id} onClick={onEdit} />
       <AgentButton iconOnly sm onClick={() => ask(review)} />
-      {editable && <ConfirmRemove icon onRemove={() => save({ op: "remove", id, base: diagram.rev })} />}
+      {editable && <ConfirmRemove icon onRemove={() => save({ op: "remove", id, base: diagram.rev }, diagram)} />}
     </>
   );
   return (

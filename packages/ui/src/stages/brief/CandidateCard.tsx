@@ -108,7 +108,7 @@ function Actions({ candidate, check, onPage, onEdit }: CardProps & { onPage: OnP
   const { id, status } = candidate;
   const mpnPage = check?.datasheet.mpnPage;
   const link = httpsLink(candidate.datasheet);
-  const choose = () => save({ op: "candidate", id, status: "chosen", base: candidate.rev });
+  const choose = () => save({ op: "candidate", id, status: "chosen", base: candidate.rev }, candidate);
   const prompt = `Check ${id} against its datasheet: package, pins and ratings for ${candidate.function}.`;
   return (
     <>

@@ -90,7 +90,8 @@ function DecisionItem({ decision, onEdit }: { decision: BriefDecision; onEdit():
   const author = useAuthorText(by);
   const rationale = rationaleView(decision.rationale);
   const from = decisionProvenance(decision);
-  const decide = (status: BriefDecision["status"]) => save({ op: "decision", id, status, base: decision.rev });
+  const decide = (status: BriefDecision["status"]) =>
+    save({ op: "decision", id, status, base: decision.rev }, decision);
   return (
     <div {...useItemRow("decision", decision, `card entry ${status}`)}>
       <span className="mono faint">{id}</span>

@@ -132,7 +132,7 @@ function QuestionRow({ question, answering, onEdit, onAnswer, onAnswered }: Ques
                 label={option.text}
                 solid
                 disabled={!editable || busy || answering !== null}
-                onClick={() => save({ op: "question", id, answer: option.text, status: "answered", base })}
+                onClick={() => save({ op: "question", id, answer: option.text, status: "answered", base }, question)}
               />
             ))}
           </div>
@@ -160,7 +160,7 @@ function QuestionRow({ question, answering, onEdit, onAnswer, onAnswered }: Ques
           <RowButton
             label="Drop"
             disabled={busy}
-            onClick={() => save({ op: "question", id, status: "dropped", base })}
+            onClick={() => save({ op: "question", id, status: "dropped", base }, question)}
           />
           <EditButton id={id} onClick={onEdit} />
         </div>

@@ -78,7 +78,7 @@ export function RequirementsSection() {
 function RequirementRow({ req, onEdit }: { req: Requirement; onEdit(): void }) {
   const { editable } = useBrief();
   const { busy, save } = useBriefSave();
-  const decide = (status: Requirement["status"]) => save({ op: "requirement", id: req.id, status, base: req.rev });
+  const decide = (status: Requirement["status"]) => save({ op: "requirement", id: req.id, status, base: req.rev }, req);
   return (
     <tr {...useItemRow("requirement", req, req.status)}>
       <td className="mono faint">{req.id}</td>

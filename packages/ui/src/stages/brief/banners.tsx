@@ -1,16 +1,15 @@
 // The notices above the Brief: the state of its files, a conflict, and a past revision.
 
 import { briefUnreadableText, NEWER_FORMAT } from "@gavrovesk/protocol/brief";
-import type { BriefItem } from "@gavrovesk/protocol/brief/document";
 import type { BriefCard, ById, DocLogEntry, ThreadState } from "@gavrovesk/protocol/state";
-import { clip } from "@gavrovesk/protocol/text";
+import { labelled } from "@gavrovesk/protocol/text";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import { useState } from "react";
 import { Notice } from "../../kit.js";
 import { authorText, revisionSourceText } from "../../lib/history.js";
 import type { BriefDocument, HeldConflict } from "./document.js";
 import { RowButton } from "./items.js";
-import { revisionDate } from "./words.js";
+import { revisionDate, theirsIn } from "./words.js";
 
 export interface BriefBannersProps {
   read: BriefReading;
@@ -60,11 +59,11 @@ export function BriefBanners({ read: { invalid, missing }, card, onRestore, onIm
 export function BriefConflict(props: { held: HeldConflict; api: BriefDocument; threads: ById<ThreadState> }) {
   const { held, api, threads } = props;
   const text = held.conflicts.map(({ id, by, current }, at) => {
-    const gist = gistOf(current);
+    const op = held.ops.find((op) => (op.op === "summary" ? "summary" : op.id) === id);
     return (
-      <span key={id} title={authorText(by, threads) + (gist ? ` · Now: “${clip(gist, 160)}”` : "")}>
+      <span key={id} title={authorText(by, threads)}>
         {at > 0 && " · "}
-        {id === "summary" ? "Summary" : id} changed elsewhere
+        {id === "summary" ? "Summary" : id} changed elsewhere{labelled(": ", theirsIn(current, held.was, op))}
       </span>
     );
   });
@@ -76,11 +75,6 @@ export function BriefConflict(props: { held: HeldConflict; api: BriefDocument; t
       </button>
     </Notice>
   );
-}
-
-function gistOf(item: BriefItem): string | undefined {
-  const { text, decision, title, mpn } = item as Partial<Record<"text" | "decision" | "title" | "mpn", string>>;
-  return text ?? decision ?? title ?? mpn;
 }
 
 export interface RevisionNoticeProps {

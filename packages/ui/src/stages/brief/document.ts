@@ -19,6 +19,8 @@ export const NOT_SAVED: BriefEditOutcome = { saved: false, theirs: false };
 export interface HeldConflict {
   ops: readonly BriefOp[];
   conflicts: readonly DocConflict<BriefItem>[];
+  /** The item as the person saw it, where its editor knows. */
+  was: object | undefined;
   answer(outcome: BriefEditOutcome | Promise<BriefEditOutcome>): void;
 }
 
@@ -85,8 +87,11 @@ export class BriefDocument {
     this.reading = this.#read();
   }
 
-  /** Never fails. After a conflict the outcome waits for the person's choice. */
-  async edit(ops: readonly BriefOp[]): Promise<BriefEditOutcome> {
+  /**
+   * Never fails. After a conflict the outcome waits for the person's choice.
+   * @param was the item as the person saw it
+   */
+  async edit(ops: readonly BriefOp[], was?: object): Promise<BriefEditOutcome> {
     this.#inFlight++;
     this.#set({});
     const answer = await this.#client.request("brief.edit", { projectId: this.projectId, ops }).catch((failure) => ({
@@ -111,7 +116,7 @@ export class BriefDocument {
     this.reload();
     this.#tell(`The Brief was not saved: ${answer.conflicts.map(({ id }) => id).join(", ")} changed elsewhere`);
     this.state.held?.answer(NOT_SAVED);
-    return new Promise((resolve) => this.#set({ held: { ops, conflicts: answer.conflicts, answer: resolve } }));
+    return new Promise((resolve) => this.#set({ held: { ops, conflicts: answer.conflicts, was, answer: resolve } }));
   }
 
   keepMine(): void {
@@ -122,7 +127,7 @@ export class BriefDocument {
       return conflict ? { ...op, base: conflict.rev } : op;
     });
     this.#set({ held: null });
-    held.answer(this.edit(rebased));
+    held.answer(this.edit(rebased, held.was));
   }
 
   takeTheirs(): void {

@@ -19,6 +19,7 @@ import { useBrief, useBriefSave } from "./context.js";
 import { editingOf } from "./editing.js";
 import { RowButton } from "./items.js";
 import { Prose, type ProseOp } from "./prose.js";
+import { changedIn } from "./words.js";
 
 export interface Bound<Value> {
   value: Value;
@@ -67,7 +68,7 @@ export function ItemEditor(props: ItemEditorProps) {
   const opened = item && { id: item.id, base: item.rev };
   const removed = !busy && opened !== undefined && findItem(brief, opened.id) === null;
   const sent = removed ? again : op;
-  const onSave = () => sent && !busy && save(removed ? sent : { ...sent, ...opened });
+  const onSave = () => sent && !busy && save(removed || !item ? sent : { ...changedIn(sent, item), ...opened }, item);
   const onCancel = () => close(props.onCancel);
   return (
     <fieldset className="editor stack" onKeyDown={editorKeys(enterSaves ? onSave : null, onCancel)}>
@@ -81,7 +82,7 @@ export function ItemEditor(props: ItemEditorProps) {
         busy={busy}
       >
         {extra}
-        {opened && !removed && removable && <ConfirmRemove onRemove={() => save({ op: "remove", ...opened })} />}
+        {opened && !removed && removable && <ConfirmRemove onRemove={() => save({ op: "remove", ...opened }, item)} />}
       </EditorActions>
     </fieldset>
   );

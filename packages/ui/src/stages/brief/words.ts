@@ -10,8 +10,9 @@ import {
   type RequirementCategory,
 } from "@gavrovesk/protocol/brief";
 import type { Brief, BriefDecision, BriefFunction, BriefQuestion } from "@gavrovesk/protocol/brief/document";
+import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
-import { labelled } from "@gavrovesk/protocol/text";
+import { capitalize, clip, labelled } from "@gavrovesk/protocol/text";
 import { freeSlug } from "../../lib/slug.js";
 
 export const CATEGORY_LABELS: Record<RequirementCategory, string> = {
@@ -56,6 +57,50 @@ export const splitLines = (text: string): string[] =>
     .split("\n")
     .map((line) => line.trim())
     .filter(Boolean);
+
+/** An operation with what it changes of an item alone: the rest may be somebody else's by now. */
+export function changedIn(op: BriefOp, item: object): BriefOp {
+  const was = new Map(Object.entries(item));
+  const isKept = ([name, value]: [string, unknown]) => JSON.stringify(value) === JSON.stringify(was.get(name));
+  const { op: kind, ...fields } = op;
+  const changed = Object.entries(fields).filter((field) => !isKept(field));
+  // Without a status, a new answer answers the question.
+  const status = "answer" in op && "status" in op && { status: op.status };
+  return { op: kind, ...status, ...Object.fromEntries(changed) } as BriefOp;
+}
+
+const FIELD_LABELS: ReadonlyMap<string, string> = new Map([
+  ["text", ""],
+  ["verify", "Verification"],
+  ["mpn", "MPN"],
+  ["manufacturer", "Maker"],
+  ["qty", "Quantity"],
+]);
+
+/**
+ * What somebody else made of an item, of which the person changed some fields meanwhile: the fields that they changed since
+ * the person saw it, or else those that the two have apart.
+ */
+export function theirsIn(current: object, was: object | undefined, op: BriefOp | undefined): string {
+  const known = new Map(Object.entries(was ?? op ?? {}));
+  const told = Object.entries(current).flatMap(([name, value]) => {
+    if (OWN.has(name) || !known.has(name) || JSON.stringify(known.get(name)) === JSON.stringify(value)) return [];
+    const label = FIELD_LABELS.get(name) ?? capitalize(name);
+    const simple = Array.isArray(value) ? value.every((one) => typeof one === "string") : typeof value !== "object";
+    if (!simple && value !== null) return label;
+    const text = [value ?? "—"].flat().join(", ") || "—";
+    return `${label}${label && " "}“${clip(text, SHOWN)}”`;
+  });
+  if (told.length > 0) return told.join(" · ");
+  const { text, decision, title, mpn } = current as Partial<Record<"text" | "decision" | "title" | "mpn", string>>;
+  const gist = text ?? decision ?? title ?? mpn;
+  return gist ? `“${clip(gist, SHOWN)}”` : "";
+}
+
+const SHOWN = 160;
+
+/** They tell who changed an item. */
+const OWN: ReadonlySet<string> = new Set(["id", "rev", "at", "by", "decidedBy", "answeredBy"]);
 
 /** Functions, diagrams and notes share one namespace. */
 export const slugsOf = ({ functions, diagrams, notes }: Brief): Set<string> =>
