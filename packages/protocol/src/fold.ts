@@ -447,8 +447,9 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
     case "DraftBlocked":
       return inThread(event.threadId, (thread) => {
         const { draft } = thread;
-        if (!draft?.held) return thread;
+        if (!draft) return thread;
         const { reason: blocked, where } = event;
+        if (!draft.held) return { ...thread, draft: { ...draft, differs: blocked } };
         const asked = (where || draft.held.asked) && ({ asked: true } as const);
         const held = { files: draft.held.files, blocked, ...(where && { where }), ...asked };
         return { ...thread, draft: { ...draft, held } };

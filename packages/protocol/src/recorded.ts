@@ -57,6 +57,10 @@ export const changedSinceReview = (differences: readonly string[]): string =>
 export const changedSinceStaging = (differences: readonly string[]): string =>
   `The design changed after these changes were staged: ${differences.join("; ")}. Nothing was written. Review them before applying.`;
 
+/** What such a sentence says that differs; null for any other. */
+export const differencesIn = (reason: string): string | null =>
+  /(?:reviewed|staged): (.*)\. Nothing was written\./s.exec(reason)?.[1] ?? null;
+
 export function readDraftBlock(reason: string): DraftBlock {
   if (/unsaved changes/i.test(reason)) return "unsaved";
   if (/review them again/i.test(reason)) return "changed";

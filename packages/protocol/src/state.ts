@@ -359,6 +359,8 @@ export interface DraftState {
   at: number;
   /** The last run on them of each circuit bench. */
   runs?: ById<SimRunSummary>;
+  /** Why the person has to review them again, since others have changed the design. */
+  differs?: string | null;
   /** Only while the changes of a chat that writes directly wait for KiCad. */
   held?: {
     /** What KiCad holds open. */

@@ -8,6 +8,7 @@ import {
   CHANGED_OUTSIDE,
   changedSinceReview,
   changedSinceStaging,
+  differencesIn,
   HELD_MEANWHILE,
   isUncheckedPart,
   movedPart,
@@ -45,6 +46,7 @@ test("the sentences that screens decide by are read back, in today's wording and
     "not-shown",
   ]);
   const changed = [changedSinceReview, changedSinceStaging].map((told) => told(["R1 added"]));
+  expect([...changed, STAGED_MEANWHILE].map(differencesIn)).toEqual(["R1 added", "R1 added", null]);
   const unsaved = [UNSAVED_IN_KICAD, UNSAVED_SINCE_STAGING];
   expect([...unsaved, STAGED_MEANWHILE, ...changed, HELD_MEANWHILE, "No."].map(readDraftBlock)).toEqual([
     "unsaved",

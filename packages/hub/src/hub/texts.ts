@@ -94,15 +94,15 @@ function changesSince(kind: TextKind, text: string, before: string, after: strin
   return mayJoin ? compareTexts(kind, after, wiresApart(text, before, after)) : changes;
 }
 
-/** The items of which two changes of one text both changed the same, and not alike, by their names. */
-export async function changedTwice(kind: TextKind, text: string, one: string, other: string): Promise<string[]> {
+/** The items of which two changes of one text both changed the same, and not alike. */
+export async function changedTwice(kind: TextKind, text: string, one: string, other: string): Promise<Clash[]> {
   const args = [kind, text, one, other] as const;
   return text.length > LARGE ? offThread(import.meta.url, clashes, [...args]) : clashes(...args);
 }
 
-export function clashes(kind: TextKind, text: string, one: string, other: string): string[] {
+export function clashes(kind: TextKind, text: string, one: string, other: string): Clash[] {
   const [mine, theirs] = [one, other].map((to) => compareTexts(kind, text, to) ?? []);
-  return clashesOf(mine!, theirs!).map(({ name }) => name);
+  return clashesOf(mine!, theirs!);
 }
 
 /** The items, by their names, that came with the first of two changes which follow each other and went with the second. */

@@ -184,6 +184,14 @@ it("ends staged changes of which another chat has made all, and asks nothing abo
     placed: [{ refs: ["R5"] }],
   });
   expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true, replayed: true });
+
+  // What it would override is told, and stays to be read.
+  const ohms = (value: string) => ({ op: "set_fields", target: "R3", fields: { Value: value } });
+  await change(threadId, ohms("1M"));
+  await change(other, ohms("2M"));
+  const again = expect.stringContaining("chat “Other” changed R3. Nothing was written");
+  expect(await hub.approveDraft(threadId)).toMatchObject({ again });
+  expect(scene.thread(threadId).draft).toMatchObject({ differs: again });
 });
 
 it("has the person review tracks to a pin that is on another net by now, and what takes others' tracks off", async () => {

@@ -4,9 +4,9 @@
 import { chatsMovedBy, leftApart, movesPersons, overKicad } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
 import { fullListsText } from "@gavrovesk/protocol/kicad/reports";
-import { type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
+import { differencesIn, type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
 import { entryOf, type HubState } from "@gavrovesk/protocol/state";
-import { capitalize, clipLine, firstFew, joined, listed, messageOf, plural } from "@gavrovesk/protocol/text";
+import { capitalize, clipLine, firstFew, joined, labelled, listed, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { useRef, useState } from "react";
@@ -161,7 +161,8 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       toasts.show({ ...heldInKicad(answer.openInKicad, verb, again(true)), ...refused });
     else if ("again" in answer) {
       const action = { label: "View changes", run: () => views.showDraft(threadId, false, answer.where) };
-      toasts.show({ text: BLOCK_LABELS[readDraftBlock(answer.again)], title: answer.again, action, ...refused });
+      const text = `${BLOCK_LABELS[readDraftBlock(answer.again)]}${labelled(": ", differencesIn(answer.again))}`;
+      toasts.show({ text, title: answer.again, action, ...refused });
     } else if ("unsaved" in answer) {
       // Saving in KiCad is all that it needs; discarding would destroy the staged work for nothing.
       const action = { label: `${verb} again`, run: again(false) };

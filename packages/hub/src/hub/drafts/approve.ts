@@ -57,6 +57,7 @@ import {
   isMade,
   madeBy,
   newRules,
+  overridden,
   takenOff,
 } from "./meanwhile.js";
 import { furtherFiles, readDraftMeta, stagedTargets, targetClashes, writeDraftMeta } from "./meta.js";
@@ -294,7 +295,7 @@ async function prepare(
     await rebaseDraft(hub, threadId, version, on);
     const again = (draft!.held ? changedSinceStaging : changedSinceReview)(differing);
     // What waits is another change now, which must not go in by itself, whoever asked for this one.
-    if (draft!.held) hub.commit({ type: "DraftBlocked", threadId, reason: again, where });
+    hub.commit({ type: "DraftBlocked", threadId, reason: again, where });
     return { ok: false, again, where };
   };
   const targets = await targetClashes(root, await readDraftMeta(hub, threadId));
@@ -374,9 +375,10 @@ async function notAsStaged(
   // KiCad has judged what was made again.
   const byRules = replayed ? null : await faultsByRules(hub, projectId, draft!, moved, [version, target]);
   const { faults = [], full = [] } = byRules ?? {};
+  const theirs = await overridden(hub, projectId, clashes, [base!, version]);
   const broken = faults.length > 0 ? [`by the staged design rules, the board has ${faultsText(faults)}`] : [];
   return {
-    differing: [...redrawn, ...astray, ...lost, ...taken, ...broken, ...clashLines(clashes, redrawn)],
+    differing: [...redrawn, ...astray, ...lost, ...taken, ...broken, ...clashLines(clashes, redrawn), ...theirs],
     where: unique([
       ...(redrawn.length + astray.length > 0 ? sheets : []),
       ...(astray.length + lost.length + taken.length > 0 ? [board!] : []),

@@ -9,14 +9,16 @@ import { bracketed, firstFew } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { drcProblems } from "../../kicad/checks.js";
 import { type BoardFaults, unreviewedFaults, versionDrc } from "../edits/faults.js";
-import { lastChanged } from "../restore/clash.js";
+import { lastChanged, namesIn } from "../restore/clash.js";
 import { readAlike } from "../restore/format.js";
 import { YOU } from "../restore/since.js";
-import { changedTwice, comeAndGone, copperLeft, differingIn, itemChanges, madeIn } from "../texts.js";
+import { type Clash, changedTwice, comeAndGone, copperLeft, differingIn, itemChanges, madeIn } from "../texts.js";
 import type { NetlistEffect } from "../types.js";
 
-/** By file, the names of what others have changed since as the draft does. */
-export type Clashes = ReadonlyMap<string, readonly string[]>;
+/** By file, what others have changed since as the draft does. */
+export type Clashes = ReadonlyMap<string, readonly Clash[]>;
+
+const namesOf = (clashes: Clashes): string[] => unique([...clashes.values()].flat().map(({ name }) => name));
 
 /** No netlist tells of a part's place, nor of its value on the board. */
 export async function clashesIn(
@@ -25,17 +27,39 @@ export async function clashesIn(
   paths: readonly string[],
   versions: readonly (string | null)[],
 ): Promise<Clashes> {
-  const clashes = new Map<string, readonly string[]>();
+  const clashes = new Map<string, readonly Clash[]>();
   for (const path of paths) {
     const isPro = path.endsWith(".kicad_pro");
     const [kind, texts] = await textsOf(hub, projectId, path, versions);
     const [base, head, now] = isPro ? await readAlike(hub, projectId, versions, path) : texts;
     if (!base || !head || !now) continue;
-    const names = kind ? await changedTwice(kind, base, head, now) : setTwice(base, head, now);
-    if (names.length > 0) clashes.set(path, names);
+    const found = kind
+      ? await changedTwice(kind, base, head, now)
+      : setTwice(base, head, now).map((name) => ({ key: name, name, parts: [] }));
+    if (found.length > 0) clashes.set(path, found);
   }
   return clashes;
 }
+
+/** A line for each other chat of whose changes the draft would override some. */
+export async function overridden(
+  hub: Hub,
+  projectId: string,
+  clashes: Clashes,
+  [base, now]: readonly [string, string],
+): Promise<string[]> {
+  const lines: string[] = [];
+  for (const [path, items] of clashes) {
+    const [kind, [text]] = await textsOf(hub, projectId, path, [now]);
+    const { by, items: last } =
+      kind && text ? await lastChanged(hub, projectId, path, { version: base, now: text }, items) : NOBODY;
+    // What the person did, they know.
+    if (by && by !== YOU) lines.push(`${by} changed ${firstFew(namesIn(last), 4, ", ")}`);
+  }
+  return unique(lines);
+}
+
+const NOBODY = { by: null, items: [] };
 
 /** Lines for what others have drawn on a board since and a draft made again there takes off, and for what it no longer does. */
 export async function takenOff(
@@ -153,7 +177,7 @@ export async function changedMeanwhile(
   versions: readonly (string | null)[],
 ): Promise<string> {
   if (paths.length === 0) return "The design rules changed after these changes were staged";
-  const names = new Set([...clashes.values()].flat());
+  const names = new Set(namesOf(clashes));
   for (const path of paths) {
     const [kind, [before, now]] = await textsOf(hub, projectId, path, versions);
     const changes = kind && before && now ? await itemChanges(kind, before, now) : null;
@@ -165,7 +189,7 @@ export async function changedMeanwhile(
 
 /** @param redrawn what the netlist tells, which says more of a part than that it was changed */
 export const clashLines = (clashes: Clashes, redrawn: readonly string[]): string[] =>
-  unique([...clashes.values()].flat())
+  namesOf(clashes)
     .filter((name) => !redrawn.some((line) => line.includes(`“${name.split(" (")[0]}: `)))
     .slice(0, 4)
     .map((name) => `${name} was changed meanwhile, too`);

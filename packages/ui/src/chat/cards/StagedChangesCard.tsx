@@ -31,7 +31,8 @@ export function StagedChangesCard({
 
   const others = useSnapshot(({ state }) => othersAtWork(state, threadId));
   const [waits, until] = waitingWords(drafts.inKicad, others);
-  const block = held?.blocked ? readDraftBlock(held.blocked) : null;
+  const reason = held?.blocked ?? draft.differs;
+  const block = reason ? readDraftBlock(reason) : null;
   // Where others changed the same files, nobody can apply them until that is gone. Else only the writing failed.
   const conflict = block === "conflict" && held?.where ? held.blocked : null;
   const blocked = block && (block !== "conflict" || conflict) && BLOCK_LABELS[block];
@@ -95,7 +96,7 @@ export function StagedChangesCard({
           </>
         )}
       </CardLine>
-      {held?.blocked && !running && <div className="card-body faint">{held.blocked}</div>}
+      {reason && !running && <div className="card-body faint">{reason}</div>}
       {request !== null && (
         <div className="card-body stack">
           <textarea
