@@ -167,7 +167,7 @@ test("a change that waits for KiCad says what is in its way, and where, for as l
 
   // Nobody can apply it now.
   writeFileSync(sheet, before.replaceAll('"R4"', '"R9"'));
-  await card.getByText(/ changed after staging \(R4\), and the edits no longer apply: /).waitFor();
+  await card.getByText(/ changed after staging \(R4\), and their parts are annotated anew: R4 is R9 now/).waitFor();
   await button(card, "Discard and redo").waitFor();
   await look(page, "held-conflict");
 
