@@ -31,17 +31,30 @@ export function tapsOn(
   const supplies = nets.filter((net) => ["power", "high-current"].includes(kindOf(net) ?? ""));
   if (supplies.length === 0) return new Map();
   const carrying = new Set(currents.map(({ pad }) => pad));
-  const isMeasured = (net = "") =>
+  const isMeasured = (net: string) =>
     !isGround(net) && (padsByNet(board).get(net) ?? []).some((pad) => isIc(pad.part.reference) && isFeedback(pad));
+  const across = ({ pads }: FootprintInfo, net?: string) =>
+    pads.flatMap((pad) => (pad.net === net ? [] : (pad.net ?? [])));
+  /** A resistor or a capacitor may stand between what a capacitor leads on and the pin that measures. */
+  const addsToMeasured = (supply: string, net: string) =>
+    isMeasured(net) ||
+    (!isGround(net) &&
+      (padsByNet(board).get(net) ?? []).some(
+        ({ part }) =>
+          ["R", "C"].includes(prefixOf(part.reference)) &&
+          across(part, net).some((other) => other !== supply && isMeasured(other)),
+      ));
   return new Map(
     supplies.flatMap((net) => {
       const pads = padsByNet(board).get(net) ?? [];
       const taps = pads.filter((pad) => isTap(pad.part, pad, kindOf) && !carrying.has(nameOf(pad)));
-      // A capacitor from an output to a signal adds its ripple to what is measured.
+      // A capacitor from an output adds its ripple to what is measured; one of a charge pump or a reset does not.
       const isSense = ({ part, ...pad }: (typeof pads)[number]) =>
         isIc(part.reference)
           ? isFeedback(pad)
-          : prefixOf(part.reference) === "C" || part.pads.some((other) => other.net !== net && isMeasured(other.net));
+          : across(part, net).some(
+              prefixOf(part.reference) === "C" ? (other) => addsToMeasured(net, other) : isMeasured,
+            );
       const sense = taps.filter(isSense).map(nameOf);
       const outputs = sense.length > 0 ? outputsOn(pads, kindOf).map(nameOf) : [];
       const from = outputs.length > 0 ? [...outputs, ...sense] : [];

@@ -40,6 +40,23 @@ it("tells of a converter that measures its output at a load", () => {
 it.each<[string, string[], [pad: string, from: string[]][]]>([
   ["a pin from the capacitor at its converter's output", RAIL, [["U1.2", ["C1.1", "U1.2"]]]],
   ["a pin from the output itself where no capacitor is near", [CONVERTER], [["U1.2", ["U1.1", "U1.2"]]]],
+  [
+    "a capacitor into its divider, and a charge pump's from anywhere",
+    [
+      ...[
+        CONVERTER,
+        part("C3", "9 0", ["+3V3", "0 0"], ["FF", "3 0"]),
+        part("R3", "9 3", ["FF", "0 0"], ["FB2", "3 0"]),
+      ],
+      ...[part("U3", "9 6", ["FB2", "0 0", 1, pin("FB", "input")], ["VCP", "3 0"])],
+      part("C4", "30 0", ["+3V3", "0 0"], ["VCP", "3 0"]),
+    ],
+    [
+      ["U1.2", ["U1.1", "U1.2", "C3.1"]],
+      ["C3.1", ["U1.1", "U1.2", "C3.1"]],
+      ["C4.1", []],
+    ],
+  ],
   ["no capacitor across a load that is switched to ground", [part("C3", "0 0", ["+3V3", "0 0"], ["FAN-", "3 0"])], []],
   ["a capacitor to a signal from anywhere", [part("C3", "0 0", ["+3V3", "0 0"], ["X", "3 0"])], [["C3.1", []]]],
 ])("a supply's taps: %s", (_, parts, taps) => {
