@@ -56,6 +56,11 @@ test("an edit overrides only what the person changed, and what somebody else cha
     answer: "Two",
     status: "open",
   });
+  const question = { text: "How many?", answer: null, status: "open" } as const;
+  expect(changedIn({ op: "question", ...question, text: "How many cells?" }, question)).toEqual({
+    op: "question",
+    text: "How many cells?",
+  });
 });
 
 test("typed texts become ids, options, facts and diagrams", () => {

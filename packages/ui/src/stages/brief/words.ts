@@ -64,8 +64,8 @@ export function changedIn(op: BriefOp, item: object): BriefOp {
   const isKept = ([name, value]: [string, unknown]) => JSON.stringify(value) === JSON.stringify(was.get(name));
   const { op: kind, ...fields } = op;
   const changed = Object.entries(fields).filter((field) => !isKept(field));
-  // Without a status, a new answer answers the question.
-  const status = "answer" in op && "status" in op && { status: op.status };
+  // Without a status, a new answer answers the question. With one, any other edit would open again what was answered meanwhile.
+  const status = changed.some(([name]) => name === "answer") && "status" in op && { status: op.status };
   return { op: kind, ...status, ...Object.fromEntries(changed) } as BriefOp;
 }
 
