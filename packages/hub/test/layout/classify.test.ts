@@ -382,7 +382,7 @@ describe("proposed classes", () => {
     expect(["24V_IN", "/x/VDD_1V2", "USB_VBUS", "A5V"].map(railVolts)).toEqual([24, 1.2, 5, null]);
 
     // What a buck puts out flows through its coil, and not out of the regulator for its own circuits.
-    const buck = netlistOf({ BUCK_VCC: "U1.6:VCC C1.1", SW: "U1.1:SW L1.1", "+3V3": "L1.2 U2.1 C2.1" });
+    const buck = netlistOf({ BUCK_VCC: "U1.6:VCC C1.1", SW: "U1.1:SW L1.1", "+3V3": "L1.2 U2.1:VIN C2.1" });
     buck.nets[0]!.nodes[0]!.type = "power_out";
     const railsOf = (netlist: Netlist) =>
       [...briefCurrents({ diagrams: [], functions: brief.functions } as unknown as Brief, netlist).keys()].sort();

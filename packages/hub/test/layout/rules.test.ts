@@ -450,6 +450,10 @@ describe("Edges", () => {
     expect(said(filled("GND", "In1.Cu", "plane", 0, 0, 40, 30))).toEqual([
       "error AE1: AE1's antenna keepout is drawn on F.Cu and B.Cu only, and has in it GND's pour on In1.Cu. Call pcb_edit keepout {id: \"ae1_keepout\", polygon: [[10, 0], [20, 0], [20, 5], [10, 5]]}.",
     ]);
+    // Its feed may pass.
+    const fed = antenna.replace("(tracks not_allowed)", "(tracks allowed)");
+    const { said: told } = on(OUTLINE, STACKUP, fed, filled("GND", "In1.Cu", "plane", 0, 0, 40, 30));
+    expect(told(305)).toEqual([expect.stringContaining("[10, 5]], no: {vias: true, pour: true}}.")]);
   });
 
   it("keep others' copper off a chip antenna, and out of the rule area that lets its feed in", () => {

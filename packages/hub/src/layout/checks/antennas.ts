@@ -68,7 +68,7 @@ export function antennaKeepouts(
     const text = `${ref}'s antenna keepout is drawn on ${layers} only, and has in it ${firstFew(found, 4, ", ")}.`;
     out.hit("LW-305", ref, text, {
       names: unique([...open, ...inside].map(({ net }) => net || "no net")),
-      call: `pcb_edit keepout {id: "${ref.toLowerCase()}_keepout", ${polygonOf(area)}}`,
+      call: `pcb_edit keepout {id: "${ref.toLowerCase()}_keepout", ${polygonOf(area)}${barredBy(area)}}`,
       at,
     });
     return;
@@ -202,6 +202,12 @@ const rectOf = ({ x1, y1, x2, y2 }: Box): string =>
 
 const polygonOf = ({ points }: RuleArea): string =>
   `polygon: [${points.map(([x, y]) => `[${figure(x)}, ${figure(y)}]`).join(", ")}]`;
+
+/** What a keepout bars, where that is less than usual: an antenna's feed may have to pass. */
+function barredBy({ no }: RuleArea): string {
+  const barred = (["tracks", "vias", "pour"] as const).flatMap((what) => (no[what] ? `${what}: true` : []));
+  return barred.length < 3 ? `, no: {${barred.join(", ")}}` : "";
+}
 
 /** No pour up to the pads' inner ends; no tracks but where the line that feeds the antenna ends. */
 function keepoutOps(ref: string, keepout: Box, fed: readonly EdgeSide[]): string {

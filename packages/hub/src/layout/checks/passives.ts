@@ -227,7 +227,8 @@ function hotLoop(out: Verdicts, scene: Scene) {
     const near = pads && { ...pads, d: alongLoop(scene, ref, anchor, pads) };
     if (!near || near.d <= diode || (role === "hot-loop" && !ref.startsWith("D"))) continue;
     const isCatch = netsOf(t, ref).some(t.isGround);
-    const what = role === "bootstrap" ? "bootstrap cap" : isCatch ? "catch diode" : "output diode";
+    const loop = isCatch ? "catch diode" : "output diode";
+    const what = role !== "bootstrap" ? loop : ref.startsWith("D") ? "bootstrap diode" : "bootstrap cap";
     const text = `${ref} (${what}) is ${tenths(near.d)} from ${pinText(anchor)} (${diode} mm at most).`;
     out.hit("LW-506", ref, text, { at: near.at, missed: [near.d, diode] });
   }

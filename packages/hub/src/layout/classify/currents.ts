@@ -35,12 +35,12 @@ export function briefCurrents(
     const value = need?.max ?? need?.min;
     if (!need?.unit || typeof value !== "number") continue;
     const own = netlist.nets.map((net) => ({ net, pins: net.nodes.filter((node) => refs.includes(node.ref)) }));
-    const switched = own.flatMap(({ net, pins }) => (pins.some((pin) => fnMatches(pin, SWITCH_PIN)) ? net : []));
+    const switched = own.flatMap(({ net, pins }) => (pins.some(isSwitch) ? net : []));
     const coupled = switched.length > 0 ? behindCoils(switched, netlist) : [];
+    const switching = new Set(switched.flatMap(({ nodes }) => nodes.flatMap((pin) => (isSwitch(pin) ? pin.ref : []))));
     // A step-up converter's coil leads to what feeds it, and carries more than it puts out; an inverting one's to ground.
-    const isFed = ({ name }: NetlistNet) =>
-      isGround(name) ||
-      own.some(({ net, pins }) => net.name === name && pins.some((pin) => fnMatches(pin, CONVERTER_INPUT)));
+    const isFed = ({ name, nodes }: NetlistNet) =>
+      isGround(name) || nodes.some((pin) => switching.has(pin.ref) && fnMatches(pin, CONVERTER_INPUT));
     const behind = coupled.some(isFed) ? [] : coupled;
     // What a switching converter puts out by a pin of its own is the supply of its own circuits.
     const isOutput = (pin: NetlistNode) =>
@@ -51,6 +51,8 @@ export function briefCurrents(
   }
   return currents;
 }
+
+const isSwitch = (pin: NetlistNode): boolean => fnMatches(pin, SWITCH_PIN);
 
 const COIL = /^L\d/;
 
