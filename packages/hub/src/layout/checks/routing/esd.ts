@@ -5,7 +5,7 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
-import { isSwitch, isTestPoint } from "../../roles/parts.js";
+import { isSwitch, isTestPoint, isTvs } from "../../roles/parts.js";
 import { rule } from "../../rules.js";
 import { turn } from "../../slots.js";
 import type { BoardPad } from "../survey.js";
@@ -20,10 +20,8 @@ const isConnector = ({ reference }: FootprintInfo) => /^(?:J|P|CN|USB)\d/.test(r
 
 const toldOf = ({ reference: ref, value, libId: footprint }: FootprintInfo) => ({ ref, value, footprint });
 
-const isEsd = ({ reference, value, libId, pads }: FootprintInfo) =>
-  /^(?:D|TVS|U)\d/.test(reference) &&
-  /TVS|ESD|USBLC|SRV|TPD|SP0|PRTR/i.test(value + libId) &&
-  pads.some(({ net }) => isGround(net ?? ""));
+const isEsd = (part: FootprintInfo) =>
+  (isTvs(toldOf(part)) || /^TVS\d/.test(part.reference)) && part.pads.some(({ net }) => isGround(net ?? ""));
 
 export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
   const off: { name: string; at: Point; text: string; length: number }[] = [];
@@ -63,6 +61,8 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
 /** A place where tracks end, on whichever layer. */
 interface Node {
   at: Point;
+  /** How far their copper reaches there. */
+  tips: { layer: string; radius: number }[];
   edges: { to: Node; length: number }[];
 }
 
@@ -92,16 +92,22 @@ function branchLength(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardP
   return Number.isFinite(length) ? { length, to: goal.to } : null;
 }
 
-/** A straight track is cut wherever another one ends on it; an arc joins just its ends. */
+/** A straight track is cut wherever another one ends on it, or beside it on its copper; an arc joins just its ends. */
 function graphOf(segs: readonly Seg[]): Node[] {
   const byKey = new Map<string, Node>();
-  for (const at of segs.flatMap(({ a, b }) => [a, b]))
-    if (!byKey.has(endKey(at))) byKey.set(endKey(at), { at, edges: [] });
+  for (const { a, b, width, layer } of segs)
+    for (const at of [a, b]) {
+      const node = byKey.get(endKey(at)) ?? { at, tips: [], edges: [] };
+      node.tips.push({ layer, radius: width / 2 });
+      byKey.set(endKey(at), node);
+    }
   const nodes = [...byKey.values()];
-  for (const { a, b, isArc } of segs) {
-    const on = nodes
-      .filter(({ at }) => (isArc ? Math.min(distance(at, a), distance(at, b)) : segmentDistance(at, a, b)) <= 2 * TOUCH)
-      .sort((p, q) => distance(p.at, a) - distance(q.at, a));
+  for (const { a, b, width, layer, isArc } of segs) {
+    const isOn = ({ at, tips }: Node) => {
+      const off = isArc ? Math.min(distance(at, a), distance(at, b)) : segmentDistance(at, a, b);
+      return off <= 2 * TOUCH || tips.some((tip) => tip.layer === layer && off < tip.radius + width / 2 - TOUCH);
+    };
+    const on = nodes.filter(isOn).sort((p, q) => distance(p.at, a) - distance(q.at, a));
     for (const [i, to] of on.slice(1).entries()) {
       const from = on[i]!;
       const length = distance(from.at, to.at);
