@@ -13,8 +13,11 @@ import { CARRYING } from "./blocks/block.js";
 import { type BoardPad, padsByNet } from "./checks/survey.js";
 import { CONVERTER_OUTPUT, pinFn } from "./classify/names.js";
 import { LEAST_OHMS, type PadCurrent, padCurrents } from "./padvias.js";
-import { isShunt } from "./roles/parts.js";
+import { farads, isShunt } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
+
+/** From so many F on a capacitor is there for a load's ripple, whatever the plan calls the net on its other side. */
+const RIPPLED = 1e-6;
 
 type KindOf = (net: string) => ClassKind | null;
 
@@ -117,7 +120,8 @@ function isTap(
   if (prefixOf(ref) === "R") return !isShunt({ ref, value, footprint });
   // One between two supplies, as across a load that is switched to ground, carries ripple like one to ground.
   const isSupplied = (net: string) => isGround(net) || (net !== own && CARRYING.includes(kindOf(net) ?? "signal"));
-  return prefixOf(ref) === "C" && !pads.some(({ net }) => net !== undefined && isSupplied(net));
+  const isLarge = (farads(value) ?? 0) >= RIPPLED;
+  return prefixOf(ref) === "C" && !isLarge && !pads.some(({ net }) => net !== undefined && isSupplied(net));
 }
 
 /**

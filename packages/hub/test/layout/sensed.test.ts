@@ -58,6 +58,11 @@ it.each<[string, string[], [pad: string, from: string[]][]]>([
     ],
   ],
   ["no capacitor across a load that is switched to ground", [part("C3", "0 0", ["+3V3", "0 0"], ["FAN-", "3 0"])], []],
+  [
+    "no large capacitor",
+    [part("C3", "0 0", ["+3V3", "0 0"], ["X", "3 0"]).replace("(pad", '(property "Value" "10uF 50V") (pad')],
+    [],
+  ],
   ["a capacitor to a signal from anywhere", [part("C3", "0 0", ["+3V3", "0 0"], ["X", "3 0"])], [["C3.1", []]]],
 ])("a supply's taps: %s", (_, parts, taps) => {
   const kinds = new Map<string, ClassKind>([
