@@ -18,18 +18,48 @@ const SLUGS: ReadonlySet<string> = new Set(["region", "blocks", "target"]);
 const BY_PART: ReadonlySet<string> = new Set(["edges", "regions"]);
 
 /** A reference, which a unit's letter may follow. "/R7" and "D1+" are nets, and the "C3" of "U1.C3" is a pin. */
-const REFERENCE = String.raw`(?<![\w+]|\w\.|(?<!\w)/)[A-Za-z_]+\d+(?=[A-Z]?(?![\w+]))`;
+const REFERENCE = String.raw`(?<![\w+]|\w\.|(?<!\w)/)[A-Za-z_]+\d+(?:_deleted\d*)?(?=[A-Z]?(?![\w+]))`;
+
+type Names = readonly (readonly [was: string, is: string])[];
 
 /**
- * The value with the new names in place of the old ones, all at once: parts may have changed theirs among themselves. What it
- * has for a part that is gone, and whose reference another has now, goes.
+ * The new names, and one for each that was on record for something else, such as a part that is gone: "R7_deleted". That
+ * gives the name back once it is free again, so that whoever undoes an annotation has all of it as it was.
+ * @param earlier what has been named anew before, the oldest first
  */
+export function withDeleted(names: Names, earlier: readonly Names[]): Names {
+  const aside = new Set<string>();
+  for (const [was, is] of earlier.flat()) {
+    aside.delete(was);
+    if (DELETED.test(is)) aside.add(is);
+  }
+  const asideFor = (name: string) => [...aside].filter((one) => one.replace(DELETED, "") === name);
+  const olds = new Set(names.map(([was]) => was));
+  const news = new Set(names.map(([, is]) => is));
+  const taken = [...news].filter((name) => !olds.has(name));
+  const free = [...olds].filter((name) => !news.has(name));
+  return [
+    ...names,
+    ...taken.map((name) => [name, asDeleted(name, asideFor(name).length + 1)] as const),
+    ...free.flatMap((name) =>
+      asideFor(name)
+        .slice(-1)
+        .map((one) => [one, name] as const),
+    ),
+  ];
+}
+
+const DELETED = /_deleted\d*/;
+
+/** A net has the name of its pin: "Net-(R7-Pad1)". */
+const asDeleted = (name: string, nth: number): string =>
+  name.replace(/-\([^-)]*|$/, (part) => `${part}_deleted${nth > 1 ? nth : ""}`);
+
+/** The value with the new names in place of the old ones, all at once: parts may have changed theirs among themselves. */
 export function withNewNames<Value>(value: Value, { parts, nets }: NewNames): Value {
   const partNames = new Map(parts);
   const slugs = new Map(parts.map(([was, is]) => [was.toLowerCase(), is.toLowerCase()]));
   const netNames = new Map([...nets.map(([was, is]) => [unescapeNet(was), unescapeNet(is)] as const), ...nets]);
-  const taken = new Set(partNames.values());
-  const isGone = (name: unknown) => taken.has(name as string) && !partNames.has(name as string);
 
   const longestFirst = [...netNames.keys()].sort((a, b) => b.length - a.length);
   const names = new RegExp([...longestFirst.map(escapeRegExp), REFERENCE].join("|"), "g");
@@ -41,19 +71,14 @@ export function withNewNames<Value>(value: Value, { parts, nets }: NewNames): Va
 
   const walk = (from: unknown, key: string): unknown => {
     if (typeof from === "string") return renamed(from, key);
-    if (Array.isArray(from)) {
-      const partOf = (one: unknown) => (isRecord(one) ? (one.ref ?? (BY_PART.has(key) ? one.id : undefined)) : one);
-      const kept = NETS.has(key) ? from : from.filter((one) => !isGone(partOf(one)));
-      return kept.map((one) => walk(one, key));
-    }
+    if (Array.isArray(from)) return from.map((one) => walk(one, key));
     if (!isRecord(from)) return from;
     return Object.fromEntries(
-      Object.entries(from).flatMap(([name, one]) => {
-        if (isGone(name)) return [];
+      Object.entries(from).map(([name, one]) => {
         if (isText(one) && BY_PART.has(key) && (name === "id" || name === "name"))
-          return [[name, renamed(one, "region")]];
-        if (name === "id") return [[name, one]];
-        return [[partNames.get(name) ?? name, OTHERS.has(name) ? one : walk(one, name)]];
+          return [name, renamed(one, "region")];
+        if (name === "id") return [name, one];
+        return [partNames.get(name) ?? name, OTHERS.has(name) ? one : walk(one, name)];
       }),
     );
   };

@@ -9,7 +9,7 @@ import type { Design, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import { PLAN_PATH, readPlan, writePlan } from "../design/plan.js";
 import { asRecorded } from "../design/restore.js";
 import { type FileWrite, writeFiles } from "../design/write.js";
-import { withNewNames } from "../docstore/newnames.js";
+import { withDeleted, withNewNames } from "../docstore/newnames.js";
 import { FAB_PATH, readSettingsFile, writeSettingsFile } from "../fab/settings.js";
 import { sha256 } from "../files.js";
 import { settingsChain } from "../history.js";
@@ -23,8 +23,10 @@ import { renumbered, usedTwice } from "./references.js";
 export async function followRenumbered(hub: Hub, projectId: string, known: string | null): Promise<void> {
   const was = hub.annotated.get(projectId) ?? known;
   const { version: now = null, root } = requireProject(hub, projectId);
-  if (now === null || was === now) return;
-  if (was !== null) hub.annotated.set(projectId, was);
+  if (now === null) return;
+  // A restore may come before the next look.
+  hub.annotated.set(projectId, was ?? now);
+  if (was === now) return;
   const found = was && (await hub.designOrNull(projectId));
   const names = found ? await newNames(hub, projectId, found.design, [was, now]) : null;
   if (names === "unsaved") return;
@@ -60,7 +62,7 @@ async function newNames(
   design: Design,
   [was, now]: readonly [string, string],
 ): Promise<(NewNames & { savedAt: number }) | "unsaved" | null> {
-  const { root } = requireProject(hub, projectId);
+  const { root, renumbered: earlier = [] } = requireProject(hub, projectId);
   const history = hub.history(projectId);
   const isDrawn = (path: string) => path.endsWith(".kicad_sch");
   const sheets = (await history.diff(was, now)).flatMap(({ path, status }) =>
@@ -83,7 +85,18 @@ async function newNames(
   const savedAt = Math.min(Date.now(), ...saved.flatMap((file) => (file ? file.mtimeMs : [])));
   const drawn = kicad && [was, now].map((version) => drawnAt(hub, projectId, kicad, design, version));
   const [before, after] = drawn ? await Promise.all(drawn) : [];
-  return { parts: [...parts], nets: before && after ? newNetNames(before.nets, after.nets, parts) : [], savedAt };
+  const nets = before && after ? newNetNames(before.nets, after.nets, parts) : [];
+  return {
+    parts: withDeleted(
+      [...parts],
+      earlier.map(({ parts }) => parts),
+    ),
+    nets: withDeleted(
+      nets,
+      earlier.map(({ nets }) => nets),
+    ),
+    savedAt,
+  };
 }
 
 /** Of the nets to which KiCad gives the name of one of their pins. */
