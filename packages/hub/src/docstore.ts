@@ -146,10 +146,15 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
         else seen.set(id, outcome.rev);
   }
 
-  /** Whoever had read these items at their last revisions has read them at this one: it changed nothing that they decide on. */
-  readAlike(items: ReadonlyMap<string, number>, rev: number): void {
-    for (const seen of this.#seen.values())
-      for (const [id, last] of items) if ((seen.get(id) ?? -1) >= last) seen.set(id, rev);
+  /**
+   * The project's chats that had read these items at their last revisions have read them at this one: it changed nothing that
+   * they decide on.
+   */
+  readAlike(projectId: string, items: ReadonlyMap<string, number>, rev: number): void {
+    const { threads } = this.host.state();
+    for (const [threadId, seen] of this.#seen)
+      if (entryOf(threads, threadId)?.projectId === projectId)
+        for (const [id, last] of items) if ((seen.get(id) ?? -1) >= last) seen.set(id, rev);
   }
 
   seenOf(threadId: string): Map<string, number> {

@@ -225,7 +225,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
       },
       "board",
     );
-    if (saved) this.store.readAlike(moved, saved.rev);
+    if (saved) this.store.readAlike(projectId, moved, saved.rev);
     return saved;
   }
 

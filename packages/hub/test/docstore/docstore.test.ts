@@ -39,6 +39,21 @@ test("a change is one revision in both files, on the chain and in the log; a ref
   expect(events.length).toBe(before + 1);
 });
 
+test("what changes nothing that chats decide on is read by those of its project alone", () => {
+  const { commit, restart } = project();
+  commit({ type: "ProjectAdded", projectId: "q", name: "Others", root: "" });
+  commit({ type: "ThreadCreated", threadId: "there", projectId: "q", title: "", harness: "h", mode: "direct" });
+  const store = restart();
+  for (const [threadId, rev] of [
+    ["chat", 2],
+    ["other", 1],
+    ["there", 3],
+  ] as const)
+    store.saw(threadId, [{ id: "a", rev }]);
+  store.readAlike("p", new Map([["a", 2]]), 5);
+  expect(["chat", "other", "there"].map((threadId) => store.seenOf(threadId).get("a"))).toEqual([5, 1, 3]);
+});
+
 test("an edit of the file is its own revision, also after a restart, until the product writes the file", async () => {
   const { edit, json, last, restart, events } = project();
   await write(restart(), null, "", "a", "mine");
