@@ -245,7 +245,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     missing: string,
   ): Promise<{ rev: number }> {
     return this.revise(projectId, async (current, save) => {
-      const target = commit === null ? current.doc : await this.#asNamedNow(projectId, commit);
+      const target = commit === null ? current.doc : await this.asNamedNow(projectId, commit);
       if (!target) throw new Error(missing);
       const next = structuredClone(target);
       keep(next, current.doc);
@@ -279,7 +279,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
   }
 
   /** A version of the document, with the names that its parts and nets have now. */
-  async #asNamedNow(projectId: string, commit: string): Promise<D | null> {
+  async asNamedNow(projectId: string, commit: string): Promise<D | null> {
     const doc = await this.at(projectId, commit);
     const { renumbered = [] } = entryOf(this.host.state().projects, projectId) ?? {};
     if (!doc || renumbered.length === 0) return doc;

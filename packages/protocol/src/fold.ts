@@ -17,6 +17,7 @@ import {
   type ById,
   type CommentRecord,
   type DesignTurnCounts,
+  type DocTurn,
   type DraftState,
   emptyState,
   entryOf,
@@ -644,7 +645,10 @@ function stepOf(step: Step): Step {
 
 const MAX_RENUMBERED = 50;
 
-/** Comments and chats stay with their parts. */
+/** Items of the layout plan that go by their part's reference, or by that in small letters. */
+const BY_PART: ReadonlySet<string> = new Set(["anchor", "passive", "edge", "region"]);
+
+/** Comments, chats and what these did to the layout plan stay with their parts. */
 function foldNewNames(state: HubState, event: HubEvent<"PartsRenumbered">, copies: Copies): HubState {
   const { projectId, parts, nets, savedAt } = event;
   const [partNames, netNames] = [new Map(parts), new Map(nets)];
@@ -658,10 +662,24 @@ function foldNewNames(state: HubState, event: HubEvent<"PartsRenumbered">, copie
       ...(via !== undefined && { via: `${partNames.get(part!) ?? part}${via.slice(part!.length)}` }),
     };
   };
+  const ids = new Map([...parts.map(([was, is]) => [was.toLowerCase(), is.toLowerCase()] as const), ...parts]);
+  const renamed = ([turnId, turn]: [string, DocTurn]): [string, DocTurn] => {
+    const items = Object.values(turn.items).map((item) => {
+      const id = (BY_PART.has(item.kind) && ids.get(item.id)) || item.id;
+      return [`${item.kind}:${id}`, { ...item, id, label: item.label.replace(item.id, () => id) }];
+    });
+    return [turnId, { ...turn, items: Object.fromEntries(items) }];
+  };
   let { threads } = state;
   for (const thread of Object.values(threads))
-    if (thread.projectId === projectId && thread.anchor)
-      threads = copies.with(threads, thread.id, { ...thread, anchor: now(thread.anchor) });
+    if (thread.projectId === projectId && (thread.anchor || thread.layoutTurns))
+      threads = copies.with(threads, thread.id, {
+        ...thread,
+        ...(thread.anchor && { anchor: now(thread.anchor) }),
+        ...(thread.layoutTurns && {
+          layoutTurns: Object.fromEntries(Object.entries(thread.layoutTurns).map(renamed)),
+        }),
+      });
   return updateProject(
     { ...state, threads },
     projectId,

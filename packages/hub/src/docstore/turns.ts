@@ -166,7 +166,7 @@ async function withTurn<D extends Doc, I extends DocItem, T>(
   return job(thread.projectId, Object.values(turn.items), turn.part === true);
 }
 
-/** The document's versions, each read once. */
+/** The document's versions, each read once, with the names that parts have now. */
 class Past<D extends Doc, I extends DocItem> {
   readonly #store: DocumentStore<D, I>;
   readonly #projectId: string;
@@ -205,7 +205,7 @@ class Past<D extends Doc, I extends DocItem> {
   }
 
   #docAt(commit: string): Promise<D | null> {
-    return remembered(this.#docs, commit, () => this.#store.at(this.#projectId, commit));
+    return remembered(this.#docs, commit, () => this.#store.asNamedNow(this.#projectId, commit));
   }
 
   async #reordered(from: string, to: string): Promise<boolean> {

@@ -3,7 +3,6 @@
 import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PLAN_PATH, readPlan, writePlan } from "@gavrovesk/hub/design/plan";
-import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore";
 import { FAB_PATH, readFabSettings } from "@gavrovesk/hub/fab/settings";
 import { observe } from "@gavrovesk/hub/hub/projects";
 import { expect, it } from "vitest";
@@ -27,6 +26,8 @@ it("has the plan, comments and the order follow their parts, there and back", as
   };
   await found();
   const layout = await hub.layout();
+  const threadId = hub.createThread(projectId, {});
+  const context = { by: { kind: "agent", threadId }, threadId, turnId: "t" } as const;
   const reason = "why";
   const done = await layout.edit(
     projectId,
@@ -35,7 +36,7 @@ it("has the plan, comments and the order follow their parts, there and back", as
       { op: "anchor", ref: "P3", at: [120, 100], reason: "Beside P1." },
       { op: "class", id: "plate", kind: "power", kicad: "Plate", nets: ["Net-(P1-PM)"], reason },
     ],
-    PERSON_CONTEXT,
+    context,
   );
   expect(done).toMatchObject({ ok: true });
   hub.addComment(projectId, { ref: "P1" }, "Loose.", { kind: "person" });
@@ -72,6 +73,15 @@ it("has the plan, comments and the order follow their parts, there and back", as
   };
   await expect.poll(named, { timeout: WAIT_MS }).toEqual(after);
   expect(hub.state.projects[projectId]!.layout!.log.at(-1)).toMatchObject({ source: "renumbered" });
+  // What a chat did to the plan can be undone and done again.
+  const reverted = ["P3", "P1", "plate"];
+  expect(await layout.undoTurn(threadId, "t")).toMatchObject({
+    reverted: expect.arrayContaining(reverted),
+    skipped: [],
+  });
+  expect((await layout.peek(projectId)).layout.anchors).toEqual([]);
+  expect(await layout.undoTurn(threadId, "t", true)).toMatchObject({ skipped: [] });
+  expect(await named()).toEqual(after);
   // An earlier revision of the plan is brought back for the same parts.
   await layout.restore(projectId, first);
   expect(await named()).toEqual(after);
