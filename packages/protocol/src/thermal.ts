@@ -86,7 +86,7 @@ export const benchPowerNote = (bench: string, transient: boolean): string =>
 
 /** The board takes minutes to warm up: what heats it in a start-up says little of how warm it gets. */
 export const unsteady = (bench: string): string =>
-  `${bench}’s power still changes within its run (a start-up, a load step), so its mean is no steady state: type the parts’ watts, or take a bench that runs at the load to judge`;
+  `${bench}’s power differs between the halves of its run (a start-up, a load step, few periods), so its mean may be no steady state: type the parts’ watts, or take a bench that runs at the load to judge`;
 
 export const notInBench = (bench: string, refs: string): string => `Not in ${bench}: ${refs}`;
 
@@ -97,7 +97,7 @@ const SHORT_NOTES: readonly [RegExp, string][] = [
   [/^Not on the board: /, "Off board: "],
   [/^Not in [^:]+: /, "No power: "],
   [/^Delivering power: /, "Sources: "],
-  [/^(\S+)’s power still changes .+$/, "$1: no steady state"],
+  [/^(\S+)’s power differs .+$/, "$1: perhaps no steady state"],
 ];
 
 /** For the screens, which show the bench beside them and no board's drawings as copper. */

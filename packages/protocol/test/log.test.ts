@@ -85,6 +85,6 @@ test("the sentences that screens decide by are read back, in today's wording and
     "Off board: U1",
     "No power: U2",
     "Sources: U3",
-    "SB-2: no steady state",
+    "SB-2: perhaps no steady state",
   ]);
 });

@@ -100,7 +100,7 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   // The resistor burns as much as the capacitor takes in, CV²/2 in 2 ms, which is no heat.
   const { parts, left } = await sim.benchPower(projectId, step.id);
   expect(parts).toEqual([{ ref: "R1", watts: expect.closeTo(0.025, 3) }]);
-  expect(left).toEqual(["Power: SB-5’s mean over the transient", expect.stringContaining("is no steady state")]);
+  expect(left).toEqual(["Power: SB-5’s mean over the transient", expect.stringContaining("may be no steady state")]);
 
   const unswept = sim.lastRun(projectId, step.id)!.id;
   const swept = await call("sim_sweep", { bench: step.id, target: "R1", values: ["50", "0", "100"] });
