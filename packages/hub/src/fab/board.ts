@@ -104,13 +104,12 @@ export const boughtParts = (footprints: readonly FootprintInfo[]): BoughtPart[] 
  */
 export function isBare(footprint: FootprintInfo): boolean {
   const { type } = fabAttributes(footprint);
-  const isFlat =
-    footprint.pads.length > 0 &&
-    footprint.pads.every((pad) => FLAT.includes(pad.type)) &&
-    !child(glance(footprint.node), "model");
-  if (type !== "smd" && !(type === "other" && isFlat)) return false;
+  if (type !== "smd" && !(type === "other" && isFlat(footprint))) return false;
   return !footprint.pads.some(({ layers }) => layers.some((layer) => layer.endsWith(".Paste")));
 }
+
+const isFlat = ({ node, pads }: FootprintInfo): boolean =>
+  pads.length > 0 && pads.every(({ type }) => FLAT.includes(type)) && !child(glance(node), "model");
 
 const FLAT = ["smd", "connect"];
 

@@ -239,7 +239,8 @@ function heldGaps(samples: readonly LineSample[], planned: number | null): numbe
   // A chip's pads all have the same one.
   const tracks = samples.filter(({ covered }) => !covered);
   const near = (gap: number) => stepsOf(tracks.filter((sample) => isAt(sample, gap)));
-  return [...gaps, greatest(found, near) ?? []].flat();
+  const nearest = greatest(found, near);
+  return nearest === undefined ? gaps : [...gaps, nearest];
 }
 
 const isAt = ({ s }: LineSample, gap: number) => s !== null && Math.abs(s - gap) <= Math.max(0.01, 0.05 * gap);

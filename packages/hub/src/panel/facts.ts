@@ -310,6 +310,7 @@ function nearEdges(
     edges.flatMap((edge): NearEdgeItem[] => {
       const depth = depthAt(outline, box, edge);
       if (!(depth < (fitted ? NEAR : 0))) return [];
+      const bodyDepth = body ? depthAt(outline, body, edge) : depth;
       const [from, to] = runsAcross(edge)
         ? [box.x1 - middle[0], box.x2 - middle[0]]
         : [box.y1 - middle[1], box.y2 - middle[1]];
@@ -322,9 +323,7 @@ function nearEdges(
           from: round3(from),
           to: round3(to),
           depth: round3(depth),
-          ...(body &&
-            depth < 0 &&
-            depthAt(outline, body, edge) > depth && { body: round3(depthAt(outline, body, edge)) }),
+          ...(depth < 0 && bodyDepth > depth && { body: round3(bodyDepth) }),
           fitted,
         },
       ];

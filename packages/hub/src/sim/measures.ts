@@ -305,7 +305,7 @@ function transition(window: Curve, edge: "rise" | "fall", unit: string): Measure
   const done = begun === null ? null : crossing(windowed(window.x, window.y, begun), level(0.9), edge);
   if (begun === null || done === null) return failed(`no full 10–90 % ${edge} in the window`, unit);
   const late = isStep ? lateChange(window) / Math.abs(change) : 0;
-  const note = `still on its way at the end: 10–90 % of what it had reached by then; give it a later end`;
+  const note = "still on its way at the end: 10–90 % of what it had reached by then; give it a later end";
   return { value: done - begun, unit, ...(late > LATE_SHARE && { note }) };
 }
 
