@@ -43,7 +43,7 @@ const LONGEST = 40;
 /** One for each heading under which two versions of the file differ. */
 export function projectChanges(before: string, after: string): ProjectChange[] {
   if (before === after) return [];
-  const [was, is] = [before, after].map(settingsIn).map((settings) => settings && withoutEchoes(settings));
+  const [was, is] = [before, after].map(settingsIn).map(withoutEchoes);
   if (!was || !is) return [{ heading: OTHERS, before, after, detail: EDITED }];
   return [...HEADINGS.values(), OTHERS].flatMap((heading) => {
     const under = ([key]: [string, unknown]) => (HEADINGS.get(key) ?? OTHERS) === heading;
@@ -55,7 +55,7 @@ export function projectChanges(before: string, after: string): ProjectChange[] {
 
 /** Whether KiCad checks a board otherwise by one version of the file than by the other. */
 export function rulesDiffer(before: string, after: string): boolean {
-  const [was, is] = [before, after].map(settingsIn).map((settings) => settings && withoutEchoes(settings));
+  const [was, is] = [before, after].map(settingsIn).map(withoutEchoes);
   return was && is ? differences([], rulesIn(was), rulesIn(is), false).length > 0 : before !== after;
 }
 

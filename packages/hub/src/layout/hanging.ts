@@ -4,7 +4,7 @@
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { CopperSettings } from "../design/copper/types.js";
-import { padsByNet } from "./checks/survey.js";
+import { padName, padsByNet } from "./checks/survey.js";
 
 /** What may hang on a line. A socket's other pads are ground, too. */
 const isSmall = ({ reference }: FootprintInfo): boolean => /^(?:C|L|R|D|FB|TVS)\d/.test(reference);
@@ -28,7 +28,7 @@ export function hangingPads(
         pads.length - others.length > 1 ? others : others.filter(({ part }) => othersOf(part).every(isGround));
       const narrow = hanging.filter(({ size }) => Math.min(...size) < geometry(net).width);
       const isLine = pads.length - hanging.length > 1 && narrow.length > 0;
-      return isLine ? [[net, narrow.map(({ part, number }) => `${part.reference}.${number}`)]] : [];
+      return isLine ? [[net, narrow.map(padName)]] : [];
     }),
   );
 }

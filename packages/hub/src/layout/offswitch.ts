@@ -7,7 +7,7 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { CopperSettings } from "../design/copper/types.js";
 import { CARRYING } from "./blocks/block.js";
 import { referenceLayers } from "./checks/routing/planes.js";
-import { padsByNet } from "./checks/survey.js";
+import { padName, padsByNet } from "./checks/survey.js";
 import { rule } from "./rules.js";
 import { isFeedback } from "./taps.js";
 
@@ -21,7 +21,7 @@ export function feedbackPads(board: BoardFile, { geometry }: Pick<CopperSettings
       const { net, number } = pad;
       if (!net || isGround(net) || !isFeedback(pad)) return [];
       const isSupply = CARRYING.includes(geometry(net).kind ?? "signal");
-      return isSupply ? `${reference}.${number}` : padsOn(net).map((each) => `${each.part.reference}.${each.number}`);
+      return isSupply ? `${reference}.${number}` : padsOn(net).map(padName);
     }),
   );
   if (ends.length === 0) return null;

@@ -9,7 +9,7 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import type { CopperSettings } from "../design/copper/types.js";
-import { padsByNet } from "./checks/survey.js";
+import { padName, padsByNet } from "./checks/survey.js";
 import { pinFn, SWITCH_PIN } from "./classify/names.js";
 import { viaCurrent } from "./ipc.js";
 import type { ClassRow } from "./model.js";
@@ -95,7 +95,7 @@ export function padLimits(
     [...pads].flatMap(([part, own]) => {
       const most = mostThrough(board, part, net, rowOf) / own.length;
       return own.flatMap((each) => {
-        const pad = `${part.reference}.${each.number}`;
+        const pad = padName(each);
         const isGate = !isIc(part.reference) && isControl(pinOf(part.reference, each));
         const amps = known.get(pad) ?? (isGate ? 0 : most);
         return Number.isFinite(amps) ? [[pad, amps] as const] : [];

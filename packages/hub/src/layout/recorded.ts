@@ -5,7 +5,7 @@ import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sum } from "@gavrovesk/protocol/lists";
-import { padsByNet } from "./checks/survey.js";
+import { padName, padsByNet } from "./checks/survey.js";
 import { outletsOn, type RowOf } from "./padvias.js";
 
 /** Parts of a net through which more flows, together, than the currents on their other sides tell. */
@@ -32,7 +32,7 @@ export function unaccounted(
   const all = row?.current;
   if (!all || isGround(net)) return [];
   const takers = [...groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part)].map(([part, own]): Taker => {
-    const pads = own.map(({ number }) => `${part.reference}.${number}`);
+    const pads = own.map(padName);
     return { part, pads, amps: Math.min(all, sum(pads.map((pad) => limits.get(pad) ?? all))) };
   });
   const less = takers.filter(({ amps }) => amps > 0 && amps < all - 1e-9);

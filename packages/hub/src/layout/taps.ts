@@ -10,7 +10,7 @@ import { quantity } from "@gavrovesk/protocol/partvalue";
 import { distance } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
 import { CARRYING } from "./blocks/block.js";
-import { type BoardPad, padsByNet } from "./checks/survey.js";
+import { type BoardPad, padName, padsByNet } from "./checks/survey.js";
 import { CONVERTER_OUTPUT, pinFn } from "./classify/names.js";
 import { LEAST_OHMS, type PadCurrent, padCurrents } from "./padvias.js";
 import { farads, isShunt } from "./roles/parts.js";
@@ -50,7 +50,7 @@ export function tapsOn(
   return new Map(
     supplies.flatMap((net) => {
       const pads = padsByNet(board).get(net) ?? [];
-      const taps = pads.filter((pad) => isTap(pad.part, pad, kindOf) && !carrying.has(nameOf(pad)));
+      const taps = pads.filter((pad) => isTap(pad.part, pad, kindOf) && !carrying.has(padName(pad)));
       // A capacitor from an output adds its ripple to what is measured; one of a charge pump or a reset does not.
       const isSense = ({ part, ...pad }: (typeof pads)[number]) =>
         isIc(part.reference)
@@ -58,10 +58,10 @@ export function tapsOn(
           : across(part, net).some(
               prefixOf(part.reference) === "C" ? (other) => addsToMeasured(net, other) : isMeasured,
             );
-      const sense = taps.filter(isSense).map(nameOf);
-      const outputs = sense.length > 0 ? outputsOn(pads, kindOf).map(nameOf) : [];
+      const sense = taps.filter(isSense).map(padName);
+      const outputs = sense.length > 0 ? outputsOn(pads, kindOf).map(padName) : [];
       const from = outputs.length > 0 ? [...outputs, ...sense] : [];
-      return taps.map((pad) => [nameOf(pad), sense.includes(nameOf(pad)) ? from : []] as const);
+      return taps.map((pad) => [padName(pad), sense.includes(padName(pad)) ? from : []] as const);
     }),
   );
 }
@@ -75,7 +75,9 @@ export function lightTaps(board: BoardFile, taps: ReadonlyMap<string, unknown>):
       ? isFed(part)
       : prefixOf(part.reference) !== "R" || (quantity(part.value) ?? 0) >= LEAST_OHMS);
   const pads = board.footprints().flatMap((part) => (isLight(part) ? part.pads.map((pad) => ({ ...pad, part })) : []));
-  return pads.flatMap((pad) => (taps.has(nameOf(pad)) && !isSupplyPin(pad) ? { pad: nameOf(pad), net: pad.net! } : []));
+  return pads.flatMap((pad) =>
+    taps.has(padName(pad)) && !isSupplyPin(pad) ? { pad: padName(pad), net: pad.net! } : [],
+  );
 }
 
 /** Whether a supply's track to one of these pads carries no more than a signal does, and may be as narrow. */
@@ -89,8 +91,6 @@ export function leadsToTap(
   const taps = tapsOn(board, [net], (each) => geometry(each).kind, currents);
   return lightTaps(board, taps).some(({ pad }) => pads.includes(pad));
 }
-
-const nameOf = ({ part, number }: { part: FootprintInfo; number: string }): string => `${part.reference}.${number}`;
 
 /** Chips' supplies that many symbols have typed as inputs. One called VBUS or BAT mostly only looks what is there. */
 const SUPPLY_INPUT = /^(?:P?VIN|IN|VCC|VDD)$/i;
@@ -128,7 +128,7 @@ function isTap(
  * The pads by which a supply's converter is to measure it: those of the capacitors at its output, or else its output itself,
  * which is a coil or diode at a switch node, or a pin of the chip that measures.
  */
-export function outputsOn(pads: readonly BoardPad[], kindOf: KindOf): BoardPad[] {
+function outputsOn(pads: readonly BoardPad[], kindOf: KindOf): BoardPad[] {
   const measures = ({ reference, pads }: FootprintInfo) => isIc(reference) && pads.some(isFeedback);
   const outputs = pads.filter((pad) => isSwitched(pad.part, kindOf) || (isOutputPin(pad) && measures(pad.part)));
   const capacitors = pads.filter(

@@ -13,7 +13,7 @@ import { rule } from "../rules.js";
 import { gapFromNodes } from "./anchors.js";
 import { copperGap, netCopper, openGap, padDisc, type Stroke, trackPieces } from "./copper.js";
 import { feedbackNets, netsOfKind, type PlacementFacts, pinName } from "./placed.js";
-import { copperByNet, padsByNet } from "./survey.js";
+import { copperByNet, padName, padsByNet } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
 
@@ -89,7 +89,7 @@ function leadOf({ board, t }: Scene, pin: NetPin): Stroke[] {
   const from = pinName(pin);
   const wayTo = trackWays(board, pin.net, items);
   const ways = (padsByNet(board).get(pin.net) ?? []).flatMap(({ part, number }) => {
-    const to = `${part.reference}.${number}`;
+    const to = padName({ part, number });
     const own = part.reference === pin.ref ? (t.pinsOf.get(pin.ref)!.get(number) ?? pin) : null;
     const length = to === from || (own && !isOutput(own)) ? null : wayTo(from, to);
     return length === null ? [] : { to, length };

@@ -16,6 +16,9 @@ export interface BoardPad extends PadInfo {
   part: FootprintInfo;
 }
 
+/** As REF.PIN. */
+export const padName = ({ part, number }: Pick<BoardPad, "part" | "number">): string => `${part.reference}.${number}`;
+
 /** Of several footprints with one reference the first. */
 export const partsOf = once((board: BoardFile): ReadonlyMap<string, FootprintInfo> => {
   const named = groupBy(board.footprints(), ({ reference }) => reference);

@@ -15,7 +15,7 @@ import { unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
 import { boardStack } from "../../stack.js";
 import { lightTaps, tapsOn } from "../../taps.js";
-import type { BoardPad } from "../survey.js";
+import { type BoardPad, padName } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, spot } from "../words.js";
 import { flowsThrough, type WeakPlace } from "./flow.js";
@@ -220,7 +220,7 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
 /** By which a place of a net is known when its copper has been drawn anew. */
 const nearestPad = (pads: readonly BoardPad[], places: readonly Point[]): string => {
   const nearest = greatest(pads, ({ at }) => -Math.min(...places.map((place) => distance(place, at))));
-  return nearest ? `${nearest.part.reference}.${nearest.number}` : "copper";
+  return nearest ? padName(nearest) : "copper";
 };
 
 interface Current {

@@ -11,9 +11,8 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { railVolts } from "../../classify/names.js";
-import type { ClassRow } from "../../model.js";
-import { loadsOn, outletsOn } from "../../padvias.js";
-import type { BoardPad } from "../survey.js";
+import { loadsOn, outletsOn, type RowOf } from "../../padvias.js";
+import { padName } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
 import type { Routed } from "./nets.js";
 
@@ -38,11 +37,7 @@ interface FarFed extends Advice {
 }
 
 /** Those of these nets that lose much of their voltage on such ways. A poured one has none. */
-export function farFedOn(
-  board: BoardFile,
-  nets: readonly string[],
-  rowOf: (net: string) => ClassRow | null | undefined,
-): FarFed[] {
+export function farFedOn(board: BoardFile, nets: readonly string[], rowOf: RowOf): FarFed[] {
   const poured = new Set(pours(board).map(({ net }) => net));
   return nets.flatMap((net) => {
     const [amps, volts] = [rowOf(net)?.current ?? 0, railVolts(net) ?? 0];
@@ -52,7 +47,7 @@ export function farFedOn(
     const far = loadsOn(board, net).flatMap((pads) => {
       const ways = pads.flatMap((to) =>
         outlets.flatMap((from) => {
-          const ends: [string, string] = [nameOf(from), nameOf(to)];
+          const ends: [string, string] = [padName(from), padName(to)];
           const length = from.part === to.part ? null : wayOf(...ends);
           return length === null ? [] : { ends, at: to.at, length, apart: distance(from.at, to.at) };
         }),
@@ -76,8 +71,6 @@ export function farFedOn(
     };
   });
 }
-
-const nameOf = ({ part, number }: BoardPad): string => `${part.reference}.${number}`;
 
 const ohmsOf = (board: BoardFile, net: string, ends: [string, string]): number =>
   sum(

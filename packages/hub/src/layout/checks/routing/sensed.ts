@@ -7,10 +7,9 @@ import { pours } from "@gavrovesk/kicad/zones";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import type { ClassRow } from "../../model.js";
-import { padCurrents } from "../../padvias.js";
+import { padCurrents, type RowOf } from "../../padvias.js";
 import { tapsOn } from "../../taps.js";
-import { type BoardPad, padsByNet } from "../survey.js";
+import { padName, padsByNet } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
 import type { Routed } from "./nets.js";
 
@@ -31,25 +30,20 @@ interface Sensed extends Advice {
 }
 
 /** The pads that measure these nets far along the tracks from their converters' outputs. A poured one has no ways. */
-export function sensedFar(
-  board: BoardFile,
-  nets: readonly string[],
-  rowOf: (net: string) => ClassRow | null | undefined,
-): Sensed[] {
+export function sensedFar(board: BoardFile, nets: readonly string[], rowOf: RowOf): Sensed[] {
   const measured = nets.filter((net) => padsByNet(board).has(net));
   const taps = tapsOn(board, measured, (net) => rowOf(net)?.kind ?? null, padCurrents(board, rowOf));
-  if (![...taps.values()].some((from) => from.length > 0)) return [];
   const poured = new Set(pours(board).map(({ net }) => net));
   return measured.flatMap((net) => {
     const pads = padsByNet(board).get(net)!;
-    const sensing = poured.has(net) ? [] : pads.filter((pad) => taps.get(nameOf(pad))?.length);
+    const sensing = poured.has(net) ? [] : pads.filter((pad) => taps.get(padName(pad))?.length);
     if (sensing.length === 0) return [];
     const wayOf = trackWays(board, net);
     return sensing.flatMap((pad): Sensed[] => {
-      const name = nameOf(pad);
+      const name = padName(pad);
       const ways = pads.flatMap((other) => {
-        const length = nameOf(other) === name ? null : wayOf(name, nameOf(other));
-        return length === null ? [] : { to: nameOf(other), length, apart: distance(pad.at, other.at) };
+        const length = padName(other) === name ? null : wayOf(name, padName(other));
+        return length === null ? [] : { to: padName(other), length, apart: distance(pad.at, other.at) };
       });
       const outputs = ways.filter(({ to }) => taps.get(name)!.includes(to) && !taps.has(to));
       const way = greatest(outputs, ({ length }) => -length);
@@ -66,5 +60,3 @@ export function sensedFar(
     });
   });
 }
-
-const nameOf = ({ part, number }: BoardPad): string => `${part.reference}.${number}`;
