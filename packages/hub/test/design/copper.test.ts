@@ -492,6 +492,13 @@ describe("Copper operations", () => {
     };
     expect(besideFirst(long, long, back)).toEqual(["4,0 8,0"]);
     expect(besideFirst({ ...long, width: 0.3 })).toEqual(["0,0 8,0"]);
+    // What runs beside the first one's middle joins no more than that does, nor does a last bit within it.
+    const [off, into] = [
+      wire("C", [1, -3], [1, -0.05], [3, -0.05], [3, -3]),
+      wire("C", [2, -3], [2, -0.05], [2.05, 0]),
+    ];
+    expect(besideFirst(off)).toEqual(["1,-3 1,-0.05", "3,-0.05 3,-3"]);
+    expect(besideFirst(into)).toEqual(["2,-3 2,-0.05"]);
     const again = copperOps(pads, [long, { op: "connect", net: "C", from: "R1.1", to: "R1.2" }], settings);
     expect(again.summary.at(-1)).toBe("connect C: nothing to draw, its tracks lead there already");
   });

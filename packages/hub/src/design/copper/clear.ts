@@ -1,14 +1,17 @@
 // The copper operations that clear: what a net, a part or an area has, and what routing left over.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type CleanupPlan, type CopperItem, cleanupSet, copperItems, fmt, ripUpSet } from "@gavrovesk/kicad/route";
-import { unique } from "@gavrovesk/protocol/lists";
+import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
+import { lineLength } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { armsOn } from "../../em/arms.js";
 import type { CleanupOp, RemoveCopperOp } from "../pcbops/types.js";
 import { shortNet } from "./names.js";
 import { isRouted } from "./routed.js";
 import { apply, type CopperRun, freshUuids, promise, remove, uuidsOn } from "./run.js";
+import type { CopperSettings } from "./types.js";
 
 /** The nets that an operation clears; null when it names none. */
 const netsOf = ({ net, groupNets }: CleanupOp | RemoveCopperOp) => groupNets ?? (net === undefined ? null : [net]);
@@ -66,16 +69,35 @@ function checkName({ board }: CopperRun, { net, groupNets }: CleanupOp | RemoveC
   if (short !== null) throw new EditError(short);
 }
 
+/** Less of it lies in the tracks and pads that it joins, in mm. */
+const DOUBLED = 1;
+
 /** On such nets one way does. Elsewhere a second one may be there for the current, or for the impedance. */
 const ONE_WAY: ReadonlySet<string | null> = new Set(["signal", "analog", "clock"]);
 
-export function cleanup(run: CopperRun, op: CleanupOp): void {
-  const name = op.group ?? op.net;
-  const isSpare = (item: CopperItem) => {
-    const { kind, row, width, controlled } = run.settings.geometry(item.net);
+/** Tells whether copper may go where another way joins the same. */
+const spareIn =
+  ({ geometry }: Pick<CopperSettings, "geometry">) =>
+  (item: CopperItem): boolean => {
+    const { kind, row, width, controlled } = geometry(item.net);
     const isThin = item.kind === "via" || item.width <= width + 1e-6;
     return ONE_WAY.has(kind) && !controlled && !row?.current && isThin && isRouted(item);
   };
+
+/** Those of some nets on which only the router drew, and where its tracks join the same pads twice: one ran along another. */
+export function doubledOn(board: BoardFile, nets: readonly string[], settings: CopperSettings): string[] {
+  const isSpare = spareIn(settings);
+  const byNet = groupBy(copperItems(board), ({ net }) => net);
+  return nets.filter((net) => {
+    if (!byNet.get(net)?.every(isSpare)) return false;
+    const { remove } = cleanupSet(board, [net], new Set(), isSpare);
+    return sum(remove.map(({ points }) => lineLength(points))) >= DOUBLED;
+  });
+}
+
+export function cleanup(run: CopperRun, op: CleanupOp): void {
+  const name = op.group ?? op.net;
+  const isSpare = spareIn(run.settings);
   const plan = cleanupSet(run.board, netsOf(op) ?? [], armsOn(run.board, run.options.antennas), isSpare);
   const routed = plan.extend.filter(({ item, over = item }) => isRouted(item) && isRouted(over));
   const removed = remove(run, merge(run, plan.extend, plan.remove), `cleanup ${name}`);

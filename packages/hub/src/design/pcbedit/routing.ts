@@ -44,6 +44,7 @@ import {
 } from "../../layout/routestep.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
+import { doubledOn } from "../copper/clear.js";
 import { isRouted } from "../copper/routed.js";
 import { copperOps, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
@@ -219,6 +220,7 @@ async function draw(
     ...[...heatOps, ...clearing(moved), ...giving(drawn), ...removing(left)],
     ...routedOps({ routed: [...drawn, ...added] }, step.id),
     ...feet,
+    ...doubledOn(result.board, drawnNets, settings).map((net): PcbOp => ({ op: "cleanup", net })),
   ];
   return { ok: true, ops, notes };
 }
