@@ -3,7 +3,7 @@
 
 import type { NmPoint } from "@gavrovesk/protocol/point";
 import { BoardFile, type BoardLayers, copperLayers, expandLayers, type FootprintInfo, layerId } from "../board.js";
-import { childrenOf, glance, parseCst } from "../cst.js";
+import { childrenOf, glance, parseCst, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { Frame } from "../footprint/frame.js";
 import { placeZone, pointsOf } from "../footprint/items.js";
@@ -73,7 +73,7 @@ export function refitRuleAreas(
 
 /** Whether a footprint holds a rule area of its own. */
 export const hasRuleArea = (board: BoardFile, { node }: FootprintInfo): boolean =>
-  board.text.slice(node.start, node.end).includes("(keepout");
+  textOf(board.text, node).includes("(keepout");
 
 /** A rule area that a part's library footprint draws, as it lies on the board. */
 interface Drawn {

@@ -220,6 +220,7 @@ function ControlledLineRow({
 }) {
   const { line } = shown;
   const status = openStatus(shown, report.findings, isWaived);
+  const open = report.findings.filter((finding) => !isWaived(finding));
   const layerLabel = useLayerLabel();
   const routed = status !== "unrouted";
   // Only a line with a target is judged, here as in Review.
@@ -257,9 +258,7 @@ function ControlledLineRow({
             Not judged
           </span>
         )}
-        {judged && status === "warning" && isOffTarget(report.findings, line) && (
-          <span className="badge warn">Off target</span>
-        )}
+        {judged && status === "warning" && isOffTarget(open, line) && <span className="badge warn">Off target</span>}
         {judged && status === "error" && <span className="badge error">Error</span>}
       </div>
       {unmeasured && <p className="small muted">{unmeasured}</p>}
