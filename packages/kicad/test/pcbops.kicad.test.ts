@@ -260,7 +260,7 @@ test("keepouts follow the copper layers of a new stackup, each as its library dr
     ]),
   );
   // More bytes than letters
-  const part = { value: "Ω".repeat(900), path: null, padNets: new Map() };
+  const part = { value: "Ω".repeat(20_000), path: null, padNets: new Map() };
   const adding = ids.map((footprint, i) => {
     const place = { at: [100, 50 * i], angle: 30 * i, side: i === 1 ? "back" : "front" } as const;
     return {
