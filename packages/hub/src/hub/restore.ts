@@ -29,7 +29,7 @@ import {
   runningChats,
   shortId,
 } from "./core.js";
-import { followBoard } from "./edits/follow.js";
+import { followFor } from "./edits/follow.js";
 import { triedBefore } from "./edits/mended.js";
 import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
@@ -372,7 +372,7 @@ async function restoreLeaving(
   const after = await (request.step ? write() : withNote(hub, note, plan.writes, write));
   tellOverKicad(hub, projectId, { before, after }, opened);
   if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
-    await followRestored(hub, projectId, request.step ? (request.threadId ?? null) : null);
+    await followFor(hub, projectId, request.step ? (request.threadId ?? null) : null);
   const fullLists = finished?.fullLists ?? [];
   return {
     ok: true,
@@ -807,7 +807,7 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   const isBoardBack = result.files.some(({ path }) => path.endsWith(".kicad_pcb"));
   const counts = isBoardBack ? await countBoard(hub, projectId, threadId, before) : before;
   // By what KiCad has just found on it.
-  if (isBoardBack) await followRestored(hub, projectId, threadId);
+  if (isBoardBack) await followFor(hub, projectId, threadId);
   const facts = [...(at === 0 ? ["Back at the start of this turn."] : []), ...countsNow(counts)];
   const apart = await partsLeftApart(hub, projectId, result).catch((error) => {
     logFailure("Comparing board and schematic after a chat's own restore")(error);
@@ -820,12 +820,6 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
     saved: step?.commit.slice(0, 7),
     facts: [...facts, ...told, ...(kicad === null ? [] : [kicad])],
   };
-}
-
-/** @param threadId the chat that went back by itself; null for the person */
-async function followRestored(hub: Hub, projectId: string, threadId: string | null): Promise<void> {
-  const by = threadId === null ? ({ kind: "person" } as const) : ({ kind: "agent", threadId } as const);
-  await followBoard(hub, projectId, by).catch(logFailure("Following a restored board in its routing steps"));
 }
 
 /** Who made versions of a turn that are not its agent's own: another chat, where that is all they hold. */

@@ -341,6 +341,10 @@ function whyNothing(
   if (short !== null) refuse(`Not done: ${short}`);
   const left = loose.length > 0 ? ` ${looseNote(loose)}` : "";
   if (starved !== null) return `route_step ${id} drew nothing. ${starved}${left}`;
+  const known = new Set(board.netNames());
+  const gone = nets.filter((net) => !known.has(net));
+  if (gone.length > 0)
+    return `route_step ${id} has nothing to draw of ${nets.join(", ")}, but the board has no net ${gone.join(" or ")}. Where it has another name now, give the step that one (layout_edit step).${left}`;
   const served = refs.length > 0 ? ` that serves ${refs.join(", ")}` : "";
   return `route_step ${id} has nothing to draw: every connection of its nets (${nets.join(", ")})${served} is already made on the board. To draw them again, remove their copper first (remove_copper before route_step in the same call).${left}`;
 }

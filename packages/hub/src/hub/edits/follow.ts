@@ -11,6 +11,7 @@ import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { knownChecks } from "../../kicad/checks.js";
 import type { LayoutRecord } from "../../layout/model.js";
+import { logFailure } from "../core.js";
 import { fabOf } from "../services.js";
 
 /** Follows the board in a plan that has changed, once no edit of the design is under way: that edit may change the board. */
@@ -33,6 +34,12 @@ export async function followBoard(hub: Hub, projectId: string, by: Author = { ki
   const moves = await hub.walk().askBoard(place, import.meta.url, movesOn, [plan, opens, await fabOf(hub, projectId)]);
   if (moves.length > 0) await layout.boardSteps(projectId, moves, plan, { by, threadId: null, turnId: null });
   return moves;
+}
+
+/** The same after a change by a chat, or by the person for null; a failure leaves the steps as they were. */
+export async function followFor(hub: Hub, projectId: string, threadId: string | null): Promise<void> {
+  const by = threadId === null ? ({ kind: "person" } as const) : ({ kind: "agent", threadId } as const);
+  await followBoard(hub, projectId, by).catch(logFailure("Following a changed board in its routing steps"));
 }
 
 interface Found {

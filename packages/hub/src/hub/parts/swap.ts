@@ -12,6 +12,7 @@ import { NO_KICAD_CLI } from "../../kicad/register.js";
 import { busyText, requireThread, runningChats } from "../core.js";
 import { draftFolder } from "../drafts/folder.js";
 import { draftChanged } from "../drafts/record.js";
+import { followFor } from "../edits/follow.js";
 import { configHome } from "../edits.js";
 import { mayWrite, PLAN_REFUSALS } from "../gate.js";
 import { heldBeforeWriting, heldBeyondKicad, waitsForKicad } from "../held.js";
@@ -112,6 +113,7 @@ async function swapNow(
     return answer;
   }
   hub.commit({ type: "DesignEdited", projectId, threadId, files, summary, ...(counts && { checked: true, counts }) });
+  if (files.some((path) => path.endsWith(".kicad_pcb"))) await followFor(hub, projectId, threadId);
   if (threadId === null) {
     const version = await recordForPerson(hub, projectId, `vesk edit: ${summary.join("; ").slice(0, 200)}`);
     tell(await hub.writers.asWritten(root, files), version.after);
