@@ -667,7 +667,8 @@ it("leaves no part without the wires that the change had drawn to it", async () 
   );
 });
 
-it("takes two replies of one time back though each went on with the other's part, once the person accepts what that leaves", async () => {
+/** Two replies of one time, each of which went on with the other's part. */
+async function entwined() {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId } = scene;
   const start = files(scene);
@@ -681,6 +682,11 @@ it("takes two replies of one time back though each went on with the other's part
   const [first, second] = [await one.stop(), await two.stop()];
 
   const undo = ({ to, after }: typeof first, more = {}) => hub.restore(projectId, to, { after, undo: true, ...more });
+  return { scene, start, first, second, undo };
+}
+
+it("takes two replies of one time back though each went on with the other's part, once the person accepts what that leaves", async () => {
+  const { scene, start, first, second, undo } = await entwined();
   const connected = "Not undone. What came later is connected with this change: R8.2";
   await expect(undo(first)).rejects.toMatchObject({ code: "faults", message: connected });
   await expect(undo(second)).rejects.toMatchObject({
@@ -695,6 +701,14 @@ it("takes two replies of one time back though each went on with the other's part
   expect(text(scene, "ecc83-pp.kicad_sch")).toContain('"R9"');
   expect(await undo(second)).toMatchObject({ ok: true });
   expect(files(scene)).toEqual(start);
+});
+
+it("tells of no connection with a part that another Undo has taken away", async () => {
+  const { scene, first, second, undo } = await entwined();
+  expect(await undo(second, { partly: true, withFaults: true })).toMatchObject({ ok: true, items: ["R9"] });
+  expect(await undo(first)).toMatchObject({ ok: true });
+  expect(await undo(second)).toMatchObject({ ok: true });
+  expect(text(scene, "ecc83-pp.kicad_sch")).not.toMatch(/"R[89]"|MID/);
 });
 
 it("takes replaced parts back in any order, and schematic and board together", async () => {

@@ -124,6 +124,8 @@ async function notTakenBack(
     for (const part of symbols) if (refs.has(part.ref)) changed.add(symbolOf(part));
     for (const key of differing(was, made)) {
       const [left, old] = [expected.get(key), was.get(key)];
+      // Others have taken the part away, or an Undo has: nothing is connected with it.
+      if (made.has(key) && !expected.has(key) && !expected.has(partIn(key))) continue;
       // Others have taken it off, or drawn it again: then it would be there twice.
       if (left === old) {
         if (joined.has(key)) astray.add(key);
