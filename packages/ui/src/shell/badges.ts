@@ -43,7 +43,7 @@ export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> 
   if (gaps?.count) badges.parts = { text: dated(plural(gaps.count, "gap"), gaps.stale), tone: "warn" };
   if (singlePin > 0) badges.nets = { text: `${singlePin} single-pin`, tone: "warn" };
   if (failing.count > 0) badges.simulate = { text: dated(`${failing.count} fail`, failing.stale), tone: "error" };
-  if (panelStale) badges.fab = { text: "Panel stale", tone: "warn" };
+  if (panelStale) badges.fab = { text: "Out of date", tone: "warn" };
 
   if (design === "none") badges.schematic = badges.layout = { text: "None", tone: "progress" };
   else if (design) {

@@ -91,7 +91,7 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
   await look(page, "fab-panel-files");
 
   drawOn(join(root, "StickHub.kicad_pcb"));
-  await page.getByRole("button", { name: "Fab Panel stale" }).waitFor();
+  await page.getByRole("button", { name: "Fab Out of date" }).waitFor();
   await expect.poll(() => button(page, "Write").isDisabled()).toBe(true);
   await tab(page, "Panel").click();
   await page.getByTitle("The board changed since this build: rebuild the panel").waitFor();

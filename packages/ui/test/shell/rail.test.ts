@@ -36,7 +36,7 @@ test.each<[Partial<BadgeFacts>, Record<string, string>]>([
   [{ failing: { count: 1, stale: false } }, { simulate: "1 fail" }],
   [{ failing: { count: 2, stale: true } }, { simulate: "2 fail, stale" }],
   [{ review: "loading" }, {}],
-  [{ panelStale: true }, { fab: "Panel stale" }],
+  [{ panelStale: true }, { fab: "Out of date" }],
   [{ review: { errors: 0, warnings: 0, checked: false, changed: true } }, { review: "Not run" }],
   [{ review: { errors: 0, warnings: 0, checked: true, changed: true } }, { review: "Out of date" }],
 ])("the badges of %j", (facts, texts) => {
