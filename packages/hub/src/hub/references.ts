@@ -23,7 +23,7 @@ export async function usedTwice(root: string, design: Design): Promise<string[]>
   return [...twice];
 }
 
-/** The parts that a folder's schematic calls otherwise than an earlier one's, as KiCad annotates them anew: the old names by the new. */
+/** The parts that KiCad has annotated anew since an earlier folder's schematic: what each was called there, and is now. */
 export async function renumbered(earlier: string, root: string, design: Design): Promise<Map<string, string>> {
   return movedIn(await Promise.all([usesOf(earlier, design), usesOf(root, design)]));
 }

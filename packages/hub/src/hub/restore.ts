@@ -371,8 +371,9 @@ async function restoreLeaving(
   const write = () => writeAndTell(hub, plan, restoring, request.step ?? false);
   const after = await (request.step ? write() : withNote(hub, note, plan.writes, write));
   tellOverKicad(hub, projectId, { before, after }, opened);
-  if (plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
-    await followFor(hub, projectId, request.step ? (request.threadId ?? null) : null);
+  // A chat's own restore is followed once KiCad has checked the board.
+  if (!request.step && plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
+    await followFor(hub, projectId, null);
   const fullLists = finished?.fullLists ?? [];
   return {
     ok: true,
@@ -806,7 +807,6 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   await followTargets(hub, { projectId, to: target, undid: last, before: result.before }, step?.commit ?? null);
   const isBoardBack = result.files.some(({ path }) => path.endsWith(".kicad_pcb"));
   const counts = isBoardBack ? await countBoard(hub, projectId, threadId, before) : before;
-  // By what KiCad has just found on it.
   if (isBoardBack) await followFor(hub, projectId, threadId);
   const facts = [...(at === 0 ? ["Back at the start of this turn."] : []), ...countsNow(counts)];
   const apart = await partsLeftApart(hub, projectId, result).catch((error) => {

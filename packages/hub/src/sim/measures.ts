@@ -309,7 +309,10 @@ function transition(window: Curve, edge: "rise" | "fall", unit: string): Measure
   return { value: done - begun, unit, ...(late > LATE_SHARE && { note }) };
 }
 
-/** Of a step, what it still gains from the window's last twentieth but one to its last: where that is 0.5 %, an RC’s rise is told 8 % too short. */
+/**
+ * Of a step, what it still gains from the window's last twentieth but one to its last: where that is 0.5 %, an RC's rise is told
+ * 8 % too short.
+ */
 const LATE_SHARE = 0.005;
 
 /** By how far both their lowest and their highest values have come: a ripple alone moves neither. */

@@ -88,11 +88,7 @@ export function projectOptions(projects: readonly Pick<ProjectState, "id" | "nam
 }
 
 function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) {
-  const { stage, navigate } = shell.place;
-  const open = (stage: StageId) => {
-    shell.selection.uncoverStage();
-    navigate({ stage });
-  };
+  const { stage } = shell.place;
   const badges = badgesOf(shell, project);
   return (
     <nav className="list" aria-label="Stages">
@@ -106,7 +102,7 @@ function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) 
             className="item"
             title={hint}
             aria-current={id === stage ? "page" : undefined}
-            onClick={() => open(id)}
+            onClick={() => shell.selection.openStage(id)}
           >
             <Icon c={id} size={15} />
             {label}

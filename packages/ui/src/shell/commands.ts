@@ -15,11 +15,7 @@ export function useDesktopCommands(shell: Shell): void {
   const send = useSend(shell);
 
   const commands: Record<string, (argument: string | null) => unknown> = {
-    stage(stage) {
-      if (!isStageId(stage)) return;
-      selection.uncoverStage();
-      navigate({ stage });
-    },
+    stage: (stage) => isStageId(stage) && selection.openStage(stage),
     "new-chat"() {
       pane.fold(false);
       navigate({ thread: null });

@@ -77,8 +77,9 @@ export function useReview(
   /** Whether the layout rules are known to find nothing there any more that could be waived. */
   const isSettled = (rule: string, target: string) => answer !== null && isClear(answer.status.checks, rule, target);
 
+  const hits = useMemo(() => hitsOf(layout), [layout]);
   /** Whether the layout's waivers cover that fault of a controlled line. */
-  const isWaived: IsWaived = (finding) => isLineWaived(finding, hitsOf(layout));
+  const isWaived: IsWaived = (finding) => isLineWaived(finding, hits);
 
   const groups = useMemo(() => {
     const runs = Object.values(simRuns ?? {});

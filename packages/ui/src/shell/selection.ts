@@ -60,6 +60,10 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
     attach(attachmentOf(selectionAnchor(target)), shift);
     if (!shift) inspectTarget(target);
   };
+  /** Before the person is shown a stage: in a small one they would see only what they inspected before. */
+  const uncoverStage = () => {
+    if (isStageSmall()) setTarget(null);
+  };
   const showBriefItem = (id: string | undefined) => {
     if (id) desk.ask("brief", { id });
     navigate({ stage: "brief" });
@@ -70,8 +74,11 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
     inspectTarget,
     pickHere,
     closeInspector: () => setTarget(null),
-    /** Before the person is shown a stage: in a small one they would see only what they inspected before. */
-    uncoverStage: () => isStageSmall() && setTarget(null),
+    uncoverStage,
+    openStage(stage: StageId) {
+      uncoverStage();
+      navigate({ stage });
+    },
     openRef: (ref: string, shift: boolean) => open({ kind: "part", ref }, shift),
     openNet: (name: string, shift: boolean) => open({ kind: "net", name }, shift),
     openBrief(id: string, shift: boolean) {

@@ -313,7 +313,10 @@ const load = (driver: string, why: string): Claim => ({
   why,
 });
 
-/** What a converter or a chopper feeds and no other chip is on: behind its coil, or from the shunt that it measures the current by to a terminal. */
+/**
+ * What a converter or a chopper feeds and no other chip is on: behind its coil, or from the shunt that it measures the current
+ * by to a terminal.
+ */
 function asFed({ name }: NetlistNet, t: NetTopology): Claim | null {
   const pins = t.on(name);
   const chips = unique(pins.flatMap(({ ref }) => (isIc(ref) ? ref : [])));
