@@ -1,6 +1,7 @@
 // What somebody has set otherwise in KiCad's project file, in words. KiCad completes that file by itself, which is no change.
 
 import { EDITED } from "@gavrovesk/protocol/kicad/compare";
+import { settingChange } from "@gavrovesk/protocol/kicad/settings";
 import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import {
@@ -123,8 +124,14 @@ function differences(path: readonly string[], was: unknown, is: unknown, isNamed
 
 /** Nothing for what reads the same, such as an empty text and none. */
 function toldAs({ path, was, is }: Setting): string | [] {
-  const change = changeOf(was, is);
+  const change = changeOf(path, was, is);
   return change === null ? [] : `${wordsOf(path)} ${change}`;
+}
+
+/** Of lengths. People name the text variables. */
+function unitOf(path: readonly string[]): string {
+  if (path[0] === "text_variables") return "";
+  return path[0] === "schematic" || /^(?:bus|wire)_width$/.test(path.at(-1)!) ? "mils" : "mm";
 }
 
 type Members = ReadonlyMap<string, unknown>;
@@ -154,11 +161,11 @@ function netOf(pattern: string): string {
   return patternOf(net) === pattern ? net : pattern;
 }
 
-function changeOf(was: unknown, is: unknown): string | null {
+function changeOf(path: readonly string[], was: unknown, is: unknown): string | null {
   const [old, now] = [was, is].map((value) => (Array.isArray(value) ? value : [value]));
   if (old!.some(isObject) || now!.some(isObject))
     return was === undefined ? "added" : is === undefined ? "removed" : EDITED;
-  const [from, to] = [old, now].map((values) => values!.join(" ") || "—");
+  const [from = "", to = ""] = [old, now].map((values) => values!.join(" "));
   if (from === to) return null;
-  return from!.length > LONGEST || to!.length > LONGEST ? EDITED : `${from} → ${to}`;
+  return from.length > LONGEST || to.length > LONGEST ? EDITED : settingChange(wordsOf(path), from, to, unitOf(path));
 }

@@ -2,7 +2,7 @@ import { onlyFilledIn } from "@gavrovesk/kicad/jsontakeback";
 import { projectChanges, rulesDiffer, setTwice } from "@gavrovesk/kicad/projectchanges";
 import { expect, test } from "vitest";
 
-const usual = { name: "Default", track_width: 0.2 };
+const usual = { name: "Default", track_width: 0.2, wire_width: 6 };
 const start = {
   board: { design_settings: { rule_severities: { clearance: "error" }, track_widths: [0.2, 0.5] } },
   erc: { erc_exclusions: [] },
@@ -15,23 +15,25 @@ test.each<[string, object, string[]]>([
     "net classes, by their names",
     {
       net_settings: {
-        classes: [{ name: "HV" }, { ...usual, track_width: 0.25 }],
+        classes: [{ name: "HV" }, { ...usual, track_width: 0.25, wire_width: 8 }],
         netclass_assignments: { "/VIN": ["HV"], "/D+": "HV" },
         netclass_patterns: ["V*", "/VIN", "/D\\+"].map((pattern) => ({ netclass: "HV", pattern })),
       },
     },
-    ["Net classes: Default track width 0.2 → 0.25, HV added, V* — → HV, /VIN — → HV, /D+ — → HV"],
+    [
+      "Net classes: Default track width 0.2 → 0.25 mm, Default wire width 6 → 8 mils, HV added, V* — → HV, /VIN — → HV, /D+ — → HV",
+    ],
   ],
   [
     "severities, lists and texts",
     {
       board: { design_settings: { rule_severities: { clearance: "ignore" }, track_widths: [0.2] } },
       erc: { erc_exclusions: ["pin_not_connected|1|2|a long name of an item|another one"] },
-      text_variables: { REV: "B" },
+      text_variables: { REV: "B", width: "5" },
     },
     [
-      "Text variables: REV — → B",
-      "Board setup: rule severities clearance error → ignore, track widths 0.2 0.5 → 0.2",
+      "Text variables: REV — → B, width — → 5",
+      "Board setup: rule severities clearance error → ignore, track widths 0.2 0.5 → 0.2 mm",
       "ERC: erc exclusions edited",
     ],
   ],

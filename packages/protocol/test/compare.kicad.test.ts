@@ -346,15 +346,15 @@ test("a file's own settings are told by their headings, but not what KiCad numbe
     1,
     0.07,
     '(0 "F.Cu" signal) (4 "In1.Cu" power) (2 "B.Cu" signal)',
-    "(tenting (front yes) (back yes)) (capping no) (pad_to_mask_clearance 0.05) (pcbplotparams (mode 2))",
+    "(tenting (front yes) (back yes)) (capping no) (pad_to_mask_clearance 0.05) (aux_axis_origin 10 -20) (pcbplotparams (mode 2))",
   );
   const changes = compareTexts("pcb", older, newer)!;
   expect(changes.map(words)).toEqual([
     "changed Page: A4 → A3 portrait",
     "changed Title block: rev 1 → 2, comment 1 — → New",
-    "changed Stackup: thickness 1.6 → 1, F.Cu thickness 0.035 → 0.07",
+    "changed Stackup: thickness 1.6 → 1 mm, F.Cu thickness 0.035 → 0.07 mm",
     "changed Layers: In1.Cu — → power",
-    "changed Board setup: pad to mask clearance — → 0.05",
+    "changed Board setup: pad to mask clearance — → 0.05 mm, aux axis origin — → 10 -20 mm",
   ]);
   expect(withoutRedrawn(changes)).toEqual(changes);
   expect(compareTexts("pcb", "(kicad_pcb)", newer)!.map(words)).toEqual(["added Via"]);

@@ -18,6 +18,9 @@ const SETTINGS: readonly [heading: string, read: (root: SexprList) => Setting[]]
   ["Text variables", (root) => children(root, "property").map(named)],
 ];
 
+/** Elsewhere people give the names. */
+const MEASURED: ReadonlySet<string> = new Set(["Stackup", "Board setup"]);
+
 const SETTINGS_TOLD = 8;
 
 export interface SettingsChange {
@@ -33,12 +36,25 @@ export function settingsChanged(older: SexprList, newer: SexprList): SettingsCha
   if (older.items.length === 0 || newer.items.length === 0) return [];
   return SETTINGS.flatMap(([heading, read]) => {
     const [old, now] = [byName(read(older)), byName(read(newer))];
+    const unit = MEASURED.has(heading) ? "mm" : "";
     const changes = [...new Set([...old.keys(), ...now.keys()])]
       .filter((name) => (old.get(name) ?? "") !== (now.get(name) ?? ""))
-      .map((name) => `${name} ${old.get(name) || "—"} → ${now.get(name) || "—"}`.trim());
+      .map((name) => `${name} ${settingChange(name, old.get(name), now.get(name), unit)}`.trim());
     const detail = firstFew(changes, SETTINGS_TOLD, ", ");
     return detail ? { heading, before: listOf(heading, old), after: listOf(heading, now), detail } : [];
   });
+}
+
+/** KiCad's names of lengths, as words; what it calls a length or an offset is in nanometres, or a share. */
+const LENGTH =
+  /(?:^| )(?:amplitude|clearance|connection|diameter|drill|gap|height|hole to hole|max error|origin|size(?: [hv])?|spacing|thickness|widths?)$/;
+
+/** From what to what a setting went; `unit` is that of lengths. */
+export function settingChange(name: string, was = "", is = "", unit = ""): string {
+  // An origin has two numbers, and a dielectric's thickness may be "0.2 locked".
+  const measured = (value: string) =>
+    unit && LENGTH.test(name) ? value.replace(/^-?[\d.]+(?: (?:\+ )?-?[\d.]+)*(?= |$)/, `$& ${unit}`) : value;
+  return is === "" ? `${measured(was) || "—"} → —` : `${was || "—"} → ${measured(is)}`;
 }
 
 const listOf = (name: string, settings: ReadonlyMap<string, string>): SexprList => ({

@@ -82,7 +82,7 @@ test("what somebody set in the project file is a change, too, beside what others
     ],
   );
   expect(rows?.map(({ label, detail, theirs }) => [label, detail, theirs])).toEqual([
-    ["Board setup", "min clearance 0.1 → 0.2", undefined],
+    ["Board setup", "min clearance 0.1 → 0.2 mm", undefined],
     ["Text variables", "REV A → B", true],
   ]);
 });

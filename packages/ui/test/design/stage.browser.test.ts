@@ -207,7 +207,7 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await page.getByText("No other sheet changed").waitFor();
   const pro = join(root, "pic_programmer.kicad_pro");
   writeFileSync(pro, readFileSync(pro, "utf8").replace('"min_track_width": 0.25', '"min_track_width": 0.3'));
-  await button(/Board setup.*min track width 0.25 → 0.3$/).waitFor();
+  await button(/Board setup.*min track width 0.25 → 0.3 mm$/).waitFor();
 });
 
 test("what changed while the hub was stopped shows by itself, and a broken file says so", async () => {
