@@ -158,6 +158,7 @@ export const METHOD_ACCESS = {
   "fab.profile": "device",
   "fab.setProfile": "device",
   "fab.notes": "device",
+  "fab.outdated": "device",
 } as const satisfies Readonly<Record<string, AccessLevel>>;
 
 export type Method = keyof typeof METHOD_ACCESS;

@@ -587,8 +587,11 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       }));
       return foldFabCard(next, event, copies);
     }
-    case "FabOutputsWritten":
-      return foldFabCard(state, event, copies);
+    case "FabOutputsWritten": {
+      const { target, preview } = event;
+      const ordered = (project: ProjectState) => ({ ...project, ordered: { target, at } });
+      return foldFabCard(preview ? state : inProject(event.projectId, ordered), event, copies);
+    }
 
     default:
       // A newer hub's event: nothing to us. Every type of our own has its case above, or this does not compile.

@@ -87,6 +87,8 @@ export interface ProjectState {
   layout?: LayoutCard;
   sim?: SimCard;
   panel?: PanelRecord;
+  /** The order files that were written last. */
+  ordered?: { target: FabOutput["target"]; at: number };
   /** Done outside any chat. */
   swaps?: readonly ProjectSwap[];
   applies?: readonly ProjectApply[];

@@ -7,6 +7,7 @@ import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type {
   FabFinding,
+  FabProfile,
   FabSettings,
   OrderFilesRequest,
   OrderFilesResult,
@@ -168,8 +169,6 @@ export class FabOutputs {
     const build = panel && (await orderedPanel(panel, saved, fab, reading?.src.rules));
     const isLast = panel?.buildCurrent && build?.buildId === panel.lastBuild!.id && !build.edited;
     const planned = (saved && judgedNow(panel!, reading?.facts, fab)) ?? panel?.plan?.findings;
-    // Older versions compared every byte.
-    const isExact = last !== null && last.sourceSha === reading?.src.exact;
     const { outputs } = await readFabSettings(root, fab);
     // A folder that is set outside the project holds no order files.
     const others = last ? [] : await orderFilesIn(root, design, outputs.folder[target], panel).catch(() => []);
@@ -186,23 +185,47 @@ export class FabOutputs {
       build,
       panelFindings: (isLast ? panel.lastBuild!.findings : planned) ?? [],
       files: last?.there ?? others,
-      filesFault:
-        last &&
-        faultOf(last, {
-          fab,
-          bare: profile.profile.assembly.type === "none",
-          sourceSha: isExact ? last.sourceSha : ((saved ? panel.saved!.sourceSha : reading?.src.sha) ?? null),
-          boughtSha: reading && !(saved && panel!.stale) ? boughtSha(reading.parts, fab) : null,
-          plottedSha: saved && (await panelHashes(saved.file, panel!.saved!.written)).sha,
-          buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
-          parts: (design.sch && (await this.#host.netlist(root, design.sch).catch(() => null))?.parts) || null,
-        }),
+      filesFault: last && (await this.#faultIn(last, read, profile.profile, panel, saved)),
       filesChanged: last?.changed ?? others,
       filesMissing: last?.missing ?? [],
       written: last?.answer ?? null,
       gaps: await gaps,
       design: (await findings) ?? null,
       preview: written?.preview ? { folder: written.folder, files: previewed } : null,
+    });
+  }
+
+  /** As the notes have it, without the rest of them. */
+  async outdated(projectId: string, target: OrderTarget): Promise<string | null> {
+    const { root } = await this.#host.design(projectId);
+    const last = await lastWritten(this.#host.dataDir, projectId, target, root);
+    if (!last) return null;
+    const read = await this.#read(projectId);
+    const panel = target === "panel" ? await this.#host.panels.status(projectId) : null;
+    const saved = panel && (await savedPanel(root, panel, lastTaken(panel, last)));
+    const { profile } = await currentProfile(root, read.basis);
+    return this.#faultIn(last, read, profile, panel, saved);
+  }
+
+  /** `saved` is the panel that would be plotted, if that is the saved one. */
+  async #faultIn(
+    last: WrittenOrder,
+    { root, design, reading }: ProjectReading,
+    profile: FabProfile,
+    panel: PanelStatus | null,
+    saved: { file: string; buildId: string } | null,
+  ): Promise<string | null> {
+    const fab = fabOf(profile.fab);
+    // Older versions compared every byte.
+    const isExact = last.sourceSha === reading?.src.exact;
+    return faultOf(last, {
+      fab,
+      bare: profile.assembly.type === "none",
+      sourceSha: isExact ? last.sourceSha : ((saved ? panel!.saved!.sourceSha : reading?.src.sha) ?? null),
+      boughtSha: reading && !(saved && panel!.stale) ? boughtSha(reading.parts, fab) : null,
+      plottedSha: saved && (await panelHashes(saved.file, panel!.saved!.written)).sha,
+      buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
+      parts: (design.sch && (await this.#host.netlist(root, design.sch).catch(() => null))?.parts) || null,
     });
   }
 

@@ -45,6 +45,8 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
       (await hub.fab()).setProfile(text(projectId), patch, { reset: reset === true }),
     "fab.notes": async ({ projectId, target }) =>
       (await hub.fab()).notes(text(projectId), target === "panel" ? target : "board"),
+    "fab.outdated": async ({ projectId, target }) =>
+      (await hub.fab()).outdated(text(projectId), target === "panel" ? target : "board"),
     "design.stackup": async ({ projectId }) => {
       const { root, design } = await hub.design(text(projectId));
       const { designStackup } = await import("./board.js");

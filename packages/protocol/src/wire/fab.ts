@@ -13,6 +13,8 @@ export interface FabMethods {
   /** With `reset` the patch goes over a fresh seed from the board. */
   "fab.setProfile": { params: { projectId: string; patch?: ProfilePatch; reset?: boolean }; result: ProfileStatus };
   "fab.notes": { params: { projectId: string; target?: OrderTarget }; result: OrderNotesResult };
+  /** Why a target's order files are not the ones to order with now; null also where there are none. */
+  "fab.outdated": { params: { projectId: string; target: OrderTarget }; result: string | null };
   "design.stackup": { params: { projectId: string }; result: DesignStackup };
 }
 

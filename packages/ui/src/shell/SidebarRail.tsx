@@ -7,7 +7,7 @@ import { classes, Icon, IconButton, Select, Spinner, useAppIcon } from "../kit.j
 import { homeRelative } from "../lib/os.js";
 import { STAGE_LIST, type StageId } from "../stages/list.js";
 import { isUnchecked, lacksRun, problemCounts } from "../stages/review/groups.js";
-import { type BadgeFacts, stageBadges } from "./badges.js";
+import { type Badge, type BadgeFacts, stageBadges } from "./badges.js";
 import type { Shell } from "./state.js";
 
 export function SidebarRail({ shell }: { shell: Shell }) {
@@ -93,7 +93,7 @@ function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) 
   return (
     <nav className="list" aria-label="Stages">
       {STAGE_LIST.map(({ id, label, hint, ready }) => {
-        const note = ready ? badges[id] : { text: "planned", tone: "progress" };
+        const note: Badge | undefined = ready ? badges[id] : { text: "planned", tone: "progress" };
         return (
           <button
             key={id}
@@ -106,7 +106,11 @@ function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) 
           >
             <Icon c={id} size={15} />
             {label}
-            {note && <span className={classes("note", note.tone !== "progress" && note.tone)}>{note.text}</span>}
+            {note && (
+              <span className={classes("note", note.tone !== "progress" && note.tone)} title={note.title}>
+                {note.text}
+              </span>
+            )}
           </button>
         );
       })}
@@ -115,7 +119,7 @@ function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) 
 }
 
 function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState) {
-  const { info, design, index, panelStale } = known;
+  const { info, design, index, panelStale, ordersStale } = known;
   const simulated = review.groups.find(({ id }) => id === "sim")!;
   // The benches' runs are known before the other analyses.
   const rows = simulated.loading && !review.analyses ? [] : simulated.rows;
@@ -128,6 +132,7 @@ function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState)
     failing: { count: failed.length, stale: failed.every(({ stale }) => stale) },
     review: reviewFacts(review),
     panelStale,
+    ordersStale,
   });
 }
 

@@ -1,12 +1,15 @@
 // The short notes beside the stages in the rail.
 
 import { plural } from "@gavrovesk/protocol/text";
+import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { type DesignIndex, isSinglePinNet } from "../lib/design-index.js";
+import { linesOf } from "../lib/text.js";
 import type { StageId } from "../stages/list.js";
 
 export interface Badge {
   text: string;
   tone: "warn" | "error" | "progress";
+  title?: string;
 }
 
 interface ReviewFacts {
@@ -30,12 +33,13 @@ export interface BadgeFacts {
   /** Null before any check has run. */
   review: ReviewFacts | "loading" | null;
   panelStale: boolean;
+  ordersStale: { target: OrderTarget; why: string } | null;
 }
 
 const dated = (text: string, isStale = false) => (isStale ? `${text}, stale` : text);
 
 export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> {
-  const { design, openQuestions, gaps, nets, failing, review, panelStale } = facts;
+  const { design, openQuestions, gaps, nets, failing, review, panelStale, ordersStale } = facts;
   const singlePin = [...(nets?.values() ?? [])].filter(isSinglePinNet).length;
 
   const badges: Partial<Record<StageId, Badge>> = {};
@@ -43,7 +47,11 @@ export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> 
   if (gaps?.count) badges.parts = { text: dated(plural(gaps.count, "gap"), gaps.stale), tone: "warn" };
   if (singlePin > 0) badges.nets = { text: `${singlePin} single-pin`, tone: "warn" };
   if (failing.count > 0) badges.simulate = { text: dated(`${failing.count} fail`, failing.stale), tone: "error" };
-  if (panelStale) badges.fab = { text: "Out of date", tone: "warn" };
+  if (panelStale || ordersStale) {
+    const panel = panelStale && "Saved panel: built before the board’s last change";
+    const orders = ordersStale && `Order files for the ${ordersStale.target}: ${ordersStale.why}`;
+    badges.fab = { text: "Out of date", tone: "warn", title: linesOf(panel, orders) };
+  }
 
   if (design === "none") badges.schematic = badges.layout = { text: "None", tone: "progress" };
   else if (design) {

@@ -30,6 +30,11 @@ export function useProjectDesign({ project }: Place) {
   const netlist = useAsk("design.netlist", design?.sch ? params : null, { version: versions.sheets });
   const briefIndex = useAsk("brief.index", params, { version: versions.briefData, delayMs: SETTLE_MS });
   const panel = useAsk("panel.get", board ? params : null, { version: versions.panel });
+  const { ordered } = project ?? {};
+  const ordersFault = useAsk("fab.outdated", board && ordered ? { projectId, target: ordered.target } : null, {
+    version: `${versions.fab} ${versions.sheets} ${ordered?.at}`,
+    delayMs: SETTLE_MS,
+  });
 
   return {
     /** Null until the hub has answered. */
@@ -48,5 +53,7 @@ export function useProjectDesign({ project }: Place) {
     briefIndex: useMemo(() => briefIndex.answer && byId(briefIndex.answer.items), [briefIndex.answer]),
     panel,
     panelStale: Boolean(!panel.loading && panel.answer?.saved && panel.answer.stale),
+    /** Of the order files that were written last. */
+    ordersStale: ordered && ordersFault.answer ? { target: ordered.target, why: ordersFault.answer } : null,
   };
 }

@@ -92,6 +92,7 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
 
   drawOn(join(root, "StickHub.kicad_pcb"));
   await page.getByRole("button", { name: "Fab Out of date" }).waitFor();
+  await page.getByTitle("Order files for the panel: written before the board’s last change").waitFor();
   await expect.poll(() => button(page, "Write").isDisabled()).toBe(true);
   await tab(page, "Panel").click();
   await page.getByTitle("The board changed since this build: rebuild the panel").waitFor();
@@ -185,8 +186,11 @@ test("order files are written with what was just typed, and never after it was r
 
   drawOn(board);
   await todo.getByText("Order files stale").waitFor();
+  const outOfDate = page.getByRole("button", { name: "Fab Out of date" });
+  await outOfDate.waitFor();
   await button(page, "Write").click();
   await todo.getByText("Order files stale").waitFor({ state: "detached" });
+  await outOfDate.waitFor({ state: "detached" });
 
   const sheet = join(root, "StickHub.kicad_sch");
   const other = readFileSync(sheet, "utf8").replace(/(?<="Footprint" "footprints:)R_1005_C/, "R_2512");

@@ -14,6 +14,7 @@ const QUIET: BadgeFacts = {
   failing: { count: 0, stale: false },
   review: { errors: 0, warnings: 0, checked: true, changed: false },
   panelStale: false,
+  ordersStale: null,
 };
 
 test.each<[Partial<BadgeFacts>, Record<string, string>]>([
@@ -37,6 +38,7 @@ test.each<[Partial<BadgeFacts>, Record<string, string>]>([
   [{ failing: { count: 2, stale: true } }, { simulate: "2 fail, stale" }],
   [{ review: "loading" }, {}],
   [{ panelStale: true }, { fab: "Out of date" }],
+  [{ ordersStale: { target: "board", why: "written for JLCPCB" } }, { fab: "Out of date" }],
   [{ review: { errors: 0, warnings: 0, checked: false, changed: true } }, { review: "Not run" }],
   [{ review: { errors: 0, warnings: 0, checked: true, changed: true } }, { review: "Out of date" }],
 ])("the badges of %j", (facts, texts) => {

@@ -14,7 +14,7 @@ import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { type MouseEvent, useRef } from "react";
 import { useAsk, useClient } from "../../client.js";
 import { CommitTextField, useAddition, useKept, useTyped, type Work } from "../../desk.js";
-import { ErrorNotice, Icon, IconButton, Segmented, TextField } from "../../kit.js";
+import { ErrorNotice, Icon, IconButton, Segmented, Spinner, TextField } from "../../kit.js";
 import { leftOffByReason } from "../../lib/fab/order.js";
 import { parseNumber } from "../../lib/numbers.js";
 import { splitLinks } from "../../lib/text.js";
@@ -153,6 +153,12 @@ export function OrderFilesView(props: OrderFilesViewProps) {
             <Icon c="save" />
             Write
           </button>
+          {notes.answer && notes.loading && (
+            <span className="row small muted" role="status">
+              <Spinner />
+              Updating
+            </span>
+          )}
           {chatRunning && <span className="small faint">Chat running: board in progress</span>}
         </div>
         {notes.answer?.written && work.busy?.label !== WRITING && (

@@ -9,7 +9,7 @@ import { Point, Ruled } from "./pieces.js";
 
 const COPIED_MS = 1600;
 
-export function OrderNotes({ notes: { answer, error } }: { notes: Asked<OrderNotesResult> }) {
+export function OrderNotes({ notes: { answer, error, loading } }: { notes: Asked<OrderNotesResult> }) {
   const { copied, write } = useCopied(COPIED_MS);
   const [noClipboard, setNoClipboard] = useKeyedState(answer, false);
   if (error) return <ErrorNotice error={error} />;
@@ -25,6 +25,7 @@ export function OrderNotes({ notes: { answer, error } }: { notes: Asked<OrderNot
             type="button"
             className="button ghost sm end"
             title="Copy the notes as text"
+            disabled={loading}
             onClick={() => write(text).catch(() => setNoClipboard(true))}
           >
             <Icon c={copied ? "ok" : "copy"} />
