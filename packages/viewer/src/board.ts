@@ -13,7 +13,7 @@ import { paintBoardTable, paintText, paintTextBox } from "./board/texts.js";
 import { type Form, idOf, numberAt, numberOf, part, positionOf, wordAt } from "./forms.js";
 import { placeAt, UNMOVED, union } from "./geometry.js";
 import { penOn } from "./layer.js";
-import { fileVariables, pageOf, paintDrawingSheet } from "./page.js";
+import { ALONE, fileVariables, pageOf, paintDrawingSheet } from "./page.js";
 import type { Scene } from "./scene.js";
 
 type Painter = (site: Site, form: Form) => void;
@@ -50,7 +50,7 @@ const FOOTPRINT_PAINTERS = new Map<string, Painter>([
 export function boardScene(root: Form, fileName: string): Scene {
   const stack = new Stack(root);
   const nets = new Map(children(root, "net").map((net) => [numberAt(net, 0), wordAt(net, 1)]));
-  const variables = fileVariables(root, fileName);
+  const variables = fileVariables(root, fileName, { ...ALONE, path: "" });
   const site: Site = { stack, nets, variables, targets: [], trackEnds: new Map(), at: UNMOVED };
   const setup = part(root, "setup");
   const margins = { mask: numberOf(setup, "pad_to_mask_clearance"), paste: numberOf(setup, "pad_to_paste_clearance") };

@@ -37,8 +37,21 @@ export function pageOf(root: Form): Box {
   return { x1: 0, y1: 0, x2, y2 };
 }
 
+/** Where a sheet stands in its schematic. */
+export interface SheetPlace {
+  /** "/" for the root, else the names from there down: "/Power/". */
+  path: string;
+  /** Of its page. */
+  number: string;
+  /** Of all pages. */
+  count: number;
+}
+
+/** As KiCad shows a sheet that is opened by itself. */
+export const ALONE: SheetPlace = { path: "/", number: "1", count: 1 };
+
 /** The variables that a file itself knows: its title block's, and on a board the project's as KiCad last copied them. */
-export function fileVariables(root: Form, fileName: string): Variables {
+export function fileVariables(root: Form, fileName: string, { path, number, count }: SheetPlace): Variables {
   const block = part(root, "title_block");
   const values = new Map([
     ["TITLE", wordOf(block, "title")],
@@ -47,6 +60,9 @@ export function fileVariables(root: Form, fileName: string): Variables {
     ["COMPANY", wordOf(block, "company")],
     ["PAPER", wordOf(root, "paper")],
     ["FILENAME", fileName],
+    ["SHEETPATH", path],
+    ["#", number],
+    ["##", String(count)],
   ]);
   for (let i = 1; i <= 9; i++) values.set(`COMMENT${i}`, "");
   for (const comment of block ? children(block, "comment") : [])
@@ -67,15 +83,15 @@ const RULES = [
   [26, 8.5, 26, 2],
 ];
 
-const ENTRIES: [label: string, variable: string, x: number, y: number, style?: "bold" | "title"][] = [
+const ENTRIES: [label: string, variables: string, x: number, y: number, style?: "bold" | "title"][] = [
   ["KiCad E.D.A.", "", 109, 4.1],
-  ["Id: ", "", 24, 4.1],
+  ["Id: ", "#/##", 24, 4.1],
   ["Size: ", "PAPER", 109, 6.9],
   ["Date: ", "ISSUE_DATE", 87, 6.9],
   ["Rev: ", "REVISION", 24, 6.9, "bold"],
   ["Title: ", "TITLE", 109, 10.7, "title"],
   ["File: ", "FILENAME", 109, 14.3],
-  ["Sheet: ", "", 109, 17],
+  ["Sheet: ", "SHEETPATH", 109, 17],
   ["", "COMPANY", 109, 20, "bold"],
   ["", "COMMENT1", 109, 23],
   ["", "COMMENT2", 109, 26],
@@ -104,8 +120,8 @@ export function paintDrawingSheet(pen: Pen, page: Box, variables: Variables, edg
       if (y + GRID / 2 < bottom) put(String.fromCharCode(65 + (i % 26)), x + 1, y + GRID / 2, 1.3, 0.5);
     }
   for (const rule of RULES) line({ ...pen, at: [-1, 0, 0, -1, right, bottom] }, rule, PEN);
-  for (const [label, variable, x, y, style] of ENTRIES) {
-    const text = label + shownText(variables(variable) ?? "", variables);
-    put(text, right - x, bottom - y, style === "title" ? 2 : 1.5, 0, style);
+  for (const [label, names, x, y, style] of ENTRIES) {
+    const written = names.split("/").map((name) => variables(name) ?? "");
+    put(label + shownText(written.join("/"), variables), right - x, bottom - y, style === "title" ? 2 : 1.5, 0, style);
   }
 }

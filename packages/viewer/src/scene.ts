@@ -8,6 +8,7 @@ import { BoxTree } from "./boxtree.js";
 import { distanceToPath, type Path } from "./geometry.js";
 import type { Layer } from "./layer.js";
 import { numberNets } from "./numbernets.js";
+import { ALONE } from "./page.js";
 import { sheetScene } from "./sheet.js";
 
 export interface BoardLayer {
@@ -52,10 +53,10 @@ export interface Scene {
 }
 
 /** Throws for a text whose brackets are broken. What it does not know it passes over. */
-export function readScene(kind: TextKind, fileName: string, text: string): Scene {
+export function readScene(kind: TextKind, fileName: string, text: string, place = ALONE): Scene {
   const root = parseSexpr(kind === "pcb" ? numberNets(text) : text);
   if (!root) throw new Error("The file’s brackets do not match.");
-  return kind === "pcb" ? boardScene(root, fileName) : sheetScene(root, fileName);
+  return kind === "pcb" ? boardScene(root, fileName) : sheetScene(root, fileName, place);
 }
 
 /** The bits of the copper layers that are not hidden. */

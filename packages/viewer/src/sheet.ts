@@ -5,7 +5,7 @@ import { colorOf, type Form, numberOf, part, pathOf, pointOf } from "./forms.js"
 import { closed, distanceToPath, UNMOVED } from "./geometry.js";
 import { paintImage } from "./image.js";
 import { disc, Layer, line, penOn } from "./layer.js";
-import { fileVariables, pageOf, paintDrawingSheet } from "./page.js";
+import { fileVariables, pageOf, paintDrawingSheet, type SheetPlace } from "./page.js";
 import type { Scene } from "./scene.js";
 import { paintDirective, paintGlobalLabel, paintHierarchicalLabel, paintLabel, paintSubsheet } from "./sheet/labels.js";
 import { paintNote, paintShape, paintSheetTable, paintStroke, paintTextBox, SHAPES } from "./sheet/shapes.js";
@@ -35,11 +35,11 @@ const PAINTERS = new Map<string, Painter>([
   ["image", (site, form) => paintImage(penOn(site.back), form)],
 ]);
 
-export function sheetScene(root: Form, fileName: string): Scene {
+export function sheetScene(root: Form, fileName: string, place: SheetPlace): Scene {
   const layer = () => new Layer(COLORS.body);
   const [back, bodies, front, top] = [layer(), layer(), layer(), layer()];
   const items = root.items.filter(isList);
-  const variables = fileVariables(root, fileName);
+  const variables = fileVariables(root, fileName, place);
   const buses = items.filter((item) => item.name === "bus").map(pathOf);
   const site: Site = { back, bodies, front, top, targets: [], variables, library: libSymbols(root), buses };
   for (const item of items) PAINTERS.get(item.name)?.(site, item);

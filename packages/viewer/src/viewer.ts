@@ -5,6 +5,7 @@ import type { Box } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { Camera, type XY } from "./camera.js";
 import { watchGestures } from "./gestures.js";
+import type { SheetPlace } from "./page.js";
 import { type Look, type View, windowOf } from "./paint.js";
 import type { Candidate, Outline } from "./scene.js";
 import { Thread } from "./thread.js";
@@ -73,12 +74,12 @@ export class Viewer {
    * Reads a file: a Blob, whose bytes never pass through the page's thread. The old picture stays until the new one
    * is painted. Answers false for a text that was passed over because a newer one came while it waited.
    */
-  load(fileName: string, file: Blob): Promise<boolean> {
+  load(fileName: string, file: Blob, place?: SheetPlace): Promise<boolean> {
     const number = ++this.lastLoad;
     const loaded = this.loading.then(async () => {
       if (number !== this.lastLoad) return false;
       this.thread.revive();
-      this.outline = await this.thread.ask("load", this.kind, fileName, file);
+      this.outline = await this.thread.ask("load", this.kind, fileName, file, place);
       this.selected = undefined;
       this.edition++;
       this.redraw();

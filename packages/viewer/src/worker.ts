@@ -1,5 +1,6 @@
 // The viewer's other thread: it reads the text, keeps the scene and paints the sharp pictures.
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
+import type { SheetPlace } from "./page.js";
 import { type Look, paint, type View } from "./paint.js";
 import { candidatesAt, readScene, type Scene } from "./scene.js";
 import { serve } from "./thread.js";
@@ -11,8 +12,8 @@ const surface = canvas.getContext("2d", { alpha: false, willReadFrequently: true
 
 const jobs = {
   /** A text that cannot be read leaves the last scene in place. */
-  async load(kind: TextKind, fileName: string, file: Blob) {
-    scene = readScene(kind, fileName, await file.text());
+  async load(kind: TextKind, fileName: string, file: Blob, place?: SheetPlace) {
+    scene = readScene(kind, fileName, await file.text(), place);
     // A damaged picture is left out.
     for (const picture of scene.layers.flatMap((layer) => layer.pictures))
       picture.decoded = await createImageBitmap(new Blob([picture.bytes])).catch(() => undefined);

@@ -1,6 +1,7 @@
 // biome-ignore-all lint/suspicious/noTemplateCurlyInString: KiCad's variables look like that
 import { BoxTree } from "@gavrovesk/viewer/boxtree";
 import { numberNets } from "@gavrovesk/viewer/numbernets";
+import type { SheetPlace } from "@gavrovesk/viewer/page";
 import { paint, type Surface } from "@gavrovesk/viewer/paint";
 import { candidatesAt, readScene } from "@gavrovesk/viewer/scene";
 import { expect, test } from "vitest";
@@ -38,10 +39,14 @@ test("nets that have only names get numbers in the order of their first use, and
 });
 
 test("texts get the variables that the file knows, and a reference its unit's letter", () => {
-  const texts = (kind: "pcb" | "sch", text: string) =>
-    readScene(kind, "a", text).layers.flatMap((layer) => layer.texts.map(({ text }) => text));
-  expect(texts("pcb", BOARD)).toEqual(expect.arrayContaining(["R1/B ${PROJECT_ONLY}", "Rev: B", "File: a"]));
-  expect(texts("sch", SHEET)).toContain("U1B");
+  const texts = (kind: "pcb" | "sch", text: string, place?: SheetPlace) =>
+    readScene(kind, "a", text, place).layers.flatMap((layer) => layer.texts.map(({ text }) => text));
+  expect(texts("pcb", BOARD)).toEqual(
+    expect.arrayContaining(["R1/B ${PROJECT_ONLY}", "Rev: B", "File: a", "Sheet: ", "Id: 1/1"]),
+  );
+  expect(texts("sch", SHEET)).toEqual(expect.arrayContaining(["U1B", "Sheet: /", "Id: 1/1"]));
+  const place = { path: "/Power/", number: "2", count: 3 };
+  expect(texts("sch", SHEET, place)).toEqual(expect.arrayContaining(["Sheet: /Power/", "Id: 2/3"]));
   // On a sheet with several uses, the part that a click selects.
   const uses = ["U7", "U1"].map((ref, i) => `(path "/${i}" (reference "${ref}") (unit 2))`).join("");
   const shared = SHEET.replace('(uuid "gate")', `$& (instances (project "a" ${uses}))`);

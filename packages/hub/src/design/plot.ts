@@ -10,9 +10,10 @@ import { boardPads, type CompareItem, itemsOf, layerOf, propertyValue } from "@g
 import type { BoardPlot, Design, PlotInfo, PlotPage, PlotView, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { SheetPage } from "@gavrovesk/protocol/wire/projects";
 import { addFile, readFile, renameRetry, sha256 } from "../files.js";
 import { keepNewest } from "../kicad/keep.js";
-import { namesOf, readHierarchy } from "../kicad/project.js";
+import { type Hierarchy, namesOf, readHierarchy } from "../kicad/project.js";
 import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
 import { onCopy } from "../kicad/scratch.js";
 import { MB, run } from "../run.js";
@@ -78,9 +79,14 @@ export class DesignPlots {
     throw new Error(`KiCad could not plot the ${kind}: it kept changing meanwhile`);
   }
 
-  /** How many pages the schematic has. */
-  async sheetCount(root: string, design: Design): Promise<number> {
-    return design.sch === null ? 0 : (await readHierarchy(root, design.sch)).uses.length;
+  /** The schematic's pages, without what is on them. */
+  async sheetPages(root: string, { sch }: Design): Promise<SheetPage[]> {
+    if (sch === null) return [];
+    return numberedPages(await readHierarchy(root, sch)).map(({ use: { file, path }, number }) => ({
+      file,
+      path,
+      number,
+    }));
   }
 
   /** Answers false when the design changed while KiCad read it. */
@@ -126,14 +132,17 @@ const firstOf = (list: SexprList | undefined, name: string): string | undefined 
 /** The files of a schematic's hierarchy and the uses of its sheets, in the order in which this KiCad plots them. */
 async function readSheets(root: string, sch: string, major: number) {
   const texts = new Map<string, string>();
-  const { top, uses } = await readHierarchy(root, sch, (file, data) => texts.set(file, data.toString("utf8")));
+  const pages = numberedPages(await readHierarchy(root, sch, (file, data) => texts.set(file, data.toString("utf8"))));
+  return { texts, uses: inPlotOrder(pages, major).map(({ use }) => use) };
+}
+
+function numberedPages({ top, uses }: Hierarchy) {
   const firstPath = top && children(child(top, "sheet_instances") ?? top, "path")[0];
-  const pages = uses.map((use) => {
+  return uses.map((use) => {
     const above = use.uuidPath.slice(0, use.uuidPath.lastIndexOf("/"));
     const number = use.sheet ? firstOf(instanceOf(use.sheet.form, above), "page") : (firstOf(firstPath, "page") ?? "1");
     return { use, number: number?.trim() ?? "", level: use.uuidPath.split("/").length };
   });
-  return { texts, uses: inPlotOrder(pages, major).map(({ use }) => use) };
 }
 
 /** What a sheet or a symbol is called where its sheet is used at a path of uuids. */

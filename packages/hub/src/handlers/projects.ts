@@ -31,13 +31,13 @@ export function projectHandlers(hub: Hub): HandlersOf<ProjectMethods> {
       await requireFolder(root);
       const designs = await discoverDesigns(root);
       const [main] = designs;
-      if (!main) return { designs, schematics: [], sheets: 0 };
+      if (!main) return { designs, schematics: [], sheets: 0, pages: [] };
       const schematics = await listSchematics(root, main);
-      const sheets = await hub
+      const pages = await hub
         .plots()
-        .sheetCount(root, main)
-        .catch(() => schematics.length);
-      return { designs, schematics, sheets };
+        .sheetPages(root, main)
+        .catch(() => null);
+      return { designs, schematics, sheets: pages?.length ?? schematics.length, pages: pages ?? [] };
     },
     "project.recent": async () => ({ kicad: await kicadRecentProjects(await hub.kicad()) }),
     "project.remove": ({ projectId }) => {

@@ -177,12 +177,15 @@ it.concurrent("tells what lies on each page and view", async () => {
   const stem = "complex_hierarchy.kicad_";
   const hierarchy = { pro: `${stem}pro`, pcb: `${stem}pcb`, sch: `${stem}sch` };
   const { pages } = (await plots.info(KICAD, root, hierarchy, "schematic")) as SchematicPlot;
-  expect(await plots.sheetCount(root, hierarchy)).toBe(3);
-  expect(pages.map(({ path, file }) => [path, file])).toEqual([
-    ["/", `${stem}sch`],
-    ["/ampli_ht_vertical/", "ampli_ht.kicad_sch"],
-    ["/ampli_ht_horizontal/", "ampli_ht.kicad_sch"],
-  ]);
+  const expected = [
+    { number: "1", path: "/", file: `${stem}sch` },
+    { number: "2", path: "/ampli_ht_vertical/", file: "ampli_ht.kicad_sch" },
+    { number: "3", path: "/ampli_ht_horizontal/", file: "ampli_ht.kicad_sch" },
+  ];
+  expect(pages).toMatchObject(expected.map(({ number, ...page }) => page));
+  expect((await plots.sheetPages(root, hierarchy)).sort((a, b) => Number(a.number) - Number(b.number))).toEqual(
+    expected,
+  );
   // one sheet file, used twice: other references at the same places
   const [, one, two] = pages.map(({ symbols }) => symbols);
   expect(one!.map(({ box }) => box)).toEqual(two!.map(({ box }) => box));

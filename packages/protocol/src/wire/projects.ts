@@ -8,14 +8,23 @@ export interface ProjectMethods {
   "project.add": { params: { root: string }; result: { projectId: string; designs: number } };
   /** Null when the person cancelled the dialog. */
   "project.pick": { params: Empty; result: { projectId: string; root: string; designs: number } | null };
-  /** The schematic files and the number of sheets are those of the first design. */
+  /**
+   * The schematic files and the pages are those of the first design. `pages` has the sheets' paths, "/" or "/Power/", and
+   * page numbers.
+   */
   "project.designs": {
     params: { projectId: string };
-    result: { designs: Design[]; schematics: string[]; sheets: number };
+    result: { designs: Design[]; schematics: string[]; sheets: number; pages: SheetPage[] };
   };
   "project.recent": { params: Empty; result: { kicad: RecentProject[] } };
   "project.remove": { params: { projectId: string }; result: null };
   "fs.folders": { params: { path?: string | null }; result: FolderListing };
+}
+
+export interface SheetPage {
+  file: string;
+  path: string;
+  number: string;
 }
 
 export interface FolderEntry {

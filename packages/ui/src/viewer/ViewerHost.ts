@@ -4,6 +4,7 @@
 import { areaOf, type Box, grow } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import type { XY } from "@gavrovesk/viewer/camera";
+import type { SheetPlace } from "@gavrovesk/viewer/page";
 import type { BoardLayer } from "@gavrovesk/viewer/scene";
 import { Viewer } from "@gavrovesk/viewer/viewer";
 
@@ -68,8 +69,8 @@ export class ViewerHost {
   }
 
   /** Answers once the file is read; fails for one whose brackets are broken. */
-  async show(fileName: string, file: Blob): Promise<void> {
-    if (!(await this.viewer.load(fileName, file))) return;
+  async show(fileName: string, file: Blob, place?: SheetPlace): Promise<void> {
+    if (!(await this.viewer.load(fileName, file, place))) return;
     this.setLayers(this.visible);
     if (this.fitted) this.fit();
   }

@@ -1,4 +1,5 @@
 import { lastPart, messageOf } from "@gavrovesk/protocol/text";
+import type { SheetPlace } from "@gavrovesk/viewer/page";
 import { useEffect, useRef, useState } from "react";
 import { authFetch } from "../client.js";
 import type { LayerRow, ViewerHost } from "./ViewerHost.js";
@@ -17,6 +18,8 @@ export interface FileSource {
   path: string;
   /** Fetches again whenever this changes. */
   version?: string | number;
+  /** Of a sheet; the same record while nothing of it changes. */
+  place?: SheetPlace | undefined;
   /** The status when the hub does not have it. */
   missing: string;
 }
@@ -24,7 +27,7 @@ export interface FileSource {
 const LOADING: Status = { text: "Loading…", busy: true };
 
 /** Fetches a file and has a host show it. The last picture stays while the next is on its way, and when that fails. */
-export function useShownFile(host: ViewerHost | null, { url, path, version, missing }: FileSource) {
+export function useShownFile(host: ViewerHost | null, { url, path, version, place, missing }: FileSource) {
   const [state, setState] = useState<{ shown: Shown | null; status: Status | null }>({
     shown: null,
     status: LOADING,
@@ -45,7 +48,7 @@ export function useShownFile(host: ViewerHost | null, { url, path, version, miss
         .catch(() => null);
       if (!file || signal.aborted) return { shown: null, status: { text: missing, title: path } };
       try {
-        await host.show(lastPart(path), file);
+        await host.show(lastPart(path), file, place);
       } catch (error) {
         return { shown: null, status: { text: "Can’t render", title: `${path}: ${messageOf(error)}` } };
       }
@@ -56,7 +59,7 @@ export function useShownFile(host: ViewerHost | null, { url, path, version, miss
     };
     void load().then((next) => signal.aborted || setState(next));
     return () => leaving.abort();
-  }, [host, url, path, version, missing]);
+  }, [host, url, path, version, place, missing]);
 
   return { ...state, status: state.status ?? (painted === host ? null : LOADING) };
 }

@@ -2,6 +2,7 @@
 
 import { plural } from "@gavrovesk/protocol/text";
 import { lacksKicadModels } from "@gavrovesk/protocol/wire/library";
+import type { SheetPlace } from "@gavrovesk/viewer/page";
 import { type ReactNode, useMemo, useRef } from "react";
 import { useAsk, useFileKey } from "../../client.js";
 import { type CameraTarget, useWaiting } from "../../desk.js";
@@ -10,7 +11,7 @@ import { CanvasCorner, Segmented, Select, ToolButton, useDesign, useKeyedState, 
 import type { DesignIndex } from "../../lib/design-index.js";
 import { changedView, type DesignViewState, type DrawerTab } from "../../lib/view-state.js";
 import { Board3DLazy, CameraChoices, type LayerRow, type SceneControls, ZoomButtons3D } from "../../viewer.js";
-import type { DesignStageProps } from "../inputs.js";
+import type { DesignInfo, DesignStageProps } from "../inputs.js";
 import { useAnalyses } from "./analyses.js";
 import { DesignBar } from "./DesignBar.js";
 import { useDrawer } from "./drawer.js";
@@ -43,6 +44,7 @@ function Stage(props: DesignStageProps & { file: string }) {
   const { pro } = props.info.designs[0]!;
   const proVersion = useFileKey(project.id, pro);
   const solid = board && view.mode === "3d";
+  const place = useSheetPlace(props.info, file);
 
   const versions = useMemo(() => compareVersions(project, thread), [project, thread]);
   const begun = /^before:(.+)/.exec(view.base)?.[1];
@@ -177,6 +179,7 @@ function Stage(props: DesignStageProps & { file: string }) {
           file={file}
           commit={commit}
           version={fileVersion}
+          place={board ? undefined : place}
           compare={compare || null}
           located={located?.file === file ? located : null}
           onLocated={setLocated}
@@ -196,6 +199,14 @@ function Stage(props: DesignStageProps & { file: string }) {
       )}
     </>
   );
+}
+
+/** The file's page, or all of them where the schematic uses it several times. */
+function useSheetPlace({ pages, sheets: count }: DesignInfo, file: string): SheetPlace | undefined {
+  const own = pages.filter((page) => page.file === file);
+  const path = own.map((page) => page.path).join(", ");
+  const number = own.map((page) => page.number).join(", ");
+  return useMemo(() => (path ? { path, number, count } : undefined), [path, number, count]);
 }
 
 /** Says why parts show as bare pads: KiCad's own 3D models are a package of their own. */

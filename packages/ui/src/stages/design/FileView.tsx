@@ -3,6 +3,7 @@
 import { addPoint, type Box, emptyBox, grow } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
+import type { SheetPlace } from "@gavrovesk/viewer/page";
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { type CameraTarget, useKept, useRequest, useWaiting } from "../../desk.js";
 import type { Meanwhile } from "../../history/entries.js";
@@ -39,6 +40,7 @@ export interface FileViewProps {
   /** Null for the file on disk. */
   commit: string | null;
   version: string;
+  place: SheetPlace | undefined;
   /**
    * `commit` is null when the base is the shown version; `head` stands on top of the compare drawer. `meanwhile` is what
    * others did to the files while the chat worked whose changes are shown. `project` is KiCad's project file.
@@ -85,6 +87,7 @@ export function FileView(props: FileViewProps) {
     url: fileUrl(projectId, file, commit),
     path: file,
     version: commit ?? version,
+    place: props.place,
     missing: commit ? "No file" : "Can’t read",
   });
   // While another sheet loads, the last one's picture stays, but nothing is to be found on it.
