@@ -87,7 +87,7 @@ test("what somebody set in the project file is a change, too, beside what others
   ]);
 });
 
-test("what others did while a chat worked is told apart, but for the items that the chat changed, too", () => {
+test("what others did while a chat worked is told apart, also of an item that both changed", () => {
   const at = (x: number, ref = "R1") => PART.replace("10 10", `${x} 10`).replace('"part"', ref).replace("R1", ref);
   const [base, now] = [board(at(1), at(1, "R2"), at(1, "R3")), board(at(2), at(2, "R2"), at(3, "R3"), TRACK)];
   // The chat moves R1, others move R2 and draw a track, and both of them move R3.
@@ -95,11 +95,17 @@ test("what others did while a chat worked is told apart, but for the items that 
   const told = (...meanwhile: [string | null, string | null][]) =>
     new FileItems("pcb", now)
       .changesSince(base, meanwhile)
-      ?.map(({ label, theirs }) => (theirs ? `others: ${label}` : label));
-  expect(told([mine, now])).toEqual(["R1", "R3", "others: R2", "others: Track on F.Cu of A"]);
+      ?.map(({ label, detail, theirs }) => `${theirs ? "others: " : ""}${label} ${detail}`);
+  expect(told([mine, now])).toEqual([
+    "R1 moved",
+    "R3 moved",
+    "others: R2 moved",
+    "others: R3 moved",
+    "others: Track on F.Cu of A added",
+  ]);
   const half = board(at(2), at(2, "R2"), at(2, "R3"));
   expect(told([mine, half], [half, now])).toEqual(told([mine, now]));
-  expect(told()).toEqual(["R1", "R2", "R3", "Track on F.Cu of A"]);
+  expect(told()).toEqual(["R1 moved", "R2 x", "R3 x", "Track on F.Cu of A added"]);
 });
 
 test("teardrops have one row", () => {

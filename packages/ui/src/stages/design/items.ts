@@ -99,18 +99,55 @@ export class FileItems {
     meanwhile: Versions<string | null> = [],
     project: Versions<string | null> = [],
   ): ChangeRow[] | undefined {
-    const items = this.changes(base, this.text)?.sort((a, b) => partsFirst(itemOf(a), itemOf(b)));
-    const [settings = [], ...theirSettings] = project.map(([from, to]) => settingsChanges(from, to));
-    const changes = items && [...items, ...settings];
-    const isTheirs = madeBy([...meanwhile.map(([from, to]) => this.changes(from, to) ?? []), ...theirSettings]);
-    const own = changes?.filter((change) => !isTheirs(change));
-    const theirs = changes?.filter(isTheirs);
-    return own && theirs && [...rowsOf(own), ...rowsOf(theirs).map((row) => ({ ...row, theirs: true as const }))];
+    const design = apart((from, to) => changesBetween(this.kind, from, to), [base, this.text], meanwhile);
+    const [settings, ...theirSettings] = project;
+    const set = settings && apart(settingsChanges, settings, theirSettings);
+    if (!design) return undefined;
+    const rows = (who: "own" | "theirs") =>
+      rowsOf([...design[who].sort((a, b) => partsFirst(itemOf(a), itemOf(b))), ...(set?.[who] ?? [])]);
+    return [...rows("own"), ...rows("theirs").map((row) => ({ ...row, theirs: true as const }))];
   }
+}
 
-  private changes(from: string | null, to: string | null): ItemChange[] | undefined {
-    return changesBetween(this.kind, from, to);
+type Comparing = (from: string | null, to: string | null) => ItemChange[] | undefined;
+
+/**
+ * What has changed between two versions, and what of it others did. Of an item that both changed, each has his own change: the
+ * whole one would tell a value that others set as the chat's.
+ */
+function apart(
+  compare: Comparing,
+  [base, now]: Versions<string | null>[number],
+  meanwhile: Versions<string | null>,
+): { own: ItemChange[]; theirs: ItemChange[] } | undefined {
+  const changes = compare(base, now);
+  if (!changes) return undefined;
+  const runs = withoutPauses(meanwhile);
+  const steps = runs.map(([from, to]) => compare(from, to) ?? []);
+  const isTheirs = madeBy(steps);
+  const [theirs, rest] = [changes.filter(isTheirs), changes.filter((change) => !isTheirs(change))];
+  const touched = new Set(steps.flat().map(keyOf));
+  const shared = new Set(rest.map(keyOf).filter((key) => touched.has(key)));
+  if (shared.size === 0) return { own: rest, theirs };
+  const turning = [base, ...runs.flat(), now];
+  const mine = Array.from({ length: runs.length + 1 }, (_, i) => compare(turning[2 * i]!, turning[2 * i + 1]!) ?? []);
+  const both = new Set(mine.flatMap((step) => step.map(keyOf).filter((key) => shared.has(key))));
+  const ofBoth = (all: readonly ItemChange[][]) => all.flat().filter((change) => both.has(keyOf(change)));
+  return {
+    own: [...rest.filter((change) => !both.has(keyOf(change))), ...ofBoth(mine)],
+    theirs: [...theirs, ...ofBoth(steps)],
+  };
+}
+
+/** Changes of others with nothing between them are one. */
+function withoutPauses(versions: Versions<string | null>): Versions<string | null> {
+  const runs: [string | null, string | null][] = [];
+  for (const [from, to] of versions) {
+    const last = runs.at(-1);
+    if (last && last[1] === from) last[1] = to;
+    else runs.push([from, to]);
   }
+  return runs;
 }
 
 /**
@@ -205,6 +242,8 @@ function madeBy(steps: readonly (readonly ItemChange[])[]): (change: ItemChange)
 
 const stateBefore = (change: ItemChange) => ("before" in change ? change.before.text : null);
 const stateAfter = (change: ItemChange) => ("after" in change ? change.after.text : null);
+
+const keyOf = (change: ItemChange): string => itemOf(change).key;
 
 const itemOf = (change: ItemChange): CompareItem => (change.type === "removed" ? change.before : change.after);
 
