@@ -105,7 +105,7 @@ test("what others did while a chat worked is told apart, also of an item that bo
   ]);
   const half = board(at(2), at(2, "R2"), at(2, "R3"));
   expect(told([mine, half], [half, now])).toEqual(told([mine, now]));
-  expect(told()).toEqual(["R1 moved", "R2 x", "R3 x", "Track on F.Cu of A added"]);
+  expect(told()).toEqual(["R1 moved", "R2 moved", "R3 moved", "Track on F.Cu of A added"]);
 });
 
 test("teardrops have one row", () => {
