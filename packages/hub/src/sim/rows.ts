@@ -1,7 +1,7 @@
 // Benches and thermal cases as rows of the Simulate stage: what each is, and its latest outcome in a word.
 
 import type { Bench, ThermalCase } from "@gavrovesk/protocol/sim/document";
-import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
+import { failingWith, runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { joined } from "@gavrovesk/protocol/text";
 import { thermalTone } from "@gavrovesk/protocol/thermal";
@@ -39,13 +39,11 @@ const thermalOutcome = ({ result, stale }: JudgedThermal): SetupOutcome => ({
   verdict: `Max ${Math.round(result.max.t)} °C`,
 });
 
-export const judgedBench = ({ id, name }: Bench, run: SimRunSummary, last: SetupOutcome): JudgedAnalysis => ({
-  kind: "bench",
-  setupId: id,
-  name,
-  failed: runOutcome(run).status === "fail",
-  last,
-});
+export function judgedBench({ id, name }: Bench, run: SimRunSummary, last: SetupOutcome): JudgedAnalysis {
+  const failedWith = failingWith(run);
+  const failed = runOutcome(run).status === "fail";
+  return { kind: "bench", setupId: id, name, failed, ...(failedWith && { failedWith }), last };
+}
 
 export const judgedThermal = ({ id, name }: ThermalCase, solved: JudgedThermal): JudgedAnalysis => ({
   kind: "thermal",

@@ -387,7 +387,7 @@ Before ordering
       ["Impedance", "running"],
     ]);
     const analyses = [
-      analysis("SB-1", "Load step", "fail", "1 of 3 fail"),
+      { ...analysis("SB-1", "Load step", "fail", "1 of 3 fail"), failedWith: "C3 10u" },
       analysis("SB-5", "Bench 5", "fail", "Failed"),
       analysis("SB-2", "Ripple", "stale", "3 pass"),
       analysis(null, "AE1", "stale", "S11 −1.1 dB"),
@@ -410,7 +410,10 @@ Before ordering
         text: "The board is connected otherwise than its schematic: 2 warnings of the DRC (Review). Update the board from the schematic in KiCad (F8 in the board editor, opened from the project manager).",
         short: "Connected unlike the schematic · Review",
       },
-      { text: "Failed: SB-1 Load step, 1 of 3 fail (Simulate).", short: "SB-1 failed · 1 of 3 fail · Simulate" },
+      {
+        text: "Failed: SB-1 Load step, 1 of 3 fail with C3 10u (Simulate).",
+        short: "SB-1 failed · 1 of 3 fail · Simulate",
+      },
       { text: "Failed: SB-5 Bench 5 (Simulate).", short: "SB-5 failed · Simulate" },
       {
         text: "Failed, and not run again since the design or the setup changed: AE1, S11 −1.1 dB (Layout › RF).",

@@ -4,6 +4,7 @@ import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } fr
 import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
 import type { BenchFields } from "@gavrovesk/protocol/sim/document";
+import type { JudgedAnalysis } from "@gavrovesk/protocol/wire/sim";
 import { expect, it, vi } from "vitest";
 import { DEMOS, kicadCli, scratch } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
@@ -120,7 +121,7 @@ it("gives what the formulas give, in every kind of analysis", async () => {
 
   const outcomes = async () => (await sim.list(projectId)).map(({ last }) => `${last?.status} ${last?.verdict}`);
   const statuses = async () => (await outcomes()).map((said) => said.split(" ")[0]);
-  expect(await outcomes()).toEqual(["ok 1 pass", "none Ran", "none Ran", "warn Ran · 1 doubt", "fail Failed"]);
+  expect(await outcomes()).toEqual(["ok 1 pass", "none Ran", "none Ran", "warn Ran · 1 doubt", "none Ran"]);
   const settings = join(stage.root, "mainsheet.kicad_pro");
   const before = readFileSync(settings, "utf8");
   writeFileSync(settings, JSON.stringify({ ...JSON.parse(before), schematic: { ngspice: { model_mode: 5 } } }));
@@ -138,12 +139,47 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   await expect.poll(() => logged.mock.calls.length).toBe(5);
   for (const mock of [busy, logged]) mock.mockRestore();
   vi.setSystemTime(Date.now() + 60_000);
-  await expect.poll(statuses).toEqual(["ok", "stale", "stale", "stale", "fail"]);
+  await expect.poll(statuses).toEqual(["ok", "stale", "stale", "stale", "none"]);
   vi.useRealTimers();
   writeFileSync(sheet, drawn.replace('"Value" "100"', '"Value" "50"'));
   await expect.poll(statuses).toEqual(["stale", "none", "none", "warn", "stale"]);
   expect(rowsOf(await call("sim_bench_get"))[0]!.at(-1)).toBe("1 pass (the bench or the schematic changed since)");
   expect(await call("sim_bench_get", { id: "SB-9" })).toMatch(/^✗ No bench SB-9\. Benches: SB-1 Try, /);
+});
+
+it("judges the design with a part's own value, whatever others were tried for it", async () => {
+  const { call, run, sim, projectId } = await benches();
+  const { id } = await run({
+    scope: LOW_PASS,
+    elements: [source("VIN", "/in", "ac 1")],
+    analysis: { kind: "ac", sweep: "dec", points: 50, start: "1", stop: "1Meg" },
+    measures: [{ id: "corner", of: "V(/subsheet1/in)", fn: "f3db" }],
+    checks: [{ id: "wide", measure: "corner", min: "1k5" }],
+  });
+  const judged = async () => {
+    const [{ failed, failedWith, last }] = (await sim.judged(projectId)) as [JudgedAnalysis];
+    return { failed, failedWith, verdict: last.verdict };
+  };
+  const swept = await call("sim_sweep", { bench: id, target: "R1", values: ["200", "1k"] });
+  expect(rowsOf(swept).map(([value, , wide]) => `${value} ${wide}`)).toEqual(["200 FAIL", "1k FAIL", "100 pass"]);
+  expect(swept).toContain("The design is judged with R1’s own 100 alone: 1 pass.");
+  expect(await judged()).toEqual({ failed: false, failedWith: undefined, verdict: "1 pass" });
+  await call("sim_run", { bench: id });
+  expect(rowsOf(await call("sim_status"))[0]!.at(-1)).toBe("1 pass");
+
+  // What the bench itself asks for, the design has to stand.
+  const sweep = { target: "R1", values: ["100", "200"] };
+  await call("sim_bench_edit", { ops: [{ op: "set", id, patch: { sweep } }] });
+  await call("sim_run", { bench: id });
+  expect(await judged()).toEqual({ failed: true, failedWith: "R1 200", verdict: "1 of 2 fail" });
+  const cases: [string, string[]][] = [
+    ["VIN", ["ac 1", "ac 2"]],
+    ["temp", ["0", "85"]],
+  ];
+  for (const [target, values] of cases) {
+    await call("sim_sweep", { bench: id, target, values });
+    expect(await judged()).toMatchObject({ verdict: "2 pass" });
+  }
 });
 
 it("says why a bench did not run, and records nothing of one that is stopped", async () => {

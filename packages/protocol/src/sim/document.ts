@@ -42,8 +42,11 @@ export interface BenchFields {
   probes: string[];
   measures: BenchMeasure[];
   checks: BenchCheck[];
-  /** One run for each value of a part, of a bench element, or of "temp". */
-  sweep: { target: string; values: string[] } | null;
+  /**
+   * One run for each value of a part, of a bench element, or of "temp". A `trial` looks for a part's value: the design, which
+   * has none of the others, is judged with the part's own alone.
+   */
+  sweep: { target: string; values: string[]; trial?: boolean } | null;
   options: BenchOptions;
   notes: string;
 }

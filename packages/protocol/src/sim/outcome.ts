@@ -3,13 +3,36 @@
 
 import { NO_MODEL } from "../sim.js";
 import { firstFew, joined, plural } from "../text.js";
-import type { Judged, MeasureResult, SetupOutcome, SimRunSummary } from "../wire/sim.js";
+import type { Judged, MeasureResult, SetupOutcome, SimRunSummary, SweepPoint } from "../wire/sim.js";
 
 /** References in a verdict. */
 const LEFT_OUT = 3;
+const VALUES_SHOWN = 3;
 
 /** A sweep's points, or else the run itself as one point without a value. */
 export const pointsOf = (run: SimRunSummary): readonly (Judged & { value?: string })[] => run.sweep?.points ?? [run];
+
+/** Of a sweep that tries values for a part, the point that has the part's own. */
+export const ownPoint = ({ sweep }: SimRunSummary): SweepPoint | undefined =>
+  sweep?.own === undefined ? undefined : sweep.points[sweep.own];
+
+/** The points by which the design is judged. */
+export function judgedPoints(run: SimRunSummary): ReturnType<typeof pointsOf> {
+  const own = ownPoint(run);
+  return own ? [own] : pointsOf(run);
+}
+
+/** "R7 39k", when a check fails with that value of the sweep and not with all of them. */
+export function failingWith(run: SimRunSummary): string | undefined {
+  const points = judgedPoints(run);
+  const failing = points.filter(({ checks }) => checks.some(({ pass }) => pass === false));
+  if (!run.sweep || failing.length === 0 || failing.length === points.length) return undefined;
+  return `${run.sweep.target} ${firstFew(
+    failing.map(({ value }) => value!),
+    VALUES_SHOWN,
+    ", ",
+  )}`;
+}
 
 export const partsWithoutModel = ({ excluded }: SimRunSummary): string[] =>
   excluded.filter(({ why }) => why === NO_MODEL).map(({ ref }) => ref);
@@ -35,7 +58,8 @@ export function reservations(run: SimRunSummary): string {
 
 /** `changed` is what is not as the run had it. */
 export function runOutcome(run: SimRunSummary, changed: SetupOutcome["changed"] = null): SetupOutcome {
-  const { at, ok } = run;
+  const { at } = run;
+  const { ok } = ownPoint(run) ?? run;
   const told = (status: SetupOutcome["status"], verdict: string): SetupOutcome => ({
     at,
     status: changed ? "stale" : status,
@@ -43,7 +67,7 @@ export function runOutcome(run: SimRunSummary, changed: SetupOutcome["changed"] 
     changed,
   });
   if (!ok) return told("fail", "Failed");
-  const checks = pointsOf(run).flatMap((point) => point.checks);
+  const checks = judgedPoints(run).flatMap((point) => point.checks);
   const count = (pass: boolean | null) => checks.filter((check) => check.pass === pass).length;
   const [pass, fail, unmeasured] = [count(true), count(false), count(null)];
   const judged = fail > 0 ? `${fail} of ${checks.length} fail` : pass > 0 && `${pass} pass`;

@@ -64,6 +64,8 @@ export interface JudgedAnalysis {
   subject?: string;
   /** Also of an outcome that is stale since, but for an antenna's. */
   failed: boolean;
+  /** Of a bench whose checks fail with some of its sweep's values: "R7 39k". */
+  failedWith?: string;
   /** Of an antenna: the board has parts before it that the outcome leaves out, so it says nothing of the board. */
   uncounted?: boolean;
   last: SetupOutcome;
@@ -107,8 +109,11 @@ export interface SimRunSummary extends Judged {
   /** Parts that ran on the simulator's default model parameters. */
   generic: string[];
   cached: boolean;
-  /** With a sweep, the measures and checks are its points'. */
-  sweep: { target: string; points: SweepPoint[] } | null;
+  /**
+   * With a sweep, the measures and checks are its points'. `own` is the place of the one that has the part's own value, when
+   * the others only try values for it; they say nothing of the design then. Absent where all points are the design's.
+   */
+  sweep: { target: string; points: SweepPoint[]; own?: number } | null;
 }
 
 export interface SweepPoint extends Judged {

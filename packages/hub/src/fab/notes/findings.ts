@@ -2,7 +2,7 @@
 // orders may know better.
 
 import { unique } from "@gavrovesk/protocol/lists";
-import { joined, plural } from "@gavrovesk/protocol/text";
+import { joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { CopperAntenna } from "../../em/printed.js";
 import type { DesignCheck } from "../../hub/findings.js";
@@ -67,7 +67,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, `${text} (${place(input, ...CHECKS.DRC)}). ${advice}`, "Connected unlike the schematic · Review");
   }
   for (const analysis of analyses) {
-    const { setupId, name, failed, uncounted, last } = analysis;
+    const { setupId, name, failed, failedWith, uncounted, last } = analysis;
     const [seen, isStale] = [seenOf(analysis), last.status === "stale"];
     const named = joined([setupId, name], " ");
     const short = setupId ?? name;
@@ -75,7 +75,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     const verdict = last.verdict !== "Failed" && last.verdict;
     const found = joined([named, verdict], ", ");
     if (failed) {
-      const what = `${found} (${place(input, ...seen)})`;
+      const what = `${found}${labelled(" with ", failedWith)} (${place(input, ...seen)})`;
       const text = isStale
         ? `Failed, and not run again since the design or the setup changed: ${what}.`
         : `Failed: ${what}.`;

@@ -43,6 +43,7 @@ export const sweep = tool(
     title: "Sweep a value",
     description: [
       "Runs the bench once per value of a part (by reference), of a bench element (by id) or of temp, and answers each value's measures and checks: for choosing a value before changing the design with sch_edit set_fields.",
+      "A part's own value runs along, and by that alone the bench judges the design; other values only tell what would be.",
       "The sweep stays on the bench; sim_bench_edit set with sweep null removes it.",
     ].join(" "),
     inputSchema: z.object({
@@ -53,8 +54,14 @@ export const sweep = tool(
     annotations: WRITES,
   },
   async (chat, { bench: id, target, values }, request) => {
-    const set = { op: "set", id, patch: { sweep: { target, values } } };
-    const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, [set], byAgent(chat));
+    const { projectId } = projectOf(chat);
+    const sim = await chat.hub.sim();
+    const { doc } = await sim.read(projectId);
+    const elements = doc.benches.find((one) => one.id === id)?.elements ?? [];
+    // A source, a load or a temperature is nothing that the design chooses: it has to stand all that it is asked for.
+    const isPart = target !== "temp" && !elements.some((one) => one.id.toLowerCase() === target.toLowerCase());
+    const set = { op: "set", id, patch: { sweep: { target, values, ...(isPart && { trial: true }) } } };
+    const edit = await sim.edit(projectId, [set], byAgent(chat));
     return edit.ok ? runAndTell("sim_sweep", chat, request, id) : fail(refusalToAgent(edit.error));
   },
 );

@@ -1,6 +1,7 @@
 // One run of a bench, or one for each value of its sweep, from the deck to the summary.
 
 import type { AnalysisKind, Bench } from "@gavrovesk/protocol/sim/document";
+import { parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import type { Judged, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { sha256 } from "../../files.js";
 import type { RunIndex, Wanted } from "../cache/keep.js";
@@ -11,10 +12,11 @@ import { modelsOf } from "../sources.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
 import type { Inlined } from "../spice/includes.js";
 import { explained, unsolved } from "./lacks.js";
-import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf } from "./resolve.js";
+import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf, resolve } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 import { suppliesOf, unpowered } from "./supply.js";
 import { undriven } from "./undriven.js";
+import { isReason } from "./values.js";
 
 export type RunOptions = Omit<EngineOptions, "timeoutMs">;
 
@@ -43,24 +45,50 @@ export async function runBench(
   progress: RunHandle,
 ): Promise<SimRunSummary> {
   const { sweep } = bench;
-  const values = sweep?.values ?? [null];
+  const own = sweep?.trial ? ownValue(rig, bench, sweep) : undefined;
+  const values = own ? own.values : (sweep?.values ?? [null]);
   const outcomes: Outcome[] = [];
   for (const [k, value] of values.entries()) {
     progress.step("solve", values.length > 1 ? `${k + 1}/${values.length}` : undefined);
-    outcomes.push(await runPoint(rig, bench, value, options));
+    outcomes.push(await runPoint(rig, bench, k === own?.at ? null : value, options));
   }
   const first = outcomes[0]!;
   const failed = outcomes.find(({ ok }) => !ok);
   if (!failed) progress.step("done");
   const reads = await benchReads(rig, bench);
-  const summary = { ...blankSummary(bench, engine, Date.now()), ...described(rig, outcomes, engine), reads };
+  const summary = { ...blankSummary(bench, engine, Date.now()), ...described(rig, outcomes, engine, own), reads };
   if (!sweep) {
     const { run, index, ...judged } = first;
     return { ...summary, ...judgedOf(judged), id: run || shortHash(judged.error!), cached: index?.cached === true };
   }
-  const points = outcomes.map((point, k) => ({ value: sweep.values[k]!, run: point.run, ...judgedOf(point) }));
+  const points = outcomes.map((point, k) => ({ value: values[k]!, run: point.run, ...judgedOf(point) }));
   const id = shortHash(points.map(({ run }) => run).join(","));
-  return { ...summary, id, ok: !failed, error: failed?.error ?? null, sweep: { target: sweep.target, points } };
+  return {
+    ...summary,
+    id,
+    ok: !failed,
+    error: failed?.error ?? null,
+    sweep: { target: sweep.target, points, ...(own && { own: own.at }) },
+  };
+}
+
+interface OwnValue {
+  /** A trial's, and the part's own, if it is not among them. */
+  values: string[];
+  /** The place of the part's own. */
+  at: number;
+}
+
+/** Undefined where a sweep tries nothing: the design has to stand all values of a source, or of a thermistor. */
+function ownValue(rig: Rig, bench: Bench, { target, values }: NonNullable<Bench["sweep"]>): OwnValue | undefined {
+  const part = resolve(rig, bench, {}).elements.find(({ own, ref }) => !own && ref === target);
+  if (!part || !/^[RCL]$/.test(part.letter) || (part.readAs && !part.bead)) return undefined;
+  const given = bench.overrides.find(({ ref }) => ref === target)?.value;
+  const shown = given ?? rig.netlist.parts.find(({ ref }) => ref === target)?.value ?? "";
+  const amount = part.out === null && !isReason(part.tail) ? parseSpiceNumber(part.tail[0] ?? "") : null;
+  const isOwn = (value: string) => amount !== null && Math.abs(parseSpiceNumber(value)! - amount) <= 1e-9 * amount;
+  const at = values.findIndex(isOwn);
+  return at < 0 ? { values: [...values, shown], at: values.length } : { values, at };
 }
 
 /** A hash of all that a bench takes from the design: a run holds as long as it is the same, whatever else has changed. */
@@ -189,14 +217,25 @@ const blankSummary = (bench: Bench, engine: string, at: number): SimRunSummary =
 });
 
 /** The first point that ran tells of the whole run, but each value of a sweep may give a warning of its own. */
-function described({ circuit, errors, schematicSha, places }: Rig, outcomes: readonly Outcome[], engine: string) {
-  const { circuit: used, index, models } = outcomes.find(({ ok }) => ok) ?? outcomes[0]!;
+function described(
+  { circuit, errors, schematicSha, places }: Rig,
+  outcomes: readonly Outcome[],
+  engine: string,
+  own: OwnValue | undefined,
+) {
+  const { circuit: first, index, models } = outcomes.find(({ ok }) => ok) ?? outcomes[0]!;
+  const judged = own ? [outcomes[own.at]!] : outcomes;
+  const used = own ? judged[0]!.circuit : first;
   const excluded = exclusions(used);
   const inScope = leftOutOf(used);
   const left = new Set(excluded.map(({ ref }) => ref));
-  const doubts = [...new Set(outcomes.flatMap((point) => point.doubts))];
+  const doubts = [...new Set(judged.flatMap((point) => point.doubts))];
+  const tried = outcomes.flatMap((point, k) =>
+    point.doubts.flatMap((doubt) => (doubts.includes(doubt) ? [] : `With ${own!.values[k]}: ${doubt}`)),
+  );
   const warnings = [
     ...doubts,
+    ...tried,
     ...outcomes.flatMap(({ notes }) => notes),
     ...strayNodes(circuit)
       .filter((node) => used.nodes.has(node))

@@ -123,6 +123,9 @@ export const benchFields = record({
   sweep: record({
     target: word.describe("A part (R7), a bench element (VIN), or temp"),
     values: list(number, 40).min(1),
+    trial: optional(
+      z.boolean().describe("The values are only tried for the part: the design is judged with the part’s own"),
+    ),
   }).nullable(),
   options: optionsSchema,
   notes: textUpTo(4000),

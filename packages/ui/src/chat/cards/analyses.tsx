@@ -1,6 +1,6 @@
 // The cards of a bench's run, a thermal solve and an EM check.
 
-import { partsWithoutModel, pointsOf, runOutcome } from "@gavrovesk/protocol/sim/outcome";
+import { ownPoint, partsWithoutModel, pointsOf, runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { celsius, hottestFirst, thermalTone } from "@gavrovesk/protocol/thermal";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { ReactNode } from "react";
@@ -27,6 +27,7 @@ export function SimCard({ item: { benchId, benchName, run }, actions }: CardProp
   return (
     <SetupCard tag="Simulation" id={benchId} name={benchName} run={run} title={title} actions={actions}>
       <span className={RUN_TONES[status]}>{shortCheckText(verdict!)}</span>
+      {ownPoint(run) && <span className="faint"> · {run.sweep!.target} swept</span>}
     </SetupCard>
   );
 }

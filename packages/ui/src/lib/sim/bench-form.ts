@@ -14,7 +14,7 @@ import { probeOf } from "../probe.js";
 
 export interface BenchInputs extends Omit<BenchFields, "scope" | "analysis" | "sweep" | "options"> {
   analysis: AnalysisInputs;
-  sweep: { target: string; values: string } | null;
+  sweep: { target: string; values: string; trial?: boolean } | null;
   scopeSheets: string;
   scopeParts: string[];
   options: { temp: string; reltol: string; timeout: string; rshunt?: boolean; saveAll?: boolean; dnp?: boolean };
@@ -88,7 +88,7 @@ export function benchToFields(bench: BenchFields): BenchInputs {
       ...analysis,
       points: "points" in analysis ? `${analysis.points}` : "",
     },
-    sweep: sweep && { target: sweep.target, values: sweep.values.join(", ") },
+    sweep: sweep && { ...sweep, values: sweep.values.join(", ") },
     scopeSheets: scope.sheets.join(", "),
     scopeParts: scope.parts,
     options: { temp: "", reltol: "", ...options, timeout: `${options.timeout ?? ""}` },
@@ -110,7 +110,7 @@ export function fieldsToBench(form: BenchInputs): BenchFields {
     probes: form.probes,
     measures: form.measures.map(measurePatch),
     checks: form.checks.map(checkPatch),
-    sweep: form.sweep && { target: form.sweep.target.trim(), values: splitList(form.sweep.values) },
+    sweep: form.sweep && { ...form.sweep, target: form.sweep.target.trim(), values: splitList(form.sweep.values) },
     options: dropEmpty({ temp, rshunt, reltol, timeout: timeout.trim() ? Number(timeout) : undefined, saveAll, dnp }),
     notes: form.notes,
   };

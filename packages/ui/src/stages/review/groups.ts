@@ -18,7 +18,7 @@ import type { LayoutDecision } from "@gavrovesk/protocol/layout/document";
 import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { pointsOf } from "@gavrovesk/protocol/sim/outcome";
+import { judgedPoints, ownPoint } from "@gavrovesk/protocol/sim/outcome";
 import { joined } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
@@ -337,12 +337,14 @@ function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGr
   const runs = benches && error === null ? all.filter(({ benchId }) => benches.has(benchId)) : all;
   const rows = runs.flatMap((run) => {
     const { benchId } = run;
-    const checks = pointsOf(run).flatMap(({ value, checks }) =>
-      checks.map((check) => (value ? { ...check, id: `${check.id} @${value}` } : check)),
+    const own = ownPoint(run);
+    const checks = judgedPoints(run).flatMap(({ value, checks }) =>
+      checks.map((check) => (value && !own ? { ...check, id: `${check.id} @${value}` } : check)),
     );
     const bench = `${benchId} ${benches?.get(benchId) ?? ""}`.trim();
     const failed = checks.filter(({ pass }) => pass === false).map((check) => ({ ...check, severity: "error" }));
-    const doubts = [...(run.error ? [run.error] : []), ...(run.doubts ?? [])];
+    const { error } = own ?? run;
+    const doubts = [...(error ? [error] : []), ...(run.doubts ?? [])];
     const warnings = doubts.map((text) => ({ severity: "warning", text, requirement: undefined }));
     const stale = analyses?.some(({ setupId, last }) => setupId === benchId && last.status === "stale") ?? false;
     return problemRows([...failed, ...warnings], ({ requirement }) => ({
