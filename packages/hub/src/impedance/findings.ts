@@ -1,7 +1,6 @@
 // What the check says of one measured line.
 
 import { segmentDistance } from "@gavrovesk/kicad/board";
-import type { NetStub } from "@gavrovesk/kicad/netpath";
 import { isByPads } from "@gavrovesk/protocol/layout/status";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -45,7 +44,6 @@ export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = [])
           ...traced.partnerFaults.map((fault) => partnerFinding(line, fault)),
           ...launchFindings(traced),
           ...report.stubs.map((stub) => stubNote(report, stub)),
-          ...traced.partnerStubs.map((stub) => stubNote(report, stub, line.pair![1])),
           skewNote(report),
         ];
   // Such a line works whatever it measures.
@@ -192,7 +190,7 @@ const launchFindings = ({ report: { line, launches }, ends }: TracedLine) =>
   });
 
 /** A pin at which the line itself ends is where the stub begins; a pair's second net ends at the same parts. */
-function stubNote({ line, launches }: LineReport, { length, to }: NetStub, net?: string): Said {
+function stubNote({ line, launches }: LineReport, { length, to, net }: LineReport["stubs"][number]): Said {
   const partOf = (pad: string) => pad.split(".")[0];
   const isEnd = (pad: string) => launches.some((end) => (net ? partOf(end.pad) === partOf(pad) : end.pad === pad));
   const far = to.filter((pad) => !isEnd(pad));

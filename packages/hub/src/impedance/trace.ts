@@ -56,7 +56,6 @@ export interface TracedLine {
   ground: string | null;
   /** The supplies whose planes are its reference, as "In2.Cu (+5V)". */
   supplies: string[];
-  partnerStubs: NetStub[];
   /** Where only the pair's other track loses its plane. */
   partnerFaults: ReturnType<typeof partnerFaults>;
 }
@@ -145,7 +144,10 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
       ...(routed && partner
         ? pairFigures(route, partner, samples, gaps)
         : { coupled: null, uncoupled: null, skew: null }),
-      stubs: routed ? withoutArm(board, route) : [],
+      stubs: [
+        ...(routed ? withoutArm(board, route) : []),
+        ...(partner?.stubs ?? []).map((stub) => ({ ...stub, net: partner!.net })),
+      ],
       launches: [],
       sections,
       z: null,
@@ -162,7 +164,6 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
     narrow: narrow[0] ? { length: stepsOf(narrow), at: narrow[0].at } : null,
     ground: samples.flatMap(({ at, refs }) => groundAt(around, at, refs))[0] ?? null,
     supplies: unique(samples.flatMap((sample) => (sample.launch ? [] : sample.supplies))),
-    partnerStubs: partner?.stubs ?? [],
     partnerFaults: routed && partner?.ends ? partnerFaults(around, route, partner, samples) : [],
   };
 }

@@ -72,8 +72,8 @@ export interface LineReport {
   coupled: number | null;
   uncoupled: number | null;
   skew: { mm: number; ps: number | null } | null;
-  /** `to` are the pads that one reaches. */
-  stubs: { length: number; to: string[] }[];
+  /** `to` are the pads that one reaches. Of a pair's second net they name the `net`. */
+  stubs: { length: number; to: string[]; net?: string }[];
   /** Each end pad as a microstrip of its narrower side. */
   launches: { pad: string; z: number | null }[];
   sections: SectionReport[];

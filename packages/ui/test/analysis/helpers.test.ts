@@ -19,6 +19,7 @@ import {
 import {
   calcNote,
   findingText,
+  lineFigures,
   lineFindingBadges,
   lineSeed,
   openStatus,
@@ -278,6 +279,21 @@ test("a line that lies wholly by its pads has a figure, and opens in the calcula
   expect(zRangeText(report)).toBe("≈ 52 Ω");
   expect(lineSeed(report, 2)).toMatchObject({ structure: "cpwg", layer: 1, w: "0.91", g: "0.2" });
   expect(zRangeText({ ...report, status: "unrouted", gone: ["/CAN/CAN_H"] })).toBe("No net CAN_H");
+});
+
+test.each<[pair: string[] | null, stubs: LineReport["stubs"], said: string[]]>([
+  [null, [{ length: 4.289, to: [] }], ["4.29 mm, not in the length"]],
+  [["/CAN_H", "/CAN_L"], [{ length: 16.38, to: [], net: "/CAN_L" }], ["16.38 mm on CAN_L, not in the length"]],
+  [
+    ["/CAN_H", "/CAN_L"],
+    [4, 1, 16].map((length, i) => ({ length, to: [], ...(i === 2 && { net: "/CAN_L" }) })),
+    ["5 mm on CAN_H · 16 mm on CAN_L, not in the length"],
+  ],
+  [["/CAN_H", "/CAN_L"], [], []],
+])("the stubs of %j are told with their nets: %j", (pair, stubs, said) => {
+  const report = { line: { pair }, length: 8, vias: 0, layers: [], sections: [], launches: [], stubs };
+  const figures = lineFigures(report as unknown as LineReport, "board", String);
+  expect(figures.flatMap(({ label, value }) => (label === "Stubs" ? value : []))).toEqual(said);
 });
 
 test("a controlled line's waived fault is neither an error nor forgotten", () => {

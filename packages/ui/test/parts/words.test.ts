@@ -1,5 +1,6 @@
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { endPlaces, footprintNames, shortSwapMessage, stillOpen } from "@gavrovesk/protocol/swap";
+import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
 import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 import type { PartInspection, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { expect, test } from "vitest";
@@ -8,7 +9,14 @@ import { candidateSeed, supplierUrl, usesText } from "../../src/parts/hits.js";
 import { changesFor, oldPart, replacedPart, swapRequest } from "../../src/parts/swap.js";
 import { filterNets, type NetFilter, netRows } from "../../src/stages/nets/netlist.js";
 import { withNet } from "../../src/stages/nets/plan.js";
-import { bomGroups, type Health, hasLibraryGap, healthMarks, worstHealth } from "../../src/stages/parts/lines.js";
+import {
+  bomGroups,
+  type Health,
+  hasLibraryGap,
+  healthMarks,
+  plannedParts,
+  worstHealth,
+} from "../../src/stages/parts/lines.js";
 
 test("like parts share a line, whose health is that of the worst", () => {
   const row = (ref: string, LCSC: string) => ({ ref, value: "1k", suppliers: { LCSC } }) as unknown as SourcedBomRow;
@@ -26,6 +34,28 @@ test("like parts share a line, whose health is that of the worst", () => {
   expect(health.map(hasLibraryGap)).toEqual([true, false]);
   const titles = (["ok", "not-found"] as const).map((footprint) => healthMarks({ ...fine, footprint })[2]!.title);
   expect(titles).toEqual(["KiCad’s own 3D models are not installed", "3D model status unknown"]);
+});
+
+test("a planned part is told apart from one that another part stands in for", () => {
+  const ids = ["new", "other", "done"];
+  const read = {
+    brief: {
+      functions: ids.map((id) => ({ id })),
+      candidates: ids.map((id) => ({ id: `C-${id}`, function: id, status: "chosen" })),
+    },
+    status: {
+      candidates: {},
+      functions: {
+        new: { state: "chosen", detail: "" },
+        other: { state: "differs", detail: "Q2 has B; chosen: A" },
+        done: { state: "placed", detail: "Placed: U1" },
+      },
+    },
+  } as unknown as BriefReading;
+  expect(plannedParts(read).map(({ candidate, instead }) => [candidate.id, instead])).toEqual([
+    ["C-new", null],
+    ["C-other", "Q2 has B; chosen: A"],
+  ]);
 });
 
 test.each<[NetFilter, string, string[]]>([

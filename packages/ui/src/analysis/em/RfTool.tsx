@@ -4,6 +4,7 @@
 import type { ApplySource } from "@gavrovesk/protocol/events";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { PlotSpec } from "@gavrovesk/protocol/plot";
+import { isAntennaPart } from "@gavrovesk/protocol/sim";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { EmProjectStatus } from "@gavrovesk/protocol/wire/em";
 import { useEffect, useState } from "react";
@@ -65,6 +66,7 @@ export function RfTool(props: RfToolProps) {
   const setups = read.answer?.doc.rf ?? [];
   const design = { parts: [...(index?.parts.values() ?? [])], nets: [...(index?.nets.keys() ?? [])] };
   const subject = pickedSubject(props.picked, props.nets) ?? rfSubject(status.answer?.antennas ?? [], setups, design);
+  const isChoice = design.parts.some(isAntennaPart);
   const own = subject ? rfSetupsOf(setups, subject, "antenna") : [];
   const standing = judged.answer?.find((one) => one.kind === "antenna" && subject && one.subject === armKey(subject));
   const shown = [status.answer?.running?.setupId, standing?.setupId].find((id) => own.some((one) => one.id === id));
@@ -81,7 +83,12 @@ export function RfTool(props: RfToolProps) {
           status={status}
         />
       ) : (
-        <p className="faint">No antenna</p>
+        <div className="faint">
+          <p>{isChoice ? "No antenna picked" : "No antenna"}</p>
+          <p className="small">
+            {isChoice ? "The board has several: click one." : "One inside a module can’t be analysed here."}
+          </p>
+        </div>
       )}
     </div>
   );

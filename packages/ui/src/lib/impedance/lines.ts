@@ -96,13 +96,17 @@ export function calcNote(report: LineReport, stackup: BoardStackup): string | nu
 
 export function lineFigures(report: LineReport, stackup: string, layerLabel: (layer: string) => string): Figure[] {
   const { line, length, coupled, uncoupled, skew, vias, layers, sections, launches, stubs } = report;
-  const aside = sum(stubs.map((stub) => stub.length));
+  const mm = (value: number, decimals = 2) => `${rounded(value, decimals)} mm`;
+  const stubsOf = (net?: string) => sum(stubs.flatMap((stub) => (stub.net === net ? stub.length : [])));
+  const [aside, beside] = [stubsOf(), stubsOf(line.pair?.[1])];
+  const asides = line.pair
+    ? [aside, beside].map((length, i) => length > 0 && `${mm(length)} on ${netShortName(line.pair![i]!)}`)
+    : [aside > 0 && mm(aside)];
   const main = mainSection(report);
   const alike = sections.filter(
     ({ kind, structure, onPad, z }) =>
       kind === main?.kind && structure === main.structure && onPad === main.onPad && (z === null) === (main.z === null),
   );
-  const mm = (value: number, decimals = 2) => `${rounded(value, decimals)} mm`;
   const range = (dimension: "w" | "s" | "g") => {
     const values = alike.flatMap((section) => (dimension === "g" ? gapsOf(section) : (section[dimension] ?? [])));
     const [least, greatest] = [Math.min(...values), Math.max(...values)].map((value) =>
@@ -114,10 +118,10 @@ export function lineFigures(report: LineReport, stackup: string, layerLabel: (la
     Length: mm(length),
     // Of a pair's first net.
     Between: launches.map(({ pad }) => pad).join(" and "),
-    Stubs: aside > 0 && `${mm(aside)}, not in the length`,
+    Stubs: stubs.length > 0 && `${joined(asides, " · ")}, not in the length`,
     Coupled: line.pair && coupled !== null && mm(coupled) + (uncoupled ? ` · apart ${mm(uncoupled)}` : ""),
     Skew: line.pair && skew && mm(skew.mm, 3) + (skew.ps === null ? "" : ` · ${rounded(skew.ps, 1)} ps`),
-    Vias: `${vias}${vias > 0 && aside > 0 ? ", the stubs’ among them" : ""}`,
+    Vias: `${vias}${vias > 0 && stubs.length > 0 ? ", the stubs’ among them" : ""}`,
     Layers: layers.map(layerLabel).join(", ") || "—",
     Structure: main && (main.structure === "none" ? "No plane" : STRUCTURE_WORDS[main.structure].label),
     Width: range("w"),

@@ -79,15 +79,19 @@ export const hasLibraryGap = (health: Health | null): boolean =>
 export interface Planned {
   candidate: Candidate;
   check: CandidateCheck | undefined;
+  /** What stands in its place, where a part of its function is another. */
+  instead: string | null;
 }
 
-/** What the Brief has chosen and the schematic does not hold yet. */
+/** What the Brief has chosen and the schematic does not hold yet, or not everywhere. */
 export function plannedParts(read: BriefReading | null): Planned[] {
   if (!read) return [];
   const { brief, status } = read;
   return brief.functions.flatMap(({ id }) => {
     const candidate = brief.candidates.find((each) => each.function === id && each.status === "chosen");
-    if (!candidate || entryOf(status.functions, id)?.state === "placed") return [];
-    return { candidate, check: entryOf(status.candidates, candidate.id) };
+    const { state, detail } = entryOf(status.functions, id) ?? {};
+    if (!candidate || state === "placed") return [];
+    const instead = state === "differs" ? detail! : null;
+    return { candidate, check: entryOf(status.candidates, candidate.id), instead };
   });
 }

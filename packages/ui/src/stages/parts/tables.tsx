@@ -178,15 +178,21 @@ export function PlannedPartsTable({ planned, onAsk }: { planned: readonly Planne
   );
 }
 
-function PlannedRow({ candidate, check, onAsk }: Planned & { onAsk(text: string): void }) {
+function PlannedRow({ candidate, check, instead, onAsk }: Planned & { onAsk(text: string): void }) {
   const { id, mpn, value, footprint, lcsc } = candidate;
   const placeable =
     check &&
     (isPlaceable(check.symbol.state) || check.symbol.state === "past-board") &&
     isPlaceable(check.footprint.state);
-  const prompt = placeable
+  const place = placeable
     ? `Place ${id} (${mpn}, ${candidate.function}) per the Brief: brief_get {id: "${id}"} gives the place operation.`
     : `Make the ${mpn} symbol and footprint from its datasheet with part_make, then part_save.`;
+  const [label, prompt] = instead
+    ? [
+        "Ask agent",
+        `The schematic differs from the Brief in ${candidate.function}: ${instead} (${id}). Find out which fits the requirements, then replace the part, or change the choice in the Brief.`,
+      ]
+    : [placeable ? "Place" : "Make part", place];
   return (
     <tr>
       <td className="num faint">—</td>
@@ -194,7 +200,12 @@ function PlannedRow({ candidate, check, onAsk }: Planned & { onAsk(text: string)
         <span className="row">
           <span className="mono">{id}</span>
           <span className="mono faint">{candidate.function}</span>
-          <AgentButton sm label={placeable ? "Place" : "Make part"} onClick={() => onAsk(prompt)} />
+          {instead && (
+            <span className="badge warn" title={instead}>
+              Differs
+            </span>
+          )}
+          <AgentButton sm label={label} onClick={() => onAsk(prompt)} />
         </span>
       </td>
       <Cut text={value ?? mpn} />
