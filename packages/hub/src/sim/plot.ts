@@ -77,7 +77,9 @@ function curvesOf(runs: readonly PlottedRun[]): Curve[] {
       const shade = runs.length > 1 ? k / (runs.length - 1) : 0;
       const look = { color, shade, axis: "left", dashed: false, points: false } as const;
       const values = { unit: series.unit, x: v.x.values, y: series.values, imag: series.imag };
-      return [{ id: `${probe}|${k}`, label: joined([unescapeNet(probe), label], " "), ...values, ...look }];
+      // Its flat 0 V would pass for a voltage.
+      const name = joined([unescapeNet(probe), label, series.undriven && "(not driven)"], " ");
+      return [{ id: `${probe}|${k}`, label: name, ...values, ...look }];
     }),
   );
 }

@@ -10,7 +10,7 @@ it("draws 40 runs of 5 probes in under 3 MB, with the peak of each", async () =>
   const dir = scratch("runs");
   const time = Float64Array.from({ length: 5001 }, (_, i) => i * 1e-6);
   const probes = ["a", "b", "c", "d", "e"].map((net) => {
-    return { probe: `V(${net})`, unit: "V" as const, vectors: [net], combine: "one" as const };
+    return { probe: `V(${net})`, unit: "V" as const, vectors: [`v(${net})`], combine: "one" as const };
   });
   const runs: LabelledRun[] = [];
   for (let k = 0; k < 40; k++) {
@@ -20,12 +20,15 @@ it("draws 40 runs of 5 probes in under 3 MB, with the peak of each", async () =>
     const about = { type: "done", plot: "tran1", ok: true, error: null, version: null, ms: 0 } as const;
     const reply = { ...about, missing: [], output: [], scale, vectors };
     const folder = join(dir, String(k));
-    const index = await keep(folder, reply, { probes, analysis: "tran", names: new Map() });
+    const undriven = k === 7 ? ["e"] : [];
+    const index = await keep(folder, reply, { probes, analysis: "tran", names: new Map(), undriven });
     runs.push({ label: `R1=${k}`, run: { id: String(k), folder, index } });
   }
   const plot = (await plotOf("tran", runs, "Family"))!;
   expect(plot.series.map(({ y }) => Math.max(...y.map(Number)))).toEqual(
     probes.flatMap(() => runs.map((_, k) => 100 + k)),
   );
+  const said = plot.series.flatMap(({ label }) => (label.includes("not driven") ? label : []));
+  expect(said).toEqual(["V(e) R1=7 (not driven)"]);
   expect(JSON.stringify(plot).length).toBeLessThan(3e6);
 });

@@ -158,7 +158,7 @@ export function BenchesPane(props: BenchesPaneProps) {
               <BenchEditor state={own} onChange={editor.set} onSave={() => editor.save(own)} onCancel={editor.close} />
             )}
             {!driven && !own && !asking && (
-              <Notice tone="warn" text="No sources">
+              <Notice tone="warn" text="Nothing to run yet: no sources">
                 <button
                   type="button"
                   className="button sm"
