@@ -9,6 +9,9 @@ export const celsius = (t: number): string => `${degrees(t)} °C`;
 /** °C, for the board's hottest point and for every part's junction. */
 export const THERMAL_LIMITS = { warn: 85, fail: 125 } as const;
 
+/** Why a result is marked. */
+export const THERMAL_LIMITS_TEXT = `Warning from ${THERMAL_LIMITS.warn} °C, error from ${THERMAL_LIMITS.fail} °C, on the board or in a part’s junction`;
+
 export type ThermalTone = "ok" | "warn" | "fail";
 
 /** sRGB from cold to hot, evenly spaced. */

@@ -78,7 +78,12 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
     finding({ source: "drc", severity: "info" }),
   ];
   const layout = { ready: { hits: [hit] }, placement: { hits: [hit, { ...hit, waived: "LD-2" }] } };
-  const decisions = [{ id: "LD-2", reason: "Low speed" }];
+  const parity = { rule: "LW-003", target: "R5" };
+  const decisions = [
+    { id: "LD-2", reason: "Low speed" },
+    { id: "LD-3", reason: "Spare", ...parity },
+    { id: "LD-4", reason: "Gone", ...parity, status: "superseded" as const },
+  ];
   const groups = reviewGroups({ checks: { erc: null, drc: run(findings) }, layout, decisions });
   expect(problemCounts(groups)).toEqual({ errors: 1, warnings: 1 });
   expect(groups.flatMap(({ rows }) => rows)).toMatchObject([
@@ -86,6 +91,7 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
     { severity: "info", excluded: true, open: null },
     { meta: "LW-1 U1", excluded: false, waive: { id: null } },
     { meta: "LW-1 U1 · “Low speed”", excluded: true, waive: { id: "LD-2" } },
+    { meta: "LW-003 R5 · still counted in DRC · “Spare”", excluded: true, waive: { id: "LD-3" } },
   ]);
 });
 

@@ -20,6 +20,7 @@ import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { judgedPoints, ownPoint } from "@gavrovesk/protocol/sim/outcome";
 import { joined } from "@gavrovesk/protocol/text";
+import { THERMAL_LIMITS_TEXT } from "@gavrovesk/protocol/thermal";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
@@ -99,6 +100,8 @@ interface PanelFindings {
   buildCurrent: boolean;
 }
 
+type PlanDecision = Pick<LayoutDecision, "id" | "reason"> & Partial<Pick<LayoutDecision, "rule" | "target" | "status">>;
+
 /** Each is null or left out where it is not known. */
 export interface ReviewSources {
   checks: CheckRuns;
@@ -107,7 +110,7 @@ export interface ReviewSources {
   index?: DesignIndex | null;
   layout?: LayoutChecks | "loading" | null;
   /** The layout plan's, waivers among them. */
-  decisions?: readonly Pick<LayoutDecision, "id" | "reason">[] | undefined;
+  decisions?: readonly PlanDecision[] | undefined;
   impedance?: ImpedanceFindings | "loading" | null;
   panel?: PanelFindings | null;
   /** The last run of each bench. */
@@ -130,7 +133,7 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
         impedance: impedance && impedance !== "loading" ? impedance.findings : [],
       },
       (hit) => leadOf(hit, index, design?.pcb ?? null),
-      new Map(decisions.map(({ id, reason }) => [id, reason])),
+      decisions,
     ),
     impedanceGroup(impedance, hitsOf(layout)),
     panelGroup(panel),
@@ -220,10 +223,11 @@ function layoutGroup(
   checks: ReviewSources["layout"],
   others: OtherChecks,
   leadOf: (hit: LayoutHit) => ReviewTarget | null,
-  reasons: ReadonlyMap<string, string>,
+  decisions: readonly PlanDecision[],
 ): CheckGroup {
   if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
   if (!checks) return checkGroup("layout", [], "Not run");
+  const reasons = new Map(decisions.map(({ id, reason }) => [id, reason]));
   const rows = problemRows(hitsOf(checks), (hit) => {
     const { rule, target, text, waived = null } = hit;
     const counted = countedIn(hit, others);
@@ -245,7 +249,31 @@ function layoutGroup(
       waive: { rule, target, id: waived },
     };
   });
-  return checkGroup("layout", rows);
+  const listed = new Set(rows.map(({ waive }) => waive?.id));
+  const unlisted = decisions.filter(({ id, status }) => status !== "superseded" && !listed.has(id));
+  return checkGroup("layout", [...rows, ...unlisted.flatMap(waiverRow)]);
+}
+
+/** What the plan's rules repeat of KiCad's checks, which count it whatever is waived here. */
+const REPEATED = new Map([
+  ["LW-001", "ERC"],
+  ["LW-003", "DRC"],
+]);
+
+/** A waiver whose finding is not listed: the first phase's never are, nor notes, nor one of several with the same cause. */
+function waiverRow({ id, rule, target, reason }: PlanDecision): ReviewRow | [] {
+  if (!rule || !target) return [];
+  const counted = REPEATED.get(rule);
+  const name = unescapeNet(target);
+  return {
+    severity: "info",
+    text: counted ? `${counted} finding about ${name}` : `Finding about ${name}`,
+    meta: joined([`${rule} ${name}`, counted && `still counted in ${counted}`, `“${reason}”`], " · "),
+    title: `Waived: ${reason}`,
+    excluded: true,
+    open: null,
+    waive: { rule, target, id },
+  };
 }
 
 /** As many as a hit's text names. */
@@ -325,7 +353,7 @@ function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGr
         severity,
         text: joined([ANALYSES[kind], last.verdict], ": "),
         meta: joined([joined([setupId, name], " "), stale && "stale"], " · "),
-        title: null,
+        title: kind === "thermal" ? THERMAL_LIMITS_TEXT : null,
         excluded: false,
         stale,
         open: setupId ? { kind: "bench", benchId: setupId } : alone,

@@ -3,6 +3,7 @@
 import { failureCode } from "@gavrovesk/protocol/failure";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { SimDocument, SimOp } from "@gavrovesk/protocol/sim/document";
+import { THERMAL_LIMITS_TEXT } from "@gavrovesk/protocol/thermal";
 import type { RunKind, RunProgress, RunStep } from "@gavrovesk/protocol/wire/runs";
 import type { SimRead, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import { type FormEvent, type ReactNode, useEffect, useRef, useState } from "react";
@@ -24,6 +25,7 @@ import {
 import { secondsText } from "../../lib/numbers.js";
 import type { RfTab } from "../../lib/rf/setups.js";
 import { changedText, RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
+import { linesOf } from "../../lib/text.js";
 import type { Failable } from "../StageError.js";
 
 export interface PaneProps {
@@ -202,7 +204,7 @@ export function SetupList({ rows, runs, read, picked, kinds, onPick, onNew, chil
   );
 }
 
-function RunStatusChip({ row: { last, tune, match }, running }: { row: SimSetupRow; running: boolean }) {
+function RunStatusChip({ row: { kind, last, tune, match }, running }: { row: SimSetupRow; running: boolean }) {
   if (running || [last, tune?.last, match?.last].some((outcome) => outcome?.status === "running")) {
     return (
       <span className="status muted">
@@ -218,7 +220,7 @@ function RunStatusChip({ row: { last, tune, match }, running }: { row: SimSetupR
       title={last.status === "stale" ? (changedText(last) ?? "Changed since") : undefined}
     >
       <span className="dot" />
-      <span className="cut" title={last.verdict ?? undefined}>
+      <span className="cut" title={linesOf(last.verdict, kind === "thermal" && THERMAL_LIMITS_TEXT) || undefined}>
         {last.verdict ? shortCheckText(last.verdict) : "Done"}
       </span>
       {last.status === "stale" && "· stale"}

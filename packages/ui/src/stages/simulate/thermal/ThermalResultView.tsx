@@ -1,4 +1,12 @@
-import { celsius, degrees, hottestFirst, isTjTooLow, thermalNotes, thermalTone } from "@gavrovesk/protocol/thermal";
+import {
+  celsius,
+  degrees,
+  hottestFirst,
+  isTjTooLow,
+  THERMAL_LIMITS_TEXT,
+  thermalNotes,
+  thermalTone,
+} from "@gavrovesk/protocol/thermal";
 import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
 import { NumberTable } from "../../../analysis/NumberTable.js";
 import { Collapsed, Notice, RefChip, useLayerLabel } from "../../../kit.js";
@@ -11,7 +19,9 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
   return (
     <>
       <div className="wrap">
-        <span className={`figure-line ${RUN_TONES[thermalTone(result)]}`}>{celsius(max.t)}</span>
+        <span className={`figure-line ${RUN_TONES[thermalTone(result)]}`} title={THERMAL_LIMITS_TEXT}>
+          {celsius(max.t)}
+        </span>
         <span className="small muted">Max · {layerLabel(max.layer)}</span>
         {stale && <span className="badge warn">Changed since</span>}
       </div>
