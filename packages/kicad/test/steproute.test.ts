@@ -534,6 +534,8 @@ test("an area on a layer of its own drops to the plane below, even one that has 
   expect(limited).toMatchObject([{ vias: 2, wanted: 3 }]);
   const [back] = routeStep(file, step(["A"], { geometry, cutOff: ["U1.1"] }), rules).routed;
   expect(back, "a pad that is led back").toMatchObject({ from: "U1.1", vias: 1 });
+  const lamp = step(["A"], { cutOff: ["U1.1"], padVias: new Map([["U1.1", 1.2]]) });
+  expect(routeStep(file, lamp, rules).routed, "one by which a load's current flows").toMatchObject([{ vias: 2 }]);
   // A pour without pads is joined, too, by as many vias as it has room for.
   const pours = [filled("A", "F.Cu", "top", -9, -9, 29, 9), filled("A", "B.Cu", "low", -1, -1, 1, 1)];
   const many = new Map([["A", { ...geometry.get("A")!, vias: 9 }]]);
@@ -547,9 +549,10 @@ test("an area on a layer of its own drops to the plane below, even one that has 
 test("a pad gets its via while it still lies in the pour that a track is about to close", () => {
   const pours = ["F.Cu", "B.Cu"].map((layer) => filled("A", layer, layer, -9, -9, 29, 9));
   const spec = step(["A"], { cutOff: ["U1.1"] });
-  const led = [false, true].map((ahead) => drawn(board(EDGE, ...TWO, ...pours), { ...spec, ahead }, rules).routed);
-  expect(led[1]).toEqual(["U1.1  1"]);
-  expect(led[0]).toEqual([]);
+  const led = (more: Partial<RouteStepSpec>) =>
+    drawn(board(EDGE, ...TWO, ...pours), { ...spec, ...more }, rules).routed;
+  const padVias = new Map([["U1.1", 1.2]]);
+  expect([led({}), led({ ahead: true }), led({ ahead: true, padVias })]).toEqual([[], ["U1.1  1"], ["U1.1  2"]]);
 });
 
 test("a track runs into its pad without tiny pieces, and is built as it was searched", () => {

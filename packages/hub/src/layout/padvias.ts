@@ -139,6 +139,46 @@ function isWayOut(board: BoardFile, info: FootprintInfo, net: string): boolean {
   return isPassing && !isHeard && others.some((other) => isConnector(other) || isBattery(other));
 }
 
+/** A part by which all comes back to a ground that a net carries, in A. */
+export interface Return {
+  ref: string;
+  from: string;
+  amps: number;
+}
+
+/**
+ * What surely comes back to a ground: what flows on a net by two parts alone goes through both, and on by the ground of one that
+ * has no other net. `limitsOn` tells the most that flows through the pads of a net, as `padLimits` does.
+ */
+export function returnsTo(
+  board: BoardFile,
+  ground: string,
+  rowOf: RowOf,
+  limitsOn: (net: string) => ReadonlyMap<string, number>,
+): Return[] {
+  const parts = unique((padsByNet(board).get(ground) ?? []).map(({ part }) => part));
+  return parts.flatMap((part) => {
+    const { reference: ref, pads } = part;
+    const told = toldOf(part);
+    if (prefixOf(ref) !== "Q" && !isConnector(told) && !isBattery(told) && !isShunt(told)) return [];
+    const ends = pads.filter((pad) => pad.net !== undefined && !isUnconnected(pad.net) && !isControl(pinOf(ref, pad)));
+    const [from, ...more] = unique(ends.map(({ net }) => net!)).filter((net) => net !== ground);
+    const amps = from === undefined || more.length > 0 || isGround(from) ? 0 : currentOf(rowOf, from);
+    return amps > 0 && isBetweenTwo(board, part, from!, limitsOn(from!)) ? { ref, from: from!, amps } : [];
+  });
+}
+
+/** Whether a net's current flows between a part and one other, but for what a diode across that one takes when it is switched off. */
+function isBetweenTwo(board: BoardFile, part: FootprintInfo, net: string, limits: ReadonlyMap<string, number>) {
+  const pads = (padsByNet(board).get(net) ?? []).filter((pad) => limits.get(padName(pad)) !== 0);
+  const carrying = unique(pads.map((pad) => pad.part));
+  const netsOf = (one: FootprintInfo) => one.pads.flatMap((pad) => pad.net ?? []);
+  const isAcross = (diode: FootprintInfo) =>
+    prefixOf(diode.reference) === "D" &&
+    carrying.some((other) => other !== diode && netsOf(diode).every((own) => netsOf(other).includes(own)));
+  return carrying.includes(part) && carrying.filter((one) => !isAcross(one)).length === 2;
+}
+
 /** What flows through the pads through which more than little flows, as far as the class rows tell it. */
 export function padCurrents(board: BoardFile, rowOf: RowOf): PadCurrent[] {
   const carried = carriedBy(board, rowOf);

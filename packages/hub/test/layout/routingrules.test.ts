@@ -258,6 +258,19 @@ describe("The rules on routed copper", () => {
     part("J2", "20 0", ["GND", "0 0", 1, 'smd rect (layers "B.Cu")'], ["VIN", "0 20"]),
     ...vias.map((at) => via("GND", at)),
   ];
+  /** A lamp between a supply and the transistor that switches it, whose small area of ground some vias lead to the plane. */
+  const LAMP = [
+    row("gnd", "ground", ["GND"]),
+    row("lamp", "power", ["LAMP-"], { current: 1 }),
+    row("vin", "power", ["A"], { current: 3 }),
+  ];
+  const lamp = (...vias: string[]) => [
+    filled("GND", "B.Cu", "ground", -10, -10, 30, 10),
+    filled("GND", "F.Cu", "area", 7, -2, 10, 2),
+    part("J1", "0 0", ["A", "0 0"], ["LAMP-", "0 2"]),
+    part("Q1", "8 0", ["GND", "0 0"], ["LAMP-", "0 4"]),
+    ...vias.map((at) => via("GND", at)),
+  ];
   const changing = [
     track("A", "0 0", "3 0", { width: 2 }),
     track("A", "3 0", "6 0", { width: 2, layer: "B.Cu" }),
@@ -357,6 +370,11 @@ describe("The rules on routed copper", () => {
     [608, "many vias between two pours", GROUND, stitched(...[2, 5, 8, 11, 14, 17, 23, 26].map((x) => `${x} 5`))],
     [608, "two vias between them", GROUND, stitched("5 5", "15 5"), "warning GND: GND: 2 vias together, the first at 5, 5, carry 1.68 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); 6.5 A flow there between its areas. Add 6 or more beside it, or a larger drill."],
     [608, "a change of layer beside a pour", GROUND, [filled("GND", "B.Cu", "ground", 10, -10, 30, 10), track("GND", "0 0", "5 0", { width: 3 }), via("GND", "5 0"), track("GND", "5 0", "12 0", { width: 3, layer: "B.Cu" })], expect.stringContaining("the net carries 6.5 A through each layer change")],
+    [608, "a lamp's way back through one via", LAMP, lamp("8 0"), "info GND: GND: the via at 8, 0 carries 0.84 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); 1 A flow there, as Q1 returns 1 A from LAMP-. Add 1 or more beside it, or a larger drill."],
+    [608, "the same with a diode across the lamp", LAMP, [...lamp("8 0"), part("D1", "0 9", ["LAMP-", "0 0"], ["A", "0 2"])], expect.stringContaining("1 A flow there, as Q1 returns 1 A from LAMP-")],
+    [608, "two vias for it", LAMP, lamp("8 0", "9 1")],
+    [608, "two transistors that share it", LAMP, [...lamp("8 0"), part("Q2", "0 9", ["LAMP-", "0 0"], ["GND", "0 2"])]],
+    [608, "a socket beside it by which it may go on", LAMP, [...lamp("8 0"), part("J2", "9 -1", ["GND", "0 0", 0.5], ["B", "0 9"])]],
     [609, "skew", [pair], [track("DP", "0 0", "40 0"), track("DN", "0 1", "43 1")], "warning DP/DN: DP/DN: lengths 40 and 43 mm, skew 3 mm; the limit is 2.5 mm."],
     [609, "a socket's second pads", [pair], [...["DP", "DN"].flatMap((net, y) => [part(`U${y + 1}`, `0 ${y}`, [net, "0 0", 0.4]), track(net, `0 ${y}`, `40 ${y}`)]), part("J1", "40 0", ["DP", "0 0", 0.4], ["DN", "0 1", 0.4], ["DP", "0 -4", 0.4]), track("DP", "40 0", "40 -4")]],
     [610, "a diode on a branch", [SIGNAL], [...ESD, tvs("10 1.5"), track("A", "10 0", "10 1.5")], "warning branches: A: D1 is on a 1.5 mm branch off the line from J1 to U2; ESD parts sit on the line (a branch of 1 mm or less)."],

@@ -313,11 +313,12 @@ interface PlaneNet {
 /** What joins a net to its plane, and the plane's own pieces to each other. */
 function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }: PlaneNet): StepConnection[] {
   const open: StepConnection[] = [];
+  const viasAt = (pads: readonly PadItem[]) => viasThrough(spec, pads);
   // Only a new area asks for all that its current needs: no more than flows through its pads, once it has some.
   const vias = (pads: readonly PadItem[]) => {
     const most = sum(pads.map(({ id }) => spec.mostVias?.get(id) ?? Number.POSITIVE_INFINITY));
     const all = spec.cutOff ? 1 : (sizeOf(spec, net).vias ?? 1);
-    return pads.length > 0 ? Math.min(all, Math.max(1, Math.ceil(most - 1e-9))) : all;
+    return pads.length > 0 ? Math.max(viasAt(pads), Math.min(all, Math.ceil(most - 1e-9))) : all;
   };
   // A via joins those pieces that lie over the largest one, tracks the others.
   const floating = floatingPours(net, islands);
@@ -351,14 +352,15 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     const led = beside.slice(0, i).flatMap(({ items }) => items);
     open.push(withNearer(way, nearerWay(board, spec, net, { led, own: piece.items, off: way.length })));
   }
-  const filled = (spec.cutOff ? undefined : spec.padVias) ?? new Map<string, number>();
-  const viasAt = (pads: readonly PadItem[]) => Math.max(1, Math.ceil(throughPads(pads, filled) - 1e-9));
   // A name does not tell a pad: a push button has two of each number.
   const bare = islands.flatMap((items) => {
     const pads = items.some(isPour) ? [] : items.filter((item) => item.kind === "pad");
     const [pad] = pads
       .filter(({ id }) => serves(spec, id))
-      .sort((one, other) => (filled.get(other.id) ?? 0) - (filled.get(one.id) ?? 0) || naturalOrder(one.id, other.id));
+      .sort(
+        (one, other) =>
+          (spec.padVias?.get(other.id) ?? 0) - (spec.padVias?.get(one.id) ?? 0) || naturalOrder(one.id, other.id),
+      );
     if (!pad) return [];
     const capacitor = sizeOf(spec, net).decoupled && !spec.cutOff ? capacitorBeside(islands, items, pad) : undefined;
     return { pad, pads, items, capacitor };
@@ -448,6 +450,10 @@ export function throughPads(pads: readonly Pick<PadItem, "id">[], currents: Read
   return Math.max(0, ...taken);
 }
 
+/** How many vias to their plane that takes. */
+const viasThrough = ({ padVias }: RouteStepSpec, pads: readonly PadItem[]): number =>
+  Math.max(1, Math.ceil(throughPads(pads, padVias ?? new Map()) - 1e-9));
+
 /** Vias for pads that reach their plane by the fill round them, to the largest piece of it on other layers. */
 function dropsAhead(board: BoardFile, spec: RouteStepSpec, net: string, islands: readonly NetItem[][]) {
   const planes = piecesOf(islands).map(({ fills }) => planeOf(fills));
@@ -455,7 +461,8 @@ function dropsAhead(board: BoardFile, spec: RouteStepSpec, net: string, islands:
     if (item.kind !== "pad" || !serves(spec, item.id)) return [];
     const others = planes.map((plane) => plane.filter(({ layer }) => !item.layers.has(layer)));
     const plane = others.find(({ length }) => length > 0);
-    return plane ? [{ net, a: padEnd(board, item.id, item.at), length: 0, plane }] : [];
+    const vias = viasThrough(spec, [item]);
+    return plane ? [{ net, a: padEnd(board, item.id, item.at), length: 0, plane, vias }] : [];
   });
 }
 

@@ -2,6 +2,7 @@
 
 import { islandsOf, isPour, itemsByNet, type NetItem, type PadItem, touch } from "@gavrovesk/kicad/connectivity";
 import { copperItems, entersPolygon } from "@gavrovesk/kicad/route";
+import { refOf } from "@gavrovesk/kicad/steproute";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
 import { once } from "@gavrovesk/kicad/util";
 import { pours } from "@gavrovesk/kicad/zones";
@@ -10,7 +11,7 @@ import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { leastWidth, viaCurrent } from "../../ipc.js";
 import type { ClassRow } from "../../model.js";
-import { padCurrents, padLimits } from "../../padvias.js";
+import { padCurrents, padLimits, returnsTo } from "../../padvias.js";
 import { unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
 import { boardStack } from "../../stack.js";
@@ -153,34 +154,21 @@ const currentsOf = once(({ board, rows }: Routed) => padCurrents(board, (net) =>
 const throughAll = (items: readonly NetItem[], limits: ReadonlyMap<string, number>): number =>
   sum(items.map(({ kind, id }) => (kind === "pad" ? (limits.get(id) ?? Number.POSITIVE_INFINITY) : 0)));
 
+/** Vias, and what flows through them, as LW-608 tells it. */
+interface ViaFlow extends Current {
+  needed: (amps: string) => string;
+  isArea?: boolean;
+}
+
 export function viaCurrents(out: Verdicts, routed: Routed) {
   const { layout, nets } = routed;
   for (const net of nets) {
     const { name, row, vias, pads } = net;
-    const all = row?.current;
-    if (!all || vias.length === 0) continue;
-    const ways = waysOf(routed, net);
-    const { pieces, drops, stitching, changes } = ways;
-    const areas = stitching.size > 0 ? areasOf(pieces, stitching, limitsOn(routed, name)) : [];
-    const isAnyShort = changes.some((group) => capacityOf(group) < all - 1e-9);
-    const flows = isAnyShort ? weakFlows(routed, net, ways) : new Map<unknown, number>();
-    const groups: (Current & { needed: (amps: string) => string })[] = [
-      ...drops.map((drop) => ({
-        ...drop,
-        needed: (amps: string) => `${amps} A flow there between the pads and their plane`,
-      })),
-      ...areas.map((area) => ({ ...area, needed: (amps: string) => `${amps} A flow there between its areas` })),
-      ...changes.map((group) => {
-        const amps = flows.get(group) ?? all;
-        const needed = (flow: string) =>
-          amps < all ? `${flow} A flow there` : `the net carries ${all} A through each layer change`;
-        return { group, amps, needed };
-      }),
-    ];
+    if (vias.length === 0) continue;
+    const groups = row?.current ? viaFlows(routed, net, row.current) : isGround(name) ? returnFlows(routed, net) : [];
     const short = groups
       .map((each) => ({
         ...each,
-        amps: Math.min(each.amps, all),
         capacity: capacityOf(each.group),
         at: each.group.map(({ at }) => at).sort((a, b) => a[0] - b[0] || a[1] - b[1])[0]!,
         name: nearestPad(
@@ -196,8 +184,7 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
       ["LW-608", name],
       short,
       (left) => {
-        const { group, amps, capacity, at, needed } = left[0]!;
-        const isArea = areas.some((area) => area.group === group);
+        const { group, amps, capacity, at, needed, isArea } = left[0]!;
         const what =
           group.length === 1
             ? `the via at ${spot(at)} carries`
@@ -215,6 +202,59 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
       ([{ capacity, amps } = short[0]!]) => ({ missed: [capacity, amps] }),
     );
   }
+}
+
+/** What flows through the vias of a net that carries so much. */
+function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
+  const ways = waysOf(routed, net);
+  const { pieces, drops, stitching, changes } = ways;
+  const areas = stitching.size > 0 ? areasOf(pieces, stitching, limitsOn(routed, net.name)) : [];
+  const isAnyShort = changes.some((group) => capacityOf(group) < all - 1e-9);
+  const flows = isAnyShort ? weakFlows(routed, net, ways) : new Map<unknown, number>();
+  const most = ({ group, amps }: Current): Current => ({ group, amps: Math.min(amps, all) });
+  return [
+    ...drops.map((drop) => ({
+      ...most(drop),
+      needed: (amps: string) => `${amps} A flow there between the pads and their plane`,
+    })),
+    ...areas.map((area) => ({
+      ...most(area),
+      needed: (amps: string) => `${amps} A flow there between its areas`,
+      isArea: true,
+    })),
+    ...changes.map((group) => {
+      const amps = flows.get(group) ?? all;
+      const needed = (flow: string) =>
+        amps < all ? `${flow} A flow there` : `the net carries ${all} A through each layer change`;
+      return { ...most({ group, amps }), needed };
+    }),
+  ];
+}
+
+/**
+ * What surely comes back through the vias of a ground, though nobody has recorded a current for it: by those of each piece of its
+ * copper all that one part brings there, but for what the piece's other pads may take.
+ */
+function returnFlows(routed: Routed, { name, vias, pads }: RoutedNet): ViaFlow[] {
+  const { board, rows } = routed;
+  const rowOf = (net: string) => rows.get(net);
+  const returned = returnsTo(board, name, rowOf, (net) => limitsOn(routed, net));
+  if (returned.length === 0) return [];
+  const limits = padLimits(board, name, rowOf, []);
+  const flows = piecesOf(itemsByNet(board, new Set([name])).get(name) ?? []).flatMap((piece): ViaFlow[] => {
+    const group = viasAt(vias, piece.through);
+    const own = returned.flatMap(({ ref, from, amps }) => {
+      const others = piece.pads.filter(({ id }) => refOf(id) !== ref);
+      const count = piece.pads.length - others.length;
+      // Nobody knows how its current divides between several pieces.
+      if (count === 0 || count < pads.filter(({ part }) => part.reference === ref).length) return [];
+      const needed = (flow: string) => `${flow} A flow there, as ${ref} returns ${figure(amps, 3)} A from ${from}`;
+      return { group, amps: amps - throughAll(others, limits), needed };
+    });
+    const most = greatest(own, ({ amps }) => amps);
+    return most && most.amps > 0 && group.length > 0 ? [most] : [];
+  });
+  return eachOnce(flows);
 }
 
 /** By which a place of a net is known when its copper has been drawn anew. */
@@ -305,11 +345,15 @@ function areasOf(pieces: readonly Piece[], stitching: ReadonlySet<Via>, limits: 
     const amps = Math.min(throughAll(piece.pads, limits), throughAll(beyond, limits));
     return group.length > 0 ? { group, amps } : [];
   });
-  // Two areas have the same vias between them.
+  return eachOnce(groups);
+}
+
+/** Two areas have the same vias between them. */
+const eachOnce = <T extends Current>(flows: readonly T[]): T[] => {
   const isSame = (one: readonly Via[], other: readonly Via[]) =>
     one.length === other.length && one.every((via) => other.includes(via));
-  return groups.filter(({ group }, i) => !groups.slice(0, i).some((earlier) => isSame(earlier.group, group)));
-}
+  return flows.filter(({ group }, i) => !flows.slice(0, i).some((earlier) => isSame(earlier.group, group)));
+};
 
 /** The vias that stand side by side: each within `reach` mm of another of its group. */
 function viaGroups(vias: readonly Via[], reach: number): Via[][] {
