@@ -359,7 +359,7 @@ describe("Edges", () => {
       "warning edges: J2 (connector) is 1.01 mm from the left edge; J3 (connector) overhangs the left edge by 0.5 mm with pads off the board; J4 (connector) is 8.5 mm from the left edge; J7 (connector) is 4.5 mm from the top edge (limit 1 mm).",
       expect.stringMatching(/^error board: The copper-to-edge rule is 0.1 mm; JLCPCB needs 0.2 mm to a routed edge/),
       "warning screws: Holes that fit none of M2, M2.5, M3 and M4: H2 5 mm; check their screws.",
-      "warning H1: H1 (M3) has no keepout on every copper layer; it needs r 3.5 mm. Call pcb_edit keepout circle.",
+      'warning H1: H1 (M3) has no keepout on every copper layer; it needs r 3.5 mm. Call pcb_edit keepout {id: "h1_keepout", circle: {at: [30, 3], r: 3.5}}.',
       "info H1 edge: H1 (M3) is 3 mm from the edge; it needs 3.7 mm.",
       "info left: left: J3 0.5 mm over the edge.",
     ]);
@@ -409,6 +409,17 @@ describe("Edges", () => {
   it("want no keepout round a hole of a routed board, unless foreign copper lies under the screw's head", () => {
     const near = (net: string) => on(OUTLINE, hole("H1", "30 20", 3.3), track(net, "32 0", "32 40")).said(304);
     expect(near("GND")).toEqual([]);
+    const bars = "(tracks not_allowed) (vias not_allowed) (copperpour not_allowed)";
+    const kept = (layers: string) =>
+      `(zone (layers "${layers}") (keepout ${bars}) (polygon ${corners(26, 16, 34, 24)}))`;
+    const given = (layers: string) =>
+      on(OUTLINE, STACKUP, hole("H1", "30 20", 3.3), track("A", "9 0", "9 9"), kept(layers)).said(304);
+    expect([given("*.Cu"), given("F&B.Cu")], "on a board that KiCad has given inner layers").toEqual([
+      [],
+      [
+        'info H1: H1 (M3): its keepout leaves In1.Cu and In2.Cu open to pours; draw one of r 3.5 mm on every copper layer. Call pcb_edit keepout {id: "h1_keepout", circle: {at: [30, 20], r: 3.5}}.',
+      ],
+    ]);
     expect(near("+5V")).toEqual(["warning H1: H1 (M3): +5V on F.Cu lies under its screw's head (r 3 mm)."]);
     const grounds = [track("GND", "32 0", "32 40"), track("GNDA", "28 0", "28 40")];
     const joined = "warning H1: H1 (M3): GND and GNDA lie under its screw's head (r 3 mm).";
@@ -447,8 +458,15 @@ describe("Edges", () => {
     expect(said(track("A", "5 3", "25 3", { layer: "In1.Cu" }))).toEqual([
       "error AE1: AE1's antenna keepout holds 1 track or via (A).",
     ]);
+    const call = 'Call pcb_edit keepout {id: "ae1_keepout", polygon: [[10, 0], [20, 0], [20, 5], [10, 5]]}.';
+    expect(said(), "before planes are poured").toEqual([
+      `warning AE1: AE1's antenna keepout is drawn on F.Cu and B.Cu only, and leaves In1.Cu and In2.Cu open to pours. ${call}`,
+    ]);
+    expect(
+      said(`(zone (layers "*.Cu") (keepout (copperpour not_allowed)) (polygon ${corners(10, 0, 20, 5)}))`),
+    ).toEqual([]);
     expect(said(filled("GND", "In1.Cu", "plane", 0, 0, 40, 30))).toEqual([
-      "error AE1: AE1's antenna keepout is drawn on F.Cu and B.Cu only, and has in it GND's pour on In1.Cu. Call pcb_edit keepout {id: \"ae1_keepout\", polygon: [[10, 0], [20, 0], [20, 5], [10, 5]]}.",
+      `error AE1: AE1's antenna keepout is drawn on F.Cu and B.Cu only, and has in it GND's pour on In1.Cu. ${call}`,
     ]);
     // Its feed may pass.
     const fed = antenna.replace("(tracks not_allowed)", "(tracks allowed)");
@@ -497,6 +515,9 @@ describe("Edges", () => {
       "warning AE1 ground: AE1 has no ground within 1 mm of its pads along most of its length; pour ground up to them.",
     ]);
     expect(said(barred(8), pour(8))).toEqual([]);
+    expect(said(STACKUP, bar.replace("*.Cu", "F&B.Cu"))).toEqual([
+      `warning AE1: AE1's copper lies partly open: the rule area round it is not on In1.Cu and In2.Cu; draw one on every layer. ${op}.`,
+    ]);
     expect(said(bar, track("A", "5 3", "25 3"))).toEqual([
       "warning AE1: AE1's copper has 1 track or via in it, within the rule area round it; refill the zones, and lead tracks and vias past it.",
     ]);

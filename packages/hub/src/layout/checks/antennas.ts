@@ -60,16 +60,26 @@ export function antennaKeepouts(
     });
   const inside = copperItems(board).filter(isInside);
   const isDrawn = keepouts.length > 0 || fields.some((field) => field.isDrawn);
-  const open = keepouts.flatMap((area) => poursIn(board, area));
-  if (open.length > 0) {
-    const found = [...open.map(({ text }) => text), ...(inside.length > 0 ? [counted(inside)] : [])];
-    const { area, at } = open[0]!;
-    const layers = expandLayers(area.layers).join(" and ");
-    const text = `${ref}'s antenna keepout is drawn on ${layers} only, and has in it ${firstFew(found, 4, ", ")}.`;
-    out.hit("LW-305", ref, text, {
-      names: unique([...open, ...inside].map(({ net }) => net || "no net")),
-      call: `pcb_edit keepout {id: "${ref.toLowerCase()}_keepout", ${polygonOf(area)}${barredBy(area)}}`,
-      at,
+  const round = areas.filter((area) => fields.some(({ isDrawn, polygon }) => isDrawn && polygon === area.points));
+  const half = unique([...keepouts, ...round]).flatMap((area) => {
+    const open = openLayers(board, area, areas);
+    return open.layers.length + open.pours.length > 0 ? { area, ...open } : [];
+  });
+  const pours = half.flatMap((each) => each.pours);
+  if (pours.length > 0 || (half.length > 0 && inside.length === 0)) {
+    const { area, layers } = half.find((each) => each.pours.length > 0) ?? half[0]!;
+    const drawn = `${ref}'s antenna keepout is drawn on ${expandLayers(area.layers).join(" and ")} only, and`;
+    const call = `pcb_edit keepout {id: "${ref.toLowerCase()}_keepout", ${polygonOf(area)}${barredBy(area)}}`;
+    if (pours.length === 0) {
+      const text = `${drawn} leaves ${layers.join(" and ")} open to pours.`;
+      out.hit("LW-305", ref, text, { names: ["layers"], severity: "warning", call, at: centreOf(area.box) });
+      return;
+    }
+    const found = [...pours.map(({ text }) => text), ...(inside.length > 0 ? [counted(inside)] : [])];
+    out.hit("LW-305", ref, `${drawn} has in it ${firstFew(found, 4, ", ")}.`, {
+      names: unique([...pours, ...inside].map(({ net }) => net || "no net")),
+      call,
+      at: pours[0]!.at,
     });
     return;
   }
@@ -89,18 +99,20 @@ export function antennaKeepouts(
   });
 }
 
-/** The pours in an antenna's keepout on layers that it holds for and doesn't name, where KiCad fills it. */
-function poursIn(board: BoardFile, area: RuleArea) {
+/** The layers that an antenna's keepout holds for and no area names, as KiCad leaves those that it adds, and the pours there. */
+function openLayers(board: BoardFile, area: RuleArea, areas: readonly RuleArea[]) {
   const left = area.no.pour ? keptFree(board, area).filter((layer) => !expandLayers(area.layers).includes(layer)) : [];
-  const planeOn = planesOf(board, () => true);
-  const planes = left.flatMap((layer) => ({ layer, plane: planeOn(layer) }));
-  if (planes.every(({ plane }) => plane === null)) return [];
+  if (left.length === 0) return { layers: [], pours: [] };
   const spots = [...clearPlaces(POINT, grow(area.box, -RIM), STEP, [])].filter((at) => pointInPolygon(at, area.points));
-  return planes.flatMap(({ layer, plane }) => {
+  const planeOn = planesOf(board, () => true);
+  const pours = left.flatMap((layer) => {
+    const plane = planeOn(layer);
     const at = spots.find((spot) => plane?.holds(spot));
     const net = at && plane!.netAt(at);
-    return at ? { area, at, net, text: `${net || "a"}${net ? "'s" : ""} pour on ${layer}` } : [];
+    return at ? { at, net, text: `${net || "a"}${net ? "'s" : ""} pour on ${layer}` } : [];
   });
+  const layers = left.filter((layer) => spots.some((spot) => !isBarred(onLayer(areas, layer), spot)));
+  return { layers, pours };
 }
 
 /** What no keepout settles. Whether an antenna is solved isn't known here. */
@@ -166,15 +178,25 @@ function printedAntenna(
     .filter((item) => entersPolygon(item, boxCorners(grow(room, -RIM))));
   const found = [...pours.map(({ text }) => text), ...(crossing.length > 0 ? [counted(crossing)] : [])];
   const barred = spots.filter((spot) => isBarred(areas, spot));
-  if (found.length === 0 && (isRouted(facts, board) || barred.length === spots.length)) return;
+  const isRound = barred.length > spots.length / 2;
+  // KiCad leaves those that it adds out of a rule area.
+  const open = copperLayers(board.layers.copper).filter(
+    (layer) => isRound && barred.some((spot) => !isBarred(onLayer(areas, layer), spot)),
+  );
+  if (found.length + open.length === 0 && (isRouted(facts, board) || barred.length === spots.length)) return;
 
   const inside = found.length > 0 && `copper has ${firstFew(found, 4, ", ")} in it`;
   const advice = (): Advice => {
+    if (open.length > 0)
+      return {
+        text: `${ref}'s ${inside || "copper lies partly open"}: the rule area round it is not on ${open.join(" and ")}; draw one on every layer.`,
+        call: keepoutOps(ref, keepout, fed),
+      };
     if (barred.length === spots.length)
       return {
         text: `${ref}'s ${inside}, within the rule area round it; refill the zones, and lead tracks and vias past it.`,
       };
-    if (barred.length > spots.length / 2)
+    if (isRound)
       return {
         text: `${ref}'s ${inside || "copper lies partly open"}, past the rule area round it; extend that from ${spot([keepout.x1, keepout.y1])} to ${spot([keepout.x2, keepout.y2])}.`,
       };
@@ -196,6 +218,9 @@ function printedAntenna(
 
 const isBarred = (areas: readonly RuleArea[], spot: Point): boolean =>
   areas.some(({ no, points }) => no.pour && pointInPolygon(spot, points));
+
+const onLayer = (areas: readonly RuleArea[], layer: string): RuleArea[] =>
+  areas.filter(({ layers }) => expandLayers(layers).includes(layer));
 
 const rectOf = ({ x1, y1, x2, y2 }: Box): string =>
   `rect: {at: [${figure(x1)}, ${figure(y1)}], size: [${figure(x2 - x1)}, ${figure(y2 - y1)}]}`;

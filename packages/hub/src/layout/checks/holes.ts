@@ -1,6 +1,6 @@
 // Whether mounting holes leave room for their screws (LW-304).
 
-import { type BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, expandLayers, insidePolygon, shapeDistance } from "@gavrovesk/kicad/board";
 import { copperItems, padsOf, toItem } from "@gavrovesk/kicad/route";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
@@ -11,9 +11,9 @@ import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { isRouted } from "./reports.js";
 import { planesOf, usesOf } from "./routing/planes.js";
-import { partsOf } from "./survey.js";
+import { edgesOf, partsOf } from "./survey.js";
 import { type Instance, tellOnce, type Verdicts } from "./verdicts.js";
-import { mm } from "./words.js";
+import { figure, mm } from "./words.js";
 
 /** What a circle drawn as a polygon, or a rounded place, may fall short by, in mm. */
 const SHORT_BY = 0.005;
@@ -51,8 +51,11 @@ export function mountingHoles(
     const head = need.keepout - ROUND_HEAD;
     const isShort = keepout === null || keepout < need.keepout - SHORT_BY;
     // The room is for copper that is still to come. What is there already either lies under the head or does not.
-    if (isShort && routed)
-      tellOnce(out, layout, ["LW-304", ref], copperUnder(board, hole, head), (left) => {
+    const call = `pcb_edit keepout {id: "${ref.toLowerCase()}_keepout", circle: {at: [${figure(at[0], 3)}, ${figure(at[1], 3)}], r: ${need.keepout}}}`;
+    const open = keepout === null ? leftOpen(board, hole) : [];
+    const under = isShort && routed ? copperUnder(board, hole, head) : [];
+    if (under.length > 0)
+      tellOnce(out, layout, ["LW-304", ref], under, (left) => {
         const list = firstFew(
           left.map(({ what }) => what),
           4,
@@ -61,12 +64,18 @@ export function mountingHoles(
         const lie = left.length > 1 || left[0]!.isJoin ? "lie" : "lies";
         return `${ref}${bracketed(size)}: ${list} ${lie} under its screw's head (r ${mm(head)}).`;
       });
-    else if (isShort && keepout === null)
-      tell(` has no keepout on every copper layer; it needs r ${mm(need.keepout)}`, {
-        names: ["no keepout"],
-        call: "pcb_edit keepout circle",
-      });
-    else if (isShort)
+    else if (open.length > 0)
+      tell(
+        `: its keepout leaves ${open.join(" and ")} open to pours; draw one of r ${mm(need.keepout)} on every copper layer`,
+        {
+          names: ["no keepout"],
+          call,
+          ...(routed && { severity: "info" }),
+        },
+      );
+    else if (isShort && !routed && keepout === null)
+      tell(` has no keepout on every copper layer; it needs r ${mm(need.keepout)}`, { names: ["no keepout"], call });
+    else if (isShort && !routed)
       tell(`: keepout r ${mm(keepout!)} < ${mm(need.keepout)} (largest common head ${mm(2 * head)} plus 0.5 mm)`, {
         names: ["keepout"],
         missed: [keepout!, need.keepout],
@@ -82,6 +91,16 @@ export function mountingHoles(
       `${ref} ${size ?? mm(drill)}${bracketed(keepout !== null && `keepout r ${mm(keepout)}`)}`,
   );
   out.fact("Mounting holes", told.join(", "));
+}
+
+/** The layers that a hole's keepout on both sides leaves out: KiCad doesn't extend it to those that a board gets. */
+function leftOpen(board: BoardFile, { at }: MountHole): string[] {
+  const round = edgesOf(board).areas.filter(
+    ({ no, points }) => no.tracks && no.vias && no.pour && insidePolygon(at, points),
+  );
+  const named = new Set(round.flatMap(({ layers }) => expandLayers(layers)));
+  const left = copperLayers(board.layers.copper).filter((layer) => !named.has(layer));
+  return left.includes("F.Cu") || left.includes("B.Cu") ? [] : left;
 }
 
 /** A shield's outline has holes for screws beside its rows of pins. */
