@@ -3,11 +3,11 @@
 import { WRITTEN_OUT } from "@gavrovesk/protocol/kicad/layers";
 import { format, type KicadExpr, L, num, str } from "./format.js";
 import { formatJson } from "./jsonsplice.js";
-import { FORMATS } from "./versions.js";
+import { FORMATS, type Syntax } from "./versions.js";
 
 export interface NewProjectOptions {
   /** The KiCad whose format is written. */
-  format: 9 | 10;
+  format: Syntax;
   /** For the title block. */
   title: string;
   /** For the title block: year-month-day. */
@@ -121,6 +121,20 @@ export function newSchematic(options: Omit<NewProjectOptions, "layers">): string
   );
 }
 
+const sides = (name: string, covered: string) => L(name, L("front", covered), L("back", covered));
+
+/** How a board's vias are covered where nobody says. Each KiCad writes it into the setup of a board that has none of it. */
+export const VIA_COVERS: Readonly<Record<Syntax, readonly KicadExpr[]>> = {
+  9: [L("tenting", "front", "back")],
+  10: [
+    sides("tenting", "yes"),
+    sides("covering", "no"),
+    sides("plugging", "no"),
+    L("capping", "no"),
+    L("filling", "no"),
+  ],
+};
+
 /** A board without an outline or any item. */
 export function newBoard(options: Omit<NewProjectOptions, "uuid">): string {
   return fileText(
@@ -138,7 +152,12 @@ export function newBoard(options: Omit<NewProjectOptions, "uuid">): string {
           return L(String(number), str(name), "user", shown ? str(shown) : undefined);
         }),
       ),
-      L("setup", L("pad_to_mask_clearance", 0), L("allow_soldermask_bridges_in_footprints", "no")),
+      L(
+        "setup",
+        L("pad_to_mask_clearance", 0),
+        L("allow_soldermask_bridges_in_footprints", "no"),
+        ...VIA_COVERS[options.format],
+      ),
       // The unnamed net.
       options.format === 9 && L("net", 0, str("")),
       L("embedded_fonts", "no"),

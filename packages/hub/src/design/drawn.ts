@@ -4,6 +4,9 @@
 import { basename, dirname } from "node:path";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, type CstList, type CstNode, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
+import { format } from "@gavrovesk/kicad/format";
+import { VIA_COVERS } from "@gavrovesk/kicad/newproject";
+import { FORMATS, syntaxOf } from "@gavrovesk/kicad/versions";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import type { OfBoard } from "@gavrovesk/protocol/wire/runs";
 import { hashFile, sha256 } from "../files.js";
@@ -62,9 +65,14 @@ export function drawnSha(board: BoardFile, project = "", rules = ""): string {
       setup.start,
       setup.items.filter((item) => item.kind === "list" && OF_EDITOR.includes(item.name)),
     );
+  const covers = missingCovers(board);
   const items = board.root.items.map(({ start, end }) => {
     const pieces: Buffer[] = [];
     let at = start;
+    if (covers && covers.at > start && covers.at < end) {
+      pieces.push(bytes.subarray(at, covers.at), Buffer.from(covers.text));
+      at = covers.at;
+    }
     for (const field of hidden.get(start) ?? []) {
       let last = field.start;
       while (bytes[last - 1]! <= 0x20) last--;
@@ -75,6 +83,16 @@ export function drawnSha(board: BoardFile, project = "", rules = ""): string {
     return sha256(pieces.length > 0 ? Buffer.concat([...pieces, rest]) : rest);
   });
   return sha256(items.sort().join());
+}
+
+/** What KiCad adds to the setup of a board that some other program made, at its first save. */
+function missingCovers(board: BoardFile): { at: number; text: string } | null {
+  const setup = child(board.root, "setup");
+  const before = setup && child(setup, "allow_soldermask_bridges_in_footprints");
+  const version = Number(firstOf(board.root, "version"));
+  if (!before || child(setup, "tenting") || version < FORMATS.board[9]) return null;
+  const covers = VIA_COVERS[syntaxOf("board", version)];
+  return { at: before.end, text: covers.map((one) => `\n\t\t${format(one, 2)}`).join("") };
 }
 
 /** In capitals, as in ${MPN} and ${R1:MPN}. */

@@ -1,7 +1,11 @@
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { makeNewProject, projectFileName } from "@gavrovesk/hub/design/newproject";
+import { readSource } from "@gavrovesk/hub/panel/source";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { compareTexts } from "@gavrovesk/protocol/kicad/compare";
 import { expect, it } from "vitest";
-import { kicadCli, kicadMajor } from "../../../../testing/kicad.js";
+import { kicadCli, kicadMajor, pcbnew, scratch } from "../../../../testing/kicad.js";
 import { KICAD } from "../../../../testing/register.js";
 
 it("takes the names that every file system takes", () => {
@@ -29,4 +33,19 @@ it("gives files that KiCad has loaded, in the format of the KiCad in use", async
   await expect(makeNewProject({ name: "a/b", title: "", ...kicads })).rejects.toThrow(
     /^“a\/b” can’t be a project file name\./,
   );
+});
+
+it("gives a board that is the same once KiCad has saved it, as is one whose maker left the vias' covers out", async () => {
+  const { files } = await makeNewProject({ name: "Amp", title: "Amp", kicad: KICAD, installed: [KICAD] });
+  const whole = String(files[2]!.data);
+  const bare = whole.replace(/\n\t\t\(tenting[\s\S]*?(?=\n\t\)\n)/, "");
+  expect(bare).not.toBe(whole);
+  const board = join(scratch("new"), "Amp.kicad_pcb");
+  for (const text of [whole, bare]) {
+    writeFileSync(board, text);
+    const { sha } = (await readSource(board)).src;
+    pcbnew("pcbnew.SaveBoard(sys.argv[1], pcbnew.LoadBoard(sys.argv[1]))", board);
+    expect(compareTexts("pcb", text, readFileSync(board, "utf8"))).toEqual([]);
+    expect((await readSource(board)).src.sha).toBe(sha);
+  }
 });

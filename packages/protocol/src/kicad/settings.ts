@@ -99,7 +99,16 @@ function titleLine(line: SexprList): Setting {
   return [words.slice(0, -1).join(" "), words.at(-1)!];
 }
 
-const setting = (list: SexprList): Setting => [list.name.replaceAll("_", " "), onValue(list)];
+const setting = (list: SexprList): Setting => [
+  list.name.replaceAll("_", " "),
+  list.name === "tenting" ? tenting(list) : onValue(list),
+];
+
+/** Vias are tented on both sides where a board does not say, which KiCad writes down at its next save. */
+function tenting(list: SexprList): string {
+  const sides = onValue(list) || "none";
+  return sides === "front back" ? "" : sides;
+}
 
 /** What is off reads as absent: a newer KiCad also writes what an older one left out. */
 function onValue(list: SexprList): string {
