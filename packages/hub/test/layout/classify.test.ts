@@ -357,13 +357,13 @@ describe("proposed classes", () => {
   it("take a pair for analog that leads to an amplifier or a converter, and for a fast one at a line receiver", () => {
     const nets = { BRIDGE_P: "J1.1 R1.1", BRIDGE_N: "J1.2 R2.1", AIN_P: "R1.2 U1.1:AINP1", AIN_N: "R2.2 U1.2:AINN1" };
     const netlist = netlistOf(
-      { ...nets, "D+": "J2.1 U2.1:IN+", "D-": "J2.2 U2.2:IN-" },
+      { ...nets, "TC+": "J3.1 U3.1:T+", "TC-": "J3.2 U3.2:T-", "D+": "J2.1 U2.1:IN+", "D-": "J2.2 U2.2:IN-" },
       { U2: { lib: "Interface_X:Y" } },
     );
     const { classes } = proposeClasses({ netlist });
     expect(classes.map(({ id, nets, pairs }) => [id, nets.length, pairs.length])).toEqual([
       ["diff", 2, 1],
-      ["analog", 4, 0],
+      ["analog", 6, 0],
     ]);
   });
 

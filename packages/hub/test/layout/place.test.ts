@@ -418,6 +418,30 @@ it.each([0, 180])("turns what protects a pair as its connector at %i° has the l
   expect(first).toMatchObject({ op: "place", ref: "D1", rotation: angle === 0 ? 90 : 270 });
 });
 
+it.each([1, -1])("turns what a pair runs through to the jack, whichever of its lines comes first (%i)", (x) => {
+  const jack = { P: "J1.1 D1.1", N: "J1.2 D1.3" };
+  const chip = { CP: "D1.6 U1.1:A:bidirectional", CN: "D1.4 U1.2:B:bidirectional", GND: "D1.2 U1.3:GND:power_in" };
+  const netlist = netlistOf({ ...jack, ...chip }, { D1: { value: "USBLC6-2SC6" } });
+  const parts = [
+    part("U1", "0 60", ["CP", "-1 0", 0.5], ["CN", "1 0", 0.5], ["GND", "0 1", 0.5]),
+    part(
+      "D1",
+      "20 60",
+      ["P", "-1 -1", 0.5],
+      ["GND", "-1 0", 0.5],
+      ["N", "-1 1", 0.5],
+      ["CN", "1 1", 0.5],
+      ["CP", "1 -1", 0.5],
+    ),
+    part("J1", "30 37", ...[x, -x, -3 * x, 3 * x].map((at, i): Pad => [i % 2 === 0 ? "P" : "N", `${at} -1`, 0.5])),
+  ];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [15, 5, 45, 35], blocks: ["u1", "j1"] })];
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const plan = planOf({ regions, edges: [item<EdgeItem>({ id: "J1", edge: "bottom" })] });
+  const [first] = (blockOps(design, plan, [], "r") as Expanded).ops as SpotOp[];
+  expect(first).toMatchObject({ op: "place", ref: "D1", rotation: 90 });
+});
+
 /** A buck converter in an SO-8 with its parts, whose numbers begin with its own. */
 const buck = (n: number) => ({
   [`VIN${n}`]: `U${n}.2:VIN:power_in C${n}1.1 C${n}2.1`,

@@ -33,8 +33,8 @@ export const fnMatches = (node: NetlistNode, pattern: RegExp): boolean =>
 
 /** A chip's inputs and references that are slow, and tell a voltage. */
 export const ANALOG_PIN = /^(?:FB|COMP|V?REF|AIN\d*|ADC\d*|I?SENSE|ILIM|SS|RT|NTC|TS)$/i;
-/** One of the two inputs that take a difference: AINP1, VIN+, +, INA-. */
-export const DIFFERENCE_PIN = /^(?:[+-]|[+-]IN\d*|AIN\d*|(?:A|V|L|R|RTD)?IN[ABLR]?\d*[PN+-]\d*)$/i;
+/** One of the two inputs that take a difference: AINP1, VIN+, +, INA-, a thermocouple's T+. */
+export const DIFFERENCE_PIN = /^(?:T?[+-]|[+-]IN\d*|AIN\d*|(?:A|V|L|R|RTD)?IN[ABLR]?\d*[PN+-]\d*)$/i;
 
 const RF_PIN = /^(?:RF|RFIO|RF_?IN|RF_?OUT|ANT\d?|LNA_?IN)$/i;
 const RF_ANTENNA = /^RF_Antenna:(?!.*RFID)/;

@@ -34,7 +34,7 @@ import { isCrystal } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
 import { clearanceOf, type LayoutFacts } from "../context.js";
 import { edgePlacement, tabFor } from "../edges.js";
-import { type EdgeSide, marginFor, overlaps, rectGap } from "../floorplan/boxes.js";
+import { type EdgeSide, marginFor, OUTWARDS, overlaps, rectGap } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
 import { oneSideDecision } from "../gate.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
@@ -112,6 +112,10 @@ const NEARER = 1;
 const HEAVY = 1;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
 const GRID_PLAY = 0.25;
+/** What tells pads in a row apart, in mm: their places have no height. */
+const ROUNDING = 0.01;
+/** How much more it counts that a part faces a jack than how its lines lie side by side. */
+const FACING = 10;
 
 interface Known {
   /** The nets of the RF setups' antennas, whose arms stay where they are. */
@@ -387,26 +391,32 @@ function guardOps(
   return { ops, board };
 }
 
-/** The angle at which a part has two lines side by side as another one has them, so that a pair runs through without a twist. */
+/**
+ * The angle at which a part has two lines side by side as another one has them, so that a pair runs through without a twist.
+ * Where that has them by turns, as a jack that is plugged in either way round, they face it: there is no twist then.
+ */
 function turnedAlong(part: FootprintInfo, other: FootprintInfo): number | undefined {
-  // A jack that is plugged in either way round has each line twice.
-  const middleOf = ({ pads }: FootprintInfo, net: string): Point => {
-    const on = pads.filter((pad) => pad.net === net);
-    const mean = (axis: 0 | 1) => sum(on.map(({ at }) => at[axis])) / on.length;
-    return [mean(0), mean(1)];
-  };
+  const middle = (at: readonly Point[]): Point => [
+    sum(at.map(([x]) => x)) / at.length,
+    sum(at.map(([, y]) => y)) / at.length,
+  ];
+  const placesOf = ({ pads }: FootprintInfo, net: string) => pads.flatMap((pad) => (pad.net === net ? [pad.at] : []));
   const shared = unique(part.pads.flatMap(({ net }) => net ?? [])).filter(
     (net) => !isGround(net) && other.pads.some((pad) => pad.net === net),
   );
-  const lines = shared.map((net) => ({ at: middleOf(part, net), there: middleOf(other, net) }));
+  const lines = shared.map((net) => ({ at: placesOf(part, net), there: placesOf(other, net) }));
   const [first, second] = lines;
   if (!first || !second) return;
-  const [x, y] = offset(first.there, second.there);
-  const along = (rotation: number) => {
-    const [u, v] = turn(offset(first.at, second.at), rotation - part.angle);
+  const [x, y] = offset(middle(first.there), middle(second.there));
+  const alike = (vector: Point, [x, y]: Point, rotation: number) => {
+    const [u, v] = turn(vector, rotation - part.angle);
     return u * x + v * y;
   };
-  return greatest(ROTATIONS, along);
+  const apart = offset(middle(first.at), middle(second.at));
+  const out = OUTWARDS[sideOfPad(other, other.pads.find(({ net }) => net === shared[0])!)];
+  const inner = offset(middle([...first.at, ...second.at]), part.at);
+  const facing = overlaps(boxOf(first.there), boxOf(second.there), ROUNDING) ? FACING : 0;
+  return greatest(ROTATIONS, (rotation) => alike(apart, [x, y], rotation) + facing * alike(inner, out, rotation));
 }
 
 /** What puts the parts that the plan has a place for there; a part without a recorded angle keeps its own. */
