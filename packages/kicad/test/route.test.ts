@@ -427,6 +427,17 @@ test.each([
   expect([...copperServing(file, new Set(["R3"]))].sort()).toEqual([...(isWay ? [] : uuids), "5 5>5 9"].sort());
 });
 
+test("what led to a part's former pads goes with it where it leads nowhere else", () => {
+  const part = [pad("J3", "B", "5 5"), pad("J3", "A", "5 9")];
+  const others = [pad("U1", "A", "0 5"), pad("U2", "C", "4.8 0"), pad("U4", "C", "4.8 12")];
+  const across = [track("A", "0 5", "9 5"), track("A", "9 5", "9 11")];
+  const short = [track("A", "0 5", "0 7"), track("A", "0 7", "5 7")];
+  const file = board(...part, ...others, ...across, ...short, track("C", "4.8 0", "4.8 12"));
+  const gone = ["0 5>9 5", "9 5>9 11", "0 5>0 7", "0 7>5 7"];
+  expect(ripUpSet(file, null, { near: "J3" }).map(({ uuid }) => uuid)).toEqual(gone);
+  expect([...copperServing(file, new Set(["J3"]))].sort()).toEqual(gone.toSorted());
+});
+
 test.each([
   ["thin tracks that only lead from via to via then", 0.3, ["1 -3>1 -1", "1 -1>0 0", "1 -1>2 0", "via 0 0", "via 2 0"]],
   ["nothing that carries a current beside the rest", 1.5, ["1 -3>1 -1"]],

@@ -1,15 +1,16 @@
 // Which copper a removal takes away: all of some nets, what joins two pads, what serves a part, or what lies in an area.
 
-import { type Box, grow } from "@gavrovesk/protocol/box";
-import { unique } from "@gavrovesk/protocol/lists";
+import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, segmentDistance, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
-import { pointInPolygon } from "../geometry.js";
-import { SpatialIndex } from "../spatial.js";
+import { boxOf, pointInPolygon } from "../geometry.js";
+import { boxHolds, SpatialIndex } from "../spatial.js";
 import { zones } from "../zones.js";
-import { servingOnly, withHanging } from "./cleanup.js";
+import { looseCopper, servingOnly, withHanging } from "./cleanup.js";
 import { type CopperItem, copperItems } from "./copper.js";
+import { shapeGap } from "./distance.js";
 import { copperGraph, endsOf, reach, TOUCH, touchesPad } from "./graph.js";
 import { type BoardPad, padsOf } from "./pads.js";
 
@@ -55,7 +56,9 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
   }
   if (near === undefined) return items.filter(({ net }) => nets?.includes(net!));
   const { pads, ...reached } = reachedBy(board, ({ ref }) => ref === near, nets);
-  const served = servedBy(board, withoutShared(board, reached, new Set([near])), false);
+  const refs = new Set([near]);
+  const stranded = strandedAt(board, refs).flatMap(({ uuid, net }) => (!nets || nets.includes(net!) ? uuid : []));
+  const served = new Set([...servedBy(board, withoutShared(board, reached, refs), false), ...stranded]);
   if (pads.length + served.size === 0) throw new EditError(`rip_up: ${near} has no pad on ${namesOf(nets)}.`);
   return copperItems(board).filter(({ uuid }) => served.has(uuid));
 }
@@ -98,7 +101,47 @@ const namesOf = (nets: readonly string[] | null) => nets?.join(", ") || "any net
  */
 export function copperServing(board: BoardFile, refs: ReadonlySet<string>): ReadonlySet<string> {
   const reached = reachedBy(board, ({ ref }) => refs.has(ref), null);
-  return servedBy(board, withoutShared(board, reached, refs), true);
+  const served = servedBy(board, withoutShared(board, reached, refs), true);
+  return new Set([...served, ...strandedAt(board, refs).map(({ uuid }) => uuid)]);
+}
+
+/**
+ * The tracks and vias that lead nowhere since the pads of some parts lie elsewhere, as with another footprint: on their way they
+ * cross such a pad of another net, or they end loose between a part's pads.
+ */
+function strandedAt(board: BoardFile, refs: ReadonlySet<string>): CopperItem[] {
+  const pads = padsOf(board).filter(({ ref, type }) => refs.has(ref) && type !== "np_thru_hole");
+  const seeds = [...groupBy(pads, ({ ref }) => ref).values()].flatMap((own) => strayCopper(board, own));
+  if (seeds.length === 0) return [];
+  const loose = looseCopper(board, unique(seeds.flatMap(({ net }) => net ?? [])), new Set());
+  const gone = new Set(loose.filter(({ uuid }) => seeds.some((seed) => seed.uuid === uuid)));
+  const joins = (a: CopperItem, b: CopperItem) =>
+    a.net === b.net && endsOf(a).some((end) => endsOf(b).some((other) => `${end}` === `${other}`));
+  // A set that grows while it is walked gives what was added, too.
+  for (const item of gone) for (const next of loose) if (joins(item, next)) gone.add(next);
+  return [...gone];
+}
+
+/** What crosses one of a part's pads on another net, or ends between them on no pad and no other copper of its net. */
+function strayCopper(board: BoardFile, pads: readonly BoardPad[]): CopperItem[] {
+  const nets = new Set(pads.map(({ net }) => net));
+  const { x1, y1, x2, y2 } = boxOf(pads.flatMap(({ box }) => boxCorners(box)));
+  const there = copperItems(board).filter((item) => item.net !== null && touchesArea(item, { box: [x1, y1, x2, y2] }));
+  const isLoose = (item: CopperItem, end: Point) =>
+    boxHolds({ x1, y1, x2, y2 }, end) &&
+    !there.some(
+      (other) => other !== item && other.net === item.net && endsOf(other).some((at) => `${at}` === `${end}`),
+    ) &&
+    !pads.some(({ shape }) => touchesPad(end, item.width, shape));
+  const crosses = ({ net, layers, points, width }: CopperItem, pad: BoardPad) => {
+    if (pad.net === net || !layers.some((layer) => pad.layers.includes(layer))) return false;
+    const lines = points.length === 1 ? [points] : points.slice(1).map((end, i) => [points[i]!, end]);
+    return shapeGap(pad.shape, { parts: lines.map((pts) => ({ pts, radius: width / 2 })) }) === 0;
+  };
+  return there.filter(
+    (item) =>
+      (nets.has(item.net) && endsOf(item).some((end) => isLoose(item, end))) || pads.some((pad) => crosses(item, pad)),
+  );
 }
 
 /** What some pads reach without passing another. */
