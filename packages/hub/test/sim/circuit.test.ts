@@ -3,6 +3,7 @@
 import { withBeads } from "@gavrovesk/hub/sim/bead";
 import { lacks } from "@gavrovesk/hub/sim/bench/lacks";
 import { netFinder } from "@gavrovesk/hub/sim/bench/nets";
+import { probeVectors } from "@gavrovesk/hub/sim/bench/probes";
 import { exclusions, resolve } from "@gavrovesk/hub/sim/bench/resolve";
 import { engineWarnings } from "@gavrovesk/hub/sim/bench/run";
 import { suppliesOf, supplyVolts, unpowered } from "@gavrovesk/hub/sim/bench/supply";
@@ -90,6 +91,15 @@ it("finds the nets behind the nodes as KiCad 9 and 10 write them, and names the 
   const read = readCircuit("XU1 /VCC /x2 /a_1_b /a_b /R_Wn gnd /_NO_NET_ NC-U1-0 amp", { ...netlist, nets });
   expect(read.parts[0]!.nodes.slice(0, names.length)).toEqual(names);
   expect(strayNodes(read)).toEqual(["/_NO_NET_"]);
+});
+
+it.each([
+  ["V(/3,3V)", "v(/3,3V)"],
+  ["V(/3,3V, /A)", "v(/3,3V) v(/A)"],
+  ["V(/A,/3,3V)", "v(/A) v(/3,3V)"],
+])("finds the nets of %s, one of which has a comma in its name", (probe, vectors) => {
+  const node = (text: string) => (["/3,3V", "/A"].includes(text) ? text : { reason: "No net" });
+  expect(probeVectors(probe, { node, element: () => undefined })).toMatchObject({ vectors: vectors.split(" ") });
 });
 
 it("measures noise against the bench's reference", () => {
@@ -376,6 +386,7 @@ it("takes ngspice's warning of a model with the lines that say what it is", () =
     "stderr Warning: Model issue on line 56 :",
     "stderr unrecognized parameter (bvbe) - ignored",
     "stdout x",
+    "stderr Warning: True gmin stepping failed",
   ];
   expect(engineWarnings(said)).toEqual(["Model issue on line 56 : unrecognized parameter (bvbe) - ignored"]);
 });

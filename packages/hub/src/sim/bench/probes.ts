@@ -31,7 +31,7 @@ export function uniqueProbes({ probes, measures }: Pick<Bench, "probes" | "measu
 }
 
 /** Splits at the commas outside round brackets: a net may be called "Net-(U1-A,B)". */
-export function probeArgs(inner: string): string[] {
+function probeArgs(inner: string): string[] {
   const args = [""];
   let depth = 0;
   for (const char of inner) {
@@ -43,22 +43,33 @@ export function probeArgs(inner: string): string[] {
   return depth === 0 ? args.map((arg) => arg.trim()).filter(Boolean) : [];
 }
 
-export function readProbe(probe: string): { current: boolean; args: string[] } {
+/** The nodes of "a" or "a,b". A label may hold commas ("3,3V"), so that reading counts in which all are nets. */
+export function probeNodes(inner: string, node: DeckNames["node"]): (string | Reason)[] {
+  const args = probeArgs(inner);
+  const splits = args.slice(1).map((_, i) => [args.slice(0, i + 1), args.slice(i + 1)].map((some) => some.join(",")));
+  for (const names of [[args.join(",")], ...splits]) {
+    const nodes = names.map(node);
+    if (nodes.every((one) => typeof one === "string")) return nodes;
+  }
+  return args.map(node);
+}
+
+export function readProbe(probe: string): { current: boolean; inner: string; args: string[] } {
   const [, letter = "", inner = ""] = /^([VI])\s*\((.*)\)$/is.exec(probe.trim()) ?? [];
-  return { current: letter.toUpperCase() === "I", args: probeArgs(inner) };
+  return { current: letter.toUpperCase() === "I", inner, args: probeArgs(inner) };
 }
 
 export function probeVectors(text: string, names: DeckNames): BenchProbe | Reason {
   const probe = text.trim();
-  const { current, args } = readProbe(probe);
+  const { current, inner, args } = readProbe(probe);
   const [target] = args;
   if (target === undefined) return { reason: "write V(net), V(net,net) or I(part)" };
   if (!current) {
-    if (args.length > 2) return { reason: "V(a) or V(a,b)" };
-    const nodes = args.map(names.node);
+    const nodes = probeNodes(inner, names.node);
+    if (nodes.length > 2) return { reason: "V(a) or V(a,b)" };
     const vectors = nodes.map((node) => `v(${node})`);
     const refused = nodes.find((node) => typeof node !== "string");
-    return refused ?? { probe, unit: "V", vectors, combine: args.length === 2 ? "diff" : "one" };
+    return refused ?? { probe, unit: "V", vectors, combine: nodes.length === 2 ? "diff" : "one" };
   }
   if (args.length > 1) return { reason: "I(part): one part" };
   const element = names.element(target);

@@ -13,7 +13,7 @@ import {
   parseSpiceNumber,
 } from "@gavrovesk/protocol/spice";
 import { labelled } from "@gavrovesk/protocol/text";
-import { probeArgs } from "./probes.js";
+import { probeNodes } from "./probes.js";
 
 export interface Reason {
   reason: string;
@@ -222,9 +222,8 @@ export function analysisLine(analysis: BenchAnalysis, names: DeckNames): string 
       );
     }
     case "noise": {
-      const nets = probeArgs(analysis.output);
-      if (nets.length === 1 && analysis.reference?.trim()) nets.push(analysis.reference);
-      const nodes = nets.map(names.node);
+      const nodes = probeNodes(analysis.output, names.node);
+      if (nodes.length === 1 && analysis.reference?.trim()) nodes.push(names.node(analysis.reference));
       if (nodes.length < 1 || nodes.length > 2) return { reason: 'output: a net, or two as "a,b"' };
       const output = nodes.find(isReason) ?? `v(${nodes.join(",")})`;
       return card(".noise", output, sourceName("input", analysis.source, names), ...frequencies(analysis));
