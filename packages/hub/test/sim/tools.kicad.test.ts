@@ -162,10 +162,16 @@ it("judges the design with a part's own value, whatever others were tried for it
   };
   const swept = await call("sim_sweep", { bench: id, target: "R1", values: ["200", "1k"] });
   expect(rowsOf(swept).map(([value, , wide]) => `${value} ${wide}`)).toEqual(["200 FAIL", "1k FAIL", "100 pass"]);
-  expect(swept).toContain("The design is judged with R1’s own 100 alone: 1 pass.");
+  expect(swept).toContain("The design is judged with R1 100 alone: 1 pass.");
   expect(await judged()).toEqual({ failed: false, failedWith: undefined, verdict: "1 pass" });
   await call("sim_run", { bench: id });
   expect(rowsOf(await call("sim_status"))[0]!.at(-1)).toBe("1 pass");
+
+  const slip = await call("sim_sweep", { bench: id, target: "R99", values: ["1k"] });
+  expect(slip).toMatch(
+    /^✗ .*ran in part.*\nError: Sweep R99: no such part.*The design is judged without the sweep: 1 pass/s,
+  );
+  expect(await judged()).toMatchObject({ failed: false });
 
   // What the bench itself asks for, the design has to stand.
   const sweep = { target: "R1", values: ["100", "200"] };

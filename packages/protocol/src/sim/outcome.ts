@@ -16,6 +16,13 @@ export const pointsOf = (run: SimRunSummary): readonly (Judged & { value?: strin
 export const ownPoint = ({ sweep }: SimRunSummary): SweepPoint | undefined =>
   sweep?.own === undefined ? undefined : sweep.points[sweep.own];
 
+/** "The design is judged with R7 39k alone". Empty for any other run. */
+export function judgedWith(run: SimRunSummary): string {
+  const own = ownPoint(run);
+  if (!own) return "";
+  return `The design is judged ${own.value ? `with ${run.sweep!.target} ${own.value} alone` : "without the sweep"}`;
+}
+
 /** The points by which the design is judged. */
 export function judgedPoints(run: SimRunSummary): ReturnType<typeof pointsOf> {
   const own = ownPoint(run);

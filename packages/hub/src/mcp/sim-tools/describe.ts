@@ -3,7 +3,14 @@
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import { measuredText, ownPoint, partsWithoutModel, reservations, runOutcome } from "@gavrovesk/protocol/sim/outcome";
+import {
+  judgedWith,
+  measuredText,
+  ownPoint,
+  partsWithoutModel,
+  reservations,
+  runOutcome,
+} from "@gavrovesk/protocol/sim/outcome";
 import { bracketed, joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
 import type { CheckResult, SetupOutcome, SimEditResult, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { table } from "../design.js";
@@ -19,7 +26,6 @@ export function describeRun(run: SimRunSummary, bench: Bench): string {
   const others = [...groupBy(excluded, ({ why }) => why)].flatMap(([why, parts]) =>
     why === NO_MODEL ? [] : `${parts.map(({ ref }) => ref).join(", ")} (${why})`,
   );
-  const own = ownPoint(run);
   // A sweep's own id names no values.
   const kept = sweep ? sweep.points.find((point) => point.ok)?.run : run.id;
   return joined(
@@ -33,7 +39,7 @@ export function describeRun(run: SimRunSummary, bench: Bench): string {
         `Kept: ${vectors.map(({ name }) => name).join(", ")} over ${x.length} points of ${x.name}${bracketed(x.unit)}. Read values with sim_vectors {run: "${kept}"}.`,
       ok && bench.analysis.kind === "op" && `Read the nodes’ voltages with sim_vectors {run: "${kept}"}.`,
       ...(sweep ? sweepTable(sweep, reservations(run)) : judgedTables(run)),
-      own && `The design is judged with ${sweep!.target}’s own ${own.value} alone: ${runOutcome(run).verdict}.`,
+      ownPoint(run) && `${judgedWith(run)}: ${runOutcome(run).verdict}.`,
       generic.length > 0 && `Generic default models (not the parts’ own): ${generic.join(", ")}.`,
       listed("Left out: ", others, "; "),
       outside > 0 && `${plural(outside, "part")} outside the bench’s scope.`,
@@ -110,7 +116,7 @@ function sweepTable({ target, points }: NonNullable<SimRunSummary["sweep"]>, res
   const rows = table(
     [target, ...[...measures, ...checks].map(({ id }) => id), "run"],
     points.map((point, k) => [
-      point.value,
+      point.value || "—",
       ...measures.map((_, i) => point.measures[i]?.text ?? "—"),
       ...checks.map((_, i) => verdictOf(point.checks[i], reserved)),
       point.ok ? point.run : `error: ${own[k] || "as above"}`,

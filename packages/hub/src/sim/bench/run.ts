@@ -79,13 +79,17 @@ interface OwnValue {
   at: number;
 }
 
-/** Undefined where a sweep tries nothing: the design has to stand all values of a source, or of a thermistor. */
+/**
+ * Undefined where a sweep tries nothing: the design has to stand all values of a source, or of a thermistor. A part that
+ * can't be swept has its own value too, so that a slip in its name is no failure of the design.
+ */
 function ownValue(rig: Rig, bench: Bench, { target, values }: NonNullable<Bench["sweep"]>): OwnValue | undefined {
   const part = resolve(rig, bench, {}).elements.find(({ own, ref }) => !own && ref === target);
-  if (!part || !/^[RCL]$/.test(part.letter) || (part.readAs && !part.bead)) return undefined;
+  if (part && (/^[VI]$/.test(part.letter) || (part.readAs && !part.bead))) return undefined;
   const given = bench.overrides.find(({ ref }) => ref === target)?.value;
   const shown = given ?? rig.netlist.parts.find(({ ref }) => ref === target)?.value ?? "";
-  const amount = part.out === null && !isReason(part.tail) ? parseSpiceNumber(part.tail[0] ?? "") : null;
+  const tail = part?.out === null && /^[RCL]$/.test(part.letter) ? part.tail : [];
+  const amount = isReason(tail) ? null : parseSpiceNumber(tail[0] ?? "");
   const isOwn = (value: string) => amount !== null && Math.abs(parseSpiceNumber(value)! - amount) <= 1e-9 * amount;
   const at = values.findIndex(isOwn);
   return at < 0 ? { values: [...values, shown], at: values.length } : { values, at };
@@ -129,6 +133,8 @@ export function engineWarnings(output: readonly string[]): string[] {
   for (const line of output) {
     const text = /^stderr\s+(.+)/.exec(line)?.[1] ?? "";
     if (/can't find the initialization file spinit/i.test(text)) continue;
+    // It has other ways to the operating point, and says so where none led there.
+    if (/(?:gmin|source) stepping failed/i.test(text)) continue;
     if (/warning/i.test(text)) warnings.push(text.replace(/^warning: */i, ""));
     // "Model issue on line 56 :", and what it is on the lines after
     else if (text && warnings.at(-1)?.startsWith("Model issue")) warnings.push(`${warnings.pop()} ${text}`);

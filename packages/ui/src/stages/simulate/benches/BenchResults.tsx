@@ -3,7 +3,7 @@
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import { ownPoint, partsWithoutModel, pointsOf } from "@gavrovesk/protocol/sim/outcome";
+import { judgedWith, partsWithoutModel, pointsOf } from "@gavrovesk/protocol/sim/outcome";
 import type { SetupOutcome, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { ReactNode } from "react";
 import { NumberTable } from "../../../analysis/NumberTable.js";
@@ -63,7 +63,7 @@ export function BenchResults(props: BenchResultsProps) {
   const { projectId, bench, run, isLast, outcome, trouble } = props;
   const op = run.analysis === "op";
   const changed = changedText(bench.rev === run.benchRev ? outcome : { changed: "bench" });
-  const own = ownPoint(run);
+  const judged = judgedWith(run);
   // A sweep has results also while some of its points failed.
   const hasResults = pointsOf(run).some(({ ok }) => ok);
   const plotted = { projectId, setupId: bench.id, ...(!isLast && { run: run.id }) };
@@ -85,11 +85,7 @@ export function BenchResults(props: BenchResultsProps) {
           rows={opPointRows(vectors.answer).map(({ name, text }) => [<ProbeLabel key={name} probe={name} />, text])}
         />
       )}
-      {own && (
-        <p className="faint">
-          The design is judged with {run.sweep!.target} {own.value} alone
-        </p>
-      )}
+      {judged && <p className="faint">{judged}</p>}
       <Measures run={run} />
       <Checks run={run} />
       {hasResults && <Parts label="No model" refs={partsWithoutModel(run)} />}
