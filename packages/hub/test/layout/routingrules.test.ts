@@ -489,7 +489,7 @@ describe("The rules on routed copper", () => {
   it("tell the layers' directions and the steps that are left", () => {
     const layers = item<LayerPlan>({ roles: [{ layer: "F.Cu", role: "signal", net: null, direction: "h" }] });
     const steps = (["done", "deferred", "active"] as const).map((state, i) =>
-      item<RoutingStep>({ id: `RS-${i + 1}`, title: "Signals", state }),
+      item<RoutingStep>({ id: `RS-${i + 1}`, title: "Signals", nets: [], state }),
     );
     const board = boardOf(...path("A", "6 0", "0 0", "0 14"));
     const checks = { findings: [finding("unconnected", "unconnected_items")], problems: [] };

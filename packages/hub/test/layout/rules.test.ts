@@ -50,7 +50,7 @@ describe("A phase's check", () => {
         ],
       },
     };
-    const plan = { steps: [item<RoutingStep>({ state: "done" })] };
+    const plan = { steps: [item<RoutingStep>({ nets: [], state: "done" })] };
     const [ready, edges, placement, routing, review] = (
       ["ready", "edges", "placement", "routing", "review"] as const
     ).map((phase) => check(phase, facts, plan));

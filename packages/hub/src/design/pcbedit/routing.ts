@@ -55,6 +55,7 @@ import { closedNote, routeWithRoom } from "./others.js";
 import { type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { singlyNotes } from "./singly.js";
+import { goneNets } from "./steps.js";
 import { rejoinedNote, routeWhole, spokesNote, type WholeStep } from "./whole.js";
 import { stoodWider, widthNotes } from "./widths.js";
 
@@ -330,19 +331,19 @@ function shortOfSpokes(board: BoardFile, starved: readonly StarvedPad[], added: 
 const nothing = (why: string): DrawnStep => ({ ok: true, ops: [], notes: [why] });
 
 function whyNothing(
-  { id, nets, refs }: RoutingStep,
+  step: RoutingStep,
   board: BoardFile,
   { failed, loose }: WholeStep,
   notes: string[],
   starved: string | null,
 ): string {
+  const { id, nets, refs } = step;
   if (failed.length > 0) return `route_step ${id} drew nothing. ${notes.slice(1).join(" ")}`.trim();
   const short = shortNet(board, nets);
   if (short !== null) refuse(`Not done: ${short}`);
   const left = loose.length > 0 ? ` ${looseNote(loose)}` : "";
   if (starved !== null) return `route_step ${id} drew nothing. ${starved}${left}`;
-  const known = new Set(board.netNames());
-  const gone = nets.filter((net) => !known.has(net));
+  const gone = goneNets(board, step);
   if (gone.length > 0)
     return `route_step ${id} has nothing to draw of ${nets.join(", ")}, but the board has no net ${gone.join(" or ")}. Where it has another name now, give the step that one (layout_edit step).${left}`;
   const served = refs.length > 0 ? ` that serves ${refs.join(", ")}` : "";

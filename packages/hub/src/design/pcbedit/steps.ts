@@ -178,7 +178,20 @@ function judge(layout: LayoutRecord, board: BoardFile, step: RoutingStep, open: 
   // A controlled line is done only once it was measured.
   const missing = unmeasured.filter((net) => !short.some((each) => each.net === net));
   const isClean = open === 0 && missing.length === 0 && errorsOf(layout, hits).length === 0;
-  return { done: kind === "planes" ? planesDone(board, step) : isClean, hits, measured, missing, short };
+  const done = goneNets(board, step).length === 0 && (kind === "planes" ? planesDone(board, step) : isClean);
+  return { done, hits, measured, missing, short };
+}
+
+const known = new WeakMap<BoardFile, ReadonlySet<string>>();
+
+/**
+ * The nets of a step that the board hasn't got, such as one that was renamed. No connection of them is open, which must not
+ * pass for drawn.
+ */
+export function goneNets(board: BoardFile, { nets }: Pick<RoutingStep, "nets">): string[] {
+  let names = known.get(board);
+  if (!names) known.set(board, (names = new Set(board.netNames())));
+  return nets.filter((net) => !names.has(net));
 }
 
 const copperRules = (layout: LayoutRecord, board: BoardFile, nets: ReadonlySet<string>, mask?: MaskCoat) =>
@@ -217,7 +230,6 @@ export function stepsOnBoard(
   const drawn = new Set(routed.flatMap(({ state, nets }) => (state === "done" ? nets : [])));
   const broken = drawn.size === 0 ? [] : errorsOf(layout, copperRules(layout, board, drawn, mask).hits);
   const there = namesOn(board);
-  const known = new Set(board.netNames());
   return steps.flatMap((step): StepMove | [] => {
     const { id, state, kind, nets, refs } = step;
     const open = kind === "planes" ? 0 : openIn(step, found);
@@ -229,7 +241,8 @@ export function stepsOnBoard(
       return { id, state: "done", ...(left.length > 0 && { open: left }) };
     }
     // Such as after an Undo of all that was placed.
-    if (nets.length > 0 && !nets.some((net) => known.has(net))) return { id, state: "planned" };
+    const gone = goneNets(board, step);
+    if (gone.length > 0) return { id, state: gone.length === nets.length ? "planned" : "active" };
     const holds =
       kind === "planes"
         ? planesDone(board, step)

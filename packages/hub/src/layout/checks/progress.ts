@@ -2,7 +2,7 @@
 
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
-import { errorsOf, hitOn } from "../../design/pcbedit/steps.js";
+import { errorsOf, goneNets, hitOn } from "../../design/pcbedit/steps.js";
 import { type LayoutFacts, maskOfFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { drcOf } from "./reports.js";
@@ -13,7 +13,10 @@ import { NO_BOARD, some } from "./words.js";
 export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord) {
   const { board } = facts;
   if (!board) return out.skip(ruleIds(601, 614), NO_BOARD);
-  const { steps } = layout;
+  const steps = layout.steps.map((step) => {
+    const gone = step.state === "deferred" ? [] : goneNets(board, step);
+    return { ...step, gone, state: step.state === "done" && gone.length > 0 ? "active" : step.state };
+  });
   const [done, deferred] = ["done", "deferred"].map((wanted) => steps.filter(({ state }) => state === wanted).length);
   out.fact("Steps", joined([`${done} of ${steps.length} done`, !!deferred && `${deferred} deferred`], ", "));
   const found: RuleHit[] = [];
@@ -34,6 +37,13 @@ export function routingCheck(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
   });
   if (left.length > 0)
     note("steps", `${left.length} of ${steps.length} steps not done: ${some(left, 6, "; ", "; …")}.`);
+  const inDesign = new Set(facts.netlist?.nets.map(({ name }) => name));
+  for (const { id, gone } of steps) {
+    const names = gone.filter((net) => !inDesign.has(net));
+    if (names.length === 0) continue;
+    const text = `${id} names ${names.join(", ")}, which the design no longer has. Where a net has another name now, give the step that one; else take it out.`;
+    out.hit("LW-614", id, text, { names, severity: "warning", call: "layout_edit step" });
+  }
   const drc = drcOf(facts);
   if (steps.length === 0) out.skip("LW-614", "No routing steps recorded.");
   else if (typeof drc === "string") out.skip("LW-614", drc);
