@@ -7,7 +7,7 @@ import { writeNew } from "./design/write/place.js";
 import { Trash, trashOf } from "./design/write/trash.js";
 import { ConflictError, writeCheck, writeFiles } from "./design/write.js";
 import { DocumentChain } from "./docstore/chain.js";
-import { withNewNames } from "./docstore/newnames.js";
+import { type Following, withNewNames } from "./docstore/newnames.js";
 import * as turns from "./docstore/turns.js";
 import {
   type ChangeContext,
@@ -264,17 +264,24 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     });
   }
 
-  /** Gives the parts and nets that the document names their new names, unless its file came along with these. */
-  follow(projectId: string, names: NewNames, cameAlong: (file: string) => Promise<boolean>): Promise<void> {
+  /** Gives the parts and nets that the document names their new names, unless it has them. */
+  follow(projectId: string, names: NewNames, { cameAlong, isWritten, writing }: Following): Promise<void> {
     return this.revise(projectId, async (current, save) => {
-      if (current.source !== "json" || current.missing) return;
+      if (current.source !== "json" || current.missing || isWritten(current.disk.jsonHash)) return;
       if (current.invalid) throw new Error(this.spec.unreadableText(current.invalid));
       const last = this.spec.record(this.host.state(), projectId)?.log.at(-1);
-      if (last?.source === "outside" && (await cameAlong(this.spec.json))) return;
+      if (last?.source === "outside" && cameAlong(this.spec.json)) return;
       const next = withNewNames(current.doc, names);
-      const changes = this.broughtBack(current.doc, next, current.doc.rev + 1);
+      next.rev = current.doc.rev + 1;
+      const changes = this.broughtBack(current.doc, next, next.rev);
+      if (changes.length === 0) return;
+      const revs = new Map(changes.map(({ id }) => [id, this.spec.find(current.doc, id)?.item.rev ?? 0]));
+      this.spec.sort(next);
+      await writing(sha256(this.spec.serialize(next)));
       const context = { ...PERSON_CONTEXT, by: { kind: "outside" } } as const;
-      if (changes.length > 0) await save(next, { source: "renumbered", context, changes });
+      await save(next, { source: "renumbered", context, changes });
+      // What a chat has read of "R7" may be another part's by now, while a net's old name is nobody's.
+      if (names.parts.length === 0) this.readAlike(projectId, revs, next.rev);
     });
   }
 

@@ -43,6 +43,7 @@ import { MissedReloads } from "./hub/held/missed.js";
 import * as held from "./hub/held.js";
 import * as parts from "./hub/parts.js";
 import * as projects from "./hub/projects.js";
+import type { Named } from "./hub/renumbered.js";
 import { Replies } from "./hub/replies.js";
 import * as restore from "./hub/restore.js";
 import * as services from "./hub/services.js";
@@ -109,6 +110,7 @@ export class Hub {
   readonly privateDir: string;
   readonly draftsRoot: string;
   readonly restoresRoot: string;
+  readonly namesRoot: string;
   readonly partsRoot: string;
   readonly datasheetsRoot: string;
   readonly simRoot: string;
@@ -126,8 +128,8 @@ export class Hub {
   readonly watchers = new Map<string, ProjectWatcher>();
   readonly observing = new Map<string, Timer>();
   readonly boardTouched = new Set<string>();
-  /** By project, the version of the design whose references the project's documents have. */
-  readonly annotated = new Map<string, string>();
+  /** By project: whose names of parts and nets its documents have. */
+  readonly named = new Map<string, Named>();
   /** The chats that the last hub's end cut off, until the design is recorded as that left it. */
   readonly cutOff = new Set<string>();
   /** By project: what the person looks at. */
@@ -189,6 +191,7 @@ export class Hub {
     this.missedReloads = new MissedReloads(folder("kicad-copies"));
     this.draftsRoot = folder("drafts");
     this.restoresRoot = folder("restores");
+    this.namesRoot = folder("names");
     this.partsRoot = folder("parts");
     this.datasheetsRoot = folder("datasheets");
     this.simRoot = folder("sim");

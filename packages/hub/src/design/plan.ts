@@ -30,18 +30,27 @@ export async function readPlan(root: string): Promise<ConnectionPlan> {
 export async function writePlan(root: string, given: unknown): Promise<ConnectionPlan> {
   const read = planOf(given);
   if (!read) throw new Error("That is no plan of connections: it has a list of nets, each with a list of pins.");
-  const nets = read.nets.flatMap(({ name, pins, note }) => {
-    const unique = [...new Set(pins.map((pin) => pin.trim()))].filter(Boolean);
-    return name.trim() ? { name: name.trim(), pins: unique, ...(note?.trim() && { note: note.trim() }) } : [];
-  });
-  const plan = { nets, parts: read.parts.filter(({ ref }) => ref.trim() !== "") };
+  const plan = tidied(read);
 
   // A file with a slip of the hand in it was shown as the empty plan, and is in no history.
   const old = await readOrNull(join(root, PLAN_PATH));
   if (old?.toString().trim() && !parsePlan(old.toString()))
     await writeFile(await new Trash(trashOf(root)).place(PLAN_PATH), old, { flag: "wx" });
-  await writeFiles(root, [{ path: PLAN_PATH, data: `${JSON.stringify(plan, null, 2)}\n` }]);
+  await writeFiles(root, [{ path: PLAN_PATH, data: planText(plan) }]);
   return plan;
+}
+
+/** What the file of a plan holds. */
+export const planText = (plan: ConnectionPlan): string => `${JSON.stringify(tidied(plan), null, 2)}\n`;
+
+function tidied({ nets, parts }: ConnectionPlan): ConnectionPlan {
+  return {
+    nets: nets.flatMap(({ name, pins, note }) => {
+      const unique = [...new Set(pins.map((pin) => pin.trim()))].filter(Boolean);
+      return name.trim() ? { name: name.trim(), pins: unique, ...(note?.trim() && { note: note.trim() }) } : [];
+    }),
+    parts: parts.filter(({ ref }) => ref.trim() !== ""),
+  };
 }
 
 function parsePlan(text: string): ConnectionPlan | null {

@@ -1,10 +1,21 @@
-// What a document says of parts and nets, after KiCad annotated the schematic anew: it names them by their references, in
-// its fields as in its sentences.
+// What a document says of parts and nets, after KiCad annotated the schematic anew or somebody gave a net another name: it
+// names them by their references and names, in its fields as in its sentences.
 
 import type { NewNames } from "@gavrovesk/protocol/events";
 import { isRecord, isText } from "@gavrovesk/protocol/json";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { unique } from "@gavrovesk/protocol/lists";
 import { escapeRegExp } from "@gavrovesk/protocol/text";
+
+/** How a document follows new names once, though the hub may be killed meanwhile. */
+export interface Following {
+  /** Whether a file came along with the names, as from git, and so has them. */
+  cameAlong(file: string): boolean;
+  /** Whether a file with this hash is what an earlier go wrote. */
+  isWritten(hash: string | null): boolean;
+  /** To be called with the hash of what is about to be written. */
+  writing(hash: string): Promise<void>;
+}
 
 /** In these fields a word such as "R10" is no part's: a resistor's value, a maker's number, a check of a bench. */
 const OTHERS: ReadonlySet<string> = new Set(
@@ -12,6 +23,8 @@ const OTHERS: ReadonlySet<string> = new Set(
 );
 /** In these it is the name of a net. */
 const NETS: ReadonlySet<string> = new Set(["net", "nets", "pairs", "ground", "pos", "neg"]);
+/** In these it stands as a bench probes it: "V(/OUT,GND)". */
+const PROBES: ReadonlySet<string> = new Set(["of", "probes", "output", "reference"]);
 /** The layout plan writes regions and blocks by the parts that they are for: "u3". */
 const SLUGS: ReadonlySet<string> = new Set(["region", "blocks", "target"]);
 /** Only in these lists is an item's id that of a part. */
@@ -19,6 +32,12 @@ const BY_PART: ReadonlySet<string> = new Set(["edges", "regions"]);
 
 /** A reference, which a unit's letter may follow. "/R7" and "D1+" are nets, and the "C3" of "U1.C3" is a pin. */
 const REFERENCE = String.raw`(?<![\w+]|\w\.|(?<!\w)/)[A-Za-z_]+\d+(?:_deleted\d*)?(?=[A-Z]?(?![\w+]))`;
+
+/** Another net's name may begin or end with this one: "/LAMP_ON", "/LAMP/ON", "/USB_D+". The two of a pair stand as "/A//B". */
+const BEFORE_NET = String.raw`(?<![\w+])`;
+const AFTER_NET = String.raw`(?![\w+]|/\w|-(?!\w))`;
+/** In a sentence "OUT", "RESET" and "5V" may be something else. */
+const NO_WORD = /[/_(]/;
 
 type Names = readonly (readonly [was: string, is: string])[];
 
@@ -62,16 +81,23 @@ export function withNewNames<Value>(value: Value, { parts, nets }: NewNames): Va
   const netNames = new Map([...nets.map(([was, is]) => [unescapeNet(was), unescapeNet(is)] as const), ...nets]);
 
   const longestFirst = [...netNames.keys()].sort((a, b) => b.length - a.length);
-  const names = new RegExp([...longestFirst.map(escapeRegExp), REFERENCE].join("|"), "g");
-  const inText = (text: string) => text.replace(names, (name) => netNames.get(name) ?? partNames.get(name) ?? name);
+  const anyOf = (names: readonly string[]) =>
+    new RegExp([...names.map((name) => `${BEFORE_NET}${escapeRegExp(name)}${AFTER_NET}`), REFERENCE].join("|"), "g");
+  const [probed, said] = [anyOf(longestFirst), anyOf(longestFirst.filter((name) => NO_WORD.test(name)))];
+  const inText = (text: string, names: RegExp) =>
+    text.replace(names, (name) => netNames.get(name) ?? partNames.get(name) ?? name);
   const renamed = (text: string, key: string) => {
     if (NETS.has(key)) return netNames.get(text) ?? text;
-    return (SLUGS.has(key) && slugs.get(text)) || inText(text);
+    return (SLUGS.has(key) && (slugs.get(text) ?? netNames.get(text))) || inText(text, PROBES.has(key) ? probed : said);
   };
 
   const walk = (from: unknown, key: string): unknown => {
     if (typeof from === "string") return renamed(from, key);
-    if (Array.isArray(from)) return from.map((one) => walk(one, key));
+    if (Array.isArray(from)) {
+      const list = from.map((one) => walk(one, key));
+      // Somebody may have added the new name by hand.
+      return key === "nets" && list.every(isText) ? unique(list) : list;
+    }
     if (!isRecord(from)) return from;
     return Object.fromEntries(
       Object.entries(from).map(([name, one]) => {

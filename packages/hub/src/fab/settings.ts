@@ -63,8 +63,10 @@ export async function writeSettingsFile(
   json: object,
   expect?: string | null,
 ): Promise<void> {
-  await writeFiles(root, [{ path, data: `${JSON.stringify(json, null, 2)}\n`, expect }]);
+  await writeFiles(root, [{ path, data: settingsText(json), expect }]);
 }
+
+export const settingsText = (json: object): string => `${JSON.stringify(json, null, 2)}\n`;
 
 export const defaultFabSettings = (fab = fabOf()): FabSettings => fabSettingsOf({}, fab);
 

@@ -22,6 +22,7 @@ import { workedOut } from "./edits/expand.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "./gate.js";
 import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import * as pipelines from "./pipelines.js";
+import { followNames } from "./renumbered.js";
 import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
 import { changeThroughKicad, countBoard, keepUnsaved, knownCounts, ownStep } from "./steps.js";
 import { keepTargets, readTargets } from "./targets.js";
@@ -96,6 +97,8 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   const summary = kicad === null ? result.summary : [...result.summary, kicad];
   hub.commit({ type: "DesignEdited", projectId, threadId, files: result.files, summary });
   const saved = await recordEdit(hub, projectId, threadId, { kept, files: result.files, summary });
+  // What comes next, such as the routing of a step, goes by the nets that the plan names.
+  await followNames(hub, projectId);
   await count(result.files);
   return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };
 }
@@ -171,6 +174,8 @@ interface CheckedPcbCall extends PcbCall {
 /** The step itself, for a caller that holds the project's section. */
 export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall): Promise<Kept<PcbOutcome>> {
   const { threadId, ops: asked, apply, gate, signal, tell } = call;
+  // The person may have just saved a schematic in which nets that the plan names have other names.
+  await followNames(hub, projectId);
   const refusal = await gate();
   if (refusal !== null) return unkept(refused(refusal));
   if (!(await hub.kicad())) return unkept(refused(`Not done: ${NO_KICAD_CLI}`));

@@ -21,7 +21,7 @@ import { settleEdit } from "./edits/interrupted.js";
 import { followCutOff } from "./edits/mended.js";
 import { tellFound } from "./outside.js";
 import { settleChange } from "./parts/interrupted.js";
-import { followRenumbered } from "./renumbered.js";
+import { followNames, forgetNames, isLeftBehind, noteNames } from "./renumbered.js";
 import { followApart } from "./restore/apart.js";
 import { settleRestore } from "./restore/interrupted.js";
 import { documentsChanged, prebuild3d } from "./services.js";
@@ -60,6 +60,7 @@ export function removeProject(hub: Hub, projectId: string): void {
   listHistory(root, true);
   hub.watchers.get(projectId)?.stop();
   hub.watchers.delete(projectId);
+  void forgetNames(hub, projectId).catch(logFailure("Forgetting whose names the documents had"));
   for (const thread of Object.values(hub.state.threads)) if (thread.projectId === projectId) dismiss(hub, thread.id);
 }
 
@@ -121,7 +122,7 @@ function changed(hub: Hub, projectId: string, root: string, { path, version }: F
     hub.boardTouched.add(projectId);
   }
   documentsChanged(hub, projectId, path);
-  if (path.startsWith(".gavrovesk/")) return;
+  if (path.startsWith(".gavrovesk/") && !isLeftBehind(hub, projectId)) return;
   if (version) observe(hub, projectId);
   else void observeLeft(hub, projectId); // its disk may be gone
 }
@@ -196,9 +197,9 @@ async function recordFound(hub: Hub, projectId: string): Promise<void> {
   // The log may have had no room for it.
   await settleRestore(hub, projectId).catch(logFailure("Telling an earlier restore"));
   await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));
-  const { version = null } = requireProject(hub, projectId);
+  await noteNames(hub, projectId).catch(logFailure("Noting whose names the documents have"));
   await tellFound(hub, projectId);
-  await followRenumbered(hub, projectId, version).catch(logFailure("Following parts that were annotated anew"));
+  await followNames(hub, projectId);
   await followCutOff(hub, projectId).catch(logFailure("Looking for what a change that was cut off has left"));
   await followApart(hub, projectId).catch(logFailure("Comparing board and schematic again"));
   await recordBetweenCalls(hub, projectId);

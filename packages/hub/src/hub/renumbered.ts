@@ -1,150 +1,290 @@
-// KiCad can annotate a schematic anew, and then "R7" is another part. What the project has on record names parts by their
-// references, so it follows as soon as the design is found so; an Undo of the annotation is followed in the same way.
+// KiCad can annotate a schematic anew, and then "R7" is another part; and somebody may give a net another name. What the
+// project has on record names parts by their references and nets by their names, so it follows as soon as the design is
+// found so; an Undo is followed in the same way. To follow twice would put what two parts have swapped back on the other:
+// a note on disk tells, across a kill, whose names the documents have and which of them are still to follow.
 
-import { stat } from "node:fs/promises";
+import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, join, posix } from "node:path";
+import { isDeepStrictEqual } from "node:util";
+import { isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import type { NewNames } from "@gavrovesk/protocol/events";
 import type { Design, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
-import { PLAN_PATH, readPlan, writePlan } from "../design/plan.js";
+import { keptNetlist } from "../design/netlists.js";
+import { PLAN_PATH, planText, readPlan, writePlan } from "../design/plan.js";
 import { asRecorded } from "../design/restore.js";
+import { designSheets, readNetlist, tablesOf } from "../design/sheets.js";
 import { type FileWrite, writeFiles } from "../design/write.js";
-import { withDeleted, withNewNames } from "../docstore/newnames.js";
-import { FAB_PATH, readSettingsFile, writeSettingsFile } from "../fab/settings.js";
-import { sha256 } from "../files.js";
-import { settingsChain } from "../history.js";
+import { type Following, withDeleted, withNewNames } from "../docstore/newnames.js";
+import { FAB_PATH, readSettingsFile, settingsText, writeSettingsFile } from "../fab/settings.js";
+import { readTextOrNull, replacePrivate, sha256 } from "../files.js";
+import { type DesignHistory, settingsChain } from "../history.js";
 import type { Hub } from "../hub.js";
+import type { Kicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { logFailure, requireProject } from "./core.js";
-import { drawnAt } from "./drafts/effect.js";
+import { renamedNets } from "./netnames.js";
 import { renumbered, usedTwice } from "./references.js";
 
-/** Looks at a design as it was just found, for a caller that holds the project's section; `known` is the version before. */
-export async function followRenumbered(hub: Hub, projectId: string, known: string | null): Promise<void> {
-  const was = hub.annotated.get(projectId) ?? known;
-  const { version: now = null, root } = requireProject(hub, projectId);
-  if (now === null) return;
-  // A restore may come before the next look.
-  hub.annotated.set(projectId, was ?? now);
-  if (was === now) return;
-  const found = was && (await hub.designOrNull(projectId));
-  const names = found ? await newNames(hub, projectId, found.design, [was, now]) : null;
-  if (names === "unsaved") return;
-  hub.annotated.set(projectId, now);
-  if (!names) return;
+/** Whose names a project's documents have. */
+export interface Named {
+  /** The version of the design. */
+  version: string;
+  /** What was named anew up to that version, the oldest first, while some documents are still to follow. */
+  left: readonly Left[];
+}
 
-  // A version that git checked out has its own documents with it, which have the names of that version.
-  const cameAlong = async (file: string) => {
-    const saved = await stat(join(root, file)).catch(() => null);
-    return saved !== null && saved.mtimeMs >= names.savedAt - CHECKOUT_MS;
+interface Left {
+  names: SavedNames;
+  documents: readonly DocumentName[];
+  /** Their files that came along with these names, as from git: they have them. */
+  came: readonly string[];
+  /** What the document that is written next will hold. */
+  writing?: string;
+}
+
+type SavedNames = NewNames & { savedAt: number };
+
+/** Notes whose names the documents have before the next version is told, for a caller that holds the project's section. */
+export async function noteNames(hub: Hub, projectId: string): Promise<Named | null> {
+  const known = hub.named.get(projectId);
+  if (known) return known;
+  const noted = await readTextOrNull(noteFile(hub, projectId));
+  if (noted !== null) {
+    const named: Named = JSON.parse(noted);
+    hub.named.set(projectId, named);
+    return named;
+  }
+  const { version } = requireProject(hub, projectId);
+  return version ? keep(hub, projectId, { version, left: [] }) : null;
+}
+
+/**
+ * Looks at a design as it was just found or changed, for a caller that holds the project's section. Never fails. Whose tool
+ * call it was doesn't matter: the documents follow also where that may not write them.
+ */
+export const followNames = (hub: Hub, projectId: string): Promise<void> =>
+  hub.outside(() => follow(hub, projectId)).catch(logFailure("Following new names of parts and nets"));
+
+async function follow(hub: Hub, projectId: string): Promise<void> {
+  let named = await noteNames(hub, projectId);
+  if (!named) return;
+  if (named.left.length > 0) named = await followLeft(hub, projectId, named);
+  const { version: now = null } = requireProject(hub, projectId);
+  if (now === null || named.version === now) return;
+  const names = await newNames(hub, projectId, named.version, now);
+  if (names === "unsaved") return;
+  const left = names ? [...named.left, await leftOf(hub, projectId, names)] : named.left;
+  named = await keep(hub, projectId, { version: now, left });
+  if (names) await followLeft(hub, projectId, named);
+}
+
+/** Whether a document could not follow yet. */
+export const isLeftBehind = (hub: Hub, projectId: string): boolean => (hub.named.get(projectId)?.left.length ?? 0) > 0;
+
+const noteFile = (hub: Hub, projectId: string): string => join(hub.namesRoot, `${projectId}.json`);
+
+async function keep(hub: Hub, projectId: string, named: Named): Promise<Named> {
+  hub.named.set(projectId, named);
+  const write = async () => {
+    await mkdir(hub.namesRoot, { recursive: true, mode: 0o700 });
+    replacePrivate(noteFile(hub, projectId), JSON.stringify(named));
   };
-  hub.commit({ type: "PartsRenumbered", projectId, ...names });
-  const [layout, brief, sim] = await Promise.all([hub.layout(), hub.brief(), hub.sim()]);
-  for (const document of [layout, brief, sim.store])
-    await document
-      .follow(projectId, names, cameAlong)
-      .catch(logFailure("Following parts that were annotated anew in a document"));
-  await followInConnections(root, names, cameAlong).catch(
-    logFailure("Following parts that were annotated anew in the planned connections"),
+  await write().catch(logFailure("Noting whose names the documents have"));
+  return named;
+}
+
+export async function forgetNames(hub: Hub, projectId: string): Promise<void> {
+  hub.named.delete(projectId);
+  await rm(noteFile(hub, projectId), { force: true });
+}
+
+// What is named anew
+
+/** "unsaved" while a sheet is still to come whose parts have the references that others have now, or parts wait for a number. */
+async function newNames(hub: Hub, projectId: string, was: string, now: string): Promise<SavedNames | "unsaved" | null> {
+  const { root, renumbered: earlier = [] } = requireProject(hub, projectId);
+  const history = hub.history(projectId);
+  const design = (await hub.designOrNull(projectId))?.design;
+  // Somebody may have deleted the history that had it.
+  if (!design || (await history.treeOf(was).catch(() => null)) === null) return null;
+  const sheets = (await history.diff(was, now)).flatMap(({ path, status }) =>
+    status === "M" && path.endsWith(".kicad_sch") ? path : [],
   );
-  await followInFab(hub, projectId, names, cameAlong).catch(
-    logFailure("Following parts that were annotated anew in fab.json"),
+  if (sheets.length === 0) return null;
+  const kicad = await hub.kicad();
+  const found = await inScratchFolder(kicad ?? { scratch: tmpdir() }, "gavrovesk-names-", async (dir) => {
+    const [then, here] = [join(dir, "was"), join(dir, "now")];
+    await layOutSheets(history, was, design, then);
+    await layOutSheets(history, now, design, here);
+    const parts = await renumbered(then, here, design);
+    const twice = parts.size > 0 ? new Set(await usedTwice(here, design)) : new Set();
+    if ([...parts.values()].some((ref) => twice.has(ref) || ref.endsWith("?"))) return "unsaved";
+    const before = kicad && (await netsIn(kicad, then, design));
+    const after = before && (await netsIn(kicad, here, design));
+    return { parts, nets: before && after ? renamedNets(before, after, parts) : [] };
+  });
+  if (found === "unsaved") return found;
+  const { parts } = found;
+  const isMentioned = found.nets.some(([name]) => isUnnamed(name)) ? await mentions(hub, projectId) : () => false;
+  const isOwn = ([name]: readonly [string, string]) => !isUnnamed(name);
+  const made = found.nets.filter((pair) => !isOwn(pair) && (parts.size > 0 || isMentioned(pair[0])));
+  const own = found.nets.filter(isOwn);
+  if (parts.size === 0 && made.length === 0 && own.length === 0) return null;
+  const saved = await Promise.all(sheets.map((path) => stat(join(root, path)).catch(() => null)));
+  const savedAt = Math.min(Date.now(), ...saved.flatMap((file) => (file ? file.mtimeMs : [])));
+  if (parts.size === 0) return { parts: [], nets: [...made, ...own], savedAt };
+  const before = earlier.filter(({ parts }) => parts.length > 0);
+  return {
+    parts: withDeleted(
+      [...parts],
+      before.map(({ parts }) => parts),
+    ),
+    nets: [
+      ...withDeleted(
+        made,
+        before.map(({ nets }) => nets),
+      ),
+      ...own,
+    ],
+    savedAt,
+  };
+}
+
+/** A version's schematic, with what KiCad needs to read it. */
+async function layOutSheets(history: DesignHistory, version: string, design: Design, folder: string): Promise<void> {
+  const files = await history.tree(version);
+  const beside = [design.pro, ...tablesOf(design)];
+  const writes: FileWrite[] = [];
+  for (const path of files.keys())
+    if (path.endsWith(".kicad_sch") || beside.includes(path)) writes.push(await asRecorded(history, files, path));
+  await mkdir(folder);
+  await writeFiles(folder, writes);
+}
+
+/** Null for a schematic that KiCad can't read: the next version may be whole. */
+async function netsIn(kicad: Kicad, folder: string, design: Design): Promise<readonly NetlistNet[] | null> {
+  const sheets = design.sch === null ? null : await designSheets(folder, design, design.sch);
+  if (!sheets || "error" in sheets) return null;
+  const exported = await keptNetlist(kicad, { folder, design, sheets }, "vesk-names.net");
+  return readNetlist(exported).then(
+    ({ nets }) => nets,
+    () => null,
   );
+}
+
+/** Tells whether anything on record names a net: KiCad gives unnamed ones another name with every other part that is added. */
+async function mentions(hub: Hub, projectId: string): Promise<(name: string) => boolean> {
+  const { root, comments } = requireProject(hub, projectId);
+  const chats = Object.values(hub.state.threads).filter((thread) => thread.projectId === projectId);
+  const documents = await Promise.all((await recordsIn(root)).map((path) => readTextOrNull(join(root, path))));
+  const text = [...documents, JSON.stringify([comments, chats.map(({ anchor }) => anchor)])].join("\n");
+  return (name) => text.includes(JSON.stringify(name).slice(1, -1));
+}
+
+// Who follows
+
+type Follow = (hub: Hub, projectId: string, names: NewNames, following: Following) => Promise<void>;
+
+const DOCUMENTS = {
+  layout: async (hub, ...names) => (await hub.layout()).follow(...names),
+  brief: async (hub, ...names) => (await hub.brief()).follow(...names),
+  sim: async (hub, ...names) => (await hub.sim()).store.follow(...names),
+  connections: followInConnections,
+  order: followInOrder,
+} satisfies Record<string, Follow>;
+
+type DocumentName = keyof typeof DOCUMENTS;
+
+async function followInConnections(
+  hub: Hub,
+  projectId: string,
+  names: NewNames,
+  { cameAlong, isWritten, writing }: Following,
+): Promise<void> {
+  const { root } = requireProject(hub, projectId);
+  const text = await readTextOrNull(join(root, PLAN_PATH));
+  if (text === null || cameAlong(PLAN_PATH) || isWritten(sha256(text))) return;
+  const plan = await readPlan(root);
+  const followed = withNewNames(plan, names);
+  if (JSON.stringify(followed) === JSON.stringify(plan)) return;
+  await writing(sha256(planText(followed)));
+  await writePlan(root, followed);
+}
+
+/** The parts that are left off an order, and those that are turned. */
+async function followInOrder(
+  hub: Hub,
+  projectId: string,
+  names: NewNames,
+  { cameAlong, isWritten, writing }: Following,
+): Promise<void> {
+  const { root } = requireProject(hub, projectId);
+  const { json, hash } = await readSettingsFile(root, FAB_PATH);
+  if (!json.outputs || isWritten(hash)) return;
+  const history = hub.history(projectId);
+  const recorded = await history.head(settingsChain(projectId));
+  const own = recorded && (await history.documentFile(recorded, basename(FAB_PATH)));
+  if (own && sha256(own) !== hash && cameAlong(FAB_PATH)) return;
+  const outputs = withNewNames(json.outputs, names);
+  if (JSON.stringify(outputs) === JSON.stringify(json.outputs)) return;
+  await hub.recordSettings(projectId, "as found");
+  const next = { ...json, outputs };
+  await writing(sha256(settingsText(next)));
+  await writeSettingsFile(root, FAB_PATH, next, hash);
+  await hub.recordSettings(projectId, "parts annotated anew");
+}
+
+/** The files of the project's documents, all of them beside that of the planned connections. */
+async function recordsIn(root: string): Promise<string[]> {
+  const folder = posix.dirname(PLAN_PATH);
+  const files = await readdir(join(root, folder)).catch(() => []); // a project need not have any
+  return files.filter((file) => file.endsWith(".json")).map((file) => posix.join(folder, file));
+}
+
+async function leftOf(hub: Hub, projectId: string, names: SavedNames): Promise<Left> {
+  const { root } = requireProject(hub, projectId);
+  const records = await recordsIn(root);
+  const times = await Promise.all(records.map((path) => stat(join(root, path)).catch(() => null)));
+  // A version that git checked out has its own documents with it.
+  const came = records.filter((_, i) => (times[i]?.mtimeMs ?? 0) >= names.savedAt - CHECKOUT_MS);
+  return { names, documents: Object.keys(DOCUMENTS) as DocumentName[], came };
 }
 
 /** How long git may take to write a version's files. */
 const CHECKOUT_MS = 5000;
 
-/** "unsaved" while a sheet is still to come whose parts have the references that others have now, or parts wait for a number. */
-async function newNames(
-  hub: Hub,
-  projectId: string,
-  design: Design,
-  [was, now]: readonly [string, string],
-): Promise<(NewNames & { savedAt: number }) | "unsaved" | null> {
-  const { root, renumbered: earlier = [] } = requireProject(hub, projectId);
-  const history = hub.history(projectId);
-  const isDrawn = (path: string) => path.endsWith(".kicad_sch");
-  const sheets = (await history.diff(was, now)).flatMap(({ path, status }) =>
-    status === "M" && isDrawn(path) ? path : [],
-  );
-  if (sheets.length === 0) return null;
-  const kicad = await hub.kicad();
-  const parts = await inScratchFolder(kicad ?? { scratch: tmpdir() }, "gavrovesk-annotated-", async (dir) => {
-    const files = await history.tree(was);
-    const writes: FileWrite[] = [];
-    for (const path of files.keys())
-      if (isDrawn(path) || path === design.pro) writes.push(await asRecorded(history, files, path));
-    await writeFiles(dir, writes);
-    return renumbered(dir, root, design);
-  });
-  if (parts.size === 0) return null;
-  const twice = new Set(await usedTwice(root, design));
-  if ([...parts.values()].some((ref) => twice.has(ref) || ref.endsWith("?"))) return "unsaved";
-  const saved = await Promise.all(sheets.map((path) => stat(join(root, path)).catch(() => null)));
-  const savedAt = Math.min(Date.now(), ...saved.flatMap((file) => (file ? file.mtimeMs : [])));
-  const drawn = kicad && [was, now].map((version) => drawnAt(hub, projectId, kicad, design, version));
-  const [before, after] = drawn ? await Promise.all(drawn) : [];
-  const nets = before && after ? newNetNames(before.nets, after.nets, parts) : [];
-  return {
-    parts: withDeleted(
-      [...parts],
-      earlier.map(({ parts }) => parts),
-    ),
-    nets: withDeleted(
-      nets,
-      earlier.map(({ nets }) => nets),
-    ),
-    savedAt,
+/** Has those follow that are left. One that fails again waits, also with what was named anew after that. */
+async function followLeft(hub: Hub, projectId: string, named: Named): Promise<Named> {
+  const failed = new Set<DocumentName>();
+  const left = [...named.left];
+  const note = async () => {
+    named = await keep(hub, projectId, { ...named, left: left.filter(({ documents }) => documents.length > 0) });
   };
-}
-
-/** Of the nets to which KiCad gives the name of one of their pins. */
-function newNetNames(
-  before: readonly NetlistNet[],
-  after: readonly NetlistNet[],
-  parts: ReadonlyMap<string, string>,
-): NewNames["nets"] {
-  const pins = ({ nodes }: NetlistNet, nameOf: (ref: string) => string) =>
-    nodes
-      .map(({ ref, pin }) => `${nameOf(ref)}.${pin}`)
-      .sort()
-      .join(" ");
-  const now = new Map(after.map((net) => [pins(net, (ref) => ref), net.name]));
-  return before.flatMap((net) => {
-    const name = net.name.includes("Net-(") ? now.get(pins(net, (ref) => parts.get(ref) ?? ref)) : undefined;
-    return name === undefined || name === net.name ? [] : [[net.name, name] as const];
-  });
-}
-
-async function followInConnections(
-  root: string,
-  names: NewNames,
-  cameAlong: (file: string) => Promise<boolean>,
-): Promise<void> {
-  const plan = await readPlan(root);
-  const followed = withNewNames(plan, names);
-  if (JSON.stringify(followed) !== JSON.stringify(plan) && !(await cameAlong(PLAN_PATH)))
-    await writePlan(root, followed);
-}
-
-/** The parts that are left off an order, and those that are turned. */
-async function followInFab(
-  hub: Hub,
-  projectId: string,
-  names: NewNames,
-  cameAlong: (file: string) => Promise<boolean>,
-): Promise<void> {
-  const { root } = requireProject(hub, projectId);
-  const { json, hash } = await readSettingsFile(root, FAB_PATH);
-  if (!json.outputs) return;
-  const history = hub.history(projectId);
-  const recorded = await history.head(settingsChain(projectId));
-  const own = recorded && (await history.documentFile(recorded, basename(FAB_PATH)));
-  if (own && sha256(own) !== hash && (await cameAlong(FAB_PATH))) return;
-  const outputs = withNewNames(json.outputs, names);
-  if (JSON.stringify(outputs) === JSON.stringify(json.outputs)) return;
-  await hub.recordSettings(projectId, "as found");
-  await writeSettingsFile(root, FAB_PATH, { ...json, outputs }, hash);
-  await hub.recordSettings(projectId, "parts annotated anew");
+  for (const [i, { names, came }] of left.entries()) {
+    const { renumbered: told = [] } = requireProject(hub, projectId);
+    if (!told.some((one) => isDeepStrictEqual(one, names)))
+      hub.commit({ type: "PartsRenumbered", projectId, ...names });
+    for (const document of left[i]!.documents) {
+      if (failed.has(document)) continue;
+      const { writing: written, ...rest } = left[i]!;
+      const following: Following = {
+        cameAlong: (file) => came.includes(file),
+        isWritten: (hash) => hash !== null && hash === written,
+        async writing(hash) {
+          left[i] = { ...rest, writing: hash };
+          await note();
+        },
+      };
+      try {
+        await DOCUMENTS[document](hub, projectId, names, following);
+        left[i] = { ...rest, documents: rest.documents.filter((other) => other !== document) };
+        await note();
+      } catch (error) {
+        failed.add(document);
+        logFailure(`Following new names in the project's ${document}`)(error);
+      }
+    }
+  }
+  return named;
 }

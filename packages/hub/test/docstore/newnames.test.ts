@@ -33,6 +33,32 @@ it.each<[object, object]>([
   expect(withNewNames(was, names)).toEqual(is);
 });
 
+it.each<[object, object]>([
+  [
+    { nets: ["/LAMP", "/LAMP_ON", "VIN"], ground: "VIN" },
+    { nets: ["/LAMP_OUT", "/LAMP_ON", "/VBAT"], ground: "/VBAT" },
+  ],
+  [{ nets: ["/LAMP", "/LAMP_OUT"] }, { nets: ["/LAMP_OUT"] }],
+  [{ pairs: [["/D+", "/D-"]] }, { pairs: [["/USB_D+", "/USB_D-"]] }],
+  [{ target: "/D+//D-" }, { target: "/USB_D+//USB_D-" }],
+  [
+    { probes: ["V(/LAMP,VIN)", "I(R1)"], of: "V(VIN)" },
+    { probes: ["V(/LAMP_OUT,/VBAT)", "I(R1)"], of: "V(/VBAT)" },
+  ],
+  [
+    { reason: "VIN feeds /LAMP, not /LAMP_ON, /LAMP/A or /X/LAMP; /LAMP-side" },
+    { reason: "VIN feeds /LAMP_OUT, not /LAMP_ON, /LAMP/A or /X/LAMP; /LAMP_OUT-side" },
+  ],
+])("gives %j the new names of nets", (was, is) => {
+  const nets = [
+    ["/LAMP", "/LAMP_OUT"],
+    ["VIN", "/VBAT"],
+    ["/D+", "/USB_D+"],
+    ["/D-", "/USB_D-"],
+  ] as const;
+  expect(withNewNames(was, { parts: [], nets })).toEqual(is);
+});
+
 it("keeps what is on record of deleted parts apart, until their names are free again", () => {
   const record = (...refs: string[]) => ({ refs, net: `Net-(${refs[0]}-Pad1)`, text: `${refs[0]}A by ${refs[1]}.` });
   const steps = [[["R2", "R1"]], [["R3", "R1"]], [["R1", "R3"]], [["R1", "R2"]]] as const;

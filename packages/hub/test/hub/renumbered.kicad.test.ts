@@ -1,34 +1,41 @@
-// KiCad annotates a schematic anew: what the project has on record of its parts must stay with them.
+// KiCad annotates a schematic anew, or a net gets another name: what the project has on record of its parts and nets must
+// stay with them.
 
 import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PLAN_PATH, readPlan, writePlan } from "@gavrovesk/hub/design/plan";
+import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
 import { FAB_PATH, readFabSettings } from "@gavrovesk/hub/fab/settings";
 import { observe } from "@gavrovesk/hub/hub/projects";
-import { expect, it } from "vitest";
+import { LAYOUT_JSON, type RoutingStep } from "@gavrovesk/hub/layout/model";
+import type { EventType } from "@gavrovesk/protocol/events";
+import { expect, it, vi } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
 import { WAIT_MS } from "../../../../testing/wait.js";
-import { stage } from "./stage.js";
+import { type Stage, stage } from "./stage.js";
+
+const reason = "why";
+
+/** Has the hub look at the design as it is. */
+const found = async ({ hub, projectId }: Stage) => {
+  observe(hub, projectId, 0);
+  await expect.poll(() => hub.observing.has(projectId), { timeout: WAIT_MS }).toBe(false);
+  await hub.exclusive(projectId, async () => {}, "the test");
+};
+
+/** The schematic of ecc83 with P1 called P3, and P3 P1. */
+const swapped = (text: string) =>
+  text.replace(/((?:"Reference"|\(reference) )"P([13])"/g, (_, head, n) => `${head}"P${4 - n}"`);
 
 it("has the plan, comments and the order follow their parts, there and back", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, root, projectId } = scene;
   const file = join(root, "ecc83-pp.kicad_sch");
-  const swap = () =>
-    readFileSync(file, "utf8").replace(
-      /((?:"Reference"|\(reference) )"P([13])"/g,
-      (_, head, n) => `${head}"P${4 - n}"`,
-    );
-  const found = () => {
-    observe(hub, projectId, 0);
-    return hub.exclusive(projectId, async () => {}, "the test");
-  };
-  await found();
+  await found(scene);
   const layout = await hub.layout();
   const threadId = hub.createThread(projectId, {});
   const context = { by: { kind: "agent", threadId }, threadId, turnId: "t" } as const;
-  const reason = "why";
   const done = await layout.edit(
     projectId,
     [
@@ -59,8 +66,8 @@ it("has the plan, comments and the order follow their parts, there and back", as
   const first = (await layout.head(projectId))!;
 
   const was = hub.state.projects[projectId]!.version!;
-  writeFileSync(file, swap());
-  await found();
+  writeFileSync(file, swapped(readFileSync(file, "utf8")));
+  await found(scene);
   const after = {
     anchors: [
       ["P3", 100, reason],
@@ -88,7 +95,96 @@ it("has the plan, comments and the order follow their parts, there and back", as
 
   later();
   expect(await hub.restore(projectId, was)).toMatchObject({ ok: true });
-  await found();
+  await found(scene);
   await expect.poll(named, { timeout: WAIT_MS }).toEqual(before);
   await hub.exclusive(projectId, async () => {}, "the end of the test");
+});
+
+it("has them follow a net that got another name, there and back, unless the name went to others", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "complex_hierarchy"), kicads: KICADS });
+  const { hub, root, projectId } = scene;
+  const file = join(root, "ampli_ht.kicad_sch");
+  const name = (was: string, is: string) =>
+    writeFileSync(file, readFileSync(file, "utf8").replaceAll(`(label "${was}"`, `(label "${is}"`));
+  const net = (own: string) => `/ampli_ht_vertical/${own}`;
+  await found(scene);
+  const layout = await hub.layout();
+  const nets = [net("PIEZO_IN"), net("PIEZO_OUT")];
+  const step = { op: "step", title: "Input", kind: "signals", nets, reason: `${nets[0]} first.` } as const;
+  expect(await layout.edit(projectId, [step], PERSON_CONTEXT)).toMatchObject({ ok: true });
+  hub.addComment(projectId, { net: net("PIEZO_IN") }, "Loose.", { kind: "person" });
+  const named = async () => {
+    const [{ nets, reason }] = (await layout.peek(projectId)).layout.steps as [RoutingStep];
+    return [...nets, reason, hub.state.projects[projectId]!.comments[0]!.anchor.net];
+  };
+  const record = (first: string, second = "PIEZO_OUT") => [
+    ...[net(first), net(second)],
+    ...[`${net(first)} first.`, net(first)],
+  ];
+
+  const was = hub.state.projects[projectId]!.version!;
+  name("PIEZO_IN", "PICKUP");
+  await found(scene);
+  await expect.poll(named, { timeout: WAIT_MS }).toEqual(record("PICKUP"));
+  expect(await hub.restore(projectId, was)).toMatchObject({ ok: true });
+  await found(scene);
+  await expect.poll(named, { timeout: WAIT_MS }).toEqual(record("PIEZO_IN"));
+  // Both names were there before, so that each may be meant.
+  name("PIEZO_IN", "PIEZO_OUT");
+  await found(scene);
+  expect(await named()).toEqual(record("PIEZO_IN"));
+});
+
+it("has a document follow once, though it can't be read just then and the hub is ended before it tells", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { root, projectId } = scene;
+  await found(scene);
+  const edited = await (await scene.hub.layout()).edit(
+    projectId,
+    [
+      { op: "anchor", ref: "P1", at: [100, 100], reason },
+      { op: "anchor", ref: "P3", at: [120, 100], reason },
+    ],
+    PERSON_CONTEXT,
+  );
+  expect(edited).toMatchObject({ ok: true });
+  const plan = join(root, LAYOUT_JSON);
+  utimesSync(plan, 0, 0);
+  const anchors = async () =>
+    (await (await scene.hub.layout()).peek(projectId)).layout.anchors.map(({ ref, position }) => [ref, position![0]]);
+
+  const file = join(root, "ecc83-pp.kicad_sch");
+  writeFileSync(file, swapped(readFileSync(file, "utf8")));
+  /** Keeps one kind of event out of the log of this hub. */
+  const untold = (type: EventType) => {
+    const { store } = scene.hub.opts;
+    const append = store.append.bind(store);
+    vi.spyOn(store, "append").mockImplementation((event) => {
+      if (event.type === type) throw new Error("disk full");
+      return append(event);
+    });
+  };
+  untold("PartsRenumbered");
+  await found(scene);
+  expect(await anchors()).toEqual([
+    ["P1", 100],
+    ["P3", 120],
+  ]);
+  await scene.restart();
+  const text = readFileSync(plan, "utf8");
+  writeFileSync(plan, "{");
+  await found(scene);
+  expect(scene.events("PartsRenumbered")).toHaveLength(1);
+  writeFileSync(plan, text);
+  // The first look writes the document, and can't tell it.
+  untold("LayoutChanged");
+  for (let look = 0; look < 3; look++) {
+    await found(scene);
+    await expect.poll(anchors, { timeout: WAIT_MS }).toEqual([
+      ["P3", 100],
+      ["P1", 120],
+    ]);
+    await scene.restart();
+  }
+  expect(scene.events("PartsRenumbered")).toHaveLength(1);
 });

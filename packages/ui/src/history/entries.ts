@@ -610,7 +610,7 @@ function layoutEntries(card: DocCard | undefined, threads: ById<ThreadState>): H
       return {
         ...revisionEntry("layout", card!, revision),
         title:
-          (source === "renumbered" && "Layout follows the parts’ new references") ||
+          (source === "renumbered" && "Layout follows new names in the design") ||
           (labels.length > 0 ? `Layout: ${shown.join(", ")}` : `Layout rev ${rev}`),
         source: revisionSourceText(revision, threads),
       };

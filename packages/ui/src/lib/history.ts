@@ -179,7 +179,7 @@ const SOURCE_WORDS: Partial<Record<DocLogEntry["source"], string>> = {
   accept: "Accept",
   restore: "Restore",
   outside: OUTSIDE,
-  renumbered: "New references",
+  renumbered: "New names",
 };
 
 /** Who made a document's revision, and how. */

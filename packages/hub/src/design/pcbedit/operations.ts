@@ -608,8 +608,12 @@ class Operations {
     const classes = new Map(this.job.netlist?.nets.map(({ name, netClass }) => [name, netClass]));
     return [...renames].flatMap(([from, to]) => {
       const [was, is] = [this.settings.geometry(from), this.settings.geometry(to)];
+      const isUsual = (classes.get(to) ?? "Default") === "Default";
+      // The plan has followed the net, while KiCad knows its class by the old name.
+      if (is.row && is.row.kicad !== "Default" && classes.has(to) && isUsual)
+        return `KiCad has ${to} in no class any more, which it had as ${from}: write the class table (netclasses).`;
       if (is.row || is.width !== usual.width || is.clearance !== usual.clearance) return [];
-      if ((classes.get(to) ?? "Default") !== "Default") return [];
+      if (!isUsual) return [];
       if (was.width === is.width && was.clearance === is.clearance && !was.row?.kind) return [];
       const widths = was.width === is.width ? "" : ` (tracks ${was.width} mm wide, ${is.width} mm now)`;
       return `${to} doesn’t have the class that it had as ${from}${widths}: name it in the class’s row (layout_edit class), then write that (netclasses).`;

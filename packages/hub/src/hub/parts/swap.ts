@@ -17,6 +17,7 @@ import { configHome } from "../edits.js";
 import { mayWrite, PLAN_REFUSALS } from "../gate.js";
 import { heldBeforeWriting, heldBeyondKicad, waitsForKicad } from "../held.js";
 import * as pipelines from "../pipelines.js";
+import { followNames } from "../renumbered.js";
 import { libraryIndex } from "../services.js";
 import { changeThroughKicad, keepUnsaved, ownStep } from "../steps.js";
 import type { DraftFolder, KicadOutcome } from "../types.js";
@@ -121,6 +122,7 @@ async function swapNow(
   }
   if (kept !== null) await keepUnsaved(hub, projectId, threadId, kept, files);
   const saved = await ownStep(hub, threadId);
+  await followNames(hub, projectId);
   tell();
   return { ...answer, ...(saved !== undefined && { saved }) };
 }
