@@ -601,14 +601,15 @@ function briefEntries(card: DocCard | undefined, threads: ById<ThreadState>): Hi
 }
 
 function layoutEntries(card: DocCard | undefined, threads: ById<ThreadState>): HistoryEntry[] {
-  // Revisions from the board only note how far the routing steps have come.
+  // Revisions from the board only note how far the routing steps have come: the last one before them is what stands.
   return (card?.log ?? [])
     .filter(({ source }) => source !== "board")
-    .map((revision) => {
+    .map((revision, i, all) => {
       const { rev, labels, source } = revision;
       const shown = labels.length > 3 ? [...labels.slice(0, 3), `+${labels.length - 3}`] : labels;
       return {
         ...revisionEntry("layout", card!, revision),
+        ...(i === all.length - 1 && { act: undefined }),
         title:
           (source === "renumbered" && "Layout follows new names in the design") ||
           (labels.length > 0 ? `Layout: ${shown.join(", ")}` : `Layout rev ${rev}`),

@@ -176,11 +176,18 @@ export function useHistoryActions(shell: Shell) {
   const client = useClient();
   const send = useSend(shell);
   const projectId = place.projectId ?? "";
+  /** Other rows than the newest may hold the same, too. */
+  const restoreDocument = (name: "brief" | "layout", commit: string | null) =>
+    toasts.runToasted(async () => {
+      const rev = place.project?.[name]?.rev;
+      const restored = await client.request(`${name}.restore`, { projectId, commit });
+      if (restored.rev === rev) toasts.show({ text: `The ${name === "brief" ? "Brief" : name} is as it was then` });
+    });
   const actions = useActions({
     restore: (commit: string, threadId: string | null = null, undo = false, after?: string | null) =>
       restores.runRestore({ projectId, commit, threadId, undo, after }),
-    restoreBrief: (commit: string | null) => send("brief.restore", { projectId, commit }),
-    restoreLayout: (commit: string | null) => send("layout.restore", { projectId, commit }),
+    restoreBrief: (commit: string | null) => restoreDocument("brief", commit),
+    restoreLayout: (commit: string | null) => restoreDocument("layout", commit),
     restoreSetup: (id: string) => send("sim.restore", { projectId, id }),
     checkpoint: (name: string, commit?: string | null) => send("history.checkpoint", { projectId, name, commit }),
     removeCheckpoint: (checkpointId: string) => send("history.removeCheckpoint", { projectId, checkpointId }),

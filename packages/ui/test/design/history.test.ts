@@ -103,11 +103,15 @@ test("everything that changed the project has a row with its way back, the newes
       { before: "c6", files: ["b.kicad_sch"], threadId: "t1", at: 11 },
     ],
     brief: { ...noBrief(0), head: "r2", log: [revision(1, "edit", ["REQ-1"]), revision(2, "undo")] },
-    layout: { ...noLayout(0), log: [revision(3, "edit", ["a", "b", "c", "d"]), revision(4, "board")] },
+    layout: {
+      ...noLayout(0),
+      log: [revision(3, "edit", ["a", "b", "c", "d"]), revision(4, "edit", ["e"]), revision(5, "board")],
+    },
     sim: { ...noSim(0), removed: [{ id: "RF-1", name: "Chip", before: "s1", at: 15, by: { kind: "person" } }] },
   });
   expect(rows(state)).toEqual([
     "RF-1 Chip removed | Person | Restore RF-1",
+    "Layout: e | Person | undefined undefined",
     "Layout: a, b, c, +1 | Person | Restore r3",
     "Rev 2 | Brief · Person · Undo | undefined undefined",
     "REQ-1 | Brief · Person | Restore r1",
