@@ -51,6 +51,8 @@ const OF_A_CURVE: readonly string[] = ["pp", "integral", "cross", "rise", "fall"
 const LEVEL = { decades: 0.1, db: 0.6 };
 /** How far a loop's slope, in 20 dB per decade, may bend where its phase is judged by it, and the phase be off in half turns. */
 const ASYMPTOTE = { bend: 0.5, off: 0.25 };
+/** Of the final value: the band that a curve settles in. */
+const SETTLED = "2%";
 /** How much of the window a settled curve spends in its band, at the least. */
 const SETTLED_SHARE = 0.1;
 const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
@@ -76,12 +78,15 @@ export function measure(asked: BenchMeasure, trace: SimTrace, analysis: Analysis
   };
 }
 
-function spanText({ fn, from, to, at }: BenchMeasure, { xUnit }: SimTrace): string {
+/** Where a curve has settled means nothing without the band that it stays in. */
+function spanText({ fn, from, to, at, band = SETTLED }: BenchMeasure, { xUnit, unit }: SimTrace): string {
+  const width = numberIn(band);
+  const within = width === null ? band.trim() : formatSi(width, unit);
   const points = Object.entries(AT_A_POINT.includes(fn) ? { at } : { from, to }).flatMap(([name, text]) => {
     const point = text === undefined ? null : numberIn(text);
     return point === null ? [] : [`${name} ${formatSi(point, xUnit)}`];
   });
-  return points.join(" ");
+  return [...(fn === "settle" ? [`to within ${within}`] : []), ...points].join(" ");
 }
 
 export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: AnalysisKind): Measured {
@@ -286,7 +291,7 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
     case "fall":
       return transition(window, asked.fn, xUnit);
     default:
-      return settling(window, (asked.band ?? "2%").trim(), xUnit);
+      return settling(window, (asked.band ?? SETTLED).trim(), xUnit);
   }
 }
 

@@ -157,6 +157,8 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "at", at: "250m" }, STEP, "V(a) at 250 ms"],
   [{ fn: "gain", at: "1k" }, LOOP, "gain of V(a) at 1 kHz"],
   [{ fn: "max", at: "1" }, STEP, "max of V(a)"],
+  [{ fn: "settle" }, STEP, "settle of V(a) to within 2%"],
+  [{ fn: "settle", band: "10m", from: "1" }, STEP, "settle of V(a) to within 10 mV from 1 s"],
 ])("says of which part of the run %j is", (asked, trace, text) => {
   expect(measuredText(measured(asked, trace))).toBe(text);
 });

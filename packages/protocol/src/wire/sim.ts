@@ -146,7 +146,7 @@ export interface MeasureResult {
   id: string;
   of: string;
   fn: MeasureFn;
-  /** What of the run it looked at, when not at all of it: "from 6 ms to 8 ms", "at 1 kHz". Absent from earlier runs. */
+  /** What of the run it looked at, when not at all of it: "from 6 ms to 8 ms", "at 1 kHz", "to within 2%". Absent from earlier runs. */
   span?: string;
   value: number | null;
   unit: string;

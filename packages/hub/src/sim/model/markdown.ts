@@ -61,9 +61,9 @@ const benchPoints = (bench: Bench): Piece[] => [
   listed("Left out: ", bench.exclude),
   bench.sweep && `Sweep ${bench.sweep.target}: ${bench.sweep.values.join(", ")}`,
   listed("Probes: ", bench.probes),
-  ...bench.measures.map(({ id, fn, of, from, to, at }) => {
+  ...bench.measures.map(({ id, fn, of, from, to, at, band }) => {
     const window = from || to ? ` from ${from || "the start"} to ${to || "the end"}` : "";
-    return `Measure ${id}: ${fn} of ${of}${window}${labelled(" at ", at)}`;
+    return `Measure ${id}: ${fn} of ${of}${labelled(" to within ", band)}${window}${labelled(" at ", at)}`;
   }),
   ...bench.checks.map(
     ({ id, measure, min, max, requirement }) =>
