@@ -80,7 +80,7 @@ export function measure(asked: BenchMeasure, trace: SimTrace, analysis: Analysis
 
 /** Where a curve has settled means nothing without the band that it stays in. */
 function spanText({ fn, from, to, at, band = SETTLED }: BenchMeasure, { xUnit, unit }: SimTrace): string {
-  const width = numberIn(band);
+  const width = band.includes("%") ? null : numberIn(band);
   const within = width === null ? band.trim() : formatSi(width, unit);
   const points = Object.entries(AT_A_POINT.includes(fn) ? { at } : { from, to }).flatMap(([name, text]) => {
     const point = text === undefined ? null : numberIn(text);
