@@ -297,14 +297,14 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
 
 /**
  * From the window's first value to its last, if that is the way that was asked for. Else, as of a pulse, which ends about
- * where it began, it is the first such edge between the lowest and the highest value.
+ * where it began, it is the first such edge between its two levels.
  */
 function transition(window: Curve, edge: "rise" | "fall", unit: string): Measured {
   const ends = [window.y[0]!, window.y.at(-1)!] as const;
   const extremes = [lowest(window.y), highest(window.y)] as const;
   const change = edge === "rise" ? ends[1] - ends[0] : ends[0] - ends[1];
   const isStep = change > (extremes[1] - extremes[0]) / 2;
-  const [from, to] = isStep ? ends : edge === "rise" ? extremes : extremes.toReversed();
+  const [from, to] = isStep ? ends : edge === "rise" ? levels(window, extremes) : levels(window, extremes).toReversed();
   const level = (share: number) => from! + share * (to! - from!);
   const begun = crossing(window, level(0.1), edge);
   const done = begun === null ? null : crossing(windowed(window.x, window.y, begun), level(0.9), edge);
@@ -312,6 +312,36 @@ function transition(window: Curve, edge: "rise" | "fall", unit: string): Measure
   const late = isStep ? lateChange(window) / Math.abs(change) : 0;
   const note = "still on its way at the end: 10–90 % of what it had reached by then; give it a later end";
   return { value: done - begun, unit, ...(late > LATE_SHARE && { note }) };
+}
+
+/** Into so many parts a pulse's range is cut, and for how much of its time in a half of the range it stands at that level. */
+const LEVELS = { parts: 100, share: 0.25 };
+
+/**
+ * A pulse's low and high level, as an oscilloscope finds them: where it stands longest. What over- or undershoots is none. A
+ * curve that never stands, such as a sine, has its extremes.
+ */
+function levels({ x, y }: Curve, extremes: readonly [number, number]): [number, number] {
+  const { parts, share } = LEVELS;
+  const part = (extremes[1] - extremes[0]) / parts;
+  const [stood, area] = [new Float64Array(parts), new Float64Array(parts)];
+  const inHalf = [0, 0] as [number, number];
+  for (let i = 1; i < y.length; i++) {
+    const [time, middle] = [x[i]! - x[i - 1]!, (y[i]! + y[i - 1]!) / 2];
+    const at = Math.min(parts - 1, Math.floor((middle - extremes[0]) / part));
+    inHalf[at < parts / 2 ? 0 : 1] += time;
+    if (Math.abs(y[i]! - y[i - 1]!) >= part) continue;
+    stood[at]! += time;
+    area[at]! += time * middle;
+  }
+  const levelIn = (half: 0 | 1) => {
+    const start = (half * parts) / 2;
+    const times = stood.subarray(start, start + parts / 2);
+    const at = start + times.indexOf(highest(times));
+    const isExtreme = at === half * (parts - 1);
+    return !isExtreme && stood[at]! > share * inHalf[half] ? area[at]! / stood[at]! : extremes[half];
+  };
+  return [levelIn(0), levelIn(1)];
 }
 
 /**

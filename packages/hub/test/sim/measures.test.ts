@@ -56,6 +56,13 @@ const AGAIN: SimTrace = {
 const FALLS: SimTrace = { ...HIGH, y: x.map((f) => 1 / f) };
 const NOISE: SimTrace = { ...STEP, y: Float64Array.of(3, 3, 3, 3), unit: "V/√Hz", xUnit: "Hz" };
 
+/** A pulse of 4 V that goes up in a second, to 5 V at first, and down by 5 V a second, to −1 V at first. */
+const SHOOTS: SimTrace = {
+  ...STEP,
+  x: Float64Array.of(0, 3, 4.25, 4.5, 9, 10, 10.2, 20),
+  y: Float64Array.of(0, 0, 5, 4, 4, -1, 0, 0),
+};
+
 /** Down from 4 V to 0 V in a second, and up again in two. */
 const PULSE: SimTrace = { ...STEP, x: Float64Array.of(0, 1, 2, 3, 5, 6), y: Float64Array.of(4, 4, 0, 0, 4, 4.01) };
 
@@ -90,6 +97,8 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "fall" }, PULSE, "802 ms"],
   [{ fn: "fall", from: "2", to: "5" }, PULSE, "no full 10–90 % fall in the window"],
   [{ fn: "rise" }, PULSE, "1.604 s"],
+  [{ fn: "rise" }, SHOOTS, "800 ms"],
+  [{ fn: "fall" }, SHOOTS, "640 ms"],
   [{ fn: "rise" }, charged(7), "2.189 s"],
   [{ fn: "rise" }, charged(20, 29), "2.056 s"],
   [
