@@ -79,7 +79,7 @@ export function withHanging(board: BoardFile, items: readonly CopperItem[], loos
   );
   const isStaying = ({ uuid }: CopperItem) => {
     const node = net.byId.get(uuid);
-    return looseOnly && node?.kind === "copper" && !isDangling(net, node);
+    return looseOnly && node?.kind === "copper" && !leadsNowhere(net, node);
   };
   const gone = net.plan.remove;
   gone.push(...items.filter((item) => !isStaying(item)));
@@ -89,7 +89,7 @@ export function withHanging(board: BoardFile, items: readonly CopperItem[], loos
     for (const id of net.adj.get(uuid) ?? []) {
       const node = net.byId.get(id);
       if (node?.kind !== "copper") continue;
-      if (neighbours(net, node).length === 0 || isDangling(net, node)) remove(net, node);
+      if (neighbours(net, node).length === 0 || leadsNowhere(net, node)) remove(net, node);
     }
   return gone;
 }
@@ -297,12 +297,13 @@ function removeDangling(net: Net, open: Pick<ReadonlySet<string>, "has">): void 
   // A removed item may leave its neighbour dangling.
   for (let before = -1; before !== net.plan.remove.length; ) {
     before = net.plan.remove.length;
-    for (const node of left(net))
-      if (!open.has(node.id) && (isDangling(net, node) || isUseless(net, node))) remove(net, node);
+    for (const node of left(net)) if (!open.has(node.id) && leadsNowhere(net, node)) remove(net, node);
   }
 }
 
-const isDangling = (net: Net, node: Copper) => (isVia(node) ? isIdle(net, node) : isStub(net, node));
+/** What a track meets at one end may reach the other, too, if it is short: then it is no stub, and yet useless. */
+const leadsNowhere = (net: Net, node: Copper) =>
+  isVia(node) ? isIdle(net, node) : isStub(net, node) || isUseless(net, node);
 
 /** Whether a via joins no two layers and no plane. */
 function isIdle(net: Net, via: Copper): boolean {
