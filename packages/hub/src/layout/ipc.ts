@@ -5,6 +5,9 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { rule } from "./rules.js";
 
+/** The kinds of nets whose tracks are as wide as their current asks for. */
+export const CARRYING: readonly ClassKind[] = ["power", "high-current", "high-voltage", "switching"];
+
 export type LayerModel = "outer" | "inner";
 
 /** Of IPC-2221B's Table 6-1: internal conductors, external ones uncoated up to 3050 m, and external ones coated. */

@@ -5,9 +5,9 @@ import type { QuietPads } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { CopperSettings } from "../design/copper/types.js";
-import { CARRYING } from "./blocks/block.js";
 import { referenceLayers } from "./checks/routing/planes.js";
 import { padName, padsByNet } from "./checks/survey.js";
+import { CARRYING } from "./ipc.js";
 import { rule } from "./rules.js";
 import { isFeedback } from "./taps.js";
 

@@ -6,12 +6,13 @@ import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import type { NetlistNode } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import type { CopperSettings } from "../design/copper/types.js";
 import { padName, padsByNet } from "./checks/survey.js";
-import { pinFn, SWITCH_PIN } from "./classify/names.js";
-import { viaCurrent } from "./ipc.js";
+import { isOutputPin, isSwitchOutput, pinFn } from "./classify/names.js";
+import { CARRYING, viaCurrent } from "./ipc.js";
 import type { ClassRow } from "./model.js";
 import {
   isBattery,
@@ -120,7 +121,7 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
   return sum(
     live.map((each) => {
       const row = rowOf(each);
-      const isSignal = row && !["power", "switching", "high-current"].includes(row.kind);
+      const isSignal = row && !CARRYING.includes(row.kind);
       return (
         row?.current ?? (isSignal && (isGround(net) || !isWayOut(board, info, each)) ? 0 : Number.POSITIVE_INFINITY)
       );
@@ -239,14 +240,15 @@ function supplyPads(pads: readonly PadInfo[], rowOf: RowOf): PadInfo[] {
 
 const typeOf = ({ pintype = "" }: PadInfo): string => pintype.split("+")[0]!;
 
-const isSwitched = (pad: PadInfo): boolean =>
-  SWITCH_PIN.test(pinOf("", pad).fn) && !["input", "bidirectional"].includes(typeOf(pad));
+/** A pad as the netlist has its pin. */
+export const nodeOf = ({ number: pin, pinfunction, pintype }: PadInfo): Pick<NetlistNode, "pin" | "fn" | "type"> => ({
+  ...{ pin, fn: pinfunction ?? null, type: pintype ?? null },
+});
 
 /** Whether a pad is the output of a regulator, a converter or a driver. */
 const feeds = (pad: PadInfo, rowOf: RowOf): boolean =>
   !isGround(pad.net!) &&
-  (typeOf(pad) === "power_out" ||
-    isSwitched(pad) ||
+  (isOutputPin(nodeOf(pad)) ||
     (["output", "open_collector", "open_emitter", "tri_state"].includes(typeOf(pad)) &&
       currentOf(rowOf, pad.net!) > 0));
 
@@ -271,7 +273,7 @@ function throughIc(pads: readonly PadInfo[], net: string, rowOf: RowOf): number 
   const outlets = pads.filter((pad) => feeds(pad, rowOf));
   if (outlets.some((pad) => pad.net === net)) return currentOf(rowOf, net);
   const unknown = (out: string) =>
-    outlets.some((pad) => pad.net === out && isSwitched(pad)) ? Number.POSITIVE_INFINITY : 0;
+    outlets.some((pad) => pad.net === out && isSwitchOutput(nodeOf(pad))) ? Number.POSITIVE_INFINITY : 0;
   const out = sum(unique(outlets.map((pad) => pad.net!)).map((each) => currentOf(rowOf, each) || unknown(each)));
   const most = isGround(net) ? Math.max(...pads.map((pad) => currentOf(rowOf, pad.net!))) : currentOf(rowOf, net);
   return Math.min(most, out);

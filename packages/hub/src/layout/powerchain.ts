@@ -2,7 +2,7 @@
 
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { CONVERTER_OUTPUT } from "./classify/names.js";
+import { isOutputPin } from "./classify/names.js";
 import { isFuse, isHighOhmic, isInductor, isJumper, isLed, isRes, isSwitch, isTvs } from "./roles/parts.js";
 import {
   isControl,
@@ -16,7 +16,6 @@ import {
   pinsOfPart,
 } from "./roles/topology.js";
 
-const PIN_OUT = /^(?:VOUT|OUT|SW|LX|VO|PH)\d*$/i;
 /** Behind which a charger has another input of its own. */
 const CHARGER_INPUT = /^VBUS$/i;
 /** A way over more parts than this is not followed further. */
@@ -79,7 +78,8 @@ function passedTo(t: NetTopology, ref: string, from: string): string[] {
   const others = pins.filter(({ net }) => net !== from && !t.isGround(net));
   const netsAt = (is: (pin: NetPin) => boolean) => unique(others.flatMap((pin) => (is(pin) ? pin.net : [])));
   if (isTvs(part) || isLed(part)) return [];
-  if (isIc(ref)) return entered.some(({ node }) => node.type === "power_in") ? netsAt(isOutput) : [];
+  if (isIc(ref))
+    return entered.some(({ node }) => node.type === "power_in") ? netsAt(({ node }) => isOutputPin(node)) : [];
   if (prefixOf(ref) === "Q") return entered.every(isControl) ? [] : netsAt((pin) => !isControl(pin));
   if (prefixOf(ref) === "D") {
     const isCathode = ({ fn }: NetPin) => /^(?:K|C|\+)\d*$/i.test(fn);
@@ -144,12 +144,8 @@ const liveNets = (t: NetTopology, ref: string) => unique(netsOf(t, ref)).filter(
 const inputsOf = (t: NetTopology, ref: string) =>
   pinsOfPart(t, ref).flatMap((pin) => (isNamedInput(t, pin) || CHARGER_INPUT.test(pin.fn) ? pin.net : []));
 
-/** A converter may also measure its output, at an input that is called so. */
-export const isOutput = ({ fn, node }: NetPin) =>
-  node.type === "power_out" || (node.type !== "input" && (PIN_OUT.test(fn) || CONVERTER_OUTPUT.test(fn)));
-
 const outputsOf = (t: NetTopology, ref: string) =>
-  pinsOfPart(t, ref).flatMap((pin) => (isOutput(pin) && !t.isGround(pin.net) ? pin.net : []));
+  pinsOfPart(t, ref).flatMap((pin) => (isOutputPin(pin.node) && !t.isGround(pin.net) ? pin.net : []));
 
 const refsOn = (t: NetTopology, net: string, is: (ref: string) => boolean) =>
   sortedNames(t.on(net).flatMap(({ ref }) => (is(ref) ? ref : [])));

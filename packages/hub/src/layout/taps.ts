@@ -9,10 +9,10 @@ import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import { distance } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
-import { CARRYING } from "./blocks/block.js";
 import { type BoardPad, padName, padsByNet } from "./checks/survey.js";
-import { CONVERTER_OUTPUT, pinFn } from "./classify/names.js";
-import { LEAST_OHMS, type PadCurrent, padCurrents } from "./padvias.js";
+import { isOutputPin, pinFn } from "./classify/names.js";
+import { CARRYING } from "./ipc.js";
+import { LEAST_OHMS, nodeOf, type PadCurrent, padCurrents } from "./padvias.js";
 import { farads, isShunt } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
 
@@ -130,7 +130,9 @@ function isTap(
  */
 function outputsOn(pads: readonly BoardPad[], kindOf: KindOf): BoardPad[] {
   const measures = ({ reference, pads }: FootprintInfo) => isIc(reference) && pads.some(isFeedback);
-  const outputs = pads.filter((pad) => isSwitched(pad.part, kindOf) || (isOutputPin(pad) && measures(pad.part)));
+  const outputs = pads.filter(
+    (pad) => isSwitched(pad.part, kindOf) || (isOutputPin(nodeOf(pad)) && measures(pad.part)),
+  );
   const capacitors = pads.filter(
     ({ part, at }) =>
       prefixOf(part.reference) === "C" &&
@@ -142,6 +144,3 @@ function outputsOn(pads: readonly BoardPad[], kindOf: KindOf): BoardPad[] {
 
 const isSwitched = ({ reference, pads }: FootprintInfo, kindOf: KindOf): boolean =>
   ["L", "D"].includes(prefixOf(reference)) && pads.some(({ net }) => net !== undefined && kindOf(net) === "switching");
-
-const isOutputPin = ({ pintype = "", pinfunction: fn = "", number: pin }: PadInfo): boolean =>
-  pintype.startsWith("power_out") || (pintype !== "input" && CONVERTER_OUTPUT.test(pinFn({ fn, pin })));

@@ -7,6 +7,7 @@ import { padByName, withNecks } from "@gavrovesk/kicad/route";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { distance } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { CARRYING } from "../../layout/ipc.js";
 import { leadsToTap } from "../../layout/taps.js";
 import type { ConnectOp, TrackOp } from "../pcbops/types.js";
 import { type CopperRun, type NewTrack, standingOn } from "./run.js";
@@ -30,7 +31,7 @@ const EPS = 1e-9;
 export const CONTROLLED = 0.0005;
 
 /** Classes whose tracks carry current, so that they keep their width. */
-const WIDE: ReadonlySet<string | null> = new Set(["power", "high-current", "switching", "ground", "high-voltage"]);
+const WIDE: ReadonlySet<string | null> = new Set([...CARRYING, "ground"]);
 
 /** The width to draw; throws `EditError` for one that the net may not have. */
 export function widthFor(

@@ -1,10 +1,10 @@
 // What there is to say about each block: its kind, its anchor, its size and its nets.
 
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { railVolts } from "../classify/names.js";
+import { CARRYING } from "../ipc.js";
 import { powerChain } from "../powerchain.js";
 import { isCap, isHighOhmic, isSounder } from "../roles/parts.js";
 import { isSupply, partIs } from "../roles/topology.js";
@@ -35,7 +35,6 @@ export const FILL = 1.6;
 const MCU_PINS = 32;
 /** With a crystal; a clock's IC has fewer. */
 const SMALL_MCU_PINS = 10;
-export const CARRYING: readonly ClassKind[] = ["power", "high-current", "high-voltage", "switching"];
 
 export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
   const { t, roles, brief, kindOf, pinCount, isConnector } = wiring;

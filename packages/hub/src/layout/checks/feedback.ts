@@ -6,7 +6,7 @@ import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
 import { padsOf, shapeGap } from "@gavrovesk/kicad/route";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
-import { isOutput } from "../powerchain.js";
+import { isOutputPin } from "../classify/names.js";
 import { FEEDBACK } from "../roles/passives.js";
 import { isSwitchPin, type NetPin, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
@@ -91,7 +91,7 @@ function leadOf({ board, t }: Scene, pin: NetPin): Stroke[] {
   const ways = (padsByNet(board).get(pin.net) ?? []).flatMap(({ part, number }) => {
     const to = padName({ part, number });
     const own = part.reference === pin.ref ? (t.pinsOf.get(pin.ref)!.get(number) ?? pin) : null;
-    const length = to === from || (own && !isOutput(own)) ? null : wayTo(from, to);
+    const length = to === from || (own && !isOutputPin(own.node)) ? null : wayTo(from, to);
     return length === null ? [] : { to, length };
   });
   const nearest = greatest(ways, ({ length }) => -length);

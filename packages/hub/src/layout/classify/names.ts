@@ -5,7 +5,7 @@ import type { NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports
 
 /** A charger switches what comes in at PMID, behind the transistor that parts it from VBUS. */
 export const CONVERTER_INPUT = /^(?:P?VIN|IN|VI|VCC_IN|VBAT_IN|PMID)\d*$/i;
-export const CONVERTER_OUTPUT = /^(?:P?V?OUT\d*|VO|V?SYS)$/i;
+export const CONVERTER_OUTPUT = /^(?:P?V?OUT\d*|VO\d*|V?SYS)$/i;
 export const SWITCH_PIN = /^(?:V?SW\d*|LX\d*|PH|SW_\w+)$/i;
 
 /** Whether KiCad named the net, since nobody else did. */
@@ -24,6 +24,21 @@ export function pinFn({ fn, pin }: Pick<NetlistNode, "fn" | "pin">): string {
   const named = fn?.endsWith(`_${pin}`) ? fn.slice(0, -pin.length - 1) : (fn ?? "");
   return named.replace(/[_^]\{([^{}]*)\}/g, "$1");
 }
+
+type PinKind = Pick<NetlistNode, "fn" | "pin" | "type">;
+
+/** KiCad writes "power_out+no_connect", too. */
+const pinType = ({ type }: PinKind): string => type?.split("+")[0] ?? "";
+
+/** Whether a chip switches a current at a pin. A processor's pins are called anything. */
+export const isSwitchOutput = (pin: PinKind): boolean =>
+  SWITCH_PIN.test(pinFn(pin)) && !["input", "bidirectional"].includes(pinType(pin));
+
+/** Whether a converter gives its current at a pin, be it to its coil. It may measure its output at an input that is called so. */
+export const isOutputPin = (pin: PinKind): boolean =>
+  pinType(pin) === "power_out" ||
+  isSwitchOutput(pin) ||
+  (pinType(pin) !== "input" && CONVERTER_OUTPUT.test(pinFn(pin)));
 
 /** Whether one of the uses of a pin matches; EN/UVLO has two. */
 export const fnMatches = (node: NetlistNode, pattern: RegExp): boolean =>

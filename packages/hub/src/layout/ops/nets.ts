@@ -5,7 +5,7 @@ import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { pick } from "../../docstore/format.js";
 import { clean, refuse, setGiven, type Touched } from "../../docstore/ops.js";
-import { classSpacing, leastWidth, spacingLimits, widthBasis } from "../ipc.js";
+import { CARRYING, classSpacing, leastWidth, spacingLimits, widthBasis } from "../ipc.js";
 import { type ClassRow, type LayoutRecord, LIMITS } from "../model.js";
 import {
   add,
@@ -126,14 +126,11 @@ function setLine(row: ClassRow, op: ClassOp): void {
   setNumbers(row, op, { viaBudget: BOUNDS.viaBudget });
 }
 
-const hasOwnWidth = ({ kind }: Pick<ClassRow, "kind">) =>
-  ["power", "switching", "high-current", "high-voltage"].includes(kind);
-
 /** Makes a row as wide as its current needs, unless somebody has recorded another width. */
 function followCurrent(draft: Draft, row: ClassRow, before: Pick<ClassRow, "kind" | "current" | "width">): void {
   const { context, notes } = draft;
   const isDerived = before.current !== null && before.width === context.widthFor(before.current, before.kind);
-  if (!hasOwnWidth(row) || !(before.width === null || isDerived)) return;
+  if (!CARRYING.includes(row.kind) || !(before.width === null || isDerived)) return;
   if (row.current === null) {
     row.width = null;
     return;
@@ -152,7 +149,7 @@ function followCurrent(draft: Draft, row: ClassRow, before: Pick<ClassRow, "kind
 /** Says so when a row's own width is less than its tracks will be held to. */
 function tellNarrow(draft: Draft, row: ClassRow): void {
   const { current, width, id, kind } = row;
-  if (current === null || width === null || !hasOwnWidth(row)) return;
+  if (current === null || width === null || !CARRYING.includes(row.kind)) return;
   if (width >= leastWidth(kind, current, draft.layout.settings.deltaT) - 1e-6) return;
   const needed = draft.context.widthFor(current, kind);
   const basis = basisOf(draft, row, current, needed);
