@@ -114,13 +114,12 @@ export class PanelService {
     ]);
     const saved = await stillThere(root, last);
     const { sha: boardSha = null, rules } = board?.src ?? {};
-    const isCurrent = (build: PanelBuild) =>
-      build.sourceSha === boardSha &&
-      JSON.stringify(build.settings) === JSON.stringify(settings) &&
-      (build.fab ?? LEGACY_FAB) === fab.id &&
-      sameRules(build.rules, rules) &&
-      build.vesk === VESK;
-    const current = builds.find(isCurrent);
+    const asSet = builds.filter(
+      (build) => JSON.stringify(build.settings) === JSON.stringify(settings) && (build.fab ?? LEGACY_FAB) === fab.id,
+    );
+    const current = asSet.find(
+      (build) => build.sourceSha === boardSha && sameRules(build.rules, rules) && build.vesk === VESK,
+    );
     const made = saved?.made;
     return {
       settings,
@@ -128,7 +127,8 @@ export class PanelService {
       plan: board?.facts ? planPanel(board.facts, settings, fab) : null,
       planError,
       kikit: kikit.status,
-      lastBuild: current ?? builds[0] ?? null,
+      // A later trial with other settings is not what the page and its settings speak of.
+      lastBuild: current ?? asSet[0] ?? builds[0] ?? null,
       saved,
       stale: saved !== null && saved.sourceSha !== boardSha,
       otherSettings:

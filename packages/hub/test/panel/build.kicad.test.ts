@@ -106,6 +106,10 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   await call("panel_set", { ...a, name: null });
   const returned = { buildCurrent: true, lastBuild: { id: first!.id }, otherSettings: true };
   expect(await panels.status(projectId)).toMatchObject(returned);
+  // Once it is out of date, it is still what the settings speak of.
+  writeBuild(cache, { ...first!, vesk: "0.1.0" });
+  expect(await panels.status(projectId)).toMatchObject({ ...returned, buildCurrent: false });
+  writeBuild(cache, first!);
   const [one, two] = await Promise.all([panels.build(projectId, null), panels.build(projectId, null)]);
   expect([one.id, two]).toEqual([first!.id, one]);
 
