@@ -1,11 +1,19 @@
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { checkPhase, fixedHits, hit, phaseCheck } from "@gavrovesk/hub/layout/checks";
 import { proposeClasses } from "@gavrovesk/hub/layout/classify";
-import type { ClassRow, EdgeItem, LayerPlan, LayoutDecision, RoutingStep } from "@gavrovesk/hub/layout/model";
+import type {
+  ClassRow,
+  EdgeItem,
+  LayerPlan,
+  LayoutDecision,
+  OutlinePlan,
+  RoutingStep,
+} from "@gavrovesk/hub/layout/model";
 import { waiversIn } from "@gavrovesk/hub/layout/model/items";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { PHASES } from "@gavrovesk/protocol/layout";
+import type { Point } from "@gavrovesk/protocol/point";
 import { PRINTED_ANTENNA } from "@gavrovesk/protocol/sim";
 import type { ImpedanceReport } from "@gavrovesk/protocol/wire/impedance";
 import { describe, expect, it } from "vitest";
@@ -328,6 +336,24 @@ describe("Edges", () => {
     expect(on(OUTLINE, rect("70 0", "80 9")).said(301)[0]).toContain("makes 2 separate outlines");
     const cut = on(OUTLINE, rect("5 5", "9 9"));
     expect([cut.said(301), cut.fact("Outline")]).toEqual([[], "60 mm × 40 mm, 1 cutout"]);
+  });
+
+  it("are as large as planned, unless somebody has drawn them anew", () => {
+    const said = (plan: Partial<OutlinePlan>) =>
+      check("edges", { board: boardOf(OUTLINE) }, { outline: item<OutlinePlan>({ shape: "rect", ...plan }) }).said(301);
+    const points: Point[] = [
+      [0, 0],
+      [64, 0],
+      [64, 40],
+    ];
+    expect([said({ size: [60, 40] }), said({ size: null }), said({ size: [64, 40] }), said({ points })]).toEqual([
+      [],
+      [],
+      [
+        "info outline size: The board is 60 × 40 mm, and its outline plan says 64 × 40 mm. Call layout_edit outline {size: [60, 40], reason}, or pcb_edit outline to draw it as planned.",
+      ],
+      [expect.stringContaining("Call layout_edit outline {points, reason}")],
+    ]);
   });
 
   it("have the connectors at them, and the holes clear of them", () => {

@@ -32,6 +32,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   if (!board) return out.skip(ruleIds(301, 308), NO_BOARD);
   const { outline, candidates, holes, areas } = edgesOf(board);
   outlineCloses(out, outline, facts);
+  asPlanned(out, outline, layout);
 
   const items = new Map(layout.edges.map((item) => [item.id, item]));
   const parts = candidates.filter(({ ref, kind }) => kind !== "excluded" || items.has(ref));
@@ -134,6 +135,32 @@ function outlineCloses(out: Verdicts, { box, loops, open, cutouts }: OutlineLoop
     });
   if (invalid[0]) fault(`KiCad DRC: ${invalid[0].description}`, { names: [invalid[0].description] });
 }
+
+/** What a size may be off the planned one, in mm. */
+const SAME_SIZE = 0.05;
+
+/** Whether the board is as large as its plan says: somebody may have drawn Edge.Cuts anew in KiCad. */
+function asPlanned(out: Verdicts, { box }: OutlineLoops, { outline: plan }: LayoutRecord) {
+  const planned = plan?.points ? sizeOf(boxOf(plan.points)) : plan?.size;
+  if (!box || !planned) return;
+  const size = sizeOf(box);
+  if (size.every((length, i) => Math.abs(length - planned[i]!) <= SAME_SIZE)) return;
+  const [is, was] = [size, planned].map((lengths) => lengths.map((length) => figure(length)));
+  const drawn = plan!.points ? "points" : `size: [${is!.join(", ")}]`;
+  out.hit(
+    "LW-301",
+    "outline",
+    `The board is ${is!.join(" × ")} mm, and its outline plan says ${was!.join(" × ")} mm.`,
+    {
+      about: "size",
+      names: [is!.join(" × ")],
+      severity: "info",
+      call: `layout_edit outline {${drawn}, reason}, or pcb_edit outline to draw it as planned`,
+    },
+  );
+}
+
+const sizeOf = ({ x1, y1, x2, y2 }: Box): Point => [x2 - x1, y2 - y1];
 
 /** Wires bend down to a terminal block over so many mm of the board, where a plug could not come in. */
 const WIRE = 5;
