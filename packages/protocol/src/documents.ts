@@ -243,7 +243,9 @@ function mergedOp(had: ChangeOp, op: ChangeOp): ChangeOp {
 
 /** A change to the Brief in words: "REQ-2 added", "DEC-1 accepted", "Summary edited". */
 export function changeWords({ id, op, status }: DocChange): string {
-  return `${id === "summary" ? "Summary" : id} ${op === "changed" ? status || "edited" : op}`;
+  // As the Brief shows it: the person dismissed it, or another took its place.
+  const now = status === "superseded" ? "dropped" : status;
+  return `${id === "summary" ? "Summary" : id} ${op === "changed" ? now || "edited" : op}`;
 }
 
 export function layoutChangeWords({ id, op, waives }: DocChange): string {

@@ -28,13 +28,16 @@ const PANEL_ITEM = /KiKit_(?:MB|TO|FID)_/;
 const FIDUCIAL = /KiKit_FID_/;
 const LOST_LINKS = "footprint library links the copies lose outside the project";
 
+/** Also of a board's own part that was changed since it left its library: KiCad still finds that then. */
+const MISMATCH = "lib_footprint_mismatch";
+
 /** The bridges of openings that are drawn in the solder mask. */
 const DRAWN_OPENING = "solder_mask_bridge of a drawing";
 
 const WHY: ReadonlyMap<string, string> = new Map([
   ["npth_inside_courtyard", "tab holes inside the courtyards of parts that are not fitted"],
   ["lib_footprint_issues", LOST_LINKS],
-  ["lib_footprint_mismatch", LOST_LINKS],
+  [MISMATCH, LOST_LINKS],
   ["solder_mask_bridge", "fiducial openings"],
   [DRAWN_OPENING, "mouse bites in the solder mask’s openings"],
 ]);
@@ -61,6 +64,7 @@ export function classifyDrc(
   // KiCad 9 takes each bite in an opening for copper of one more net, and names only the copper beside it.
   const bare = hasBites ? (byKind(live).get(DRAWN_OPENING) ?? []) : [];
   for (const entry of bare.slice(own(DRAWN_OPENING))) expected.add(entry);
+  for (const entry of (byKind(live).get(MISMATCH) ?? []).slice(own(MISMATCH))) expected.add(entry);
   const small = live.filter(isSmallHole);
   const opened = openedIn(live, board, own(OPEN));
   const inherited: string[] = [];
@@ -234,7 +238,7 @@ export const bittenIn = (report: DrcReport): string[] =>
 
 function isExpected(entry: DrcEntry, fitted: ReadonlySet<string>): boolean {
   const { type, items = [] } = entry;
-  if (WHY.get(type) === LOST_LINKS) return true;
+  if (type === "lib_footprint_issues") return true;
   if (type === "solder_mask_bridge") return items.some(({ description }) => FIDUCIAL.test(description));
   if (!items.some(({ description }) => PANEL_ITEM.test(description))) return false;
   return type === "npth_inside_courtyard" ? !fitted.has(othersOf(entry)[0] ?? "") : OF_FEATURES.includes(type);

@@ -250,7 +250,7 @@ function emRow(facts: SetupFacts): SetupRow {
     return row("absent", "Needs libraries", { title: emLibs.join(", "), menu: copyItem(libraries.command) });
   const button = installButton(EMERGE);
   if (em.state === "error") return row("absent", "Install failed", { title: lines(em.error), button });
-  return row("absent", `${plainSize(em.size)} on disk`, { title: `Downloads ${em.download}`, button });
+  return row("absent", `Not installed · ${plainSize(em.size)}`, { title: `Downloads ${em.download}`, button });
 }
 
 function spiceRow(facts: SetupFacts): SetupRow {

@@ -493,7 +493,8 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
   const short = [entry("shorting_items"), entry("track_width")];
   const excluded = { ...entry("hole_to_hole"), excluded: true };
   const opening = entry("solder_mask_bridge", "Polygon on F.Mask", "Via [GND] on F.Cu - B.Cu");
-  const own = [entry("clearance"), { ...entry("track_width"), excluded: true }, excluded, opening];
+  const changed = entry("lib_footprint_mismatch", "Footprint U2");
+  const own = [entry("clearance"), { ...entry("track_width"), excluded: true }, excluded, opening, changed];
   const violations = [
     hole("H1"),
     {
@@ -512,14 +513,15 @@ it("sorts a panel's DRC into the expected, the board's own and the new", () => {
     ...[excluded, excluded, entry("hole_to_hole")],
     // of which a mouse bite brings one
     ...[0, 1, 2].map(() => ({ ...opening })),
+    ...[0, 1].map(() => ({ ...changed })),
   ];
   const known = { copies: 2, fitted: new Set(["J1"]), hasBites: true };
   const { drc, findings } = classifyDrc({ violations }, { violations: own }, known);
-  expect(drc).toMatchObject({ errors: 16, warnings: 0, expected: 4 });
+  expect(drc).toMatchObject({ errors: 18, warnings: 0, expected: 4 });
   expect(findings.map(({ severity, text }) => `${severity} ${text}`)).toEqual([
     "info From the panel's own features, expected: npth_inside_courtyard ×1 (tab holes inside the courtyards of parts that are not fitted: H1); missing_courtyard ×1 (KiKit features); solder_mask_bridge ×1 (fiducial openings); solder_mask_bridge ×1 (mouse bites in the solder mask’s openings).",
     "warning Mouse bites or tooling holes are smaller than the board’s design rules allow holes to be (drill_out_of_range ×1). Make them larger, or make sure that the fab drills them.",
-    "warning From the board itself, once per copy: track_width ×2, solder_mask_bridge ×2.",
+    "warning From the board itself, once per copy: track_width ×2, solder_mask_bridge ×2, lib_footprint_mismatch ×2.",
     "error New in the panel: npth_inside_courtyard ×1 at 12.3, 5, clearance or shorting_items ×1, hole_to_hole ×1.",
   ]);
 

@@ -1,6 +1,7 @@
 // Replacing a part, inside its inspector: find the new one, review the hub's plan, apply it.
 
 import type { SwapView } from "@gavrovesk/protocol/events";
+import { quantity } from "@gavrovesk/protocol/partvalue";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { footprintNames, shortSwapMessage, tellsKept } from "@gavrovesk/protocol/swap";
 import { joined, plural } from "@gavrovesk/protocol/text";
@@ -65,6 +66,8 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
   if (pick) return <Review {...props} pick={pick} onBack={() => setPick(null)} />;
 
   const { used = [], symbols = [] } = answer ?? {};
+  // The search begins with the part's value, and a resistor's is in the names of digital transistors.
+  const found = text === info.value && quantity(text) !== null ? [] : symbols;
   const row = (key: string, pick: SwapPick, line: string) => (
     <div key={key} className="item">
       <HitButton name={pick.label} onPick={() => setPick(pick)}>
@@ -91,7 +94,7 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
         })}
       </HitList>
       <HitList title="Installed symbols">
-        {symbols.map((hit) =>
+        {found.map((hit) =>
           row(libIdOf(hit), { label: libIdOf(hit), symbol: libIdOf(hit) }, hit.description || hit.value),
         )}
       </HitList>

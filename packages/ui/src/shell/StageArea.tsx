@@ -24,7 +24,10 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
   const rf = useRfApi(shell, project.id);
   const onRemoved = useRemoved(shell, project.id);
   const { onInspect } = useActions({
-    onInspect: (ref: string) => selection.inspectHere({ kind: "part", ref }),
+    onInspect(ref: string, isAttached: boolean) {
+      selection.pickPart(isAttached ? null : ref);
+      selection.inspectHere({ kind: "part", ref });
+    },
   });
 
   const common: StageProps = {

@@ -34,6 +34,12 @@ export function useAttachments(desk: Desk, { index }: ProjectDesign) {
       setAll((all) => (all.some(({ key }) => key === item.key) ? all : [...all, item]));
     },
     remove: (key: string) => setAll((all) => all.filter((item) => item.key !== key)),
+    /** In place of what was picked before, but for the lines, which are ticked. Null for a part of one of these. */
+    pickPart: (ref: string | null) =>
+      setAll((all) => [
+        ...all.filter(({ line }) => line !== undefined),
+        ...(ref === null ? [] : [attachmentOf({ ref })]),
+      ]),
     /** A part goes with its line, and not once more by itself. */
     selectLines: (lines: readonly SelectedLine[]) =>
       setAll((all) => [

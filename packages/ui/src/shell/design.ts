@@ -29,7 +29,7 @@ export function useProjectDesign({ project }: Place) {
 
   const netlist = useAsk("design.netlist", design?.sch ? params : null, { version: versions.sheets });
   const briefIndex = useAsk("brief.index", params, { version: versions.briefData, delayMs: SETTLE_MS });
-  const panel = useAsk("panel.get", board ? params : null, { version: versions.panel });
+  const panel = useAsk("panel.get", board ? params : null, { version: versions.fab });
   const { ordered } = project ?? {};
   const ordersFault = useAsk("fab.outdated", board && ordered ? { projectId, target: ordered.target } : null, {
     version: `${versions.fab} ${versions.sheets} ${ordered?.at}`,

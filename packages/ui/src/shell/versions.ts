@@ -39,8 +39,8 @@ export function designVersions(files: Files, project: ProjectState | null, info:
     brief: key(briefData, of(".gavrovesk/brief.md", ".gavrovesk/parts.json"), sheets),
     /** The tree has the schematics, the board and the settings. */
     sim: key(project?.tree, project?.sim?.rev ?? 0, of(".gavrovesk/sim.json"), matching(files, project, SPICE_FILE)),
-    panel: key(board, settings, panel, project?.panel?.saved, project?.panel?.build),
-    fab: key(board, settings, panel, fab, project?.panel?.build),
+    /** A panel is judged by the chosen fab's rules. */
+    fab: key(board, settings, panel, fab, project?.panel?.saved, project?.panel?.build),
     layout: key(
       project?.layout?.rev,
       project?.layout?.head,

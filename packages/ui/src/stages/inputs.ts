@@ -60,7 +60,8 @@ export interface PartsStageProps extends StageProps, InspectorProps {
   /** The part in the inspector. */
   inspected: string | null;
   onSelect(lines: readonly SelectedLine[]): void;
-  onInspect(ref: string): void;
+  /** `isAttached`: with the line that it is on. */
+  onInspect(ref: string, isAttached: boolean): void;
   /** Tells how many lines have gaps in the libraries. */
   onGaps(count: number): void;
 }

@@ -650,7 +650,17 @@ test("the previous step is the one before what is shown", () => {
   const steps = CHAT.steps.map((step, i) => ({ ...step, parent: CHAT.steps[i - 1]?.commit ?? null }));
   const chat = { ...CHAT, steps };
   const [reply, first, second] = historyVersions(project(), [chat]);
-  const before = (shown?: typeof reply) => previousStep({ previous: "theirs" }, [chat], shown);
+  const before = (shown?: typeof reply) => previousStep({ previous: "theirs" }, [chat], "sch", shown);
   expect([first, second, reply, undefined].map(before)).toEqual(["c0", "c1", "c1", "theirs"]);
   expect(before({ id: "k", name: "v1", commit: "c9", at: 1 })).toBeNull();
+
+  // A reply that edited the schematic first, then the board twice.
+  const ends = ["", "sch", "pcb", "pcb"];
+  const edits = ends.map((end, i) => ({
+    ...{ commit: `e${i}`, parent: i > 0 ? `e${i - 1}` : null, tree: `tree ${i}`, toolId: null },
+    files: end ? [{ status: "M" as const, path: `amp.kicad_${end}` }] : [],
+  }));
+  const now = { previous: "e2", tree: "tree 3" };
+  const last = (kind: "sch" | "pcb", more = {}) => previousStep({ ...now, ...more }, [{ ...CHAT, steps: edits }], kind);
+  expect([last("sch"), last("pcb"), last("sch", { tree: "unknown" })]).toEqual(["e0", "e2", "e2"]);
 });

@@ -144,7 +144,12 @@ test("an agent's change on a sub-sheet shows in the table and the open inspector
   const { page } = bench;
   await row(page, "C6").getByRole("img").first().waitFor();
   await look(page, "parts");
-  await button(page, "C6").click();
+  // What goes with the next message is what was looked at last.
+  const context = () => page.locator(".token").allTextContents();
+  await button(page, "C7").click();
+  await expect.poll(context).toEqual([expect.stringMatching(/^C7 /)]);
+  await row(page, "C6").getByRole("cell").nth(3).click();
+  await expect.poll(context).toEqual([expect.stringMatching(/^C6 /)]);
   await drawer(page).getByText("pic_sockets", { exact: true }).waitFor();
   await drawer(page).getByText("javascript:alert(1)").waitFor();
   expect(await drawer(page).getByRole("link").count()).toBe(0);

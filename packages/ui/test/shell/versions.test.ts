@@ -22,7 +22,6 @@ const SHOWN: Record<keyof ReturnType<typeof designVersions>, string[]> = {
   briefData: BRIEF,
   brief: [...BRIEF, ".gavrovesk/brief.md", ".gavrovesk/parts.json", ...SHEETS],
   sim: [".gavrovesk/sim.json", "spice/opamp.lib"],
-  panel: [...BOARD, ...SETTINGS, ...PANEL],
   fab: [...BOARD, ...SETTINGS, ...PANEL, ...FAB],
   layout: [".gavrovesk/layout.json", ...SHEETS, ...BOARD, ...SETTINGS, ...FAB],
 };

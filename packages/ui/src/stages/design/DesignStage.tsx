@@ -57,7 +57,7 @@ function Stage(props: DesignStageProps & { file: string }) {
   }, [view.checkpoint, begun, versions, project, threads]);
   const commit = version?.commit ?? null;
 
-  const previous = previousStep(project, threads, version);
+  const previous = useMemo(() => previousStep(project, threads, kind, version), [project, threads, kind, version]);
   const bases = compareBases(versions, thread, previous, made);
   const base = baseInEffect(view.base, bases, versions);
   const comparable = bases.length > 0 && !solid;

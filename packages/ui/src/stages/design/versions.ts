@@ -1,5 +1,6 @@
 // Which versions the design stage can show and compare with, and which one a comparison starts from.
 
+import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import type { ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
 import type { DesignVersion } from "../../history/entries.js";
@@ -61,17 +62,55 @@ export interface CompareBase {
   commit: string;
 }
 
-/** The version that the last change of the shown one started from, whoever made it; without `shown`, of the files. */
+type Steps = Pick<ProjectState, "previous"> & Partial<Pick<ProjectState, "tree" | "outside" | "restores">>;
+
+/**
+ * The version that the last change of the shown one started from, whoever made it; without `shown`, the last change that the
+ * files have of this `kind`: a reply may have edited the schematic and then the board.
+ */
 export function previousStep(
-  { previous = null }: Pick<ProjectState, "previous">,
+  project: Steps,
   threads: readonly ThreadState[],
+  kind: TextKind,
   shown?: DesignVersion,
 ): string | null {
-  if (!shown) return previous;
+  if (!shown) return lastChange(project, threads, kind) ?? project.previous ?? null;
   // A reply may have many steps. An approval has one, and its chat's version before may be much older.
   if (shown.before && shown.id.startsWith("approved-")) return shown.before;
   const step = threads.flatMap(({ steps }) => steps).find(({ commit }) => commit === shown.commit);
   return step?.parent ?? shown.before ?? null;
+}
+
+/** Follows the design's trees back from what it is now, as far as all changes are known. */
+function lastChange(
+  { tree = null, outside = [], restores = [] }: Steps,
+  threads: readonly ThreadState[],
+  kind: TextKind,
+): string | null {
+  const changes = [
+    ...threads.flatMap(({ steps }) =>
+      steps.map(({ commit, parent, tree, files }) => ({
+        ...{ before: parent, after: commit, tree },
+        paths: files.map(({ path }) => path),
+      })),
+    ),
+    ...outside.map(({ before, after, tree, files }) => ({ before, after, tree, paths: files })),
+    ...restores.map(({ before, after, afterTree, files }) => ({
+      ...{ before, after, tree: afterTree },
+      paths: files.map(({ path }) => path),
+    })),
+  ];
+  const trees = new Map(changes.map(({ after, tree }) => [after, tree]));
+  const madeBy = new Map(changes.flatMap((change) => (change.paths.length > 0 ? [[change.tree, change]] : [])));
+  const seen = new Set<string>();
+  for (let now = tree; now && !seen.has(now); ) {
+    seen.add(now);
+    const change = madeBy.get(now);
+    if (!change) return null;
+    if (change.paths.some((path) => path.endsWith(`.kicad_${kind}`))) return change.before;
+    now = (change.before && trees.get(change.before)) || null;
+  }
+  return null;
 }
 
 /**

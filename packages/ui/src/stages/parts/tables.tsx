@@ -25,7 +25,8 @@ export interface BomTableProps {
   /** The part in the inspector. */
   inspected: string | null;
   onSelect(keys: readonly string[]): void;
-  onInspect(ref: string): void;
+  /** `isAttached`: its line is. */
+  onInspect(ref: string, isAttached: boolean): void;
 }
 
 export function BomTable({ lines, selected, inspected, onSelect, onInspect }: BomTableProps) {
@@ -62,7 +63,7 @@ export function BomTable({ lines, selected, inspected, onSelect, onInspect }: Bo
               inReach={line.key === stop}
               onReach={() => setStop(line.key)}
               onToggle={() => toggle(line.key)}
-              onOpen={() => onInspect(line.refs[0]!)}
+              onOpen={() => onInspect(line.refs[0]!, attached.has(line.key))}
             />
           ))}
         </tbody>
