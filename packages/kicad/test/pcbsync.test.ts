@@ -258,6 +258,7 @@ test("a use of the sheet that came or went since keeps no change of its parts fr
 test("a change of some objects can be taken out of a board on which others worked", () => {
   const moved = (part: string) => part.replace("(at 10 10)", "(at 11 10)");
   const valued = (part: string) => part.replace('"R1")', '"R1") (property "Value" "4k7")');
+  const lettered = (part: string, at: number) => part.replace('"R1")', `"R1" (at 0 ${at} 0))`);
   const other = via(5).replace('"v"', '"w"');
   const third = via(7).replace('"v"', '"x"');
   const pour = zone(3, "(fill yes)");
@@ -283,6 +284,8 @@ test("a change of some objects can be taken out of a board on which others worke
     [[moved(valued(PART))], [PART], [moved(PART)], [valued(PART)]],
     [[moved(valued(PART))], [moved(PART)], [moved(valued(PART))], [moved(PART)]],
     [[moved(PART)], [PART], [PART.replace("(at 10 10)", "(at 12 10)")], null],
+    // one places a part, and who places another beside it clears its reference
+    [[moved(lettered(PART, 3))], [lettered(PART, 1)], [moved(lettered(PART, 2))], [lettered(PART, 3)]],
     // one takes a part off, another places it anew
     [[PART.replace('"f1"', '"f2"')], [PART], [], null],
     // fills follow from the rest

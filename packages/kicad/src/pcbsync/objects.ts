@@ -118,14 +118,19 @@ const FRAME = new Set(["version", "layers"]);
 /** In these each piece stands for itself: one moves a part while another gives it a value. */
 const OPEN = new Set(["footprint", "property", "pad"]);
 
-/** The same inside one object; false where others changed the same piece of it. */
+/**
+ * The same inside one object; false where others changed the same piece of it. A text that others have put elsewhere since
+ * stays there: whoever places a part clears the references that it covers.
+ */
 function takeInside(edit: TextEdit, left: Piece, first: Piece, second: Piece): boolean {
   if (left.node.kind === "atom" || !OPEN.has(left.node.name)) return false;
+  const isText = left.node.name === "property";
   const [here, was, is] = [left, first, second].map(insideOf) as [Pieces, Pieces, Pieces];
   for (const key of new Set([...was.keys(), ...is.keys()])) {
     const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
     if (same(first, second) || same(left, first)) continue;
     if (!same(left, second)) {
+      if (isText && !key.startsWith("atom")) continue;
       if (!left || !first || !second || !takeInside(edit, left, first, second)) return false;
     } else if (left && first) edit.replace(left.node, first.text);
     else if (left) edit.remove(left.node);
