@@ -14,5 +14,5 @@ export {
 } from "./pcbops/items.js";
 export { checkFields, parsePcbOps } from "./pcbops/parse.js";
 export { type FabStackups, stackupFor, templatePlies } from "./pcbops/stackup.js";
-export { isKind, isPcbOp, kindOf, mayBringToBack, opTarget, PCB_OPS, rowOf, stepOp } from "./pcbops/table.js";
+export { isKind, isPcbOp, isStill, kindOf, mayBringToBack, opTarget, PCB_OPS, rowOf, stepOp } from "./pcbops/table.js";
 export type * from "./pcbops/types.js";

@@ -151,13 +151,13 @@ it("changes a board, finds where its parts fit and what can be routed, and takes
   await ask("routable");
   expect(hub.routableChecks.get(projectId)).toBe(run);
 
-  // KiCad has nothing against a place that is offered, whatever the part's reference is printed over.
+  // KiCad has nothing against a place that is offered, nor against where the part's reference goes.
   const fits = await ask("fits", { ref: "C2", near: "U2.20" });
   const [, x, y, rotation] = /^1\. at (\S+), (\S+), turned (\d+):/m.exec(fits)!.map(Number);
   const placed = await edit({ op: "place", ref: "C2", at: [x, y], rotation, tracks: "remove" });
   expect(placed).toMatch(/^Saved v/);
   expect(placed).toMatch(/^DRC errors /m);
-  expect(placed).not.toMatch(/^\+(?!silk)/m);
+  expect(placed).not.toMatch(/^\+/m);
   expect(await ask("near", { at: [x, y], r: 0.1 })).toContain("| part | C2 |");
   expect(await ask("changes", { since: stage.events("TurnBaseRecorded")[0]!.commit })).toMatch(
     /^Since v\w{7}:\n## interf_u\.kicad_pcb\n[\s\S]*\n\| changed \| C2 \(47pF\) \|[\s\S]*\n\| removed \| Via \| \/PC-A8 \|/,

@@ -3,7 +3,7 @@
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { angleText, type BoardFile, type FootprintInfo, norm180, toIU, writtenLayers } from "../board.js";
-import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
+import { atomsOf, type CstList, child, childrenOf, firstOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { type FootprintPlacement, moveFootprint, turnFootprint } from "../footprint.js";
@@ -73,12 +73,14 @@ export function place(run: Run, { ref, at, rotation, side, fieldsLike }: PlaceFo
   run.summary.push(`placed ${ref} at ${to.at[0]}, ${to.at[1]}${turned}${to.side === "back" ? ", on the back" : ""}`);
 }
 
-/** A field's place is written from its footprint's, so it is the same text in both. */
+/** A field's place is written from its footprint's, so it is the same text in both. One that is hidden has none to repeat. */
 function placeFields(run: Run, ref: string, like: string): void {
   const board = boardNow(run);
   const placesOf = (part: string) =>
     new Map(
-      childrenOf(footprintOf(board, part).node, "property").map((field) => [atomsOf(field)[0], child(field, "at")]),
+      childrenOf(footprintOf(board, part).node, "property")
+        .filter((field) => firstOf(field, "hide") !== "yes")
+        .map((field) => [atomsOf(field)[0], child(field, "at")]),
     );
   const models = placesOf(like);
   const edit = new TextEdit(board.text);

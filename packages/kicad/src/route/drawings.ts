@@ -11,7 +11,9 @@ import { netOf } from "./copper.js";
 import { boxOfShape } from "./distance.js";
 import { textShape } from "./textshape.js";
 
-export interface CopperDrawing {
+export interface Drawing {
+  /** Its list in the board's tree. */
+  node: CstList;
   /** The footprint that holds it; null for the board's own. */
   ref: string | null;
   kind: "shape" | "text";
@@ -24,27 +26,33 @@ export interface CopperDrawing {
 const TEXTS = /^(?:(?:gr|fp)_text(?:_box)?|property)$/;
 
 /** The board's own. Those of footprints are no part of a net for KiCad. */
-export const boardDrawings: (board: BoardFile) => readonly CopperDrawing[] = once((board) => read(board, null));
+export const boardDrawings: (board: BoardFile) => readonly Drawing[] = once((board) =>
+  drawingsOn(board, null, copperLayers(board.layers.copper)),
+);
 
 /** The board's own first, then those of its footprints. */
-export const copperDrawings = (board: BoardFile): CopperDrawing[] => [
+export const copperDrawings = (board: BoardFile): Drawing[] => [
   ...boardDrawings(board),
-  ...board.footprints().flatMap((footprint) => read(board, footprint)),
+  ...board.footprints().flatMap((footprint) => drawingsOn(board, footprint, copperLayers(board.layers.copper))),
 ];
 
-function read(board: BoardFile, footprint: FootprintInfo | null): CopperDrawing[] {
-  const copper = copperLayers(board.layers.copper);
+/** What the board itself, or one of its footprints, draws and writes on some layers. */
+export function drawingsOn(
+  board: BoardFile,
+  footprint: Pick<FootprintInfo, "node" | "at" | "angle" | "reference" | "properties"> | null,
+  layers: readonly string[],
+): Drawing[] {
   const place = (point: Point) => (footprint ? onBoard(footprint.at, footprint.angle, point) : point);
-  return (footprint ? glance(footprint.node) : board.root).items.flatMap((node): CopperDrawing[] => {
+  return (footprint ? glance(footprint.node) : board.root).items.flatMap((node): Drawing[] => {
     if (node.kind !== "list" || !(GRAPHICS.test(node.name) || TEXTS.test(node.name))) return [];
     const item = glance(node);
     const layer = board.layer(itemLayer(item));
-    if (!copper.includes(layer)) return [];
+    if (!layers.includes(layer)) return [];
     const kind = GRAPHICS.test(item.name) ? "shape" : "text";
     const shape = kind === "shape" ? drawnShape(item, place) : textShape(item, place, footprint?.properties);
     if (shape.parts.length === 0) return [];
     const net = child(item, "net") ? netOf(board, item) : null;
-    return [{ ref: footprint?.reference ?? null, kind, net, layer, shape, box: boxOfShape(shape) }];
+    return [{ node, ref: footprint?.reference ?? null, kind, net, layer, shape, box: boxOfShape(shape) }];
   });
 }
 

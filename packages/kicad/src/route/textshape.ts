@@ -1,7 +1,7 @@
-// The room that a text takes on the board. One in KiCad's stroke font stands as a box around each of its lines, a little
-// larger than the strokes; one in another font has its outlines in the file.
+// The room that a text takes on the board. One in KiCad's stroke font stands as a box around each of its lines, hardly
+// larger than the strokes of capitals; one in another font has its outlines in the file.
 
-import { boxCorners } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { type CopperShape, placeShape, ptsOf } from "../board.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf } from "../cst.js";
@@ -21,10 +21,15 @@ const OTHER_ADVANCE = 32;
 /** In heights of the text: the first line as KiCad aligns it, and from one baseline to the next. */
 const FIRST_LINE = 1.17;
 const LINE_PITCH = 1.61;
-/** Characters that stay between the baseline and the capitals' height, and how far others reach beyond both. */
-const LEVEL = /^[A-PR-Z0-9a-fhik-or-xz +=<>.:-]*$/;
+/** Characters that stay between the baseline and the capitals' height, but for a Q's tail, and how far others reach beyond both. */
+const LEVEL = /^[A-Z0-9a-fhik-or-xz +=<>.:-]*$/;
 const BEYOND = 0.5;
-const SLACK = 0.08;
+const BELOW = 1 / 21;
+const TAIL = 3 / 21;
+/** What the advance of such a character has free on each side, in widths of the text. */
+const BEARING = 2 / 21;
+/** The first line lies a little higher than that, in mm. */
+const SLACK = 0.02;
 const SLANT = 1 / 8;
 
 /** `place` carries a point of the holder onto the board; `fields` are those of a footprint that holds the text. */
@@ -55,15 +60,30 @@ export function textShape(
     pen * Math.abs(1 - 2 * share("left", "right")) + (firstOf(font, "italic") === "yes" ? height * SLANT : 0);
   const parts = lines.flatMap((line, i) => {
     if (line.trim() === "") return [];
-    const length =
-      (width / 21) * [...line].reduce((sum, c) => sum + (ADVANCES[c.charCodeAt(0) - 32] ?? OTHER_ADVANCE), 0);
-    const [left, baseline] = [-share("left", "right") * length, top + height * (1 + LINE_PITCH * i)];
-    const beyond = height * (LEVEL.test(line) ? SLACK : BEYOND);
-    const box = { x1: left - aside, x2: left + length + aside, y1: baseline - height - beyond, y2: baseline + beyond };
+    const { x1, y1, x2, y2 } = inkOf(line, width, height, share("left", "right"));
+    const baseline = top + height * (1 + LINE_PITCH * i);
+    const box = { x1: x1 - aside, y1: baseline + y1, x2: x2 + aside, y2: baseline + y2 };
     const pts = boxCorners(box).map(([x, y]): Point => [justify.includes("mirror") ? -x : x, y]);
     return { pts, radius: radius + pen / 2 };
   });
   return placeShape({ parts }, place(xy(child(item, "at"))), drawnAngle(item));
+}
+
+/** Where the pen goes in a line that begins, stands centred or ends at the origin, whose baseline is there, too. */
+function inkOf(line: string, width: number, height: number, before: number): Box {
+  const length =
+    (width / 21) * [...line].reduce((sum, c) => sum + (ADVANCES[c.charCodeAt(0) - 32] ?? OTHER_ADVANCE), 0);
+  const left = -before * length;
+  if (!LEVEL.test(line)) return { x1: left, y1: -height * (1 + BEYOND), x2: left + length, y2: height * BEYOND };
+  const [aside, below] = [BEARING * width, line.includes("Q") ? TAIL : BELOW];
+  return { x1: left + aside, y1: -height - SLACK, x2: left + length - aside, y2: height * below };
+}
+
+/** The strokes of a line that stands centred on the origin, as footprints have their references. */
+export function centredLine(line: string, size: number, pen: number): Box {
+  const { x1, y1, x2, y2 } = inkOf(line, size, size, 0.5);
+  const baseline = size * (1 - FIRST_LINE / 2);
+  return { x1: x1 - pen / 2, y1: baseline + y1 - pen / 2, x2: x2 + pen / 2, y2: baseline + y2 + pen / 2 };
 }
 
 function shownText(item: CstList, fields: ReadonlyMap<string, string> | undefined): string {

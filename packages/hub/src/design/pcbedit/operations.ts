@@ -41,6 +41,7 @@ import {
   isArranged,
   isKind,
   isSearch,
+  isStill,
   itemOps,
   type NetclassesOp,
   shortsAt,
@@ -298,7 +299,7 @@ function settled(layout: EditJob["layout"], board: BoardFile, op: CopperOp) {
 
 /** The same of a part that was moved or flipped from where it was: others may have done that, too. */
 function stood(board: BoardFile, op: PcbOp): PcbOp {
-  if (op.op !== "move" && op.op !== "flip") return op;
+  if ((op.op !== "move" && op.op !== "flip") || isStill(op)) return op;
   const { at, side } = board.footprint(op.ref)!;
   if (op.op === "flip") return { ...op, to: side };
   const { by: _, ...rest } = op;

@@ -12,13 +12,14 @@ import { hotLoopNotes } from "../../layout/place/hotloop.js";
 import { walledNotes } from "../../layout/place/walled.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import type { PcbOp } from "../pcbops/types.js";
-import { isArranged, stepOp } from "../pcbops.js";
+import { isArranged, isStill, stepOp } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
 import type { FileWrite } from "../write.js";
 import { checkWithKicad, type TextWrite } from "./check.js";
 import type { EditJob, EditOutcome, HubCalls } from "./job.js";
 import { carryOut, type Edited, partsOf, Refusal, readStart, refuse, type Start } from "./operations.js";
+import { settlePlaced } from "./references.js";
 import { copperSettings } from "./settings.js";
 import { routingFacts } from "./steps.js";
 import { lostWidthNotes } from "./widths.js";
@@ -27,6 +28,7 @@ export async function runEdit(job: EditJob, hub: HubCalls, signal: AbortSignal):
   try {
     const start = await readStart(job, hub);
     const edited = await carryOut(job, start, hub, signal);
+    if (!job.memory) settlePlaced(edited);
     return await finish(job, start, edited, hub);
   } catch (error) {
     if (!(error instanceof Refusal)) throw error;
@@ -86,7 +88,7 @@ function clearing({ cleared }: Edited): PcbOp[] {
 
 /** What a block's placement has come to. */
 function measuredOn(job: EditJob, { project }: Edited, board: BoardFile): Pick<PcbEditDone, "measured"> {
-  const arranged = job.memory ? [] : job.ops.filter(isArranged).flatMap(partsOf);
+  const arranged = job.memory ? [] : job.ops.filter((op) => isArranged(op) && !isStill(op)).flatMap(partsOf);
   const measured = [
     ...(job.hotLoops ? hotLoopNotes(board, job.hotLoops) : []),
     ...(arranged.length > 0

@@ -257,7 +257,7 @@ const TABLE: Table = {
       need(isPt(by), "by is [dx, dy] (mm)");
     },
     toBack: staysOnSide,
-    label: onPart,
+    label: (op) => (isStill(op) ? `reference of ${op.ref}` : onPart(op)),
   },
 
   rotate: {
@@ -619,6 +619,10 @@ export function mayBringToBack({ op, ...asked }: Fields & { op: BoardOpName }): 
 
 export const isKind = <Kind extends OpKind>(op: PcbOp, ...kinds: Kind[]): op is OpsByKind[Kind] =>
   (kinds as OpKind[]).includes(kindOf(op.op));
+
+/** Whether an operation says itself that its part stays where it is: it only settles the part's reference. */
+export const isStill = ({ op, by }: { op: PcbOp["op"]; by?: unknown }): boolean =>
+  op === "move" && Array.isArray(by) && by.every((mm) => mm === 0);
 
 /** An operation as the person reads it on the card of a board step. */
 export function opTarget(op: PcbOp): string {

@@ -1,0 +1,458 @@
+// Puts the references of parts where they can be read: off pads, holes, other texts and lines, clear of the parts beside
+// them and inside the board. KiCad carries a part's texts along as the library has them, so on a dense board they end up
+// under its neighbours. A reference that lies free stays where it is, wherever somebody has put it.
+
+import { type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
+import type { NmPoint, Point } from "@gavrovesk/protocol/point";
+import { BoardFile, type CopperShape, expandLayers, type FootprintInfo, onBoard, padShape, rotateIU } from "./board.js";
+import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "./cst.js";
+import { TextEdit } from "./edit.js";
+import { isFList, type KicadExpr, kw, L, toForm } from "./format.js";
+import { atomText, mapItems, mapLists, pointForm, toPoint } from "./formvalues.js";
+import { boardOutline, boxOf, type Chord, isEmptyBox, xy } from "./geometry.js";
+import { boxOfShape, shapeGap, stroke } from "./route/distance.js";
+import { type Drawing, drawingsOn } from "./route/drawings.js";
+import { centredLine, textShape } from "./route/textshape.js";
+import { SpatialIndex } from "./spatial.js";
+import { numberOf } from "./util.js";
+
+/** What small print needs to be legible, in mm, where the project asks for no more. */
+const SMALL = { height: 0.8, pen: 0.12 };
+const USUAL = { height: 1, pen: 0.15 };
+/** What a reference that is moved keeps from everything else, and from the board's edge, in mm. */
+const GAP = 0.12;
+const EDGE_GAP = 0.3;
+/** How far off its part it may stand, and the steps along the part's side, in mm. */
+const OFF = [0.15, 0.35, 0.6, 0.9, 1.25, 1.7, 2.2];
+const ALONG = 0.25;
+/** What it costs to be turned, small, or hidden by its own part once that is fitted: as many mm farther off are as bad. */
+const TURNED = 0.3;
+const SMALLER = 0.5;
+const UNDER = 3;
+/** The same for a mm along the part's side, and for each that another part stands too near to tell whose it is. */
+const ASIDE = 0.1;
+const MISREAD = 1;
+/** Other parts are better so much farther off, and where one is so much nearer, the reference would be taken for its, in mm. */
+const CLEAR = 0.6;
+const WRONG = 0.25;
+/** Once so many free places are found for a reference, those farther off aren't looked at. */
+const PLACES = 60;
+
+export interface Settled {
+  board: BoardFile;
+  /** How many references have another place now. */
+  moved: number;
+  /** Those that found none and are hidden now. A part's assembly drawing still has its name. */
+  hidden: string[];
+}
+
+/**
+ * Settles the references of parts that were placed, and of those that these now cover. While a part waits beside the board,
+ * its reference waits, too.
+ * @param project the project file's text, which may ask for larger print
+ */
+export function settleReferences(
+  board: BoardFile,
+  placed: ReadonlySet<string>,
+  project: string | null = null,
+): Settled {
+  const scene = sceneOf(board);
+  const moving = inTheWay(scene, placed);
+  if (moving.length === 0) return { board, moved: 0, hidden: [] };
+  const staying = scene.labels.filter((label) => !moving.includes(label));
+  for (const { part, side, shape } of staying) if (shape) put(scene.obstacles, "print", part.reference, shape, [side]);
+  const small = smallPrint(project);
+  const seekers: Seeker[] = moving.map((label) => ({ label, places: placesFor(scene, label, small), place: null }));
+  settle(seekers);
+
+  const edit = new TextEdit(board.text);
+  const hidden: string[] = [];
+  let moved = 0;
+  for (const { label, place } of seekers) {
+    if (place) moved++;
+    else if (label.shape) hidden.push(label.part.reference);
+    else continue;
+    edit.replaceList(label.field, place ? shownAt(board, label, place) : setAside(board, label));
+  }
+  return { board: edit.changed ? new BoardFile(board.file, edit.apply()) : board, moved, hidden };
+}
+
+type Print = typeof SMALL;
+
+function smallPrint(project: string | null): Print {
+  let rules: Record<string, unknown> = {};
+  try {
+    rules = JSON.parse(project ?? "")?.board?.design_settings?.rules ?? {};
+  } catch {
+    // KiCad takes its own rules for a project that it can't read.
+  }
+  return {
+    height: Math.max(SMALL.height, Number(rules.min_text_height) || 0),
+    pen: Math.max(SMALL.pen, Number(rules.min_text_thickness) || 0),
+  };
+}
+
+// What is there
+
+type Side = "F" | "B";
+
+interface Obstacle {
+  kind: "body" | "edge" | "print";
+  ref: string | null;
+  shape: CopperShape;
+  box: Box;
+}
+
+interface Label {
+  part: FootprintInfo;
+  field: CstList;
+  side: Side;
+  print: Print;
+  /** Null for one that was hidden here for want of room. */
+  shape: CopperShape | null;
+  /** The part with its pads and the lines around it. */
+  own: Box;
+}
+
+interface Scene {
+  obstacles: SpatialIndex<Obstacle>;
+  parts: SpatialIndex<Pick<Label, "part" | "own">>;
+  labels: Label[];
+  /** The board's edge, cut-outs included. */
+  edge: readonly Chord[];
+}
+
+function sceneOf(board: BoardFile): Scene {
+  const obstacles = new SpatialIndex<Obstacle>();
+  const parts: Scene["parts"] = new SpatialIndex();
+  const { chords } = boardOutline(board);
+  for (const { a, b } of chords) put(obstacles, "edge", null, stroke(a, b, 0), SIDES);
+  for (const { layer, shape } of drawingsOn(board, null, PRINTED)) put(obstacles, "print", null, shape, sideOf(layer));
+  const labels = board.footprints().flatMap((part) => {
+    const { reference: ref, side, at, angle, properties } = part;
+    // Each look at the list itself would read its items anew.
+    const { start, end, name, items } = glance(part.node);
+    const node: CstList = { kind: "list", start, end, name, items };
+    const label = labelOf(board, part, node);
+    const drawn = drawingsOn(board, { node, at, angle, reference: ref, properties }, DRAWN).filter(
+      (each) => each.node.start !== label?.field.start,
+    );
+    const body = bodyOf(part, drawn);
+    const boxes = [put(obstacles, "body", ref, body, side === "front" ? ["F"] : ["B"])];
+    for (const pad of childrenOf(node, "pad")) {
+      const layers = expandLayers(atomsOf(child(pad, "layers")).map((name) => board.layer(name)));
+      const open = layers.filter((layer) => layer.endsWith(".Mask")).flatMap(sideOf);
+      if (open.length > 0) boxes.push(put(obstacles, "print", ref, padShape(part, pad), open));
+    }
+    for (const { kind, layer, shape } of drawn) {
+      if (!PRINTED.includes(layer)) continue;
+      const box = put(obstacles, "print", ref, shape, sideOf(layer));
+      if (kind === "shape") boxes.push(box);
+    }
+    const known = { part, own: boxOf(boxes.flatMap(boxCorners)) };
+    parts.add(known, known.own, side === "front" ? ["F"] : ["B"]);
+    return label ? { ...known, ...label } : [];
+  });
+  return { obstacles, parts, labels, edge: chords };
+}
+
+function put(
+  to: Scene["obstacles"],
+  kind: Obstacle["kind"],
+  ref: string | null,
+  shape: CopperShape,
+  sides: readonly Side[],
+): Box {
+  const box = boxOfShape(shape);
+  to.add({ kind, ref, shape, box }, box, sides);
+  return box;
+}
+
+const SIDES: readonly Side[] = ["F", "B"];
+const sideOf = (layer: string): Side[] => SIDES.filter((side) => layer.startsWith(side));
+const both = (...kinds: string[]) => kinds.flatMap((kind) => SIDES.map((side) => `${side}.${kind}`));
+/** What is drawn on the mask opens it, like a pad. */
+const PRINTED = both("SilkS", "Mask");
+const DRAWN = [...PRINTED, ...both("Fab", "CrtYd")];
+
+/** The part itself, as a turned box: what is drawn of it for the assembly, else its courtyard. */
+function bodyOf({ at, angle }: FootprintInfo, drawn: readonly Drawing[]): CopperShape {
+  const boxOn = (end: string) =>
+    boxOf(
+      drawn.flatMap(({ kind, layer, shape }) =>
+        kind === "shape" && layer.endsWith(end)
+          ? shape.parts.flatMap(({ pts }) => pts.map(([x, y]) => onBoard([0, 0], -angle, [x - at[0], y - at[1]])))
+          : [],
+      ),
+    );
+  const box = [boxOn(".Fab"), boxOn(".CrtYd")].find((each) => !isEmptyBox(each));
+  return { parts: box ? [{ pts: boxCorners(box).map((point) => onBoard(at, angle, point)), radius: 0 }] : [] };
+}
+
+/** A part's reference where it is printed, or was. None that somebody has hidden, locked or put onto another layer. */
+function labelOf(board: BoardFile, part: FootprintInfo, node: CstList): Omit<Label, "part" | "own"> | null {
+  const field = childrenOf(node, "property").find((property) => atomsOf(property)[0] === "Reference");
+  if (!field || part.locked || firstOf(field, "locked") === "yes") return null;
+  const side = SIDES.find((side) => board.layer(firstOf(field, "layer") ?? "") === `${side}.SilkS`);
+  const font = child(child(field, "effects") ?? field, "font");
+  // The outlines of another font stand in the file, and only KiCad can draw them anew.
+  if (!side || !font || child(font, "face")) return null;
+  const height = xy(child(font, "size"))[0];
+  const print = { height, pen: numberOf(firstOf(font, "thickness"), height / 8) };
+  const shape = textShape(field, (point) => onBoard(part.at, part.angle, point), part.properties);
+  if (shape.parts.length > 0) return { field, side, print, shape };
+  // Nobody who hides one puts it into the middle of its part in small print before.
+  const isSetAside = isSame(print, SMALL) && xy(child(field, "at")).every((mm) => mm === 0);
+  return isSetAside ? { field, side, print: USUAL, shape: null } : null;
+}
+
+const isSame = (a: Print, b: Print) => a.height === b.height && a.pen === b.pen;
+
+// Which have to move
+
+/** The references of placed parts that don't lie free, and those of others that the placed parts cover. */
+function inTheWay({ obstacles, labels, edge }: Scene, placed: ReadonlySet<string>): Label[] {
+  const texts = new SpatialIndex<Label>();
+  for (const label of labels) if (label.shape) texts.add(label, boxOfShape(label.shape), [label.side]);
+  const moving = new Set<Label>();
+  for (const label of labels) {
+    const { part, side, shape } = label;
+    const isPlaced = placed.has(part.reference);
+    if (!shape) {
+      if (isPlaced && isOnBoard(edge, part)) moving.add(label);
+      continue;
+    }
+    const box = boxOfShape(shape);
+    const isHit = obstacles
+      .query(box, side)
+      .some(
+        (other) =>
+          (isPlaced || (other.ref !== null && other.ref !== part.reference && placed.has(other.ref))) &&
+          !(other.kind === "body" && other.ref === part.reference) &&
+          shapeGap(shape, other.shape) === 0,
+      );
+    if (isHit || (isPlaced && !isInside(edge, centreOf(box)))) moving.add(label);
+  }
+  for (const label of labels) {
+    const { part, side, shape } = label;
+    if (!shape || !placed.has(part.reference) || moving.has(label)) continue;
+    const isHit = texts
+      .query(boxOfShape(shape), side)
+      .some((other) => other !== label && !moving.has(other) && shapeGap(shape, other.shape!) === 0);
+    if (isHit) moving.add(label);
+  }
+  return [...moving].filter(({ part }) => isOnBoard(edge, part));
+}
+
+const isOnBoard = (edge: readonly Chord[], { at, pads }: FootprintInfo): boolean =>
+  [at, ...pads.map((pad) => pad.at)].some((point) => isInside(edge, point));
+
+/** By the even-odd rule. A board without an edge is everywhere. */
+function isInside(edge: readonly Chord[], [x, y]: Point): boolean {
+  let inside = edge.length === 0;
+  for (const { a, b } of edge)
+    if (a[1] > y !== b[1] > y && x < ((b[0] - a[0]) * (y - a[1])) / (b[1] - a[1]) + a[0]) inside = !inside;
+  return inside;
+}
+
+// Where they may go
+
+/** A reference in some size, read from below or from the right. */
+interface Text {
+  print: Print;
+  angle: 0 | 90;
+  /** The middle of its strokes, from where KiCad has the text. */
+  middle: Point;
+  w: number;
+  h: number;
+  cost: number;
+}
+
+interface Place {
+  text: Text;
+  /** The middle of its strokes. */
+  at: Point;
+  box: Box;
+  cost: number;
+}
+
+interface Seeker {
+  label: Label;
+  /** The best first. */
+  places: Place[];
+  place: Place | null;
+}
+
+/** The free places for a reference, as if none of those that move were there. */
+function placesFor({ obstacles, parts, edge }: Scene, { part, side, own, print }: Label, small: Print): Place[] {
+  const prints = print.height > small.height ? [print, small] : [print];
+  const texts = prints.flatMap((each) => ANGLES.map((angle) => textOf(part.reference, each, angle)));
+  const reach = grow(own, OFF.at(-1)! + Math.max(...texts.map(({ w }) => w)) + CLEAR);
+  const bars = obstacles
+    .query(reach, side)
+    .flatMap((other) => (other.kind === "body" && other.ref === part.reference ? [] : barOf(other)));
+  const others = parts.query(reach, side).filter((other) => other.part !== part);
+  const found: Place[] = [];
+  const tryAt = (text: Text, x: number, y: number, cost: number) => {
+    const box = { x1: x - text.w / 2, y1: y - text.h / 2, x2: x + text.w / 2, y2: y + text.h / 2 };
+    const bar = bars.findIndex((each) => isBarred(each, box));
+    // It is in the way of the next ones, too.
+    if (bar > 0) bars.unshift(...bars.splice(bar, 1));
+    if (bar >= 0 || !isInside(edge, [x, y])) return;
+    const off = boxGap(box, own);
+    const nearest = Math.min(...others.map((other) => boxGap(box, other.own)));
+    if (nearest + WRONG < off) return;
+    found.push({ text, at: [x, y], box, cost: cost + text.cost + MISREAD * Math.max(0, off + CLEAR - nearest) });
+  };
+  const [x, y] = centreOf(own);
+  const [wide, tall] = [(own.x2 - own.x1) / 2, (own.y2 - own.y1) / 2];
+  for (const off of OFF) {
+    if (found.length >= PLACES) break;
+    for (const text of texts) {
+      const [byX, byY] = [wide + text.w / 2, tall + text.h / 2];
+      for (const by of steps(byX, ALONG, 12))
+        for (const way of [-1, 1]) tryAt(text, x + by, y + way * (byY + off), off + ASIDE * Math.abs(by));
+      for (const by of steps(byY, ALONG, 12))
+        for (const way of [1, -1]) tryAt(text, x + way * (byX + off), y + by, off + ASIDE * Math.abs(by));
+    }
+  }
+  if (found.length < PLACES)
+    for (const text of texts)
+      for (const byX of steps(wide - text.w / 2, 1, 3))
+        for (const byY of steps(tall - text.h / 2, 1, 3))
+          tryAt(text, x + byX, y + byY, UNDER + ASIDE * Math.hypot(byX, byY));
+  return found.sort((a, b) => a.cost - b.cost);
+}
+
+const ANGLES = [0, 90] as const;
+
+function textOf(line: string, print: Print, angle: 0 | 90): Text {
+  const { x1, y1, x2, y2 } = centredLine(line, print.height, print.pen);
+  const [middle, w, h] = [(y1 + y2) / 2, x2 - x1, y2 - y1];
+  const cost = (angle === 0 ? 0 : TURNED) + (print.height < USUAL.height ? SMALLER : 0);
+  return angle === 0
+    ? { print, angle, w, h, cost, middle: [0, middle] }
+    : { print, angle, w: h, h: w, cost, middle: [middle, 0] };
+}
+
+/** From one end to the other by way of the middle, so many steps at most to each side. */
+function steps(reach: number, least: number, most: number): number[] {
+  if (reach < 0) return [];
+  const step = Math.max(least, reach / most);
+  const count = Math.floor(reach / step);
+  return Array.from({ length: 2 * count + 1 }, (_, i) => (i - count) * step);
+}
+
+/** What keeps texts off: those that meet its box are too near, unless `shape` says otherwise. */
+interface Bar {
+  box: Box;
+  gap: number;
+  shape: CopperShape | null;
+}
+
+function barOf({ kind, shape, box }: Obstacle): Bar {
+  const gap = kind === "edge" ? EDGE_GAP : GAP;
+  return { gap, box: grow(box, gap), shape: isUpright(shape) ? null : shape };
+}
+
+/** Whether a shape fills its box, but for round corners. */
+function isUpright({ parts }: CopperShape): boolean {
+  const [part, ...more] = parts;
+  if (!part || more.length > 0 || (part.pts.length !== 2 && part.pts.length !== 4)) return false;
+  return part.pts.every(([x, y], i) => {
+    const [x2, y2] = part.pts[(i + 1) % part.pts.length]!;
+    return Math.abs(x - x2) < 1e-6 || Math.abs(y - y2) < 1e-6;
+  });
+}
+
+const isBarred = ({ box, gap, shape }: Bar, text: Box): boolean =>
+  boxesMeet(box, text) && (!shape || shapeGap({ parts: [{ pts: boxCorners(text), radius: 0 }] }, shape) < gap);
+
+const boxGap = (a: Box, b: Box): number =>
+  Math.hypot(Math.max(0, a.x1 - b.x2, b.x1 - a.x2), Math.max(0, a.y1 - b.y2, b.y1 - a.y2));
+
+// Who gets which
+
+/** Gives each reference its best place that the others leave, those with the fewest first. */
+function settle(seekers: readonly Seeker[]): void {
+  const near = new SpatialIndex<Seeker>();
+  for (const seeker of seekers)
+    near.add(seeker, boxOf(seeker.places.flatMap(({ box }) => boxCorners(box))), [seeker.label.side]);
+  /** Those whose places a place would touch. */
+  const touched = (seeker: Seeker, { box }: Place) =>
+    near
+      .query(grow(box, GAP), seeker.label.side)
+      .filter((other) => other !== seeker && other.place && boxesMeet(grow(box, GAP), other.place.box));
+  const bestFree = (seeker: Seeker) => seeker.places.find((place) => touched(seeker, place).length === 0) ?? null;
+
+  const order = seekers.toSorted((a, b) => a.places.length - b.places.length);
+  for (const seeker of order) seeker.place = bestFree(seeker);
+  // One that finds none may have another's place that has a second choice.
+  for (const seeker of order) {
+    if (seeker.place) continue;
+    for (const place of seeker.places) {
+      const [other, ...more] = touched(seeker, place);
+      if (!other || more.length > 0) continue;
+      const given = other.place;
+      seeker.place = place;
+      other.place = bestFree(other);
+      if (other.place) break;
+      [seeker.place, other.place] = [null, given];
+    }
+  }
+  for (const seeker of order) if (seeker.place) seeker.place = bestFree(seeker);
+}
+
+// What is written
+
+function shownAt(board: BoardFile, { part, field }: Label, place: Place): KicadExpr {
+  const { print, angle, middle } = place.text;
+  const at: Point = [place.at[0] - middle[0], place.at[1] - middle[1]];
+  return fieldForm(board, field, ownPoint(part, at), angle, print, false);
+}
+
+const setAside = (board: BoardFile, { field }: Label): KicadExpr => fieldForm(board, field, [0, 0], 0, SMALL, true);
+
+/** A point of the board as a part's text stores it: KiCad turns it with the part and back, and rounds both times. */
+function ownPoint({ at, angle }: FootprintInfo, point: Point): NmPoint {
+  const [[x, y], [x0, y0]] = [toPoint(point), toPoint(at)];
+  const stored = rotateIU(x - x0, y - y0, -angle);
+  return rotateIU(...rotateIU(...stored, angle), -angle);
+}
+
+function fieldForm(
+  board: BoardFile,
+  field: CstList,
+  at: NmPoint,
+  angle: number,
+  { height, pen }: Print,
+  hide: boolean,
+): KicadExpr {
+  return mapItems(toForm(board.text, field), (item) => {
+    if (!isFList(item)) return item;
+    switch (item.name) {
+      case "at":
+        return pointForm("at", at, angle);
+      case "hide":
+        return [];
+      case "layer":
+        return hide ? [item, L("hide", kw("yes"))] : item;
+      case "effects":
+        return mapLists(item, (list) => {
+          if (list.name === "justify") {
+            const mirror = list.items.filter((word) => atomText(word) === "mirror");
+            return mirror.length > 0 ? { ...list, items: mirror } : [];
+          }
+          return list.name === "font" ? withPrint(list, height, pen) : list;
+        });
+      default:
+        return item;
+    }
+  });
+}
+
+const withPrint = (font: KicadExpr, height: number, pen: number): KicadExpr =>
+  mapLists(font, (list) => {
+    if (list.name === "size") return L("size", height, height);
+    return list.name === "thickness" ? L("thickness", pen) : list;
+  });

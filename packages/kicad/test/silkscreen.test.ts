@@ -1,0 +1,67 @@
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { atomsOf, child, childrenOf, firstOf } from "@gavrovesk/kicad/cst";
+import { settleReferences } from "@gavrovesk/kicad/silkscreen";
+import { expect, it } from "vitest";
+import { boardOf } from "./copper.js";
+
+const EDGE = '(gr_rect (start 0 0) (end 40 30) (layer "Edge.Cuts"))';
+
+/** A part of 2 by 1 mm with pads at its ends. Its reference stands at `text`, as seen from the part. */
+const part = (ref: string, at: string, text = "0 -1.3 0", { more = "", own = "" } = {}) =>
+  `(footprint "L:R" ${own} (layer "F.Cu") (uuid "${ref}") (at ${at})
+    (property "Reference" "${ref}" (at ${text}) (layer "F.SilkS") ${more}
+      (effects (font (size 1 1) (thickness 0.15))))
+    (fp_rect (start -1 -0.5) (end 1 0.5) (stroke (width 0.1) (type solid)) (fill no) (layer "F.Fab"))
+    (pad "1" smd rect (at -0.8 0) (size 0.4 1) (layers "F.Cu" "F.Mask"))
+    (pad "2" smd rect (at 0.8 0) (size 0.4 1) (layers "F.Cu" "F.Mask")))`;
+
+const textOf = (board: BoardFile, ref: string) => {
+  const field = childrenOf(board.footprint(ref)!.node, "property")[0]!;
+  const [x, y, angle] = atomsOf(child(field, "at")).map(Number) as [number, number, number];
+  const size = Number(atomsOf(child(child(child(field, "effects")!, "font")!, "size"))[0]);
+  return { x, y, angle, size, hidden: firstOf(field, "hide") === "yes" };
+};
+
+const settle = (board: BoardFile, ...refs: string[]) => settleReferences(board, new Set(refs));
+
+it.each<[string, string[], string[]]>([
+  ["lies free, wherever somebody put it", [part("R1", "10 10", "5 -4 90")], ["R1"]],
+  ["is covered by a part that was not placed now", [part("R1", "10 10"), part("R2", "10 8.7")], ["R3"]],
+  ["is hidden", [part("R1", "10 10", "0 0 0", { more: "(hide yes)" })], ["R1"]],
+  ["is on a locked part", [part("R1", "10 10", "0 0 0", { own: "(locked yes)" })], ["R1"]],
+  ["waits with its part beside the board", [part("R1", "10 50"), part("R2", "10 48.7")], ["R1", "R2"]],
+])("leaves a reference alone that %s", (_, parts, placed) => {
+  const board = boardOf(EDGE, ...parts, part("R3", "30 20"));
+  expect(settle(board, ...placed)).toEqual({ board, moved: 0, hidden: [] });
+});
+
+it("puts what a placed part covers to the nearest free place, read from below or from the right", () => {
+  const board = boardOf(EDGE, part("R1", "10 10"), part("R2", "10 8.7"), part("R3", "20 0.9"));
+  const done = settle(board, "R2", "R3");
+  expect([done.moved, done.hidden]).toEqual([2, []]);
+  // R2 covers the place above R1, and the edge cuts that above R3.
+  for (const ref of ["R1", "R3"]) expect(textOf(done.board, ref)).toMatchObject({ angle: 0, size: 1, hidden: false });
+  expect(textOf(done.board, "R1").y).toBeGreaterThan(1);
+  expect(textOf(done.board, "R3").y).toBeGreaterThan(1);
+  expect(textOf(done.board, "R2")).toEqual(textOf(board, "R2"));
+  expect(settle(done.board, "R1", "R2", "R3")).toEqual({ board: done.board, moved: 0, hidden: [] });
+});
+
+it("hides a reference that finds no room, and shows it again once its part has some", () => {
+  const around = [-2, 0, 2].flatMap((x) =>
+    [-1.1, 0, 1.1].map((y) => (x === 0 && y === 0 ? "" : part(`C${x}${y}`, `${20 + 1.1 * x} ${15 + y}`, "0 -9 0"))),
+  );
+  const board = boardOf(EDGE, part("R1", "20 15"), ...around);
+  const tight = settle(board, "R1");
+  expect(tight).toMatchObject({ moved: 0, hidden: ["R1"] });
+  expect(textOf(tight.board, "R1").hidden).toBe(true);
+  expect(settle(tight.board, "R1")).toMatchObject({ moved: 0, hidden: [] });
+
+  const alone = boardOf(
+    EDGE,
+    tight.board.text.slice(tight.board.footprint("R1")!.node.start, tight.board.footprint("R1")!.node.end),
+  );
+  const shown = settle(alone, "R1");
+  expect(shown.moved).toBe(1);
+  expect(textOf(shown.board, "R1")).toMatchObject({ size: 1, hidden: false });
+});
