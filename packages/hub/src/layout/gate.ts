@@ -6,7 +6,7 @@ import { recordOf } from "@gavrovesk/protocol/json";
 import { decisionAgreed } from "@gavrovesk/protocol/layout";
 import type { BoardOpName } from "@gavrovesk/protocol/progress";
 import { activeStep } from "../design/connectpool.js";
-import { isPcbOp, kindOf, mayBringToBack, PCB_OPS } from "../design/pcbops/table.js";
+import { isPcbOp, isStill, kindOf, mayBringToBack, PCB_OPS } from "../design/pcbops/table.js";
 import type { PcbOp } from "../design/pcbops/types.js";
 import type { LayoutRecord } from "./model.js";
 
@@ -35,7 +35,7 @@ export interface GateContext {
 type Asked = Readonly<Record<string, unknown>> & { op: BoardOpName };
 
 /** An operation as it was sent or as it is carried out. */
-type Moving = { op: PcbOp["op"]; ref?: unknown; refs?: unknown; axis?: unknown };
+type Moving = { op: PcbOp["op"]; ref?: unknown; refs?: unknown; axis?: unknown; by?: unknown };
 
 const WHOLE = PCB_OPS.filter((op) => kindOf(op) === "whole");
 
@@ -65,7 +65,8 @@ export function pcbGate(layout: LayoutRecord, asked: readonly unknown[], context
  */
 export function movesFixed({ edges }: LayoutRecord, ops: readonly Moving[]): string | null {
   const fixed = new Set<unknown>(edges.flatMap(({ id, fixed }) => (fixed ? id : [])));
-  for (const { op, ref, refs, axis } of ops) {
+  for (const { op, ref, refs, axis, by } of ops) {
+    if (isStill({ op, by })) continue;
     const kind = kindOf(op);
     const moved: readonly unknown[] = kind === "part" ? [ref] : kind === "parts" && Array.isArray(refs) ? refs : [];
     const held = moved.find((each) => typeof each === "string" && fixed.has(each));

@@ -79,6 +79,10 @@ test.each([
   expect(pcbGate({ ...plan, decisions: [] }, [other], direct)).toBeNull();
 });
 
+test("has the reference of a fixed part settled", () => {
+  expect(pcbGate(plan, [{ op: "move", ref: "J3", by: [0, 0] }], direct)).toBeNull();
+});
+
 test.each(["place", "place_in"])("leaves it there also where another operation brings a %s for it", async (op) => {
   const job = { design: { pcb: null }, layout: plan, ops: [{ op, ref: "J3" }] } as unknown as EditJob;
   const start = { project: null, board: null, fromEditor: false };

@@ -1101,6 +1101,7 @@ it("finds the same places wherever the parts lay before, and leaves them until o
 
   const again = place(first);
   expect([again.ops, again.notes]).toEqual([[], [expect.stringContaining("Here stands as well as it would anew")]]);
+  expect(again.standing).toEqual(expect.arrayContaining(refs));
   // What was put outside for a reason is no reason to place the others anew.
   const aside = withPart(first, "D1", { at: [first.footprint("D1")!.at[0], 3], rotation: 0 });
   const countsIt = ({ notes }: Expanded) => /parts outside the region 1 → 0/.test(notes.join());

@@ -143,6 +143,15 @@ export function reliefHint(findings: readonly Finding[]): string | null {
     : null;
 }
 
+/** How an agent clears references that lie on something; null where none do. */
+export function referenceHint(findings: readonly Finding[]): string | null {
+  const isCovered = ({ type, items }: Finding) =>
+    type.startsWith("silk_") && items.some(({ description }) => description.startsWith("Reference field of "));
+  return findings.some(isCovered)
+    ? "silk_*: pcb_edit move {ref, by: [0, 0]} leaves a part in place and puts its reference where that is free."
+    : null;
+}
+
 /** The connections that opened on nets that the edit did not work on, with a line for each. */
 export function newOpens(
   before: readonly Finding[],

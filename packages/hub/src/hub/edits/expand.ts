@@ -62,11 +62,13 @@ async function withoutRegions(asked: readonly PcbOp[], survey: Survey, given: Gi
     if ("error" in seen) return seen;
     const made = await expand(call, seen, given, reasonedParts(ops.map(stepOp)));
     if (typeof made === "string") return { ok: false, error: made };
-    const { hotLoops } = made;
+    const { hotLoops, standing = [] } = made;
     if (hotLoops) measured = { hotLoops };
     const tracks = "tracks" in call ? call.tracks : undefined;
     for (const op of made.ops)
       ops.push(isKind(op, "part") ? { ...op, ...(tracks !== undefined && { tracks }), arranged: true } : op);
+    // Their references may lie under what was placed since.
+    for (const ref of standing) ops.push({ op: "move", ref, by: [0, 0], arranged: true });
     notes.push(...made.notes);
   }
   return ops.length > 0 ? { ops, notes, ...measured } : notDone(`nothing to place. ${notes.join(" ")}`.trim());

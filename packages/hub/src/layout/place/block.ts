@@ -298,7 +298,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
       `${regionName(region)} stands as well as it would anew, so its parts stay where they are; also: [refs] has them placed anew.`,
       ...stayingNotes(held, [], [], []),
     ];
-    return { ops: [], notes };
+    return { ops: [], notes, standing: refs.filter((ref) => partsOf(board).has(ref)) };
   };
   try {
     const first = placing();

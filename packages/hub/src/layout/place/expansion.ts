@@ -9,6 +9,8 @@ export type Expansion = Expanded | string;
 export interface Expanded {
   ops: PcbOp[];
   notes: string[];
+  /** The parts of a block that stays as it is. */
+  standing?: readonly string[];
   /** To be measured once everything is in its place. */
   hotLoops?: HotLoop[];
 }

@@ -24,6 +24,7 @@ import { type Finding, findingKinds } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
+import { referenceHint } from "../../design/pcbedit/findings.js";
 import type { BoardSide } from "../../layout/model.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { EDGES, NEAR, panelFacts, runsAcross } from "../../panel/facts.js";
@@ -355,6 +356,7 @@ export function findingTable(board: BoardFile, all: readonly Finding[], types: r
     staged.size === 0
       ? ""
       : `Not placed yet: ${plural(staged.size, "finding")} among parts outside the outline (${countsOf(staged)}). These parts are not on the board yet, so these are not faults in them; they go once the parts are placed.`,
+    referenceHint(found) ?? "",
     found.length === 0
       ? ""
       : capped(

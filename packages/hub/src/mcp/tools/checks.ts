@@ -2,7 +2,7 @@
 
 import { type CheckReport, type Design, type Finding, findingKinds } from "@gavrovesk/protocol/kicad/reports";
 import { z } from "zod";
-import { reliefHint } from "../../design/pcbedit/findings.js";
+import { referenceHint, reliefHint } from "../../design/pcbedit/findings.js";
 import { needKicad } from "../../hub/services.js";
 import { runChecks } from "../../kicad/checks.js";
 import { within } from "../../within.js";
@@ -69,6 +69,7 @@ export function checksAnswer(
     problems.length > 0 ? `Problems running the checks: ${problems.map(({ text }) => text).join("; ")}` : "",
     `By type: ${byCount.join(", ") || "none"}`,
     reliefHint(live) ?? "",
+    referenceHint(live) ?? "",
     rows.length > 0
       ? table(
           ["Severity", "Check", "Type", "Description", "Items", "File"],
