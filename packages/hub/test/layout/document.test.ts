@@ -212,6 +212,10 @@ describe("operations", () => {
     expect(after({ current: 2, width: 1.2 }, { current: 1 })).toEqual([1.2]);
     const narrow = `rail: its width is 1.2 mm, and 12 A need 6.1 mm ${ipc}; give it that width.`;
     expect(after({ current: 2, width: 1.2 }, { current: 12 })).toEqual([1.2, narrow]);
+    expect(after({ current: 2, width: 1.2 }, { current: 12, width: null })).toEqual([
+      6.1,
+      `rail: width 6.1 mm from 12 A ${ipc}.`,
+    ]);
   });
 
   it("take an edge part as it stands at its edge, unless it is to go elsewhere", () => {

@@ -48,7 +48,8 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   }
   setNumbers(row, op, { current: [0, 500], voltage: [0, 10_000] });
   setLine(row, op);
-  if (op.current !== undefined && op.width === undefined) followCurrent(draft, row, before);
+  if (op.width === null || (op.current !== undefined && op.width === undefined))
+    followCurrent(draft, row, before, op.width === null);
   if (op.current !== undefined || op.width !== undefined) tellNarrow(draft, row);
   const isTold = !known || op.voltage !== undefined || op.clearance !== undefined;
   const spacing = isTold ? classSpacing(row.voltage) : 0;
@@ -126,11 +127,16 @@ function setLine(row: ClassRow, op: ClassOp): void {
   setNumbers(row, op, { viaBudget: BOUNDS.viaBudget });
 }
 
-/** Makes a row as wide as its current needs, unless somebody has recorded another width. */
-function followCurrent(draft: Draft, row: ClassRow, before: Pick<ClassRow, "kind" | "current" | "width">): void {
+/** Makes a row as wide as its current needs, unless somebody has recorded another width, which `isFreed` takes back. */
+function followCurrent(
+  draft: Draft,
+  row: ClassRow,
+  before: Pick<ClassRow, "kind" | "current" | "width">,
+  isFreed: boolean,
+): void {
   const { context, notes } = draft;
   const isDerived = before.current !== null && before.width === context.widthFor(before.current, before.kind);
-  if (!CARRYING.includes(row.kind) || !(before.width === null || isDerived)) return;
+  if (!CARRYING.includes(row.kind) || !(isFreed || before.width === null || isDerived)) return;
   if (row.current === null) {
     row.width = null;
     return;
