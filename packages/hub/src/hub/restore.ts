@@ -882,6 +882,9 @@ export async function removeCheckpoint(hub: Hub, projectId: string, checkpointId
 
 // Revisions
 
+/** What comes along as it is now: how the board is ordered and panelized, and the impedances that its net classes are for. */
+const FOLLOWING = ["fab", "panel", "impedance"].map((name) => `.gavrovesk/${name}.json`);
+
 const FOLDER_NAME = /^[A-Za-z0-9][A-Za-z0-9 ._()+-]{0,79}$/;
 
 /** Makes a new folder beside the project from a version, and opens it as a project. */
@@ -939,7 +942,7 @@ async function documentsOf(
   const layoutFiles = layoutAt && (await (await hub.layout()).filesAt(id, layoutAt));
   for (const [path, data] of [...(briefFiles || []), ...(layoutFiles || [])]) kept.set(path, data);
   const documents: { path: string; data: Uint8Array | string }[] = [];
-  for (const path of PLAN_WRITES) {
+  for (const path of [...PLAN_WRITES, ...FOLLOWING]) {
     const data = kept.get(path) ?? (await readOrNull(join(root, path)));
     if (data !== null) documents.push({ path, data });
   }

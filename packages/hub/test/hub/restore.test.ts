@@ -742,14 +742,15 @@ it("starts a revision beside the project with a version's design and the present
   const { hub, projectId, root } = scene;
   const { first, before } = await changedOnce(scene);
   mkdirSync(join(root, ".gavrovesk"), { recursive: true });
-  put(scene, { ".gavrovesk/plan.json": "{}", ".gavrovesk/own.txt": "x" });
+  put(scene, { ".gavrovesk/plan.json": "{}", ".gavrovesk/fab.json": "{}", ".gavrovesk/own.txt": "x" });
   put(scene, { "amp.lib": '.include "more.inc"', "more.inc": "*", "other.lib": "*", "part.wrl": "#VRML" });
   const fork = (folder: string, commit = first) => hub.forkRevision(projectId, commit, folder);
   const made = await fork("Board_V1.2 (b)");
   expect(made.root).toBe(join(dirname(root), "Board_V1.2 (b)"));
   expect(hub.state.projects[made.projectId]).toMatchObject({ root: made.root, name: "amp" });
   expect(design(made.root)).toEqual(before);
-  expect(readFileSync(join(made.root, ".gavrovesk/plan.json"), "utf8")).toBe("{}");
+  for (const name of ["plan", "fab"])
+    expect(readFileSync(join(made.root, `.gavrovesk/${name}.json`), "utf8")).toBe("{}");
   const needed = readdirSync(made.root).filter((name) => /\.(?:lib|inc|wrl)$/.test(name));
   expect(needed.sort()).toEqual(["amp.lib", "more.inc", "part.wrl"]);
   expect(existsSync(join(made.root, ".gavrovesk/own.txt"))).toBe(false);
