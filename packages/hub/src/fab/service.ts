@@ -30,7 +30,7 @@ import type { Actor, FabOutputsOptions } from "./outputs/host.js";
 import { judgedNow, orderedPanel } from "./outputs/panel.js";
 import { orderFilesIn, savedPanel } from "./outputs/places.js";
 import { tidyRefs, writeOrderFiles } from "./outputs/write.js";
-import { faultOf, lastWritten, type WrittenOrder } from "./outputs/written.js";
+import { chosenIn, faultOf, lastWritten, type WrittenOrder } from "./outputs/written.js";
 import { over } from "./profile/patch.js";
 import { profileFindings, profileOptions, type SeedBasis } from "./profile.js";
 import { type Fab, fabOf, fabSummary } from "./registry.js";
@@ -225,6 +225,7 @@ export class FabOutputs {
       boughtSha: reading && !(saved && panel!.stale) ? boughtSha(reading.parts, fab) : null,
       plottedSha: saved && (await panelHashes(saved.file, panel!.saved!.written)).sha,
       buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
+      chosen: chosenIn((await readFabSettings(root, fab)).outputs),
       parts: (design.sch && (await this.#host.netlist(root, design.sch).catch(() => null))?.parts) || null,
     });
   }

@@ -42,7 +42,7 @@ import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
 import { judgedNow } from "./panel.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, savedBoard, savedPanel } from "./places.js";
 import { GERBER_FILE, plot } from "./plot.js";
-import { drawnValues, keepWritten, readWritten } from "./written.js";
+import { chosenIn, drawnValues, keepWritten, readWritten } from "./written.js";
 
 const JOBS = new URL("./jobs.js", import.meta.url).href;
 
@@ -160,6 +160,7 @@ export async function writeOrderFiles(
         ...[...outgrown, ...order.shared.flatMap(({ parts }) => parts)].map(({ ref }) => ref),
       ]),
       boardSha: source.boardSha,
+      chosen: chosenIn(outputs),
       ours: { ...kept, ...hashes(all) },
     });
   }

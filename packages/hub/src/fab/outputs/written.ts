@@ -3,7 +3,8 @@
 
 import { join } from "node:path";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import type { OrderFilesResult, OrderTarget } from "@gavrovesk/protocol/wire/fab";
+import { naturalOrder } from "@gavrovesk/protocol/order";
+import type { OrderFilesResult, OrderTarget, OutputSettings } from "@gavrovesk/protocol/wire/fab";
 import { hashFile, nullIfMissing, readJsonOrNull, replacePrivate } from "../../files.js";
 import { type Fab, fabOf } from "../registry.js";
 
@@ -28,6 +29,8 @@ export interface WrittenOrder {
   drawn?: Record<string, string>;
   /** The hash of the board's files when a saved panel was plotted, which may have been of older ones. */
   boardSha?: string | null | undefined;
+  /** What was to be left off and turned, by the settings. */
+  chosen?: string;
   /** The hashes of all files by their paths, also of those that earlier writes left in other folders. */
   ours?: Record<string, string>;
 }
@@ -43,9 +46,13 @@ export interface OrderNow {
   plottedSha: string | null;
   /** That of the panel. */
   buildId: string | null;
+  chosen: string;
   /** The schematic's parts; null where they can't be read. */
   parts: readonly Pick<NetlistPart, "ref" | "value">[] | null;
 }
+
+export const chosenIn = ({ leaveOff, rotations }: OutputSettings): string =>
+  JSON.stringify([leaveOff, Object.entries(rotations).sort(([a], [b]) => naturalOrder(a, b))]);
 
 export const drawnValues = (parts: NonNullable<OrderNow["parts"]>, refs: readonly string[]): Record<string, string> =>
   Object.fromEntries(parts.flatMap(({ ref, value }) => (refs.includes(ref) ? [[ref, value]] : [])));
@@ -85,9 +92,10 @@ export function faultOf(written: WrittenOrder, now: OrderNow): string | null {
   if (now.buildId !== null && written.buildId !== now.buildId) return `written before panel build ${now.buildId}`;
   if (now.plottedSha !== null && plottedSha !== now.plottedSha) return "written before the saved panel’s last change";
   if (bare !== now.bare) return `written for ${bare ? "bare" : "assembled"} boards`;
-  const { boughtSha = now.boughtSha, drawn = {} } = written;
+  const { boughtSha = now.boughtSha, chosen = now.chosen, drawn = {} } = written;
   if (now.parts?.some(({ ref, value }) => Object.hasOwn(drawn, ref) && drawn[ref] !== value))
     return "written before the schematic’s last change";
+  if (!bare && chosen !== now.chosen) return "written before the last change of what is left off or turned";
   if (bare || now.boughtSha === null || boughtSha === now.boughtSha) return null;
   return "written before the part numbers’ last change";
 }
