@@ -307,12 +307,16 @@ function tabsFor(out: Findings, facts: PanelFacts, settings: PanelSettings): Tab
   const { short, ...plan } = planTabs(facts, settings, out.number("P-20", "min") || undefined);
   const obstacles = (...edges: Edge[]) =>
     plan.blocked.flatMap(({ edge, why }) => (edges.includes(edge) ? why.split(" ")[0]! : []));
-  for (const { edge, placed } of short) {
+  for (const { edge, facing, placed } of short) {
+    const both = facing.length > 0 ? ` and, facing it, on the next board’s ${allOf(facing)}` : "";
     const lack =
       placed === 0
-        ? `No clear stretch on the ${edge} edge for a ${mm(settings.tabs.width)} tab`
-        : `Only ${placed} tab fits on the ${edge} edge`;
-    const reasons = obstacles(edge);
+        ? `No clear stretch on the ${edge} edge${both} for a ${mm(settings.tabs.width)} tab`
+        : `Only ${placed} tab fits on the ${edge} edge${both}`;
+    const reasons =
+      facing.length > 0
+        ? [edge, ...facing].flatMap((side) => obstacles(side).map((what) => `${what} (${side})`))
+        : obstacles(edge);
     out.add(
       "P-23",
       `${plural(placed, "tab")} on ${edge}`,

@@ -26,6 +26,8 @@ const SERVED = 60;
 
 export interface ShortEdge {
   edge: Edge;
+  /** Those of the next boards that it faces: a tab needs room on them, too. */
+  facing: Edge[];
   placed: number;
   wanted: number;
 }
@@ -59,7 +61,10 @@ export function planTabs(
       blocks.set(edge, own);
       // Adding 0 makes a negative zero plain.
       placed.push(...places.map((at) => ({ edge, at: round3(at * factors.get(edge)!) + 0, width })));
-      if (places.length < Math.min(2, wanted)) short.push({ edge, placed: places.length, wanted });
+      if (places.length < Math.min(2, wanted)) {
+        const facing = members.filter((other) => other !== edge);
+        short.push({ edge, facing, placed: places.length, wanted });
+      }
     }
   }
   placed.sort((a, b) => EDGES.indexOf(a.edge) - EDGES.indexOf(b.edge) || a.at - b.at);

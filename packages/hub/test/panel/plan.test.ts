@@ -257,6 +257,15 @@ it.each<[what: string, items: string[], wanted: string, PanelPatch["assembly"]?]
   expect(faults.map(({ text }) => text).join(" ")).toMatch(what === "no room for a tab" ? none : /^$/);
 });
 
+it("names the parts on both edges that face each other where no tab fits between them", () => {
+  const board = facts(bought(across("J1", "12 2", 24)), bought(across("J2", "28 28", 24)));
+  const { findings } = planPanel(board, settings({ ...BARE, layout: { rows: 2, cols: 1 } }), JLC);
+  expect(findings.flatMap(({ rule, text }) => (rule === "P-23" ? text : []))).toEqual([
+    "No clear stretch on the top edge and, facing it, on the next board’s bottom for a 5 mm tab: J1 (top), J2 (bottom) in the way.",
+    "No clear stretch on the bottom edge and, facing it, on the next board’s top for a 5 mm tab: J2 (bottom), J1 (top) in the way.",
+  ]);
+});
+
 it("leaves the gap beside an ear that the fab mills", () => {
   const board = panelFacts(boardOf(lines(EARS)), "amp");
   const { tabs } = planPanel(board, settings({ ...BARE, layout: { rows: 2, cols: 1 } }), JLC);

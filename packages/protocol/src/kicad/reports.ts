@@ -64,9 +64,12 @@ export function fullTypes(listed: readonly { type: string; source?: Finding["sou
 export const fullListsText = (types: readonly string[]): string =>
   `KiCad’s DRC list was full for ${types.join(", ")} (it holds only so many of a type), so it can’t tell whether this added more.`;
 
-/** The part that an item of the DRC belongs to. KiCad writes "Footprint C1" and "Pad 2 [GND] of R3 on F.Cu". */
+/**
+ * The part that an item of the DRC belongs to, none for a panel's own holes and marks. KiCad writes "Footprint C1" and "Pad 2
+ * [GND] of BDM_PORT101 on F.Cu".
+ */
 export const partIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>
-  /(?:^Footprint| of) ([A-Za-z]+\d+)(?= on |$)/.exec(description)?.[1];
+  /(?:^Footprint| of) ((?!KiKit_)[A-Za-z][\w-]*\d)(?= on |$)/.exec(description)?.[1];
 
 /** The net of an item of the DRC, "Track [/D[0]] on F.Cu, length 3 mm" for one. */
 export const netIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>

@@ -232,4 +232,6 @@ export interface NoteLine {
 export interface NoteAction {
   text: string;
   short?: string;
+  /** Else it is a warning. */
+  severity?: "error";
 }

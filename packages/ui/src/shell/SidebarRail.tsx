@@ -78,13 +78,16 @@ export function SidebarRail({ shell }: { shell: Shell }) {
   );
 }
 
-/** Copies of a design have its name, so their folders tell them apart. */
+/** Copies of a design have its name, so their folders tell them apart: from where they differ, as the end of a long path is cut off. */
 export function projectOptions(projects: readonly Pick<ProjectState, "id" | "name" | "root">[]) {
-  const named = (name: string) => projects.filter((project) => project.name === name).length;
-  return projects.map(({ id, name, root }) => ({
-    value: id,
-    label: named(name) > 1 ? `${name} · ${homeRelative(root)}` : name,
-  }));
+  const foldersOf = (root: string) => homeRelative(root).split("/");
+  return projects.map(({ id, name, root }) => {
+    const alike = projects.filter((project) => project.name === name).map((project) => foldersOf(project.root));
+    const own = foldersOf(root);
+    const shared = own.findIndex((folder, i) => i === own.length - 1 || alike.some((other) => other[i] !== folder));
+    const place = shared > 1 ? `…/${own.slice(shared).join("/")}` : own.join("/");
+    return { value: id, label: alike.length > 1 ? `${name} · ${place}` : name };
+  });
 }
 
 function StageRows({ shell, project }: { shell: Shell; project: ProjectState }) {

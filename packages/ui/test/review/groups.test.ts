@@ -73,7 +73,7 @@ test("a DRC finding leads to the part that it names, else to its first item", ()
 test("what is excluded or waived is listed but not counted, and mere notes are neither", () => {
   const hit = { rule: "LW-1", target: "U1", text: "Far", severity: "error" };
   const findings = [
-    finding({ source: "parity", severity: "warning" }, "Footprint R1"),
+    finding({ source: "parity", severity: "warning" }, "Footprint BDM_PORT101"),
     finding({ source: "drc", severity: "exclusion" }),
     finding({ source: "drc", severity: "info" }),
   ];
@@ -87,7 +87,7 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
   const groups = reviewGroups({ checks: { erc: null, drc: run(findings) }, layout, decisions });
   expect(problemCounts(groups)).toEqual({ errors: 1, warnings: 1 });
   expect(groups.flatMap(({ rows }) => rows)).toMatchObject([
-    { meta: "Schematic parity · R1", open: { kind: "locate", x: 0, y: 2 } },
+    { meta: "Schematic parity · BDM_PORT101", open: { kind: "locate", x: 0, y: 2 } },
     { severity: "info", excluded: true, open: null },
     { meta: "LW-1 U1", excluded: false, waive: { id: null } },
     { meta: "LW-1 U1 · “Low speed”", excluded: true, waive: { id: "LD-2" } },
@@ -284,9 +284,9 @@ test("impedance, panel and simulation each lead to their place", () => {
     state: null,
     rows: [
       { text: "Thermal: Max 130 °C", meta: "TH-2 Full load", open: { kind: "bench", benchId: "TH-2" } },
-      { text: "Antenna: S11 −1.1 dB", meta: "AE1 · stale", open: { kind: "rf", antenna: "AE1" } },
+      { text: "Antenna: S11 −1.1 dB", meta: "stale · AE1", open: { kind: "rf", antenna: "AE1" } },
       { severity: "warning", text: "Antenna: S11 −6.2 dB", meta: "RF-1 ISM" },
-      { severity: "info", text: "Antenna: S11 −12.0 dB", meta: "RF-2 LoRa · stale" },
+      { severity: "info", text: "Antenna: S11 −12.0 dB", meta: "stale · RF-2 LoRa" },
     ],
   });
   const doubtful = { ...run("SB-1"), error: "U1: ad8051.lib is missing", doubts: ["No source has an AC value"] };

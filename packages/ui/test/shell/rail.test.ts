@@ -50,6 +50,8 @@ test("projects of one name are told apart by their folders", () => {
   const at = (root: string, name: string) => ({ id: root, name, root });
   const projects = [at("/home/ada/amp", "amp"), at("/home/ada/old/amp", "amp"), at("/home/ada/psu", "psu")];
   expect(projectOptions(projects).map(({ label }) => label)).toEqual(["amp · ~/amp", "amp · ~/old/amp", "psu"]);
+  const revisions = ["design", "design-2"].map((end) => at(`/srv/boards/2026/lift/${end}`, "lift"));
+  expect(projectOptions(revisions).map(({ label }) => label)).toEqual(["lift · …/design", "lift · …/design-2"]);
 });
 
 test("another project takes the place of one that was taken out of the hub, whose chats stay", () => {

@@ -238,7 +238,7 @@ function orderFiles(form: Form, input: NotesInput): void {
 }
 
 const asAction = ({ severity, text, short }: FabFinding): NoteAction[] =>
-  severity === "info" ? [] : [{ text, ...(short && { short }) }];
+  severity === "info" ? [] : [{ text, ...(short && { short }), ...(severity === "error" && { severity }) }];
 
 /** What is against the panel and no question to the fab. The order files' findings may name it, too. */
 function panelFaults({ fab, missing }: Form, { panelFindings, build }: NotesInput): NoteAction[] {

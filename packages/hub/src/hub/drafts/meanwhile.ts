@@ -183,7 +183,8 @@ export async function changedMeanwhile(
     const changes = kind && before && now ? await itemChanges(kind, before, now) : null;
     for (const change of changes ?? []) if (change.type !== "added" && change.before.ref) names.add(change.before.ref);
   }
-  const parts = [...names].map((name) => name.replace(/ \([^()]*\)$/, ""));
+  // With its value and without, a part is the same.
+  const parts = unique([...names].map((name) => name.replace(/ \([^()]*\)$/, "")));
   return `Design files in these staged changes also changed after staging${bracketed(firstFew(parts, 4, ", "))}`;
 }
 

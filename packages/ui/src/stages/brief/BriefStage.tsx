@@ -102,7 +102,7 @@ function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDoc
         title="Brief"
         end={
           <>
-            {!empty && <span className="status faint">{SAVING_WORDS[props.saving]}</span>}
+            {!(blank && props.saving === "saved") && <span className="status faint">{SAVING_WORDS[props.saving]}</span>}
             {props.planRunning && (
               <span className="badge accent" role="status" aria-label="Plan chat running" title="Plan chat running">
                 <Spinner />

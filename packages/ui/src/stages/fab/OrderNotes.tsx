@@ -55,8 +55,8 @@ export function OrderNotes({ notes: { answer, error, loading } }: { notes: Asked
       )}
       {missing.length > 0 && (
         <Ruled label="Before ordering">
-          {missing.map(({ text, short }) => (
-            <Point key={text} severity="warning" title={short && text}>
+          {missing.map(({ text, short, severity = "warning" }) => (
+            <Point key={text} severity={severity} title={short && text}>
               {short ?? text}
             </Point>
           ))}

@@ -352,7 +352,7 @@ function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGr
       {
         severity,
         text: joined([ANALYSES[kind], last.verdict], ": "),
-        meta: joined([joined([setupId, name], " "), stale && "stale"], " · "),
+        meta: joined([stale && "stale", joined([setupId, name], " ")], " · "),
         title: kind === "thermal" ? THERMAL_LIMITS_TEXT : null,
         excluded: false,
         stale,
@@ -376,7 +376,7 @@ function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGr
     const warnings = doubts.map((text) => ({ severity: "warning", text, requirement: undefined }));
     const stale = analyses?.some(({ setupId, last }) => setupId === benchId && last.status === "stale") ?? false;
     return problemRows([...failed, ...warnings], ({ requirement }) => ({
-      meta: joined([bench, requirement, stale && "stale"], " · "),
+      meta: joined([stale && "stale", bench, requirement], " · "),
       stale,
       open: { kind: "bench", benchId },
     }));
