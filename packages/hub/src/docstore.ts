@@ -292,7 +292,11 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     if (!doc || renumbered.length === 0) return doc;
     const told = this.spec.record(this.host.state(), projectId)?.log.find(({ after }) => after === commit);
     const at = told?.at ?? (await this.host.history(projectId).commitInfo(commit))?.at ?? 0;
-    return renumbered.filter(({ savedAt }) => savedAt > at).reduce(withNewNames, doc);
+    // What was written between the schematic's save and that has the old names, unless it came along with the save.
+    const isOwn = told !== undefined && told.source !== "outside";
+    return renumbered
+      .filter(({ savedAt, at: followed = savedAt }) => (isOwn ? followed : savedAt) > at)
+      .reduce(withNewNames, doc);
   }
 
   /** Undoes what a chat's turn did to the document, item by item, or does it again. */

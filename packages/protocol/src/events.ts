@@ -323,7 +323,7 @@ export interface EventFields {
   };
   CommentRemoved: { projectId: string; commentId: string };
 
-  /** KiCad annotated the schematic anew, or that was undone: whatever names parts by their references follows. */
+  /** KiCad annotated the schematic anew, nets got other names, or that was undone: whatever names parts and nets follows. */
   PartsRenumbered: {
     projectId: string;
     /** When the schematic was saved: documents from before have the old names. */

@@ -653,7 +653,7 @@ const BY_PART: ReadonlySet<string> = new Set(["anchor", "passive", "edge", "regi
 
 /** Comments, chats and what these did to the layout plan stay with their parts. */
 function foldNewNames(state: HubState, event: HubEvent<"PartsRenumbered">, copies: Copies): HubState {
-  const { projectId, parts, nets, savedAt } = event;
+  const { projectId, parts, nets, savedAt, at } = event;
   const [partNames, netNames] = [new Map(parts), new Map(nets)];
   const now = <Anchor extends { ref?: string; net?: string; via?: string }>(anchor: Anchor): Anchor => {
     const { ref, net, via } = anchor;
@@ -689,7 +689,7 @@ function foldNewNames(state: HubState, event: HubEvent<"PartsRenumbered">, copie
     (project) => ({
       ...project,
       comments: project.comments.map((comment) => ({ ...comment, anchor: now(comment.anchor) })),
-      renumbered: [...(project.renumbered ?? []), { parts, nets, savedAt }].slice(-MAX_RENUMBERED),
+      renumbered: [...(project.renumbered ?? []), { parts, nets, savedAt, at }].slice(-MAX_RENUMBERED),
     }),
     copies,
   );

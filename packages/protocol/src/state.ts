@@ -100,8 +100,11 @@ export interface ProjectState {
   overKicad?: readonly OverKicad[];
   /** What restores have left apart, and still is. */
   apart?: readonly LeftApart[];
-  /** What the parts were called anew, the latest times, and when the schematic was saved so. */
-  renumbered?: readonly (NewNames & { savedAt: number })[];
+  /**
+   * What parts and nets were called anew, the latest times, when the schematic was saved so, and when the documents followed;
+   * an older hub didn't keep that.
+   */
+  renumbered?: readonly (NewNames & { savedAt: number; at?: number })[];
 }
 
 export interface HistoryError {

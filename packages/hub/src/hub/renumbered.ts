@@ -263,7 +263,7 @@ async function followLeft(hub: Hub, projectId: string, named: Named): Promise<Na
   };
   for (const [i, { names, came }] of left.entries()) {
     const { renumbered: told = [] } = requireProject(hub, projectId);
-    if (!told.some((one) => isDeepStrictEqual(one, names)))
+    if (!told.some(({ at: _, ...one }) => isDeepStrictEqual(one, names)))
       hub.commit({ type: "PartsRenumbered", projectId, ...names });
     for (const document of left[i]!.documents) {
       if (failed.has(document)) continue;

@@ -67,7 +67,13 @@ it("has the plan, comments and the order follow their parts, there and back", as
 
   const was = hub.state.projects[projectId]!.version!;
   writeFileSync(file, swapped(readFileSync(file, "utf8")));
+  // A reply that goes on just then still has the old names.
+  const late = { ...context, turnId: "late" };
+  const moved = await layout.edit(projectId, [{ op: "anchor", ref: "P1", at: [110, 100], reason }], late);
+  expect(moved).toMatchObject({ ok: true });
   await found(scene);
+  expect(hub.state.projects[projectId]!.layout!.log.at(-1)).toMatchObject({ source: "renumbered" });
+  expect(await layout.undoTurn(threadId, "late")).toMatchObject({ reverted: ["P3"], skipped: [] });
   const after = {
     anchors: [
       ["P3", 100, reason],
@@ -79,7 +85,6 @@ it("has the plan, comments and the order follow their parts, there and back", as
     pins: ["P3.1"],
   };
   await expect.poll(named, { timeout: WAIT_MS }).toEqual(after);
-  expect(hub.state.projects[projectId]!.layout!.log.at(-1)).toMatchObject({ source: "renumbered" });
   // What a chat did to the plan can be undone and done again.
   const reverted = ["P3", "P1", "plate"];
   expect(await layout.undoTurn(threadId, "t")).toMatchObject({
