@@ -521,7 +521,7 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     const changes = spec.diff(last, doc);
     const ids = this.#changedIds(last, doc);
     if (changes.length > 0 || ids.length > 0 || memory.unreadable !== null || record?.invalid || head === null) {
-      const rev = Math.max(doc.rev, record?.rev ?? 0) + 1;
+      const rev = first ? Math.max(doc.rev, 1) : Math.max(doc.rev, record?.rev ?? 0) + 1;
       const at = Date.now();
       const files = [{ name: chain.jsonName, data: disk.json! }];
       const commit = await chain.commit(projectId, files, head, rev, "outside");

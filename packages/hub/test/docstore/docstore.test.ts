@@ -54,6 +54,16 @@ test("what changes nothing that chats decide on is read by those of its project 
   expect(["chat", "other", "there"].map((threadId) => store.seenOf(threadId).get("a"))).toEqual([5, 1, 3]);
 });
 
+test("a document that came with the project's folder keeps its revision", async () => {
+  const [there, here] = [project(), project()];
+  for (const text of ["one", "two"]) await write(there.restart(), null, "", "a", text);
+  cpSync(there.json, here.json);
+  const store = here.restart();
+  await store.sync("p");
+  expect(here.last()).toMatchObject({ source: "outside", rev: 2, changes: [] });
+  expect(await write(store, null, "", "a", "three")).toBe(3);
+});
+
 test("an edit of the file is its own revision, also after a restart, until the product writes the file", async () => {
   const { edit, json, last, restart, events } = project();
   await write(restart(), null, "", "a", "mine");
