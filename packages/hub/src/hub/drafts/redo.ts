@@ -149,7 +149,7 @@ export async function replayDraft(
   const history = hub.history(projectId);
   return onScratch(hub, history, "replay", threadId, before, async (root, record) => {
     const { design } = await hub.design(projectId);
-    const anew = await numberedAnew(hub, history, draft!.base, { root, design, edits });
+    const anew = await numberedAnew(hub, history, [draft!.base, before], { root, design, edits });
     if (anew !== null) return refused(anew);
     const replay = new Replay(hub, projectId, root, design, draft!);
     const why = await replay.run(edits);
@@ -164,13 +164,20 @@ export async function replayDraft(
 async function numberedAnew(
   hub: Hub,
   history: DesignHistory,
-  base: string | null,
+  [base, now]: readonly [string | null, string | null],
   { root, design, edits }: { root: string; design: Design; edits: readonly DraftEdit[] },
 ): Promise<string | null> {
-  if (base === null) return null;
+  if (base === null || now === null) return null;
+  const changed = (await history.diff(base, now)).map(({ path }) => path);
+  const [sheets, board] = [".kicad_sch", ".kicad_pcb"].map((ending) => changed.some((path) => path.endsWith(ending)));
+  if (!sheets && !board) return null;
   const moved = await inScratchFolder((await hub.kicad()) ?? { scratch: tmpdir() }, "gavrovesk-base-", async (dir) => {
     const earlier = await layOut(history, base, dir);
-    return { sch: await renumbered(earlier, root, design), pcb: await renumberedOnBoard(earlier, root, design) };
+    const none: ReadonlyMap<string, string> = new Map();
+    return {
+      sch: sheets ? await renumbered(earlier, root, design) : none,
+      pcb: board ? await renumberedOnBoard(earlier, root, design) : none,
+    };
   });
   const parts = (["sch", "pcb"] as const).flatMap((kind) => {
     const asked = edits.map((edit) => (edit.kind === "swap" ? edit.request : edit.kind === kind && edit.ops));
