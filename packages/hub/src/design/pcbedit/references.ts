@@ -4,8 +4,8 @@
 import { settleReferences } from "@gavrovesk/kicad/silkscreen";
 import { plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
-import { isKind } from "../pcbops.js";
-import { type Edited, partsOf } from "./operations.js";
+import { isKind } from "../pcbops/table.js";
+import type { Edited } from "./operations.js";
 
 const SHOWN = 8;
 
@@ -14,13 +14,15 @@ export function settlePlaced(edited: Edited): void {
   const placed = new Set([
     ...parts.flatMap(({ kind, ref }) => (kind === "footprint" ? ref : [])),
     // One that stands there already may have been placed when nobody looked after its reference.
-    ...ops.flatMap((op) => (isKind(op, "part", "parts") ? partsOf(op) : [])),
+    ...ops.flatMap((op) => (isKind(op, "part", "parts") ? ("refs" in op ? op.refs : op.ref) : [])),
   ]);
   if (!board || placed.size === 0) return;
   const settled = settleReferences(board, placed, project);
   edited.board = settled.board;
   const { moved, hidden } = settled;
   if (moved > 0 && board.text === start?.text) edited.summary.unshift(`${plural(moved, "reference")} moved clear`);
-  if (hidden.length > 0)
-    edited.warnings.push(`No room for ${plural(hidden.length, "reference")}, now hidden: ${firstOf(hidden, SHOWN)}.`);
+  edited.warnings.push(...hiddenNotes(hidden));
 }
+
+export const hiddenNotes = (refs: readonly string[]): string[] =>
+  refs.length > 0 ? [`No room for ${plural(refs.length, "reference")}, now hidden: ${firstOf(refs, SHOWN)}.`] : [];

@@ -4,6 +4,7 @@
 import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type BoardEditResult, type BoardOp, editBoard, type PadNetRequest } from "@gavrovesk/kicad/pcbsync";
+import { settleReferences } from "@gavrovesk/kicad/silkscreen";
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
@@ -16,6 +17,7 @@ import {
   notOnBoard,
 } from "@gavrovesk/protocol/swap";
 import { changesPads } from "../boardend.js";
+import { hiddenNotes } from "../pcbedit/references.js";
 import { pinNets } from "../schedit/changes.js";
 import { padNumbers } from "./view.js";
 
@@ -128,8 +130,13 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
       }
     }
     const edit = editBoard(board, ops, project === undefined ? {} : { project });
-    const refill = changesPads(board, new BoardFile(board.file, edit.text), ops);
-    return { edit, refill, board, notes, renames };
+    const after = new BoardFile(board.file, edit.text);
+    const refill = changesPads(board, after, ops);
+    // A larger part may lie under its own reference now.
+    const exchanged = new Set(ops.flatMap((op) => (op.op === "swap_footprint" ? op.ref : [])));
+    const settled = exchanged.size > 0 ? settleReferences(after, exchanged, project) : null;
+    if (settled) notes.push(...hiddenNotes(settled.hidden));
+    return { edit: settled ? { ...edit, text: settled.board.text } : edit, refill, board, notes, renames };
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
     return { error: error.message };
