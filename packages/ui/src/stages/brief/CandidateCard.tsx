@@ -10,7 +10,17 @@ import { useState } from "react";
 import { MarkdownText } from "../../chat/MarkdownText.js";
 import { useAsk, useFileKey } from "../../client.js";
 import { useKept } from "../../desk.js";
-import { AgentButton, BriefChip, classes, ErrorNotice, Spinner, statusWord, useDesign, WebLink } from "../../kit.js";
+import {
+  AgentButton,
+  BriefChip,
+  classes,
+  ErrorNotice,
+  RefChip,
+  Spinner,
+  statusWord,
+  useDesign,
+  WebLink,
+} from "../../kit.js";
 import { DatasheetViewer } from "../../parts/DatasheetViewer.js";
 import { httpsLink } from "../../parts/hits.js";
 import { PartPreviews } from "../../parts/PartPreviews.js";
@@ -102,7 +112,7 @@ function Actions({ candidate, check, onPage, onEdit }: CardProps & { onPage: OnP
   const { editable, ask } = useBrief();
   const { busy, save } = useBriefSave();
   const [rejecting, setRejecting] = useKept<Candidate | null>(`brief ${candidate.id} reject`, null);
-  const pinMap = usePinMap(candidate);
+  const pinMap = usePinMap(candidate, check?.placed);
   if (rejecting && editable) return <RejectEditor candidate={rejecting} onDone={() => setRejecting(null)} />;
 
   const { id, status } = candidate;
@@ -145,7 +155,14 @@ function Actions({ candidate, check, onPage, onEdit }: CardProps & { onPage: OnP
         )}
       </div>
       <ErrorNotice error={pinMap.error} />
-      {pinMap.swap && <SwapPinsTable swap={pinMap.swap} />}
+      {pinMap.swap && (
+        <>
+          <p className="row small muted">
+            In place of <RefChip part={pinMap.swap.ref} />
+          </p>
+          <SwapPinsTable swap={pinMap.swap} />
+        </>
+      )}
     </>
   );
 }
@@ -166,12 +183,16 @@ function RejectEditor({ candidate, onDone }: { candidate: Candidate; onDone(): v
   );
 }
 
-/** How the candidate would take the place of its function's part. Nothing is written. */
-function usePinMap({ id, function: functionId, symbol, footprint, value, mpn }: Candidate) {
+/** How the candidate would take the place of its function's part, the first that is another yet. Nothing is written. */
+function usePinMap(
+  { id, function: functionId, symbol, footprint, value, mpn }: Candidate,
+  placed: readonly string[] = [],
+) {
   const { brief, status, api } = useBrief();
   const { projectId } = api;
   const { index } = useDesign();
-  const ref = brief.functions.find((one) => one.id === functionId)?.refs[0];
+  const refs = brief.functions.find((one) => one.id === functionId)?.refs ?? [];
+  const ref = refs.find((one) => !placed.includes(one) && index?.parts.has(one)) ?? refs[0];
   const request =
     ref && symbol && status.design ? { ref, symbol, footprint: footprint ?? undefined, value: value ?? mpn } : null;
   const key = JSON.stringify(request);

@@ -73,10 +73,16 @@ export interface CheckLine {
 export function checkLines(candidate: Candidate, check: CandidateCheck): CheckLine[] {
   const { needs, distributor, placed } = check;
   const [label, text] = datasheetCheck(check.datasheet);
+  // The part in the schematic may have one.
+  const isNone = check.datasheet.state === "none" && placed.length > 0;
   return [
     ...libraryLines(check),
     ...earlierLines(candidate, check),
-    line(mark(check.datasheet.state === "cached" && check.datasheet.mpnPage !== null, true, text), label, text),
+    line(
+      mark(check.datasheet.state === "cached" && check.datasheet.mpnPage !== null, true, text),
+      isNone ? "No datasheet in the Brief" : label,
+      text,
+    ),
     ...needs.map(({ param, ok, text }) =>
       line(ok === null ? mark(false, true, "Not stated") : mark(ok, false, `${ok ? "Meets" : "Fails"} ${param}`), text),
     ),
@@ -125,7 +131,10 @@ function earlierLines(candidate: Candidate, check: CandidateCheck): (CheckLine |
   return [
     boards > 0
       ? line(mark(true, false, `Used on ${plural(boards, "earlier board")}`), plural(boards, "board"), uses)
-      : line(mark(false, true, "Not on earlier boards"), "Not used"),
+      : line(
+          mark(false, true, "Not on earlier boards"),
+          check.placed.length > 0 ? "Not on earlier boards" : "Not used",
+        ),
     similar !== undefined &&
       line(mark(false, true, "Family match: not verified"), "Similar MPN", `${similar.mpn} on ${similar.folder}`),
     lcscTitle !== "" && line(mark(lcsc?.bad === false, !lcsc, lcscTitle), lcsc?.label ?? "No LCSC", lcscTitle),
