@@ -376,6 +376,11 @@ describe("Edges", () => {
     ];
     const said = on(OUTLINE, ...parts);
     expect(said.fact("Edge parts")).toMatch(/; not placed yet: J10$/);
+    const planned = (edge: EdgeItem["edge"]) =>
+      check("edges", { board: boardOf(OUTLINE, ...parts) }, { edges: [item<EdgeItem>({ id: "J1", edge })] }).fact(
+        "At another edge than planned",
+      );
+    expect([planned("left"), planned("right")]).toEqual([undefined, "J1 (left, planned right)"]);
     // One is slightly beyond its own limit, the other far.
     const two = [jack("J9", 6.1, 15, "TerminalBlock_Horizontal"), jack("J1", 4.5, 25)];
     expect(on(OUTLINE, ...two).said(302)).toEqual([

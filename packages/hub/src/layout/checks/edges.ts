@@ -12,7 +12,7 @@ import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { copperAntennas } from "../../em/printed.js";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
 import { EDGE_SIDES, type EdgeCandidate, isForEdge, type OutlineLoops, offClampedEdge, overhangs } from "../edges.js";
-import { OUTWARDS, overlaps } from "../floorplan/boxes.js";
+import { insetsOf, OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { antennaKeepouts, antennaResonance } from "./antennas.js";
@@ -45,8 +45,17 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
   if (!outline.box) out.skip("LW-302", "No outline.");
   const inner: string[] = [];
   const away: Misplaced[] = [];
+  const elsewhere: string[] = [];
   for (const part of parts) {
     const planned = items.get(part.ref)?.edge;
+    // A part in a corner is at both.
+    if (
+      planned &&
+      planned !== "cutout" &&
+      standing.includes(part) &&
+      insetsOf(part.box, outline.box!)[planned] > Math.max(part.inset, WIRE)
+    )
+      elsewhere.push(`${part.ref} (${part.edge}, planned ${planned})`);
     if (part.kind === "mount" || planned === null) continue;
     if (planned || part.kind === "antenna" || isUsedFromSide(board, part.ref)) away.push(...atItsEdge(board, part));
     else if (part.inset > rule("LW-302").params.inset) inner.push(`${part.ref} ${mm(part.inset)}`);
@@ -71,6 +80,7 @@ export function checkEdges(out: Verdicts, facts: LayoutFacts, layout: LayoutReco
     },
   );
   if (inner.length > 0) out.fact("Away from the edge", inner.join(", "));
+  if (elsewhere.length > 0) out.fact("At another edge than planned", elsewhere.join(", "));
 
   copperToEdge(out, facts, board);
   mountingHoles(out, facts, layout, board, holes);
