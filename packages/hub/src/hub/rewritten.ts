@@ -16,10 +16,34 @@ export async function isRewritten(
 
 const isFilledIn = (was: Buffer, now: Buffer): boolean => onlyFilledIn(String(was), String(now));
 
-/** Its board editor also saves a board that nobody has changed, and each KiCad notes other settings for plots there. */
+/**
+ * Its board editor also saves a board that nobody has changed, and each KiCad notes other settings for plots there. To undo
+ * a change there gives the footprint's fields other ids.
+ */
 function isReplotted(was: Buffer, now: Buffer): boolean {
   const [older, newer] = [besidePlots(was), besidePlots(now)];
-  return older.every((part, i) => part.equals(newer[i]!));
+  return older.every((part, i) => isSameButIds(part, newer[i]!));
+}
+
+/** An id that stands in a footprint, but not the footprint's own. */
+const INNER_ID = /^\t{3,}\(uuid "[\da-f-]{36}"\)$/;
+const CHUNK = 1 << 16;
+
+/** Whether only such ids differ, all of which are of one length. */
+function isSameButIds(one: Buffer, other: Buffer): boolean {
+  if (one.length !== other.length) return false;
+  for (let start = 0; start < one.length; start += CHUNK) {
+    const end = Math.min(start + CHUNK, one.length);
+    if (one.compare(other, start, end, start, end) === 0) continue;
+    for (let i = start; i < end; i++) {
+      if (one[i] === other[i]) continue;
+      const [line, ours, theirs] = [one.lastIndexOf("\n", i) + 1, one.indexOf("\n", i), other.indexOf("\n", i)];
+      if (ours < 0 || ours !== theirs) return false;
+      if (![one, other].every((text) => INNER_ID.test(text.toString("latin1", line, ours)))) return false;
+      i = ours;
+    }
+  }
+  return true;
 }
 
 function besidePlots(board: Buffer): [before: Buffer, after: Buffer] {

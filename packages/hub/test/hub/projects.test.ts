@@ -1,7 +1,7 @@
 import { readFileSync, realpathSync, renameSync, symlinkSync, writeFileSync } from "node:fs";
 import { homedir } from "node:os";
 import { dirname, join } from "node:path";
-import { writeCheck } from "@gavrovesk/hub/design/write";
+import { writeCheck, writeFiles } from "@gavrovesk/hub/design/write";
 import * as follow from "@gavrovesk/hub/hub/edits/follow";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { beforeFirstSave, observe, watch } from "@gavrovesk/hub/hub/projects";
@@ -100,6 +100,22 @@ describe("a project", () => {
     );
     await look();
     expect(files()).toEqual([]);
+
+    // To undo a change in its board editor gives the footprint's fields other ids.
+    const hole = (x: number, id: string) =>
+      `(kicad_pcb\n\t(footprint "H"\n\t\t(at ${x} 0)\n\t\t(property "Reference" "H3"\n\t\t\t(uuid "${id.repeat(36)}")\n\t\t)\n\t)\n)\n`;
+    await scene.hub.exclusive(projectId, () =>
+      scene.hub.writers.noting(null, root, () => writeFiles(root, [{ path: "amp.kicad_pcb", data: hole(1, "a") }])),
+    );
+    await look();
+    for (const [x, told] of [
+      [2, ["amp.kicad_pcb"]],
+      [1, []],
+    ] as const) {
+      put("amp.kicad_pcb", hole(x, "b"));
+      await look();
+      expect(files()).toEqual(told);
+    }
 
     const before = readFileSync(join(root, "amp.kicad_sch"), "utf8");
     put("amp.kicad_sch", SHEET);
