@@ -269,6 +269,34 @@ it("tells a restore that it had written, and takes back one that was half writte
   }
 });
 
+it("tells a restore as made in a file in which the person has set back only some of it since", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId } = scene;
+  writeFileSync(join(scene.root, "amp.kicad_sch"), sheet("10k", "100k", "1k"));
+  const { commit } = await hub.createCheckpoint(projectId, "v1");
+  writeFileSync(join(scene.root, "amp.kicad_sch"), EDITED);
+  await hub.exclusive(projectId, () => tellFound(hub, projectId));
+  await hub.close();
+
+  const change = `restore("${projectId}", id)`;
+  const whole = await afterKill(scene, change, commit, 0);
+  await whole.hub.close();
+  for (const [saved, lost] of [
+    [sheet("22k", "47k", "1k"), []],
+    // As by a KiCad that still had the file as it was before.
+    [sheet("22k", "47k", "2k"), ["amp.kicad_sch"]],
+  ] as const) {
+    const save = (root: string) => writeFileSync(join(root, "amp.kicad_sch"), saved);
+    const { hub: next } = await afterKill(scene, change, commit, whole.code, save);
+    await next.exclusive(projectId, () => tellFound(next, projectId));
+    const { restores, overKicad = [], outside = [] } = next.state.projects[projectId]!;
+    expect(restores).toMatchObject([{ to: commit, files: [{ path: "amp.kicad_sch" }] }]);
+    expect(overKicad.flatMap((told) => told.lost)).toEqual(lost);
+    expect(outside.at(-1)).toMatchObject({ files: ["amp.kicad_sch"] });
+    await next.close();
+  }
+});
+
 it("takes its half of an Undo out of what the person has saved since, or tells the two apart", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId } = scene;

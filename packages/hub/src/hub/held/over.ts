@@ -9,6 +9,7 @@ import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
 import { heldBeyondKicad } from "../held.js";
 import { holdsChange } from "../texts.js";
+import { overBetween } from "../underway.js";
 import { approvalsIn } from "../writers.js";
 import { kicadHolds } from "./files.js";
 
@@ -30,7 +31,7 @@ export function tellOverKicad(
 
 /**
  * The same for a change that was cut off once it was written: what KiCad had open then, it still has as it was, or has saved
- * so by now.
+ * so by now. A save that holds some of the change was made by somebody who had it before them.
  */
 export async function tellCutOff(
   hub: Hub,
@@ -39,14 +40,24 @@ export async function tellCutOff(
   writes: readonly { path: string }[],
   saved: readonly string[] = [],
 ): Promise<void> {
-  const open = [...(await heldBeyondKicad(hub, projectId)), ...saved];
-  tellOverKicad(
-    hub,
-    projectId,
-    change,
-    writes.map(({ path }) => path).filter((path) => open.includes(path)),
-  );
+  const held = await heldBeyondKicad(hub, projectId);
+  const open: string[] = [];
+  for (const { path } of writes)
+    if (saved.includes(path) ? !(await isBasedOn(hub, projectId, path, change)) : held.includes(path)) open.push(path);
+  tellOverKicad(hub, projectId, change, open);
   if (saved.length > 0) await followOverKicad(hub, projectId);
+}
+
+async function isBasedOn(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  { before, after }: { before: string | null; after: string | null },
+): Promise<boolean> {
+  if (!before || !after) return false;
+  const [now, was, made] = await textsOf(hub, projectId, path, { before, after });
+  const over = now !== null && made !== null && (await overBetween(path, now, was, made));
+  return over ? over.isEdited : false;
 }
 
 /** Looks whether KiCad has saved such files since. */
@@ -86,18 +97,26 @@ async function holds(
   hub: Hub,
   projectId: string,
   path: string,
-  { before, after }: OverKicad,
+  change: OverKicad,
 ): Promise<"as written" | "saved since" | "nothing"> {
+  const [now, was, made] = await textsOf(hub, projectId, path, change);
+  if (now === made) return "as written";
+  if (now === was) return "nothing";
+  if (now === null || made === null || was === null) return "saved since";
+  return (await holdsChange(path, now, was, made)) === false ? "nothing" : "saved since";
+}
+
+/** A file as it is, before a change and as that left it. */
+function textsOf(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  { before, after }: { before: string; after: string },
+): Promise<[now: string | null, was: string | null, made: string | null]> {
   const at = (version: string) =>
     hub
       .history(projectId)
       .read(version, path)
       .then(String, () => null);
-  const now = await readTextOrNull(join(requireProject(hub, projectId).root, path));
-  const made = await at(after);
-  if (now === made) return "as written";
-  const was = await at(before);
-  if (now === was) return "nothing";
-  if (now === null || made === null || was === null) return "saved since";
-  return (await holdsChange(path, now, was, made)) === false ? "nothing" : "saved since";
+  return Promise.all([readTextOrNull(join(requireProject(hub, projectId).root, path)), at(before), at(after)]);
 }
