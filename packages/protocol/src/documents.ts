@@ -446,6 +446,14 @@ function changesOf(project: ProjectState, threads: ById<ThreadState>): Change[] 
   return [...byChats, ...others].filter((change) => typeof change === "object" && change !== null);
 }
 
+/** The changes that a restore took out of the design, or brought back, by the versions before and after them. */
+export const changesMovedBy = (
+  project: ProjectState,
+  threads: ById<ThreadState>,
+  restore: RestoreRecord,
+): Pick<Change, "before" | "after">[] =>
+  changesOf(project, threads).filter((change) => taleOf(project, change).isLeft(restore) !== null);
+
 /** Whether nothing is left in the design of what a restore did: what it took out is back, or the other way round. */
 export function isTakenBack(project: ProjectState, origins: Origins, restore: RestoreRecord): boolean {
   const { before, after, beforeTree, afterTree, to, undid, files, at } = restore;

@@ -181,6 +181,11 @@ export interface EventFields {
     kept?: readonly string[];
     /** What of it was left as it is in other files, since others changed the same. */
     items?: readonly string[];
+    /**
+     * Where an older version of the whole design is taken back: the changes that had any of what was left, by the versions
+     * that they led to.
+     */
+    leftOf?: readonly string[];
     /** The parts that it left with fields or flags on the board which a sync had carried there, as others drew them. */
     followed?: readonly string[];
     tried?: EarlierTry;

@@ -278,7 +278,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
     case "DesignRestored":
       return inProject(event.projectId, (project) => {
         const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid, kept, items } = event;
-        const { undidAt, followed, tried } = event;
+        const { undidAt, leftOf, followed, tried } = event;
         const restore = {
           to,
           ...(toAt && { toAt }),
@@ -294,6 +294,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           ...(undidAt && { undidAt }),
           ...(kept && { kept }),
           ...(items && { items }),
+          ...(leftOf && { leftOf }),
           ...(followed && { followed }),
           ...(tried && { tried }),
         };

@@ -148,6 +148,8 @@ export interface RestoreRecord {
   kept?: readonly string[];
   /** What of it was left as it is in others. */
   items?: readonly string[];
+  /** The changes that had any of what was left, by the versions that they led to; without it, each of them may have. */
+  leftOf?: readonly string[];
   /** The parts whose fields or flags it left on the board as others had drawn them. */
   followed?: readonly string[];
   tried?: EarlierTry;

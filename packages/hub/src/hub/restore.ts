@@ -58,6 +58,7 @@ import { numberReturned } from "./restore/uses.js";
 import {
   type Blocked,
   blockedIn,
+  changesLeft,
   fileWithout,
   isStuck,
   spansOf,
@@ -342,6 +343,10 @@ async function restoreLeaving(
   const toAt = change ? undefined : await recordedAt(hub, projectId, to);
   const undidAt = await madeAt(hub, projectId, request.after);
   const tried = triedBefore(requireProject(hub, projectId), { to, undid: request.after });
+  const isInPart = change && !request.step && (change.kept.length > 0 || change.items.length > 0);
+  const leftOf = isInPart
+    ? await changesLeft(hub, projectId, { to, after: request.after! }, change).catch(() => undefined) // all of them may be
+    : undefined;
   const restoring: Restoring = {
     type: "DesignRestored",
     projectId,
@@ -355,6 +360,7 @@ async function restoreLeaving(
     ...(undidAt && { undidAt }),
     ...(change && change.kept.length > 0 && { kept: change.kept }),
     ...(change && change.items.length > 0 && { items: change.items }),
+    ...(leftOf && { leftOf }),
     ...(followed.length > 0 && { followed }),
     ...(tried && { tried }),
   };
@@ -527,8 +533,9 @@ interface TakenOut {
   unsure: readonly string[];
   /** The files in which it stays, since it can't be told from what others did. */
   kept: readonly string[];
-  /** What of it stays in other files. */
+  /** What of it stays in other files, and how that is found there. */
   items: readonly string[];
+  keys: readonly string[];
 }
 
 /**
@@ -662,6 +669,7 @@ async function changeOnly(
       unsure,
       kept,
       items: staying.names,
+      keys: staying.keys,
     };
   };
   if (leaving.files && kept.length > 0 && kept.length < own.length) return without(kept);

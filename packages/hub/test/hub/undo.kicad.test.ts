@@ -12,7 +12,7 @@ import { followApart, partsLeftApart } from "@gavrovesk/hub/hub/restore/apart";
 import { snapshot } from "@gavrovesk/hub/hub/steps";
 import { compare } from "@gavrovesk/hub/hub/texts";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
-import { filesOfTurn, leftApart, turnPlace } from "@gavrovesk/protocol/documents";
+import { filesOfTurn, leftApart, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { expect, it, vi } from "vitest";
 import type { Step } from "../../../../testing/agents/script.mjs";
@@ -646,6 +646,46 @@ it("leaves a part where others moved it since, but not its twin on a sheet that 
   const undone = await hub.restore(projectId, to, { after, undo: true, partly: true });
   expect(undone).toMatchObject({ ok: true, items: ["R201"] });
   expect(places()).toEqual([theirs, ...start.slice(1)]);
+});
+
+it("tells all changes as back that the Undo of a restore brought back, but for those of which it left a part", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  let minute = Math.floor(Date.now() / 60_000);
+  vi.useFakeTimers({ toFake: ["Date"] });
+  const save = async (values: Record<string, string>) => {
+    // Saves within two minutes are one change.
+    minute += 3;
+    vi.setSystemTime(minute * 60_000);
+    vi.stubEnv("GIT_COMMITTER_DATE", `@${minute * 60} +0000`);
+    let sheet = text(scene, "ecc83-pp.kicad_sch");
+    for (const [ref, value] of Object.entries(values))
+      sheet = sheet.replace(new RegExp(`("Reference" "${ref}".*?"Value" )"[^"]*"`, "s"), `$1"${value}"`);
+    writeFileSync(join(scene.root, "ecc83-pp.kicad_sch"), sheet);
+    await hub.exclusive(projectId, () => tellFound(hub, projectId));
+  };
+  await save({ R1: "1", R2: "1", R3: "1" });
+  const { commit } = await hub.createCheckpoint(projectId, "v1");
+  await save({ R1: "2" });
+  await save({ R2: "2" });
+  await save({ R2: "3", R3: "3" });
+  const undone = () => {
+    const project = hub.state.projects[projectId]!;
+    return project.outside!.slice(-4).map(({ before, after, at }) => {
+      const out = undoneBy(project, before, after, at);
+      return out && (out.part ? "partly" : "all");
+    });
+  };
+  const restored = await hub.restore(projectId, commit);
+  if (!restored.ok) throw new Error("Not restored.");
+  await save({ R2: "4" });
+  expect(undone()).toEqual(["all", "all", "all", null]);
+  const undo = { undo: true, after: restored.after! };
+  await expect(hub.restore(projectId, restored.before!, undo)).rejects.toMatchObject({ code: "partly" });
+  expect(await hub.restore(projectId, restored.before!, { ...undo, partly: true })).toMatchObject({ items: ["R2"] });
+  expect(undone()).toEqual([null, "partly", "partly", null]);
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
 });
 
 it("leaves no part without the wires that the change had drawn to it", async () => {

@@ -90,7 +90,9 @@ export function taleOf(project: ProjectState, change: Change): Tale {
   };
 
   /** What an Undo or Redo leaves as it was. */
-  const staysBy = ({ kept = [], items: some, after: made }: RestoreRecord, taken: number, place: number): Held => {
+  const staysBy = (by: RestoreRecord, taken: number, place: number): Held => {
+    const { kept = [], items: some, leftOf, after: made } = by;
+    if (leftOf && !leftOf.includes(change.after)) return 0n;
     if (taken !== ITSELF) return change.inFiles(kept) | (some ? itemsOf(taken) : 0n);
     const still = [...kept, ...lackingFiles(project, made)];
     return change.inFiles(still) | (some ? items & ~itemsOf(place) : still.length > 0 ? items : 0n);

@@ -2,7 +2,7 @@
 
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { ownRefs, uuidOf } from "@gavrovesk/kicad/schematic";
-import { restoresInEffect } from "@gavrovesk/protocol/documents";
+import { changesMovedBy, restoresInEffect } from "@gavrovesk/protocol/documents";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import { type DesignCopy, designSheets, readSheets } from "../../design/sheets.js";
@@ -13,7 +13,7 @@ import { offThread } from "../../threads.js";
 import { requireProject } from "../core.js";
 import { beforeAllBut, type Clash, inTheWay, itemChanges, type Left, withoutChange } from "../texts.js";
 import type { ChangedItem, DesignChange } from "../types.js";
-import type { Extent } from "../writers.js";
+import { afterRestore, changeBetween, type Extent } from "../writers.js";
 import { namesIn } from "./clash.js";
 import { isOlder, readAlike, readLike } from "./format.js";
 import { isInPart, type Reordered, undosIn } from "./order.js";
@@ -213,6 +213,33 @@ export async function staysWith(
   const touched = await itemsChanged(hub, projectId, steps);
   const { keys, names } = await offThread(import.meta.url, withWholeParts, [copy, stays, [...touched.ids]]);
   return { keys, names: names.filter((name) => stays.names.includes(name) || touched.refs.has(name)) };
+}
+
+/**
+ * Which changes had any of what is left as it is when an older version of the whole design is taken back, by the versions
+ * that they led to: all others are in the design again. Undefined where that can't be told, and for the Undo of one change.
+ */
+export async function changesLeft(
+  hub: Hub,
+  projectId: string,
+  { to, after }: { to: string; after: string },
+  { kept, keys }: { kept: readonly string[]; keys: readonly string[] },
+): Promise<string[] | undefined> {
+  const project = requireProject(hub, projectId);
+  const restore = project.restores.findLast((made) => made.before === to && afterRestore(made) === after);
+  const moved = restore ? changesMovedBy(project, hub.state.threads, restore) : [];
+  if (moved.length < 2) return undefined;
+  // Net classes go by their names.
+  const isSetting = keys.some((key) => !/^[\da-f]{8}-/.test(key));
+  const left: string[] = [];
+  for (const { before, after } of moved) {
+    const steps = changeBetween(hub, projectId, before, after)?.steps ?? [];
+    const isIn = ({ files }: (typeof steps)[number]) =>
+      files.some((path) => kept.includes(path) || (isSetting && path.endsWith(".kicad_pro")));
+    const { ids } = steps.some(isIn) || keys.length === 0 ? { ids: null } : await itemsChanged(hub, projectId, steps);
+    if (ids ? keys.some((key) => ids.has(key)) : steps.some(isIn)) left.push(after);
+  }
+  return left.length > 0 ? left : undefined;
 }
 
 /** What some steps changed on the board or in the schematic: the uuids of items, and the references of their parts. */
