@@ -247,9 +247,9 @@ function inTheWay({ obstacles, labels, edge }: Scene, placed: ReadonlySet<string
 const isOnBoard = (edge: readonly Chord[], { at, pads }: FootprintInfo): boolean =>
   [at, ...pads.map((pad) => pad.at)].some((point) => isInside(edge, point));
 
-/** By the even-odd rule. A board without an edge is everywhere. */
+/** By the even-odd rule. While a board has no edge, all parts wait. */
 function isInside(edge: readonly Chord[], [x, y]: Point): boolean {
-  let inside = edge.length === 0;
+  let inside = false;
   for (const { a, b } of edge)
     if (a[1] > y !== b[1] > y && x < ((b[0] - a[0]) * (y - a[1])) / (b[1] - a[1]) + a[0]) inside = !inside;
   return inside;

@@ -35,6 +35,11 @@ it.each<[string, string[], string[]]>([
   expect(settle(board, ...placed)).toEqual({ board, moved: 0, hidden: [] });
 });
 
+it("lets all references wait until the board has an edge", () => {
+  const board = boardOf(part("R1", "10 10"), part("R2", "10 8.7"));
+  expect(settle(board, "R1", "R2")).toEqual({ board, moved: 0, hidden: [] });
+});
+
 it("puts what a placed part covers to the nearest free place, read from below or from the right", () => {
   const board = boardOf(EDGE, part("R1", "10 10"), part("R2", "10 8.7"), part("R3", "20 0.9"));
   const done = settle(board, "R2", "R3");
