@@ -234,8 +234,11 @@ export async function readNetlist({ file, said }: NetlistExport): Promise<Netlis
 const LARGE = 1 << 20;
 
 /** KiCad's netlist of the design in a folder that KiCad may write to. */
-export async function netlistOf(kicad: Kicad, folder: string, sch: string): Promise<Netlist> {
-  const exported = await exportNetlist(kicad, folder, sch);
+export const netlistOf = async (kicad: Kicad, folder: string, sch: string): Promise<Netlist> =>
+  readLarge(await exportNetlist(kicad, folder, sch));
+
+/** As `readNetlist`, a large one in a thread. */
+export async function readLarge(exported: NetlistExport): Promise<Netlist> {
   const size = (await stat(exported.file).catch(() => null))?.size ?? 0;
   if (size <= LARGE) return readNetlist(exported);
   const netlist = await offThread(import.meta.url, readNetlist, [exported]);

@@ -97,8 +97,8 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   const summary = kicad === null ? result.summary : [...result.summary, kicad];
   hub.commit({ type: "DesignEdited", projectId, threadId, files: result.files, summary });
   const saved = await recordEdit(hub, projectId, threadId, { kept, files: result.files, summary });
-  // What comes next, such as the routing of a step, goes by the nets that the plan names.
-  await followNames(hub, projectId);
+  // What the chat asks next, such as whether a step is drawn, goes by the nets that the plan names.
+  if (result.changes.some((line) => line.includes(" → "))) await followNames(hub, projectId);
   await count(result.files);
   return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };
 }

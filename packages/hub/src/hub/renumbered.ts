@@ -3,18 +3,16 @@
 // found so; an Undo is followed in the same way. To follow twice would put what two parts have swapped back on the other:
 // a note on disk tells, across a kill, whose names the documents have and which of them are still to follow.
 
-import { mkdir, readdir, rm, stat } from "node:fs/promises";
+import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, join, posix } from "node:path";
+import { basename, dirname, join, posix } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import type { NewNames } from "@gavrovesk/protocol/events";
 import type { Design, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import { keptNetlist } from "../design/netlists.js";
 import { PLAN_PATH, planText, readPlan, writePlan } from "../design/plan.js";
-import { asRecorded } from "../design/restore.js";
-import { designSheets, readNetlist, tablesOf } from "../design/sheets.js";
-import { type FileWrite, writeFiles } from "../design/write.js";
+import { designSheets, readLarge, tablesOf } from "../design/sheets.js";
 import { type Following, withDeleted, withNewNames } from "../docstore/newnames.js";
 import { FAB_PATH, readSettingsFile, settingsText, writeSettingsFile } from "../fab/settings.js";
 import { readTextOrNull, replacePrivate, sha256 } from "../files.js";
@@ -113,6 +111,7 @@ async function newNames(hub: Hub, projectId: string, was: string, now: string): 
   );
   if (sheets.length === 0) return null;
   const kicad = await hub.kicad();
+  const isNamed = await mentions(hub, projectId);
   const found = await inScratchFolder(kicad ?? { scratch: tmpdir() }, "gavrovesk-names-", async (dir) => {
     const [then, here] = [join(dir, "was"), join(dir, "now")];
     await layOutSheets(history, was, design, then);
@@ -120,15 +119,18 @@ async function newNames(hub: Hub, projectId: string, was: string, now: string): 
     const parts = await renumbered(then, here, design);
     const twice = parts.size > 0 ? new Set(await usedTwice(here, design)) : new Set();
     if ([...parts.values()].some((ref) => twice.has(ref) || ref.endsWith("?"))) return "unsaved";
-    const before = kicad && (await netsIn(kicad, then, design));
+    const mayDiffer = async () => parts.size > 0 || isNamed?.("Net-(") || (await labelled(then, here, sheets));
+    if (!kicad || !isNamed || !(await mayDiffer())) return { parts, nets: [] };
+    const before = await netsIn(kicad, then, design);
     const after = before && (await netsIn(kicad, here, design));
+    // The next version may be whole again.
+    if (before && !after) return "unsaved";
     return { parts, nets: before && after ? renamedNets(before, after, parts) : [] };
   });
   if (found === "unsaved") return found;
   const { parts } = found;
-  const isMentioned = found.nets.some(([name]) => isUnnamed(name)) ? await mentions(hub, projectId) : () => false;
   const isOwn = ([name]: readonly [string, string]) => !isUnnamed(name);
-  const made = found.nets.filter((pair) => !isOwn(pair) && (parts.size > 0 || isMentioned(pair[0])));
+  const made = found.nets.filter((pair) => !isOwn(pair) && (parts.size > 0 || isNamed?.(pair[0])));
   const own = found.nets.filter(isOwn);
   if (parts.size === 0 && made.length === 0 && own.length === 0) return null;
   const saved = await Promise.all(sheets.map((path) => stat(join(root, path)).catch(() => null)));
@@ -151,34 +153,59 @@ async function newNames(hub: Hub, projectId: string, was: string, now: string): 
   };
 }
 
+/**
+ * Whether sheets hold other labels, supplies or sheet names than before. Else no net has another name but those that nobody
+ * named, and KiCad, which takes seconds for a large schematic, need not be asked.
+ */
+async function labelled(then: string, here: string, sheets: readonly string[]): Promise<boolean> {
+  const namesIn = async (folder: string) => {
+    const texts = await Promise.all(sheets.map((path) => readTextOrNull(join(folder, path))));
+    return new Set(
+      texts.flatMap((text) => [...(text ?? "").matchAll(GIVES_NAME)].map(([, ...names]) => names.join(""))),
+    );
+  };
+  return !isDeepStrictEqual(await namesIn(then), await namesIn(here));
+}
+
+/** A label, a sheet's pin or name, or the value of a power symbol. */
+const GIVES_NAME =
+  /\((?:label|global_label|hierarchical_label|pin) "((?:[^"\\]|\\.)*)"|"Sheet ?name" "((?:[^"\\]|\\.)*)"|"Reference" "#(?!FLG)[^"]*"[^"]*?\(property "Value" "((?:[^"\\]|\\.)*)"/g;
+
 /** A version's schematic, with what KiCad needs to read it. */
 async function layOutSheets(history: DesignHistory, version: string, design: Design, folder: string): Promise<void> {
   const files = await history.tree(version);
   const beside = [design.pro, ...tablesOf(design)];
-  const writes: FileWrite[] = [];
-  for (const path of files.keys())
-    if (path.endsWith(".kicad_sch") || beside.includes(path)) writes.push(await asRecorded(history, files, path));
-  await mkdir(folder);
-  await writeFiles(folder, writes);
+  const paths = [...files.keys()].filter((path) => path.endsWith(".kicad_sch") || beside.includes(path));
+  const contents = await history.readBlobs(paths.map((path) => ({ blob: files.get(path)!.blob, path })));
+  for (const [i, path] of paths.entries()) {
+    const file = join(folder, path);
+    await mkdir(dirname(file), { recursive: true });
+    await writeFile(file, contents[i]!);
+  }
 }
 
-/** Null for a schematic that KiCad can't read: the next version may be whole. */
+/** Null for a schematic that KiCad can't read. */
 async function netsIn(kicad: Kicad, folder: string, design: Design): Promise<readonly NetlistNet[] | null> {
   const sheets = design.sch === null ? null : await designSheets(folder, design, design.sch);
   if (!sheets || "error" in sheets) return null;
   const exported = await keptNetlist(kicad, { folder, design, sheets }, "vesk-names.net");
-  return readNetlist(exported).then(
+  return readLarge(exported).then(
     ({ nets }) => nets,
     () => null,
   );
 }
 
-/** Tells whether anything on record names a net: KiCad gives unnamed ones another name with every other part that is added. */
-async function mentions(hub: Hub, projectId: string): Promise<(name: string) => boolean> {
+/**
+ * Tells whether anything on record names a net: KiCad gives unnamed ones another name with every other part that is added.
+ * Null where nothing is on record that could.
+ */
+async function mentions(hub: Hub, projectId: string): Promise<((name: string) => boolean) | null> {
   const { root, comments } = requireProject(hub, projectId);
   const chats = Object.values(hub.state.threads).filter((thread) => thread.projectId === projectId);
   const documents = await Promise.all((await recordsIn(root)).map((path) => readTextOrNull(join(root, path))));
-  const text = [...documents, JSON.stringify([comments, chats.map(({ anchor }) => anchor)])].join("\n");
+  const anchors = [...comments, ...chats].flatMap(({ anchor }) => anchor ?? []);
+  const text = [...documents, ...anchors.map((anchor) => JSON.stringify(anchor))].join("\n");
+  if (text === "") return null;
   return (name) => text.includes(JSON.stringify(name).slice(1, -1));
 }
 
