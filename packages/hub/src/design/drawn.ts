@@ -55,7 +55,14 @@ const OF_EDITOR = ["grid_origin", "pcbplotparams"];
  * project file and the design rules are given where they count. Saved panels, order files and results keep it, so all of
  * them read as out of date once it is made in another way.
  */
-export function drawnSha(board: BoardFile, project = "", rules = ""): string {
+export const drawnSha = (board: BoardFile, project = "", rules = ""): string =>
+  shaOf(board, project, rules, missingCovers(board));
+
+/** What older versions made of a board that lacks its vias' covers; null for any other. */
+export const formerSha = (board: BoardFile, project = "", rules = ""): string | null =>
+  missingCovers(board) && shaOf(board, project, rules, null);
+
+function shaOf(board: BoardFile, project: string, rules: string, covers: Covers | null): string {
   const bytes = Buffer.from(board.text);
   const hidden = BY_FIELDS.test(rules)
     ? new Map<number, CstNode[]>()
@@ -65,7 +72,6 @@ export function drawnSha(board: BoardFile, project = "", rules = ""): string {
       setup.start,
       setup.items.filter((item) => item.kind === "list" && OF_EDITOR.includes(item.name)),
     );
-  const covers = missingCovers(board);
   const items = board.root.items.map(({ start, end }) => {
     const pieces: Buffer[] = [];
     let at = start;
@@ -85,8 +91,13 @@ export function drawnSha(board: BoardFile, project = "", rules = ""): string {
   return sha256(items.sort().join());
 }
 
+interface Covers {
+  at: number;
+  text: string;
+}
+
 /** What KiCad adds to the setup of a board that some other program made, at its first save. */
-function missingCovers(board: BoardFile): { at: number; text: string } | null {
+function missingCovers(board: BoardFile): Covers | null {
   const setup = child(board.root, "setup");
   const before = setup && child(setup, "allow_soldermask_bridges_in_footprints");
   const version = Number(firstOf(board.root, "version"));

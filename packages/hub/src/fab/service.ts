@@ -216,12 +216,11 @@ export class FabOutputs {
     saved: { file: string; buildId: string } | null,
   ): Promise<string | null> {
     const fab = fabOf(profile.fab);
-    // Older versions compared every byte.
-    const isExact = last.sourceSha === reading?.src.exact;
+    const isFormer = reading?.src.former.includes(last.sourceSha);
     return faultOf(last, {
       fab,
       bare: profile.assembly.type === "none",
-      sourceSha: isExact ? last.sourceSha : ((saved ? panel!.saved!.sourceSha : reading?.src.sha) ?? null),
+      sourceSha: isFormer ? last.sourceSha : ((saved ? panel!.saved!.sourceSha : reading?.src.sha) ?? null),
       boughtSha: reading && !(saved && panel!.stale) ? boughtSha(reading.parts, fab) : null,
       plottedSha: saved && (await panelHashes(saved.file, panel!.saved!.written)).sha,
       buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),

@@ -29,7 +29,7 @@ import type { BoardReading, readBoard } from "./reading.js";
 import { isEdited, panelFolder, type SaveOptions, saveBuild, stillThere, trusted } from "./save.js";
 import { applyPatch, patchSchema, readPanelFile, writePanelFile } from "./settings.js";
 import { sameRules } from "./source/project.js";
-import { boardPath, exactSha } from "./source.js";
+import { asHashedNow, boardPath, exactSha } from "./source.js";
 
 const READING = new URL("./reading.js", import.meta.url).href;
 
@@ -107,13 +107,14 @@ export class PanelService {
   /** A board that can't be read has no plan, and is no failure. */
   async status(projectId: string): Promise<PanelStatus> {
     const { board, planError } = await this.#boardIfAny(projectId);
-    const [{ root, settings, defaults, saved: last, fab }, kikit, builds] = await Promise.all([
+    const [{ root, settings, defaults, saved: last, fab }, kikit, all] = await Promise.all([
       this.#stored(projectId, board),
       this.#findKikit(board?.fab.kicad ?? NEWEST_KICAD),
       this.builds(projectId),
     ]);
     const saved = await stillThere(root, last);
     const { sha: boardSha = null, rules } = board?.src ?? {};
+    const builds = all.map((build) => asHashedNow(build, board?.src));
     const asSet = builds.filter(
       (build) => JSON.stringify(build.settings) === JSON.stringify(settings) && (build.fab ?? LEGACY_FAB) === fab.id,
     );
@@ -257,7 +258,8 @@ export class PanelService {
       const { root, settings, saved: last } = await this.#stored(projectId, board);
       const openInKicad = (paths: string[]) => this.#options.openInKicad(root, paths);
       const saving = { ...options, board, by, last, cacheDir: this.cacheDir(projectId), openInKicad };
-      const saved = await saveBuild(await this.builds(projectId), saving);
+      const builds = (await this.builds(projectId)).map((build) => asHashedNow(build, board.src));
+      const saved = await saveBuild(builds, saving);
       await writePanelFile(root, { settings, saved });
       const { buildId, files } = saved;
       this.#options.commit({
@@ -345,15 +347,13 @@ export class PanelService {
     const { profile } = await currentProfile(root, basis);
     const assembly = profile.assembly.type;
     const own = trusted(saved, design);
-    // Older versions compared every byte.
-    const ofExact = board && own?.sourceSha === board.src.exact;
     return {
       root,
       fab,
       basis,
       defaults,
       settings: defaults ? proposeSettings(board?.facts ?? null, fab, assembly) : { ...settings, assembly },
-      saved: ofExact ? { ...own!, sourceSha: board.src.sha } : own,
+      saved: own && asHashedNow(own, board?.src),
     };
   }
 }

@@ -7,7 +7,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { DrcRules, PanelHashes } from "@gavrovesk/protocol/wire/panel";
-import { drawnSha } from "../design/drawn.js";
+import { drawnSha, formerSha } from "../design/drawn.js";
 import { fabThread } from "../fab/thread.js";
 import { hashFile, readHashed, readTextOrNull, sha256 } from "../files.js";
 import { named } from "../threads.js";
@@ -23,6 +23,8 @@ export interface SourceFiles {
   sha: string;
   /** Over all that they hold. */
   exact: string;
+  /** What older versions had for these same files. */
+  former: readonly string[];
   rules: DrcRules;
 }
 
@@ -39,16 +41,24 @@ export async function readSource(pcb: string): Promise<{ src: SourceFiles; board
   const board = new BoardFile(basename(pcb), text);
   const beside = await filesBeside(pcb);
   const { project, rules } = beside;
+  const shaOf = (drawn: string) => hashOver(drawn, sha256(plotSettings(project)), beside);
+  const former = formerSha(board, project ?? "", rules ?? "");
+  const exact = exactOver(hash, beside);
   const src = {
     pcb,
     pro: project === null ? null : pcb.replace(/pcb$/, "pro"),
     dru: rules === null ? null : pcb.replace(/pcb$/, "dru"),
-    sha: hashOver(drawnSha(board, project ?? "", rules ?? ""), sha256(plotSettings(project)), beside),
-    exact: exactOver(hash, beside),
+    sha: shaOf(drawnSha(board, project ?? "", rules ?? "")),
+    exact,
+    former: [exact, ...(former === null ? [] : [shaOf(former)])],
     rules: drcRules(project),
   };
   return { src, board, text };
 }
+
+/** What was made of a board is of the same board under its hash of today. */
+export const asHashedNow = <Made extends { sourceSha: string }>(made: Made, src: SourceFiles | undefined): Made =>
+  src?.former.includes(made.sourceSha) ? { ...made, sourceSha: src.sha } : made;
 
 /** The `exact` of a board's files, for which a large board need not be in memory. */
 export const exactSha = async (pcb: string): Promise<string> => exactOver(await hashFile(pcb), await filesBeside(pcb));
