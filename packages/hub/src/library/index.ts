@@ -3,6 +3,7 @@
 // design finds under a name is for `tables` to say.
 
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
+import { unique } from "@gavrovesk/protocol/lists";
 import { messageOf, wildcards } from "@gavrovesk/protocol/text";
 import type { FootprintHit, IndexProgress, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { openFile } from "../files.js";
@@ -131,7 +132,7 @@ export class LibraryIndex implements IndexedSymbols {
 
   // Earlier boards
 
-  /** Parts below `own`, the folder of the project that asks, are on no earlier board. */
+  /** Parts below `own`, the folder of the project that asks, and of copies of that are on no earlier board. */
   searchUsed(query: string, limit = 20, own: string | null = null): UsedHit[] {
     return used.groupUsed(this.#offered((db) => used.partsByText(db, query), own)).slice(0, limit);
   }
@@ -142,8 +143,8 @@ export class LibraryIndex implements IndexedSymbols {
     return hits.slice(0, limit).map((hit) => ({ ...hit, matchedBy: "function" }));
   }
 
-  usedByPart(terms: readonly string[], lcsc: string | null, limit = 500): used.UsedRow[] {
-    return this.#offered((db) => used.partsByNumber(db, terms, lcsc, limit));
+  usedByPart(terms: readonly string[], lcsc: string | null, own: string | null = null, limit = 500): used.UsedRow[] {
+    return this.#offered((db) => used.partsByNumber(db, terms, lcsc, limit), own);
   }
 
   usedSymbol(hash: string): { libId: string; text: string } | null {
@@ -169,10 +170,14 @@ export class LibraryIndex implements IndexedSymbols {
 
   #offered<Row extends { folder: string; path: string }>(rows: (db: Db) => Row[], own: string | null = null): Row[] {
     const root = own && canonical(own);
-    return this.#read(rows, []).filter(
+    const offered = this.#read(rows, []).filter(
       ({ folder, path }) =>
         !this.#exclude.some((glob) => glob.test(folder)) && (!root || relativeIn(root, path) === null),
     );
+    if (!root || offered.length === 0) return offered;
+    const paths = unique(offered.map(({ path }) => path));
+    const copies = this.#read((db) => used.copiesOf(db, root, paths), new Set<string>());
+    return offered.filter(({ path }) => !copies.has(path));
   }
 
   #pathOf(table: "symbols" | "footprints", lib: string, name: string): string | null {

@@ -196,6 +196,11 @@ it("learns the parts of earlier boards", async () => {
   const buck = placed("Old:TPS1", { Value: "TPS 1", MPN: "", "Mfr. PN": "TPS1DR", "JLCPCB Part #": "C77" }, "U1");
   const sheet = (...parts: string[]) =>
     `(kicad_sch (lib_symbols ${symbol("Old:TPS1", "Step-down converter", [1, 2])}) ${parts.join("")})`;
+  const revision = (added: string) =>
+    sheet(
+      ...["R1", "R2", "R3", "R4"].map((ref, i) => placed("Device:R", { Value: `${50 + 2 * i}k` }, ref)),
+      placed("Device:R", { Value: "59k" }, added),
+    );
   const board = (at: string, pad: string, net: string) =>
     `(kicad_pcb (version 20241229) (footprint "Old:F" (layer "F.Cu") (uuid "${net}") (at ${at}) ${fields({ Reference: net })} (pad "1" smd rect (at ${pad}) (size 1 2) (layers "F.Cu") (net 1 "${net}") (uuid "${net}"))))`;
   put(base, {
@@ -212,6 +217,7 @@ it("learns the parts of earlier boards", async () => {
     "Lamp/hw/b.kicad_sch": sheet(buck),
     "Lamp/hw/b.kicad_pcb": board("30 40 90", "1 0 90", "B"),
     "Test1/c.kicad_sch": sheet(buck),
+    ...Object.fromEntries(["Amp", "Lamp"].map((name, i) => [`${name}/rev.kicad_sch`, revision(`R${i + 8}`)])),
   });
   for (const [i, file] of ["Amp/a", "Lamp/hw/b"].entries())
     for (const ending of ["sch", "pcb"]) utimesSync(join(base, `${file}.kicad_${ending}`), i + 1, i + 1);
@@ -232,6 +238,9 @@ it("learns the parts of earlier boards", async () => {
   for (const query of ["GND", "Backup", " "]) expect((await made.search(query, null)).used).toEqual([]);
   expect(index.usedByPart(["t ps1", ""], null).map(({ folder }) => folder)).toEqual(["Amp", "Lamp"]);
   expect([index.usedByPart([""], "c77").length, index.usedByPart(["%"], null).length]).toEqual([2, 0]);
+  // A copy, as a new revision is, tells of no other board.
+  expect(index.searchUsed("52k", 20, roots[0])).toEqual([]);
+  expect(index.searchUsed("52k", 20, roots[2])).toMatchObject([{ uses: [{}, {}] }]);
   // A board that is left out still serves as a library.
   expect(index.searchUsedSymbols("old tps")).toEqual([{ libId: "Old:TPS1", folder: "Test1", pins: 2 }]);
   expect(index.searchUsedSymbols("old tps", 1, roots[2])).toMatchObject([{ folder: "Lamp" }]);

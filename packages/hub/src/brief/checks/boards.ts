@@ -28,7 +28,8 @@ export function usesOf(candidate: Candidate, env: CandidateCheckEnv): Use[] {
   const value = normMpn(candidate.value ?? "");
   const root = oncePerRead(env, "root", () => canonical(env.root));
   const isOwn = (path: string) => oncePerRead(env, `own ${path}`, () => Boolean(relativeIn(root, canonical(path))));
-  const rows = env.index?.usedByPart([norm.slice(0, Math.min(base.length, STEM)), value], candidate.lcsc) ?? [];
+  const rows =
+    env.index?.usedByPart([norm.slice(0, Math.min(base.length, STEM)), value], candidate.lcsc, env.root) ?? [];
   return rows
     .filter(({ path }) => !isOwn(path))
     .map((row) => {

@@ -42,7 +42,7 @@ export interface CheckIndex extends Partial<IndexedSymbols> {
   searchSymbols(query: string, limit: number): Named[];
   searchFootprints(query: string, limit: number): FootprintNamed[];
   symbolsStartingWith(prefix: string): Named[];
-  usedByPart(terms: string[], lcsc: string | null): UsedRow[];
+  usedByPart(terms: string[], lcsc: string | null, own: string): UsedRow[];
   usedSymbolFor(libId: string): { text: string } | null;
   /** Newest first. */
   usedFootprints(fpid: string): { text: string }[];

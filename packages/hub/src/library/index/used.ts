@@ -1,6 +1,7 @@
 // The questions about the parts of earlier boards, and about their copies of symbols and footprints.
 
 import { sep } from "node:path";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import type { UsedHit } from "@gavrovesk/protocol/wire/library";
 import { symbolTextPins } from "../scan.js";
 import { partKey } from "../used.js";
@@ -110,6 +111,32 @@ export function partsByNumber(db: Db, terms: readonly string[], lcsc: string | n
   );
   const condition = [...holding, "(lcsc <> '' AND lcsc = ? COLLATE NOCASE)"].join(" OR ");
   return partsWhere(db, condition, [...patterns.flatMap((pattern) => [pattern, pattern]), lcsc ?? ""], limit);
+}
+
+/** Fewer parts may be alike by chance. */
+const LEAST_SHARED = 4;
+
+/**
+ * Those of some schematics that are copies of the ones below `own`, as a new revision's are: most of their parts stand there
+ * under the same references.
+ */
+export function copiesOf(db: Db, own: string, paths: readonly string[]): Set<string> {
+  const read = (condition: string, value: string) =>
+    db
+      .prepare<{ value: string }, { path: string; part: string }>(
+        `SELECT path, json_array(lib_id, value, footprint, refs) AS part FROM used_parts WHERE ${condition}`,
+      )
+      .all({ value });
+  const ours = new Set(read("substr(path, 1, length(@value)) = @value", own + sep).map(({ part }) => part));
+  const theirs = groupBy(
+    read("path IN (SELECT value FROM json_each(@value))", JSON.stringify(paths)),
+    ({ path }) => path,
+  );
+  const isCopy = (parts: readonly { part: string }[]) => {
+    const shared = parts.filter(({ part }) => ours.has(part)).length;
+    return shared >= LEAST_SHARED && 2 * shared > parts.length;
+  };
+  return new Set([...theirs].flatMap(([path, parts]) => (isCopy(parts) ? path : [])));
 }
 
 /** One hit for each part, with one use for each folder; the newest first. */
