@@ -116,12 +116,14 @@ function Line(props: { tip: string; current?: boolean; onOpen?(): void; end?: Re
 }
 
 function Action({ entry: { act }, panel, confirming, onConfirming }: HistoryRowProps) {
-  const { actions, restoreBrief = actions.restoreBrief } = panel;
+  const { actions, onBriefRestored } = panel;
   if (!act) return null;
   if (act.on !== "design") {
     const restore = () => {
       if (act.on === "setups") return actions.restoreSetup(act.id);
-      return act.on === "brief" ? restoreBrief(act.commit) : actions.restoreLayout(act.commit);
+      return act.on === "brief"
+        ? actions.restoreBrief(act.commit).then(onBriefRestored)
+        : actions.restoreLayout(act.commit);
     };
     return (
       <button type="button" className="button sm" onClick={restore}>

@@ -156,7 +156,7 @@ function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDoc
               group: "brief",
               briefShown: viewed,
               onBrief: revisions.toggle,
-              restoreBrief: revisions.restore,
+              onBriefRestored: revisions.restored,
             }),
           )}
       </div>
@@ -216,6 +216,11 @@ function useRevisions(api: BriefDocument) {
   const { projectId } = api;
   const [viewing, setViewing] = useKept<{ entry: DocLogEntry; brief: Brief } | null>("brief revision", null);
   const end = () => setViewing(null);
+  const restored = async () => {
+    api.reload();
+    await api.reading;
+    end();
+  };
   return {
     viewing,
     end,
@@ -229,10 +234,9 @@ function useRevisions(api: BriefDocument) {
     restore: (commit: string | null) =>
       api.attempt(async () => {
         await client.request("brief.restore", { projectId, commit });
-        api.reload();
-        await api.reading;
-        end();
+        await restored();
       }),
+    restored: () => void api.attempt(restored),
     importEdited: () =>
       api.attempt(async () => {
         await client.request("brief.importEdited", { projectId });
