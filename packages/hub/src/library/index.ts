@@ -2,6 +2,8 @@
 // writes it. It holds the libraries of all projects as they were at the last refresh, so it serves searches: what one
 // design finds under a name is for `tables` to say.
 
+import { statSync } from "node:fs";
+import { dirname } from "node:path";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import { unique } from "@gavrovesk/protocol/lists";
 import { messageOf, wildcards } from "@gavrovesk/protocol/text";
@@ -132,7 +134,7 @@ export class LibraryIndex implements IndexedSymbols {
 
   // Earlier boards
 
-  /** Parts below `own`, the folder of the project that asks, and of copies of that are on no earlier board. */
+  /** Parts below `own`, the folder of the project that asks, and of later copies of that are on no earlier board. */
   searchUsed(query: string, limit = 20, own: string | null = null): UsedHit[] {
     return used.groupUsed(this.#offered((db) => used.partsByText(db, query), own)).slice(0, limit);
   }
@@ -177,7 +179,8 @@ export class LibraryIndex implements IndexedSymbols {
     if (!root || offered.length === 0) return offered;
     const paths = unique(offered.map(({ path }) => path));
     const copies = this.#read((db) => used.copiesOf(db, root, paths), new Set<string>());
-    return offered.filter(({ path }) => !copies.has(path));
+    // What it was itself copied from, such as the revision before, is an earlier board.
+    return offered.filter(({ path }) => !copies.has(path) || madeAt(dirname(path)) < madeAt(root));
   }
 
   #pathOf(table: "symbols" | "footprints", lib: string, name: string): string | null {
@@ -220,6 +223,9 @@ export class LibraryIndex implements IndexedSymbols {
     this.renewed++;
   }
 }
+
+/** Files are written anew at each save, their folder stays. NaN for one that is gone: that is neither earlier nor later. */
+const madeAt = (folder: string): number => statSync(folder, { throwIfNoEntry: false })?.birthtimeMs ?? Number.NaN;
 
 /** Where a symbol and its ancestors stood in a file when that was indexed. */
 function spansIn(db: Db, file: string, name: string): { mtime: number; size: number; spans: Span[] } | undefined {

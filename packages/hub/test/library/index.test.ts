@@ -1,4 +1,14 @@
-import { closeSync, openSync, rmSync, statSync, utimesSync, writeFileSync, writeSync } from "node:fs";
+import {
+  closeSync,
+  mkdirSync,
+  openSync,
+  rmdirSync,
+  rmSync,
+  statSync,
+  utimesSync,
+  writeFileSync,
+  writeSync,
+} from "node:fs";
 import { join } from "node:path";
 import { LibraryIndex } from "@gavrovesk/hub/library/index";
 import { modelExists, modelState } from "@gavrovesk/hub/library/models";
@@ -191,6 +201,14 @@ it("finds a model where KiCad looks", async () => {
 
 it("learns the parts of earlier boards", async () => {
   const base = scratch("boards");
+  // File systems tell when a folder was made in steps of some milliseconds.
+  const [first, later] = ["Amp", "Lamp"].map((name) => join(base, name)) as [string, string];
+  for (
+    mkdirSync(first), mkdirSync(later);
+    statSync(later).birthtimeMs === statSync(first).birthtimeMs;
+    mkdirSync(later)
+  )
+    rmdirSync(later);
   const placed = (id: string, own: Record<string, string>, ...refs: string[]) =>
     `(symbol (lib_id "${id}") ${fields(own)} (instances (project "p" ${refs.map((ref) => `(path "/" (reference "${ref}"))`).join("")})))`;
   const buck = placed("Old:TPS1", { Value: "TPS 1", MPN: "", "Mfr. PN": "TPS1DR", "JLCPCB Part #": "C77" }, "U1");
@@ -238,8 +256,9 @@ it("learns the parts of earlier boards", async () => {
   for (const query of ["GND", "Backup", " "]) expect((await made.search(query, null)).used).toEqual([]);
   expect(index.usedByPart(["t ps1", ""], null).map(({ folder }) => folder)).toEqual(["Amp", "Lamp"]);
   expect([index.usedByPart([""], "c77").length, index.usedByPart(["%"], null).length]).toEqual([2, 0]);
-  // A copy, as a new revision is, tells of no other board.
+  // A copy, as a new revision is, tells of no earlier board, but to that one the design that it is of is one.
   expect(index.searchUsed("52k", 20, roots[0])).toEqual([]);
+  expect(index.searchUsed("52k", 20, roots[1])).toMatchObject([{ uses: [{ folder: "Amp" }] }]);
   expect(index.searchUsed("52k", 20, roots[2])).toMatchObject([{ uses: [{}, {}] }]);
   // A board that is left out still serves as a library.
   expect(index.searchUsedSymbols("old tps")).toEqual([{ libId: "Old:TPS1", folder: "Test1", pins: 2 }]);
