@@ -78,15 +78,21 @@ export function SidebarRail({ shell }: { shell: Shell }) {
   );
 }
 
-/** Copies of a design have its name, so their folders tell them apart: from where they differ, as the end of a long path is cut off. */
+/** Copies of a design have its name, so their folders tell them apart: by as much of the end as differs, since a long path is cut off. */
 export function projectOptions(projects: readonly Pick<ProjectState, "id" | "name" | "root">[]) {
   const foldersOf = (root: string) => homeRelative(root).split("/");
   return projects.map(({ id, name, root }) => {
-    const alike = projects.filter((project) => project.name === name).map((project) => foldersOf(project.root));
+    const others = projects.filter((project) => project.name === name && project.id !== id);
+    if (others.length === 0) return { value: id, label: name };
     const own = foldersOf(root);
-    const shared = own.findIndex((folder, i) => i === own.length - 1 || alike.some((other) => other[i] !== folder));
-    const place = shared > 1 ? `…/${own.slice(shared).join("/")}` : own.join("/");
-    return { value: id, label: alike.length > 1 ? `${name} · ${place}` : name };
+    const lastOf = (folders: readonly string[], count: number) => folders.slice(-count).join("/");
+    const isShared = (count: number) =>
+      others.some((other) => lastOf(foldersOf(other.root), count) === lastOf(own, count));
+    let count = 1;
+    while (count < own.length && isShared(count)) count++;
+    // One folder more is no longer than the mark for it.
+    const place = own.length - count > 1 ? `…/${lastOf(own, count)}` : own.join("/");
+    return { value: id, label: `${name} · ${place}` };
   });
 }
 

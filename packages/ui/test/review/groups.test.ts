@@ -81,7 +81,8 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
   const parity = { rule: "LW-003", target: "R5" };
   const decisions = [
     { id: "LD-2", reason: "Low speed" },
-    { id: "LD-3", reason: "Spare", ...parity },
+    { id: "LD-3", reason: "Spare", ...parity, target: "BDM_PORT101" },
+    { id: "LD-5", reason: "Removed since", ...parity },
     { id: "LD-4", reason: "Gone", ...parity, status: "superseded" as const },
   ];
   const groups = reviewGroups({ checks: { erc: null, drc: run(findings) }, layout, decisions });
@@ -91,7 +92,12 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
     { severity: "info", excluded: true, open: null },
     { meta: "LW-1 U1", excluded: false, waive: { id: null } },
     { meta: "LW-1 U1 · “Low speed”", excluded: true, waive: { id: "LD-2" } },
-    { meta: "LW-003 R5 · still counted in DRC · “Spare”", excluded: true, waive: { id: "LD-3" } },
+    {
+      text: "DRC finding about BDM_PORT101",
+      meta: "LW-003 BDM_PORT101 · still counted in DRC · “Spare”",
+      excluded: true,
+    },
+    { text: "No DRC finding about R5 any more", meta: "LW-003 R5 · “Removed since”", waive: { id: "LD-5" } },
   ]);
 });
 

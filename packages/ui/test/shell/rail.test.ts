@@ -52,6 +52,13 @@ test("projects of one name are told apart by their folders", () => {
   expect(projectOptions(projects).map(({ label }) => label)).toEqual(["amp · ~/amp", "amp · ~/old/amp", "psu"]);
   const revisions = ["design", "design-2"].map((end) => at(`/srv/boards/2026/lift/${end}`, "lift"));
   expect(projectOptions(revisions).map(({ label }) => label)).toEqual(["lift · …/design", "lift · …/design-2"]);
+  // Also beside one that lies quite elsewhere.
+  const copies = [...revisions, at("/media/disk/2025/design", "lift")];
+  expect(projectOptions(copies).map(({ label }) => label)).toEqual([
+    "lift · …/lift/design",
+    "lift · …/design-2",
+    "lift · …/2025/design",
+  ]);
 });
 
 test("another project takes the place of one that was taken out of the hub, whose chats stay", () => {

@@ -9,6 +9,7 @@ import {
   type Design,
   type Finding,
   findingPlace,
+  isLive,
   type NetlistNet,
   partIn,
 } from "@gavrovesk/protocol/kicad/reports";
@@ -19,7 +20,7 @@ import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrov
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { judgedPoints, ownPoint } from "@gavrovesk/protocol/sim/outcome";
-import { joined } from "@gavrovesk/protocol/text";
+import { capitalize, joined } from "@gavrovesk/protocol/text";
 import { THERMAL_LIMITS_TEXT } from "@gavrovesk/protocol/thermal";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
@@ -134,6 +135,7 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
       },
       (hit) => leadOf(hit, index, design?.pcb ?? null),
       decisions,
+      checks,
     ),
     impedanceGroup(impedance, hitsOf(layout)),
     panelGroup(panel),
@@ -224,6 +226,7 @@ function layoutGroup(
   others: OtherChecks,
   leadOf: (hit: LayoutHit) => ReviewTarget | null,
   decisions: readonly PlanDecision[],
+  runs: CheckRuns,
 ): CheckGroup {
   if (checks === "loading") return { ...checkGroup("layout", []), loading: true };
   if (!checks) return checkGroup("layout", [], "Not run");
@@ -251,29 +254,39 @@ function layoutGroup(
   });
   const listed = new Set(rows.map(({ waive }) => waive?.id));
   const unlisted = decisions.filter(({ id, status }) => status !== "superseded" && !listed.has(id));
-  return checkGroup("layout", [...rows, ...unlisted.flatMap(waiverRow)]);
+  return checkGroup("layout", [...rows, ...unlisted.flatMap((decision) => waiverRow(decision, runs))]);
 }
 
 /** What the plan's rules repeat of KiCad's checks, which count it whatever is waived here. */
-const REPEATED = new Map([
-  ["LW-001", "ERC"],
-  ["LW-003", "DRC"],
+const REPEATED: ReadonlyMap<string, { check: keyof CheckRuns; source: Finding["source"] }> = new Map([
+  ["LW-001", { check: "erc", source: "erc" }],
+  ["LW-003", { check: "drc", source: "parity" }],
 ]);
 
 /** A waiver whose finding is not listed: the first phase's never are, nor notes, nor one of several with the same cause. */
-function waiverRow({ id, rule, target, reason }: PlanDecision): ReviewRow | [] {
+function waiverRow({ id, rule, target, reason }: PlanDecision, runs: CheckRuns): ReviewRow | [] {
   if (!rule || !target) return [];
-  const counted = REPEATED.get(rule);
+  const repeated = REPEATED.get(rule);
+  const [counted, run] = repeated ? [CHECK_FAMILY_LABELS[repeated.check], runs[repeated.check]] : [];
+  const isGone = run?.problems.length === 0 && !run.findings.some(isOf(target, repeated!.source));
   const name = unescapeNet(target);
+  const about = `${joined([counted, "finding"], " ")} about ${name}`;
   return {
     severity: "info",
-    text: counted ? `${counted} finding about ${name}` : `Finding about ${name}`,
-    meta: joined([`${rule} ${name}`, counted && `still counted in ${counted}`, `“${reason}”`], " · "),
+    text: isGone ? `No ${about} any more` : capitalize(about),
+    meta: joined([`${rule} ${name}`, counted && !isGone && `still counted in ${counted}`, `“${reason}”`], " · "),
     title: `Waived: ${reason}`,
     excluded: true,
     open: null,
     waive: { rule, target, id },
   };
+}
+
+/** Whether a finding may be the one that was waived: of a part ("U3"), of a pad ("U3.1"), or of a cause, which can't be told. */
+function isOf(target: string, source: Finding["source"]): (finding: Finding) => boolean {
+  const part = /^([A-Za-z][\w-]*\d)(?:\.\w+)?$/.exec(target)?.[1];
+  const isAbout = ({ items }: Finding) => !part || items.some((item) => partIn(item) === part);
+  return (finding) => finding.source === source && isLive(finding) && isAbout(finding);
 }
 
 /** As many as a hit's text names. */
