@@ -1,14 +1,4 @@
-import {
-  closeSync,
-  mkdirSync,
-  openSync,
-  rmdirSync,
-  rmSync,
-  statSync,
-  utimesSync,
-  writeFileSync,
-  writeSync,
-} from "node:fs";
+import { closeSync, mkdirSync, openSync, rmSync, statSync, utimesSync, writeFileSync, writeSync } from "node:fs";
 import { join } from "node:path";
 import { LibraryIndex } from "@gavrovesk/hub/library/index";
 import { modelExists, modelState } from "@gavrovesk/hub/library/models";
@@ -201,14 +191,15 @@ it("finds a model where KiCad looks", async () => {
 
 it("learns the parts of earlier boards", async () => {
   const base = scratch("boards");
-  // File systems tell when a folder was made in steps of some milliseconds.
   const [first, later] = ["Amp", "Lamp"].map((name) => join(base, name)) as [string, string];
-  for (
-    mkdirSync(first), mkdirSync(later);
-    statSync(later).birthtimeMs === statSync(first).birthtimeMs;
-    mkdirSync(later)
-  )
-    rmdirSync(later);
+  mkdirSync(first);
+  // File systems tell when a folder was made in steps of some milliseconds.
+  const isLater = () => {
+    rmSync(later, { recursive: true, force: true });
+    mkdirSync(later);
+    return statSync(later).birthtimeMs > statSync(first).birthtimeMs;
+  };
+  await expect.poll(isLater).toBe(true);
   const placed = (id: string, own: Record<string, string>, ...refs: string[]) =>
     `(symbol (lib_id "${id}") ${fields(own)} (instances (project "p" ${refs.map((ref) => `(path "/" (reference "${ref}"))`).join("")})))`;
   const buck = placed("Old:TPS1", { Value: "TPS 1", MPN: "", "Mfr. PN": "TPS1DR", "JLCPCB Part #": "C77" }, "U1");

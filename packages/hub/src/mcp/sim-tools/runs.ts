@@ -54,14 +54,8 @@ export const sweep = tool(
     annotations: WRITES,
   },
   async (chat, { bench: id, target, values }, request) => {
-    const { projectId } = projectOf(chat);
-    const sim = await chat.hub.sim();
-    const { doc } = await sim.read(projectId);
-    const elements = doc.benches.find((one) => one.id === id)?.elements ?? [];
-    // A source, a load or a temperature is nothing that the design chooses: it has to stand all that it is asked for.
-    const isPart = target !== "temp" && !elements.some((one) => one.id.toLowerCase() === target.toLowerCase());
-    const set = { op: "set", id, patch: { sweep: { target, values, ...(isPart && { trial: true }) } } };
-    const edit = await sim.edit(projectId, [set], byAgent(chat));
+    const set = { op: "set", id, patch: { sweep: { target, values, trial: true } } };
+    const edit = await (await chat.hub.sim()).edit(projectOf(chat).projectId, [set], byAgent(chat));
     return edit.ok ? runAndTell("sim_sweep", chat, request, id) : fail(refusalToAgent(edit.error));
   },
 );

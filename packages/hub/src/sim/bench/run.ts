@@ -80,10 +80,12 @@ interface OwnValue {
 }
 
 /**
- * Undefined where a sweep tries nothing: the design has to stand all values of a source, or of a thermistor. A part that
- * can't be swept has its own value too, so that a slip in its name is no failure of the design.
+ * Undefined where a sweep tries nothing: the design has to stand all values of a source, of a load, of the temperature, or of a
+ * thermistor, also where the person has put one of these in place of the part that was swept. A part that can't be swept has its
+ * own value too, so that a slip in its name is no failure of the design.
  */
 function ownValue(rig: Rig, bench: Bench, { target, values }: NonNullable<Bench["sweep"]>): OwnValue | undefined {
+  if (target === "temp" || bench.elements.some(({ id }) => id.toLowerCase() === target.toLowerCase())) return undefined;
   const part = resolve(rig, bench, {}).elements.find(({ own, ref }) => !own && ref === target);
   if (part && (/^[VI]$/.test(part.letter) || (part.readAs && !part.bead))) return undefined;
   const given = bench.overrides.find(({ ref }) => ref === target)?.value;
