@@ -396,6 +396,7 @@ Before ordering
     const unrun = [
       { kind: "thermal" as const, setupId: "TH-1", name: "Full load" },
       { kind: "antenna" as const, setupId: "RF-1", name: "BLE", subject: "/ANT" },
+      { kind: "antenna" as const, setupId: "RF-9", name: "Module", subject: "U2" },
     ];
     const antennas = ["AE1 AE1", "/ANT AE4 /ANT", "AE3 AE3 /RF"].map((names) => {
       const [name, ...subjects] = names.split(" ");

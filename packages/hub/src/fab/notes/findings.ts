@@ -1,6 +1,7 @@
 // What the design's checks and analyses found, as things to see to before ordering. They keep nobody from it: whoever
 // orders may know better.
 
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
 import { joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
@@ -47,7 +48,12 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, text, "Checks unknown · see Review");
     return;
   }
-  const { errors, conflicts, analyses, unrun, emerge } = input.design;
+  const { errors, conflicts, analyses, emerge } = input.design;
+  const isOfCopper = (subject: string) => input.antennas.some(({ subjects }) => subjects.includes(subject));
+  // A radio module's antenna is matched inside it: no analysis of the board's copper can be made of it.
+  const unrun = input.design.unrun.filter(
+    ({ kind, subject = "" }) => kind !== "antenna" || !isIc(subject) || isOfCopper(subject),
+  );
   const unknown: Unknown[] = [];
   const barred: Unknown[] = [];
   const running: Unknown[] = [];
