@@ -224,7 +224,7 @@ export class FabOutputs {
       boughtSha: reading && !(saved && panel!.stale) ? boughtSha(reading.parts, fab) : null,
       plottedSha: saved && (await panelHashes(saved.file, panel!.saved!.written)).sha,
       buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
-      chosen: chosenIn((await readFabSettings(root, fab)).outputs),
+      chosen: chosenIn((await readFabSettings(root, fab)).outputs, reading?.refs ?? []),
       parts: (design.sch && (await this.#host.netlist(root, design.sch).catch(() => null))?.parts) || null,
     });
   }

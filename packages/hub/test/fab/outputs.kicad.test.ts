@@ -511,8 +511,10 @@ test("order files stand for the fab and the board that they were written for", a
   expect((await notes()).missing.map(({ text }) => text)).toContain(
     "Order files: written before the last change of what is left off or turned; write them again.",
   );
-  await ask(made, "fab.set", { patch: { leaveOff: [] } });
+  // Which the board lacks.
+  await ask(made, "fab.set", { patch: { leaveOff: ["J99"] } });
   expect((await notes()).missing).toEqual(first.missing);
+  await ask(made, "fab.set", { patch: { leaveOff: [] } });
 
   // Parts without a number are an error only where something is assembled.
   const assemble = (type: string) => ask(made, "fab.setProfile", { patch: { assembly: { type } } });

@@ -160,7 +160,7 @@ export async function writeOrderFiles(
         ...[...outgrown, ...order.shared.flatMap(({ parts }) => parts)].map(({ ref }) => ref),
       ]),
       boardSha: source.boardSha,
-      chosen: chosenIn(outputs),
+      chosen: chosenIn(outputs, refs),
       ours: { ...kept, ...hashes(all) },
     });
   }

@@ -51,8 +51,12 @@ export interface OrderNow {
   parts: readonly Pick<NetlistPart, "ref" | "value">[] | null;
 }
 
-export const chosenIn = ({ leaveOff, rotations }: OutputSettings): string =>
-  JSON.stringify([leaveOff, Object.entries(rotations).sort(([a], [b]) => naturalOrder(a, b))]);
+/** `refs` are the board's: to leave off a part that it lacks changes nothing. */
+export const chosenIn = ({ leaveOff, rotations }: OutputSettings, refs: readonly string[]): string =>
+  JSON.stringify([
+    leaveOff.filter((ref) => refs.includes(ref)),
+    Object.entries(rotations).sort(([a], [b]) => naturalOrder(a, b)),
+  ]);
 
 export const drawnValues = (parts: NonNullable<OrderNow["parts"]>, refs: readonly string[]): Record<string, string> =>
   Object.fromEntries(parts.flatMap(({ ref, value }) => (refs.includes(ref) ? [[ref, value]] : [])));
