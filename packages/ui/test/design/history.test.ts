@@ -663,4 +663,8 @@ test("the previous step is the one before what is shown", () => {
   const now = { previous: "e2", tree: "tree 3" };
   const last = (kind: "sch" | "pcb", more = {}) => previousStep({ ...now, ...more }, [{ ...CHAT, steps: edits }], kind);
   expect([last("sch"), last("pcb"), last("sch", { tree: "unknown" })]).toEqual(["e0", "e2", "e2"]);
+  // The board's edits undone, the schematic's last change is still the same.
+  const undone = { before: "u", beforeTree: "tree 3", after: "r", afterTree: "tree 1", files: edits[2]!.files };
+  const after = { tree: "tree 1", restores: [undone as unknown as RestoreRecord] };
+  expect([last("sch", after), last("pcb", after)]).toEqual(["e0", "u"]);
 });

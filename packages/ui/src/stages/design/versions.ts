@@ -81,7 +81,7 @@ export function previousStep(
   return step?.parent ?? shown.before ?? null;
 }
 
-/** Follows the design's trees back from what it is now, as far as all changes are known. */
+/** Follows the design's versions back from what it is now, as far as all changes are known. */
 function lastChange(
   { tree = null, outside = [], restores = [] }: Steps,
   threads: readonly ThreadState[],
@@ -90,25 +90,29 @@ function lastChange(
   const changes = [
     ...threads.flatMap(({ steps }) =>
       steps.map(({ commit, parent, tree, files }) => ({
-        ...{ before: parent, after: commit, tree },
+        ...{ before: parent, beforeTree: null, after: commit, tree },
         paths: files.map(({ path }) => path),
       })),
     ),
-    ...outside.map(({ before, after, tree, files }) => ({ before, after, tree, paths: files })),
-    ...restores.map(({ before, after, afterTree, files }) => ({
-      ...{ before, after, tree: afterTree },
+    ...outside.map(({ before, after, tree, files }) => ({ before, beforeTree: null, after, tree, paths: files })),
+    ...restores.map(({ before, beforeTree, after, afterTree, files }) => ({
+      ...{ before, beforeTree, after, tree: afterTree },
       paths: files.map(({ path }) => path),
     })),
   ];
   const trees = new Map(changes.map(({ after, tree }) => [after, tree]));
-  const madeBy = new Map(changes.flatMap((change) => (change.paths.length > 0 ? [[change.tree, change]] : [])));
-  const seen = new Set<string>();
-  for (let now = tree; now && !seen.has(now); ) {
-    seen.add(now);
-    const change = madeBy.get(now);
-    if (!change) return null;
-    if (change.paths.some((path) => path.endsWith(`.kicad_${kind}`))) return change.before;
-    now = (change.before && trees.get(change.before)) || null;
+  // By the version and by its tree: an Undo brings back the tree of an earlier version.
+  const madeBy = new Map(
+    changes.flatMap((change) =>
+      change.paths.length > 0 ? [change.tree, change.after].flatMap((id) => (id ? [[id, change] as const] : [])) : [],
+    ),
+  );
+  const seen = new Set<object>();
+  for (let change = madeBy.get(tree ?? ""); change && !seen.has(change); ) {
+    seen.add(change);
+    const { before, beforeTree, paths } = change;
+    if (paths.some((path) => path.endsWith(`.kicad_${kind}`))) return before;
+    change = madeBy.get(before ?? "") ?? madeBy.get(beforeTree ?? trees.get(before) ?? "");
   }
   return null;
 }
