@@ -37,6 +37,8 @@ const IN_ROW = 0.3;
 const UNDER = 20;
 /** The libraries that hold modules. */
 const MODULE = /^RF_(?:GPS|GSM|WiFi):|module/i;
+/** Those of sockets whose metal shell lies on the board. */
+const SOCKET = /^Connector_(?:USB|HDMI|Card):(?!.*vertical)/i;
 /** Those that hold chips. */
 const PACKAGE = /^Package_/;
 
@@ -118,8 +120,9 @@ export function quietAreas(
 }
 
 /**
- * What lies under modules between their pads, on their own side: there only solder mask keeps a track apart from their shields
- * and test pads. A radio chip without a shield lets its own nets pass.
+ * What lies under modules and sockets between their pads, on their own side: there only solder mask keeps a track apart from
+ * their shields and test pads. A socket lets its own nets pass, as its doubled lines meet there, and so does a radio chip
+ * without a shield.
  */
 export function underModules(
   board: BoardFile,
@@ -130,7 +133,13 @@ export function underModules(
   return board.footprints().flatMap((part) => {
     const { reference, libId, side, pads } = part;
     const layer = sideLayer(side);
-    if (!isIc(reference) || !on.includes(layer)) return [];
+    if (!on.includes(layer)) return [];
+    if (SOCKET.test(libId)) {
+      const box = betweenPads(board, part);
+      const also = unique(pads.flatMap(({ net }) => net ?? []));
+      return box ? { net: "", also, layer, polygon: boxCorners(box), box, module: reference, cost: UNDER } : [];
+    }
+    if (!isIc(reference)) return [];
     const hasRadio = pads.some(({ net }) => net !== undefined && radio.has(net));
     const isModule = MODULE.test(libId) || (hasRadio && !PACKAGE.test(libId));
     // One on pin headers stands high enough.

@@ -251,7 +251,7 @@ export function belowLinesNote(routed: readonly RoutedConnection[], { returns = 
   );
 }
 
-/** The tracks that had to run under modules, on the modules' own side; null for none. */
+/** The tracks that had to run under modules and sockets, on their own side; null for none. */
 export function underModulesNote(
   routed: readonly RoutedConnection[],
   board: BoardFile,
@@ -259,7 +259,7 @@ export function underModulesNote(
 ): string | null {
   const areas = underModules(board, settings, copperLayers(board.layers.copper));
   return crossingNote(
-    "These tracks run under modules, where only solder mask keeps them off shields and test pads, as other ways are shut or much longer",
+    "These tracks run under modules or sockets, where only solder mask keeps them off shields and test pads, as other ways are shut or much longer",
     routed,
     ({ net, path }) => unique(crossedBy(net, path, areas).flatMap(({ module }) => module ?? [])).join(", "),
   );

@@ -330,6 +330,7 @@ it.each([
 
 it.each([
   ["round a module", "RF_GPS:MAX", true],
+  ["round a socket's shell", "Connector_USB:USB_C_Receptacle", true],
   ["between the pads of another chip", "Package_SO:SOIC-8", false],
 ])("leads a track %s", (_, library, isRound) => {
   const pads = [1, 9].flatMap((x) => [3, 5, 7].map((y): [string, string] => [`M${x}`, `${x} ${y}`]));
