@@ -10,7 +10,7 @@ import { presetOf } from "../fab/matching.js";
 import { type Fab, impedanceFab } from "../fab/registry.js";
 import { templatesOf } from "../fab/stackups.js";
 import { sha256 } from "../files.js";
-import { type BareSide, lineFindings } from "./findings.js";
+import { type BareSide, lineFindings, UNSOLVED } from "./findings.js";
 import { type Solution, type Solve, solveSection } from "./solve.js";
 import { misses, rangeOf, stretchesOf } from "./stretches.js";
 import type { TracedBoard, TracedLine } from "./trace.js";
@@ -48,19 +48,20 @@ export async function impedanceCheck(
   const { impedance: range } = fab.capabilities;
   const { copper } = traced.stackup;
   const notes = [
-    ...(layers ? [] : ["The board has no stackup: sections are found, nothing is solved."]),
     ...(range && (copper < range.min || copper > range.max)
       ? [`${fab.call} controls impedance on ${range.min}–${range.max} layers only.`]
       : []),
     ...(preset?.notes.map((note) => `Stackup ${preset.name}: ${note}; Z is solved with the board's values.`) ?? []),
   ];
   const findings = notes.map((text): ImpedanceFinding => ({ severity: "info", line: "board", text, at: null }));
+  if (!layers) findings.unshift(NO_STACKUP);
   const lines: LineReport[] = [];
   for (const line of traced.lines) {
     const report = await solved(line, solve);
     const own = lineFindings({ ...line, report }, await bareSides(report, solve));
     lines.push({ ...report, status: statusOf(report, own) });
-    findings.push(...own);
+    // Without a stackup all of them say the same.
+    findings.push(...(layers ? own : own.filter(({ text }) => !text.endsWith(UNSOLVED))));
     lineDone();
   }
 
@@ -68,6 +69,15 @@ export async function impedanceCheck(
   const mask = fab.solderMask && !fab.solderMask.typical ? `${fab.call}’s solder mask` : "a typical LPI mask";
   return { lines, findings, stackup, method: `tline 2D field solver, quasi-static, ${mask} on outer layers`, solves };
 }
+
+const NO_STACKUP: ImpedanceFinding = {
+  severity: "error",
+  line: "board",
+  text: "The board has no stackup: sections are found, nothing is solved.",
+  fault: "unsolved",
+  call: "pcb_edit stackup",
+  at: null,
+};
 
 async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineReport> {
   if (report.status === "unrouted") return report;

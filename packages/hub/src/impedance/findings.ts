@@ -51,6 +51,8 @@ export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = [])
   return said.flatMap((one) => (one ? { ...one, ...most, line: line.label } : []));
 }
 
+export const UNSOLVED = "could not be solved.";
+
 const note = (text: string, at: Said["at"] = null): Said => ({ severity: "info", text, at });
 
 const unmeasured = (text: string): Said => ({ ...note(text), fault: "unmeasured" });
@@ -140,7 +142,7 @@ function sectionFinding(line: ControlledLine, section: SectionReport): Said | nu
   if (problem !== null) return planeFinding(problem, `${label} `, at);
   if (structure === "none") return null;
   if (z === null) {
-    const text = `${label}: a ${length} mm ${structure} section ${where} could not be solved.`;
+    const text = `${label}: a ${length} mm ${structure} section ${where} ${UNSOLVED}`;
     return isLong(section) && kind !== "launch" ? { severity: "error", text, fault: "unsolved", at } : note(text, at);
   }
   if (!target || !misses(z, line)) return null;
