@@ -1,6 +1,7 @@
 // Replacing a part, inside its inspector: find the new one, review the hub's plan, apply it.
 
 import type { SwapView } from "@gavrovesk/protocol/events";
+import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { footprintNames, shortSwapMessage, tellsKept } from "@gavrovesk/protocol/swap";
@@ -66,8 +67,9 @@ export function ReplacePartDialog(props: ReplacePartDialogProps) {
   if (pick) return <Review {...props} pick={pick} onBack={() => setPick(null)} />;
 
   const { used = [], symbols = [] } = answer ?? {};
-  // The search begins with the part's value, and a resistor's is in the names of digital transistors.
-  const found = text === info.value && quantity(text) !== null ? [] : symbols;
+  // The search begins with the part's value. A resistor's is in the names of digital transistors, an IC's is its own: "4017".
+  const isAmount = ["R", "C", "L"].includes(prefixOf(info.ref)) && quantity(text) !== null;
+  const found = text === info.value && isAmount ? [] : symbols;
   const row = (key: string, pick: SwapPick, line: string) => (
     <div key={key} className="item">
       <HitButton name={pick.label} onPick={() => setPick(pick)}>
