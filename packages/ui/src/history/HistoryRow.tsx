@@ -122,7 +122,7 @@ function Action({ entry: { act }, panel, confirming, onConfirming }: HistoryRowP
     const restore = () => {
       if (act.on === "setups") return actions.restoreSetup(act.id);
       return act.on === "brief"
-        ? actions.restoreBrief(act.commit).then(onBriefRestored)
+        ? actions.restoreBrief(act.commit).then((done) => done && onBriefRestored?.())
         : actions.restoreLayout(act.commit);
     };
     return (
