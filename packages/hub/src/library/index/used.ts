@@ -127,7 +127,8 @@ export function copiesOf(db: Db, own: string, paths: readonly string[]): Set<str
         `SELECT path, json_array(lib_id, value, footprint, refs) AS part FROM used_parts WHERE ${condition}`,
       )
       .all({ value });
-  const ours = new Set(read("substr(path, 1, length(@value)) = @value", own + sep).map(({ part }) => part));
+  // A range goes by the index, which substr() does not.
+  const ours = new Set(read("path > @value AND path < @value || char(0x10FFFF)", own + sep).map(({ part }) => part));
   const theirs = groupBy(
     read("path IN (SELECT value FROM json_each(@value))", JSON.stringify(paths)),
     ({ path }) => path,
