@@ -3,7 +3,7 @@
 // the agent. A rotation is the part's final angle; offsets are from its position.
 
 export { type ArmField, armFields, type Printed, printedCopper, printedRoom, withArms } from "./slots/antennas.js";
-export { type Compass, offsets, placeNear, pullsOn, pullTo } from "./slots/beside.js";
+export { type Compass, offsets, placeNear, pullsOn, pullTo, type SlotOptions } from "./slots/beside.js";
 export { keptOff, type OffCopper, offEdge, tracksOn, yielding } from "./slots/copper.js";
 export { type FitSpot, fitsFor } from "./slots/fit.js";
 export { isFine } from "./slots/lines.js";

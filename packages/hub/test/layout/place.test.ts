@@ -12,13 +12,13 @@ import { antennasMatch, lineRow } from "@gavrovesk/hub/layout/place/line";
 import { type SpotOp, tryOut, withPart } from "@gavrovesk/hub/layout/place/trial";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
-import { keptOff, padExtent, tracksOn } from "@gavrovesk/hub/layout/slots";
+import { keptOff, padExtent, tracksOn, turn } from "@gavrovesk/hub/layout/slots";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
-import { distance } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { expect, it } from "vitest";
 import { boardOf, part, track } from "../../../kicad/test/copper.js";
 import { factsOf, item, OUTLINE, planOf, row } from "./checked.js";
@@ -441,6 +441,50 @@ it.each([1, -1])("turns what a pair runs through to the jack, whichever of its l
   const [first] = (blockOps(design, plan, [], "r") as Expanded).ops as SpotOp[];
   expect(first).toMatchObject({ op: "place", ref: "D1", rotation: 90 });
 });
+
+it.each(["bottom", "right", "top", "left"].flatMap((edge) => [`${edge} bus port`, `${edge} port bus`]))(
+  "stands what protects a bus between its connector and its chip, which faces it: %s",
+  async (given) => {
+    const [edge, ...order] = given.split(" ") as [Exclude<EdgeItem["edge"], null>, string, string];
+    const angle = 90 * ["bottom", "right", "top", "left"].indexOf(edge);
+    const lines = { A: "J1.1 D1.1 U1.6:A:bidirectional", B: "J1.2 D1.2 U1.7:B:bidirectional" };
+    const logic = { RX: "U1.1:RO:output", TX: "U1.4:DI:input", "+5V": "U1.8:VCC:power_in C1.1" };
+    const ground = { GND: "J1.3 D1.3 U1.5:GND:power_in C1.2" };
+    const netlist = netlistOf({ ...lines, ...logic, ...ground }, { C1: { value: "100n" }, D1: { value: "SM712" } });
+    const [own, others] = [["J1", "D1"], inARow(netlist, () => 0.8)];
+    const turned = ([x, y]: Point): Point => turn([x - 30, y - 30], angle).map((each) => each + 30) as Point;
+    const boxAt = (...corners: Point[]) => corners.flatMap(turned) as LayoutRegion["box"];
+    let board = boardOf(
+      '(gr_rect (start 0 0) (end 60 60) (layer "Edge.Cuts"))',
+      ...others.filter((text) => !own.some((ref) => text.includes(`"${ref}"`))),
+      part("J1", `${turned([30, 56]).join(" ")} ${angle}`, ["A", "-2.5 0", 2], ["B", "2.5 0", 2], ["GND", "7.5 0", 2]),
+      part("D1", "20 90", ["A", "-1 1", 0.6], ["B", "1 1", 0.6], ["GND", "0 -1", 0.6]),
+    );
+    const regions = [
+      item<LayoutRegion>({ id: "bus", box: boxAt([20, 32], [42, 52]), blocks: ["u1"] }),
+      item<LayoutRegion>({ id: "port", box: boxAt([12, 52], [22, 59]), blocks: ["j1"] }),
+    ];
+    const plan = planOf({
+      regions,
+      edges: [item<EdgeItem>({ id: "J1", edge })],
+      classes: [row("bus", "diff", ["A", "B"])],
+    });
+    for (const id of order) {
+      const { ops } = madeBy(blockOps(factsOf({ netlist, board }), plan, [], id));
+      for (const op of ops)
+        board = editItems(board, await itemOps(board, [op as unknown as SpotOp], async () => null), {}).board;
+    }
+    const pad = (ref: string, pin: string) => board.footprint(ref)!.pads.find(({ number }) => number === pin)!.at;
+    for (const [port, chip] of [
+      ["1", "6"],
+      ["2", "7"],
+    ] as const) {
+      const [from, by, to] = [pad("J1", port), pad("D1", port), pad("U1", chip)];
+      expect(distance(from, by) + distance(by, to) - distance(from, to), "a branch").toBeLessThan(2);
+      expect(distance(from, to), "the chip faces it").toBeLessThan(distance(from, pad("U1", "1")));
+    }
+  },
+);
 
 /** A buck converter in an SO-8 with its parts, whose numbers begin with its own. */
 const buck = (n: number) => ({

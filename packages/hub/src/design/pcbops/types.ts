@@ -166,7 +166,7 @@ export interface PlaceInOp extends PlacingOp {
   op: "place_in";
   within: BoxValues;
   /** Each to a point, or to the free room in front of another part's pin (U3.7), wherever that is by then. */
-  pulls: { pin: string; to: Point | string; w: number }[];
+  pulls: { pin: string; from?: Point; to: Point | string; w: number }[];
   ignore: string[];
   /** The gap that the block keeps from the parts of others. */
   channel?: { gap: number; own: string[] };

@@ -9,7 +9,6 @@ import { editItems } from "@gavrovesk/kicad/pcbops";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
-import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
@@ -62,8 +61,6 @@ import {
   type Pull,
   padAfter,
   padExtent,
-  placeNear,
-  ROTATIONS,
   type SpotOptions,
   sideOfPad,
   spotFor,
@@ -75,6 +72,7 @@ import {
 import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js";
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
 import { freeRoom } from "./freeroom.js";
+import { guardOps } from "./guards.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
 import { CORE_GAP, type Standing } from "./laying.js";
 import { antennasMatch, type LineRow, lineRow, ROW_FORMS, type RowForm } from "./line.js";
@@ -112,10 +110,6 @@ const NEARER = 1;
 const HEAVY = 1;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
 const GRID_PLAY = 0.25;
-/** What tells pads in a row apart, in mm: their places have no height. */
-const ROUNDING = 0.01;
-/** How much more it counts that a part faces a jack than how its lines lie side by side. */
-const FACING = 10;
 
 interface Known {
   /** The nets of the RF setups' antennas, whose arms stay where they are. */
@@ -258,7 +252,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   const { ops: flips, board: sided } = oneSideDecision(layout)
     ? { ops: [], board: begun }
     : sideOps(begun, known, waiting, unfitted);
-  const { ops: guards, board } = guardOps({ ...site, board: sided }, known, waiting);
+  const { ops: guards, board, along } = guardOps({ ...site, board: sided }, known, waiting);
   for (const { ref } of guards) staying.add(ref);
   const shared = { ...known, pad: padAt(board) };
   const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);
@@ -270,7 +264,12 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   const held = refs.filter((ref) => pinned.has(ref) && !left.has(ref) && partsOf(board).has(ref));
   const answer = ({ ops, notes }: Placed): Expanded => ({
     ops: [...recorded, ...flips, ...guards, ...ops],
-    notes: [...notes, ...stayingNotes(held, [...left], refsOf(planned), refsOf(cards)), ...calledNotes(called)],
+    notes: [
+      ...notes,
+      ...alongNotes(along),
+      ...stayingNotes(held, [...left], refsOf(planned), refsOf(cards)),
+      ...calledNotes(called),
+    ],
     ...(hotLoops.length > 0 && { hotLoops }),
   });
   const triesAll = unfitted.length > 0 && board.text.length < LARGE;
@@ -363,62 +362,6 @@ function offTracks({ facts, layout, board, antennas }: Omit<Site, "offCopper">, 
   return keptOff(standing, rules);
 }
 
-/** At a connector that stands, what protects its lines comes first; the others then find their places behind it. */
-function guardOps(
-  { board: start, region, offCopper }: Pick<Site, "board" | "region" | "offCopper">,
-  { roles }: PlacementFacts,
-  ignore: ReadonlySet<string>,
-) {
-  const outline = boardOutline(start).box;
-  const left = new Set(ignore);
-  let board = start;
-  const ops = roles.flatMap(({ ref, role, anchor }) => {
-    const at = anchor && !ignore.has(anchor.ref) && partsOf(start).get(anchor.ref)?.at;
-    if (role !== "esd" || !at || !left.has(ref) || !partsOf(start).has(ref) || !outline || !boxHolds(outline, at))
-      return [];
-    try {
-      const rotation = turnedAlong(partsOf(start).get(ref)!, partsOf(start).get(anchor.ref)!);
-      const options = { within: fromBox(region.box), ignore: left, rotation, offCopper };
-      const spot = placeNear(board, ref, `${anchor.ref}.${anchor.pin}`, options);
-      if (!boxHolds(options.within, spot.at)) return [];
-      left.delete(ref);
-      board = withPart(board, ref, spot);
-      return placeOp(ref, spot);
-    } catch {
-      return [];
-    }
-  });
-  return { ops, board };
-}
-
-/**
- * The angle at which a part has two lines side by side as another one has them, so that a pair runs through without a twist.
- * Where that has them by turns, as a jack that is plugged in either way round, they face it: there is no twist then.
- */
-function turnedAlong(part: FootprintInfo, other: FootprintInfo): number | undefined {
-  const middle = (at: readonly Point[]): Point => [
-    sum(at.map(([x]) => x)) / at.length,
-    sum(at.map(([, y]) => y)) / at.length,
-  ];
-  const placesOf = ({ pads }: FootprintInfo, net: string) => pads.flatMap((pad) => (pad.net === net ? [pad.at] : []));
-  const shared = unique(part.pads.flatMap(({ net }) => net ?? [])).filter(
-    (net) => !isGround(net) && other.pads.some((pad) => pad.net === net),
-  );
-  const lines = shared.map((net) => ({ at: placesOf(part, net), there: placesOf(other, net) }));
-  const [first, second] = lines;
-  if (!first || !second) return;
-  const [x, y] = offset(middle(first.there), middle(second.there));
-  const alike = (vector: Point, [x, y]: Point, rotation: number) => {
-    const [u, v] = turn(vector, rotation - part.angle);
-    return u * x + v * y;
-  };
-  const apart = offset(middle(first.at), middle(second.at));
-  const out = OUTWARDS[sideOfPad(other, other.pads.find(({ net }) => net === shared[0])!)];
-  const inner = offset(middle([...first.at, ...second.at]), part.at);
-  const facing = overlaps(boxOf(first.there), boxOf(second.there), ROUNDING) ? FACING : 0;
-  return greatest(ROTATIONS, (rotation) => alike(apart, [x, y], rotation) + facing * alike(inner, out, rotation));
-}
-
 /** What puts the parts that the plan has a place for there; a part without a recorded angle keeps its own. */
 function recordedPlaces(board: BoardFile, { anchors }: LayoutRecord, refs: ReadonlySet<string>) {
   return anchors.flatMap(({ ref, position: at, rotation, side }) => {
@@ -442,6 +385,13 @@ const stay = (refs: readonly string[]) => (refs.length === 1 ? "stays where it i
 
 const homelessNotes = (refs: readonly string[]): string[] =>
   refs.length > 0 ? [`${refs.join(", ")} found no room on the board and ${stay(refs)}.`] : [];
+
+const alongNotes = (refs: readonly string[]): string[] =>
+  refs.length > 0
+    ? [
+        `${refs.join(", ")} of another region ${refs.length === 1 ? "is" : "are"} placed as well: what protects lines that lead here stands in them, at their connector.`,
+      ]
+    : [];
 
 const calledNotes = (refs: readonly string[]): string[] =>
   refs.length > 0
@@ -894,8 +844,10 @@ class Placing {
       if (!tight) return null;
       const unlessAway = (spot: PartSpot | null) =>
         row && spot && this.#leftFrom(row, ref, spot) > this.#leftFrom(row, ref, tight) + FEED ? null : spot;
+      // A pair that would have to go round its chip costs more than small parts that find their places farther off.
+      const isTurned = this.#hasPair(pulls, ref);
       const roomy = rooms.reduce<PartSpot | null>(
-        (spot, each) => spot ?? spotIn(each, tight.rotation) ?? unlessAway(spotIn(each)),
+        (spot, each) => spot ?? spotIn(each, tight.rotation) ?? (isTurned ? null : unlessAway(spotIn(each))),
         null,
       );
       return roomy ?? tight;
@@ -1345,12 +1297,28 @@ class Placing {
       if (targets.length === 0 && feeding.length > 0) targets = [this.#sourceOf(ref)].filter(known);
       if (targets.length === 0) return [];
       const mean = (axis: 0 | 1) => sum(targets.map((point) => point[axis])) / targets.length;
-      return { pin, to: [mean(0), mean(1)], w: this.#weightOf(net) };
+      const out = this.#kindOf(net) === "diff" ? this.#inFrontOf(ref, pin) : null;
+      return { pin, ...(out && { from: out }), to: [mean(0), mean(1)], w: this.#weightOf(net) };
     });
     // An antenna's feed must be short, however many other lines its chip has.
     const isFeed = ({ pin }: Pull) => this.#isFeed(t.pinsOf.get(ref)!.get(pin)!.net);
     const others = sum(pulls.map((pull) => (isFeed(pull) ? 0 : pull.w)));
     return pulls.map((pull) => (isFeed(pull) ? { ...pull, w: pull.w + others } : pull));
+  }
+
+  /** Where a line has left its part, as that lies now: its tracks can't turn at the pin. */
+  #inFrontOf(ref: string, pin: string): Point | null {
+    const part = this.#footprints.get(ref)!;
+    const pad = part.pads.find(({ number }) => number === pin);
+    if (!pad) return null;
+    const [x, y] = OUTWARDS[sideOfPad(part, pad)];
+    return [pad.at[0] + BESIDE * x, pad.at[1] + BESIDE * y];
+  }
+
+  /** Whether both lines of a pair pull a part. */
+  #hasPair(pulls: readonly Pull[], ref: string): boolean {
+    const nets = this.shared.t.pinsOf.get(ref);
+    return pulls.filter(({ pin }) => this.#kindOf(nets?.get(pin)?.net ?? "") === "diff").length > 1;
   }
 
   /** Draws a part's lines to the pins that they lead to on those that this call has placed before. */
