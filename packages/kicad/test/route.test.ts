@@ -444,6 +444,12 @@ test("what led to a part's former pads goes with it where it leads nowhere else"
   expect([...copperServing(file, new Set(["J3"]))].sort()).toEqual(gone.toSorted());
 });
 
+test("what others between a part's pads have begun, and vias that wait there, stay when it moves", () => {
+  const module = [pad("U1", "A", "0 0"), pad("U1", "B", "20 0"), pad("U1", "A", "20 20")];
+  const file = board(...module, pad("C1", "A", "10 10"), track("A", "10 10", "12 10"), via("A", "4 2"));
+  expect([...copperServing(file, new Set(["U1"]))]).toEqual([]);
+});
+
 test.each([
   ["thin tracks that only lead from via to via then", 0.3, ["1 -3>1 -1", "1 -1>0 0", "1 -1>2 0", "via 0 0", "via 2 0"]],
   ["nothing that carries a current beside the rest", 1.5, ["1 -3>1 -1"]],
@@ -544,6 +550,15 @@ test.each([
       zone("A", "In1.Cu", square(4, -1, 2), `(filled_polygon (layer "In1.Cu") (pts ${square(4, 0.5, 0.4)}))`),
     ],
     ["via 5 0", "0 0>5 0"],
+  ],
+  [
+    "a via whose ring reaches the plane's fill",
+    [
+      track("A", "0 0", "5 0"),
+      via("A", "5 0"),
+      zone("A", "In1.Cu", square(4, -1, 2), `(filled_polygon (layer "In1.Cu") (pts ${square(4, 0.2, 2)}))`),
+    ],
+    [],
   ],
   [
     "vias in one place",

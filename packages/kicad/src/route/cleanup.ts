@@ -1,12 +1,13 @@
 // What tidying a net's copper removes, merges and keeps. Two pieces are neighbours when their copper overlaps on a layer,
 // so that nothing goes that KiCad counts as a connection; and what only a plane holds together stays.
 
+import { grow } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, type CopperShape, segmentDistance, shapeDistance } from "../board.js";
 import { toPoint } from "../formvalues.js";
-import { fillHolds } from "../spatial.js";
+import { fillHolds, someEdge } from "../spatial.js";
 import { outlineHolds, zones } from "../zones.js";
 import { type CopperItem, toItem } from "./copper.js";
 import { disc, shapeGap } from "./distance.js";
@@ -454,20 +455,27 @@ const crossingsOf = (from: Point, to: Point, other: Node): Point[] =>
         return at ? [mmOf(at)] : [];
       });
 
-/** Whether a zone of its net holds a via. */
-export const viaInZone = (board: BoardFile, { net, layers, points }: CopperItem): boolean =>
-  layers.some((layer) => inZone(board, net, layer, points[0]!));
+/** Whether a zone of its net holds a via. At the edge of a fill it is enough that the via's ring reaches that. */
+export const viaInZone = (board: BoardFile, { net, layers, points, width }: CopperItem): boolean =>
+  layers.some((layer) => inZone(board, net, layer, points[0]!, width / 2));
 
 /** Whether a zone of its net holds an end of a track. */
 export const endInZone = (board: BoardFile, { net, layers }: CopperItem, end: Point): boolean =>
   inZone(board, net, layers[0]!, end);
 
 /** A zone that KiCad has not filled on a layer holds what lies in its outline. */
-function inZone(board: BoardFile, net: string | null, layer: string, point: Point): boolean {
+function inZone(board: BoardFile, net: string | null, layer: string, point: Point, reach = 0): boolean {
+  const [x, y] = point;
+  const near = grow({ x1: x, y1: y, x2: x, y2: y }, reach);
   return zones(board).some((zone) => {
     if (zone.keepout || zone.teardrop || zone.net !== net || !zone.layers.includes(layer)) return false;
     const fills = zone.fills.get(layer);
-    if (fills) return fills.some((fill) => fillHolds(fill, point));
+    if (fills)
+      return fills.some(
+        (fill) =>
+          fillHolds(fill, point) ||
+          (reach > 0 && someEdge(fill, near, (a, b) => segmentDistance(point, a, b) <= reach)),
+      );
     return outlineHolds(zone, point);
   });
 }

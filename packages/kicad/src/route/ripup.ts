@@ -1,7 +1,7 @@
 // Which copper a removal takes away: all of some nets, what joins two pads, what serves a part, or what lies in an area.
 
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
-import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, segmentDistance, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
@@ -122,17 +122,26 @@ function strandedAt(board: BoardFile, refs: ReadonlySet<string>): CopperItem[] {
   return [...gone];
 }
 
-/** What crosses one of a part's pads on another net, or ends between them on no pad and no other copper of its net. */
+/**
+ * What crosses one of a part's pads on another net, and tracks that end between them on no pad and no other copper of their
+ * net. A large part has others between its pads, whose own tracks may not be done yet: the nearest pad tells.
+ */
 function strayCopper(board: BoardFile, pads: readonly BoardPad[]): CopperItem[] {
   const nets = new Set(pads.map(({ net }) => net));
   const { x1, y1, x2, y2 } = boxOf(pads.flatMap(({ box }) => boxCorners(box)));
   const there = copperItems(board).filter((item) => item.net !== null && touchesArea(item, { box: [x1, y1, x2, y2] }));
+  const isNearest = ({ layers }: CopperItem, end: Point) => {
+    const beside = padsOf(board).filter((pad) => layers.some((layer) => pad.layers.includes(layer)));
+    return pads.includes(greatest(beside, ({ shape }) => -shapeDistance(shape, end))!);
+  };
   const isLoose = (item: CopperItem, end: Point) =>
+    item.kind !== "via" &&
     boxHolds({ x1, y1, x2, y2 }, end) &&
     !there.some(
       (other) => other !== item && other.net === item.net && endsOf(other).some((at) => `${at}` === `${end}`),
     ) &&
-    !pads.some(({ shape }) => touchesPad(end, item.width, shape));
+    !pads.some(({ shape }) => touchesPad(end, item.width, shape)) &&
+    isNearest(item, end);
   const crosses = ({ net, layers, points, width }: CopperItem, pad: BoardPad) => {
     if (pad.net === net || !layers.some((layer) => pad.layers.includes(layer))) return false;
     const lines = points.length === 1 ? [points] : points.slice(1).map((end, i) => [points[i]!, end]);
