@@ -198,6 +198,8 @@ function labelOf(board: BoardFile, part: FootprintInfo, node: CstList): Omit<Lab
   // The outlines of another font stand in the file, and only KiCad can draw them anew.
   if (!side || !font || child(font, "face")) return null;
   const height = xy(child(font, "size"))[0];
+  // Too small to be read, as logos have theirs in place of hiding it.
+  if (height < SMALL.height / 4) return null;
   const print = { height, pen: numberOf(firstOf(font, "thickness"), height / 8) };
   const shape = textShape(field, (point) => onBoard(part.at, part.angle, point), part.properties);
   if (shape.parts.length > 0) return { field, side, print, shape };

@@ -28,6 +28,7 @@ it.each<[string, string[], string[]]>([
   ["lies free, wherever somebody put it", [part("R1", "10 10", "5 -4 90")], ["R1"]],
   ["is covered by a part that was not placed now", [part("R1", "10 10"), part("R2", "10 8.7")], ["R3"]],
   ["is hidden", [part("R1", "10 10", "0 0 0", { more: "(hide yes)" })], ["R1"]],
+  ["is too small to read", [part("R1", "10 10", "0 0 0").replace("(size 1 1)", "(size 0.001 0.001)")], ["R1"]],
   ["is on a locked part", [part("R1", "10 10", "0 0 0", { own: "(locked yes)" })], ["R1"]],
   ["waits with its part beside the board", [part("R1", "10 50"), part("R2", "10 48.7")], ["R1", "R2"]],
 ])("leaves a reference alone that %s", (_, parts, placed) => {
