@@ -54,30 +54,31 @@ export async function impedanceCheck(
     ...(preset?.notes.map((note) => `Stackup ${preset.name}: ${note}; Z is solved with the board's values.`) ?? []),
   ];
   const findings = notes.map((text): ImpedanceFinding => ({ severity: "info", line: "board", text, at: null }));
-  if (!layers) findings.unshift(NO_STACKUP);
   const lines: LineReport[] = [];
+  const unsolved: ImpedanceFinding[] = [];
   for (const line of traced.lines) {
     const report = await solved(line, solve);
     const own = lineFindings({ ...line, report }, await bareSides(report, solve));
     lines.push({ ...report, status: statusOf(report, own) });
-    // Without a stackup all of them say the same.
-    findings.push(...(layers ? own : own.filter(({ text }) => !text.endsWith(UNSOLVED))));
+    for (const one of own) (!layers && one.text.endsWith(UNSOLVED) ? unsolved : findings).push(one);
     lineDone();
   }
+  // All that could not be solved says the same. A board without such lines needs none.
+  if (!layers) findings.unshift(unsolved.some(({ severity }) => severity === "error") ? NO_STACKUP : NONE_NEEDED);
 
   const stackup = preset ? `${preset.name}${preset.exact ? "" : " (εr differs)"}` : layers ? "the board’s own" : "none";
   const mask = fab.solderMask && !fab.solderMask.typical ? `${fab.call}’s solder mask` : "a typical LPI mask";
   return { lines, findings, stackup, method: `tline 2D field solver, quasi-static, ${mask} on outer layers`, solves };
 }
 
-const NO_STACKUP: ImpedanceFinding = {
-  severity: "error",
+const NONE_NEEDED: ImpedanceFinding = {
+  severity: "info",
   line: "board",
   text: "The board has no stackup: sections are found, nothing is solved.",
-  fault: "unsolved",
-  call: "pcb_edit stackup",
   at: null,
 };
+
+const NO_STACKUP: ImpedanceFinding = { ...NONE_NEEDED, severity: "error", fault: "unsolved", call: "pcb_edit stackup" };
 
 async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineReport> {
   if (report.status === "unrouted") return report;

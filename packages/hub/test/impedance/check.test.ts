@@ -450,7 +450,11 @@ describe("the check of routed lines", () => {
     expect(renamed.lines.map(({ gone }) => gone)).toEqual([undefined, ["OLD"]]);
     const bare = await measure([LINE, plane("In1.Cu")]);
     expect(bare).toMatchObject({ stackup: "none", solves: 0, lines: [{ status: "error", z: null }] });
-    expect(bare.findings[0]!.text).toBe("The board has no stackup: sections are found, nothing is solved.");
+    const text = "The board has no stackup: sections are found, nothing is solved.";
+    expect(bare.findings[0]).toMatchObject({ severity: "error", text });
+    // Most boards have no controlled line, and need none.
+    const { findings } = await impedanceCheck(traceLines(boardOf(...ENDS), []), () => Promise.reject(), fabOf());
+    expect(findings).toEqual([{ severity: "info", line: "board", text, at: null }]);
   });
 
   it("measures a net without a target only when that is asked for", () => {
