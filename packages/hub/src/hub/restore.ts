@@ -604,11 +604,11 @@ async function changeOnly(
       (!order && theirs.length === 0 && !since.includes(path) && staying.keys.length === 0)
     )
       continue;
-    let left = await fileWithout(hub, projectId, path, steps, order, staying.keys);
-    if (left && isStuck(left) && gone.length > 0 && !path.endsWith(".kicad_pro")) {
-      stays = [...staying.keys, ...gone];
-      left = await fileWithout(hub, projectId, path, steps, order, stays);
-    }
+    // Somebody may have made anew what an earlier Undo has taken out: that is theirs.
+    const keys = gone.length > 0 && !path.endsWith(".kicad_pro") ? [...staying.keys, ...gone] : staying.keys;
+    let left = await fileWithout(hub, projectId, path, steps, order, keys);
+    if (left) stays = unique([...stays, ...keys]);
+    else if (keys !== staying.keys) left = await fileWithout(hub, projectId, path, steps, order, staying.keys);
     if (left && isStuck(left)) {
       if (theirs.length > 0 || since.includes(path))
         blocked.set(path, await blockedIn(hub, projectId, path, steps, order, left, gone));

@@ -684,6 +684,13 @@ it("tells all changes as back that the Undo of a restore brought back, but for t
   await expect(hub.restore(projectId, restored.before!, undo)).rejects.toMatchObject({ code: "partly" });
   expect(await hub.restore(projectId, restored.before!, { ...undo, partly: true })).toMatchObject({ items: ["R2"] });
   expect(undone()).toEqual([null, "partly", "partly", null]);
+
+  // The rest is no more than that, also where somebody has made anew what the restore had done.
+  await save({ R1: "1", R2: "1" });
+  expect(await hub.restore(projectId, restored.before!, undo)).toMatchObject({ ok: true });
+  const given = (ref: string) =>
+    new RegExp(`"Reference" "${ref}".*?"Value" "([^"]*)"`, "s").exec(text(scene, "ecc83-pp.kicad_sch"))![1];
+  expect(["R1", "R2", "R3"].map(given)).toEqual(["1", "3", "3"]);
   vi.useRealTimers();
   vi.unstubAllEnvs();
 });
