@@ -236,26 +236,43 @@ export async function changesLeft(
     const steps = changeBetween(hub, projectId, before, after)?.steps ?? [];
     const isIn = ({ files }: (typeof steps)[number]) =>
       files.some((path) => kept.includes(path) || (isSetting && path.endsWith(".kicad_pro")));
-    const { ids } = steps.some(isIn) || keys.length === 0 ? { ids: null } : await itemsChanged(hub, projectId, steps);
+    const { ids } =
+      steps.some(isIn) || keys.length === 0 ? { ids: null } : await itemsChanged(hub, projectId, steps, keys);
     if (ids ? keys.some((key) => ids.has(key)) : steps.some(isIn)) left.push(after);
   }
   return left.length > 0 ? left : undefined;
 }
 
-/** What some steps changed on the board or in the schematic: the uuids of items, and the references of their parts. */
-async function itemsChanged(hub: Hub, projectId: string, steps: Extent["steps"]) {
+/**
+ * What some steps changed on the board or in the schematic: the uuids of items, and the references of their parts.
+ * @param some the uuids that are asked for, if not all: files that have these as they were are not compared, which takes long
+ */
+async function itemsChanged(hub: Hub, projectId: string, steps: Extent["steps"], some?: readonly string[]) {
   const items: ChangedItem[] = [];
   for (const path of unique(steps.flatMap(({ files }) => files))) {
     const kind = kindOf(path);
     if (kind === "pro" || !/\.kicad_(?:pcb|sch)$/.test(path)) continue;
     for (const { from, to } of spansOf(steps, path)) {
       const [before, after] = from === null ? [null, null] : await readAlike(hub, projectId, [from, to], path);
+      if (before && after && some?.every((id) => isSameAround(id, before, after))) continue;
       const changes = before && after && (await itemChanges(kind, before, after));
       if (changes) items.push(...changes.flatMap(statesOf));
     }
   }
   const refs = items.flatMap(({ refs, ref = "" }) => refs ?? [ref]);
   return { ids: new Set(items.map(({ key }) => key)), refs: new Set(refs) };
+}
+
+/** Whether the item with an id, as KiCad writes it, has the same text twice; false also where that can't be told. */
+function isSameAround(id: string, ...texts: [string, string]): boolean {
+  const [one, other] = texts.map((text) => {
+    const own = text.indexOf(`(uuid "${id}")`);
+    const at = own < 0 ? text.indexOf(id) : own;
+    if (at < 0) return "";
+    const [start, end] = [text.lastIndexOf("\n\t(", at), text.indexOf("\n\t)", at)];
+    return start < 0 || end < 0 ? null : text.slice(start, end);
+  });
+  return one !== null && one === other;
 }
 
 const statesOf = (change: DesignChange): ChangedItem[] => [
