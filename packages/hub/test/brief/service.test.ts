@@ -77,6 +77,9 @@ More: brief_get {section: "requirements"} · {id: "ldo"} · {id: "CAND-1"}`);
   expect(await call("brief_get", { section: "all" })).toContain(
     "## DEC-1 · Linear · accepted by the person\nUse an LDO.",
   );
+  // Whoever edits it then has not accepted it.
+  await call("brief_edit", { ops: [{ op: "decision", id: "DEC-1", decision: "Use a buck." }] });
+  expect(await call("brief_get", { id: "DEC-1" })).toContain("accepted, last changed in this chat\nUse a buck.");
 });
 
 test("a turn is accepted and undone", async () => {

@@ -47,6 +47,10 @@ export const whoFor =
     return by.kind === "agent" && by.threadId === threadId ? "in this chat" : authorPhrase(by, titleOf);
   };
 
+/** Whether others have changed since what only the person decides. */
+const isChangedSince = ({ status, by }: { status: string; by: Author }): boolean =>
+  ["accepted", "agreed", "dropped"].includes(status) && by.kind !== "person";
+
 /** A Brief as one chat sees it. */
 export interface Seen {
   brief: Brief;
@@ -84,17 +88,17 @@ function itemText({ kind, item }: BriefEntry, seen: Seen, parts: readonly Placed
   }
 }
 
-const requirementBlock = (
-  { id, category, priority, status, by, text, verify, note, links }: Requirement,
-  { who }: Seen,
-) =>
-  lines([
-    `# ${id} · ${category} · ${priority} · ${status} (${who(by)})`,
+function requirementBlock(item: Requirement, { who }: Seen): string {
+  const { id, category, priority, status, by, text, verify, note, links } = item;
+  const author = `${isChangedSince(item) ? "last changed " : ""}${who(by)}`;
+  return lines([
+    `# ${id} · ${category} · ${priority} · ${status} (${author})`,
     text,
     labelled("Verify: ", verify),
     labelled("Note: ", note),
     listed("Links: ", links),
   ]);
+}
 
 export function functionBlock(item: BriefFunction, { brief, status }: Seen): string {
   const { state = "open", detail } = entryOf(status.functions, item.id) ?? {};
@@ -127,7 +131,7 @@ export function diagramBlock({ id, title, kind, caption, mermaid }: BriefDiagram
 }
 
 export function decisionBlock(item: BriefDecision, { who }: Seen, mark: string): string {
-  const author = labelled(" ", item.status !== "proposed" && who(item.by));
+  const author = labelled(isChangedSince(item) ? ", last changed " : " ", item.status !== "proposed" && who(item.by));
   return lines([
     `${mark} ${item.id} · ${item.title} · ${item.status}${author}`,
     ...decisionBody(item),

@@ -103,7 +103,7 @@ function DecisionItem({ decision, onEdit }: { decision: BriefDecision; onEdit():
         <BriefFacts items={decision.steps} numbered />
         <footer className="wrap">
           <StatusPill status={status} />
-          <AuthorStamp by={by} at={at} />
+          <AuthorStamp by={by} at={at} decided={status === "accepted"} />
           {rationale && <FoldToggle label="Why" open={why} onToggle={() => setWhy(!why)} />}
           {from && (
             <span className="wrap small faint" title={`${author} · ${localTime(at)}`}>

@@ -126,9 +126,11 @@ type Stamp = Pick<ItemMeta, "by" | "at">;
 
 const DAY = new Intl.DateTimeFormat(undefined, { month: "short", day: "numeric" });
 
-export function AuthorStamp({ by, at }: Stamp) {
+/** @param decided by the person: who has changed it since did not do that */
+export function AuthorStamp({ by, at, decided = false }: Stamp & { decided?: boolean }) {
   return (
     <span className="small faint" title={`${useAuthorText(by)}, ${localTime(at)}`}>
+      {decided && by.kind !== "person" && "Edited: "}
       {{ person: "You", agent: "Chat", outside: "Outside" }[by.kind]} {DAY.format(at)}
     </span>
   );
