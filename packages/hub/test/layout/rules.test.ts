@@ -346,7 +346,9 @@ describe("Edges", () => {
       [64, 0],
       [64, 40],
     ];
-    expect([said({ size: [60, 40] }), said({ size: null }), said({ size: [64, 40] }), said({ points })]).toEqual([
+    const [same, former] = [said({ size: [60, 40] }), said({ size: [60, 40], points })];
+    expect([same, former, said({ size: null }), said({ size: [64, 40] }), said({ points })]).toEqual([
+      [],
       [],
       [],
       [

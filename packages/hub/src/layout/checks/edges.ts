@@ -151,12 +151,14 @@ const SAME_SIZE = 0.05;
 
 /** Whether the board is as large as its plan says: somebody may have drawn Edge.Cuts anew in KiCad. */
 function asPlanned(out: Verdicts, { box }: OutlineLoops, { outline: plan }: LayoutRecord) {
-  const planned = plan?.points ? sizeOf(boxOf(plan.points)) : plan?.size;
+  // A plan that has become a rectangle may still hold its former corners.
+  const points = plan?.shape === "polygon" || !plan?.size ? plan?.points : null;
+  const planned = points ? sizeOf(boxOf(points)) : plan?.size;
   if (!box || !planned) return;
   const size = sizeOf(box);
   if (size.every((length, i) => Math.abs(length - planned[i]!) <= SAME_SIZE)) return;
   const [is, was] = [size, planned].map((lengths) => lengths.map((length) => figure(length)));
-  const drawn = plan!.points ? "points" : `size: [${is!.join(", ")}]`;
+  const drawn = points ? "points" : `size: [${is!.join(", ")}]`;
   out.hit(
     "LW-301",
     "outline",
