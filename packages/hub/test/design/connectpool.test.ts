@@ -7,6 +7,7 @@ import { matchVias } from "@gavrovesk/hub/layout/matchvias";
 import { type ClassRow, emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { padCurrents } from "@gavrovesk/hub/layout/padvias";
 import { hotGrounds } from "@gavrovesk/hub/layout/returns";
+import { returnVias } from "@gavrovesk/hub/layout/returnvias";
 import {
   belowLinesNote,
   hangingNote,
@@ -583,6 +584,23 @@ it("stands a via beside each part to ground of an RF line's match, once", () => 
   const board = boardOf(edge, ...match, track("RF", "5 5", "12 5"), filled("GND", "B.Cu", "p", -5, -10, 45, 30));
   const lacking = (board: BoardFile) => matchVias(board, { geometry }, ["RF"], "RS-1");
   expect(lacking(board).map(({ near }) => near)).toEqual(["C1.2"]);
+  expect(lacking(copperOps(board, lacking(board), { ...own, geometry }, {}).board)).toEqual([]);
+});
+
+it("stands vias where a load's current comes back to ground, as many as that needs, once", () => {
+  const own = settings();
+  const row = { kind: "high-current", current: 1.5 } as ClassRow;
+  const geometry = (net: string | null) => ({ ...own.geometry(net), ...(net === "LOAD" && { row }) });
+  const parts = [
+    part("J1", "5 5", ["+12V", "0 0"], ["LOAD", "0 2"]),
+    part("Q1", "15 5", ["GND", "0 2"], ["LOAD", "2 1"]),
+    part("Q2", "25 5", ["GND", "0 2"], ["OTHER", "2 1"]),
+    part("D1", "35 5", ["GND", "0 2"], ["LOAD", "2 1"]).replace("L:P", "L:D_SMAJ"),
+  ];
+  const board = boardOf(edge, ...parts, filled("GND", "B.Cu", "p", -5, -10, 45, 30));
+  const lacking = (board: BoardFile, net = "LOAD") => returnVias(board, { geometry }, [net], "RS-1");
+  expect(lacking(board).map(({ near }) => near)).toEqual(["Q1.1", "Q1.1", "D1.1", "D1.1"]);
+  expect([lacking(board, "GND").length, lacking(board, "OTHER").length]).toEqual([4, 0]);
   expect(lacking(copperOps(board, lacking(board), { ...own, geometry }, {}).board)).toEqual([]);
 });
 

@@ -28,6 +28,7 @@ import { beyondPlan } from "../../layout/checks/routing/vias.js";
 import { heatNote, heatVias, onUnwired } from "../../layout/heatvias.js";
 import { matchNote, matchVias } from "../../layout/matchvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
+import { returnNote, returnVias } from "../../layout/returnvias.js";
 import {
   belowLinesNote,
   hangingNote,
@@ -181,7 +182,8 @@ async function draw(
   const short = shortOfSpokes(result.board, pads, added);
   const feet = fitting(matchVias(result.board, settings, step.nets, step.id), result.board, draws);
   const untried = result.failed.length > 0 ? untriedNote(step, spec.layers, board) : null;
-  const more = [...routedOps({ routed: added }, step.id), ...feet];
+  const back = fitting(returnVias(result.board, settings, step.nets, step.id), draws(result.board, feet), draws);
+  const more = [...routedOps({ routed: added }, step.id), ...feet, ...back];
   const routeOn = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
       route: (board, spec) => routeOffLoop(board, spec, rules, undefined, signal),
@@ -203,6 +205,7 @@ async function draw(
     short,
     heat.length > 0 && heatNote(heat),
     feet.length > 0 && matchNote(feet),
+    back.length > 0 && returnNote(back),
     belowLinesNote([...routed, ...rejoined], spec),
     underModulesNote([...routed, ...rejoined], board, settings),
     underNodesNote([...routed, ...rejoined], result.board, settings),
@@ -221,6 +224,7 @@ async function draw(
     ...[...heatOps, ...clearing(moved), ...giving(drawn), ...removing(left)],
     ...routedOps({ routed: [...drawn, ...added] }, step.id),
     ...feet,
+    ...back,
     ...doubledOn(result.board, drawnNets, settings).map((net): PcbOp => ({ op: "cleanup", net })),
   ];
   return { ok: true, ops, notes };
