@@ -42,7 +42,7 @@ export interface Settled {
   board: BoardFile;
   /** How many references have another place now. */
   moved: number;
-  /** Those that found none and are hidden now. A part's assembly drawing still has its name. */
+  /** Those of placed parts that found none and are hidden now. A part's assembly drawing still has its name. */
   hidden: string[];
 }
 
@@ -70,7 +70,8 @@ export function settleReferences(
   let moved = 0;
   for (const { label, place } of seekers) {
     if (place) moved++;
-    else if (label.shape) hidden.push(label.part.reference);
+    // Others' stay covered where there is no room: they may have been before, as those of parts below a module.
+    else if (label.shape && placed.has(label.part.reference)) hidden.push(label.part.reference);
     else continue;
     edit.replaceList(label.field, place ? shownAt(board, label, place) : setAside(board, label));
   }

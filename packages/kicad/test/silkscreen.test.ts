@@ -58,6 +58,9 @@ it("hides a reference that finds no room, and shows it again once its part has s
     [-1.1, 0, 1.1].map((y) => (x === 0 && y === 0 ? "" : part(`C${x}${y}`, `${20 + 1.1 * x} ${15 + y}`, "0 -9 0"))),
   );
   const board = boardOf(EDGE, part("R1", "20 15"), ...around);
+  // It was placed by somebody else, who may have it covered on purpose.
+  const beside = settle(board, "C01.1", "C0-1.1");
+  expect([beside.hidden, textOf(beside.board, "R1")]).toEqual([[], textOf(board, "R1")]);
   const tight = settle(board, "R1");
   expect(tight).toMatchObject({ moved: 0, hidden: ["R1"] });
   expect(textOf(tight.board, "R1").hidden).toBe(true);
