@@ -1,7 +1,7 @@
 // The vias beside the parts to ground of an RF line's match. Such a part works by its few picofarads or nanohenries, and the
 // way to a far via adds as many again.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { fillHolds } from "@gavrovesk/kicad/spatial";
 import { planes } from "@gavrovesk/kicad/steproute";
@@ -14,6 +14,10 @@ import { isMatching } from "./roles/match.js";
 
 /** How far from the pad's middle a via may be that stands there already, in mm. */
 const BESIDE = 1.5;
+
+/** Whether a plane of a pad's net lies below its middle, on a layer that the pad doesn't reach. */
+export const isOverPlane = (board: BoardFile, { net = "", at, layers }: PadInfo): boolean =>
+  (planes(board, [net]).get(net) ?? []).some(({ layer, polygon }) => !layers.includes(layer) && fillHolds(polygon, at));
 
 /** Those that the match of a step's lines still lacks. */
 export function matchVias(
@@ -30,11 +34,9 @@ export function matchVias(
     const foot = pads.find(({ net = "" }) => isGround(net));
     const isShunt = pads.length === 2 && pads.some(({ net = "" }) => lines.includes(net));
     if (!foot?.net || !isShunt || !isMatching({ ref, value, footprint })) return [];
-    const { net, at, layers, number } = foot;
-    const plane = planes(board, [net]).get(net) ?? [];
-    const isOver = plane.some(({ layer, polygon }) => !layers.includes(layer) && fillHolds(polygon, at));
+    const { net, at, number } = foot;
     const hasVia = vias.some((via) => via.net === net && distance(via.points[0]!, at) <= BESIDE);
-    return isOver && !hasVia ? [{ op: "via", net, near: `${ref}.${number}`, stub: true, group }] : [];
+    return !hasVia && isOverPlane(board, foot) ? [{ op: "via", net, near: `${ref}.${number}`, stub: true, group }] : [];
   });
 }
 

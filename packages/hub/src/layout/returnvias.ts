@@ -3,13 +3,12 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { copperItems } from "@gavrovesk/kicad/route";
-import { fillHolds } from "@gavrovesk/kicad/spatial";
-import { planes } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { ViaOp } from "../design/pcbops/types.js";
+import { isOverPlane } from "./matchvias.js";
 import { padCurrents, padLimits, type Return, type RowOf, returnsTo, viasFor } from "./padvias.js";
 import { isTvs } from "./roles/parts.js";
 
@@ -30,7 +29,6 @@ export function returnVias(
   const vias = copperItems(board).filter(({ kind }) => kind === "via");
   return board.netNames().flatMap((ground) => {
     if (!isGround(ground)) return [];
-    const filled = planes(board, [ground]).get(ground) ?? [];
     const surges = clampsTo(board, ground, rowOf);
     return [...returnsTo(board, ground, rowOf, limitsOn), ...surges].flatMap(({ ref, from, amps }) => {
       const own = board.footprint(ref)!.pads.filter(({ net }) => net === ground);
@@ -38,8 +36,8 @@ export function returnVias(
       // A leg in a hole reaches every plane.
       if (!(nets.includes(from) || nets.includes(ground)) || !pad || own.some(({ type }) => type === "thru_hole"))
         return [];
-      const { at, layers, number } = pad;
-      if (!filled.some(({ layer, polygon }) => !layers.includes(layer) && fillHolds(polygon, at))) return [];
+      const { at, number } = pad;
+      if (!isOverPlane(board, pad)) return [];
       const there = vias.filter((via) => via.net === ground && distance(via.points[0]!, at) <= BESIDE).length;
       const lacking = Math.max(0, viasFor(amps, geometry(ground).via.drill) - there);
       return Array.from({ length: lacking }, () => {
