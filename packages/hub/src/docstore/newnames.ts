@@ -84,11 +84,19 @@ export function withNewNames<Value>(value: Value, { parts, nets }: NewNames): Va
   const anyOf = (names: readonly string[]) =>
     new RegExp([...names.map((name) => `${BEFORE_NET}${escapeRegExp(name)}${AFTER_NET}`), REFERENCE].join("|"), "g");
   const [probed, said] = [anyOf(longestFirst), anyOf(longestFirst.filter((name) => NO_WORD.test(name)))];
-  const inText = (text: string, names: RegExp) =>
-    text.replace(names, (name) => netNames.get(name) ?? partNames.get(name) ?? name);
+  const inProbe = (text: string) => text.replace(probed, (name) => netNames.get(name) ?? partNames.get(name) ?? name);
+  /** "/LAMP becomes /LAMP_OUT" tells of the new name itself, and has to go on naming both. */
+  const tellsOf = (text: string, name: string) =>
+    !netNames.has(name) && new RegExp(`${BEFORE_NET}${escapeRegExp(name)}${AFTER_NET}`).test(text);
+  const inSentence = (text: string) =>
+    text.replace(said, (name) => {
+      const net = netNames.get(name);
+      return net === undefined ? (partNames.get(name) ?? name) : tellsOf(text, net) ? name : net;
+    });
   const renamed = (text: string, key: string) => {
     if (NETS.has(key)) return netNames.get(text) ?? text;
-    return (SLUGS.has(key) && (slugs.get(text) ?? netNames.get(text))) || inText(text, PROBES.has(key) ? probed : said);
+    const named = SLUGS.has(key) ? (slugs.get(text) ?? netNames.get(text)) : undefined;
+    return named || (PROBES.has(key) ? inProbe(text) : inSentence(text));
   };
 
   const walk = (from: unknown, key: string): unknown => {

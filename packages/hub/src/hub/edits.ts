@@ -34,6 +34,9 @@ export { fits, routable } from "./edits/questions.js";
 /** How long an edit of a schematic waits for figures of its board: KiCad checks a large one for a minute. */
 const COUNT_MS = 10_000;
 
+/** A line of an edit's changes that tells of a pin on another net than before. */
+const PIN_MOVED = /^\S+\.\S+: (?!unconnected-).+ → /;
+
 const unkept = <Outcome>(outcome: Outcome): Kept<Outcome> => ({ outcome, kept: null });
 
 // Schematics
@@ -98,7 +101,7 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   hub.commit({ type: "DesignEdited", projectId, threadId, files: result.files, summary });
   const saved = await recordEdit(hub, projectId, threadId, { kept, files: result.files, summary });
   // What the chat asks next, such as whether a step is drawn, goes by the nets that the plan names.
-  if (result.changes.some((line) => line.includes(" → "))) await followNames(hub, projectId);
+  if (result.changes.some((line) => PIN_MOVED.test(line))) await followNames(hub, projectId);
   await count(result.files);
   return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };
 }

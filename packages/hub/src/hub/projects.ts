@@ -21,7 +21,7 @@ import { settleEdit } from "./edits/interrupted.js";
 import { followCutOff } from "./edits/mended.js";
 import { tellFound } from "./outside.js";
 import { settleChange } from "./parts/interrupted.js";
-import { followNames, forgetNames, isLeftBehind, noteNames } from "./renumbered.js";
+import { followNames, forgetNames, isLeftBehind, noteNames, readNetsAhead } from "./renumbered.js";
 import { followApart } from "./restore/apart.js";
 import { settleRestore } from "./restore/interrupted.js";
 import { documentsChanged, prebuild3d } from "./services.js";
@@ -136,7 +136,9 @@ export function checked(hub: Hub, root: string): void {
 /** Records the design as found on disk, once it has been left alone for a while. */
 export function observe(hub: Hub, projectId: string, delayMs = 1500): void {
   clearTimeout(hub.observing.get(projectId));
-  const look = () => {
+  const look = async () => {
+    if (!hub.holders.has(projectId)) await readNetsAhead(hub, projectId);
+    if (hub.observing.get(projectId) !== timer) return; // asked for anew meanwhile
     hub.observing.delete(projectId);
     if (hub.closed || !entryOf(hub.state.projects, projectId)) return;
     // Queued behind an edit, it would stand between that and the agent's next one.
@@ -145,10 +147,8 @@ export function observe(hub: Hub, projectId: string, delayMs = 1500): void {
       .exclusive(projectId, () => recordFound(hub, projectId), "a version of the design as found")
       .catch((error) => logFailure(`Recording ${projectName(hub, projectId)} as found on disk`)(error));
   };
-  hub.observing.set(
-    projectId,
-    hub.outside(() => setTimeout(look, delayMs)),
-  );
+  const timer = hub.outside(() => setTimeout(look, delayMs));
+  hub.observing.set(projectId, timer);
 }
 
 /** Observes a folder that has a history. One whose disk isn't mounted is empty, and has to stay so. */

@@ -12,10 +12,10 @@ import type { NewNames } from "@gavrovesk/protocol/events";
 import type { Design, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import { keptNetlist } from "../design/netlists.js";
 import { PLAN_PATH, planText, readPlan, writePlan } from "../design/plan.js";
-import { designSheets, readLarge, tablesOf } from "../design/sheets.js";
+import { copyFiles, designSheets, readLarge, tablesOf } from "../design/sheets.js";
 import { type Following, withDeleted, withNewNames } from "../docstore/newnames.js";
 import { FAB_PATH, readSettingsFile, settingsText, writeSettingsFile } from "../fab/settings.js";
-import { readTextOrNull, replacePrivate, sha256 } from "../files.js";
+import { readOrNull, readTextOrNull, replacePrivate, sha256 } from "../files.js";
 import { type DesignHistory, settingsChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import type { Kicad } from "../kicad/register.js";
@@ -43,8 +43,11 @@ interface Left {
 
 type SavedNames = NewNames & { savedAt: number };
 
-/** Notes whose names the documents have before the next version is told, for a caller that holds the project's section. */
-export async function noteNames(hub: Hub, projectId: string): Promise<Named | null> {
+/**
+ * Notes whose names the documents have before the next version is told, for a caller that holds the project's section.
+ * `base` is the version that a reply begins with: nobody may have told one before.
+ */
+export async function noteNames(hub: Hub, projectId: string, base: string | null = null): Promise<Named | null> {
   const known = hub.named.get(projectId);
   if (known) return known;
   const noted = await readTextOrNull(noteFile(hub, projectId));
@@ -53,7 +56,7 @@ export async function noteNames(hub: Hub, projectId: string): Promise<Named | nu
     hub.named.set(projectId, named);
     return named;
   }
-  const { version } = requireProject(hub, projectId);
+  const version = requireProject(hub, projectId).version ?? base;
   return version ? keep(hub, projectId, { version, left: [] }) : null;
 }
 
@@ -75,6 +78,41 @@ async function follow(hub: Hub, projectId: string): Promise<void> {
   const left = names ? [...named.left, await leftOf(hub, projectId, names)] : named.left;
   named = await keep(hub, projectId, { version: now, left });
   if (names) await followLeft(hub, projectId, named);
+}
+
+/**
+ * Has KiCad read the nets that a look will ask for, for a caller that doesn't hold the project: nobody has to wait for that,
+ * which takes seconds for a large schematic. Never fails.
+ */
+export const readNetsAhead = (hub: Hub, projectId: string): Promise<void> =>
+  hub.outside(() => readAhead(hub, projectId)).catch(logFailure("Reading the nets of a schematic as found"));
+
+async function readAhead(hub: Hub, projectId: string): Promise<void> {
+  const was = hub.named.get(projectId)?.version;
+  const design = was && (await hub.designOrNull(projectId))?.design;
+  if (!was || !design || design.sch === null) return;
+  const { root } = requireProject(hub, projectId);
+  const history = hub.history(projectId);
+  if ((await history.treeOf(was).catch(() => null)) === null) return;
+  const sheets = [...(await history.tree(was))].flatMap(([path, { blob }]) =>
+    path.endsWith(".kicad_sch") ? { path, blob } : [],
+  );
+  const known = await history.readBlobs(sheets);
+  const found = await Promise.all(sheets.map(({ path }) => readOrNull(join(root, path))));
+  const changed = known.flatMap((then, i) => (found[i] && !found[i].equals(then) ? { then, now: found[i] } : []));
+  const kicad = changed.length > 0 ? await hub.kicad() : null;
+  const isNamed = kicad && (await mentions(hub, projectId));
+  if (!kicad || !isNamed) return;
+  const namesIn = (key: "then" | "now") => namesGiven(changed.map((sheet) => String(sheet[key])));
+  if (!isNamed("Net-(") && isDeepStrictEqual(namesIn("then"), namesIn("now"))) return;
+  await inScratchFolder(kicad, "gavrovesk-nets-", async (dir) => {
+    const [then, here] = [join(dir, "was"), join(dir, "now")];
+    await layOutSheets(history, was, design, then);
+    const drawn = await designSheets(root, design, design.sch!);
+    if ("error" in drawn) return;
+    await copyFiles(root, here, [design.pro, ...tablesOf(design), ...drawn]);
+    await Promise.all([then, here].map((folder) => netsIn(kicad, folder, design)));
+  });
 }
 
 /** Whether a document could not follow yet. */
@@ -121,8 +159,7 @@ async function newNames(hub: Hub, projectId: string, was: string, now: string): 
     if ([...parts.values()].some((ref) => twice.has(ref) || ref.endsWith("?"))) return "unsaved";
     const mayDiffer = async () => parts.size > 0 || isNamed?.("Net-(") || (await labelled(then, here, sheets));
     if (!kicad || !isNamed || !(await mayDiffer())) return { parts, nets: [] };
-    const before = await netsIn(kicad, then, design);
-    const after = before && (await netsIn(kicad, here, design));
+    const [before, after] = await Promise.all([then, here].map((folder) => netsIn(kicad, folder, design)));
     // The next version may be whole again.
     if (before && !after) return "unsaved";
     return { parts, nets: before && after ? renamedNets(before, after, parts) : [] };
@@ -160,16 +197,17 @@ async function newNames(hub: Hub, projectId: string, was: string, now: string): 
 async function labelled(then: string, here: string, sheets: readonly string[]): Promise<boolean> {
   const namesIn = async (folder: string) => {
     const texts = await Promise.all(sheets.map((path) => readTextOrNull(join(folder, path))));
-    return new Set(
-      texts.flatMap((text) => [...(text ?? "").matchAll(GIVES_NAME)].map(([, ...names]) => names.join(""))),
-    );
+    return namesGiven(texts.map((text) => text ?? ""));
   };
   return !isDeepStrictEqual(await namesIn(then), await namesIn(here));
 }
 
-/** A label, a sheet's pin or name, or the value of a power symbol. */
+const namesGiven = (sheets: readonly string[]): Set<string> =>
+  new Set(sheets.flatMap((text) => [...text.matchAll(GIVES_NAME)].map(([, ...names]) => names.join(""))));
+
+/** A label, a sheet's pin (a symbol's has no kind behind its number) or name, or the value of a power symbol. */
 const GIVES_NAME =
-  /\((?:label|global_label|hierarchical_label|pin) "((?:[^"\\]|\\.)*)"|"Sheet ?name" "((?:[^"\\]|\\.)*)"|"Reference" "#(?!FLG)[^"]*"[^"]*?\(property "Value" "((?:[^"\\]|\\.)*)"/g;
+  /\((?:label|global_label|hierarchical_label) "((?:[^"\\]|\\.)*)"|\(pin "((?:[^"\\]|\\.)*)" \w|"Sheet ?name" "((?:[^"\\]|\\.)*)"|"Reference" "#(?!FLG)[^"]*"[^"]*?\(property "Value" "((?:[^"\\]|\\.)*)"/g;
 
 /** A version's schematic, with what KiCad needs to read it. */
 async function layOutSheets(history: DesignHistory, version: string, design: Design, folder: string): Promise<void> {

@@ -35,6 +35,7 @@ import {
 import { closeEmpty } from "./drafts/interrupted.js";
 import { beforeHandEdit, gateAcp, unaskedCall } from "./gate.js";
 import { tellSaved } from "./outside.js";
+import { noteNames } from "./renumbered.js";
 import { changedOutside, snapshot, stagedSince } from "./steps.js";
 import type { LiveDriver, NewChat, SendOptions, TurnContext, TurnEnd } from "./types.js";
 
@@ -320,6 +321,7 @@ async function recordBase(hub: Hub, projectId: string, threadId: string, turnId:
   const commit = failed ? null : await history.begin(threadChain(threadId)).catch(() => null);
   const tree = commit && (await history.treeOf(commit).catch(() => null));
   hub.commit({ type: "TurnBaseRecorded", threadId, turnId, commit, tree });
+  await noteNames(hub, projectId, commit).catch(logFailure("Noting whose names the documents have"));
 }
 
 /** Ends a turn that was stopped before the agent had its message. */

@@ -49,6 +49,7 @@ it.each<[object, object]>([
     { reason: "VIN feeds /LAMP, not /LAMP_ON, /LAMP/A or /X/LAMP; /LAMP-side" },
     { reason: "VIN feeds /LAMP_OUT, not /LAMP_ON, /LAMP/A or /X/LAMP; /LAMP_OUT-side" },
   ],
+  [{ text: "/LAMP becomes /LAMP_OUT." }, { text: "/LAMP becomes /LAMP_OUT." }],
 ])("gives %j the new names of nets", (was, is) => {
   const nets = [
     ["/LAMP", "/LAMP_OUT"],

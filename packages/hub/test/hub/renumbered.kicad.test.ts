@@ -140,6 +140,20 @@ it("has them follow a net that got another name, there and back, unless the name
   expect(await named()).toEqual(record("PIEZO_IN"));
 });
 
+it("has them follow a net that the first edit of a project names anew", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const layout = await hub.layout();
+  const step = { title: "Plate", kind: "signals" as const, nets: ["Net-(P1-PM)"], reason };
+  expect(await layout.edit(projectId, [{ op: "step", ...step }], PERSON_CONTEXT)).toMatchObject({ ok: true });
+  scene.play({ turns: [[{ hang: "polite" }]] });
+  const threadId = hub.createThread(projectId, {});
+  await hub.send(threadId, "Go on.");
+  const edit = { threadId, sheet: null, ops: [{ op: "connect" as const, net: "PLATE", pins: ["P1.2"] }] };
+  expect(await hub.editSchematic(projectId, edit)).toMatchObject({ ok: true });
+  expect((await layout.peek(projectId)).layout.steps[0]!.nets).toEqual(["/PLATE"]);
+});
+
 it("has a document follow once, though it can't be read just then and the hub is ended before it tells", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { root, projectId } = scene;
