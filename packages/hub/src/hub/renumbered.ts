@@ -20,7 +20,7 @@ import { type DesignHistory, settingsChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import type { Kicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
-import { logFailure, requireProject } from "./core.js";
+import { logFailure, requireProject, requireThread } from "./core.js";
 import { renamedNets } from "./netnames.js";
 import { renumbered, usedTwice } from "./references.js";
 
@@ -78,6 +78,19 @@ async function follow(hub: Hub, projectId: string): Promise<void> {
   const left = names ? [...named.left, await leftOf(hub, projectId, names)] : named.left;
   named = await keep(hub, projectId, { version: now, left });
   if (names) await followLeft(hub, projectId, named);
+}
+
+/**
+ * Notes that a chat's last edit gave no part and no net another name, for a caller that holds the project's section: to find
+ * that out again takes seconds for a large schematic.
+ */
+export async function passOver(hub: Hub, projectId: string, threadId: string): Promise<void> {
+  const named = await noteNames(hub, projectId);
+  const { version } = requireProject(hub, projectId);
+  const step = requireThread(hub, threadId).steps.at(-1);
+  if (!named || !version || step?.commit !== version || !step.parent || step.others) return;
+  const since = await hub.history(projectId).diff(named.version, step.parent);
+  if (!since.some(({ path }) => path.endsWith(".kicad_sch"))) await keep(hub, projectId, { ...named, version });
 }
 
 /**
