@@ -179,7 +179,7 @@ function Stage(props: DesignStageProps & { file: string }) {
           file={file}
           commit={commit}
           version={fileVersion}
-          place={board ? undefined : place}
+          place={place}
           compare={compare || null}
           located={located?.file === file ? located : null}
           onLocated={setLocated}
@@ -201,7 +201,7 @@ function Stage(props: DesignStageProps & { file: string }) {
   );
 }
 
-/** The file's page, or all of them where the schematic uses it several times. */
+/** The file's page, or all of them where the schematic uses it several times; a board has none. */
 function useSheetPlace({ pages, sheets: count }: DesignInfo, file: string): SheetPlace | undefined {
   const own = pages.filter((page) => page.file === file);
   const path = own.map((page) => page.path).join(", ");

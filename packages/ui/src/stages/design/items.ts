@@ -100,9 +100,9 @@ export class FileItems {
     project: Versions<string | null> = [],
   ): ChangeRow[] | undefined {
     const design = apart((from, to) => changesBetween(this.kind, from, to), [base, this.text], meanwhile);
+    if (!design) return undefined;
     const [settings, ...theirSettings] = project;
     const set = settings && apart(settingsChanges, settings, theirSettings);
-    if (!design) return undefined;
     const rows = (who: "own" | "theirs") =>
       rowsOf([...design[who].sort((a, b) => partsFirst(itemOf(a), itemOf(b))), ...(set?.[who] ?? [])]);
     return [...rows("own"), ...rows("theirs").map((row) => ({ ...row, theirs: true as const }))];
@@ -232,9 +232,9 @@ export function sheetDiffers(from: string | null, to: string | null): boolean {
 
 /** Whether these changes, one after the other, are all that became of an item. */
 function madeBy(steps: readonly (readonly ItemChange[])[]): (change: ItemChange) => boolean {
-  const byKey = steps.map((changes) => new Map(changes.map((change) => [itemOf(change).key, change])));
+  const byKey = steps.map((changes) => new Map(changes.map((change) => [keyOf(change), change])));
   return (change) => {
-    const way = byKey.flatMap((changes) => changes.get(itemOf(change).key) ?? []);
+    const way = byKey.flatMap((changes) => changes.get(keyOf(change)) ?? []);
     const states = [...way.map(stateBefore), stateAfter(change)];
     return way.length > 0 && [stateBefore(change), ...way.map(stateAfter)].every((state, i) => state === states[i]);
   };
