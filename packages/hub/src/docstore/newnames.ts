@@ -36,6 +36,8 @@ const REFERENCE = String.raw`(?<![\w+]|\w\.|(?<!\w)/)[A-Za-z_]+\d+(?:_deleted\d*
 /** Another net's name may begin or end with this one: "/LAMP_ON", "/LAMP/ON", "/USB_D+". The two of a pair stand as "/A//B". */
 const BEFORE_NET = String.raw`(?<![\w+])`;
 const AFTER_NET = String.raw`(?![\w+]|/\w|-(?!\w))`;
+const netPattern = (name: string): string => `${BEFORE_NET}${escapeRegExp(name)}${AFTER_NET}`;
+
 /** In a sentence "OUT", "RESET" and "5V" may be something else. */
 const NO_WORD = /[/_(]/;
 
@@ -81,13 +83,11 @@ export function withNewNames<Value>(value: Value, { parts, nets }: NewNames): Va
   const netNames = new Map([...nets.map(([was, is]) => [unescapeNet(was), unescapeNet(is)] as const), ...nets]);
 
   const longestFirst = [...netNames.keys()].sort((a, b) => b.length - a.length);
-  const anyOf = (names: readonly string[]) =>
-    new RegExp([...names.map((name) => `${BEFORE_NET}${escapeRegExp(name)}${AFTER_NET}`), REFERENCE].join("|"), "g");
+  const anyOf = (names: readonly string[]) => new RegExp([...names.map(netPattern), REFERENCE].join("|"), "g");
   const [probed, said] = [anyOf(longestFirst), anyOf(longestFirst.filter((name) => NO_WORD.test(name)))];
   const inProbe = (text: string) => text.replace(probed, (name) => netNames.get(name) ?? partNames.get(name) ?? name);
   /** "/LAMP becomes /LAMP_OUT" tells of the new name itself, and has to go on naming both. */
-  const tellsOf = (text: string, name: string) =>
-    !netNames.has(name) && new RegExp(`${BEFORE_NET}${escapeRegExp(name)}${AFTER_NET}`).test(text);
+  const tellsOf = (text: string, name: string) => !netNames.has(name) && new RegExp(netPattern(name)).test(text);
   const inSentence = (text: string) =>
     text.replace(said, (name) => {
       const net = netNames.get(name);

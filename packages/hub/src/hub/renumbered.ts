@@ -3,16 +3,16 @@
 // found so; an Undo is followed in the same way. To follow twice would put what two parts have swapped back on the other:
 // a note on disk tells, across a kill, whose names the documents have and which of them are still to follow.
 
-import { mkdir, readdir, rm, stat, writeFile } from "node:fs/promises";
+import { mkdir, readdir, rm, stat } from "node:fs/promises";
 import { tmpdir } from "node:os";
-import { basename, dirname, join, posix } from "node:path";
+import { basename, join, posix } from "node:path";
 import { isDeepStrictEqual } from "node:util";
 import { isUnnamed } from "@gavrovesk/kicad/ops/nets";
 import type { NewNames } from "@gavrovesk/protocol/events";
 import type { Design, NetlistNet } from "@gavrovesk/protocol/kicad/reports";
 import { keptNetlist } from "../design/netlists.js";
 import { PLAN_PATH, planText, readPlan, writePlan } from "../design/plan.js";
-import { copyFiles, designSheets, readLarge, tablesOf } from "../design/sheets.js";
+import { copyFiles, designSheets, readLarge, replaceFile, tablesOf } from "../design/sheets.js";
 import { type Following, withDeleted, withNewNames } from "../docstore/newnames.js";
 import { FAB_PATH, readSettingsFile, settingsText, writeSettingsFile } from "../fab/settings.js";
 import { readOrNull, readTextOrNull, replacePrivate, sha256 } from "../files.js";
@@ -228,11 +228,7 @@ async function layOutSheets(history: DesignHistory, version: string, design: Des
   const beside = [design.pro, ...tablesOf(design)];
   const paths = [...files.keys()].filter((path) => path.endsWith(".kicad_sch") || beside.includes(path));
   const contents = await history.readBlobs(paths.map((path) => ({ blob: files.get(path)!.blob, path })));
-  for (const [i, path] of paths.entries()) {
-    const file = join(folder, path);
-    await mkdir(dirname(file), { recursive: true });
-    await writeFile(file, contents[i]!);
-  }
+  for (const [i, path] of paths.entries()) await replaceFile(join(folder, path), contents[i]!);
 }
 
 /** Null for a schematic that KiCad can't read. */

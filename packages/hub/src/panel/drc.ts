@@ -61,10 +61,10 @@ export function classifyDrc(
   const live = liveEntries(panel);
   const own = ownCounts(panel, board, copies);
   const expected = new Set(live.filter((entry) => isExpected(entry, fitted)));
+  const kinds = byKind(live);
   // KiCad 9 takes each bite in an opening for copper of one more net, and names only the copper beside it.
-  const bare = hasBites ? (byKind(live).get(DRAWN_OPENING) ?? []) : [];
-  for (const entry of bare.slice(own(DRAWN_OPENING))) expected.add(entry);
-  for (const entry of (byKind(live).get(MISMATCH) ?? []).slice(own(MISMATCH))) expected.add(entry);
+  for (const kind of hasBites ? [DRAWN_OPENING, MISMATCH] : [MISMATCH])
+    for (const entry of (kinds.get(kind) ?? []).slice(own(kind))) expected.add(entry);
   const small = live.filter(isSmallHole);
   const opened = openedIn(live, board, own(OPEN));
   const inherited: string[] = [];

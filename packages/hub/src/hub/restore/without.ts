@@ -236,9 +236,11 @@ export async function changesLeft(
     const steps = changeBetween(hub, projectId, before, after)?.steps ?? [];
     const isIn = ({ files }: (typeof steps)[number]) =>
       files.some((path) => kept.includes(path) || (isSetting && path.endsWith(".kicad_pro")));
-    const { ids } =
-      steps.some(isIn) || keys.length === 0 ? { ids: null } : await itemsChanged(hub, projectId, steps, keys);
-    if (ids ? keys.some((key) => ids.has(key)) : steps.some(isIn)) left.push(after);
+    const hasItems = async () => {
+      const { ids } = await itemsChanged(hub, projectId, steps, keys);
+      return keys.some((key) => ids.has(key));
+    };
+    if (steps.some(isIn) || (keys.length > 0 && (await hasItems()))) left.push(after);
   }
   return left.length > 0 ? left : undefined;
 }
