@@ -107,6 +107,13 @@ export function isEmptyBox(box: Box): boolean {
   return !(box.x2 >= box.x1 && box.y2 >= box.y1);
 }
 
+/** How far two boxes are apart: 0 when they touch or overlap. */
+export function rectGap(a: Box, b: Box): number {
+  const dx = Math.max(0, a.x1 - b.x2, b.x1 - a.x2);
+  const dy = Math.max(0, a.y1 - b.y2, b.y1 - a.y2);
+  return Math.sqrt(dx * dx + dy * dy);
+}
+
 /** The point that a list such as (start x y) holds. */
 export function xy(list: CstList | undefined): Point {
   const [x, y] = atomsOf(list);
@@ -390,6 +397,14 @@ export function polygonArea(points: readonly (readonly [x: number, y: number])[]
 
 /** Whether a point lies inside a polygon, by the even-odd rule. */
 export const pointInPolygon = insidePolygon;
+
+/** The same for a board's edge, cut-outs included: its chords must close (`joinLooseEnds`). */
+export function isWithin([x, y]: Readonly<Point>, chords: readonly Pick<Chord, "a" | "b">[]): boolean {
+  let inside = false;
+  for (const { a, b } of chords)
+    if (a[1] > y !== b[1] > y && x < a[0] + ((b[0] - a[0]) * (y - a[1])) / (b[1] - a[1])) inside = !inside;
+  return inside;
+}
 
 /** The KiCad release that wrote a board, from its format number and its generator's version. */
 export function formatMajor(version: number, generatorVersion: string | null): number {

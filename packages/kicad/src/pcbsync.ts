@@ -2,6 +2,7 @@
 // removed, pads put on nets, nets renamed, references, links, fields and flags set. All in memory: a refused operation
 // throws `EditError` and the whole run yields nothing.
 import { BoardFile } from "./board.js";
+import { boardSetup } from "./boardsetup.js";
 import { DEFAULT_FIELD_STYLE, type FieldStyle } from "./footprint.js";
 import { boardNow, newDraft } from "./pcbops/run.js";
 import {
@@ -89,12 +90,7 @@ const OPERATIONS = new Map(
 
 /** The look of the fields that an edit adds: what the project's defaults say, KiCad's where they say nothing. */
 export function fieldStyle(project?: string): FieldStyle {
-  let defaults: Record<string, unknown> = {};
-  try {
-    defaults = JSON.parse(project ?? "")?.board?.design_settings?.defaults ?? {};
-  } catch {
-    // A project file that does not read has no defaults to give.
-  }
+  const defaults = boardSetup(project).defaults ?? {};
   const length = (name: string, usual: number) => {
     const value = defaults[name];
     return typeof value === "number" && Number.isFinite(value) ? value : usual;

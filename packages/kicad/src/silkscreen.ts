@@ -5,11 +5,12 @@
 import { type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { NmPoint, Point } from "@gavrovesk/protocol/point";
 import { BoardFile, type CopperShape, expandLayers, type FootprintInfo, onBoard, padShape, rotateIU } from "./board.js";
+import { boardSetup } from "./boardsetup.js";
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "./cst.js";
 import { TextEdit } from "./edit.js";
 import { isFList, type KicadExpr, kw, L, toForm } from "./format.js";
 import { atomText, mapItems, mapLists, pointForm, toPoint } from "./formvalues.js";
-import { boardOutline, boxOf, type Chord, isEmptyBox, xy } from "./geometry.js";
+import { boardOutline, boxOf, type Chord, isEmptyBox, isWithin, rectGap, xy } from "./geometry.js";
 import { boxOfShape, shapeGap, stroke } from "./route/distance.js";
 import { type Drawing, drawingsOn } from "./route/drawings.js";
 import { centredLine, textShape } from "./route/textshape.js";
@@ -81,15 +82,10 @@ export function settleReferences(
 type Print = typeof SMALL;
 
 function smallPrint(project: string | null): Print {
-  let rules: Record<string, unknown> = {};
-  try {
-    rules = JSON.parse(project ?? "")?.board?.design_settings?.rules ?? {};
-  } catch {
-    // KiCad takes its own rules for a project that it can't read.
-  }
+  const { rules } = boardSetup(project);
   return {
-    height: Math.max(SMALL.height, Number(rules.min_text_height) || 0),
-    pen: Math.max(SMALL.pen, Number(rules.min_text_thickness) || 0),
+    height: Math.max(SMALL.height, Number(rules?.min_text_height) || 0),
+    pen: Math.max(SMALL.pen, Number(rules?.min_text_thickness) || 0),
   };
 }
 
@@ -234,7 +230,7 @@ function inTheWay({ obstacles, labels, edge }: Scene, placed: ReadonlySet<string
           !(other.kind === "body" && other.ref === part.reference) &&
           shapeGap(shape, other.shape) === 0,
       );
-    if (isHit || (isPlaced && !isInside(edge, centreOf(box)))) moving.add(label);
+    if (isHit || (isPlaced && !isWithin(centreOf(box), edge))) moving.add(label);
   }
   for (const label of labels) {
     const { part, side, shape } = label;
@@ -247,16 +243,9 @@ function inTheWay({ obstacles, labels, edge }: Scene, placed: ReadonlySet<string
   return [...moving].filter(({ part }) => isOnBoard(edge, part));
 }
 
+/** While a board has no edge, all parts wait. */
 const isOnBoard = (edge: readonly Chord[], { at, pads }: FootprintInfo): boolean =>
-  [at, ...pads.map((pad) => pad.at)].some((point) => isInside(edge, point));
-
-/** By the even-odd rule. While a board has no edge, all parts wait. */
-function isInside(edge: readonly Chord[], [x, y]: Point): boolean {
-  let inside = false;
-  for (const { a, b } of edge)
-    if (a[1] > y !== b[1] > y && x < ((b[0] - a[0]) * (y - a[1])) / (b[1] - a[1]) + a[0]) inside = !inside;
-  return inside;
-}
+  [at, ...pads.map((pad) => pad.at)].some((point) => isWithin(point, edge));
 
 // Where they may go
 
@@ -301,9 +290,9 @@ function placesFor({ obstacles, parts, edge }: Scene, { part, side, own, print }
     const bar = bars.findIndex((each) => isBarred(each, box));
     // It is in the way of the next ones, too.
     if (bar > 0) bars.unshift(...bars.splice(bar, 1));
-    if (bar >= 0 || !isInside(edge, [x, y])) return;
-    const off = boxGap(box, own);
-    const nearest = Math.min(...others.map((other) => boxGap(box, other.own)));
+    if (bar >= 0 || !isWithin([x, y], edge)) return;
+    const off = rectGap(box, own);
+    const nearest = Math.min(...others.map((other) => rectGap(box, other.own)));
     if (nearest + WRONG < off) return;
     found.push({ text, at: [x, y], box, cost: cost + text.cost + MISREAD * Math.max(0, off + CLEAR - nearest) });
   };
@@ -370,9 +359,6 @@ function isUpright({ parts }: CopperShape): boolean {
 
 const isBarred = ({ box, gap, shape }: Bar, text: Box): boolean =>
   boxesMeet(box, text) && (!shape || shapeGap({ parts: [{ pts: boxCorners(text), radius: 0 }] }, shape) < gap);
-
-const boxGap = (a: Box, b: Box): number =>
-  Math.hypot(Math.max(0, a.x1 - b.x2, b.x1 - a.x2), Math.max(0, a.y1 - b.y2, b.y1 - a.y2));
 
 // Who gets which
 

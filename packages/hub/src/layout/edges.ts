@@ -20,6 +20,7 @@ import {
   footprintChords,
   holes,
   isEmptyBox,
+  isWithin,
   itemLayer,
   type RuleArea,
   ruleAreas,
@@ -35,7 +36,7 @@ import { greatest } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { EDGE_SIDES, type EdgeSide, insetsOf, onBoard as isWithin, nearestSide, SIDES } from "./floorplan/boxes.js";
+import { EDGE_SIDES, type EdgeSide, insetsOf, nearestSide, SIDES } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 import { rule } from "./rules.js";
 import { isDrilled, padBox, printedCopper, turn } from "./slots.js";

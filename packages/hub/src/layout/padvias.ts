@@ -6,12 +6,11 @@ import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import type { NetlistNode } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import type { CopperSettings } from "../design/copper/types.js";
 import { padName, padsByNet } from "./checks/survey.js";
-import { isOutputPin, isSwitchOutput, pinFn } from "./classify/names.js";
+import { isOutputPin, isSwitchOutput, type PinKind, pinFn, pinType } from "./classify/names.js";
 import { CARRYING, viaCurrent } from "./ipc.js";
 import type { ClassRow } from "./model.js";
 import {
@@ -238,11 +237,13 @@ function supplyPads(pads: readonly PadInfo[], rowOf: RowOf): PadInfo[] {
   return pads.some(isOutlet) ? pads.filter((pad) => isOutlet(pad) || typeOf(pad) === "power_in") : [];
 }
 
-const typeOf = ({ pintype = "" }: PadInfo): string => pintype.split("+")[0]!;
+const typeOf = (pad: PadInfo): string => pinType(nodeOf(pad));
 
 /** A pad as the netlist has its pin. */
-export const nodeOf = ({ number: pin, pinfunction, pintype }: PadInfo): Pick<NetlistNode, "pin" | "fn" | "type"> => ({
-  ...{ pin, fn: pinfunction ?? null, type: pintype ?? null },
+export const nodeOf = ({ number: pin, pinfunction, pintype }: PadInfo): PinKind => ({
+  pin,
+  fn: pinfunction ?? null,
+  type: pintype ?? null,
 });
 
 /** Whether a pad is the output of a regulator, a converter or a driver. */

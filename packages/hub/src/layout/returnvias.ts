@@ -60,4 +60,4 @@ function clampsTo(board: BoardFile, ground: string, rowOf: RowOf): Return[] {
 }
 
 export const returnNote = (vias: readonly { net: string; near: string }[]): string =>
-  `Vias lead what flows through loads and clamps back to ground: ${[...new Set(vias.map(({ near, net }) => `${near} (${net})`))].join(", ")}.`;
+  `Vias lead what flows through loads and clamps back to ground: ${unique(vias.map(({ near, net }) => `${near} (${net})`)).join(", ")}.`;

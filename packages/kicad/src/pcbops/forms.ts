@@ -5,6 +5,7 @@
 
 import type { NmPoint } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers, kiRound, layerId, mmText, toIU } from "../board.js";
+import { boardSetup } from "../boardsetup.js";
 import { EditError } from "../errors.js";
 import { arcMid } from "../footprint/frame.js";
 import { distinctCorners } from "../footprint/items.js";
@@ -33,12 +34,7 @@ const mm = (length: number) => kw(mmText(toIU(length)));
 
 /** The width of the outline's lines: the project's own, or KiCad's. */
 export function outlineWidth(project?: string): number {
-  let width: unknown;
-  try {
-    width = JSON.parse(project ?? "")?.board?.design_settings?.defaults?.board_outline_line_width;
-  } catch {
-    // A project file that does not read has no width to give.
-  }
+  const width = boardSetup(project).defaults?.board_outline_line_width;
   return typeof width === "number" && width > 0 ? width : OUTLINE_WIDTH;
 }
 

@@ -2,7 +2,7 @@
 
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { distance, type Point, samePoint } from "@gavrovesk/protocol/point";
 import { type BoardFile, segmentDistance, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
 import { boxOf, pointInPolygon } from "../geometry.js";
@@ -116,7 +116,7 @@ function strandedAt(board: BoardFile, refs: ReadonlySet<string>): CopperItem[] {
   const loose = looseCopper(board, unique(seeds.flatMap(({ net }) => net ?? [])), new Set());
   const gone = new Set(loose.filter(({ uuid }) => seeds.some((seed) => seed.uuid === uuid)));
   const joins = (a: CopperItem, b: CopperItem) =>
-    a.net === b.net && endsOf(a).some((end) => endsOf(b).some((other) => `${end}` === `${other}`));
+    a.net === b.net && endsOf(a).some((end) => endsOf(b).some((other) => samePoint(end, other)));
   // A set that grows while it is walked gives what was added, too.
   for (const item of gone) for (const next of loose) if (joins(item, next)) gone.add(next);
   return [...gone];
@@ -138,7 +138,7 @@ function strayCopper(board: BoardFile, pads: readonly BoardPad[]): CopperItem[] 
     item.kind !== "via" &&
     boxHolds({ x1, y1, x2, y2 }, end) &&
     !there.some(
-      (other) => other !== item && other.net === item.net && endsOf(other).some((at) => `${at}` === `${end}`),
+      (other) => other !== item && other.net === item.net && endsOf(other).some((at) => samePoint(at, end)),
     ) &&
     !pads.some(({ shape }) => touchesPad(end, item.width, shape)) &&
     isNearest(item, end);

@@ -1,5 +1,6 @@
 // Compares what KiCad's checks find before and after a board edit.
 
+import { boardSetup } from "@gavrovesk/kicad/boardsetup";
 import { type Finding, fullTypes, isLive } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 
@@ -105,15 +106,8 @@ export function wholeOpens(found: readonly Finding[] | null, project: string | n
 export const listsFullOpens = (findings: readonly Finding[]): boolean =>
   fullTypes(findings).includes("unconnected_items");
 
-function ignoresOpens(project: string | null): boolean {
-  try {
-    const severities = JSON.parse(project ?? "")?.board?.design_settings?.rule_severities;
-    return severities?.unconnected_items === "ignore";
-  } catch {
-    // KiCad takes its own severities for a project that it can't read.
-    return false;
-  }
-}
+const ignoresOpens = (project: string | null): boolean =>
+  boardSetup(project).rule_severities?.unconnected_items === "ignore";
 
 /** The connections that are still to be made. */
 export const openFindings = (findings: readonly Finding[]): Finding[] =>

@@ -3,6 +3,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type ConnectivityReport, connectivity, type FloatingPour, floatingOn } from "@gavrovesk/kicad/connectivity";
+import { once } from "@gavrovesk/kicad/util";
 import type { RoutingStepFacts } from "@gavrovesk/protocol/events";
 import type { MaskCoat } from "@gavrovesk/protocol/impedance";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
@@ -182,16 +183,14 @@ function judge(layout: LayoutRecord, board: BoardFile, step: RoutingStep, open: 
   return { done, hits, measured, missing, short };
 }
 
-const known = new WeakMap<BoardFile, ReadonlySet<string>>();
+const netsOf = once((board: BoardFile) => new Set(board.netNames()));
 
 /**
  * The nets of a step that the board hasn't got, such as one that was renamed. No connection of them is open, which must not
  * pass for drawn.
  */
 export function goneNets(board: BoardFile, { nets }: Pick<RoutingStep, "nets">): string[] {
-  let names = known.get(board);
-  if (!names) known.set(board, (names = new Set(board.netNames())));
-  return nets.filter((net) => !names.has(net));
+  return nets.filter((net) => !netsOf(board).has(net));
 }
 
 const copperRules = (layout: LayoutRecord, board: BoardFile, nets: ReadonlySet<string>, mask?: MaskCoat) =>

@@ -12,7 +12,7 @@ import { firstFew, joined, listed, plural } from "@gavrovesk/protocol/text";
 import { copperAntennas } from "../../em/printed.js";
 import { fabOfFacts, type LayoutFacts } from "../context.js";
 import { EDGE_SIDES, type EdgeCandidate, isForEdge, type OutlineLoops, offClampedEdge, overhangs } from "../edges.js";
-import { insetsOf, OUTWARDS, overlaps } from "../floorplan/boxes.js";
+import { insetsOf, OUTWARDS, overlaps, sizeOf } from "../floorplan/boxes.js";
 import type { EdgeItem, LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { antennaKeepouts, antennaResonance } from "./antennas.js";
@@ -171,8 +171,6 @@ function asPlanned(out: Verdicts, { box }: OutlineLoops, { outline: plan }: Layo
     },
   );
 }
-
-const sizeOf = ({ x1, y1, x2, y2 }: Box): Point => [x2 - x1, y2 - y1];
 
 /** Wires bend down to a terminal block over so many mm of the board, where a plug could not come in. */
 const WIRE = 5;

@@ -1,7 +1,7 @@
 // From a design's facts to the models that plan its floor: its blocks, the board as the proposal reads it, and the proposal.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { boxOf } from "@gavrovesk/kicad/geometry";
+import { boxOf, isWithin } from "@gavrovesk/kicad/geometry";
 import { areaOf, boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -9,7 +9,7 @@ import { type BoardModel, boardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { standsAtEdge, tabFor } from "../edges.js";
-import { type FloorInput, type Floorplan, fromBox, onBoard, proposeFloorplan } from "../floorplan.js";
+import { type FloorInput, type Floorplan, fromBox, proposeFloorplan } from "../floorplan.js";
 import type { LayoutRecord } from "../model.js";
 import { lineRow } from "../place/line.js";
 import { matchParts } from "../roles/match.js";
@@ -67,9 +67,9 @@ export function floorInputFrom(
     const box = yardsOf(board).get(ref) ?? null;
     // A mid-mount connector's body lies in a notch of the outline.
     const isOn =
-      onBoard(at, chords) ||
-      (box !== null && onBoard(centreOf(box), chords)) ||
-      (pads.length > 0 && pads.every((pad) => onBoard(pad.at, chords)));
+      isWithin(at, chords) ||
+      (box !== null && isWithin(centreOf(box), chords)) ||
+      (pads.length > 0 && pads.every((pad) => isWithin(pad.at, chords)));
     const taken = box || isOn ? null : boxTaken(board, part);
     const round = isOn && isIc(ref) && pinned.has(ref) ? { pads: boxOf(pads.map((pad) => pad.at)) } : {};
     return ref === "" ? [] : [[ref, { at, box, onBoard: isOn, ...(taken && { taken }), ...round }] as const];

@@ -10,6 +10,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import type { BoardBlock, BoardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import { type LayoutFacts, unfittedRefs } from "../context.js";
+import { sizeOf } from "../floorplan/boxes.js";
 import { type FloorInput, fits, fromBox, rectGap } from "../floorplan.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { placedForReason } from "../reasoned.js";
@@ -102,8 +103,6 @@ function standsBeside({ t, roles, pad }: PlacementFacts, ref: string, isOne: (ot
 
 const holdersOf = ({ blocks }: BoardModel): Map<string, BoardBlock> =>
   new Map(blocks.flatMap((block) => block.refs.map((ref) => [ref, block] as const)));
-
-const sizeOf = ({ x1, y1, x2, y2 }: Box): [number, number] => [x2 - x1, y2 - y1];
 
 const sizeText = ([width, height]: [number, number]) => `${mm(width, 1)} × ${mm(height, 1)}`;
 

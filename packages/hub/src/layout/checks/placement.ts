@@ -2,7 +2,7 @@
 // passives' rules among them are in passives.ts).
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
-import { fabAttributes } from "@gavrovesk/kicad/geometry";
+import { fabAttributes, isWithin } from "@gavrovesk/kicad/geometry";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, boxesMeet, centreOf } from "@gavrovesk/protocol/box";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
@@ -14,7 +14,6 @@ import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { isForEdge } from "../edges.js";
-import { onBoard } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { lengthOf, shortestTree } from "../tree.js";
@@ -122,7 +121,7 @@ function allOnBoard(out: Verdicts, board: BoardFile, box: Box, { t }: PlacementF
   const isClosed = edgesOf(board).outline.open === 0;
   const isOff = (at: Point) =>
     !boxHolds(box, at) ||
-    (isClosed && !onBoard(at, chords) && chords.every(({ a, b }) => segmentDistance(at, a, b) > ON_OUTLINE));
+    (isClosed && !isWithin(at, chords) && chords.every(({ a, b }) => segmentDistance(at, a, b) > ON_OUTLINE));
   const off = board.footprints().filter((part) => part.pads.some(({ at }) => isOff(at)) && !fabAttributes(part).dnp);
   for (const { reference: ref, at } of off.sort((a, b) => naturalOrder(a.reference, b.reference)))
     out.hit("LW-515", ref, `${ref} is off the board, at ${spot(at)}; every fitted part goes inside the outline.`, {

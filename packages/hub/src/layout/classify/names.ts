@@ -25,10 +25,10 @@ export function pinFn({ fn, pin }: Pick<NetlistNode, "fn" | "pin">): string {
   return named.replace(/[_^]\{([^{}]*)\}/g, "$1");
 }
 
-type PinKind = Pick<NetlistNode, "fn" | "pin" | "type">;
+export type PinKind = Pick<NetlistNode, "fn" | "pin" | "type">;
 
 /** KiCad writes "power_out+no_connect", too. */
-const pinType = ({ type }: PinKind): string => type?.split("+")[0] ?? "";
+export const pinType = ({ type }: PinKind): string => type?.split("+")[0] ?? "";
 
 /** Whether a chip switches a current at a pin. A processor's pins are called anything. */
 export const isSwitchOutput = (pin: PinKind): boolean =>

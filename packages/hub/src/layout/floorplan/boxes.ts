@@ -1,9 +1,11 @@
 // Boxes against each other and against the board's outline. In mm, y downwards.
 
-import type { Chord } from "@gavrovesk/kicad/geometry";
+import { type Chord, isWithin } from "@gavrovesk/kicad/geometry";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+
+export { rectGap } from "@gavrovesk/kicad/geometry";
 
 export type Corners = [x1: number, y1: number, x2: number, y2: number];
 export type Edge = Pick<Chord, "a" | "b">;
@@ -40,12 +42,8 @@ export function nearestSide(box: Box, outer: Box, sides: readonly EdgeSide[] = E
   return sides.reduce((nearest, side) => (insets[side] < insets[nearest] ? side : nearest));
 }
 
-/** 0 when they touch or overlap. */
-export function rectGap(a: Box, b: Box): number {
-  const dx = Math.max(0, a.x1 - b.x2, b.x1 - a.x2);
-  const dy = Math.max(0, a.y1 - b.y2, b.y1 - a.y2);
-  return Math.sqrt(dx * dx + dy * dy);
-}
+/** Across and down. */
+export const sizeOf = ({ x1, y1, x2, y2 }: Box): Point => [x2 - x1, y2 - y1];
 
 /** How far out a box's sides go until it covers `times` its area. */
 export function marginFor({ x1, y1, x2, y2 }: Box, times: number): number {
@@ -66,15 +64,7 @@ export const fromBox = ([x1, y1, x2, y2]: Readonly<Corners>): Box => ({
 /** Whether a box lies on the board, `edge` clear of the outline and its cut-outs. */
 export function fits(box: Box, chords: readonly Edge[], edge: number): boolean {
   const grown = grow(box, edge);
-  return onBoard(centreOf(box), chords) && !chords.some((chord) => cuts(chord, grown));
-}
-
-/** By the even-odd rule, so the chords must close (`joinLooseEnds`). */
-export function onBoard([x, y]: Readonly<Point>, chords: readonly Edge[]): boolean {
-  let inside = false;
-  for (const { a, b } of chords)
-    if (a[1] > y !== b[1] > y && x < a[0] + ((b[0] - a[0]) * (y - a[1])) / (b[1] - a[1])) inside = !inside;
-  return inside;
+  return isWithin(centreOf(box), chords) && !chords.some((chord) => cuts(chord, grown));
 }
 
 /** Whether a chord passes through a box's inside, not just along it (Liang and Barsky's clipping). */
