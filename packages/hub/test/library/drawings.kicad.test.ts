@@ -12,7 +12,8 @@ import { put } from "./fixtures.js";
 const SVG = expect.stringContaining("<svg");
 
 it("shows a client the parts of its design and of the libraries as KiCad draws them", async () => {
-  const cache = scratch("cache");
+  const [earlier, cache] = [scratch("earlier"), scratch("cache")];
+  cpSync(join(DEMOS, "stickhub"), earlier, { recursive: true });
   const site = await served({ design: join(DEMOS, "stickhub"), kicads: KICADS, cacheDir: join(cache, "glb") });
   const { hub, root, projectId } = site.stage;
   const local = await client(site.local, site.token);
@@ -31,8 +32,6 @@ it("shows a client the parts of its design and of the libraries as KiCad draws t
   expect(readdirSync(join(cache, "previews"))).toEqual(drawn);
   expect(await inspect("U999")).toBeNull();
 
-  const earlier = scratch("earlier");
-  cpSync(root, earlier, { recursive: true });
   await hub.addProject(earlier);
   const row = (name: string) => `(lib (name "${name}")(type "KiCad")(uri "${SYMBOLS}/${name}.kicad_sym"))`;
   put(root, { "sym-lib-table": `(sym_lib_table ${row("74xx")} ${row("power")})`, "fp-lib-table": "(fp_lib_table)" });
