@@ -345,7 +345,10 @@ async function restoreLeaving(
   const tried = triedBefore(requireProject(hub, projectId), { to, undid: request.after });
   const isInPart = change && !request.step && (change.kept.length > 0 || change.items.length > 0);
   const leftOf = isInPart
-    ? await changesLeft(hub, projectId, { to, after: request.after! }, change).catch(() => undefined) // all of them may be
+    ? await changesLeft(hub, projectId, { to, after: request.after! }, change).catch((error) => {
+        logFailure("Finding whose changes an Undo leaves")(error);
+        return undefined; // all of them may be
+      })
     : undefined;
   const restoring: Restoring = {
     type: "DesignRestored",
