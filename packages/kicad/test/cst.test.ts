@@ -51,6 +51,13 @@ test("a text's tokens become names, atoms and lists", () => {
   expect(atomsOf(child(root, "none"))).toEqual([]);
 });
 
+test.each([0, 200])("a teardrop whose last value KiCad 9.0 left unopened is read, with %i bytes before", (length) => {
+  const name = `"${"x".repeat(length)}"`;
+  const root = parseCst(`(a (pad ${name} (teardrops (curved_edges no)filter_ratio 0.9)\n(enabled yes)) (at 1)) (b))`);
+  const pad = ["pad", name, ["teardrops", ["curved_edges", "no"], ["enabled", "yes"]], ["at", "1"]];
+  expect(short(root)).toEqual(["a", pad, ["b"]]);
+});
+
 // One, two, three and four bytes a character, and halves of a pair, which are written as three.
 test.each(["A", "é", "–", "𝄞", "\ud834", "\udd1e"])(
   "offsets count the bytes of %j, in short and in long lists",

@@ -11,6 +11,10 @@ const BACKSLASH = 92;
 /** Lists of at least this many characters are noted; shorter ones are quickly passed over. */
 const LONG = 128;
 
+/** KiCad 9.0 wrote a teardrop's last value without its opening bracket, and KiCad reads it so. It is passed over here. */
+const UNOPENED = ")filter_ratio ";
+const UNOPENED_F = UNOPENED.charCodeAt(1);
+
 /** Why a text is not exactly one list, and the byte offset where that shows. */
 export class ListFault {
   constructor(
@@ -77,6 +81,7 @@ export class CheckedText {
           next[list] = count = list + 1;
         } else count = list;
         if (open.length === 0) return i + 1;
+        if (text.charCodeAt(i + 1) === UNOPENED_F) i = pastUnopened(text, i);
       } else if (code === QUOTE) {
         const end = stringEnd(text, i);
         if (end < 0) throw this.fault("an unterminated string", i);
@@ -114,6 +119,10 @@ export class CheckedText {
       const code = text.charCodeAt(i);
       let end = i + 1;
       if (code === CLOSE) return;
+      if (code === UNOPENED_F && text.startsWith(UNOPENED, i - 1)) {
+        i = pastUnopened(text, i - 1) + 1;
+        continue;
+      }
       if (code === OPEN) {
         if (noted < notedEnd && starts[noted] === i) {
           end = this.ends[noted]!;
@@ -183,8 +192,14 @@ function listEnd(text: string, i: number): number {
     if (code === OPEN) depth++;
     else if (code === CLOSE) {
       if (--depth === 0) return i + 1;
+      if (text.charCodeAt(i + 1) === UNOPENED_F) i = pastUnopened(text, i);
     } else if (code === QUOTE) i = stringEnd(text, i) - 1;
   }
+}
+
+/** The closing bracket that has no opening one, where such a list follows the bracket at `i`; otherwise `i`. */
+function pastUnopened(text: string, i: number): number {
+  return text.startsWith(UNOPENED, i) ? Math.max(i, text.indexOf(")", i + 1)) : i;
 }
 
 /** What an atom stands for: its text, without quotes and escapes when it is quoted. */
