@@ -47,7 +47,12 @@ export function needCell({ param, ok, text }: NeedResult): string {
 /** `min` and `max` are the part's, in the need's unit. */
 function verdict(need: FunctionNeed, min: number | null, max: number | null, isRating: boolean): boolean | null {
   if (need.op === "<=") return atMost(max, need.max ?? need.min);
-  if (need.op === ">=") return atMost(need.min ?? need.max, isRating && (min === null || min === 0) ? max : min);
+  if (need.op === ">=") {
+    const least = need.min ?? need.max;
+    // From -36 to 36 V is what a part stands, whatever its figure is called.
+    const isRange = min !== null && max !== null && min < 0 && max > 0 && least !== null && least > 0;
+    return atMost(least, isRange || (isRating && !min) ? max : min);
+  }
   const ends = [need.min === null || atMost(min, need.min), need.max === null || atMost(need.max, max)];
   return ends.includes(false) ? false : ends.includes(null) ? null : true;
 }
