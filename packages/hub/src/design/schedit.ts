@@ -77,7 +77,7 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promi
   const edited = await offThread(THREAD, named<typeof editAndJudge>("editAndJudge"), [job, hub], { spare });
   if ("refused" in edited) return refused(edited.refused);
   if ("broken" in edited) return refused(MISMATCH, edited.broken);
-  const { summary, placed, after, changes } = edited;
+  const { summary, placed, after, changes, pins } = edited;
 
   const writes = await sheetWrites(folder, edited.sheets);
   const refusal =
@@ -87,7 +87,8 @@ async function edit(input: SchEditInput, copy: DesignCopy, sheet: string): Promi
   if (writes.length === 0 && summary.length === 0) summary.push("nothing to change");
 
   const late = await writeChecked(root, writes, input.heldNow, "the edit check");
-  return late === null ? { ok: true, files: writes.map(({ path }) => path), summary, placed, changes } : refused(late);
+  if (late !== null) return refused(late);
+  return { ok: true, files: writes.map(({ path }) => path), summary, placed, changes, pins };
 }
 
 /** Adds the write of the board that follows the edit, or answers the sentence that refuses the edit. */

@@ -76,7 +76,14 @@ export interface SchEditDone {
   placed: readonly PlacedPart[];
   /** What changed in the netlist, in words. */
   changes: string[];
+  pins: PinsSince;
 }
+
+/**
+ * What an edit did to the pins that were there: "moved" when any has left its net, for another or for none; else "removed"
+ * when any is gone, as are those of a part that has another reference now.
+ */
+export type PinsSince = "kept" | "moved" | "removed";
 
 export type SchEditResult = SchEditDone | Refused;
 

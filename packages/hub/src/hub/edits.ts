@@ -22,7 +22,7 @@ import { workedOut } from "./edits/expand.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "./gate.js";
 import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import * as pipelines from "./pipelines.js";
-import { followNames, passOver } from "./renumbered.js";
+import { followNames, hasLostNets, passOver } from "./renumbered.js";
 import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
 import { changeThroughKicad, countBoard, keepUnsaved, knownCounts, ownStep } from "./steps.js";
 import { keepTargets, readTargets } from "./targets.js";
@@ -33,11 +33,6 @@ export { fits, routable } from "./edits/questions.js";
 
 /** How long an edit of a schematic waits for figures of its board: KiCad checks a large one for a minute. */
 const COUNT_MS = 10_000;
-
-/** A line of an edit's changes that tells of a pin on another net than before. */
-const PIN_MOVED = /^\S+\.\S+: (?!unconnected-).+ → /;
-/** One that tells of a pin that is gone, as are those of a part with another reference. */
-const PIN_GONE = / removed \(/;
 
 const unkept = <Outcome>(outcome: Outcome): Kept<Outcome> => ({ outcome, kept: null });
 
@@ -103,8 +98,8 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   hub.commit({ type: "DesignEdited", projectId, threadId, files: result.files, summary });
   const saved = await recordEdit(hub, projectId, threadId, { kept, files: result.files, summary });
   // What the chat asks next, such as whether a step is drawn, goes by the nets that the plan names.
-  if (result.changes.some((line) => PIN_MOVED.test(line))) await followNames(hub, projectId);
-  else if (threadId !== null && saved !== undefined && !result.changes.some((line) => PIN_GONE.test(line)))
+  if (result.pins === "moved" || hasLostNets(hub, projectId)) await followNames(hub, projectId);
+  else if (threadId !== null && saved !== undefined && result.pins === "kept")
     await passOver(hub, projectId, threadId).catch(logFailure("Noting an edit that names nothing anew"));
   await count(result.files);
   return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };

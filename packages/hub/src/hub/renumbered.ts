@@ -21,7 +21,7 @@ import type { Hub } from "../hub.js";
 import type { Kicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { logFailure, requireProject, requireThread } from "./core.js";
-import { renamedNets } from "./netnames.js";
+import { type LostNet, netsSince } from "./netnames.js";
 import { renumbered, usedTwice } from "./references.js";
 
 /** Whose names a project's documents have. */
@@ -30,6 +30,8 @@ export interface Named {
   version: string;
   /** What was named anew up to that version, the oldest first, while some documents are still to follow. */
   left: readonly Left[];
+  /** The nets on record that the version no longer has. */
+  lost?: readonly LostNet[];
 }
 
 interface Left {
@@ -73,10 +75,11 @@ async function follow(hub: Hub, projectId: string): Promise<void> {
   if (named.left.length > 0) named = await followLeft(hub, projectId, named);
   const { version: now = null } = requireProject(hub, projectId);
   if (now === null || named.version === now) return;
-  const names = await newNames(hub, projectId, named.version, now);
-  if (names === "unsaved") return;
+  const found = await newNames(hub, projectId, named, now);
+  if (found === "unsaved") return;
+  const { names, lost } = found;
   const left = names ? [...named.left, await leftOf(hub, projectId, names)] : named.left;
-  named = await keep(hub, projectId, { version: now, left });
+  named = await keep(hub, projectId, { version: now, left, lost });
   if (names) await followLeft(hub, projectId, named);
 }
 
@@ -101,7 +104,7 @@ export const readNetsAhead = (hub: Hub, projectId: string): Promise<void> =>
   hub.outside(() => readAhead(hub, projectId)).catch(logFailure("Reading the nets of a schematic as found"));
 
 async function readAhead(hub: Hub, projectId: string): Promise<void> {
-  const was = hub.named.get(projectId)?.version;
+  const { version: was, lost = [] } = hub.named.get(projectId) ?? {};
   const design = was && (await hub.designOrNull(projectId))?.design;
   if (!was || !design || design.sch === null) return;
   const { root } = requireProject(hub, projectId);
@@ -117,7 +120,7 @@ async function readAhead(hub: Hub, projectId: string): Promise<void> {
   const isNamed = kicad && (await mentions(hub, projectId));
   if (!kicad || !isNamed) return;
   const namesIn = (key: "then" | "now") => namesGiven(changed.map((sheet) => String(sheet[key])));
-  if (!isNamed("Net-(") && isDeepStrictEqual(namesIn("then"), namesIn("now"))) return;
+  if (lost.length === 0 && !isNamed("Net-(") && isDeepStrictEqual(namesIn("then"), namesIn("now"))) return;
   await inScratchFolder(kicad, "gavrovesk-nets-", async (dir) => {
     const [then, here] = [join(dir, "was"), join(dir, "now")];
     await layOutSheets(history, was, design, then);
@@ -127,6 +130,9 @@ async function readAhead(hub: Hub, projectId: string): Promise<void> {
     await Promise.all([then, here].map((folder) => netsIn(kicad, folder, design)));
   });
 }
+
+/** Whether a net on record has lost its pins, which the next edit may join again under another name. */
+export const hasLostNets = (hub: Hub, projectId: string): boolean => (hub.named.get(projectId)?.lost ?? []).length > 0;
 
 /** Whether a document could not follow yet. */
 export const isLeftBehind = (hub: Hub, projectId: string): boolean => (hub.named.get(projectId)?.left.length ?? 0) > 0;
@@ -150,17 +156,27 @@ export async function forgetNames(hub: Hub, projectId: string): Promise<void> {
 
 // What is named anew
 
+interface Found {
+  names: SavedNames | null;
+  lost: readonly LostNet[];
+}
+
 /** "unsaved" while a sheet is still to come whose parts have the references that others have now, or parts wait for a number. */
-async function newNames(hub: Hub, projectId: string, was: string, now: string): Promise<SavedNames | "unsaved" | null> {
+async function newNames(
+  hub: Hub,
+  projectId: string,
+  { version: was, lost = [] }: Named,
+  now: string,
+): Promise<Found | "unsaved"> {
   const { root, renumbered: earlier = [] } = requireProject(hub, projectId);
   const history = hub.history(projectId);
   const design = (await hub.designOrNull(projectId))?.design;
   // Somebody may have deleted the history that had it.
-  if (!design || (await history.treeOf(was).catch(() => null)) === null) return null;
+  if (!design || (await history.treeOf(was).catch(() => null)) === null) return { names: null, lost: [] };
   const sheets = (await history.diff(was, now)).flatMap(({ path, status }) =>
     status === "M" && path.endsWith(".kicad_sch") ? path : [],
   );
-  if (sheets.length === 0) return null;
+  if (sheets.length === 0) return { names: null, lost };
   const kicad = await hub.kicad();
   const isNamed = await mentions(hub, projectId);
   const found = await inScratchFolder(kicad ?? { scratch: tmpdir() }, "gavrovesk-names-", async (dir) => {
@@ -170,24 +186,26 @@ async function newNames(hub: Hub, projectId: string, was: string, now: string): 
     const parts = await renumbered(then, here, design);
     const twice = parts.size > 0 ? new Set(await usedTwice(here, design)) : new Set();
     if ([...parts.values()].some((ref) => twice.has(ref) || ref.endsWith("?"))) return "unsaved";
-    const mayDiffer = async () => parts.size > 0 || isNamed?.("Net-(") || (await labelled(then, here, sheets));
-    if (!kicad || !isNamed || !(await mayDiffer())) return { parts, nets: [] };
+    const mayDiffer = async () =>
+      parts.size > 0 || lost.length > 0 || isNamed?.("Net-(") || (await labelled(then, here, sheets));
+    if (!kicad || !isNamed || !(await mayDiffer())) return { parts, renamed: [], lost };
     const [before, after] = await Promise.all([then, here].map((folder) => netsIn(kicad, folder, design)));
     // The next version may be whole again.
     if (before && !after) return "unsaved";
-    return { parts, nets: before && after ? renamedNets(before, after, parts) : [] };
+    return { parts, ...(before && after ? netsSince(before, after, parts, lost) : { renamed: [], lost }) };
   });
   if (found === "unsaved") return found;
-  const { parts } = found;
+  const { parts, renamed } = found;
+  const onRecord = found.lost.filter(({ name }) => isNamed?.(name));
   const isOwn = ([name]: readonly [string, string]) => !isUnnamed(name);
-  const made = found.nets.filter((pair) => !isOwn(pair) && (parts.size > 0 || isNamed?.(pair[0])));
-  const own = found.nets.filter(isOwn);
-  if (parts.size === 0 && made.length === 0 && own.length === 0) return null;
+  const made = renamed.filter((pair) => !isOwn(pair) && (parts.size > 0 || isNamed?.(pair[0])));
+  const own = renamed.filter(isOwn);
+  if (parts.size === 0 && made.length === 0 && own.length === 0) return { names: null, lost: onRecord };
   const saved = await Promise.all(sheets.map((path) => stat(join(root, path)).catch(() => null)));
   const savedAt = Math.min(Date.now(), ...saved.flatMap((file) => (file ? file.mtimeMs : [])));
-  if (parts.size === 0) return { parts: [], nets: [...made, ...own], savedAt };
+  if (parts.size === 0) return { names: { parts: [], nets: [...made, ...own], savedAt }, lost: onRecord };
   const before = earlier.filter(({ parts }) => parts.length > 0);
-  return {
+  const names = {
     parts: withDeleted(
       [...parts],
       before.map(({ parts }) => parts),
@@ -201,6 +219,7 @@ async function newNames(hub: Hub, projectId: string, was: string, now: string): 
     ],
     savedAt,
   };
+  return { names, lost: onRecord };
 }
 
 /**

@@ -32,6 +32,7 @@ const done = (summary: string): SchEditDone => ({
   summary: [summary],
   placed: [{ refs: ["R1", "R2"], uuid: "" }],
   changes: [],
+  pins: "kept",
 });
 
 /** What an edit step does: changes files where the chat's change goes, and records it. */

@@ -36,7 +36,7 @@ beforeEach(() => {
   editSchematic.mockImplementation(async ({ root, ops }: SchEditInput) => {
     if (ops.length > 0) await append(root, "amp.kicad_sch");
     const files = ops.length > 0 ? ["amp.kicad_sch"] : [];
-    return { ok: true, files, summary: ["R1 placed", "R2 placed"], placed: [], changes: [] };
+    return { ok: true, files, summary: ["R1 placed", "R2 placed"], placed: [], changes: [], pins: "kept" };
   });
   changeBoard.mockImplementation(async ({ root, ops, apply }: PcbEditInput) => {
     if (apply) await append(root, "amp.kicad_pcb");
@@ -202,7 +202,7 @@ it("makes a staged change in the chat's draft", async () => {
   vi.spyOn(hub, "walk").mockReturnValue({ facts } as unknown as Walk);
   editSchematic.mockImplementation(async ({ root }: SchEditInput) => {
     await append(root, "amp.kicad_pcb");
-    return { ok: true, files: ["amp.kicad_pcb"], summary: [], placed: [], changes: [] };
+    return { ok: true, files: ["amp.kicad_pcb"], summary: [], placed: [], changes: [], pins: "kept" };
   });
   await hub.editSchematic(projectId, { threadId, ops: place });
   expect(scene.events("BoardChecked")).toMatchObject([{ counts: null }, { threadId, counts: { open: [1, 1] } }]);

@@ -127,7 +127,7 @@ it("finishes the approval or takes it back, and never makes a change twice", asy
   writeFileSync(join(draft.root, "amp.kicad_sch"), "staged");
   writeFileSync(join(draft.root, "amp.kicad_pro"), "staged");
   writeFileSync(join(draft.root, "new.kicad_sch"), "staged");
-  const done: SchEditDone = { ok: true, files: [], summary: ["Staged"], placed: [], changes: [] };
+  const done: SchEditDone = { ok: true, files: [], summary: ["Staged"], placed: [], changes: [], pins: "kept" };
   await draftEdited(hub, threadId, draft, { ops: [], files: [MODEL] }, done);
   await hub.close();
 
@@ -165,7 +165,7 @@ it("takes its half of an approval out of what the person has saved since", async
   const draft = (await draftFolder(hub, threadId, true))!;
   writeFileSync(join(draft.root, "amp.kicad_sch"), EDITED);
   writeFileSync(join(draft.root, "new.kicad_sch"), "staged");
-  const done: SchEditDone = { ok: true, files: [], summary: ["Staged"], placed: [], changes: [] };
+  const done: SchEditDone = { ok: true, files: [], summary: ["Staged"], placed: [], changes: [], pins: "kept" };
   await draftEdited(hub, threadId, draft, { ops: [] }, done);
   await hub.close();
 
@@ -623,7 +623,7 @@ it("takes a further staged change that it had not told out of the draft again", 
   const threadId = hub.createThread(projectId, { mode: "review" });
   const draft = (await draftFolder(hub, threadId, true))!;
   writeFileSync(join(draft.root, "amp.kicad_sch"), "staged");
-  const done: SchEditDone = { ok: true, files: [], summary: ["Staged"], placed: [], changes: [] };
+  const done: SchEditDone = { ok: true, files: [], summary: ["Staged"], placed: [], changes: [], pins: "kept" };
   await draftEdited(hub, threadId, draft, { ops: [], files: [MODEL] }, done);
   await hub.close();
 

@@ -1,4 +1,4 @@
-import { renamedNets } from "@gavrovesk/hub/hub/netnames";
+import { type LostNet, netsSince } from "@gavrovesk/hub/hub/netnames";
 import { expect, it } from "vitest";
 
 /** "IN R1.1 R2.1" is a net with its pins. */
@@ -16,12 +16,60 @@ it.each<[string, string[], string[], string[][]]>([
   ["split", ["/IN R1.1 R2.1 R3.1"], ["/A R1.1 R2.1", "/B R3.1"], []],
   ["merged", ["/IN R1.1 R2.1", "/B R3.1"], ["/OUT R1.1 R2.1 R3.1"], []],
   ["joined with one that keeps its name", ["/IN R1.1 R2.1", "/B R3.1"], ["/B R1.1 R2.1 R3.1"], []],
-  ["given to others", ["/IN R1.1 R2.1", "/B R3.1"], ["/OUT R1.1 R2.1", "/IN R3.1"], []],
-  ["exchanged", ["/IN R1.1 R2.1", "/B R3.1"], ["/B R1.1 R2.1", "/IN R3.1"], []],
+  [
+    "renamed, its name given to another",
+    ["/IN R1.1 R2.1", "/B R3.1"],
+    ["/OUT R1.1 R2.1", "/IN R3.1"],
+    [
+      ["/IN", "/OUT"],
+      ["/B", "/IN"],
+    ],
+  ],
+  [
+    "exchanged",
+    ["/IN R1.1 R2.1", "/B R3.1"],
+    ["/B R1.1 R2.1", "/IN R3.1"],
+    [
+      ["/IN", "/B"],
+      ["/B", "/IN"],
+    ],
+  ],
+  ["renamed, its name given to new parts", ["/IN R1.1 R2.1"], ["/OUT R1.1 R2.1", "/IN C1.1 C2.1"], [["/IN", "/OUT"]]],
+  [
+    "named like one that was named like one that fell apart",
+    ["/A R1.1", "/IN R2.1", "/B R3.1 R4.1"],
+    ["/IN R1.1", "/B R2.1", "/C R3.1", "/D R4.1"],
+    [],
+  ],
   ["gone, and a pin of it used for another", ["/IN R1.1 R2.1"], ["/LED R1.1 R3.1", "unconnected-(R2-Pad1) R2.1"], []],
   ["gone", ["/IN R1.1 R2.1"], ["unconnected-(R1-Pad1) R1.1"], []],
 ])("takes a net that was %s for what it is", (_, before, after, renamed) => {
-  expect(renamedNets(nets(...before), nets(...after))).toEqual(renamed);
+  expect(netsSince(nets(...before), nets(...after)).renamed).toEqual(renamed);
+});
+
+it.each<[string, string[][], string[][]]>([
+  ["taken apart first", [["/IN R1.1 R2.1"], ["/B R3.1"], ["/B R3.1", "/OUT R1.1 R2.1"]], [["/IN", "/OUT"]]],
+  [
+    "put together pin by pin",
+    [["/IN R1.1 R2.1 R3.1"], [], ["/OUT R1.1"], ["/OUT R1.1 R2.1"], ["/OUT R1.1 R2.1 R3.1"]],
+    [["/IN", "/OUT"]],
+  ],
+  ["brought back", [["/IN R1.1 R2.1"], [], ["/IN R1.1 R2.1"], ["/IN R1.1 R2.1", "/OUT R3.1"]], []],
+  ["taken apart, its pins given to others", [["/IN R1.1 R2.1", "/B R3.1"], ["/B R3.1"], ["/B R3.1 R1.1 R2.1"]], []],
+  [
+    "joined with another, which lost its own pins",
+    [["/IN R1.1 R2.1", "/B R3.1"], ["/B R1.1 R2.1 R3.1"], ["/B R1.1 R2.1"]],
+    [],
+  ],
+])("knows a net again that was %s", (_, edits, renamed) => {
+  let lost: LostNet[] = [];
+  const found = edits.slice(1).flatMap((after, i) => {
+    const since = netsSince(nets(...edits[i]!), nets(...after), new Map(), lost);
+    lost = since.lost;
+    return since.renamed;
+  });
+  expect(found).toEqual(renamed);
+  expect(lost).toEqual([]);
 });
 
 it("knows the nets again whose parts have exchanged their references", () => {
@@ -33,7 +81,7 @@ it("knows the nets again whose parts have exchanged their references", () => {
     ["R1", "R2"],
     ["R2", "R1"],
   ]);
-  expect(renamedNets(before!, after!, parts)).toEqual([
+  expect(netsSince(before!, after!, parts).renamed).toEqual([
     ["Net-(R1-Pad1)", "Net-(R2-Pad1)"],
     ["Net-(R2-Pad1)", "Net-(R1-Pad1)"],
     ["/IN", "/OUT"],

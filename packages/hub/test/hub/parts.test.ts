@@ -190,7 +190,7 @@ it("writes what an analysis result proposed, on the board as it was saved", asyn
   applyPlan.mockResolvedValue({ kind: "sch", sheet: "amp.kicad_sch", ops: [], label: "matching AE1" });
   editSchematic.mockImplementation(async ({ root }) => {
     await append(root, "amp.kicad_sch");
-    return { ok: true, files: ["amp.kicad_sch"], summary: ["C1 = 2p2"], placed: [], changes: [] };
+    return { ok: true, files: ["amp.kicad_sch"], summary: ["C1 = 2p2"], placed: [], changes: [], pins: "kept" };
   });
   const done = await apply();
   if (!done.ok) throw new Error(done.error);

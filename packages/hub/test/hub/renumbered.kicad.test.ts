@@ -4,6 +4,7 @@
 import { readFileSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PLAN_PATH, readPlan, writePlan } from "@gavrovesk/hub/design/plan";
+import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
 import { FAB_PATH, readFabSettings } from "@gavrovesk/hub/fab/settings";
 import { observe } from "@gavrovesk/hub/hub/projects";
@@ -140,7 +141,7 @@ it("has them follow a net that got another name, there and back, unless the name
   expect(await named()).toEqual(record("PIEZO_IN"));
 });
 
-it("has them follow a net that the first edit of a project names anew", async () => {
+it("has them follow a net that a chat names anew, with the project's first edit or with two", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId } = scene;
   const layout = await hub.layout();
@@ -149,9 +150,16 @@ it("has them follow a net that the first edit of a project names anew", async ()
   scene.play({ turns: [[{ hang: "polite" }]] });
   const threadId = hub.createThread(projectId, {});
   await hub.send(threadId, "Go on.");
-  const edit = { threadId, sheet: null, ops: [{ op: "connect" as const, net: "PLATE", pins: ["P1.2"] }] };
-  expect(await hub.editSchematic(projectId, edit)).toMatchObject({ ok: true });
-  expect((await layout.peek(projectId)).layout.steps[0]!.nets).toEqual(["/PLATE"]);
+  const edit = async (...ops: SheetOp[]) => {
+    expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
+    return (await layout.peek(projectId)).layout.steps[0]!.nets;
+  };
+  expect(await edit({ op: "connect", net: "PLATE", pins: ["P1.2"] })).toEqual(["/PLATE"]);
+  const { nets } = (await hub.walk().survey(projectId)).facts.netlist!;
+  const pins = nets.find(({ name }) => name === "/PLATE")!.nodes;
+  const all = pins.map(({ ref, pin }) => `${ref}.${pin}`);
+  expect(await edit(...all.map((pin) => ({ op: "disconnect", pin }) as const))).toEqual(["/PLATE"]);
+  expect(await edit({ op: "connect", net: "ANODE", pins: all })).toEqual(["/ANODE"]);
 });
 
 it("has a document follow once, though it can't be read just then and the hub is ended before it tells", async () => {

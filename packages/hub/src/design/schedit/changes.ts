@@ -15,6 +15,7 @@ import {
   quantity,
   symbolsNumbers,
 } from "@gavrovesk/protocol/partvalue";
+import type { PinsSince } from "../types.js";
 
 /** REF.PIN to the name of its net. */
 export const pinNets = ({ nets }: Netlist): Map<string, string> =>
@@ -122,6 +123,13 @@ export function connectionChanges(before: Netlist, after: Netlist): string[] {
     return `${net} with ${others.join(" ") || "nothing"}`;
   };
   return pinChanges(before, after, { was, is });
+}
+
+export function pinsSince(before: Netlist, after: Netlist): PinsSince {
+  const now = pinNets(after);
+  const then = [...pinNets(before)];
+  if (then.some(([pin, net]) => !isUnconnected(net) && now.has(pin) && now.get(pin) !== net)) return "moved";
+  return then.every(([pin]) => now.has(pin)) ? "kept" : "removed";
 }
 
 /** How a pin's net is told: the one that it was on, and the one that it is on now. */

@@ -37,7 +37,8 @@ import {
   type SymbolOffer,
   takeSymbol,
 } from "../sheets.js";
-import { checkExpectations, netChanges, pinNets, wrongNumbers } from "./changes.js";
+import type { PinsSince } from "../types.js";
+import { checkExpectations, netChanges, pinNets, pinsSince, wrongNumbers } from "./changes.js";
 import { followOn } from "./follow.js";
 import { judgeNets } from "./verdict.js";
 
@@ -59,6 +60,7 @@ export interface Judged {
   placed: PlacedPart[];
   after: NetlistExport;
   changes: string[];
+  pins: PinsSince;
   board: FollowedBoard | null;
 }
 
@@ -105,9 +107,10 @@ export async function editAndJudge(
   summary.push(...wrongNumbers(original, written));
   const board = sheets.length === 0 ? null : await follow(job.board, original, written);
   // of units that share a name, the netlist that tells them apart shows what changed
-  const changes = apart.size === 0 ? netChanges(original, now) : netChanges(before, now);
+  const first = apart.size === 0 ? original : before;
+  const changes = netChanges(first, now);
   const [told, changed] = [summary, changes].map((lines) => lines.map((line) => withoutApart(line, apart)));
-  return { sheets, summary: told!, placed, after, changes: changed!, board };
+  return { sheets, summary: told!, placed, after, changes: changed!, pins: pinsSince(first, now), board };
 }
 
 /** What `numberFirst` did. */
