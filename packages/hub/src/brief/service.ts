@@ -34,7 +34,7 @@ import { authorPhrase, briefLine, briefMarkdown } from "./markdown.js";
 import { put, todayOf } from "./model.js";
 import { applyOps } from "./ops.js";
 import { BRIEF_SPEC } from "./spec.js";
-import { briefStatus } from "./status.js";
+import { briefStatus, linksToDesign } from "./status.js";
 
 /** What fails of the questions about the design counts as not known. */
 export interface BriefServiceHost extends DocumentStoreHost {
@@ -86,13 +86,14 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
 
   async status(projectId: string, brief: Brief): Promise<BriefStatus> {
     const host = this.#host;
-    const [design, checks, parts] = await Promise.all([
+    const [design, checks, parts, names] = await Promise.all([
       ifKnown(() => host.hasDesign(projectId)),
       ifKnown(() => host.checks?.(projectId)),
-      // Only candidates are compared with the design, whose netlist may take KiCad seconds.
+      // Only candidates and links are compared with the design, whose netlist may take KiCad seconds.
       brief.candidates.length > 0 ? ifKnown(() => host.parts?.(projectId)) : null,
+      linksToDesign(brief).length > 0 ? ifKnown(() => host.names?.(projectId)) : null,
     ]);
-    return briefStatus(brief, { design: design ?? false, checks, parts });
+    return briefStatus(brief, { design: design ?? false, checks, parts, names });
   }
 
   /** What the Brief leaves open before work starts. */

@@ -22,9 +22,11 @@ export interface Surroundings {
   design: boolean;
   checks: CheckEnv | null;
   parts: readonly PlacedPart[] | null;
+  /** The design's part references and net names. */
+  names: ReadonlySet<string> | null;
 }
 
-export async function briefStatus(brief: Brief, { design, checks, parts }: Surroundings): Promise<BriefStatus> {
+export async function briefStatus(brief: Brief, { design, checks, parts, names }: Surroundings): Promise<BriefStatus> {
   const [candidates, diagrams] = await Promise.all([candidateChecks(brief, checks, parts ?? []), diagramChecks(brief)]);
   return {
     rev: brief.rev,
@@ -35,7 +37,7 @@ export async function briefStatus(brief: Brief, { design, checks, parts }: Surro
     candidates: Object.fromEntries(candidates),
     functions: Object.fromEntries(brief.functions.map((item) => [item.id, functionStatus(brief, item, parts ?? [])])),
     diagrams: Object.fromEntries(diagrams),
-    warnings: warningsOf(brief, diagrams),
+    warnings: warningsOf(brief, diagrams, names),
   };
 }
 
@@ -81,14 +83,23 @@ function functionStatus(brief: Brief, { id, refs, qty }: BriefFunction, parts: r
   return { state: "placed", ...plain, placed, detail };
 }
 
-function warningsOf(brief: Brief, diagrams: ReadonlyMap<string, DiagramCheck>): BriefStatus["warnings"] {
+/** The links that lead to the design, such as to a net, or nowhere. */
+export function linksToDesign(brief: Brief): { id: string; link: string }[] {
   const items = itemsOf(brief);
   const ids = new Set(items.map(({ id }) => id));
+  return items.flatMap(({ id, item }) => linksOf(item).flatMap((link) => (ids.has(link) ? [] : { id, link })));
+}
+
+function warningsOf(
+  brief: Brief,
+  diagrams: ReadonlyMap<string, DiagramCheck>,
+  names: Surroundings["names"],
+): BriefStatus["warnings"] {
   const warnings: BriefStatus["warnings"] = [];
-  for (const { id, item } of items)
-    for (const link of linksOf(item))
-      if (isBriefId(link) && !ids.has(link))
-        warnings.push({ id, text: `${id} links to ${link}, which is not in the Brief.` });
+  for (const { id, link } of linksToDesign(brief))
+    if (isBriefId(link)) warnings.push({ id, text: `${id} links to ${link}, which is not in the Brief.` });
+    else if (names && !names.has(link))
+      warnings.push({ id, text: `${id} links to ${link}, which is not in the Brief or the design.` });
   for (const [id, check] of diagrams)
     if (!check.ok) warnings.push({ id, text: `${id} does not parse: ${diagramFault(check)}` });
   if (diagrams.size > 0)

@@ -1,6 +1,7 @@
 import { isExport, legacyBrief } from "@gavrovesk/hub/brief/legacy";
 import { briefLine, briefMarkdown, renderBrief } from "@gavrovesk/hub/brief/markdown";
 import { emptyBrief, parseBrief, parseOps, serializeBrief } from "@gavrovesk/hub/brief/model";
+import { briefStatus } from "@gavrovesk/hub/brief/status";
 import { countsOf } from "@gavrovesk/protocol/brief";
 import { expect, test } from "vitest";
 import { briefOf, DECIDED } from "./briefs.js";
@@ -145,4 +146,14 @@ test("a Brief written by hand becomes a summary and notes", () => {
   const { summary, notes } = legacyBrief(text, { rev: 1, at: 2 });
   expect(summary).toEqual({ title: null, text: "Opening\n\nOn P", rev: 1, at: 2, by: { kind: "outside" } });
   expect(notes.map(({ id }) => id)).toEqual(["power", "power_2", "summary_2", "unicode_rails", "n_2nd_stage"]);
+});
+
+test("what links to nets and items that are gone says so", async () => {
+  const brief = briefOf({ op: "requirement", text: "Short", links: ["/IN", "/OLD", "DEC-9"] });
+  const project = { design: true, checks: null, parts: null };
+  const warnings = async (names: string[] | null) =>
+    (await briefStatus(brief, { ...project, names: names && new Set(names) })).warnings.map(({ text }) => text);
+  const gone = "REQ-1 links to DEC-9, which is not in the Brief.";
+  expect(await warnings(["/IN"])).toEqual(["REQ-1 links to /OLD, which is not in the Brief or the design.", gone]);
+  expect(await warnings(null)).toEqual([gone]);
 });

@@ -87,8 +87,15 @@ function useAuthorWords(author: Author | undefined): string {
 }
 
 function AnchorChip({ anchor }: { anchor: CommentAnchor }) {
-  const net = anchorNet(anchor, useDesign().index);
-  if (anchor.ref) return <RefChip part={anchor.ref} pin={anchor.pin} />;
-  if (net) return <NetChip name={net} />;
-  return <span className="mono faint">{anchor.file ? lastPart(anchor.file) : "Unknown location"}</span>;
+  const { index } = useDesign();
+  const { ref, pin, file } = anchor;
+  const net = anchorNet(anchor, index);
+  if (!ref && !net) return <span className="mono faint">{file ? lastPart(file) : "Unknown location"}</span>;
+  const isGone = index && !(ref ? index.parts.has(ref) : index.nets.has(net!));
+  return (
+    <>
+      {ref ? <RefChip part={ref} pin={pin} /> : <NetChip name={net!} />}
+      {isGone && <span className="badge warn">No longer in the design</span>}
+    </>
+  );
 }

@@ -174,8 +174,13 @@ test("what KiCad found while another view asked shows by itself", async () => {
 
 test("comments are added on what was typed, resolved, reopened and deleted", async () => {
   const { page, ask, projectId } = await openWorkbench({ demo: "ecc83", stage: "review" });
+  await ask("comment.add", { projectId, anchor: { net: "/OLD" }, text: "Keep it short." });
   await ask("comment.add", { projectId, anchor: { ref: "R1" }, text: "Too weak?" });
-  await tab(page, "Comments 1").click();
+  await tab(page, "Comments 2").click();
+  await page.getByRole("article").filter({ hasText: "/OLD" }).getByText("No longer in the design").waitFor();
+  await look(page, "review-comment-gone");
+  await button(page, "Delete").last().click();
+  await tab(page, "Comments 1").waitFor();
   // The chip knows the part's value once the netlist has come, in which names are looked up.
   await page.mouse.move(0, 0);
   await page.getByTitle("R1 · 1.5K").waitFor();

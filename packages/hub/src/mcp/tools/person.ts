@@ -10,7 +10,7 @@ import { type CommentRecord, entryOf } from "@gavrovesk/protocol/state";
 import { joined, oneLine } from "@gavrovesk/protocol/text";
 import { z } from "zod";
 import { fail, text } from "../answers.js";
-import { findNet, netlist, projectOf, resolveTargets, table } from "../design.js";
+import { findNet, netlist, netlistOrNone, projectOf, resolveTargets, table } from "../design.js";
 import { READS, type ToolContext, tool, WRITES } from "../registry.js";
 
 export const show = tool(
@@ -65,15 +65,16 @@ export const commentsGet = tool(
     inputSchema: z.object({ all: z.boolean().optional().describe("Include resolved comments.") }),
     annotations: READS,
   },
-  (chat, { all = false }) => {
+  async (chat, { all = false }) => {
     const comments = commentsOf(chat).filter(({ resolved }) => all || !resolved);
     if (comments.length === 0) return text(all ? "No comments on this design." : "No open comments.");
+    const design = await netlistOrNone(chat).catch(() => null); // without KiCad the comments can be read, too
     return text(
       table(
         ["Id", "On", "From", "Comment", "State"],
         comments.map((comment) => [
           comment.id,
-          anchorLabel(comment.anchor),
+          design ? labelNow(design, comment.anchor) : anchorLabel(comment.anchor),
           authorLabel(chat, comment),
           oneLine(comment.text),
           stateLabel(comment),
@@ -163,6 +164,16 @@ function anchorLabel({ ref, pin, net, file, at }: CommentAnchor): string {
   if (ref) return pin ? `${ref}.${pin}` : ref;
   if (net) return `net ${net}`;
   return at ? `${file ?? ""} @ ${at.x}, ${at.y}` : "—";
+}
+
+/** The same, told where the design has no such part or net any more. */
+function labelNow({ parts, nets }: Netlist, anchor: CommentAnchor): string {
+  const { ref, net, via } = anchor;
+  const label = anchorLabel(anchor);
+  const isThere = ref
+    ? parts.some((part) => part.ref === ref)
+    : !net || nets.some(({ name, nodes }) => name === net || nodes.some((node) => `${node.ref}.${node.pin}` === via));
+  return isThere ? label : `${label} (no longer in the design)`;
 }
 
 function authorLabel({ hub, threadId }: ToolContext, { author }: CommentRecord): string {

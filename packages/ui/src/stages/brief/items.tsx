@@ -155,7 +155,11 @@ export function LinkChips({ links }: { links: readonly string[] }) {
           {brief?.has(id) ? (
             <BriefChip id={id} />
           ) : (
-            (chipFor(index, id, null) ?? <span className="mono faint">{id}</span>)
+            (chipFor(index, id, null) ?? (
+              <span className="mono faint" title={brief && index ? "Not in the Brief or the design" : undefined}>
+                {id}
+              </span>
+            ))
           )}
         </Fragment>
       ))}
