@@ -110,7 +110,7 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
   const part = toldOf(info);
   if (isCap(part) || isTvs(part) || (isRes(part) && (quantity(value) ?? 0) >= LEAST_OHMS)) return 0;
   // On a supply it may be where that comes in.
-  if (isGround(net) && isTestPoint(part)) return 0;
+  if (isGround(net) && (isTestPoint(part) || isLinear(info, rowOf))) return 0;
   // What these lead to is often taken for a signal.
   if (isRes(part) || isInductor(part) || isFerrite(part) || isFuse(part) || isJumper(part))
     return Number.POSITIVE_INFINITY;
@@ -127,6 +127,23 @@ function mostThrough(board: BoardFile, info: FootprintInfo, net: string, rowOf: 
     }),
   );
 }
+
+/** Also in a library of the design's own. */
+const TRANSISTOR_PACKAGE = /:(?:T?SOT|TO|SC)-?\d/i;
+
+/**
+ * Whether a chip passes on all of what it takes, as a linear regulator or a supply's switch does: next to nothing goes to its
+ * ground. A converter with a coil inside is in no such package.
+ */
+const isLinear = ({ reference, libId, pads }: FootprintInfo, rowOf: RowOf): boolean =>
+  isIc(reference) &&
+  TRANSISTOR_PACKAGE.test(libId) &&
+  pads.some((pad) => typeOf(pad) === "power_out") &&
+  !pads.some((pad) => isSwitchOutput(nodeOf(pad)) || rowOf(pad.net ?? "")?.kind === "switching");
+
+/** All pads of a part but those of a linear regulator to ground. */
+const usedPads = (part: FootprintInfo, rowOf: RowOf): readonly PadInfo[] =>
+  isLinear(part, rowOf) ? part.pads.filter(({ net }) => !isGround(net ?? "")) : part.pads;
 
 const toldOf = ({ reference: ref, value, libId: footprint }: FootprintInfo): Told => ({ ref, value, footprint });
 
@@ -190,8 +207,9 @@ export function padCurrents(board: BoardFile, rowOf: RowOf): PadCurrent[] {
  */
 function onlyLoads(board: BoardFile, carried: readonly PadCurrent[], rowOf: RowOf): PadCurrent[] {
   const carriers = new Set(carried.map(({ pad }) => refOf(pad)));
-  const loads = board.footprints().flatMap(({ reference: ref, pads }) => {
-    const own = pads.filter((pad) => pad.net !== undefined && typeOf(pad) === "power_in");
+  const loads = board.footprints().flatMap((part) => {
+    const { reference: ref } = part;
+    const own = usedPads(part, rowOf).filter((pad) => pad.net !== undefined && typeOf(pad) === "power_in");
     return isIc(ref) && !carriers.has(ref) ? { ref, byNet: groupBy(own, ({ net }) => net!) } : [];
   });
   return loads.flatMap(({ ref, byNet }) => {
@@ -209,8 +227,9 @@ function onlyLoads(board: BoardFile, carried: readonly PadCurrent[], rowOf: RowO
 }
 
 const carriedBy = (board: BoardFile, rowOf: RowOf): PadCurrent[] =>
-  board.footprints().flatMap(({ reference: ref, value, libId: footprint, pads }) => {
-    const wired = pads.filter(({ net }) => net !== undefined && !isUnconnected(net));
+  board.footprints().flatMap((part) => {
+    const { reference: ref, value, libId: footprint } = part;
+    const wired = usedPads(part, rowOf).filter(({ net }) => net !== undefined && !isUnconnected(net));
     const carrying = isIc(ref) ? supplyPads(wired, rowOf) : wired.filter((pad) => !isControl(pinOf(ref, pad)));
     const byNet = groupBy(carrying, ({ net }) => net!);
     const nets = [...byNet.keys()];

@@ -2,11 +2,12 @@
 // carry less; where these don't add up to what somebody has recorded for the net itself, that holds all the same.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { refOf } from "@gavrovesk/kicad/steproute";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { groupBy, sum } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { padName, padsByNet } from "./checks/survey.js";
-import { outletsOn, type RowOf } from "./padvias.js";
+import { outletsOn, type Return, type RowOf } from "./padvias.js";
 
 /** Parts of a net through which more flows, together, than the currents on their other sides tell. */
 export interface Unaccounted {
@@ -56,6 +57,30 @@ export function unaccounted(
   return shares.flatMap(({ of, amps }) =>
     of.length > 0 && amps > 1e-9 ? { pads: of.flatMap(({ pads }) => pads), amps } : [],
   );
+}
+
+/**
+ * What of a ground's own current flows through the pads of which `limits` tells nothing, nobody knows how much through each. All of
+ * it comes in once and leaves once; `returned` tells what surely comes in, or leaves, by some parts.
+ */
+export function leftToOthers(
+  board: BoardFile,
+  ground: string,
+  all: number,
+  limits: ReadonlyMap<string, number>,
+  returned: readonly Return[],
+): Unaccounted[] {
+  const pads = (padsByNet(board).get(ground) ?? []).map(padName);
+  const known = [...groupBy(pads, refOf)].map(([ref, own]) => ({
+    ref,
+    amps: Math.min(all, sum(own.map((pad) => limits.get(pad) ?? 0))),
+  }));
+  // By one part it leaves the board, or comes from there.
+  const outlet = greatest(known, ({ amps }) => amps);
+  const others = returned.filter(({ ref }) => ref !== outlet?.ref);
+  const amps = Math.min(all, 2 * all - (outlet?.amps ?? 0) - sum(others.map((each) => each.amps)));
+  const unknown = pads.filter((pad) => !limits.has(pad));
+  return unknown.length > 0 && amps > 1e-9 ? [{ pads: unknown, amps }] : [];
 }
 
 /** Whether a coil takes its current from a net, as that of a step-up converter does, whose chip is fed there, too. */

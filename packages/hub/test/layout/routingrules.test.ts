@@ -271,6 +271,22 @@ describe("The rules on routed copper", () => {
     part("Q1", "8 0", ["GND", "0 0"], ["LAMP-", "0 4"]),
     ...vias.map((at) => via("GND", at)),
   ];
+  /** A supply's socket, a regulator and what it feeds, and a transistor, each on a thin track to the ground on the back. */
+  const HEATED = [
+    row("gnd", "ground", ["GND"], { current: 3 }),
+    row("vin", "power", ["A", "LAMP-"], { current: 3 }),
+    row("5v", "power", ["+5V", "IN"]),
+  ];
+  const heated = (switched: string) => [
+    filled("GND", "B.Cu", "ground", -10, -10, 40, 10),
+    part("J1", "30 0", ["GND", "0 0", 1, THROUGH], ["A", "0 5"]),
+    part("U1", "0 0", ["GND", "0 0"], ["A", "0 5"], ["+5V", "2 5", 1, typed("power_out")]).replace("L:P", "L:SOT-223"),
+    part("U2", "10 0", ["GND", "0 0"], ["+5V", "0 5", 1, typed("power_in")]),
+    part("Q1", "20 0", ["GND", "0 0"], [switched, "0 5"]),
+    part("Q2", "25 0", ["GND", "0 0"], ["IN", "0 5"]),
+    part("J2", "20 9", ["A", "0 0"], [switched, "2 0"]),
+    ...[0, 10, 20, 25].flatMap((x) => [track("GND", `${x} 0`, `${x} 3`), via("GND", `${x} 3`)]),
+  ];
   const changing = [
     track("A", "0 0", "3 0", { width: 2 }),
     track("A", "3 0", "6 0", { width: 2, layer: "B.Cu" }),
@@ -337,6 +353,10 @@ describe("The rules on routed copper", () => {
     [601, "the same from a supply's socket", GROUND, toGround("J1", "VIN"), "warning GND: GND: 0.2 mm on F.Cu at 0, 0 carries 6.5 A; IPC-2221 needs 2.61 mm at 20 °C."],
     [601, "the same from a load of 2 A", [GROUND[0]!, power(2)], toGround("J1", "A"), "warning GND: GND: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a thin track between two pours", GROUND, [filled("GND", "F.Cu", "a", -5, -5, 5, 5), filled("GND", "F.Cu", "b", 8, -5, 30, 5), part("J1", "0 0", ["GND", "0 0"], ["VIN", "0 9"]), part("J2", "20 0", ["GND", "0 0"], ["VIN", "0 9"]), track("GND", "4 0", "9 0")], expect.stringContaining("0.2 mm on F.Cu at 4, 0 carries 6.5 A")],
+    [601, "a heater's way back to ground, not a regulator's before it", HEATED, heated("LAMP-"), "warning GND: GND: 0.2 mm on F.Cu at 20, 0 carries 3 A; IPC-2221 needs 0.9 mm at 20 °C."],
+    [601, "the same where nobody has recorded the heater's current", HEATED, heated("IN")],
+    [601, "the shorter of two ways round", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("U1", "10 0", ["A", "0 0"]), ...path("A", "0 0", "10 0", "10 10", "0 10", "0 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 1.5 A; IPC-2221 needs 0.35 mm at 20 °C."],
+    [601, "two ways as long", [power(1.9)], [part("J1", "0 0", ["A", "0 0"]), part("U1", "10 10", ["A", "0 0"]), ...path("A", "0 0", "10 0", "10 10", "0 10", "0 0")], "info A: A: 0.2 mm on F.Cu at 0, 0 carries 0.95 A; the 10 °C width is 0.28 mm."],
     [603, "short pieces without a via", [feed], FEED, "warning RF: RF: ground vias 30 mm apart along it; λG/10 is 7.6 mm at 2400 MHz (λG/20 3.8 mm recommended)."],
     [603, "one side fenced, a piece drawn backwards", [feed], [...FEED.slice(1), track("RF", "6 0", "0 0"), track("RF", "12 0", "12 1"), ...fence(1)], expect.stringContaining("30 mm apart")],
     [603, "both sides fenced", [feed], [...FEED, ...fence(1), ...fence(-1)]],
@@ -469,6 +489,12 @@ describe("The rules on routed copper", () => {
     expect(check("routing", { board }, { classes: [RF], steps }).said(614)).toEqual([
       "info steps: 1 of 1 steps not done: RS-1 Feed (LW-602 on RF).",
     ]);
+  });
+
+  it("tell of a ground of which nobody knows where its current comes in", () => {
+    const said = (switched: string) => routed(HEATED, heated(switched)).facts.map(({ value }) => value);
+    expect(said("IN")).toContainEqual(expect.stringContaining("through which of Q1, Q2, U2 3 A of GND flow"));
+    expect(said("LAMP-")).not.toContainEqual(expect.stringContaining("through which"));
   });
 
   it("tell that nobody measures what other tracks leave of a supply's pour", () => {

@@ -4,7 +4,7 @@
 import type { PhaseResult } from "@gavrovesk/protocol/layout/status";
 import { withoutArms } from "./routing/arms.js";
 import { underCrystals } from "./routing/crossings.js";
-import { cutPours, viaCurrents, widths } from "./routing/current.js";
+import { cutPours, unknownReturns, viaCurrents, widths } from "./routing/current.js";
 import { esdInLine } from "./routing/esd.js";
 import { farFed } from "./routing/farfed.js";
 import { rfFences } from "./routing/fence.js";
@@ -32,6 +32,7 @@ const CHECKS = [
   underCrystals,
   viaCurrents,
   cutPours,
+  unknownReturns,
   pairSkews,
   esdInLine,
   viasInPads,

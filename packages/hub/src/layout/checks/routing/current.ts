@@ -7,22 +7,25 @@ import { throughPads } from "@gavrovesk/kicad/steproute/open";
 import { once } from "@gavrovesk/kicad/util";
 import { pours } from "@gavrovesk/kicad/zones";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
+import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { PLATING } from "@gavrovesk/thermal/input";
 import { leastWidth, viaCurrent } from "../../ipc.js";
 import type { ClassRow } from "../../model.js";
 import { padCurrents, padLimits, returnsTo } from "../../padvias.js";
-import { unaccounted } from "../../recorded.js";
+import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
 import { boardStack } from "../../stack.js";
 import { lightTaps, tapsOn } from "../../taps.js";
-import { type BoardPad, padName } from "../survey.js";
+import { type BoardPad, padName, padsByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
-import { figure, mm, spot } from "../words.js";
+import { figure, mm, some, spot } from "../words.js";
 import { flowsThrough, type WeakPlace } from "./flow.js";
 import { neckTest, type Routed, type RoutedNet, type Seg, type Via } from "./nets.js";
 
 const OUNCE_MM = 0.035;
+/** Of a board that doesn't tell its own, in mm. */
+const THICKNESS = 1.6;
 /** The cautious rise, in °C, whose width is noted. */
 const COOL = 10;
 
@@ -64,8 +67,9 @@ export function widths(out: Verdicts, routed: Routed) {
   }
 }
 
-/** From so much on, in A, a supply's pour has to be looked at where tracks run through it. */
+/** From so much on, in A, it has to be looked at where a current flows that isn't measured. */
 const STRONG = 1;
+const SHOWN = 6;
 
 /** Says which supplies run through pours that tracks of other nets cut: how narrow these leave them is not measured. */
 export function cutPours(out: Verdicts, { board, rows }: Routed) {
@@ -89,16 +93,39 @@ export function cutPours(out: Verdicts, { board, rows }: Routed) {
     );
 }
 
+/** Says of which grounds nobody knows where most of their current comes in. */
+export function unknownReturns(out: Verdicts, routed: Routed) {
+  const told = routed.nets.flatMap(({ name, row }) => {
+    if (!isGround(name) || !row?.current) return [];
+    return terminalsOf(routed, name, row.current).shared.flatMap(({ pads, amps }) => {
+      const parts = sortedNames(pads.map(refOf));
+      if (amps < STRONG || parts.length < 2) return [];
+      return `through which of ${some(parts, SHOWN)} ${figure(amps, 3)} A of ${name} flow`;
+    });
+  });
+  if (told.length > 0)
+    out.fact(
+      "Not measured",
+      `${told.join("; ")}: LW-601 and LW-608 tell it once the currents of their other nets are recorded`,
+    );
+}
+
 const isNarrow = (width: number, needed: number) => width < needed - 1e-6;
 
+const isOuter = (layer: string) => layer === "F.Cu" || layer === "B.Cu";
+
 /** How wide the tracks of a class are at least for what they carry, by the rise that they may have. */
-function widthsFor({ board, layers }: Routed, { kind }: ClassRow) {
+function widthsFor(routed: Routed, { kind }: ClassRow) {
+  const ounces = ouncesOn(routed);
+  return (layer: string, amps: number, rise: number) =>
+    leastWidth(kind, amps, rise, isOuter(layer) ? "outer" : "inner", ounces(layer));
+}
+
+function ouncesOn({ board, layers }: Routed) {
   const plies = boardStack(board).plies.filter(({ type }) => type === "copper");
-  return (layer: string, amps: number, rise: number) => {
-    const isOuter = layer === "F.Cu" || layer === "B.Cu";
+  return (layer: string) => {
     const thickness = plies[layers.indexOf(layer)]?.thickness;
-    const ounces = thickness ? thickness / OUNCE_MM : isOuter ? 1 : 0.5;
-    return leastWidth(kind, amps, rise, isOuter ? "outer" : "inner", ounces);
+    return thickness ? thickness / OUNCE_MM : isOuter(layer) ? 1 : 0.5;
   };
 }
 
@@ -116,21 +143,26 @@ interface Weak extends WeakPlace {
 function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }: NetWays) {
   const all = row!.current!;
   const needed = widthsFor(routed, row!);
+  const ounces = ouncesOn(routed);
+  const height = boardStack(routed.board).thickness ?? THICKNESS;
   const rise = Math.min(COOL, routed.deltaT);
   const tracks = items.flatMap((item): Weak[] => {
     if (item.kind !== "track") return [];
     const layer = [...item.layers][0]!;
     const least = needed(layer, all, rise);
+    if (!isNarrow(item.width, least)) return [];
     const key = placeOf(item.points[0]!, item.points.at(-1)!, layer);
-    return isNarrow(item.width, least) ? [{ key, items: [item], capacity: (all * item.width) / least }] : [];
+    const length = Math.max(OUNCE_MM, sum(item.points.slice(1).map((to, i) => distance(item.points[i]!, to))));
+    const conductance = (item.width * ounces(layer) * OUNCE_MM) / length;
+    return [{ key, items: [item], capacity: (all * item.width) / least, conductance }];
   });
   const holes = items.filter((item) => item.kind === "via");
   const vias = changes.map((group): Weak => {
     const own = holes.filter((via) => group.some(({ at }) => distance(via.at, at) === 0));
-    return { key: group, items: own, capacity: capacityOf(group) };
+    const walls = sum(group.map(({ drill }) => Math.PI * drill * PLATING));
+    return { key: group, items: own, capacity: capacityOf(group), conductance: walls / height };
   });
-  const limits = limitsOn(routed, name);
-  const shared = unaccounted(routed.board, name, (each) => routed.rows.get(each), limits);
+  const { limits, shared } = terminalsOf(routed, name, all);
   const limitOf = ({ id }: PadItem) => limits.get(id) ?? Number.POSITIVE_INFINITY;
   const weak = [...tracks, ...vias.filter(({ capacity }) => capacity < all - 1e-9)];
   const flows = flowsThrough(items, weak, { limitOf, all, shared });
@@ -138,6 +170,28 @@ function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }:
 }
 
 const capacityOf = (vias: readonly Via[]) => sum(vias.map(({ drill }) => viaCurrent(drill)));
+
+/** Where a net's current enters and leaves it. */
+interface Terminals {
+  /** What flows at most through each pad, in A by REF.PIN: all of it through one that is left out. */
+  limits: ReadonlyMap<string, number>;
+  /** What flows through some pads besides, nobody knows through which. */
+  shared: readonly Unaccounted[];
+}
+
+function terminalsOf(routed: Routed, net: string, all: number): Terminals {
+  const { board, rows } = routed;
+  const limits = limitsOn(routed, net);
+  const rowOf = (each: string) => rows.get(each);
+  if (!isGround(net)) return { limits, shared: unaccounted(board, net, rowOf, limits) };
+  // Most parts hang on the ground, and few bring it much.
+  const returned = returnsTo(board, net, rowOf, (each) => limitsOn(routed, each));
+  const pads = (padsByNet(board).get(net) ?? []).map(padName);
+  return {
+    limits: new Map(pads.map((pad) => [pad, limits.get(pad) ?? 0])),
+    shared: leftToOthers(board, net, all, limits, returned),
+  };
+}
 
 /** What flows at most through each pad of a net, as far as that is known: nothing where the router draws a thin track to it. */
 function limitsOn(routed: Routed, net: string): Map<string, number> {
@@ -151,8 +205,11 @@ function limitsOn(routed: Routed, net: string): Map<string, number> {
 const currentsOf = once(({ board, rows }: Routed) => padCurrents(board, (net) => rows.get(net)));
 
 /** What flows at most through the pads among some copper, in A. */
-const throughAll = (items: readonly NetItem[], limits: ReadonlyMap<string, number>): number =>
-  sum(items.map(({ kind, id }) => (kind === "pad" ? (limits.get(id) ?? Number.POSITIVE_INFINITY) : 0)));
+function throughAll(items: readonly NetItem[], { limits, shared }: Terminals): number {
+  const pads = items.flatMap(({ kind, id }) => (kind === "pad" ? id : []));
+  const rest = shared.filter((share) => share.pads.every((pad) => pads.includes(pad)));
+  return sum([...pads.map((pad) => limits.get(pad) ?? Number.POSITIVE_INFINITY), ...rest.map(({ amps }) => amps)]);
+}
 
 /** Vias, and what flows through them, as LW-608 tells it. */
 interface ViaFlow extends Current {
@@ -208,7 +265,7 @@ export function viaCurrents(out: Verdicts, routed: Routed) {
 function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
   const ways = waysOf(routed, net);
   const { pieces, drops, stitching, changes } = ways;
-  const areas = stitching.size > 0 ? areasOf(pieces, stitching, limitsOn(routed, net.name)) : [];
+  const areas = stitching.size > 0 ? areasOf(pieces, stitching, terminalsOf(routed, net.name, all)) : [];
   const isAnyShort = changes.some((group) => capacityOf(group) < all - 1e-9);
   const flows = isAnyShort ? weakFlows(routed, net, ways) : new Map<unknown, number>();
   const most = ({ group, amps }: Current): Current => ({ group, amps: Math.min(amps, all) });
@@ -249,7 +306,7 @@ function returnFlows(routed: Routed, { name, vias, pads }: RoutedNet): ViaFlow[]
       // Nobody knows how its current divides between several pieces.
       if (count === 0 || count < pads.filter(({ part }) => part.reference === ref).length) return [];
       const needed = (flow: string) => `${flow} A flow there, as ${ref} returns ${figure(amps, 3)} A from ${from}`;
-      return { group, amps: amps - throughAll(others, limits), needed };
+      return { group, amps: amps - throughAll(others, { limits, shared: [] }), needed };
     });
     const most = greatest(own, ({ amps }) => amps);
     return most && most.amps > 0 && group.length > 0 ? [most] : [];
@@ -335,14 +392,14 @@ function stitchingIn(pieces: readonly Piece[], vias: readonly Via[]): Set<Via> {
 }
 
 /** Those that lead from each area to others, and what flows there at most: what comes in by the pads on either side. */
-function areasOf(pieces: readonly Piece[], stitching: ReadonlySet<Via>, limits: ReadonlyMap<string, number>) {
+function areasOf(pieces: readonly Piece[], stitching: ReadonlySet<Via>, terminals: Terminals) {
   const areas = pieces
     .filter(({ isPlane }) => isPlane)
     .map((piece) => ({ piece, vias: viasAt([...stitching], piece.through) }));
   const groups = areas.flatMap(({ piece, vias }) => {
     const group = vias.filter((via) => areas.some((other) => other.piece !== piece && other.vias.includes(via)));
     const beyond = pieces.flatMap((other) => (other === piece ? [] : other.pads));
-    const amps = Math.min(throughAll(piece.pads, limits), throughAll(beyond, limits));
+    const amps = Math.min(throughAll(piece.pads, terminals), throughAll(beyond, terminals));
     return group.length > 0 ? { group, amps } : [];
   });
   return eachOnce(groups);

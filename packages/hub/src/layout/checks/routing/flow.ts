@@ -15,15 +15,18 @@ import { disc } from "@gavrovesk/kicad/route/distance";
 import { intersect, mmOf } from "@gavrovesk/kicad/route/points";
 import { EVERY_LAYER, SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { grow } from "@gavrovesk/protocol/box";
-import { sum, unique } from "@gavrovesk/protocol/lists";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import type { Unaccounted } from "../../recorded.js";
+import { network, type Resistor } from "./resistors.js";
 
 /** A narrow track, or vias side by side. */
 export interface WeakPlace {
   items: readonly (TrackItem | ViaItem)[];
-  /** In A. Where a stronger way leads round a place, the current takes that. */
+  /** In A. */
   capacity: number;
+  /** Its cross-section over its length, in mm: by this the current divides between ways that lie beside one another. */
+  conductance: number;
 }
 
 /** Copper between weak places. */
@@ -36,7 +39,8 @@ interface Piece {
 
 interface Joint {
   place: WeakPlace;
-  /** One of each part of the net that it joins to the others. */
+  touched: readonly Piece[];
+  /** One of each part of the net that stronger places had not joined yet. */
   pieces: Piece[];
 }
 
@@ -78,7 +82,7 @@ export function flowsThrough(
     if (place.items[0]!.kind === "via" && layers.size < 2) flows.set(place, all);
     const touched = unique(near.map(({ piece }) => piece));
     if (touched.length > 1) for (const piece of touched) met.set(piece, (met.get(piece) ?? 0) + 1);
-    return { place, pieces: touched };
+    return { place, touched, pieces: touched };
   });
   for (const joint of joints.sort((a, b) => b.place.capacity - a.place.capacity)) {
     const parts = new Map(joint.pieces.toReversed().map((piece) => [partOf.get(piece)!, piece]));
@@ -97,9 +101,79 @@ export function flowsThrough(
     for (const piece of part)
       if ((met.get(piece) ?? 0) < 2 && !piece.items.some(({ kind }) => kind === "pad")) piece.amps = beyond;
     for (const [place, amps] of betweenPieces(part, shared)) flows.set(place, Math.min(all, amps));
+    const own = joints.filter(({ touched }) => touched.some((piece) => part.has(piece)));
+    for (const [place, amps] of divided(part, own, flows, shared)) flows.set(place, amps);
   }
   return flows;
 }
+
+/**
+ * What flows through the places that couldn't carry it alone, where other weak ways lead round them, and through those ways. The
+ * copper between them counts as having no resistance.
+ */
+function divided(
+  part: ReadonlySet<Piece>,
+  joints: readonly Joint[],
+  flows: ReadonlyMap<WeakPlace, number>,
+  shared: readonly Unaccounted[],
+): Map<WeakPlace, number> {
+  const found = new Map<WeakPlace, number>();
+  const closing = joints.filter((joint) => joint.pieces.length < joint.touched.length);
+  const full = joints.filter(({ place, pieces }) => pieces.length > 1 && flows.get(place)! > place.capacity);
+  if (closing.length === 0 || full.length === 0) return found;
+  const nodes = new Map<Piece | Joint, number>([...part, ...joints].map((each, i) => [each, i]));
+  const halves = joints.flatMap((joint) =>
+    joint.touched.map((piece): Resistor => {
+      return { ends: [nodes.get(joint)!, nodes.get(piece)!], conductance: 2 * joint.place.conductance };
+    }),
+  );
+  const voltsFor = network(nodes.size, halves);
+  for (const joint of full) {
+    const sides = joint.pieces.map((piece) => piecesBehind(piece, joint));
+    const round = closing.filter(
+      ({ touched }) => sides.filter((side) => touched.some((each) => side.has(each))).length > 1,
+    );
+    if (round.length === 0) continue;
+    const amps = flows.get(joint.place)!;
+    const taken = sides.map((side) => takenBy(side, shared));
+    const largest = greatest(taken, totalOf)!;
+    const others = sum(taken.map(totalOf)) - totalOf(largest);
+    const into = Array.from(nodes, () => 0);
+    for (const side of taken)
+      for (const [piece, own] of side)
+        into[nodes.get(piece)!] = amps * (side === largest ? -own / totalOf(largest) : own / others);
+    const volts = voltsFor(into);
+    for (const each of [joint, ...round]) {
+      const drops = each.touched.map((piece) => Math.abs(volts[nodes.get(piece)!]! - volts[nodes.get(each)!]!));
+      // As much leaves it as comes in, each through half of its length.
+      const through = sum(drops) * each.place.conductance;
+      found.set(each.place, each === joint ? through : Math.max(through, found.get(each.place) ?? 0));
+    }
+  }
+  return found;
+}
+
+/** The pieces on one side of a place. */
+function piecesBehind(first: Piece, place: Joint): Set<Piece> {
+  const side = new Set([first]);
+  for (const piece of side)
+    for (const joint of piece.places) if (joint !== place) for (const next of joint.pieces) side.add(next);
+  return side;
+}
+
+/** What the pads of each piece on a side take, in A. */
+function takenBy(side: ReadonlySet<Piece>, shared: readonly Unaccounted[]): Map<Piece, number> {
+  const all = addUp([...side].map((piece) => sideOf(piece, shared)));
+  const whole = shared.map(({ pads, amps }, i) => (all.pads[i]! >= pads.length ? amps / all.pads[i]! : 0));
+  return new Map(
+    [...side].map((piece) => {
+      const { amps, pads } = sideOf(piece, shared);
+      return [piece, amps + sum(pads.map((count, i) => count * whole[i]!))];
+    }),
+  );
+}
+
+const totalOf = (taken: ReadonlyMap<Piece, number>): number => sum([...taken.values()]);
 
 const endsOf = (track: TrackItem): NetItem[] =>
   [track.points[0]!, track.points.at(-1)!].map((at) => placeOn(track, at, track.shape.parts[0]!.radius));
