@@ -281,6 +281,17 @@ describe("Placement", () => {
     expect(check("placement", { netlist, board }).said(505)).toEqual([]);
   });
 
+  it("takes a capacitor that the plan calls decoupling for a converter's input, too", () => {
+    const netlist = netlistOf({ VIN: "U1.1:VIN:power_in C1.1 C2.1", SW: "U1.2:SW L1.1", GND: "C1.2 C2.2" });
+    const board = boardOf(
+      part("U1", "20 20", ["VIN", "0 0"], ["SW", "4 0"]),
+      part("C1", "5 20", ["VIN", "0 0"], ["GND", "0 2"]),
+      part("C2", "20 22", ["VIN", "0 0"], ["GND", "0 2"]),
+    );
+    const planned = item<PassiveOverride>({ ref: "C2", role: "decoupling", anchor: "U1.1" });
+    expect(check("placement", { netlist, board }, { passives: [planned] }).said(505)).toEqual([]);
+  });
+
   it("holds each passive to the pin that it serves", () => {
     const converter = { U2: "10 10", C1: "14 10", C2: "10 15", D1: "10 4", L1: "20 10", R2: "4 10" };
     const mcu = {

@@ -210,7 +210,8 @@ function inputCaps(out: Verdicts, scene: Scene) {
     const group = byInput.get(name)!;
     const { anchor, pin, net } = group[0]!;
     const inputs = pinsOfPart(scene.t, anchor.ref).filter((other) => other.net === net && other.fn === anchor.fn);
-    const caps = group.map(({ ref }) => padOn(scene, ref, net));
+    // Its current comes from the nearest, also from one that the plan calls a pin's decoupling.
+    const caps = [...group.map(({ ref }) => padOn(scene, ref, net)), ...capsOn(scene, net!).map(({ place }) => place)];
     const d = Math.min(...inputs.flatMap((input) => caps.map((cap) => apart(scene.pad(input.ref, input.pin), cap))));
     const isOutput = boostOutput(scene.t, anchor.ref)?.net === net;
     const text = `${anchor.ref}'s ${isOutput ? "output" : "input"} cap is ${tenths(d)} from ${anchor.fn || "VIN"}`;
