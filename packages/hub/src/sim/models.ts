@@ -3,6 +3,7 @@
 
 import { basename, resolve } from "node:path";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import { isSpiceValue } from "@gavrovesk/protocol/spice";
 import { capitalize, firstFew, joined, lastPart } from "@gavrovesk/protocol/text";
 import { sha256 } from "../files.js";
@@ -17,6 +18,10 @@ export interface ModelFile {
   path: string;
   /** The subcircuits and models that a part can name, as written. */
   defines: string[];
+  /** Of what the other files define, all that stands in its text, too. */
+  names?: readonly string[];
+  /** Whether it holds for the whole circuit, as it sets parameters or has elements of its own. */
+  isGlobal?: boolean;
   /** Why it can't be read. */
   fault: string | null;
   /** The file that the fault is in: this one, or one that it includes. */
@@ -59,6 +64,7 @@ const NAMES_SHOWN = 5;
 /** Reads every model file that the netlist's include cards name; call it in a thread. */
 export async function modelFiles(cards: KicadCircuit["includes"], places: ModelPlaces): Promise<ModelFile[]> {
   const files: ModelFile[] = [];
+  const texts: string[] = [];
   for (const { text: card, tokens } of cards) {
     const path = resolve(places.base, includedBy(card)?.name ?? tokens[1] ?? "");
     const { text, issues } = await inlineHere(card, places);
@@ -66,10 +72,34 @@ export async function modelFiles(cards: KicadCircuit["includes"], places: ModelP
     const faultIn = fatal?.file === THE_CIRCUIT ? undefined : fatal?.file;
     const nested = faultIn !== undefined && basename(faultIn) !== basename(path);
     const fault = fatal ? joined([nested && basename(faultIn), fatal.text], ": ") : null;
-    files.push({ card, path, defines: definedIn(readDeck(text)), fault, faultIn, sha: sha256(text) });
+    const deck = readDeck(text);
+    files.push({ card, path, defines: definedIn(deck), isGlobal: isGlobal(deck), fault, faultIn, sha: sha256(text) });
+    texts.push(text);
   }
-  return files;
+  return files.map((file, i) => {
+    const own = new Set(file.defines.map(modelKey));
+    const others = new Set(files.flatMap(({ defines }) => defines.map(modelKey)).filter((name) => !own.has(name)));
+    return { ...file, names: others.size > 0 ? unique(wordsOf(texts[i]!).filter((word) => others.has(word))) : [] };
+  });
 }
+
+/** The files that a deck needs; the text is the rest of it. */
+export function filesFor(files: readonly ModelFile[], text: string): Set<ModelFile> {
+  const words = new Set(wordsOf(text));
+  const found = new Set<ModelFile>();
+  for (let size = -1; size !== found.size; ) {
+    size = found.size;
+    for (const file of files) {
+      if (found.has(file) || !(file.isGlobal || file.defines.some((name) => words.has(modelKey(name))))) continue;
+      found.add(file);
+      for (const name of file.names ?? []) words.add(name);
+    }
+  }
+  return found;
+}
+
+/** All that may name a model, as `modelKey` has it. */
+const wordsOf = (text: string): string[] => (text.match(/[^\s(){}=,:'"]+/g) ?? []).map(modelKey);
 
 /** Null for a part that needs no model, or whose model can't be told. */
 export type ModelFinder = (ref: string) => PartModel | null;
@@ -189,6 +219,16 @@ export function definedIn({ cards }: SpiceDeck): string[] {
     else if (word === "ends") depth = Math.max(0, depth - 1);
   }
   return names;
+}
+
+function isGlobal({ cards }: SpiceDeck): boolean {
+  let depth = 0;
+  for (const { kind, name: word } of cards) {
+    if (kind === "dot" && word === "subckt") depth++;
+    else if (kind === "dot" && word === "ends") depth = Math.max(0, depth - 1);
+    else if (depth === 0 && !(kind === "dot" && word === "model")) return true;
+  }
+  return false;
 }
 
 /** A part's model by the library that the schematic names; null when it names none. */

@@ -150,7 +150,6 @@ it("writes a bench's deck with nodes of its own", () => {
   });
   expect(rendered.text).toBe(`* Amp: bench SB-1 One .control
 .include far/amp.lib
-.model __D1 D
 .model __Q1 VDMOS NCHAN
 .model __RV1 potentiometer(r=10k)
 L1 n_a n_net_u1_en_slash_uv 22m

@@ -1,7 +1,9 @@
 // Which model files a simulation reads, and what of them reaches ngspice.
 
 import { mkdirSync, symlinkSync, writeFileSync } from "node:fs";
-import { join } from "node:path";
+import { basename, join } from "node:path";
+import { filesFor, modelFiles } from "@gavrovesk/hub/sim/models";
+import { readDeck } from "@gavrovesk/hub/sim/spice/deck";
 import { allowedFolders, fatalText, inlineIncludes } from "@gavrovesk/hub/sim/spice/includes";
 import { expect, it } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
@@ -57,4 +59,24 @@ it.each([
   ['.model s d_source(input_file "link.lib")', "the circuit: reads link.lib, outside the project’s folders"],
 ])("refuses %j", async (deck, reason) => {
   expect(fatalText((await inline(deck)).issues)).toContain(reason);
+});
+
+it("takes the model files that a deck needs, and those that they need or that hold for all", async () => {
+  const base = scratch("models");
+  const texts = {
+    "amp.lib": ".subckt AMP a b\nX1 a b Stage\n.ends",
+    "stage.lib": ".subckt STAGE a b\nD1 a b fast\n.model fast D\n.ends",
+    "other.lib": ".subckt OTHER a b\nR1 a b 1k\n.ends\n.model FAST D",
+    "all.lib": ".param gain=2\n.model UNUSED D",
+  };
+  for (const [name, text] of Object.entries(texts)) writeFileSync(join(base, name), text);
+  const cards = readDeck(
+    Object.keys(texts)
+      .map((name) => `.include ${name}`)
+      .join("\n"),
+  ).cards;
+  const files = await modelFiles(cards, { allowed: [base], base });
+  const taken = (text: string) => [...filesFor(files, text)].map(({ path }) => basename(path)).sort();
+  expect(taken("XU1 n_a 0 amp")).toEqual(["all.lib", "amp.lib", "other.lib", "stage.lib"]);
+  expect(taken("XU1 n_a 0 OTHER")).toEqual(["all.lib", "other.lib"]);
 });

@@ -279,6 +279,17 @@ it("names the part whose model is in no file", async () => {
   );
 });
 
+it("a run stays current when a part that isn't in it gets a model", async () => {
+  const { call, sim, projectId, run } = await benches("direct");
+  for (const scope of [LOW_PASS, ONE_K])
+    await run({ scope, elements: [source("VIN", "/in", "1"), source("V2", "/out2", "1")], analysis: { kind: "op" } });
+  const text = ".model SLOW R(tc1=1m)\n.subckt RES a b\nR1 a b SLOW 1k\n.ends\n";
+  expect(await call("sim_model_add", { refs: ["R2"], text, pins: { 1: "a", 2: "b" }, apply: true })).toMatch(/^Saved /);
+  await expect
+    .poll(async () => (await sim.list(projectId)).map(({ last }) => last!.changed))
+    .toEqual([null, "schematic"]);
+});
+
 it("a bench that nothing drives isn't to be run before ordering", async () => {
   const { sim, projectId, add } = await benches();
   const analysis = { kind: "op" } as const;

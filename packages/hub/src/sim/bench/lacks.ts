@@ -259,7 +259,7 @@ const leftOut = ({ files, elements, loose }: BenchCircuit): string[] => [
     return out !== null && alone.length > 0 ? [`${name}, which couples ${alone.join(", ")}, is left out: ${out}`] : [];
   }),
   ...files.flatMap(({ path, out, fault }) =>
-    out ? [`${basename(path)} is left out (${fault!.split(": ")[0]}); no part in this bench needs it`] : [],
+    out && fault ? [`${basename(path)} is left out (${fault.split(": ")[0]}); no part in this bench needs it`] : [],
   ),
 ];
 

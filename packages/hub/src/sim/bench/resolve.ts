@@ -10,6 +10,7 @@ import { listed } from "@gavrovesk/protocol/text";
 import type { Exclusion } from "@gavrovesk/protocol/wire/sim";
 import { type Bead, beadText } from "../bead.js";
 import {
+  filesFor,
   kicadComplaint,
   type ModelFile,
   type ModelFinder,
@@ -19,7 +20,7 @@ import {
   needsNoModel,
   type PartModel,
 } from "../models.js";
-import type { CircuitPart, LooseCard } from "../spice/circuit.js";
+import { type CircuitPart, isModelOf, type LooseCard } from "../spice/circuit.js";
 import { letterOf, nodeTokens } from "../spice/deck.js";
 import { Namer } from "./namer.js";
 import { netFinder } from "./nets.js";
@@ -65,13 +66,16 @@ export interface BenchCircuit {
   elements: DeckElement[];
   /** What the schematic has besides its parts. Without `nodes`, an element is kept as KiCad wrote it. */
   loose: LooseElement[];
-  /** The design's model files. One that can't be read is in the deck only while an element there needs it. */
+  /**
+   * The design's model files. One that nothing in the deck needs is left out: the run would else be one of another circuit
+   * whenever somebody adds a model for a part that the bench hasn't got.
+   */
   files: (ModelFile & { out: boolean })[];
   /** Parts that the bench takes in or leaves out by name, and that the design does not have. */
   strangers: string[];
   /** Sheets that the bench names, and on which the design has no part. */
   emptySheets: string[];
-  /** Its .model cards, parameters and subcircuits. */
+  /** Its .model cards, but for those of parts that are not in the deck, and its parameters and subcircuits. */
   keep: string[];
   /** Null where the bench sets none. */
   tolerance: string | Reason | null;
@@ -183,6 +187,11 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
   const analysis = analysisLine(bench.analysis, deckNames);
   const probes = wanted.map((probe) => ({ probe, read: probeVectors(probe, deckNames) }));
   const needed = new Set(elements.flatMap(({ out, model }) => (out === null && model?.file) || []));
+  const away = parts.filter((part) => !isInDeck(part)).map(({ ref }) => ref);
+  const models = circuit.models.filter(({ tokens }) => !away.some((ref) => isModelOf(tokens[1] ?? "", ref)));
+  const keep = [...models.map(({ text }) => text), ...circuit.keep];
+  const inDeck = [...elements.filter(isInDeck).map(({ tail }) => (isReason(tail) ? "" : tail.join(" "))), ...keep];
+  const named = filesFor(files, [...inDeck, ...loose.map(({ text }) => text)].join("\n"));
   const refs = new Set([...netlist.parts.map(({ ref }) => ref), ...circuit.loose.map(({ name }) => name)]);
   const celsius = vary?.target === "temp" ? vary.value : bench.options.temp;
   return {
@@ -194,14 +203,14 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
     loose: loose.map((element) => withInductors(element, names)),
     files: files.map((file) => {
       const fault = file.fault ?? (kicadComplaint(design, file.path) && "KiCad can’t read it");
-      return { ...file, fault, out: fault !== null && !needed.has(file.path) };
+      return { ...file, fault, out: !needed.has(file.path) && (fault !== null || !named.has(file)) };
     }),
     strangers: [...new Set([...(bench.scope?.parts ?? []), ...bench.exclude])].filter((ref) => !refs.has(ref)),
     emptySheets: bench.scope.sheets.filter((name) => {
       const alone = { scope: { sheets: [name], parts: [] } };
       return !netlist.parts.some(({ ref, sheet }) => inBenchScope(alone, ref, sheet ?? undefined));
     }),
-    keep: [...circuit.models.map(({ text }) => text), ...circuit.keep],
+    keep,
     tolerance: numberOf(bench.options.reltol, "not a number"),
     temperature: numberOf(celsius, `“${celsius}” is not a number`),
     analysis,

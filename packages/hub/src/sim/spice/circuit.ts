@@ -104,6 +104,10 @@ export const genericParts = (circuit: KicadCircuit): string[] =>
     .filter(({ ref }) => isBareModel(circuit, `__${ref}`))
     .map(({ ref }) => ref);
 
+/** Whether KiCad wrote a .model card for one part alone: "__D1", or "Q1.IRF540N". */
+export const isModelOf = (name: string, ref: string): boolean =>
+  isOwnModel(name, ref) || name.toLowerCase().startsWith(`${ref.toLowerCase()}.`);
+
 const isOwnModel = (token: string, ref: string) => token.toLowerCase() === `__${ref.toLowerCase()}`;
 
 /** "J1 __J1", or "U1 a b U1.AD8051": a model that KiCad could not load, on an element named by the reference itself. */
