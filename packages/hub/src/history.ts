@@ -70,6 +70,7 @@ export {
   indexName,
   isCommitId,
   layoutChain,
+  modelChain,
   projectChain,
   SAFE_ID,
   savesChain,

@@ -7,7 +7,7 @@ export interface Chain {
 }
 
 export type ChainKind =
-  "threads" | "projects" | "saves" | "drafts" | "briefs" | "layouts" | "sims" | "settings" | "targets";
+  "threads" | "projects" | "saves" | "drafts" | "briefs" | "layouts" | "sims" | "settings" | "targets" | "models";
 
 /** The design after each step of a chat. */
 export const threadChain = (threadId: string): Chain => ({ kind: "threads", id: threadId });
@@ -25,6 +25,9 @@ export const settingsChain = (projectId: string): Chain => ({ kind: "settings", 
 
 /** What a change did to the impedance targets, by the version of the design that it made. */
 export const targetsChain = (version: string): Chain => ({ kind: "targets", id: version });
+
+/** A SPICE model that was brought into a project's folder, which no version of the design holds. */
+export const modelChain = (id: string): Chain => ({ kind: "models", id });
 
 /** Ids that may stand in a ref and a file name. */
 export const SAFE_ID = /^[A-Za-z0-9_-]{1,64}$/;

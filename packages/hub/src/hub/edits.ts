@@ -24,6 +24,7 @@ import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import * as pipelines from "./pipelines.js";
 import { followNames, hasLostNets, passOver } from "./renumbered.js";
 import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
+import { keepModels } from "./spicemodels.js";
 import { changeThroughKicad, countBoard, keepUnsaved, knownCounts, ownStep } from "./steps.js";
 import { keepTargets, readTargets } from "./targets.js";
 import type { Kept, PcbOutcome, SchEdit, SchOutcome } from "./types.js";
@@ -95,6 +96,11 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   if (!result.ok || result.files.length === 0) return { outcome: result, kept };
 
   const summary = kicad === null ? result.summary : [...result.summary, kicad];
+  await keepModels(
+    hub,
+    projectId,
+    files.filter(({ path }) => result.files.includes(path)),
+  );
   hub.commit({ type: "DesignEdited", projectId, threadId, files: result.files, summary });
   const saved = await recordEdit(hub, projectId, threadId, { kept, files: result.files, summary });
   // What the chat asks next, such as whether a step is drawn, goes by the nets that the plan names.

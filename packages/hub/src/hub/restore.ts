@@ -66,6 +66,7 @@ import {
   takenOutBefore,
 } from "./restore/without.js";
 import { isRewritten } from "./rewritten.js";
+import { followModels } from "./spicemodels.js";
 import {
   changeThroughKicad,
   countBoard,
@@ -816,6 +817,7 @@ async function restoreTurn(hub: Hub, thread: ThreadState, to: string): Promise<O
   const step = await writtenStep(hub, threadId);
   if (step) rememberOwn(hub, threadId, step);
   await followTargets(hub, { projectId, to: target, undid: last, before: result.before }, step?.commit ?? null);
+  await followModels(hub, { projectId, before: result.before }, step?.commit ?? null);
   const isBoardBack = result.files.some(({ path }) => path.endsWith(".kicad_pcb"));
   const counts = isBoardBack ? await countBoard(hub, projectId, threadId, before) : before;
   if (isBoardBack) await followFor(hub, projectId, threadId);

@@ -1,8 +1,9 @@
 // Benches through the agents' tools, on KiCad's demos, with formulas and ngspice as the judges.
 
-import { cpSync, existsSync, mkdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
+import { projectChain } from "@gavrovesk/hub/history";
 import type { BenchFields } from "@gavrovesk/protocol/sim/document";
 import type { JudgedAnalysis } from "@gavrovesk/protocol/wire/sim";
 import { expect, it, vi } from "vitest";
@@ -289,6 +290,28 @@ it("a run stays current when a part that isn't in it gets a model", async () => 
     .poll(async () => (await sim.list(projectId)).map(({ last }) => last!.changed))
     .toEqual([null, "schematic"]);
 });
+
+it.each(["direct", "review"] as const)(
+  "an added model's file goes and comes back with its part's fields (%s)",
+  async (mode) => {
+    const { call, stage, threadId } = await chat({ design: join(SIMULATION, "subsheets"), kicads: KICADS }, mode);
+    const { hub, projectId, root } = stage;
+    const version = async () => (await hub.history(projectId).mark(projectChain(projectId), "now")).commit;
+    const before = await version();
+    mkdirSync(join(root, "spice"));
+    writeFileSync(join(root, "spice/own.lib"), "* mine");
+    const text = ".subckt RES a b\nR1 a b 1k\n.ends\n";
+    await call("sim_model_add", { refs: ["R2"], text, pins: { 1: "a", 2: "b" }, apply: true });
+    if (mode === "review") expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+    const files = () => readdirSync(join(root, "spice")).sort();
+    expect(files()).toEqual(["RES.lib", "own.lib"]);
+    const undone = await hub.restore(projectId, before, { after: await version(), undo: true });
+    if (!undone.ok) expect.fail("not undone");
+    expect(files()).toEqual(["own.lib"]);
+    expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
+    expect(files()).toEqual(["RES.lib", "own.lib"]);
+  },
+);
 
 it("a bench that nothing drives isn't to be run before ordering", async () => {
   const { sim, projectId, add } = await benches();

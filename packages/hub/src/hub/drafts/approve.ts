@@ -39,6 +39,7 @@ import { tellOverKicad } from "../held/over.js";
 import { heldBeforeWriting, heldBeyondKicad } from "../held.js";
 import { tellSaved } from "../outside.js";
 import { filesOf } from "../restore.js";
+import { keepModels } from "../spicemodels.js";
 import { changeThroughKicad } from "../steps.js";
 import type { DraftMeta, NetlistEffect } from "../types.js";
 import { underWay } from "../underway.js";
@@ -177,7 +178,7 @@ export async function approveNow(
 
   const writes = [...plan.writes];
   const meta = await readDraftMeta(hub, threadId);
-  const refusal = await addFurther(root, meta, touched, writes);
+  const refusal = await addFurther(hub, projectId, meta, touched, writes);
   if (refusal) return refusal;
 
   const unsure = fullLists.length > 0 && { fullLists };
@@ -236,15 +237,19 @@ export async function endIfMade(hub: Hub, threadId: string): Promise<void> {
 
 /** Adds the writes of what was staged beside the design, except those that are among the design's own. */
 async function addFurther(
-  root: string,
+  hub: Hub,
+  projectId: string,
   meta: DraftMeta,
   touched: readonly string[],
   writes: FileWrite[],
 ): Promise<Refusal | null> {
+  const { root } = requireProject(hub, projectId);
   const further = furtherFiles(meta).filter(({ path }) => !touched.includes(path));
   // Targets are written last. Where they can't be read, this fails while nothing is written yet.
   await stagedTargets(root, meta);
   const conflict = await addFiles(root, further, writes);
+  const added = further.filter(({ path }) => writes.some((write) => write.path === path));
+  if (conflict === null) await keepModels(hub, projectId, added);
   return conflict === null ? null : { ok: false, conflict: `${conflict} Move or rename that file, then try again.` };
 }
 
@@ -254,7 +259,7 @@ async function endMade(hub: Hub, threadId: string, version: string): Promise<App
   const { base, head, files } = draft!;
   const { root } = requireProject(hub, projectId);
   const writes: FileWrite[] = [];
-  const refusal = await addFurther(root, await readDraftMeta(hub, threadId), [], writes);
+  const refusal = await addFurther(hub, projectId, await readDraftMeta(hub, threadId), [], writes);
   if (refusal) return refusal;
   await writeFiles(root, writes);
   const paths = files.map(({ path }) => path);

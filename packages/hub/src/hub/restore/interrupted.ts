@@ -11,6 +11,7 @@ import { logFailure, requireProject } from "../core.js";
 import { tellParts } from "../edits/interrupted.js";
 import { restoreKey } from "../edits/mended.js";
 import { tellCutOff } from "../held/over.js";
+import { followModels } from "../spicemodels.js";
 import { followTargets } from "../targets.js";
 import { dropNote, keepWritten, notingWritten, readNote, settleWrites, type UnderWay, writeNote } from "../underway.js";
 import { tellApart } from "./apart.js";
@@ -76,6 +77,7 @@ export async function tellRestored(
     .catch(() => null);
   // Once the restore is told, nobody would make up for this after a kill.
   await followTargets(hub, restoring, after);
+  await followModels(hub, restoring, after);
   try {
     hub.commit({ ...restoring, after, files, afterTree });
   } catch (error) {
