@@ -61,6 +61,15 @@ export interface Placed {
 export const isAntennaPart = ({ ref, value, footprint }: Placed): boolean =>
   !/^Connector/.test(footprint ?? "") && (/^(AE|ANT|E)\d/i.test(ref) || /antenna/i.test(`${footprint} ${value}`));
 
+/** The references of parts that are something else: resistors, diodes, transistors, connectors, switches, crystals, holes … */
+const OTHER_PART = /^(?:R[NTV]?|C|L|FB|D|LED|Q|F|K|SW?|J|P|CN|CON|X|Y|BT|TP|H|MH|FID)\d/i;
+
+/** Whether an antenna's analysis can be of a part: an antenna may have any name, but no other part's. */
+export const mayBeAntenna = (part: Placed): boolean => isAntennaPart(part) || !OTHER_PART.test(part.ref);
+
+export const noAntennaText = (ref: string): string =>
+  `${ref} is no antenna: name the antenna’s own part, or the net of its tracks.`;
+
 export type RfStatus = "ok" | "note" | "warning";
 
 /** Grades the worst S11 (dB) over a feed's bands. */

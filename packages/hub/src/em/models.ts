@@ -5,12 +5,14 @@ import {
   antennaFineMesh,
   type EmAntennaModel,
   type EmFeedModel,
+  EmModelError,
   emAntennaModel,
   emFeedModel,
   feedFineMesh,
   isGroundTie,
 } from "@gavrovesk/kicad/em";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { mayBeAntenna, noAntennaText } from "@gavrovesk/protocol/sim";
 import type { AntennaRequest, FeedRequest, FrequencySpan, NamedBand } from "@gavrovesk/protocol/wire/em";
 import { withMeshThatFits } from "./feed/size.js";
 import type { RunnableModel } from "./job.js";
@@ -55,6 +57,9 @@ const isNarrow = ({ start, stop }: FrequencySpan): boolean => stop / start <= 1.
  */
 export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: number): AntennaModel {
   const { footprint, net, margin, sweep, band } = request;
+  const part = footprint === undefined ? null : board.footprint(footprint);
+  if (part && !mayBeAntenna({ ref: part.reference, value: part.value, footprint: part.libId }))
+    throw new EmModelError(noAntennaText(part.reference));
   const foot = request.omit ? null : footOf(board, request);
   const isAtFoot = foot !== null && (request.feed ?? (net && foot.feed)) === foot.feed;
   const { feed, omit } = isAtFoot ? foot : request;

@@ -5,7 +5,7 @@ import { resolve } from "node:path";
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { BoardOverlay } from "@gavrovesk/protocol/overlay";
 import type { PlotSpec } from "@gavrovesk/protocol/plot";
-import { benchCanRun, hasSource } from "@gavrovesk/protocol/sim";
+import { benchCanRun, hasSource, mayBeAntenna, noAntennaText } from "@gavrovesk/protocol/sim";
 import { type Bench, kindOf, type Setup, type SimDocument } from "@gavrovesk/protocol/sim/document";
 import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { entryOf, type RemovedSetup } from "@gavrovesk/protocol/state";
@@ -144,13 +144,30 @@ export class SimService {
 
   edit(projectId: string, ops: readonly unknown[], context: ChangeContext): Promise<SimEditResult> {
     const refuse = (text: string): SimEditResult => ({ ok: false, error: { text } });
-    return this.store.change<SimEditResult, SimEditResult>(projectId, context, refuse, (from, rev, at) => {
+    return this.store.change<SimEditResult, SimEditResult>(projectId, context, refuse, async (from, rev, at) => {
       const applied = applySimOps(from, ops, { rev, at, by: context.by });
       if (!applied.ok) return { ok: false, refusal: applied };
       const { doc, added, changed } = applied;
+      const other = await this.#noAntenna(projectId, from, doc);
+      if (other !== undefined) return { ok: false, refusal: refuse(noAntennaText(other)) };
       const result = (saved: number) => ({ ok: true as const, rev: saved, added, changed });
       return { ok: true, doc: { ...doc, rev }, changes: diffSim(from, doc), result };
     });
+  }
+
+  /** A part that an edit takes for an antenna, though all that is known of it says that it is none. */
+  async #noAntenna(projectId: string, from: SimDocument, to: SimDocument): Promise<string | undefined> {
+    const known = new Set(from.rf.map(({ footprint }) => footprint));
+    const odd = to.rf.flatMap(({ kind, footprint: ref }) =>
+      kind === "antenna" && ref && !known.has(ref) && !mayBeAntenna({ ref }) ? ref : [],
+    );
+    if (odd.length === 0) return undefined;
+    const read = async () => {
+      const { root, design } = await simDesign(this.#host, projectId);
+      return design.sch === null ? [] : (await this.#host.netlist(root, design.sch)).parts;
+    };
+    const parts = await read().catch(() => []); // without KiCad, its analysis is refused
+    return parts.find((part) => odd.includes(part.ref) && !mayBeAntenna(part))?.ref;
   }
 
   /** Brings a removed setup back under its old id, as it was, and with the results that it had. */

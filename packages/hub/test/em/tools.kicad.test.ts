@@ -124,6 +124,11 @@ test("an antenna is analysed and tuned, and its arm and keepout are written", as
     bands: [{ name: "ISM", start: 2400e6, stop: 2483.5e6 }],
     tune: { target: { kind: "resonance", f: 2440e6 }, tolerance: null },
   };
+  const noAntenna = "L1 is no antenna: name the antenna’s own part, or the net of its tracks.";
+  const ofCoil = await ask("sim.edit", { ops: [{ op: "add", rf: { ...rf, footprint: "L1" } }] });
+  expect(ofCoil).toMatchObject({ ok: false, error: { text: noAntenna } });
+  const onCoil = { kind: "antenna", ...ANTENNA, net: undefined, footprint: "L1" };
+  expect(await call("em_run", onCoil)).toContain(noAntenna);
   expect(await ask("sim.edit", { ops: [{ op: "add", rf }] })).toMatchObject({ added: ["RF-1"] });
   const setupId = "RF-1";
   expect(await call("em_tune", { setup: setupId })).toMatch(/^✗ RF-1’s antenna has no analysis yet/);

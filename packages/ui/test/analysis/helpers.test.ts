@@ -40,7 +40,7 @@ import {
 } from "../../src/lib/plot/smith.js";
 import { type ProbedBench, probeBenchOps } from "../../src/lib/probe.js";
 import { frequencyRange, matchRows, signedMm, unnumberedText } from "../../src/lib/rf/figures.js";
-import { bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../src/lib/rf/setups.js";
+import { antennaRefs, bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../src/lib/rf/setups.js";
 import { benchEdit, editFor, startEdit, startNew, switchMode } from "../../src/lib/sim/bench-edit.js";
 import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
 import { measuresTable, opPointRows, shortCheckText } from "../../src/lib/sim/runs.js";
@@ -356,6 +356,10 @@ test.each<[unknown, unknown]>([
     ["433", null],
   ],
   [refList("c1, l2;C1 x"), ["C1", "L2"]],
+  [
+    antennaRefs([{ ref: "R1" }, { ref: "U2" }, { ref: "L1", footprint: "RF_Antenna:Loop" }, { ref: "AE1" }]),
+    ["AE1", "L1", "U2"],
+  ],
   [rfNetsFirst(["GRANT", "/RF_OUT", "A10", "A2"]), ["/RF_OUT", "A2", "A10", "GRANT"]],
   [
     findingText("USB crosses a void under /a/D$&+ at 1.5, -2.", { label: "USB", nets: ["/a/D", "/a/D$&+"] }),

@@ -3,7 +3,7 @@
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { rounded } from "@gavrovesk/protocol/rounding";
-import { isAntennaPart, type Placed } from "@gavrovesk/protocol/sim";
+import { isAntennaPart, mayBeAntenna, type Placed } from "@gavrovesk/protocol/sim";
 import type { RfBand, RfMatch, RfSetup, RfSpan, RfTune } from "@gavrovesk/protocol/sim/document";
 import type { AntennaResult, EmProjectStatus, RfBlock } from "@gavrovesk/protocol/wire/em";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
@@ -91,9 +91,13 @@ export function rfTabState(row: SimSetupRow | undefined, tab: RfTab, blocked: Rf
 const firstThose = (first: (name: string) => boolean) => (a: string, b: string) =>
   Number(first(b)) - Number(first(a)) || naturalOrder(a, b);
 
+/** The parts that may be antennas, those first that are called so. */
 export function antennaRefs(parts: readonly Placed[]): string[] {
   const antennas = new Set(parts.filter(isAntennaPart).map(({ ref }) => ref));
-  return parts.map(({ ref }) => ref).sort(firstThose((ref) => antennas.has(ref)));
+  return parts
+    .filter(mayBeAntenna)
+    .map(({ ref }) => ref)
+    .sort(firstThose((ref) => antennas.has(ref)));
 }
 
 const RF_NET = /(^|[/_])(RF|ANT|ANTENNA|LORA|RFIO|RF_IO)($|[_\d])/i;
