@@ -4,7 +4,14 @@ import { itemOps, shortsAt } from "@gavrovesk/hub/design/pcbops";
 import { modelFrom } from "@gavrovesk/hub/layout/checks";
 import { fromBox } from "@gavrovesk/hub/layout/floorplan";
 import { cuts } from "@gavrovesk/hub/layout/floorplan/boxes";
-import type { EdgeItem, LayoutAnchor, LayoutRegion, NetGroup, RoutingStep } from "@gavrovesk/hub/layout/model";
+import type {
+  EdgeItem,
+  LayoutAnchor,
+  LayoutRegion,
+  NetGroup,
+  PassiveOverride,
+  RoutingStep,
+} from "@gavrovesk/hub/layout/model";
 import { blockOps, replicateCopperOps, replicateOps } from "@gavrovesk/hub/layout/place";
 import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
@@ -14,7 +21,7 @@ import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
 import { keptOff, padExtent, tracksOn, turn } from "@gavrovesk/hub/layout/slots";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
@@ -286,6 +293,46 @@ it("takes along what waits at a connector in no region, and the places in an RF 
   // It found no room there; or somebody put it at its connector.
   expect(toPlace(withPart(board, "D1", { at: [30, 37], rotation: 0 }))).toContain("D1");
   expect(toPlace(withPart(board, "D1", { at: [3.2, 20], rotation: 0 }))).not.toContain("D1");
+});
+
+it("stands what crosses an isolation barrier astride one line, and the others on their ground's side", () => {
+  const nets = {
+    "+3V3": "U2.1:VDD:power_in U1.1:VCC1:power_in PS1.2:+Vin:power_in C1.1 C2.1",
+    GND: "U2.3:GND:power_in U1.2:GND1:power_in PS1.1:-Vin:power_in C1.2 C2.2",
+    TX: "U2.2 U1.3",
+    "+5V_BUS": "U1.6:VCC2:power_in PS1.4:+Vout:power_out C3.1 R1.1",
+    GND_BUS: "U1.5:GND2:power_in PS1.3:-Vout:power_out C3.2 R1.2 J1.2",
+    BUS: "U1.4 J1.1",
+  };
+  const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "10u" }, C3: { value: "1u" } });
+  const small = (ref: string, i: number, one: string, other: string) =>
+    part(ref, `${6 * i} 60`, [one, "0 0"], [other, "2 0"]);
+  const isolator = ["+3V3", "GND", "TX", "BUS", "GND_BUS", "+5V_BUS"].map((net, i): [string, string] => [
+    net,
+    i < 3 ? `0 ${2 * i}` : `9 ${10 - 2 * i}`,
+  ]);
+  const converter = ["GND", "+3V3", "GND_BUS", "+5V_BUS"].map((net, i): [string, string] => [net, `0 ${2.54 * i}`]);
+  const board = boardOf(
+    OUTLINE,
+    part("U2", "8 20", ["+3V3", "0 0"], ["TX", "2 0"], ["GND", "4 0"]),
+    part("J1", "55 20", ["BUS", "0 0"], ["GND_BUS", "0 5"]),
+    part("U1", "0 50", ...isolator),
+    part("PS1", "20 50", ...converter),
+    ...[small("C1", 0, "+3V3", "GND"), small("C2", 1, "+3V3", "GND"), small("C3", 2, "+5V_BUS", "GND_BUS")],
+    ...[small("R1", 3, "+5V_BUS", "GND_BUS")],
+  );
+  const box: LayoutRegion["box"] = [14, 12, 45, 32];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const passives = [item<PassiveOverride>({ ref: "C2", role: "decoupling", anchor: "PS1.2" })];
+  const plan = planOf({ regions, passives });
+  const { ops } = madeBy(blockOps(factsOf({ netlist, board }), plan, modelsOf(netlist).rows, "r"));
+  const done = tryOut(board, ops as unknown as SpotOp[], fromBox(box), { avoid: [] }).board;
+  const padsOf = (ref: string) => done.footprint(ref)!.pads;
+  const line = (padsOf("U1")[0]!.at[0] + padsOf("U1")[5]!.at[0]) / 2;
+  const isAstray = ({ net, at: [x] }: PadInfo) => x > line !== /BUS/.test(net!);
+  expect(["U1", "PS1", "C1", "C2", "C3", "R1"].flatMap(padsOf).filter(isAstray)).toEqual([]);
+  const input = padsOf("PS1")[1]!.at;
+  expect(Math.min(...padsOf("C2").map(({ at }) => distance(at, input)))).toBeLessThan(6);
 });
 
 it("leaves a connector's larger block to a region of its own, where the rules ask for one", () => {

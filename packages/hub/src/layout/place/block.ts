@@ -69,6 +69,7 @@ import {
   withArms,
   yielding,
 } from "../slots.js";
+import { type Isolation, isolationOf } from "./barrier.js";
 import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js";
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
 import { freeRoom } from "./freeroom.js";
@@ -223,6 +224,8 @@ interface Site {
   also: readonly string[];
   /** Keeps parts off the tracks that stay. */
   offCopper?: OffCopper | undefined;
+  /** Of parts on two grounds that nothing joins. */
+  isolation?: Isolation | null;
 }
 
 /** The parts with a recorded place go there first, and the others round them. */
@@ -257,7 +260,8 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   const shared = { ...known, pad: padAt(board) };
   const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);
   const laid: LaidCores = new Map();
-  const placing = () => new Placing({ ...site, board }, members, shared, staying, laid);
+  let isolation: Isolation | null = null;
+  const placing = () => new Placing({ ...site, board, isolation }, members, shared, staying, laid);
   // A copy that reaches over its region's edge would be repeated onto its neighbour.
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
@@ -303,8 +307,20 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     const first = placing();
     const packing: Packing = { lead: first.lead(), pulls: (ref) => first.pullsFor(ref) };
     const plan = (cores: Spots) =>
-      fitted(board, region, { avoid, offCopper, ...packing, triesAll }, cores, (settled) => placing().run(settled));
+      fitted(
+        board,
+        region,
+        { avoid, offCopper, ...packing, triesAll },
+        new Map([...cores, ...(isolation?.spots ?? [])]),
+        (settled) => placing().run(settled),
+      );
     const cores = hotLoops.length > 0 ? placing().cores(hotLoops) : placing().row();
+    const box = fromBox(region.box);
+    if (board.text.length < LARGE)
+      isolation = isolationOf(
+        { board, t: known.t, refs, staying, region: box, offCopper },
+        () => tryOut(board, placing().run(cores).ops, box, { avoid, offCopper }).board,
+      );
     let best = plan(cores);
     if (cores.size > 0 && best.spilt > 0 && board.text.length < LARGE) {
       // A row's parts then go one by one.
@@ -544,6 +560,7 @@ class Placing {
   private readonly model: BoardModel;
   private readonly regionOf: ReadonlyMap<string, string>;
   private readonly offCopper: OffCopper | undefined;
+  private readonly isolation: Isolation | null | undefined;
   private readonly also: readonly string[];
 
   /** `staying` has the parts that are left where the board has them. */
@@ -555,6 +572,7 @@ class Placing {
       model,
       regionOf,
       offCopper,
+      isolation,
       also,
     }: Omit<Site, "facts" | "proposal" | "antennas" | "meant">,
     private readonly members: readonly BoardBlock[],
@@ -568,6 +586,7 @@ class Placing {
     this.model = model;
     this.regionOf = regionOf;
     this.offCopper = offCopper;
+    this.isolation = isolation;
     this.also = also;
     this.#footprints = partsOf(board);
     this.#outline = boardOutline(board).box;
@@ -1262,7 +1281,8 @@ class Placing {
 
   #add(op: Omit<PlaceNearOp, "within" | "ignore"> | Omit<PlaceInOp, "within" | "ignore">): void {
     this.#done.add(op.ref);
-    this.#ops.push({ ...op, within: toBox(this.#box), ignore: this.#waiting() });
+    const within = this.isolation?.roomFor(op.ref, this.#box) ?? this.#box;
+    this.#ops.push({ ...op, within: toBox(within), ignore: this.#waiting() });
   }
 
   #partner(ref: string, rails: boolean): NetPin | undefined {

@@ -12,6 +12,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { spotOf } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp, PlaceOp } from "../../design/pcbops/types.js";
+import { fromBox } from "../floorplan/boxes.js";
 import { rule } from "../rules.js";
 import {
   bestSpot,
@@ -81,8 +82,10 @@ export function tryOut(start: BoardFile, asked: readonly SpotOp[], region: Box, 
       continue;
     }
     const next = withPart(board, ref, found);
-    const spills = search && !holds(grow(region, 0.001), boxOfPart(next, ref)!);
-    const close = spills && spotWithin(board, search, region, clear);
+    // Beside an isolation barrier, a part has only its own side of the region.
+    const room = search?.within ? fromBox(search.within) : region;
+    const spills = search && !holds(grow(room, 0.001), boxOfPart(next, ref)!);
+    const close = spills && spotWithin(board, search, room, clear);
     const spot = close || (spills && spotBeside(board, search, region, clear));
     if (spills && !close) outside.push(ref);
     ops.push(spot ? placeOp(ref, spot) : op);
