@@ -3,7 +3,15 @@
 export { AppIconPicker, hasAppIcons, useAppIcon } from "./kit/appicon.js";
 export { useAttempt } from "./kit/attempt.js";
 export { Breakable } from "./kit/Breakable.js";
-export { AgentButton, editorKeys, IconButton, keyActivate, StopButton, ToolButton } from "./kit/buttons.js";
+export {
+  AgentButton,
+  ConfirmButton,
+  editorKeys,
+  IconButton,
+  keyActivate,
+  StopButton,
+  ToolButton,
+} from "./kit/buttons.js";
 export { CardLine } from "./kit/CardLine.js";
 export {
   BriefChip,

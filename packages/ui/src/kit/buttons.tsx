@@ -1,6 +1,6 @@
 // Buttons that show a glyph. One with words alone is plain markup: <button type="button" className="button">.
 
-import type { ComponentProps, KeyboardEvent, MouseEvent } from "react";
+import { type ComponentProps, type KeyboardEvent, type MouseEvent, useState } from "react";
 import { classes } from "./classes.js";
 import { ICONS, Icon, type IconKey } from "./icons.js";
 
@@ -74,6 +74,48 @@ export function AgentButton({ label = ICONS.agent.label, title, iconOnly, sm, di
       <Icon c="agent" />
       {label}
     </button>
+  );
+}
+
+interface ConfirmButtonProps {
+  label: string;
+  title?: string;
+  /** Stands in for the words until the button is pressed. */
+  icon?: IconKey;
+  /** What else there is to know, shown while it asks. */
+  question?: string;
+  disabled?: boolean;
+  onConfirm(): void;
+}
+
+/** For what takes something away: it asks once more. */
+export function ConfirmButton({ label, title, icon, question, disabled, onConfirm }: ConfirmButtonProps) {
+  const [asking, setAsking] = useState(false);
+  const ask = () => setAsking(true);
+  const stop = () => setAsking(false);
+  const confirm = () => {
+    stop();
+    onConfirm();
+  };
+  if (!asking && icon) return <IconButton c={icon} sm disabled={disabled} onClick={ask} />;
+  return (
+    <span className="row end">
+      {asking && question && <span className="small muted">{question}</span>}
+      <button
+        type="button"
+        className={classes("button sm", asking ? "danger" : "ghost")}
+        title={title}
+        disabled={disabled}
+        onClick={asking ? confirm : ask}
+      >
+        {label}
+      </button>
+      {asking && (
+        <button type="button" className="button ghost sm" onClick={stop}>
+          Cancel
+        </button>
+      )}
+    </span>
   );
 }
 

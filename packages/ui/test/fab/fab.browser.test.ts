@@ -29,6 +29,17 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
   await choice(page, "Surface finish").selectOption({ label: "Lead-free HASL" });
   await expect.poll(() => choice(page, "Surface finish").inputValue()).toBe("hasl-lead-free");
   await look(page, "fab-profile");
+  // The person's choices go only once they have said so again.
+  await button(page, "Reset").click();
+  await look(page, "fab-profile-reset");
+  await button(page, "Cancel").click();
+  expect(await choice(page, "Fab").inputValue()).toBe("jlcpcb");
+  await button(page, "Reset").click();
+  await button(page, "Reset").click();
+  await expect.poll(() => choice(page, "Surface finish").inputValue()).not.toBe("hasl-lead-free");
+  await choice(page, "Fab").selectOption({ label: "JLCPCB" });
+  await choice(page, "Surface finish").selectOption({ label: "Lead-free HASL" });
+  await expect.poll(() => choice(page, "Surface finish").inputValue()).toBe("hasl-lead-free");
   await page.locator(".stackup-line").click();
   await page.locator(".drawer .stackup").waitFor();
   await look(page, "fab-stackup");

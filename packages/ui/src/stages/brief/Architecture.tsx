@@ -8,9 +8,9 @@ import { capitalize, messageOf, plural } from "@gavrovesk/protocol/text";
 import { useEffect, useState } from "react";
 import { DiagramFigure } from "../../chat/DiagramFigure.js";
 import { useKept } from "../../desk.js";
-import { AgentButton, useSettled } from "../../kit.js";
+import { AgentButton, ConfirmButton, useSettled } from "../../kit.js";
 import { useBrief, useBriefSave } from "./context.js";
-import { BriefField, ChoiceField, ConfirmRemove, ItemEditor, useFields } from "./editors.js";
+import { BriefField, ChoiceField, ItemEditor, useFields } from "./editors.js";
 import { AddButton, BriefSection, EditButton, RowButton, useItemPlace } from "./items.js";
 import { useOpenEditors } from "./open-editors.js";
 import { diagramErrorLine, orNull, type Starter, slugsOf, starterDiagram } from "./words.js";
@@ -92,7 +92,13 @@ function BriefDiagramItem({ diagram, onEdit }: { diagram: BriefDiagram; onEdit()
       )}
       <EditButton id={id} onClick={onEdit} />
       <AgentButton iconOnly sm onClick={() => ask(review)} />
-      {editable && <ConfirmRemove icon onRemove={() => save({ op: "remove", id, base: diagram.rev }, diagram)} />}
+      {editable && (
+        <ConfirmButton
+          label="Remove"
+          icon="remove"
+          onConfirm={() => save({ op: "remove", id, base: diagram.rev }, diagram)}
+        />
+      )}
     </>
   );
   return (

@@ -4,9 +4,9 @@ import { isBriefSlug } from "@gavrovesk/protocol/brief";
 import type { BriefNote } from "@gavrovesk/protocol/brief/document";
 import { MarkdownText } from "../../chat/MarkdownText.js";
 import { type Typed, useTyped } from "../../desk.js";
-import { useOnChange, useStable } from "../../kit.js";
+import { ConfirmButton, useOnChange, useStable } from "../../kit.js";
 import { useBrief } from "./context.js";
-import { BriefField, ConfirmRemove, ItemEditor, ProseEditor, useFields, useItemEditing } from "./editors.js";
+import { BriefField, ItemEditor, ProseEditor, useFields, useItemEditing } from "./editors.js";
 import { AddButton, AuthorLine, BriefSection, SectionButton, useItemPlace } from "./items.js";
 import { useOpenEditors } from "./open-editors.js";
 import { noteId } from "./words.js";
@@ -138,7 +138,7 @@ function NoteTitleEditor(props: { note: BriefNote; title: Typed<string | null>; 
         onKeyDown={(event) => event.key === "Enter" && !event.nativeEvent.isComposing && event.currentTarget.blur()}
       />
       <span className="mono faint">{id}</span>
-      <ConfirmRemove onRemove={() => editing.send((base) => ({ op: "remove", id, base }))} />
+      <ConfirmButton label="Remove" onConfirm={() => editing.send((base) => ({ op: "remove", id, base }))} />
     </>
   );
 }

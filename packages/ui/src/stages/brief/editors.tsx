@@ -5,9 +5,9 @@ import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { type ReactNode, useEffect, useState } from "react";
 import { type Typed, useTyped } from "../../desk.js";
 import {
+  ConfirmButton,
   classes,
   editorKeys,
-  IconButton,
   Notice,
   Select,
   Spinner,
@@ -82,7 +82,9 @@ export function ItemEditor(props: ItemEditorProps) {
         busy={busy}
       >
         {extra}
-        {opened && !removed && removable && <ConfirmRemove onRemove={() => save({ op: "remove", ...opened }, item)} />}
+        {opened && !removed && removable && (
+          <ConfirmButton label="Remove" onConfirm={() => save({ op: "remove", ...opened }, item)} />
+        )}
       </EditorActions>
     </fieldset>
   );
@@ -107,25 +109,6 @@ export function EditorActions({ label = "Save", onSave, onCancel, disabled, busy
       <RowButton label="Cancel" onClick={onCancel} />
       {children}
     </div>
-  );
-}
-
-/** Asks once more. `icon` shows a bin in place of the first word. */
-export function ConfirmRemove({ icon, onRemove }: { icon?: boolean; onRemove(): void }) {
-  const [asking, setAsking] = useState(false);
-  const ask = () => setAsking(true);
-  if (!asking && icon) return <IconButton c="remove" sm onClick={ask} />;
-  return (
-    <span className="end">
-      <button
-        type="button"
-        className={classes("button sm", asking ? "danger" : "ghost")}
-        onClick={asking ? onRemove : ask}
-      >
-        Remove
-      </button>
-      {asking && <RowButton label="Cancel" onClick={() => setAsking(false)} />}
-    </span>
   );
 }
 

@@ -4,7 +4,7 @@ import { MOST_BOARDS } from "@gavrovesk/protocol/fabs";
 import { bracketed, plural } from "@gavrovesk/protocol/text";
 import type { FabRule, ProfilePatch, ProfileSource, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
 import type { ReactNode } from "react";
-import { ErrorNotice, Field, Select, SelectField } from "../../kit.js";
+import { ConfirmButton, ErrorNotice, Field, Select, SelectField } from "../../kit.js";
 import { boardStackupLine, sourceLines } from "../../lib/fab/profile.js";
 import { linesOf } from "../../lib/text.js";
 import { FabFindings, FabGroup, MmField, optionsOf, SwitchField } from "./pieces.js";
@@ -87,15 +87,13 @@ export function FabProfileEditor({ st, rules, disabled, stack, onPatch }: FabPro
           </h3>
           {seeded && <span className="small muted">Read from the board. Your first change saves it.</span>}
           {!seeded && (
-            <button
-              type="button"
-              className="button ghost sm end"
+            <ConfirmButton
+              label="Reset"
               title="Replace the profile with Gavro Vesk’s reading of the board"
+              question="Replace your choices?"
               disabled={disabled}
-              onClick={() => onPatch({}, true)}
-            >
-              Reset
-            </button>
+              onConfirm={() => onPatch({}, true)}
+            />
           )}
         </header>
         <ErrorNotice error={st.boardError} />
