@@ -3,7 +3,7 @@
 import { type FormEvent, useMemo, useState } from "react";
 import { useTyped } from "../desk.js";
 import { IconButton, Notice, Segmented, Spinner, takeFocus } from "../kit.js";
-import { filterHistory, type HistoryGroup, nextVersionName } from "../lib/history.js";
+import { filterHistory, type HistoryGroup } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
 import { projectHistoryEntries } from "./entries.js";
 import { HistoryRow } from "./HistoryRow.js";
@@ -29,8 +29,8 @@ export function HistoryPanel(props: HistoryPanelProps) {
   const all = useMemo(() => projectHistoryEntries(project, threads), [project, threads]);
   const entries = filterHistory(all, filter);
 
-  const folder = project.root.split(/[/\\]/).findLast(Boolean) ?? project.name;
-  const openNaming = (next: Naming) => box.open({ ...next, text: next.mode === "fork" ? nextVersionName(folder) : "" });
+  const openNaming = async (next: Naming) =>
+    box.open({ ...next, text: next.mode === "fork" ? await actions.revisionFolder() : "" });
   const submit = async (name: string) => {
     done();
     const went =

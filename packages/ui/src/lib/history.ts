@@ -79,10 +79,13 @@ export function filterHistory<Entry extends { group: HistoryGroup }>(
   return group === "all" ? entries : entries.filter((entry) => entry.group === group);
 }
 
-/** The name with its last number one higher: "v09" gives "v10", "draft" gives "draft-2". */
-export function nextVersionName(name: string): string {
-  if (!/\d/.test(name)) return `${name}-2`;
-  return name.replace(/\d+(?=\D*$)/, (digits) => String(BigInt(digits) + 1n).padStart(digits.length, "0"));
+/** The name with its last number higher, up to one that is free: "v09" gives "v10", "draft" gives "draft-2". */
+export function nextVersionName(name: string, taken: readonly string[] = []): string {
+  const next = /\d/.test(name)
+    ? name.replace(/\d+(?=\D*$)/, (digits) => String(BigInt(digits) + 1n).padStart(digits.length, "0"))
+    : `${name}-2`;
+  const isTaken = taken.some((one) => one.toLowerCase() === next.toLowerCase());
+  return isTaken ? nextVersionName(next, taken) : next;
 }
 
 /** How many files staged changes write, or wrote. */

@@ -15,6 +15,7 @@ import type { DiagramSaver } from "../chat/diagram-saver.js";
 import { useCan, useClient } from "../client.js";
 import type { Work } from "../history/work.js";
 import { useActions, useStable } from "../kit.js";
+import { nextVersionName } from "../lib/history.js";
 import { baseName } from "../lib/os.js";
 import { refusalText } from "../lib/text.js";
 import { openInKicad, REDO_LABEL } from "../lib/turns.js";
@@ -191,6 +192,16 @@ export function useHistoryActions(shell: Shell) {
     restoreSetup: (id: string) => send("sim.restore", { projectId, id }),
     checkpoint: (name: string, commit?: string | null) => send("history.checkpoint", { projectId, name, commit }),
     removeCheckpoint: (checkpointId: string) => send("history.removeCheckpoint", { projectId, checkpointId }),
+    /** A name for a new revision's folder that none beside the project's has, as far as that can be told. */
+    revisionFolder: async () => {
+      const { projects } = client.snapshot.state;
+      const { root } = projects[projectId]!;
+      const path = root.slice(0, -baseName(root).length);
+      const open = Object.values(projects).flatMap((one) => (one.root.startsWith(path) ? baseName(one.root) : []));
+      // Those beyond the person's home are not listed.
+      const listed = await client.request("fs.folders", { path }).catch(() => null);
+      return nextVersionName(baseName(root), [...open, ...(listed?.folders.map(({ name }) => name) ?? [])]);
+    },
     fork: (commit: string, folder: string) =>
       toasts.runToasted(async () => {
         const made = await client.request("history.fork", { projectId, commit, folder });

@@ -196,6 +196,18 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await page.getByText("Your files", { exact: true }).waitFor();
   expect(readFileSync(join(root, BOARD), "utf8")).toBe(original);
 
+  const revisions = [];
+  for (let n = 0; n < 2; n++) {
+    const saved = page.getByRole("listitem").filter({ has: button(/^“First” Saved version/) });
+    await saved.hover();
+    await saved.getByRole("button", { name: "More" }).click();
+    await page.getByRole("menuitem", { name: "New revision" }).click();
+    revisions.push(await page.getByLabel("New revision folder").inputValue());
+    await page.keyboard.press("Enter");
+    await page.getByText(`Created · ${revisions.at(-1)}`).waitFor();
+  }
+  expect(new Set(revisions).size).toBe(2);
+
   const sockets = join(root, "pic_sockets.kicad_sch");
   writeFileSync(sockets, readFileSync(sockets, "utf8").replace('"Value" "24Cxx"', '"Value" "24C32"'));
   await page.getByRole("button", { name: /^Schematic/ }).click();

@@ -63,13 +63,14 @@ test("a progress line is shown only for the tool that runs last", () => {
 });
 
 test("the history's words", () => {
-  expect(["v09", "v99", "rev 7b", "2 of 3 final", "x"].map(nextVersionName)).toEqual([
+  expect(["v09", "v99", "rev 7b", "2 of 3 final", "x"].map((name) => nextVersionName(name))).toEqual([
     "v10",
     "v100",
     "rev 8b",
     "2 of 4 final",
     "x-2",
   ]);
+  expect(nextVersionName("Amp", ["amp", "amp-2", "Amp-3"])).toBe("Amp-4");
   expect(revisionLabel({ rev: 2, labels: [..."abcde"] })).toBe("a · b · c · +2");
   const items: ThreadItem[] = [
     { kind: "message", id: "1", role: "user", text: "Do these steps…", label: "Start", at: 0 },
