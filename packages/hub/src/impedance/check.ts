@@ -10,7 +10,7 @@ import { presetOf } from "../fab/matching.js";
 import { type Fab, impedanceFab } from "../fab/registry.js";
 import { templatesOf } from "../fab/stackups.js";
 import { sha256 } from "../files.js";
-import { type BareSide, lineFindings, UNSOLVED } from "./findings.js";
+import { type BareSide, lineFindings } from "./findings.js";
 import { type Solution, type Solve, solveSection } from "./solve.js";
 import { misses, rangeOf, stretchesOf } from "./stretches.js";
 import type { TracedBoard, TracedLine } from "./trace.js";
@@ -60,7 +60,7 @@ export async function impedanceCheck(
     const report = await solved(line, solve);
     const own = lineFindings({ ...line, report }, await bareSides(report, solve));
     lines.push({ ...report, status: statusOf(report, own) });
-    for (const one of own) (!layers && one.text.endsWith(UNSOLVED) ? unsolved : findings).push(one);
+    for (const { isUnsolved, ...one } of own) (!layers && isUnsolved ? unsolved : findings).push(one);
     lineDone();
   }
   // All that could not be solved says the same. A board without such lines needs none.

@@ -18,7 +18,12 @@ import { isLong, isRunning, misses, stretchesOf } from "./stretches.js";
 import type { TracedLine } from "./trace.js";
 import { place } from "./words.js";
 
-type Said = Omit<ImpedanceFinding, "line">;
+/** A finding, and whether it is that a section could not be solved. */
+export interface LineFinding extends ImpedanceFinding {
+  isUnsolved?: true;
+}
+
+type Said = Omit<LineFinding, "line">;
 
 /** A section with ground on one side only, and its impedance with as near a ground on both. */
 export interface BareSide {
@@ -27,7 +32,7 @@ export interface BareSide {
   even: number;
 }
 
-export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = []): ImpedanceFinding[] {
+export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = []): LineFinding[] {
   const { report, hasTracks } = traced;
   const { line } = report;
   const open = `${line.label}: its copper does not join two pads yet; nothing to measure.`;
@@ -50,8 +55,6 @@ export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = [])
   const most = isOnlyReported(line.nets) ? { severity: "info" as const } : {};
   return said.flatMap((one) => (one ? { ...one, ...most, line: line.label } : []));
 }
-
-export const UNSOLVED = "could not be solved.";
 
 const note = (text: string, at: Said["at"] = null): Said => ({ severity: "info", text, at });
 
@@ -142,8 +145,9 @@ function sectionFinding(line: ControlledLine, section: SectionReport): Said | nu
   if (problem !== null) return planeFinding(problem, `${label} `, at);
   if (structure === "none") return null;
   if (z === null) {
-    const text = `${label}: a ${length} mm ${structure} section ${where} ${UNSOLVED}`;
-    return isLong(section) && kind !== "launch" ? { severity: "error", text, fault: "unsolved", at } : note(text, at);
+    const unsolved = note(`${label}: a ${length} mm ${structure} section ${where} could not be solved.`, at);
+    const isFault = isLong(section) && kind !== "launch";
+    return { ...unsolved, ...(isFault && { severity: "error", fault: "unsolved" }), isUnsolved: true };
   }
   if (!target || !misses(z, line)) return null;
   if (isRunning(section) && isLong(section)) {

@@ -107,7 +107,6 @@ test("what earlier boards, a datasheet and a made part say of a candidate", asyn
     ...more,
   });
   const rows = [
-    row("own", { path: `${root}/a.kicad_sch`, mpn: "LM2675MX" }),
     row("lamp", { value: "LM2675MX/NOPB", lcsc: "C222" }),
     row("lamp", { mpn: "926-LM2675MX", refs: ["U2"], at: 5 }),
     row("fan", { value: "NE555", lcsc: "C111" }),

@@ -7,8 +7,7 @@ import type { CandidateCheck, CheckNote, MatchGrade, UsedBoard } from "@gavroves
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import { sameValue, valueNumber } from "@gavrovesk/protocol/partvalue";
 import { bracketed, firstFew } from "@gavrovesk/protocol/text";
-import { canonical, relativeIn } from "../../paths.js";
-import { type CandidateCheckEnv, oncePerRead, type UsedRow } from "./env.js";
+import type { CandidateCheckEnv, UsedRow } from "./env.js";
 import { LCSC_NUMBER, mouserPart, namesMpn, placedByValue } from "./mpn.js";
 
 /** A part of an earlier board, and how it stands to the candidate. */
@@ -21,24 +20,20 @@ export interface Use extends UsedRow {
 /** How many characters of a part number make another one similar. */
 const STEM = 6;
 
-/** Everything that may be the candidate or like it, from one query. The project's own schematics are no earlier board. */
+/** Everything that may be the candidate or like it, from one query. */
 export function usesOf(candidate: Candidate, env: CandidateCheckEnv): Use[] {
   const norm = normMpn(candidate.mpn);
   const base = mpnBase(candidate.mpn);
   const value = normMpn(candidate.value ?? "");
-  const root = oncePerRead(env, "root", () => canonical(env.root));
-  const isOwn = (path: string) => oncePerRead(env, `own ${path}`, () => Boolean(relativeIn(root, canonical(path))));
   const rows =
     env.index?.usedByPart([norm.slice(0, Math.min(base.length, STEM)), value], candidate.lcsc, env.root) ?? [];
-  return rows
-    .filter(({ path }) => !isOwn(path))
-    .map((row) => {
-      const hasLcsc = row.lcsc.toUpperCase() === candidate.lcsc?.toUpperCase();
-      const byMpn = namesMpn(row.mpn, norm, base);
-      const byValue =
-        namesMpn(row.value, norm, base) ?? (hasLcsc && value !== "" && normMpn(row.value) === value ? "exact" : null);
-      return { ...row, hasLcsc, is: byMpn ? { by: "mpn", match: byMpn } : byValue && { by: "value", match: byValue } };
-    });
+  return rows.map((row) => {
+    const hasLcsc = row.lcsc.toUpperCase() === candidate.lcsc?.toUpperCase();
+    const byMpn = namesMpn(row.mpn, norm, base);
+    const byValue =
+      namesMpn(row.value, norm, base) ?? (hasLcsc && value !== "" && normMpn(row.value) === value ? "exact" : null);
+    return { ...row, hasLcsc, is: byMpn ? { by: "mpn", match: byMpn } : byValue && { by: "value", match: byValue } };
+  });
 }
 
 /** Whether a part that carries the candidate's LCSC number is the same part; null when its board does not say. */

@@ -42,6 +42,7 @@ export interface CheckIndex extends Partial<IndexedSymbols> {
   searchSymbols(query: string, limit: number): Named[];
   searchFootprints(query: string, limit: number): FootprintNamed[];
   symbolsStartingWith(prefix: string): Named[];
+  /** Without what lies below the folder `own`. */
   usedByPart(terms: string[], lcsc: string | null, own: string): UsedRow[];
   usedSymbolFor(libId: string): { text: string } | null;
   /** Newest first. */
