@@ -10,7 +10,7 @@ import { reasonOf } from "@gavrovesk/protocol/text";
 import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
 import { chatlessEnv } from "../drivers/program-env.js";
 import type { Harness } from "../drivers/types.js";
-import { findCommand, killTree, spawnCommand } from "../env.js";
+import { findCommand, hasScreen, killTree, spawnCommand } from "../env.js";
 import { MB } from "../run.js";
 import {
   type AgentCredential,
@@ -48,6 +48,8 @@ export interface ProbeOptions {
   spawner: (command: string, args: readonly string[], env: Record<string, string>) => void;
   find: (command: string) => string | null;
   now: () => number;
+  /** Whether a program can open the browser: its sign-in would lead nowhere else. */
+  screen: boolean;
   /** Where programs are asked for their models: a folder of no project. */
   scratch: string;
   /** False: the programs are not asked for their models. */
@@ -101,6 +103,7 @@ export class AgentConnections {
       spawner: startSignIn,
       find: (command) => findCommand(command),
       now: Date.now,
+      screen: hasScreen(),
       scratch: join(tmpdir(), "gavrovesk-agent-probe"),
       models: true,
       signingIn: () => {},
@@ -161,7 +164,7 @@ export class AgentConnections {
   async signIn(id: string, terminal?: OpenTerminal): Promise<{ started: true }> {
     const agent = this.find(id);
     const template = templateFor(agent);
-    const browser = statusOf(template).signIn;
+    const browser = this.options.screen ? statusOf(template).signIn : undefined;
     const line = filled(template?.signIn)?.trim().split(/\s+/);
     if (!browser && !(terminal && line)) throw new Error(`${agent.label} signs in in a terminal; Vesk can't start it.`);
     const path = this.installed(agent);
@@ -229,7 +232,7 @@ export class AgentConnections {
     if (version?.ok) connection.version = parseVersion(version.out);
     else if (version) complain(version.out);
     connection.signInCommand = filled(template?.signIn) ?? null;
-    connection.canSignIn = signIn !== undefined;
+    connection.canSignIn = signIn !== undefined && this.options.screen;
 
     let credentials: AgentCredential[] | undefined;
     /** What a check in words answered: it may name the models, too. */

@@ -8,7 +8,6 @@ import { KIKIT_ORIGIN, NOT_WORKING, TOO_OLD } from "@gavrovesk/protocol/setup";
 import { joined, labelled, type Piece, plural } from "@gavrovesk/protocol/text";
 import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
 import type { SetupButton, SetupChoice, SetupMenuItem, SetupRow, SetupState } from "@gavrovesk/protocol/wire/system";
-import { statusOf } from "../agents/answers.js";
 import { isFlatpak } from "../kicad/register/places.js";
 import { isTooOld, nameOf } from "../kicad/register.js";
 import { whyNoHost } from "../panel/kikit.js";
@@ -181,7 +180,7 @@ function agentRow(
   if (signedIn) return row("ready", "Signed in", { detail, title: lines(via, path) });
 
   const command = filled(template.signIn) ?? null;
-  const inBrowser = statusOf(template).signIn !== undefined;
+  const inBrowser = connection.canSignIn;
   const canSignIn = inBrowser || (command !== null && facts.terminal);
   if (signedIn === null) {
     const signIn: SetupMenuItem[] = canSignIn && command ? [{ kind: "act", act: "sign-in", label: "Sign in" }] : [];

@@ -16,6 +16,7 @@ test("programs tell their version, their sign-in and their models", async () => 
   const missing = { ...agents("gemini")[0]!, command: "no-such-program" };
   const probes = new AgentConnections(() => [...agents("claude", "codex", "opencode"), missing], {
     scratch: scratch(),
+    screen: true,
   });
   const [claude, codex, opencode, gemini] = await probes.connections();
   expect(claude).toMatchObject({
@@ -98,12 +99,16 @@ test("a sign-in starts in the browser or in a terminal, and a failed sign-out is
   const started: unknown[] = [];
   const spawner = (...call: unknown[]) => void started.push(call);
   const list = [...agents("claude", "opencode", "gemini"), { ...agents("codex")[0]!, command: "gone" }];
-  const probes = new AgentConnections(() => list, { spawner });
+  const probes = new AgentConnections(() => list, { spawner, screen: true });
   expect(await probes.signIn("claude")).toEqual({ started: true });
   expect(started).toEqual([["claude", ["auth", "login"], list[0]!.env]]);
   const lines: string[][] = [];
   await probes.signIn("opencode", (line) => lines.push(line) > 0);
   expect(lines).toEqual([[expect.stringMatching(/\/opencode$/), "auth", "login"]]);
+  // Without a screen the program could only print where to go on.
+  const blind = new AgentConnections(() => list, { spawner, screen: false, models: false });
+  expect((await blind.connections())[0]).toMatchObject({ canSignIn: false, signInCommand: "claude auth login" });
+  await expect(blind.signIn("claude")).rejects.toThrow("Claude Code signs in in a terminal; Vesk can't start it.");
 
   const refusals: [Promise<unknown>, string][] = [
     [probes.signIn("none"), "No agent “none”."],
@@ -138,7 +143,7 @@ test("a sign-in that nobody finishes ends with the hub, but not the browser that
   const hub = `import { existsSync } from "node:fs";
     import { AgentConnections } from "@gavrovesk/hub/agents/probes";
     const agent = { id: "claude", label: "Claude Code", command: "${command}", args: [] };
-    await new AgentConnections(() => [agent]).signIn("claude");
+    await new AgentConnections(() => [agent], { screen: true }).signIn("claude");
     setInterval(() => existsSync("${pids}") && process.exit(), 20);`;
   tool(process.execPath, ["--input-type=module", "-e", hub], { cwd: import.meta.dirname });
   const [program, browser] = readFileSync(pids, "utf8").trim().split(" ");

@@ -32,6 +32,7 @@ function person(templates: string[], offered: Record<string, AgentOffer> = {}, s
   const started: string[] = [];
   const probes = new AgentConnections(() => store.harnesses(), {
     scratch: scratch(),
+    screen: true,
     spawner: (command) => started.push(command),
   });
   const service = new ProviderService({

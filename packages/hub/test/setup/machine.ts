@@ -31,6 +31,7 @@ export const agent = (harness: string, signedIn: boolean | null) =>
     version: "1.2",
     signedIn,
     via: null,
+    canSignIn: !["gemini", "opencode"].includes(harness),
     error: null,
   }) as AgentConnection;
 
