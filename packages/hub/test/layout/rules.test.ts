@@ -186,6 +186,15 @@ describe("The class table", () => {
     ]);
   });
 
+  it("asks for no impedance where any will do", () => {
+    const said = (...pair: [string, string]) => {
+      const classes = [row("bus", "diff", pair, { pairs: [pair] })];
+      return saidBy("LW-104", checkPhase("classes", factsOf(), planOf({ classes }), []));
+    };
+    expect(said("CANH", "CANL")).toEqual([]);
+    expect(said("USB_D+", "USB_D-")).toEqual(["error targets: bus (diff) has no impedance target."]);
+  });
+
   it("has two nets that look like a pair as single wires once they have a row of their own", () => {
     const said = (nets: string[], of = netlist) => {
       const plan = planOf({ classes: [row("loop", "signal", nets)] });

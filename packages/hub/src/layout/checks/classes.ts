@@ -2,7 +2,7 @@
 
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
-import { interfaceOf, type ProposedClass } from "../classify.js";
+import { interfaceOf, isFree, type ProposedClass } from "../classify.js";
 import { fittedRefs, type LayoutFacts } from "../context.js";
 import { classSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
@@ -101,7 +101,7 @@ function sizing(out: Verdicts, row: ClassRow, usualClearance: number) {
 
 function untargeted(out: Verdicts, layout: LayoutRecord) {
   const { kinds } = rule("LW-104").params;
-  const rows = layout.classes.filter(({ kind, target }) => kinds.includes(kind) && !target);
+  const rows = layout.classes.filter((row) => kinds.includes(row.kind) && !row.target && !isFree(row));
   const named = rows.map(({ id, kind }) => ({ name: id, kind }));
   tellOnce(out, layout, ["LW-104", "targets"], named, (left) => {
     const list = left.map(({ name, kind }) => `${name} (${kind})`);
