@@ -141,9 +141,13 @@ it("places a converter's smallest input capacitor nearest to its pins", () => {
   const pads = (ref: string) => [1, 2, 3].map((pin): [string, string] => [`${ref}-${pin}`, `${pin * 1.5} 0`]);
   const parts = netlist.parts.map(({ ref }, i) => part(ref, `${i * 20} 60`, ...pads(ref)));
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u2"] })];
-  const made = madeBy(blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), [], "r"));
-  const order = made.ops.flatMap(({ op, ref }) => (/^[CD]/.test(String(ref)) ? `${op} ${ref}` : []));
-  expect(order).toEqual(["place C2", "place D1", "place C1"]);
+  // Also where the plan calls it the pin's decoupling.
+  for (const passives of [[], [item<PassiveOverride>({ ref: "C2", role: "decoupling", anchor: "U2.1" })]]) {
+    const plan = planOf({ regions, passives });
+    const made = madeBy(blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), plan, [], "r"));
+    const order = made.ops.flatMap(({ op, ref }) => (/^[CD]/.test(String(ref)) ? `${op} ${ref}` : []));
+    expect(order).toEqual(["place C2", "place D1", "place C1"]);
+  }
 });
 
 it("places what filters a pin's supply right after its capacitor, and a large one after what filters a signal", () => {

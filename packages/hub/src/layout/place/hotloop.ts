@@ -68,7 +68,12 @@ export function hotLoopOf(
   if (node === undefined || !coil) return null;
   const hot = roles.filter(({ role, anchor }) => role === "hot-loop" && anchor?.ref === ic);
   const diode = hot.find(({ ref }) => prefixOf(ref) === "D")?.ref;
-  const inputs = hot.filter(({ ref }) => partIs(t, ref, isCap));
+  const fedBy = new Set(pins.flatMap(({ fn, net }) => (CONVERTER_INPUT.test(fn) ? net : [])));
+  // The plan may call one that is there for the loop something else.
+  const inputs = roles.filter(
+    ({ ref, role, anchor, planned, net }) =>
+      anchor?.ref === ic && partIs(t, ref, isCap) && (role === "hot-loop" || (planned && net && fedBy.has(net))),
+  );
   const other = secondSwitchPin(t, ic);
   if (other) return loopsOnBothSides({ t, roles }, ic, coil.ref, [node, other.net]);
 
