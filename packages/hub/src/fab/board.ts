@@ -1,11 +1,12 @@
 // What a board says about its manufacture: its stackup, and the parts that a fab would place.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
-import { child, glance } from "@gavrovesk/kicad/cst";
+import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, fabAttributes } from "@gavrovesk/kicad/geometry";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { DISTRIBUTORS, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { calcLayers, emptyStackup } from "@gavrovesk/protocol/stackup";
 import type { BoardFab, DesignStackup } from "@gavrovesk/protocol/wire/fab";
@@ -29,7 +30,21 @@ export function boardFab(board: BoardFile): BoardFab {
     match,
     parts: assembledParts(board),
     fingers: cardEdges(board),
+    ...askedInSetup(board),
     kicad: boardMajor(board),
+  };
+}
+
+/** What KiCad keeps beside the stackup's layers, and an order form asks for. */
+function askedInSetup(board: BoardFile): Pick<BoardFab, "mask" | "castellated"> {
+  const setup = child(board.root, "setup");
+  const stackup = setup && child(setup, "stackup");
+  if (!stackup) return {};
+  const masks = childrenOf(stackup, "layer").filter((layer) => /solder mask/i.test(firstOf(layer, "type") ?? ""));
+  const colours = unique(masks.flatMap((layer) => firstOf(layer, "color") || []));
+  return {
+    ...(colours.length > 0 && { mask: colours.join(" and ") }),
+    ...(firstOf(stackup, "castellated_pads") === "yes" && { castellated: true }),
   };
 }
 

@@ -47,6 +47,8 @@ const ORDER_FIELDS = [
   "outerCopper",
   "innerCopper",
   "finish",
+  "mask",
+  "castellated",
   "assembly",
   "tooling",
   "contents",

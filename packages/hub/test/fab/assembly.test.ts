@@ -319,7 +319,7 @@ describe("the order notes", () => {
     target: "board",
     profile: {
       profile: { ...seed, quantity: 20, impedance: true },
-      board: { stackup: { gaps: [{ thickness: 1.51, er: 4.5 }] } } as BoardFab,
+      board: { stackup: { gaps: [{ thickness: 1.51, er: 4.5 }] }, mask: "Blue", castellated: true } as BoardFab,
       findings: [],
     },
     board: { name: "amp", width: 30.004, height: 20 },
@@ -360,6 +360,8 @@ PCB thickness        1.6 mm
 Impedance control    Requested, but JLCPCB controls impedance on 4–32 layer boards only
 Controlled lines     RF_50 50 Ω ±10%, 0.8 mm wide on F.Cu with ground 0.2 mm beside it; usb 90 Ω differential ±15%, 0.3 mm wide, 0.2 mm apart; figured on 1.51 mm of εr 4.5
 Outer copper weight  1 oz
+PCB color            Blue
+Castellated holes    Yes
 Order number         Not printed: JLCPCB stopped printing order numbers in May 2026; do not add JLCJLCJLCJLC
 PCB assembly         Standard PCBA · top side
 Order files          jlcpcb/amp-bom.csv

@@ -204,6 +204,18 @@ describe("the profile", () => {
     expect([asked("enig"), asked("hasl")]).toEqual([[asks], [`${asks} HASL (with lead) wears off in a socket.`]]);
   });
 
+  it("knows the mask's colour and the half holes that the board's setup asks for", () => {
+    const mask = (side: string, ...more: string[]) => `(layer "${side}.Mask" (type "Solder Mask") ${more.join(" ")})`;
+    const asked = (...stackup: string[]) =>
+      boardFab(new BoardFile("a.kicad_pcb", `(kicad_pcb (layers) (setup (stackup ${stackup.join(" ")})))`));
+    const blue = '(color "Blue")';
+    expect(asked(mask("F", blue), mask("B", blue), "(castellated_pads yes)")).toMatchObject({
+      mask: "Blue",
+      castellated: true,
+    });
+    expect(asked(mask("F"), "(castellated_pads no)")).not.toMatchObject({ mask: expect.anything() });
+  });
+
   it("says beforehand which parts the fab could not buy", () => {
     const parts = ["R2", "R1", "LOGO"].map((ref) => ({ ref, fields: new Map([["MPN", "X"]]) }));
     const said = (type: FabProfile["assembly"]["type"], fab: Fab) =>

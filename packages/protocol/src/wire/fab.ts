@@ -62,6 +62,10 @@ export interface BoardFab {
   parts: { top: number; bottom: number; smd: number; tht: number };
   /** The references of those whose contacts on the board's edge go into a socket. */
   fingers: string[];
+  /** The solder mask's colour, in KiCad's words, where the board's setup names one. */
+  mask?: string;
+  /** The board's setup asks for plated half holes on its edge. */
+  castellated?: true;
   /** The major version of the KiCad that wrote the board. */
   kicad: number;
 }

@@ -116,6 +116,9 @@ function layerBuild(form: Form, input: NotesInput): void {
   if (layers > 2 && innerOz !== null) answer(form, "innerCopper", `${innerOz} oz`, "profile");
   if (finish) answer(form, "finish", FINISH_LABEL[finish], "profile");
   else todo(form, "Surface finish: not chosen in the profile.", "Finish unset");
+  const { mask, castellated } = input.profile.board ?? {};
+  if (mask) answer(form, "mask", mask, "board setup");
+  if (castellated) answer(form, "castellated", "Yes", "board setup");
 }
 
 function impedanceControl(form: Form, { profile: { profile, board } }: NotesInput): void {
