@@ -159,6 +159,7 @@ describe("what cannot be done safely is refused", () => {
     [{ op: "move", ref: "R2", by: [1, 1] }, "R2 is locked. The person unlocks it in KiCad."],
     [{ op: "move", ref: "R1", by: [1, Number.NaN] }, "move R1: by must be two numbers (mm)."],
     [{ op: "keepout", id: "A", polygon: square.slice(2) }, "keepout A: give a circle, a rect or a polygon of three or more points."],
+    [{ op: "keepout", id: "K", polygon: square }, "keepout K: a rule area of that name is on amp.kicad_pcb"],
     [{ op: "rule_area", points: bow, layers: ["F.Cu"] }, "edges that do not cross"],
     [{ op: "rule_area", points: square }, "rule_area: name the copper layers it covers"],
     [{ op: "rule_area", points: square, around: { ref: "R1" }, layers: ["F.Cu"] }, "rule_area: give the polygon one way"],
@@ -222,8 +223,8 @@ test("a run answers what KiCad must show, the outline and whether copper changed
 
 test("a mounting hole takes its keepout along, and no other area of its name", () => {
   const circle = { at: [10, 10], r: 3 } as const;
-  const { text } = editItems(board(FOOTPRINT, zone("R1", "k1", KEEPOUT)), [
-    { op: "keepout", id: "R1", circle },
+  const made = editItems(board(FOOTPRINT), [{ op: "keepout", id: "R1", circle }]).text;
+  const { text } = editItems(new BoardFile("both", made.replace(/\)\s*$/, `${zone("R1", "k1", KEEPOUT)})`)), [
     { op: "move", ref: "R1", by: [2, 1] },
     { op: "place", ref: "R1", at: [40, 50], rotation: 90 },
   ]);

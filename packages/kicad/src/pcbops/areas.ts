@@ -3,6 +3,7 @@
 
 import { boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { distance, type NmPoint, segmentsCross } from "@gavrovesk/protocol/point";
+import { round2 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, copperLayers, expandLayers, type FootprintInfo, ptsOf, rotateIU, toIU } from "../board.js";
 import { type CstList, child, childrenOf, firstOf, glance } from "../cst.js";
 import { TextEdit } from "../edit.js";
@@ -32,6 +33,7 @@ function addArea(
 
 export function keepout(run: Run, op: KeepoutOp): void {
   const points = keepoutPoints(op);
+  refuseTaken(boardNow(run), "keepout", op.id);
   const layers = keepoutLayers(run.board, op.layers);
   const bars = keepoutBars(op.no);
   addArea(run, op.id, layers, bars, points, run.uuid());
@@ -77,12 +79,7 @@ export function ruleArea(run: Run, op: RuleAreaOp): void {
   const board = boardNow(run);
   const { name = "", rules = {} } = op;
   const { layers, points, said } = ruleAreaGeometry(board, op);
-  if (name !== "" && ruleAreaNodes(board).some((area) => firstOf(area, "name") === name)) {
-    throw new EditError(
-      `rule_area ${name}: a rule area of that name is on ${board.file}; ` +
-        "delete it with rule_area_delete, or give another name.",
-    );
-  }
+  if (name !== "") refuseTaken(board, "rule_area", name);
   const bars: Forbidden = {
     tracks: rules.tracks !== "allowed",
     vias: rules.vias !== "allowed",
@@ -100,6 +97,13 @@ export function ruleArea(run: Run, op: RuleAreaOp): void {
         ? `. No track reaches ${op.around!.ref}'s own pads: leave a way to them with points, or allow tracks`
         : ""),
   );
+}
+
+/** By its name one is deleted again. */
+function refuseTaken(board: BoardFile, op: string, name: string): void {
+  if (!ruleAreaNodes(board).some((area) => firstOf(area, "name") === name)) return;
+  const way = "delete it with rule_area_delete, or give another name";
+  throw new EditError(`${op} ${name}: a rule area of that name is on ${board.file}; ${way}.`);
 }
 
 const hasNetOn = (board: BoardFile, ref: string, layers: readonly string[]): boolean =>
@@ -204,8 +208,11 @@ export function deleteRuleArea(run: Run, { area }: RuleAreaDeleteOp): void {
   const [found, ...others] = byUuid.length > 0 ? byUuid : having("name");
   if (!found) throw new EditError(`No rule area ${area} on ${board.file}.`);
   if (others.length > 0) {
+    const alike = [found, ...others].map(
+      (node) => `${firstOf(node, "uuid")} round ${middleOf(node).map(round2).join(", ")}`,
+    );
     throw new EditError(
-      `${others.length + 1} rule areas are named ${area} on ${board.file}; name the one to delete by its uuid.`,
+      `${alike.length} rule areas are named ${area} on ${board.file}; name the one to delete by its uuid. They are ${alike.join("; ")}.`,
     );
   }
   const edit = new TextEdit(board.text);
@@ -252,8 +259,7 @@ export function carryKeepout(run: Run, { reference, at }: FootprintInfo, [dx, dy
   const edit = new TextEdit(board.text);
   for (const node of ruleAreaNodes(board)) {
     if (firstOf(glance(node), "name") !== reference) continue;
-    const points = childrenOf(glance(node), "polygon").flatMap((polygon) => ptsOf(child(polygon, "pts")));
-    if (points.length === 0 || distance(centreOf(boxOf(points)), at) > 0.001) continue;
+    if (!(distance(middleOf(node), at) <= 0.001)) continue;
     const form = toForm(board.text, node);
     const carried = (polygon: KicadExpr) => mapLists(polygon, (points) => mapPoints(points, moved));
     edit.replaceList(
@@ -263,6 +269,10 @@ export function carryKeepout(run: Run, { reference, at }: FootprintInfo, [dx, dy
   }
   commit(run, edit);
 }
+
+/** In mm. */
+const middleOf = (area: CstList) =>
+  centreOf(boxOf(childrenOf(glance(area), "polygon").flatMap((polygon) => ptsOf(child(polygon, "pts")))));
 
 /** Hides a hole's fields: nothing is assembled there, and in a corner its reference would be printed off the board. */
 function unlabelled(item: KicadExpr): KicadExpr {
