@@ -35,6 +35,7 @@ export const METHOD_ACCESS = {
   "part.save": "device",
   "part.swap": "device",
   "parts.health": "device",
+  "board.bodies": "device",
   "library.search": "device",
   "library.status": "device",
   "library.preview": "device",

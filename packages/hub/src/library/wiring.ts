@@ -13,8 +13,9 @@ import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import type { PartInspector } from "../kicad/inspect.js";
 import { field, found, type Get, sendFixed } from "../server/files.js";
+import { boardBodies } from "./bodies.js";
 import type { LibraryService } from "./service.js";
-import { libraryFolder } from "./tables.js";
+import { kicadVariables, libraryFolder } from "./tables.js";
 
 export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.inspect" | "datasheet.page">> = {
   async make(hub) {
@@ -39,6 +40,12 @@ export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.in
         await sourcing(hub, text(projectId)),
       );
       return { parts, progress: library.index.progress };
+    },
+    "board.bodies": async ({ projectId }) => {
+      const { root, design } = await hub.design(text(projectId));
+      if (design.pcb === null) return { bodies: null };
+      const variables = await kicadVariables(await hub.kicad(), dirname(join(root, design.pro)));
+      return { bodies: await boardBodies({ root, file: design.pcb }, variables) };
     },
     "library.search": async ({ projectId, query, limit }) => {
       const library = await hub.library();

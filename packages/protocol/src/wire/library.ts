@@ -6,6 +6,8 @@ export interface LibraryMethods {
   /** Null when neither the schematic nor the board has the reference. */
   "part.inspect": { params: { projectId: string; ref: string }; result: PartInspection | null };
   "parts.health": { params: { projectId: string }; result: { parts: PartHealth[]; progress: IndexProgress } };
+  /** Null without a board. */
+  "board.bodies": { params: { projectId: string }; result: { bodies: BoardBodies | null } };
   "library.search": { params: { projectId?: string; query: string; limit?: number }; result: LibrarySearch };
   "library.status": {
     params: { projectId?: string };
@@ -137,6 +139,15 @@ export interface PartHealth {
   datasheet: boolean;
   /** It has a maker's part number, or a number at the fab's distributor; null where there is nothing to buy. */
   sourced: boolean | null;
+}
+
+/** How many parts stand on the board without a 3D model, by what is known of it. */
+export interface BoardBodies {
+  missing: number;
+  /** KiCad's own models, which this machine lacks. */
+  unknown: number;
+  /** The footprint names none. */
+  none: number;
 }
 
 /** Its model is one of KiCad's own, which are a package of their own that this machine lacks: it was not looked for. */

@@ -1,7 +1,6 @@
 // The Schematic and the Layout stage: the design as it is or was, what changed in it, and the drawer beside it.
 
 import { plural } from "@gavrovesk/protocol/text";
-import { lacksKicadModels } from "@gavrovesk/protocol/wire/library";
 import type { SheetPlace } from "@gavrovesk/viewer/page";
 import { type ReactNode, useMemo, useRef } from "react";
 import { useAsk, useFileKey } from "../../client.js";
@@ -211,17 +210,18 @@ function useSheetPlace({ pages, sheets: count }: DesignInfo, file: string): Shee
 
 /** Says why parts show as bare pads: KiCad's own 3D models are a package of their own. */
 function Bodiless({ projectId, version }: { projectId: string; version: string }) {
-  const { answer } = useAsk("parts.health", { projectId }, { version });
-  const without = answer?.parts.filter(({ model }) => model === "missing" || model === "unknown") ?? [];
-  if (without.length === 0) return null;
-  const unnamed = answer?.parts.filter(({ footprint, model }) => footprint === "ok" && model === "none") ?? [];
-  const isKicads = without.some(lacksKicadModels);
+  const {
+    missing = 0,
+    unknown = 0,
+    none = 0,
+  } = useAsk("board.bodies", { projectId }, { version }).answer?.bodies ?? {};
+  if (missing + unknown === 0) return null;
   return (
     <CanvasCorner at="bl">
       <span className="status">
-        3D model not found: {plural(without.length, "part")}
-        {isKicads && " · KiCad’s own are not installed"}
-        {unnamed.length > 0 && ` · ${unnamed.length} more have none`}
+        3D model not found: {plural(missing + unknown, "part")}
+        {unknown > 0 && " · KiCad’s own are not installed"}
+        {none > 0 && ` · ${none} more have none`}
       </span>
     </CanvasCorner>
   );
