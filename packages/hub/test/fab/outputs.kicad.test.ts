@@ -204,7 +204,7 @@ test("parts without a number are no error where bare boards are ordered", async 
   expect((await write(made)).findings).toMatchObject([{ severity: "info", short: expect.stringMatching(/^No MPN/) }]);
 });
 
-test("the order files of a board that has no outline, is not fully routed, or behind its schematic, say so", async () => {
+test("the order files of a board that no fab can make, is not fully routed, or behind its schematic, say so", async () => {
   const made = await stage(demo("ecc83"));
   const board = await boardOf(made);
   const sheet = board.replace(/pcb$/, "sch");
@@ -227,8 +227,18 @@ test("the order files of a board that has no outline, is not fully routed, or be
     ]),
   );
   const small = '(gr_rect (start 0 0) (end 5 5) (stroke (width 0.1) (type solid)) (layer "Edge.Cuts"))';
-  writeFileSync(board, readFileSync(board, "utf8").replace(/\)\s*$/, `${small})`));
-  expect((await write(made)).findings.map(({ short }) => short)).toContain("Off the board: R1");
+  const via = '(via (at 2 2) (size 0.4) (drill 0.00001) (layers "F.Cu" "B.Cu") (net 0))';
+  const labelled = (layer: string, face: string) =>
+    `(gr_text "A" (at 2 2) (layer "${layer}") (effects (font (face "${face}") (size 1 1))))`;
+  const texts = labelled("F.SilkS", "No Such Font") + labelled("F.Fab", "Nor This");
+  writeFileSync(board, readFileSync(board, "utf8").replace(/\)\s*$/, `${small}${via}${texts})`));
+  expect((await write(made)).findings).toEqual(
+    expect.arrayContaining([
+      expect.objectContaining({ short: "Off the board: R1" }),
+      expect.objectContaining({ text: expect.stringMatching(/^1 hole is under 0.05 mm wide: no fab can drill/) }),
+      expect.objectContaining({ short: "Font missing: No Such Font" }),
+    ]),
+  );
 });
 
 test("pads without the teardrops that they ask for are named where KiCad 9 plots the board", async () => {

@@ -25,6 +25,11 @@ test("a picture is fetched once, closed when no mark shows it, and asked for aga
 test("the 3D camera snaps and turns at its distance, and keeps its place without perspective", () => {
   const orbit = new Orbit(null, () => {});
   orbit.surround(new Sphere(new Vector3(), 2));
+  for (const side of ["top", "bottom"] as const) {
+    orbit.view(side);
+    orbit.camera.updateMatrixWorld();
+    expect(new Vector3(0, 0, -1).project(orbit.camera).y).toBeGreaterThan(0.1);
+  }
   orbit.view("front");
   const far = orbit.camera.position.z;
   const near = (x: number, y: number, z: number) =>

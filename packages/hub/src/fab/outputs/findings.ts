@@ -131,6 +131,10 @@ export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly
     const text = "The board has no outline on Edge.Cuts: no fab can cut it. Draw one, and write the files again.";
     yield veskFinding("F-outputs", "outputs", "error", text, "No outline");
   }
+  if (order.undrilled > 0) {
+    const text = `${plural(order.undrilled, "hole is", "holes are")} under 0.05 mm wide: no fab can drill them. Set their sizes, and write the files again.`;
+    yield veskFinding("F-outputs", "outputs", "error", text, "Holes too fine to drill");
+  }
   if (order.outside.length > 0) {
     const text = `Assembled outside the board’s outline: ${firstOf(order.outside)}. Place them on the board, or put them on the leave-off list.`;
     yield veskFinding("F-outputs", "outputs", "error", text, `Off the board: ${fewOf(order.outside)}`);

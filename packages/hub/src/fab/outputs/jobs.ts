@@ -4,11 +4,13 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
-import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
+import { boardOutline, holes } from "@gavrovesk/kicad/geometry";
+import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { lackingTeardrops } from "@gavrovesk/kicad/teardrops";
 import { isUnfilled, zones } from "@gavrovesk/kicad/zones";
-import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
 import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { readFile } from "../../files.js";
@@ -28,6 +30,9 @@ import { type BoardPart, type BoughtPart, boardParts, boughtParts } from "../boa
 import type { Fab } from "../registry.js";
 import { pluginTable, rulesFrom, tryRules } from "../rotations.js";
 import { zip } from "../zip.js";
+
+/** In mm. Lasers make holes of 0.05 mm, and no fab makes finer ones. */
+const FINEST_HOLE = 0.05;
 
 export interface OrderAsked {
   fab: Fab;
@@ -50,6 +55,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   major: number;
   copperLayers: number;
   hasZones: boolean;
+  /** Those of its texts in copper, in the mask and on the silkscreen, but for KiCad's own. */
+  fonts: string[];
   /** Its nets are named by copy. */
   panel: boolean;
   /** Those whose part number is the board's in place of the panel's own. */
@@ -64,6 +71,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   open: string[];
   outlined: boolean;
   outside: string[];
+  /** How many of its holes are so fine that the drill file has none of their size; also of a panel. */
+  undrilled: number;
   /** Its pads and vias without the teardrops that they ask for. */
   withoutTeardrops: string[];
   /** Whether the table of the fab's plugin was found. */
@@ -101,6 +110,7 @@ export async function readOrder(
     copperLayers: board.layers.copper,
     // Also those that were never filled, which hold no trace of a fill.
     hasZones: /\(zone\s/.test(text),
+    fonts: fontsOf(board),
     panel,
     renumbered: sortedNames(new Set(renumbered.map(({ reference }) => reference))),
     refs: footprints.map(({ reference }) => reference),
@@ -113,6 +123,9 @@ export async function readOrder(
     open: target === "board" ? openConnections(board) : [],
     outlined: target === "panel" || outline !== null,
     outside: cpl.flatMap(({ designator, x, y }) => (outline && !boxHolds(outline, [x, -y]) ? designator : [])),
+    undrilled: [...copperItems(board).filter(({ kind }) => kind === "via"), ...holes(own)].filter(
+      ({ drill }) => drill < FINEST_HOLE,
+    ).length,
     withoutTeardrops: lackingTeardrops(board),
     table: table !== null,
     bom: { csv: bomCsv(bom, fab), lines: bom.length },
@@ -140,4 +153,18 @@ function openConnections(board: BoardFile): string[] {
 export async function zipFiles(folder: string, names: string[], archive: string): Promise<void> {
   const entries = await Promise.all(names.map(async (name) => ({ name, data: await readFile(join(folder, name)) })));
   await writeFile(archive, await zip(entries));
+}
+
+const TEXTS = ["gr_text", "gr_text_box", "fp_text", "fp_text_box", "property"];
+
+function fontsOf(board: BoardFile): string[] {
+  const holders = [board.root, ...board.footprints().map(({ node }) => glance(node))];
+  const texts = holders.flatMap((holder) => TEXTS.flatMap((name) => childrenOf(holder, name)));
+  const fonts = texts.flatMap((text) => {
+    const font = child(child(text, "effects") ?? text, "font");
+    const face = font && firstOf(font, "face");
+    const isPlotted = face && /\.(?:Cu|Mask|SilkS)$/.test(board.layer(firstOf(text, "layer") ?? ""));
+    return isPlotted && firstOf(text, "hide") !== "yes" ? face : [];
+  });
+  return unique(fonts);
 }

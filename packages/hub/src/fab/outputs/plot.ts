@@ -26,6 +26,8 @@ export interface PlotJob {
   board: string;
   copperLayers: number;
   hasZones: boolean;
+  /** Those of the texts that are plotted. */
+  fonts: readonly string[];
   /** A new folder for the files. */
   out: string;
   /** The settings folder for KiCad's Python. */
@@ -41,21 +43,33 @@ export async function plot(job: PlotJob): Promise<{ names: string[]; findings: F
   if (refills) tell("refilling zones");
   const findings = refills ? await refill(job) : [];
   tell("Gerbers");
-  await exported(job, "Gerber export", /\.gtl$/i, [
+  const { said } = await exported(job, "Gerber export", /\.gtl$/i, [
     "gerbers",
     ...(fab.outputs.gerber.x2 ? [] : ["--no-x2"]),
     ...["--no-netlist", "--subtract-soldermask", "--precision", "6"],
     ...(majorOf(kicad) >= 10 ? ["--check-zones"] : []),
     ...["--layers", [...copperLayers(job.copperLayers), ...TECHNICAL_LAYERS].join(",")],
   ]);
+  findings.push(...otherFonts(said, job.fonts));
   tell("drill files");
-  const names = await exported(job, "Drill export", /\.drl$/i, [
+  const { names } = await exported(job, "Drill export", /\.drl$/i, [
     "drill",
     ...["--format", "excellon", "--drill-origin", "absolute", "--excellon-units", "mm"],
     ...["--excellon-zeros-format", "decimal", "--excellon-oval-format", "alternate"],
     ...(fab.outputs.drill.separate ? ["--excellon-separate-th"] : []),
   ]);
   return { names, findings };
+}
+
+/** KiCad plots a text in another font where this computer lacks the text's own, though the board file holds its outlines. */
+function otherFonts(said: string, plotted: readonly string[]): FabFinding[] {
+  const swaps = [...said.matchAll(/Font '([^']+)' not found; substituting '([^']+)'/g)];
+  return [...new Map(swaps.map(([, font, by]) => [font!, by!]))].flatMap(([font, by]) => {
+    if (!plotted.includes(font)) return [];
+    const text = `This computer lacks the font “${font}”: KiCad plotted its texts in “${by}”, wider or narrower than drawn`;
+    const way = "Install the font and write the files again, or look at the silkscreen in them";
+    return veskFinding("F-outputs", "outputs", "warning", `${text}. ${way}.`, `Font missing: ${font}`);
+  });
 }
 
 /** KiCad 9 plots zones as they were last filled, or empty, and says nothing. */
@@ -67,14 +81,14 @@ async function refill({ kicad, board, configHome }: PlotJob): Promise<FabFinding
   return [veskFinding("F-zones", "outputs", "warning", text)];
 }
 
-/** Runs one export, which must leave a file that fits `expected`. Answers all plotted files so far. */
+/** Runs one export, which must leave a file that fits `expected`. Answers all plotted files so far, and what KiCad said. */
 async function exported({ kicad, board, out }: PlotJob, what: string, expected: RegExp, args: string[]) {
   const options = { cwd: dirname(out), env: await kicadEnv(kicad), timeoutMs: EXPORT_MS, maxBuffer: 64 * MB };
   const { error, stderr } = await run(kicad.cli, ["pcb", "export", ...args, "-o", out + sep, board], options);
   const names = (await readdir(out)).filter((name) => GERBER_FILE.test(name)).sort();
   const sizes = await Promise.all(names.map(async (name) => (await stat(join(out, name))).size));
   const empty = names.find((_, i) => sizes[i] === 0);
-  if (!error && !empty && names.some((name) => expected.test(name))) return names;
+  if (!error && !empty && names.some((name) => expected.test(name))) return { names, said: stderr };
   // KiCad's own last words go before ours.
   const seen = error?.message ?? (empty ? `${empty} is empty` : "");
   throw new Error(await cliFailure(what, `${seen}\n${stderr}`, board, kicad));

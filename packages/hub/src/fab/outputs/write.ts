@@ -272,10 +272,10 @@ async function make(
     if (!kicad) throw new Error("No KiCad found: kicad-cli makes the Gerbers. Install KiCad 9 or later.");
 
     const out = join(scratch, "gerber");
-    const { copperLayers, hasZones } = order;
+    const { copperLayers, hasZones, fonts } = order;
     const configHome = join(host.dataDir, "kicad-config");
     const { names, findings } = await plot({
-      ...{ kicad, fab: asked.fab, board, copperLayers, hasZones, out, configHome },
+      ...{ kicad, fab: asked.fab, board, copperLayers, hasZones, fonts, out, configHome },
       tell,
     });
     if (majorOf(kicad) < 10 && order.withoutTeardrops.length > 0)

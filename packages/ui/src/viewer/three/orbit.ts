@@ -7,13 +7,13 @@ import { FIELD_OF_VIEW, fittingDistance } from "./stand.js";
 
 export type ViewName = (typeof VIEW_DIRECTIONS)[number]["id"];
 
-/** Straight above, the camera would not know which way is up. */
+/** Straight above or below, the camera would not know which way is up: on both sides it is the board's upper edge. */
 const OFF_POLE = 0.0001;
 
 /** From the target to the camera. */
 const VIEW_VECTORS: Record<ViewName, [number, number, number]> = {
   top: [0, 1, OFF_POLE],
-  bottom: [0, -1, OFF_POLE],
+  bottom: [0, -1, -OFF_POLE],
   front: [0, 0, 1],
   back: [0, 0, -1],
   left: [-1, 0, 0],
@@ -70,8 +70,8 @@ export class Orbit {
     const offset = this.offset();
     const lengths = offset.toArray().map(Math.abs);
     const axis = lengths.indexOf(Math.max(...lengths));
-    const direction = new Vector3(0, 0, axis === 1 ? OFF_POLE : 0);
-    this.place(direction.setComponent(axis, offset.getComponent(axis) < 0 ? -1 : 1), offset.length());
+    const sign = offset.getComponent(axis) < 0 ? -1 : 1;
+    this.place(new Vector3(0, 0, axis === 1 ? sign * OFF_POLE : 0).setComponent(axis, sign), offset.length());
   }
 
   rotate(degrees: number): void {
