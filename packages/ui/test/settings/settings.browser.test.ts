@@ -13,6 +13,9 @@ const script = { turns: [[{ say: "Hello from the stand-in." }]] };
 /** With none of this machine's agent programs. */
 const PATH = "/usr/bin:/bin";
 
+/** Without one an agent's sign-in could open no browser. */
+const SCREEN = { DISPLAY: ":0" };
+
 const button = (within: Page | Locator, name: string) => within.getByRole("button", { name, exact: true });
 const field = (within: Page | Locator, name: string) => within.getByRole("textbox", { name, exact: true });
 const settingsOf = (page: Page) => page.getByRole("dialog", { name: "Settings" });
@@ -118,7 +121,7 @@ function withPrograms(): { PATH: string } {
 }
 
 test("a sign-in in Setup shows under Agents, and in what new chats start in", async () => {
-  const env = { ...withPrograms(), CLAUDE_SIGNED_OUT: "1" };
+  const env = { ...withPrograms(), ...SCREEN, CLAUDE_SIGNED_OUT: "1" };
   const { page } = await openWorkbench({ root: scratch("project"), env });
   const models = page.locator(".composer").getByLabel("Model");
   await models.getByText("Claude Code · signed out").waitFor({ state: "attached" });
@@ -205,7 +208,7 @@ test("pairs a browser by its code, offers it nothing of this computer's screen, 
   const { page, ask, stranger } = await openWorkbench({
     root: scratch("project"),
     script,
-    env: { PATH: `${bin}:${PATH}` },
+    env: { ...SCREEN, PATH: `${bin}:${PATH}` },
   });
   await ask("settings.write", { settings: { agents: { claude: { hidden: true } } } });
   await button(rowOf(await openPane(page, "Agents"), "Claude Code"), "Sign in").waitFor();

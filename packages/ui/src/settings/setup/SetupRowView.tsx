@@ -2,7 +2,7 @@
 
 import type { SetupButton, SetupMenuItem, SetupRow } from "@gavrovesk/protocol/wire/system";
 import { useState } from "react";
-import { useAsk, useClient, useSnapshot } from "../../client.js";
+import { useClient, useSnapshot } from "../../client.js";
 import {
   classes,
   type MenuItem,
@@ -111,9 +111,17 @@ interface ConfirmProps {
 
 function Confirm({ button, waits, onAct, onClose }: ConfirmProps) {
   const client = useClient();
-  // What blocks it, a running KiCad, ends without the hub telling.
-  const { answer } = useAsk("system.status", {}, { everyMs: 2000 });
-  useOnChange(answer, () => answer && client.set({ system: answer }));
+  // What blocks it, a running KiCad, ends without the hub telling. An answer that is remembered would undo what it has told.
+  useOnChange(null, () => {
+    const look = () =>
+      client.request("system.status", {}).then(
+        (system) => client.set({ system }),
+        () => {}, // the next look may succeed
+      );
+    void look();
+    const timer = setInterval(look, 2000);
+    return () => clearInterval(timer);
+  });
   const blocked = button.confirm?.blocked ?? undefined;
   const confirm = () => {
     onClose();
