@@ -3,6 +3,8 @@
 import { basename, dirname } from "node:path";
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { readStackup } from "@gavrovesk/kicad/stackup";
+import type { Point } from "@gavrovesk/protocol/point";
+import { round4 } from "@gavrovesk/protocol/rounding";
 import type { ThermalInput } from "@gavrovesk/thermal/input";
 import type { BoardNow } from "../design/drawn.js";
 import { sha256 } from "../files.js";
@@ -14,7 +16,8 @@ import { thermalStack } from "./stack.js";
 export function takenHash(board: BoardFile, input: ThermalInput, refs: readonly string[]): string {
   const { outline, layers, dielectrics, vias, sources } = input;
   const pieces: unknown[] = [
-    outline,
+    // KiCad may begin a loop elsewhere in its next save, and go round it the other way.
+    ...outline.flat().flatMap((loop) => loop.map((point, i) => [point, loop.at(i - 1)!].map(cornerOf).sort())),
     dielectrics,
     layers.map(({ name, thickness }) => [name, thickness]),
     ...layers.flatMap(({ name, copper }) => copper.map((polygon) => [name, polygon])),
@@ -30,6 +33,9 @@ export function takenHash(board: BoardFile, input: ThermalInput, refs: readonly 
       .join(),
   );
 }
+
+/** An arc's corners differ in their last digits by where it was begun. */
+const cornerOf = (point: Readonly<Point>) => point.map(round4).join(" ");
 
 export function isTaken(board: BoardFile, refs: readonly string[], taken: string): boolean {
   const { stack } = thermalStack(readStackup(board), copperLayers(board.layers.copper));

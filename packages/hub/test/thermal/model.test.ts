@@ -1,6 +1,7 @@
 import { thermalInput } from "@gavrovesk/hub/thermal/model";
 import { StoppedError, solveInWorker } from "@gavrovesk/hub/thermal/run";
 import { thermalStack } from "@gavrovesk/hub/thermal/stack";
+import { takenHash } from "@gavrovesk/hub/thermal/taken";
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { buildModel } from "@gavrovesk/thermal/model";
@@ -37,6 +38,21 @@ describe("a board as the thermal model takes it", () => {
     const { nodes, watts } = sources[0]!;
     const left = watts.reduce((sum, each, i) => sum + (nodes[i]! % grid.nx < grid.nx / 2 ? each : 0), 0);
     expect(left / 0.5).toBeCloseTo(leftShare, 9);
+  });
+
+  it("is the same when KiCad saves its outline in another order, and not when that has moved", () => {
+    const outline = (right: number, from: number, turn = 1) => {
+      const corners = [[0, 0], [right, 0], [right, 20], [0, 20]]; // biome-ignore format: a rectangle
+      const corner = (i: number) => corners.at((from + turn * i) % 4)!.join(" ");
+      return [0, 1, 2, 3].map((i) => `(gr_line (start ${corner(i)}) (end ${corner(i + 1)}) (layer "Edge.Cuts"))`);
+    };
+    const taken = (edges: string[]) => {
+      const board = boardOf(...edges, u1(pad("1", 0, 1)));
+      return takenHash(board, thermalInput(board, stack, parts), ["U1"]);
+    };
+    const first = taken(outline(30, 0));
+    expect([taken(outline(30, 2)), taken(outline(30, 0, -1))]).toEqual([first, first]);
+    expect(taken(outline(31, 0))).not.toBe(first);
   });
 
   it("has barrels for vias and plated holes, the fills of zones inside footprints, and counts zones never filled", () => {

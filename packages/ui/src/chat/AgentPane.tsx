@@ -84,7 +84,7 @@ export function AgentPane(pane: AgentPaneProps) {
         <IconButton
           c="follow"
           label="Follow the agent"
-          title={follow ? "Stop following the agent" : "Follow the agent’s selection"}
+          title={follow ? "Stop following the agent’s selection" : "Follow the agent’s selection"}
           on={follow}
           onClick={() => pane.onFollow(!follow)}
         />
