@@ -33,6 +33,9 @@ for (const [sign, letter] of ["\u00b5μ", "\u2126Ω", "\u2212-", "\u2018'", "\u2
 glyphs.set("1", strokesOf("M5,6 L7,5 9,3 11,1 11,22 M5,22 L17,22"));
 glyphs.set("4", strokesOf("M10,0 L5,15 18,15 M15,8 L15,22"));
 glyphs.set("l", strokesOf("M4,1 L4,19 5,21 7,22"));
+// Its braces, with their double curves, look the same in a bus's name.
+glyphs.set("{", strokesOf("M11,0 L9,0.7 8,2.5 8,11 7.2,14 5,15.5 7.2,17 8,20 8,28.5 9,30.3 11,31"));
+glyphs.set("}", strokesOf("M3,0 L5,0.7 6,2.5 6,11 6.8,14 9,15.5 6.8,17 6,20 6,28.5 5,30.3 3,31"));
 
 // In units of 1/21 of the text's size, Hershey's own: the advance, and the ink's box from the pen's place on the line.
 const MEASURE = `
