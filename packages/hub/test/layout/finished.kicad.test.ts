@@ -49,7 +49,7 @@ test("of StickHub few things are said, and new faults are", async () => {
       .replace(/\(end [^)]*\)/, `(end ${to})`);
   const pad = board.footprint("C10")!.pads[0]!;
   const cap = board.footprint("C2")!;
-  const open = finding("unconnected", "unconnected_items", ["Pad 1 [+5V] of C1"]);
+  const open = finding("unconnected", "unconnected_items", ["Pad 1 [+5V] of C14"]);
   const faults: [rule: string, target: string, Partial<LayoutFacts>][] = [
     ["LW-605", "+5V", added(track("200 50", "205 50"), track("205 50", "200 52"))],
     ["LW-611", "C10.1", added(like("via").replace(/\(at [^)]*\)/, `(at ${pad.at.join(" ")})`))],

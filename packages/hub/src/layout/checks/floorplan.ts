@@ -282,15 +282,20 @@ export function checkChannels(out: Verdicts, facts: LayoutFacts, layout: LayoutR
   const pinned = pinnedParts(board, layout);
   const holders = holdersOf(model);
   // Room between parts is for copper that is still to come.
-  const isOpen = openParts(facts);
+  const isOpen = openParts(facts, board);
   const waits = (ref: string) => isOpen(partsOf(board).get(ref)!, yardsOf(board).get(ref)!);
   const inside = grow(outline, -1e-9);
   const yards = new Set(
     [...yardsOf(board)].flatMap(([ref, box]) => (!pinned.has(ref) && boxHolds(inside, centreOf(box)) ? ref : [])),
   );
   const drawn = yardsAsDrawn(board);
+  // On the board's two sides they leave each other's copper its room.
   const gapBetween = (one: string, other: string) =>
-    Math.min(...drawn.get(one)!.flatMap((a) => drawn.get(other)!.map((b) => rectGap(a.box, b.box))));
+    Math.min(
+      ...drawn
+        .get(one)!
+        .flatMap((a) => drawn.get(other)!.flatMap((b) => (a.side === b.side ? rectGap(a.box, b.box) : []))),
+    );
   const told = new Set<string>();
   const placed = placementFacts(facts, layout, proposal);
   // Blocks that share a region are placed as one.

@@ -2,8 +2,10 @@
 // take them from here: the findings that count, or the sentence why there are none to read.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { refOf } from "@gavrovesk/kicad/steproute";
 import type { Box } from "@gavrovesk/protocol/box";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, fullTypes, isLive, problemTexts } from "@gavrovesk/protocol/kicad/reports";
@@ -84,12 +86,16 @@ export function openNets(facts: LayoutFacts): (net: string) => boolean {
 
 /**
  * Tells of a part whether copper is still to run to it: a missing connection ends at its pad, or at a track in its courtyard.
- * KiCad's list ends at some length; past that, as while DRC can't tell, every part of an open net counts.
+ * KiCad's list ends at some length; past that every part of an open net counts. While DRC can't tell, our own reading does.
  */
-export function openParts(facts: LayoutFacts): (part: FootprintInfo, yard: Box) => boolean {
+export function openParts(facts: LayoutFacts, board: BoardFile): (part: FootprintInfo, yard: Box) => boolean {
   const drc = drcOf(facts);
-  const open = typeof drc === "string" ? [] : drc.filter(({ source }) => source === "unconnected");
-  if (typeof drc === "string" || fullTypes(open).length > 0) {
+  if (typeof drc === "string") {
+    const refs = new Set(connectivity(board).unrouted.flatMap(({ a, b }) => [refOf(a), refOf(b)]));
+    return ({ reference }) => refs.has(reference);
+  }
+  const open = drc.filter(({ source }) => source === "unconnected");
+  if (fullTypes(open).length > 0) {
     const isOpen = openNets(facts);
     return ({ pads }) => pads.some(({ net }) => net !== undefined && isOpen(net));
   }
