@@ -97,7 +97,8 @@ export function padLimits(
       return own.flatMap((each) => {
         const pad = padName(each);
         const isGate = !isIc(part.reference) && isControl(pinOf(part.reference, each));
-        const amps = known.get(pad) ?? (isGate ? 0 : most);
+        // A terminal whose other nets are signals has its return elsewhere.
+        const amps = isGate ? 0 : Math.min(known.get(pad) ?? most, most || Number.POSITIVE_INFINITY);
         return Number.isFinite(amps) ? [[pad, amps] as const] : [];
       });
     }),
@@ -145,7 +146,7 @@ const isLinear = ({ reference, libId, pads }: FootprintInfo, rowOf: RowOf): bool
 const usedPads = (part: FootprintInfo, rowOf: RowOf): readonly PadInfo[] =>
   isLinear(part, rowOf) ? part.pads.filter(({ net }) => !isGround(net ?? "")) : part.pads;
 
-const toldOf = ({ reference: ref, value, libId: footprint }: FootprintInfo): Told => ({ ref, value, footprint });
+export const toldOf = ({ reference: ref, value, libId: footprint }: FootprintInfo): Told => ({ ref, value, footprint });
 
 /** Whether a part that passes power on may get it from a terminal, or feed one, by a net that is taken for a signal. */
 function isWayOut(board: BoardFile, info: FootprintInfo, net: string): boolean {

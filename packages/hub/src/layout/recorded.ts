@@ -84,7 +84,7 @@ export function leftToOthers(
 }
 
 /** Whether a coil takes its current from a net, as that of a step-up converter does, whose chip is fed there, too. */
-function isFedFrom(board: BoardFile, part: FootprintInfo, net: string, rowOf: RowOf): boolean {
+export function isFedFrom(board: BoardFile, part: FootprintInfo, net: string, rowOf: RowOf): boolean {
   if (isIc(part.reference)) return false;
   const nodes = part.pads.flatMap((pad) => (pad.net && rowOf(pad.net)?.kind === "switching" ? pad.net : []));
   return nodes.some((node) =>

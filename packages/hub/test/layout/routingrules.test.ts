@@ -355,6 +355,8 @@ describe("The rules on routed copper", () => {
     [601, "a thin track between two pours", GROUND, [filled("GND", "F.Cu", "a", -5, -5, 5, 5), filled("GND", "F.Cu", "b", 8, -5, 30, 5), part("J1", "0 0", ["GND", "0 0"], ["VIN", "0 9"]), part("J2", "20 0", ["GND", "0 0"], ["VIN", "0 9"]), track("GND", "4 0", "9 0")], expect.stringContaining("0.2 mm on F.Cu at 4, 0 carries 6.5 A")],
     [601, "a heater's way back to ground, not a regulator's before it", HEATED, heated("LAMP-"), "warning GND: GND: 0.2 mm on F.Cu at 20, 0 carries 3 A; IPC-2221 needs 0.9 mm at 20 °C."],
     [601, "the same where nobody has recorded the heater's current", HEATED, heated("IN")],
+    [601, "a thin track to a terminal that hands on less", [power(3), row("b", "power", ["B"], { current: 1 })], [...SERIES("J2").slice(0, 2), part("U1", "0 9", ["A", "0 0"]), track("A", "0 0", "0 9", { width: 2 }), track("A", "0 0", "9 0")], "info A: A: 0.2 mm on F.Cu at 0, 0 carries 1 A; the 10 °C width is 0.3 mm."],
+    [601, "the same to one beside signals, which has its return elsewhere", [power(3), SIGNAL_IN], [part("J1", "0 0", ["A", "0 0"]), part("J2", "9 0", ["A", "0 0"], ["IN", "3 0"]), track("A", "0 0", "9 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 3 A; IPC-2221 needs 0.9 mm at 20 °C."],
     [601, "the shorter of two ways round", [power(2)], [part("J1", "0 0", ["A", "0 0"]), part("U1", "10 0", ["A", "0 0"]), ...path("A", "0 0", "10 0", "10 10", "0 10", "0 0")], "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 1.5 A; IPC-2221 needs 0.35 mm at 20 °C."],
     [601, "two ways as long", [power(1.9)], [part("J1", "0 0", ["A", "0 0"]), part("U1", "10 10", ["A", "0 0"]), ...path("A", "0 0", "10 0", "10 10", "0 10", "0 0")], "info A: A: 0.2 mm on F.Cu at 0, 0 carries 0.95 A; the 10 °C width is 0.28 mm."],
     [603, "short pieces without a via", [feed], FEED, "warning RF: RF: ground vias 30 mm apart along it; λG/10 is 7.6 mm at 2400 MHz (λG/20 3.8 mm recommended)."],
@@ -510,6 +512,51 @@ describe("The rules on routed copper", () => {
       undefined,
       undefined,
     ]);
+  });
+
+  it("tell how a pour's necks carry what flows in them", () => {
+    /** Two areas, so far apart, that strips of copper join, each from so far down to so far. */
+    const joined = (net: string, apart: number, ...strips: [from: number, to: number][]) => {
+      const areas = [0, 10 + apart].map((x) => corners(x, 0, x + 10, 10));
+      const fills = [...areas, ...strips.map(([from, to]) => corners(9.5, from, 10.5 + apart, to))];
+      const copper = fills.map((fill) => `(filled_polygon (layer "F.Cu") ${fill})`);
+      return `(zone (net "${net}") (layer "F.Cu") (polygon ${corners(0, 0, 20 + apart, 10)}) ${copper.join("")})`;
+    };
+    const told = (classes: ClassRow[], ...items: string[]) => {
+      const { hits, facts } = routed(classes, items);
+      const texts = hits.flatMap(({ target, severity, text }) => (/ pour$/.test(target) ? `${severity} ${text}` : []));
+      return [...texts, ...facts.flatMap(({ label, value }) => (label === "Pours carry" ? value : []))];
+    };
+    const supplied = (apart: number, ...strips: [from: number, to: number][]) =>
+      told(
+        [power(3)],
+        joined("A", apart, ...strips),
+        part("J1", "2 5", ["A", "0 0"]),
+        part("U1", `${apart + 18} 5`, ["A", "0 0"]),
+        track("A", "2 5", "2 4"),
+      );
+    const narrow = (net: string) =>
+      expect.stringMatching(
+        RegExp(
+          `^warning ${net}: its pour on F.Cu is too narrow for 10 mm at .*: 0.3 mm there carry 3 A; IPC-2221 needs 0.9 mm at 20 °C\\.$`,
+        ),
+      );
+    expect(supplied(10, [4.8, 5.1])).toEqual([narrow("A")]);
+    expect(supplied(1, [4.8, 5.1])).toEqual([
+      expect.stringMatching(/^A 3 A, 3 A of it through 0.3 mm at .* stays cool$/),
+    ]);
+    // Each strip carries as much as it has of the copper.
+    expect(supplied(10, [1.8, 2.1], [7, 7.7])).toEqual(["A 3 A"]);
+    expect(supplied(10, [4.8, 5.1], [7, 9])).toEqual(["A 3 A"]);
+    // What flows through a heater comes back by the ground.
+    const lamp = [
+      part("J2", "0 30", ["A", "0 0"], ["LAMP-", "2 0"]),
+      part("Q1", "28 5", ["GND", "0 0"], ["LAMP-", "0 20"]),
+    ];
+    const back = [part("J1", "2 5", ["GND", "0 0"], ["A", "0 20"]), ...lamp, track("A", "2 25", "2 30")];
+    expect(told([row("vin", "power", ["A", "LAMP-"], { current: 3 })], joined("GND", 10, [4.8, 5.1]), ...back)).toEqual(
+      [narrow("GND")],
+    );
   });
 
   it("tell the layers' directions and the steps that are left", () => {

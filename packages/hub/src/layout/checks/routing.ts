@@ -4,11 +4,12 @@
 import type { PhaseResult } from "@gavrovesk/protocol/layout/status";
 import { withoutArms } from "./routing/arms.js";
 import { underCrystals } from "./routing/crossings.js";
-import { cutPours, unknownReturns, viaCurrents, widths } from "./routing/current.js";
+import { unknownReturns, viaCurrents, widths } from "./routing/current.js";
 import { esdInLine } from "./routing/esd.js";
 import { farFed } from "./routing/farfed.js";
 import { rfFences } from "./routing/fence.js";
 import { impedances, pairSkews, planeEdges } from "./routing/lines.js";
+import { pourNecks } from "./routing/necks.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { sensed } from "./routing/sensed.js";
 import { corners, directions } from "./routing/shape.js";
@@ -31,7 +32,7 @@ const CHECKS = [
   returnVias,
   underCrystals,
   viaCurrents,
-  cutPours,
+  pourNecks,
   unknownReturns,
   pairSkews,
   esdInLine,

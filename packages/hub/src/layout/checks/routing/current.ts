@@ -1,31 +1,26 @@
 // Whether tracks (LW-601) and vias (LW-608) carry their class's current.
 
 import { islandsOf, isPour, itemsByNet, type NetItem, type PadItem, touch } from "@gavrovesk/kicad/connectivity";
-import { copperItems, entersPolygon } from "@gavrovesk/kicad/route";
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { throughPads } from "@gavrovesk/kicad/steproute/open";
-import { once } from "@gavrovesk/kicad/util";
-import { pours } from "@gavrovesk/kicad/zones";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
+import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { PLATING } from "@gavrovesk/thermal/input";
-import { leastWidth, viaCurrent } from "../../ipc.js";
-import type { ClassRow } from "../../model.js";
-import { padCurrents, padLimits, returnsTo } from "../../padvias.js";
+import { viaCurrent } from "../../ipc.js";
+import { padLimits, returnsTo } from "../../padvias.js";
 import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
-import { boardStack } from "../../stack.js";
-import { lightTaps, tapsOn } from "../../taps.js";
 import { type BoardPad, padName, padsByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, some, spot } from "../words.js";
+import { currentsOf, limitsOn } from "./feed.js";
 import { flowsThrough, type WeakPlace } from "./flow.js";
 import { neckTest, type Routed, type RoutedNet, type Seg, type Via } from "./nets.js";
+import { heightOf, STRONG, thicknessOn, widthsFor } from "./sizes.js";
 
-const OUNCE_MM = 0.035;
-/** Of a board that doesn't tell its own, in mm. */
-const THICKNESS = 1.6;
+/** A track of no length conducts no better than one of so many mm. */
+const SHORTEST = 0.01;
 /** The cautious rise, in °C, whose width is noted. */
 const COOL = 10;
 
@@ -67,31 +62,7 @@ export function widths(out: Verdicts, routed: Routed) {
   }
 }
 
-/** From so much on, in A, it has to be looked at where a current flows that isn't measured. */
-const STRONG = 1;
 const SHOWN = 6;
-
-/** Says which supplies run through pours that tracks of other nets cut: how narrow these leave them is not measured. */
-export function cutPours(out: Verdicts, { board, rows }: Routed) {
-  const tracks = copperItems(board).filter(({ kind }) => kind !== "via");
-  const cut = pours(board).filter(
-    (pour) =>
-      !isGround(pour.net) &&
-      (rows.get(pour.net)?.current ?? 0) >= STRONG &&
-      tracks.some(
-        (item) =>
-          item.net !== pour.net &&
-          pour.fills.has(item.layers[0]!) &&
-          pour.outline.some((polygon) => entersPolygon(item, polygon)),
-      ),
-  );
-  const told = unique(cut.map(({ net }) => `${net} (${figure(rows.get(net)!.current!, 3)} A)`));
-  if (told.length > 0)
-    out.fact(
-      "Not measured",
-      `how narrow other nets’ tracks leave the pours of ${told.join(", ")}: LW-601 and LW-608 look at tracks and vias alone`,
-    );
-}
 
 /** Says of which grounds nobody knows where most of their current comes in. */
 export function unknownReturns(out: Verdicts, routed: Routed) {
@@ -112,23 +83,6 @@ export function unknownReturns(out: Verdicts, routed: Routed) {
 
 const isNarrow = (width: number, needed: number) => width < needed - 1e-6;
 
-const isOuter = (layer: string) => layer === "F.Cu" || layer === "B.Cu";
-
-/** How wide the tracks of a class are at least for what they carry, by the rise that they may have. */
-function widthsFor(routed: Routed, { kind }: ClassRow) {
-  const ounces = ouncesOn(routed);
-  return (layer: string, amps: number, rise: number) =>
-    leastWidth(kind, amps, rise, isOuter(layer) ? "outer" : "inner", ounces(layer));
-}
-
-function ouncesOn({ board, layers }: Routed) {
-  const plies = boardStack(board).plies.filter(({ type }) => type === "copper");
-  return (layer: string) => {
-    const thickness = plies[layers.indexOf(layer)]?.thickness;
-    return thickness ? thickness / OUNCE_MM : isOuter(layer) ? 1 : 0.5;
-  };
-}
-
 const placeOf = (a: Point, b: Point, layer: string) => [...a, ...b, layer].join(" ");
 
 interface Weak extends WeakPlace {
@@ -143,8 +97,8 @@ interface Weak extends WeakPlace {
 function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }: NetWays) {
   const all = row!.current!;
   const needed = widthsFor(routed, row!);
-  const ounces = ouncesOn(routed);
-  const height = boardStack(routed.board).thickness ?? THICKNESS;
+  const thickness = thicknessOn(routed);
+  const height = heightOf(routed.board);
   const rise = Math.min(COOL, routed.deltaT);
   const tracks = items.flatMap((item): Weak[] => {
     if (item.kind !== "track") return [];
@@ -152,8 +106,7 @@ function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }:
     const least = needed(layer, all, rise);
     if (!isNarrow(item.width, least)) return [];
     const key = placeOf(item.points[0]!, item.points.at(-1)!, layer);
-    const length = Math.max(OUNCE_MM, sum(item.points.slice(1).map((to, i) => distance(item.points[i]!, to))));
-    const conductance = (item.width * ounces(layer) * OUNCE_MM) / length;
+    const conductance = (item.width * thickness(layer)) / Math.max(SHORTEST, lineLength(item.points));
     return [{ key, items: [item], capacity: (all * item.width) / least, conductance }];
   });
   const holes = items.filter((item) => item.kind === "via");
@@ -192,17 +145,6 @@ function terminalsOf(routed: Routed, net: string, all: number): Terminals {
     shared: leftToOthers(board, net, all, limits, returned),
   };
 }
-
-/** What flows at most through each pad of a net, as far as that is known: nothing where the router draws a thin track to it. */
-function limitsOn(routed: Routed, net: string): Map<string, number> {
-  const { board, rows } = routed;
-  const currents = currentsOf(routed);
-  const taps = tapsOn(board, [net], (each) => rows.get(each)?.kind ?? null, currents);
-  const light = lightTaps(board, taps).map(({ pad }) => [pad, 0] as const);
-  return new Map([...padLimits(board, net, (each) => rows.get(each), currents), ...light]);
-}
-
-const currentsOf = once(({ board, rows }: Routed) => padCurrents(board, (net) => rows.get(net)));
 
 /** What flows at most through the pads among some copper, in A. */
 function throughAll(items: readonly NetItem[], { limits, shared }: Terminals): number {

@@ -1,0 +1,113 @@
+// Between which pads a net's current flows, where its parts and the recorded currents tell it.
+
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
+import { once } from "@gavrovesk/kicad/util";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
+import { outletsOn, padCurrents, padLimits, type Return, type RowOf, returnsTo, toldOf } from "../../padvias.js";
+import { isFedFrom } from "../../recorded.js";
+import { isBattery, isConnector, isLed } from "../../roles/parts.js";
+import { lightTaps, tapsOn } from "../../taps.js";
+import { padName, padsByNet } from "../survey.js";
+import type { Routed } from "./nets.js";
+
+/** A part, and what flows between it and the net, in A. */
+interface Taker {
+  part: FootprintInfo;
+  pads: readonly string[];
+  amps: number;
+}
+
+interface Feed {
+  /** It feeds all others, or takes what they give. */
+  main: Taker;
+  others: readonly Taker[];
+}
+
+/** What comes in by each pad, in A by REF.PIN, or else leaves by it, below 0; null where nobody knows. */
+export function feedOf(routed: Routed, net: string): Map<string, number> | null {
+  const { board, rows } = routed;
+  const rowOf = (each: string) => rows.get(each);
+  const limits = limitsOn(routed, net);
+  const takers = [...groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part)].flatMap(([part, own]) => {
+    const pads = own.map(padName);
+    const amps = sum(pads.map((pad) => limits.get(pad) ?? Number.POSITIVE_INFINITY));
+    return amps > 0 ? { part, pads, amps } : [];
+  });
+  const feed = isGround(net)
+    ? groundFeed(
+        takers,
+        returnsTo(board, net, rowOf, (each) => limitsOn(routed, each)),
+      )
+    : supplyFeed(board, net, rowOf, takers);
+  if (!feed) return null;
+  const { main, others } = feed;
+  const shares = [{ ...main, amps: -sum(others.map(({ amps }) => amps)) }, ...others];
+  return new Map(shares.flatMap(({ pads, amps }) => pads.map((pad) => [pad, amps / pads.length] as const)));
+}
+
+/** What flows at most through each pad of a net, as far as that is known: nothing where the router draws a thin track to it. */
+export function limitsOn(routed: Routed, net: string): Map<string, number> {
+  const { board, rows } = routed;
+  const currents = currentsOf(routed);
+  const taps = tapsOn(board, [net], (each) => rows.get(each)?.kind ?? null, currents);
+  const light = lightTaps(board, taps).map(({ pad }) => [pad, 0] as const);
+  return new Map([...padLimits(board, net, (each) => rows.get(each), currents), ...light]);
+}
+
+export const currentsOf = once(({ board, rows }: Routed) => padCurrents(board, (net) => rows.get(net)));
+
+/** What surely returns to a ground leaves it by the terminal or battery that carries the most. */
+function groundFeed(takers: readonly Taker[], returns: readonly Return[]): Feed | null {
+  const returned = new Map(returns.map(({ ref, amps }) => [ref, amps]));
+  const ends = takers.filter(({ part, amps }) => isEnd(part) && amps < Number.POSITIVE_INFINITY);
+  const main = greatest(ends, ({ amps }) => amps);
+  const others = takers.flatMap((taker) => {
+    const amps = taker === main ? undefined : returned.get(taker.part.reference);
+    return amps === undefined ? [] : { ...taker, amps };
+  });
+  const isSure = ends.every((end) => end === main || returned.has(end.part.reference) || end.amps < main!.amps);
+  return main && others.length > 0 && isSure ? { main, others } : null;
+}
+
+function supplyFeed(board: BoardFile, net: string, rowOf: RowOf, takers: readonly Taker[]): Feed | null {
+  const all = rowOf(net)?.current;
+  if (!all) return null;
+  const outlets = outletsOn(board, net, rowOf).flatMap(({ part }) => (isFedFrom(board, part, net, rowOf) ? [] : part));
+  const isSource = ({ part, amps }: Taker) =>
+    amps >= all - 1e-9 && (outlets.length > 0 ? outlets.includes(part) : bringsIn(board, part, net, rowOf));
+  // Between two it is the same whichever feeds the other.
+  const [main, ...more] = takers.length === 2 ? takers.slice(1) : takers.filter(isSource);
+  if (!main || more.length > 0 || takers.length < 2) return null;
+  const others = takers.flatMap((taker) => (taker === main ? [] : { ...taker, amps: Math.min(all, taker.amps) }));
+  const share = Math.min(1, all / sum(others.map(({ amps }) => amps)));
+  return { main, others: others.map((taker) => ({ ...taker, amps: taker.amps * share })) };
+}
+
+const isEnd = (part: FootprintInfo): boolean => isConnector(toldOf(part)) || isBattery(toldOf(part));
+
+/** Whether a supply comes to a net by a part: from outside, or through a fuse, a diode or the like from where one does. */
+function bringsIn(
+  board: BoardFile,
+  part: FootprintInfo,
+  to: string,
+  rowOf: RowOf,
+  seen: readonly string[] = [],
+): boolean {
+  const others = unique(part.pads.flatMap(({ net }) => net ?? [])).filter((net) => net !== to && !isUnconnected(net));
+  const live = others.filter((net) => !isGround(net));
+  const isGrounded = live.length < others.length;
+  if (isEnd(part)) return isGrounded && !live.some((net) => rowOf(net)?.current);
+  const leadsOn = !isIc(part.reference) && prefixOf(part.reference) !== "C" && !isLed(toldOf(part));
+  if (isGrounded || !leadsOn) return false;
+  return live.some((from) => {
+    if (from === to || seen.includes(from)) return false;
+    const parts = unique((padsByNet(board).get(from) ?? []).map((pad) => pad.part));
+    return (
+      outletsOn(board, from, rowOf).length > 0 ||
+      parts.some((other) => other !== part && bringsIn(board, other, from, rowOf, [...seen, to]))
+    );
+  });
+}

@@ -1,0 +1,30 @@
+// How thick a board and its copper are, and how wide its tracks are to be for what they carry. Lengths are mm.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { leastWidth } from "../../ipc.js";
+import type { ClassRow } from "../../model.js";
+import { boardStack } from "../../stack.js";
+import type { Routed } from "./nets.js";
+
+/** From so much on, in A, it is told how a current finds its way, or that nobody knows. */
+export const STRONG = 1;
+/** Copper of one ounce per square foot. */
+const OUNCE = 0.035;
+/** Of a board that doesn't tell its own. */
+const HEIGHT = 1.6;
+
+const isOuter = (layer: string) => layer === "F.Cu" || layer === "B.Cu";
+
+/** How wide the tracks of a class are at least for what they carry, by the rise that they may have. */
+export function widthsFor(routed: Routed, { kind }: Pick<ClassRow, "kind">) {
+  const thickness = thicknessOn(routed);
+  return (layer: string, amps: number, rise: number) =>
+    leastWidth(kind, amps, rise, isOuter(layer) ? "outer" : "inner", thickness(layer) / OUNCE);
+}
+
+export function thicknessOn({ board, layers }: Routed) {
+  const plies = boardStack(board).plies.filter(({ type }) => type === "copper");
+  return (layer: string): number => plies[layers.indexOf(layer)]?.thickness || (isOuter(layer) ? OUNCE : OUNCE / 2);
+}
+
+export const heightOf = (board: BoardFile): number => boardStack(board).thickness ?? HEIGHT;
