@@ -299,6 +299,40 @@ it("takes along what waits at a connector in no region, and the places in an RF 
   expect(toPlace(withPart(board, "D1", { at: [3.2, 20], rotation: 0 }))).not.toContain("D1");
 });
 
+it("stands what a supply passes on its way in one behind the other, and its clamp at the last", () => {
+  const nets = {
+    VIN: "J1.1 F1.1",
+    FUSED: "F1.2 Q1.2:D",
+    "+24V": "Q1.3:S R1.1 D1.1 U1.1:VIN:power_in J3.1 J4.1 J5.1",
+    GATE: "Q1.1:G R1.2 R2.1",
+    "+5V": "U1.2:VOUT:power_out U2.1:VDD:power_in",
+    GND: "J1.2 R2.2 D1.2 U1.3:GND:power_in U2.2:GND:power_in",
+  };
+  const netlist = netlistOf(nets, { D1: { value: "SMBJ28A" } });
+  const small = (ref: string, at: string, one: string, other: string) => part(ref, at, [one, "0 0"], [other, "1.6 0"]);
+  const start = boardOf(
+    OUTLINE,
+    part("J1", "14 36", ["VIN", "0 0", 2.6], ["GND", "5 0", 2.6]),
+    part("U1", "20 4", ["+24V", "0 0"], ["+5V", "2 0"], ["GND", "4 0"]),
+    part("U2", "30 4", ["+5V", "0 0"], ["GND", "2 0"]),
+    part("F1", "0 50", ["VIN", "0 0", 6], ["FUSED", "0 10", 6]),
+    part("Q1", "10 50", ["GATE", "0 0", 1.5], ["FUSED", "2.3 6.3", 6], ["+24V", "4.6 0", 1.5]),
+    part("D1", "20 50", ["+24V", "0 0", 2.5], ["GND", "4.3 0", 2.5]),
+    ...[small("R1", "30 50", "+24V", "GATE"), small("R2", "40 50", "GATE", "GND")],
+  );
+  const box: LayoutRegion["box"] = [4, 12, 25, 33];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["j1"] })];
+  const facts = factsOf({ netlist, board: start });
+  const edges = [item<EdgeItem>({ id: "J1", edge: "bottom" })];
+  const { ops } = madeBy(blockOps(facts, planOf({ regions, edges }), modelsOf(netlist).rows, "r"));
+  const board = tryOut(start, ops as unknown as SpotOp[], fromBox(box), { avoid: [] }).board;
+  const between = (net: string, one: string, other: string) => {
+    const at = (ref: string) => board.footprint(ref)!.pads.find((pad) => pad.net === net)!.at;
+    return distance(at(one), at(other));
+  };
+  expect(between("+24V", "Q1", "D1")).toBeLessThan(5);
+});
+
 it("stands what crosses an isolation barrier astride one line, and the others on their ground's side", () => {
   const nets = {
     "+3V3": "U2.1:VDD:power_in U1.1:VCC1:power_in PS1.2:+Vin:power_in C1.1 C2.1",

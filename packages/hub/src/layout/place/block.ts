@@ -71,6 +71,7 @@ import {
 } from "../slots.js";
 import { type Isolation, isolationOf } from "./barrier.js";
 import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js";
+import { entrySpots } from "./entry.js";
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
 import { freeRoom } from "./freeroom.js";
 import { guardOps } from "./guards.js";
@@ -314,7 +315,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
         new Map([...cores, ...(isolation?.spots ?? [])]),
         (settled) => placing().run(settled),
       );
-    const cores = hotLoops.length > 0 ? placing().cores(hotLoops) : placing().row();
+    const cores = hotLoops.length > 0 ? placing().cores(hotLoops) : placing().inLine();
     const box = fromBox(region.box);
     if (board.text.length < LARGE)
       isolation = isolationOf(
@@ -609,8 +610,14 @@ class Placing {
     return new Map(most.flatMap((core) => [...core]));
   }
 
+  /** Where parts go that have their order at a connector: the equal ones at its pins, else those in the supply's way. */
+  inLine(): Spots {
+    const row = this.#row();
+    return row.size > 0 ? row : this.#entry();
+  }
+
   /** Where equal parts go that carry heavy lines of a connector beside the region; none where there is no room for them so. */
-  row(): Spots {
+  #row(): Spots {
     const parts = [...this.#toPlace].flatMap((ref) => {
       const part = this.#footprints.get(ref)!;
       const box = boxTaken(this.board, part);
@@ -623,6 +630,28 @@ class Placing {
     const connector = row.length > 1 && boxTaken(this.board, row[0]!.to);
     const spots = connector && rowBehind(row, connector, this.#box);
     return spots && [...spots].every(([ref, spot]) => this.#isFree(ref, spot)) ? spots : new Map();
+  }
+
+  /** Where what a supply passes on its way in goes, in a region without chips; none where there is no room for it so. */
+  #entry(): Spots {
+    const { t } = this.shared;
+    const refs = this.#supplyWay([...this.#toPlace]);
+    const chain = this.#chain!;
+    const source = this.#footprints.get(chain[chain.indexOf(refs[0]!) - 1] ?? "");
+    if (refs.length < 2 || this.#refs.some(isIc) || !source || !this.#stands(source.reference)) return new Map();
+    const last = refs.findLast((ref) => chain.includes(ref))!;
+    const fed = chain[chain.indexOf(last) + 1] ?? last;
+    const pin = pinsOfPart(t, fed).find(({ net }) => !t.isGround(net) && netsOf(t, last).includes(net))!;
+    const boxed = (part: FootprintInfo) => ({ part, box: boxTaken(this.board, part)! });
+    const spots = entrySpots({
+      source: boxed(source),
+      parts: refs.map((ref) => boxed(this.#footprints.get(ref)!)),
+      to: this.#stands(fed) ? this.#pointOf(pin) : this.#otherRegionOf(fed),
+      room: this.#box,
+      blockers: inTheWay(this.board, refs[0]!, this.#toPlace, CORE_GAP),
+      isGround: t.isGround,
+    });
+    return [...spots].every(([ref, spot]) => this.#isFree(ref, spot)) ? spots : new Map();
   }
 
   /** A part's lines with wide tracks to connectors that stand. */
@@ -1116,6 +1145,8 @@ class Placing {
         t.supplyPins.find((p) => own.has(p.ref) && t.pinsOf.get(p.ref)?.get(p.pin)?.net === net);
       if (pin) placeCapacitor(ref, pin);
     }
+    // A supply's way, with what clamps it, comes before what only holds a level beside it.
+    for (const ref of this.#supplyWay(refs)) this.#emit(ref);
     for (const role of LATER)
       for (const each of serving(role)) {
         const half = this.#otherHalf(each);
@@ -1268,6 +1299,16 @@ class Placing {
     if (!this.#isClamp(ref)) return chain[chain.indexOf(ref) - 1];
     const live = pinsOfPart(t, ref).flatMap(({ net }) => (t.isGround(net) ? [] : net));
     return chain.find((each) => pinsOfPart(t, each).some(({ net }) => live.includes(net)));
+  }
+
+  /** Of some parts, those in the way that the supply takes and what clamps it there, in the order in which the current passes. */
+  #supplyWay(refs: readonly string[]): string[] {
+    const chain = (this.#chain ??= powerChain(this.shared.t));
+    const clamps = refs.filter((ref) => this.#isClamp(ref));
+    return chain.flatMap((part) => [
+      ...(refs.includes(part) && !isIc(part) ? [part] : []),
+      ...clamps.filter((ref) => this.#feederOf(ref) === part),
+    ]);
   }
 
   /** Whether a diode leads from a line to ground, but for a converter's catch diode. */
