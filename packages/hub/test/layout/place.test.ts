@@ -779,8 +779,8 @@ it.each([
     [12, 8, 48, 32],
     ["u1", "u2"].filter((id) => id === "u1" || "SW" in more),
   );
-  expect(away("R1", "LED_A", "D1")).toBeLessThan(4);
-  expect(away("R2", "BOOT", "SW1")).toBeLessThan(4);
+  expect(away("R1", "LED_A", "D1")).toBeLessThan(5);
+  expect(away("R2", "BOOT", "SW1")).toBeLessThan(5);
   for (const [ref, net] of [
     ["D1", "GND"],
     ["SW1", "BOOT"],

@@ -44,7 +44,7 @@ import { regionsOfParts, WIDE } from "../regions.js";
 import { coilPin, type Hanging, hangingGroups, isUnhurried, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
 import { isCap, isCoil, isConnector, isInductor, isLed, isRelay, isRes, type Told } from "../roles/parts.js";
-import { isSupply, isSwitchPin, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
+import { isSupply, isSwitchPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
@@ -101,6 +101,10 @@ const LATER = ["esd", "series", "filter", "pull", "led"] as const;
 /** The room beside the key part's pins for a row of small parts, a crystal among them, and for another row behind it, in mm. */
 const BESIDE = 3;
 const BEHIND = 2;
+/** What other parts keep free round them as far as their region has room, in mm: for tracks, vias and their references. */
+const AIR = 1;
+/** What must stand at its pin, whatever room there is. */
+const HURRIED: readonly PassiveRole["role"][] = ["hot-loop", "bootstrap", "decoupling", "crystal-load", "feedback"];
 /** What a crystal keeps free round it, in mm, for its capacitors and for its chip's other signals. */
 const ROUND_CRYSTAL = 0.5;
 /** How far a match may end from its antenna, in mm, and where it is the only one: it stands near both ends of the line then. */
@@ -510,6 +514,16 @@ function firstNear<Row>(rows: readonly Row[], left: (row: Row) => number): Row |
   return rows[all.findIndex((mm) => mm <= Math.min(...all) + NEARER)];
 }
 
+/** The chip's pin that a capacitor has for itself whose other end is at that chip, too: a charge pump's. */
+function pumpedPin(t: NetTopology, ref: string): NetPin | undefined {
+  const nets = netsOf(t, ref);
+  if (nets.some(t.isGround)) return;
+  const pins = nets.map((net) => t.on(net).filter((pin) => pin.ref !== ref));
+  return pins
+    .flatMap((own) => (own.length === 1 && isIc(own[0]!.ref) ? own : []))
+    .find((pin) => pins.every((others) => others.some((other) => other.ref === pin.ref)));
+}
+
 /** On which side of a point a pin lies. */
 export function away(from: Point, pin: Point): Compass {
   const [x, y] = [pin[0] - from[0], pin[1] - from[1]];
@@ -862,18 +876,14 @@ class Placing {
       this.#notes.push(`${ref} stays where it is, inside ${name}; also: [refs] has it placed anew.`);
       return;
     }
-    // Our board does not show what is placed before it, so its spot is searched for when its turn comes.
-    if (this.#ops.length > 0) {
-      // What its lines lead to elsewhere says where a chip goes, and a socket hangs on the chip.
-      const isHanging = pulls.length === 0 || partIs(this.shared.t, ref, isConnector);
-      const lines = isHanging ? this.#linesHere(ref) : [];
-      const others = pulls.filter(({ pin }) => !lines.some((line) => line.pin === pin));
-      this.#add({
-        ...{ op: "place_in", ref, pulls: [...others, ...lines], channel: { gap, own } },
-        ...(lines.length > 0 && { offLines: true }),
-      });
+    // Where a search places what comes before it, its own has to wait for that.
+    const isFirst =
+      this.#ops.length === 0 || (ref === this.members[0]!.anchor && this.#ops.length === this.#planned.size);
+    if (!isFirst) {
+      this.#searchForKey(ref, pulls, own);
       return;
     }
+    const board = this.#withPlanned();
     const ignore = new Set(this.#waiting());
     const channel = { gap, own: new Set(own) };
     const withRow = (room: Box) => (row ? boxOf([room, row.box].flatMap(boxCorners)) : room);
@@ -881,12 +891,12 @@ class Placing {
     const spotWith = (more: Pick<SpotOptions, "channel" | "offCopper">) => {
       const spotIn = (rooms: readonly Box[], rotation?: number) =>
         rooms.reduce<PartSpot | null>(
-          (spot, company) => spot ?? spotFor(this.board, ref, box, pulls, { ignore, ...more, company, rotation }),
+          (spot, company) => spot ?? spotFor(board, ref, box, pulls, { ignore, ...more, company, rotation }),
           null,
         );
       const tight =
-        (row && spotFor(this.board, ref, box, pulls, { ignore, ...more, company: row.box })) ??
-        spotFor(this.board, ref, box, pulls, { ignore, ...more });
+        (row && spotFor(board, ref, box, pulls, { ignore, ...more, company: row.box })) ??
+        spotFor(board, ref, box, pulls, { ignore, ...more });
       // Its lines turn it as they would without its small parts, unless there is less room for those then. An antenna's feed
       // turns it even so.
       if (!tight) return null;
@@ -909,6 +919,11 @@ class Placing {
       hasChannel = "channel" in wish;
       if (spot) break;
     }
+    if (!spot && this.#ops.length > 0) {
+      // It may go closer to the others.
+      this.#searchForKey(ref, pulls, own);
+      return;
+    }
     if (!spot) {
       const size = [box.x2 - box.x1, box.y2 - box.y1].map((side) => Number(side.toFixed(1))).join(" × ");
       this.#notes.push(`${ref} has no room in ${name} (${size} mm); place it by hand or give the region more room.`);
@@ -926,6 +941,22 @@ class Placing {
         `${ref} has no room in ${name} ${gap} mm clear of the other blocks' parts (LW-517); placed closer.`,
       );
     this.#put(ref, spot);
+  }
+
+  #searchForKey(ref: string, pulls: readonly Pull[], own: string[]): void {
+    // What its lines lead to elsewhere says where a chip goes, and a socket hangs on the chip.
+    const isHanging = pulls.length === 0 || partIs(this.shared.t, ref, isConnector);
+    const lines = isHanging ? this.#linesHere(ref) : [];
+    const others = pulls.filter(({ pin }) => !lines.some((line) => line.pin === pin));
+    this.#add({
+      ...{ op: "place_in", ref, pulls: [...others, ...lines], channel: { gap: rule("LW-517").params.channel, own } },
+      ...(lines.length > 0 && { offLines: true }),
+    });
+  }
+
+  /** The board with the parts that have been given their places here. */
+  #withPlanned(): BoardFile {
+    return [...this.#planned].reduce((board, [ref, spot]) => withPart(board, ref, spot), this.board);
   }
 
   #rowAt(board: BoardFile, ref: string, form?: RowForm): LineRow | null {
@@ -970,7 +1001,7 @@ class Placing {
     if (this.#waits(ref) || !(this.#planned.has(ref) || this.#stands(ref))) return;
     const { t } = this.shared;
     if (this.#atAntenna.size === 0 && !this.#rowAt(this.board, ref)) return;
-    const board = [...this.#planned].reduce((made, [each, spot]) => withPart(made, each, spot), this.board);
+    const board = this.#withPlanned();
     const isFree = boardTest(board, partsOf(board).get(ref)!);
     const blockers = inTheWay(board, ref, new Set(this.#waiting()), CORE_GAP);
     const isBarred = ([ref, { box, spot }]: [string, Standing]) =>
@@ -1122,6 +1153,10 @@ class Placing {
       const first = larger?.ref ?? caps[0];
       if (first) placeCapacitor(first, pin);
     }
+    for (const ref of those(isCap)) {
+      const pin = pumpedPin(t, ref);
+      if (pin) this.#emit(ref, pin);
+    }
     place(inMatch("filter"));
     // A pin with nothing but capacitors is the output of its chip's own regulator: a crystal's can stand farther off.
     const isOwn = ({ net, anchor }: PassiveRole) =>
@@ -1248,9 +1283,22 @@ class Placing {
       this.#add({
         ...{ op: "place_near", ref, anchor: `${anchor.ref}.${anchor.pin}` },
         ...(kept && side && { side }),
-        ...(isCrystal(ref) && { gap: ROUND_CRYSTAL }),
+        ...(isCrystal(ref) ? { gap: ROUND_CRYSTAL } : !this.#isHurried(ref) && { gap: AIR }),
       });
     else this.#add({ op: "place_in", ref, pulls: this.pullsFor(ref) });
+  }
+
+  /** Whether a part must be as near to its pin as it goes. */
+  #isHurried(ref: string): boolean {
+    const { t, roles } = this.shared;
+    return (
+      pumpedPin(t, ref) !== undefined ||
+      matchParts(t).has(ref) ||
+      roles.some(
+        (each) =>
+          each.ref === ref && (HURRIED.includes(each.role) || (each.role === "filter" && !isUnhurried(t, each))),
+      )
+    );
   }
 
   /**
