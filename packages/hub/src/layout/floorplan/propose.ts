@@ -23,6 +23,8 @@ export interface Floorplan {
 const KIND_RANK = { rf: 0, mcu: 1, converter: 2, "power-entry": 3, interface: 4, circuit: 5 };
 /** The pull of a pinned part on its block, for each unit of its tie. */
 const PIN = 20;
+/** How far beyond the pins of a connector its parts' region should reach to either side, in mm: each has its place on its pin's side. */
+const ASIDE = 2;
 
 /** Between the regions of a full board, in mm; else there is room for the copper that runs between blocks. */
 const LEAST_GAP = 0.5;
@@ -310,7 +312,7 @@ function siteOf(
       const pads = section.served.flatMap((pad) => (pad.ref === ref ? [pad.at] : []));
       return {
         ref,
-        ends: endsOf(pads.length > 0 ? boxOf(pads) : section.yards.get(ref)!),
+        ends: endsOf(pads.length > 0 ? grow(boxOf(pads), ASIDE) : section.yards.get(ref)!),
         pull: PIN * Math.max(input.model.ties.get(ref) ?? 0, 1),
       };
     }),

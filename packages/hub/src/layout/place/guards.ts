@@ -81,10 +81,11 @@ export function guardOps(
     const homes = [isOwn ? region.id : regionOf.get(ref), chip && regionOf.get(chip)];
     const [home, there] = homes.map((id) => layout.regions.find((each) => each.id === id));
     const options = { ignore: new Set([...left, ref]), rotation: turnedAlong(part, connector), offCopper };
-    const own = home ? spotAt(board, ref, anchor, { ...options, within: fromBox(home.box) }) : null;
+    const within = home && fromBox(home.box);
     const to = chip !== undefined && stands(chip) ? parts.get(chip)!.at : there && centreOf(fromBox(there.box));
     const avoid = layout.regions.flatMap(({ id, box }) => (homes.includes(id) ? [] : fromBox(box)));
-    const spot = to ? spotInLine(board, part, { connector, to, own, avoid, ...options }) : own;
+    const inLine = to && spotInLine(board, part, { connector, to, within, avoid, ...options });
+    const spot = inLine ?? (within ? spotAt(board, ref, anchor, { ...options, within }) : null);
     if (!spot) return [];
     if (isOwn) left.delete(ref);
     else along.push(ref);
@@ -123,8 +124,8 @@ interface Way {
   connector: FootprintInfo;
   /** Where its lines lead. */
   to: Point;
-  /** The part's place in its own region, if it has found one. */
-  own: Spot | null;
+  /** The part's own region. */
+  within: Box | undefined;
   rotation: number | undefined;
   ignore: ReadonlySet<string>;
   /** The regions of others. */
@@ -133,7 +134,7 @@ interface Way {
 }
 
 /** Where a part stands in a connector's lines: in its own region as long as they are about as short there. */
-function spotInLine(board: BoardFile, part: FootprintInfo, { connector, to, own, ...options }: Way): Spot | null {
+function spotInLine(board: BoardFile, part: FootprintInfo, { connector, to, within, ...options }: Way): Spot | null {
   const [box, beside] = [part, connector].map((each) => boxTaken(board, each));
   const outline = boardOutline(board).box;
   const pulls = part.pads.flatMap(({ number: pin, net }): Pull[] => {
@@ -146,10 +147,12 @@ function spotInLine(board: BoardFile, part: FootprintInfo, { connector, to, own,
         ]
       : [];
   });
-  if (!box || !beside || !outline || pulls.length === 0) return own;
+  if (!box || !beside || !outline || pulls.length === 0) return null;
   const size = Math.max(box.x2 - box.x1, box.y2 - box.y1);
   const room = commonBox(grow(beside, size + NEAR), grow(outline, -rule("LW-502").params.min));
-  const spot = bestSpot(board, part.reference, room, pulls, options);
+  const spotIn = (room: Box) => bestSpot(board, part.reference, room, pulls, options);
+  const spot = spotIn(room);
+  const own = within ? spotIn(commonBox(room, within)) : null;
   // Nearer to the connector on the same way is no shorter.
   const length = ({ at, rotation }: Spot) =>
     sum(pulls.map(({ pin, to }) => distance(padAfter(part, at, rotation, pin)!, to)));

@@ -4,7 +4,7 @@ import type { FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { groupBy, sum } from "@gavrovesk/protocol/lists";
+import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
 import { cuts, OUTWARDS } from "../floorplan/boxes.js";
@@ -19,7 +19,7 @@ const TIE_WEIGHT = 2;
 const RETURN_WEIGHT = 0.5;
 /** What it costs to stand in the line between two pads, if that is shorter than `LINK`, in mm. */
 export const CUT = 1.5;
-export const LINK = 12;
+export const LINK = 20;
 /** The same for a part with two lines to its chip, as a crystal has: they must be short, and others go round it. */
 const CUT_BY_PAIR = 0.5;
 /** What a line costs that leads over another pad of one of its own two parts, in mm. */
@@ -144,10 +144,13 @@ const clockNets = (footprints: readonly FootprintInfo[]): ReadonlySet<string | u
 export function linksOf({ footprints }: Parts, part: FootprintInfo, stands: (other: FootprintInfo) => boolean): Link[] {
   const own = new Set(part.pads.map(({ net }) => net));
   const placed = footprints.filter((other) => other !== part && stands(other));
-  const pads = placed.flatMap((other) => other.pads.filter(({ net }) => net !== undefined && !own.has(net)));
+  const pads = placed.flatMap(({ reference: ref, pads }) =>
+    pads.flatMap(({ net, at }) => (net !== undefined && !own.has(net) ? { ref, net, at } : [])),
+  );
   const clocks = clockNets(footprints);
-  return [...groupBy(pads, ({ net }) => net!)].flatMap(([net, on]) =>
-    on.length > TIE_PADS
+  // A jack that is plugged in either way round has each line twice, and so has what protects it.
+  return [...groupBy(pads, ({ net }) => net)].flatMap(([net, on]) =>
+    unique(on.map(({ ref }) => ref)).length > TIE_PADS
       ? []
       : on.flatMap(({ at }, i) => {
           const to = nearest(

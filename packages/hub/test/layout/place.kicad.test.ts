@@ -1,0 +1,179 @@
+// Whole blocks with the footprints of KiCad's libraries: where a block's parts stand decides what can be drawn and read.
+
+import { rulesOf } from "@gavrovesk/hub/design/copper";
+import { copperSettings } from "@gavrovesk/hub/design/pcbedit/settings";
+import { itemOps } from "@gavrovesk/hub/design/pcbops";
+import type { ItemOp } from "@gavrovesk/hub/design/pcbops/types";
+import type { EdgeItem, LayoutRegion } from "@gavrovesk/hub/layout/model";
+import { blockOps } from "@gavrovesk/hub/layout/place";
+import { namedStep, stepSpec } from "@gavrovesk/hub/layout/routestep";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import { editItems } from "@gavrovesk/kicad/pcbops";
+import { settleReferences } from "@gavrovesk/kicad/silkscreen";
+import { routeStep } from "@gavrovesk/kicad/steproute";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { expect, it } from "vitest";
+import { FOOTPRINTS, pcbnew, scratch } from "../../../../testing/kicad.js";
+import { factsOf, item, planOf, row } from "./checked.js";
+import { modelsOf, netlistOf } from "./circuit.js";
+
+/** A board of so many mm with a netlist's parts, which wait below it but for those with a place. */
+function boardWith({ parts, nets }: Netlist, [width, height]: Point, at: Record<string, number[]>): BoardFile {
+  const pads = nets.flatMap(({ name, nodes }) => nodes.map(({ ref, pin }) => [ref, pin, name]));
+  const given = parts.map(({ ref, footprint }, i) => [ref, footprint, ...(at[ref] ?? [15 * i, height + 30, 0])]);
+  const script = `
+width, height, parts, pads = json.loads(sys.argv[1])
+board = pcbnew.BOARD()
+point = lambda x, y: pcbnew.VECTOR2I(pcbnew.FromMM(x), pcbnew.FromMM(y))
+edge = pcbnew.PCB_SHAPE(board, pcbnew.SHAPE_T_RECT)
+edge.SetLayer(pcbnew.Edge_Cuts)
+edge.SetStart(point(0, 0))
+edge.SetEnd(point(width, height))
+board.Add(edge)
+nets = {name: pcbnew.NETINFO_ITEM(board, name) for name in dict.fromkeys(net for _, _, net in pads)}
+for net in nets.values(): board.Add(net)
+for ref, footprint, x, y, angle in parts:
+    library, name = footprint.split(":")
+    part = pcbnew.FootprintLoad("${FOOTPRINTS}/" + library + ".pretty", name)
+    part.SetReference(ref)
+    part.SetPosition(point(x, y))
+    part.SetOrientationDegrees(angle)
+    for pad in part.Pads():
+        for owner, number, net in pads:
+            if owner == ref and number == pad.GetNumber(): pad.SetNet(nets[net])
+    board.Add(part)
+pcbnew.SaveBoard(sys.argv[2], board, True)
+print(open(sys.argv[2]).read())
+`;
+  const file = `${scratch("board")}/amp.kicad_pcb`;
+  return new BoardFile("amp.kicad_pcb", pcbnew(script, JSON.stringify([width, height, given, pads]), file));
+}
+
+const CAP = "Capacitor_SMD:C_0402_1005Metric";
+const RES = "Resistor_SMD:R_0402_1005Metric";
+
+type Boxes = Record<string, LayoutRegion["box"]>;
+
+/** Places blocks in their regions, one after the other, and settles the references as the edit does. */
+async function placed(netlist: Netlist, size: Point, at: Record<string, number[]>, boxes: Boxes) {
+  let board = boardWith(netlist, size, at);
+  const { rows } = modelsOf(netlist);
+  const edges = Object.keys(at).map((id) => {
+    const { at: place, angle: rotation } = board.footprint(id)!;
+    return item<EdgeItem>({ id, edge: null, fixed: { at: [...place], rotation, side: "front" } });
+  });
+  const classes = rows.map((each) => row(each.id, each.kind, each.nets, each));
+  const regions = Object.entries(boxes).map(([id, box]) => item<LayoutRegion>({ id, name: id, box, blocks: [id] }));
+  const layout = planOf({ edges, classes, regions });
+  const settings = copperSettings(layout, null);
+  const refs = new Set<string>();
+  for (const { id } of regions) {
+    const made = blockOps(factsOf({ netlist, board }), layout, rows, id);
+    if (typeof made === "string") throw new Error(made);
+    for (const op of made.ops as ItemOp[]) {
+      board = editItems(board, await itemOps(board, [op], async () => null, { copper: rulesOf(settings) })).board;
+      if ("ref" in op) refs.add(op.ref!);
+    }
+  }
+  const settled = settleReferences(board, refs);
+  return { ...settled, layout, settings, refs };
+}
+
+it("leaves a stepper driver's fine pins their ways out beside its charge pump, and each part a reference", async () => {
+  const nets = {
+    "+24V": "J2.1 U1.22:VS:power_in U1.28:VS C2.1 C3.1 C4.1 C5.1",
+    GND: "J2.2 U1.3:GND:power_in U1.18 U1.29 U1.13 U1.20 C3.2 C4.2 C5.2 C6.2 C7.2 R7.2 C8.2 R1.2 R2.2 J3.10",
+    "+3V3": "J3.1 U1.15:VCC_IO:power_in C7.1 R3.1 R4.1",
+    CPO: "U1.4:CPO:input C1.1",
+    CPI: "U1.5:CPI:input C1.2",
+    VCP: "U1.6:VCP:output C2.2",
+    "5VOUT": "U1.8:5VOUT:power_out C6.1 R6.1",
+    VREF: "U1.17:VREF R6.2 R7.1 C8.1",
+    AOUT1: "U1.24:OA1:output J1.1",
+    AOUT2: "U1.21:OA2:output J1.2",
+    BOUT1: "U1.26:OB1:output J1.3",
+    BOUT2: "U1.1:OB2:output J1.4",
+    BRA: "U1.23:BRA:input R1.1",
+    BRB: "U1.27:BRB:input R2.1",
+    DIAG: "U1.11:DIAG:output J3.9",
+    INDEX: "U1.12:INDEX:output J3.8",
+    UART: "U1.14:UART:bidirectional R5.1",
+    RXTX: "R5.2 J3.7",
+    MS1: "U1.9:MS1:input R3.2",
+    MS2: "U1.10:MS2:input R4.2",
+    STEP: "U1.16:STEP:input J3.4",
+    DIR: "U1.19:DIR:input J3.3",
+    EN: "U1.2:EN:input J3.2",
+    SPREAD: "U1.7:SPREAD:input J3.6",
+  };
+  const values = { C1: "22n", C2: "100n", C3: "100n", C4: "100n", C7: "100n", C8: "100n" };
+  const resistors = { R3: "10k", R4: "10k", R5: "1k", R6: "10k", R7: "10k" };
+  const named = (of: Record<string, string>, footprint: string) =>
+    Object.fromEntries(Object.entries(of).map(([ref, value]) => [ref, { value, footprint }]));
+  const netlist = netlistOf(nets, {
+    ...named(values, CAP),
+    ...named(resistors, RES),
+    ...named({ R1: "0R11", R2: "0R11" }, "Resistor_SMD:R_1206_3216Metric"),
+    C5: { value: "100u", footprint: "Capacitor_SMD:CP_Elec_8x10" },
+    C6: { value: "4.7u", footprint: "Capacitor_SMD:C_0603_1608Metric" },
+    U1: { footprint: "Package_DFN_QFN:VQFN-28-1EP_5x5mm_P0.5mm_EP3.7x3.7mm_ThermalVias" },
+    J1: { footprint: "Connector_JST:JST_XH_B4B-XH-A_1x04_P2.50mm_Vertical" },
+    J2: { footprint: "Connector_JST:JST_XH_B2B-XH-A_1x02_P2.50mm_Vertical" },
+    J3: { footprint: "Connector_PinHeader_2.54mm:PinHeader_1x10_P2.54mm_Vertical" },
+  });
+  const at = { J1: [54, 15, 270], J2: [10, 8, 0], J3: [3.5, 15, 0] };
+  const { board, hidden, layout, settings } = await placed(netlist, [60, 45], at, { u1: [33, 7, 50, 32] });
+  const lines = Object.keys(nets).filter((net) => net !== "GND");
+  const { spec, rules } = stepSpec(namedStep(lines, ["F.Cu", "B.Cu"], null), layout, settings, board);
+  // Tracks can be drawn in another order, but no part may be in their way.
+  expect(routeStep(board, spec, rules).failed.filter(({ without = [] }) => without.length > 0)).toEqual([]);
+  expect(hidden).toEqual([]);
+  const apart = (ref: string, net: string) => {
+    const [own, pin] = [ref, "U1"].map((each) => board.footprint(each)!.pads.find((pad) => pad.net === net)!.at);
+    return distance(own!, pin!);
+  };
+  for (const [ref, net] of ["C1 CPO", "C1 CPI", "C2 VCP", "C7 +3V3"].map((each) => each.split(" ")))
+    expect(apart(ref!, net!), `${ref} ${net}`).toBeLessThan(3.5);
+});
+
+it.each([
+  [
+    "USB_C_Receptacle_GCT_USB4105-xx-A_16P_TopMnt_Horizontal",
+    [20, 31.3, 0],
+    { j1: [14, 20, 26, 27.5], u1: [10, 6, 26, 17] },
+  ],
+  ["USB_C_Receptacle_HRO_TYPE-C-31-M-12", [20, 4, 180], { j1: [14, 10, 26, 17.5], u1: [10, 20, 26, 31] }],
+] as [string, number[], Boxes][])(
+  "stands the resistors of %s beside its pair, each on its pin's side",
+  async (socket, at, boxes) => {
+    const nets = {
+      VBUS: "J1.A4 J1.A9 J1.B4 J1.B9 U2.5 U1.7:VBUS:power_in C1.1",
+      GND: "J1.A1 J1.A12 J1.B1 J1.B12 J1.S1 R1.2 R2.2 U2.2 U1.25:GND:power_in C1.2",
+      CC1: "J1.A5:CC1 R1.1",
+      CC2: "J1.B5:CC2 R2.1",
+      "USB_D+": "J1.A6:D+ J1.B6:D+ U2.1 U2.6 U1.3:D+:bidirectional",
+      "USB_D-": "J1.A7:D- J1.B7:D- U2.3 U2.4 U1.4:D-:bidirectional",
+    };
+    const netlist = netlistOf(nets, {
+      J1: { value: "USB-C", footprint: `Connector_USB:${socket}` },
+      U2: { value: "USBLC6-2SC6", footprint: "Package_TO_SOT_SMD:SOT-23-6" },
+      U1: { value: "CP2102N", footprint: "Package_DFN_QFN:QFN-24-1EP_4x4mm_P0.5mm_EP2.6x2.6mm" },
+      ...{ R1: { value: "5k1", footprint: RES }, R2: { value: "5k1", footprint: RES } },
+      C1: { value: "1u", footprint: CAP },
+    });
+    const { board } = await placed(netlist, [40, 35], { J1: at }, boxes);
+    const pads = (ref: string, net: string) =>
+      board.footprint(ref)!.pads.flatMap((pad) => (pad.net === net ? [pad.at] : []));
+    for (const [ref, net] of [
+      ["R1", "CC1"],
+      ["R2", "CC2"],
+    ] as const) {
+      const [pin, end] = [pads("J1", net)[0]!, pads(ref, net)[0]!];
+      const crossed = ["USB_D+", "USB_D-"].filter((line) =>
+        pads("J1", line).some((from) => pads("U2", line).some((to) => segmentsCross(pin, end, from, to))),
+      );
+      expect([ref, crossed, distance(pin, end) < 5]).toEqual([ref, [], true]);
+    }
+  },
+);
