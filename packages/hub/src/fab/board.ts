@@ -1,8 +1,8 @@
 // What a board says about its manufacture: its stackup, and the parts that a fab would place.
 
-import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
+import { type BoardFile, type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
 import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
-import { boardOutline, fabAttributes } from "@gavrovesk/kicad/geometry";
+import { boardOutline, fabAttributes, holes } from "@gavrovesk/kicad/geometry";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { DISTRIBUTORS, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
@@ -10,6 +10,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { calcLayers, emptyStackup } from "@gavrovesk/protocol/stackup";
 import type { BoardFab, DesignStackup } from "@gavrovesk/protocol/wire/fab";
+import { ON_OUTLINE } from "../layout/checks/rim.js";
 import { hasFingers, sideOf } from "../layout/edges.js";
 import { padBox } from "../layout/slots.js";
 import { boardMajor } from "../layout/walk/project.js";
@@ -30,22 +31,26 @@ export function boardFab(board: BoardFile): BoardFab {
     match,
     parts: assembledParts(board),
     fingers: cardEdges(board),
-    ...askedInSetup(board),
+    ...maskColour(board),
+    ...(hasHalfHoles(board) && { castellated: true }),
     kicad: boardMajor(board),
   };
 }
 
-/** What KiCad keeps beside the stackup's layers, and an order form asks for. */
-function askedInSetup(board: BoardFile): Pick<BoardFab, "mask" | "castellated"> {
+function maskColour(board: BoardFile): Pick<BoardFab, "mask"> {
   const setup = child(board.root, "setup");
   const stackup = setup && child(setup, "stackup");
-  if (!stackup) return {};
-  const masks = childrenOf(stackup, "layer").filter((layer) => /solder mask/i.test(firstOf(layer, "type") ?? ""));
+  const layers = stackup ? childrenOf(stackup, "layer") : [];
+  const masks = layers.filter((layer) => /solder mask/i.test(firstOf(layer, "type") ?? ""));
   const colours = unique(masks.flatMap((layer) => firstOf(layer, "color") || []));
-  return {
-    ...(colours.length > 0 && { mask: colours.join(" and ") }),
-    ...(firstOf(stackup, "castellated_pads") === "yes" && { castellated: true }),
-  };
+  return colours.length > 0 ? { mask: colours.join(" and ") } : {};
+}
+
+/** Whether plated holes have their centres on the outline. KiCad 10 no longer keeps the mark for them in the board's setup. */
+function hasHalfHoles(board: BoardFile): boolean {
+  const plated = holes(board.footprints()).filter((hole) => hole.plated);
+  const { chords } = boardOutline(board);
+  return plated.some(({ at }) => chords.some(({ a, b }) => segmentDistance(at, a, b) <= ON_OUTLINE));
 }
 
 /** How far contacts may end from the edge that goes into the socket. */

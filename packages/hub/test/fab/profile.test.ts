@@ -204,16 +204,20 @@ describe("the profile", () => {
     expect([asked("enig"), asked("hasl")]).toEqual([[asks], [`${asks} HASL (with lead) wears off in a socket.`]]);
   });
 
-  it("knows the mask's colour and the half holes that the board's setup asks for", () => {
-    const mask = (side: string, ...more: string[]) => `(layer "${side}.Mask" (type "Solder Mask") ${more.join(" ")})`;
-    const asked = (...stackup: string[]) =>
-      boardFab(new BoardFile("a.kicad_pcb", `(kicad_pcb (layers) (setup (stackup ${stackup.join(" ")})))`));
-    const blue = '(color "Blue")';
-    expect(asked(mask("F", blue), mask("B", blue), "(castellated_pads yes)")).toMatchObject({
-      mask: "Blue",
-      castellated: true,
-    });
-    expect(asked(mask("F"), "(castellated_pads no)")).not.toMatchObject({ mask: expect.anything() });
+  it("knows the mask's colour that the board's setup names, and half holes on its edge", () => {
+    const asked = (x: number, colour = "") => {
+      const masks = ["F", "B"].map((side) => `(layer "${side}.Mask" (type "Solder Mask") ${colour})`);
+      const pad = `(pad "1" thru_hole circle (at 0 0) (size 1 1) (drill 0.6) (layers "*.Cu"))`;
+      const text = `(kicad_pcb (layers (0 "F.Cu" signal) (25 "Edge.Cuts" user)) (setup (stackup ${masks.join(" ")}))
+        (gr_rect (start 0 0) (end 40 40) (layer "Edge.Cuts"))
+        (footprint "L:J" (layer "F.Cu") (at ${x} 20) (property "Reference" "J1") ${pad}))`;
+      const { mask, castellated } = boardFab(new BoardFile("a.kicad_pcb", text));
+      return [mask, castellated];
+    };
+    expect([asked(40, '(color "Blue")'), asked(39)]).toEqual([
+      ["Blue", true],
+      [undefined, undefined],
+    ]);
   });
 
   it("says beforehand which parts the fab could not buy", () => {

@@ -64,7 +64,7 @@ export interface BoardFab {
   fingers: string[];
   /** The solder mask's colour, in KiCad's words, where the board's setup names one. */
   mask?: string;
-  /** The board's setup asks for plated half holes on its edge. */
+  /** It has plated half holes on its edge. */
   castellated?: true;
   /** The major version of the KiCad that wrote the board. */
   kicad: number;

@@ -118,7 +118,7 @@ function layerBuild(form: Form, input: NotesInput): void {
   else todo(form, "Surface finish: not chosen in the profile.", "Finish unset");
   const { mask, castellated } = input.profile.board ?? {};
   if (mask) answer(form, "mask", mask, "board setup");
-  if (castellated) answer(form, "castellated", "Yes", "board setup");
+  if (castellated) answer(form, "castellated", "Yes", "board");
 }
 
 function impedanceControl(form: Form, { profile: { profile, board } }: NotesInput): void {
