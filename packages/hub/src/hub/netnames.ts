@@ -59,9 +59,12 @@ export function netsSince(
     }
   }
 
-  /** Whether most of its pins are still on no other's net. */
+  const there = netByPin(pinsByNet(after));
+  /** Whether most of its pins are still there, and on no other's net. Another part may get the reference of one that is gone. */
   const isLeft = (pins: ReadonlySet<string>) => {
-    const left = [...pins].filter((pin) => isWithin(is.get(netNow.get(pin) ?? "") ?? new Set(), pins));
+    const left = [...pins].filter(
+      (pin) => there.has(pin) && isWithin(is.get(netNow.get(pin) ?? "") ?? new Set(), pins),
+    );
     return left.length * 2 > pins.size;
   };
   return {

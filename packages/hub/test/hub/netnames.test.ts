@@ -47,15 +47,33 @@ it.each<[string, string[], string[], string[][]]>([
   expect(netsSince(nets(...before), nets(...after)).renamed).toEqual(renamed);
 });
 
+/** Pins that nothing is joined to. */
+const loose = (...pins: string[]) => pins.map((pin) => `unconnected-(${pin}) ${pin}`);
+
 it.each<[string, string[][], string[][]]>([
-  ["taken apart first", [["/IN R1.1 R2.1"], ["/B R3.1"], ["/B R3.1", "/OUT R1.1 R2.1"]], [["/IN", "/OUT"]]],
   [
-    "put together pin by pin",
-    [["/IN R1.1 R2.1 R3.1"], [], ["/OUT R1.1"], ["/OUT R1.1 R2.1"], ["/OUT R1.1 R2.1 R3.1"]],
+    "taken apart first",
+    [["/IN R1.1 R2.1"], ["/B R3.1", ...loose("R1.1", "R2.1")], ["/B R3.1", "/OUT R1.1 R2.1"]],
     [["/IN", "/OUT"]],
   ],
-  ["brought back", [["/IN R1.1 R2.1"], [], ["/IN R1.1 R2.1"], ["/IN R1.1 R2.1", "/OUT R3.1"]], []],
-  ["taken apart, its pins given to others", [["/IN R1.1 R2.1", "/B R3.1"], ["/B R3.1"], ["/B R3.1 R1.1 R2.1"]], []],
+  ["deleted with its parts, whose references others have now", [["/IN R1.1 R2.1"], [], ["/OUT R1.1 R2.1"]], []],
+  [
+    "put together pin by pin",
+    [
+      ["/IN R1.1 R2.1 R3.1"],
+      loose("R1.1", "R2.1", "R3.1"),
+      ["/OUT R1.1", ...loose("R2.1", "R3.1")],
+      ["/OUT R1.1 R2.1", ...loose("R3.1")],
+      ["/OUT R1.1 R2.1 R3.1"],
+    ],
+    [["/IN", "/OUT"]],
+  ],
+  ["brought back", [["/IN R1.1 R2.1"], loose("R1.1", "R2.1"), ["/IN R1.1 R2.1"], ["/IN R1.1 R2.1", "/OUT R3.1"]], []],
+  [
+    "taken apart, its pins given to others",
+    [["/IN R1.1 R2.1", "/B R3.1"], ["/B R3.1", ...loose("R1.1", "R2.1")], ["/B R3.1 R1.1 R2.1"]],
+    [],
+  ],
   [
     "joined with another, which lost its own pins",
     [["/IN R1.1 R2.1", "/B R3.1"], ["/B R1.1 R2.1 R3.1"], ["/B R1.1 R2.1"]],
