@@ -36,6 +36,8 @@ export interface BadgeFacts {
   ordersStale: { target: OrderTarget; why: string } | null;
 }
 
+const READING: Badge = { text: "…", tone: "progress", title: "Reading the findings" };
+
 const dated = (text: string, isStale = false) => (isStale ? `${text}, stale` : text);
 
 export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> {
@@ -56,7 +58,8 @@ export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> 
   if (design === "none") badges.schematic = badges.layout = { text: "None", tone: "progress" };
   else if (design) {
     if (design.sheets > 1) badges.schematic = { text: `${design.sheets} sheets`, tone: "progress" };
-    if (review === "loading") return badges;
+    // Nothing there would read as no findings, and a large board takes a minute.
+    if (review === "loading") return { ...badges, review: READING };
     const counted = (count: number, what: string) => dated(plural(count, what), review?.changed);
     if (review?.errors) badges.review = { text: counted(review.errors, "error"), tone: "error" };
     else if (review?.warnings) badges.review = { text: counted(review.warnings, "warning"), tone: "warn" };

@@ -36,7 +36,7 @@ test.each<[Partial<BadgeFacts>, Record<string, string>]>([
   [{ review: null }, { review: "Not run" }],
   [{ failing: { count: 1, stale: false } }, { simulate: "1 fail" }],
   [{ failing: { count: 2, stale: true } }, { simulate: "2 fail, stale" }],
-  [{ review: "loading" }, {}],
+  [{ review: "loading" }, { review: "…" }],
   [{ panelStale: true }, { fab: "Out of date" }],
   [{ ordersStale: { target: "board", why: "written for JLCPCB" } }, { fab: "Out of date" }],
   [{ review: { errors: 0, warnings: 0, checked: false, changed: true } }, { review: "Not run" }],
