@@ -14,7 +14,7 @@ import { named, offThread, tellHub } from "../threads.js";
 import { newBrake, pull } from "./index/brake.js";
 import type { refreshLibraries, refreshUsed } from "./index/refresh.js";
 import { type Db, isDamaged, openIndex, removeIndex } from "./index/schema.js";
-import { footprintNamed, literal, searchFootprints, searchSymbols } from "./index/search.js";
+import { footprintNamed, type IsWanted, literal, searchFootprints, searchSymbols } from "./index/search.js";
 import * as used from "./index/used.js";
 import type { Span } from "./scan.js";
 import { type IndexedSymbols, type LibTableEntry, MOST_ANCESTORS, type SymbolText, symbolIn } from "./tables.js";
@@ -82,12 +82,12 @@ export class LibraryIndex implements IndexedSymbols {
 
   // Installed libraries
 
-  searchSymbols(query: string, limit = 30): SymbolHit[] {
-    return this.#read((db) => searchSymbols(db, query, limit), []);
+  searchSymbols(query: string, limit = 30, isWanted?: IsWanted): SymbolHit[] {
+    return this.#read((db) => searchSymbols(db, query, limit, isWanted), []);
   }
 
-  searchFootprints(query: string, limit = 30): FootprintHit[] {
-    return this.#read((db) => searchFootprints(db, query, limit), []);
+  searchFootprints(query: string, limit = 30, isWanted?: IsWanted): FootprintHit[] {
+    return this.#read((db) => searchFootprints(db, query, limit, isWanted), []);
   }
 
   symbolsStartingWith(prefix: string, limit = 2000): { lib: string; name: string }[] {

@@ -2,7 +2,7 @@
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { basename, join } from "node:path";
+import { basename, join, sep } from "node:path";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { LibraryProblem, LibrarySearch, PartHealth, UsedPreview } from "@gavrovesk/protocol/wire/library";
@@ -13,6 +13,7 @@ import { kicadDocuments } from "../kicad/folders.js";
 import type { PartInspector } from "../kicad/inspect.js";
 import { type Kicad, keyOf } from "../kicad/register.js";
 import { partsHealth } from "./health.js";
+import type { IsWanted } from "./index/search.js";
 import { LibraryIndex } from "./index.js";
 import { designLibraries, kicadVariables, type LibTableEntry, libraryFolder, readLibTables } from "./tables.js";
 import { partKey } from "./used.js";
@@ -81,13 +82,24 @@ export class LibraryService {
     const { index } = this;
     const named = index.searchUsed(query, limit, own);
     const keys = new Set(named.map(partKey));
+    const isKnown = own === null ? undefined : await this.#knownIn(own);
     const described = index.searchUsedByFunction(query, limit, own).filter((hit) => !keys.has(partKey(hit)));
     return {
       inDesign: partsHolding(netlist?.parts ?? [], query.trim().toLowerCase()).slice(0, limit),
       used: [...named, ...described].slice(0, limit),
-      symbols: index.searchSymbols(query, limit),
-      footprints: index.searchFootprints(query, limit),
+      symbols: index.searchSymbols(query, limit, isKnown),
+      footprints: index.searchFootprints(query, limit, isKnown),
       progress: { ...index.progress },
+    };
+  }
+
+  /** Another project's libraries are indexed as well, and KiCad has none of them in this one. */
+  async #knownIn(root: string): Promise<IsWanted> {
+    const libraries = await readLibTables(await this.#options.kicad(), await libraryFolder(root), this.#wholeMachine);
+    const paths = new Map(libraries.map(({ kind, nickname, path }) => [`${kind} ${nickname}`, path]));
+    return (kind, lib, path) => {
+      const own = paths.get(`${kind} ${lib}`);
+      return Boolean(own && (path === own || path.startsWith(join(own, sep))));
     };
   }
 

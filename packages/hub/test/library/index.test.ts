@@ -44,6 +44,23 @@ function project(): string {
   return root;
 }
 
+it("offers a project what its own KiCad has, and each part once, though another has a library of the same name", async () => {
+  const [first, second] = [project(), project()];
+  put(join(second, "hw"), { "fp-lib-table": libTable("fp", { Own: "own.pretty", Other: "other.pretty" }) });
+  put(join(second, "hw/other.pretty"), { "o.kicad_mod": '(module QFN_other (descr "Flat") (pad 1 smd))' });
+  const made = service([first, second]);
+  await made.refresh();
+  const found = async (own: string | null) => {
+    const { symbols, footprints } = await made.search("LM317", null, 12, own);
+    const qfns = (await made.search("QFN", null, 12, own)).footprints;
+    return [[...symbols, ...footprints], qfns].map((hits) => hits.map(({ lib, name }) => `${lib}:${name}`));
+  };
+  const symbols = ["Own:LM317", "Own:LM317L", "Own:XLM317"];
+  expect(await found(first)).toEqual([symbols, ["Own:QFN_4x4mm_P0.5mm"]]);
+  for (const own of [second, null])
+    expect(await found(own)).toEqual([symbols, ["Other:QFN_other", "Own:QFN_4x4mm_P0.5mm"]]);
+});
+
 it("finds what was typed first, and takes no word for a pattern", async () => {
   const made = service([project()]);
   expect(await made.search("lm317", null)).toMatchObject({ symbols: [], progress: { state: "indexing" } });

@@ -1,6 +1,6 @@
 // The ranked search of the installed libraries. A query's words are never a pattern.
 
-import type { FootprintHit, SymbolHit } from "@gavrovesk/protocol/wire/library";
+import type { FootprintHit, LibraryKind, SymbolHit } from "@gavrovesk/protocol/wire/library";
 import type { Db } from "./schema.js";
 
 export const wordsOf = (query: string): string[] => query.replaceAll("\0", " ").split(/\s+/).filter(Boolean);
@@ -30,33 +30,58 @@ type Stored<Hit> = {
   [Key in keyof Hit]: Hit[Key] extends boolean ? number : Hit[Key] extends string[] ? string : Hit[Key];
 };
 
+interface Named {
+  lib: string;
+  name: string;
+}
+
+type Located<Hit> = Stored<Hit> & { path: string };
+
 /** The columns of a hit, and those in which a short word may stand. */
 const TABLES = {
   symbols: {
-    hit: "lib, name, extends, value, description, keywords, footprint, datasheet, pins, units, power",
+    hit: "lib, name, extends, value, description, keywords, footprint, datasheet, pins, units, power, path",
     words: ["name", "lib", "value", "description", "keywords"],
   },
   footprints: {
-    hit: "lib, name, description, tags, pads, smd, tht, pitch, models",
+    hit: "lib, name, description, tags, pads, smd, tht, pitch, models, path",
     words: ["name", "lib", "description", "tags"],
   },
 };
 
-export function searchSymbols(db: Db, query: string, limit: number): SymbolHit[] {
-  return search<Stored<SymbolHit>>(db, "symbols", query, limit).map((row) => ({ ...row, power: row.power === 1 }));
+/** Whether a library that the index has under a nickname is the one that is asked for. `path` is that of the hit's file. */
+export type IsWanted = (kind: LibraryKind, lib: string, path: string) => boolean;
+
+export function searchSymbols(db: Db, query: string, limit: number, isWanted?: IsWanted): SymbolHit[] {
+  const rows = wanted<SymbolHit>(db, "symbol", query, limit, isWanted);
+  return rows.map(({ path: _, ...row }) => ({ ...row, power: row.power === 1 }));
 }
 
-export function searchFootprints(db: Db, query: string, limit: number): FootprintHit[] {
-  return search<Stored<FootprintHit>>(db, "footprints", query, limit).map(footprintHit);
+export function searchFootprints(db: Db, query: string, limit: number, isWanted?: IsWanted): FootprintHit[] {
+  return wanted<FootprintHit>(db, "footprint", query, limit, isWanted).map(footprintHit);
 }
+
+/** Projects have copies of a library under one nickname: each of its names once. */
+function wanted<Hit extends Named>(db: Db, kind: LibraryKind, query: string, limit: number, isWanted?: IsWanted) {
+  const found = new Map<string, Located<Hit>>();
+  for (const row of search<Located<Hit>>(db, `${kind}s`, query, MOST_COPIES * limit)) {
+    const name = `${row.lib}:${row.name}`;
+    if (found.size < limit && !found.has(name) && (!isWanted || isWanted(kind, row.lib as string, row.path)))
+      found.set(name, row);
+  }
+  return [...found.values()];
+}
+
+/** How many libraries of other projects may stand before the last wanted hit, on the average. */
+const MOST_COPIES = 10;
 
 export function footprintNamed(db: Db, lib: string, name: string): FootprintHit | null {
   const sql = `SELECT ${TABLES.footprints.hit} FROM footprints WHERE lib = ? AND name = ?`;
-  const row = db.prepare<string[], Stored<FootprintHit>>(sql).get(lib, name);
+  const row = db.prepare<string[], Located<FootprintHit>>(sql).get(lib, name);
   return row ? footprintHit(row) : null;
 }
 
-const footprintHit = (row: Stored<FootprintHit>): FootprintHit => ({
+const footprintHit = ({ path: _, ...row }: Located<FootprintHit>): FootprintHit => ({
   ...row,
   smd: row.smd === 1,
   tht: row.tht === 1,
