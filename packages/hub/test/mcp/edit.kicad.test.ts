@@ -84,7 +84,7 @@ test("an agent makes a project, draws a supply and replaces a part", async () =>
   await say("comment_add", { on: "U1.2", text: "Warm" }, /^Pinned comment \w+ to U1\.2\.$/);
   await say("comment_add", { on: "X", text: "?" }, "✗ No net named “X”. Try nets_find.");
   stage.hub.addComment(stage.projectId, { net: "/OLD" }, "Short", { kind: "person" });
-  await say("comments_get", {}, /\| U1\.2 \|.*\| net \/OLD \(no longer in the design\) \|/s);
+  await say("comments_get", {}, /\| U1\.2 \|.*\| net \/OLD \(not in the schematic\) \|/s);
 
   stage.hub.setMode(threadId, "plan");
   await say("part_swap", { ref: "U1", symbol: "Device:C", apply: false }, "Map each such pin with pins: ");

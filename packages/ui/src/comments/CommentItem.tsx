@@ -91,11 +91,11 @@ function AnchorChip({ anchor }: { anchor: CommentAnchor }) {
   const { ref, pin, file } = anchor;
   const net = anchorNet(anchor, index);
   if (!ref && !net) return <span className="mono faint">{file ? lastPart(file) : "Unknown location"}</span>;
-  const isGone = index && !(ref ? index.parts.has(ref) : index.nets.has(net!));
+  const isMissing = index && !(ref ? index.parts.has(ref) : index.nets.has(net!));
   return (
     <>
       {ref ? <RefChip part={ref} pin={pin} /> : <NetChip name={net!} />}
-      {isGone && <span className="badge warn">No longer in the design</span>}
+      {isMissing && <span className="badge warn">Not in the schematic</span>}
     </>
   );
 }

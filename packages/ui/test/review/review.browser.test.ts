@@ -177,7 +177,7 @@ test("comments are added on what was typed, resolved, reopened and deleted", asy
   await ask("comment.add", { projectId, anchor: { net: "/OLD" }, text: "Keep it short." });
   await ask("comment.add", { projectId, anchor: { ref: "R1" }, text: "Too weak?" });
   await tab(page, "Comments 2").click();
-  await page.getByRole("article").filter({ hasText: "/OLD" }).getByText("No longer in the design").waitFor();
+  await page.getByRole("article").filter({ hasText: "/OLD" }).getByText("Not in the schematic").waitFor();
   await look(page, "review-comment-gone");
   await button(page, "Delete").last().click();
   await tab(page, "Comments 1").waitFor();

@@ -69,12 +69,13 @@ export const commentsGet = tool(
     const comments = commentsOf(chat).filter(({ resolved }) => all || !resolved);
     if (comments.length === 0) return text(all ? "No comments on this design." : "No open comments.");
     const design = await netlistOrNone(chat).catch(() => null); // without KiCad the comments can be read, too
+    const hasSchematic = design !== null && design.parts.length > 0;
     return text(
       table(
         ["Id", "On", "From", "Comment", "State"],
         comments.map((comment) => [
           comment.id,
-          design ? labelNow(design, comment.anchor) : anchorLabel(comment.anchor),
+          hasSchematic ? labelNow(design, comment.anchor) : anchorLabel(comment.anchor),
           authorLabel(chat, comment),
           oneLine(comment.text),
           stateLabel(comment),
@@ -166,14 +167,14 @@ function anchorLabel({ ref, pin, net, file, at }: CommentAnchor): string {
   return at ? `${file ?? ""} @ ${at.x}, ${at.y}` : "—";
 }
 
-/** The same, told where the design has no such part or net any more. */
+/** The same, told where the schematic has no such part or net: it is gone, staged yet, or on the board alone. */
 function labelNow({ parts, nets }: Netlist, anchor: CommentAnchor): string {
   const { ref, net, via } = anchor;
   const label = anchorLabel(anchor);
   const isThere = ref
     ? parts.some((part) => part.ref === ref)
     : !net || nets.some(({ name, nodes }) => name === net || nodes.some((node) => `${node.ref}.${node.pin}` === via));
-  return isThere ? label : `${label} (no longer in the design)`;
+  return isThere ? label : `${label} (not in the schematic)`;
 }
 
 function authorLabel({ hub, threadId }: ToolContext, { author }: CommentRecord): string {
