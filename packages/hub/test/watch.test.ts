@@ -117,6 +117,7 @@ it("tells the files of a folder that comes with them, also in the place of anoth
 it.each([
   ["(kicad_pcb)", true],
   [' (a "(" (b "\\")"))\n', true],
+  ["(a (b)filter_ratio 0.9)\n(c))", true],
   ["(a (b)", false],
   ["(a) (b)", false],
   ["(a))", false],
