@@ -85,12 +85,17 @@ export function watch(hub: Hub, projectId: string): void {
     // The design may have been changed while no hub ran.
     if (project.tree !== null) void observeLeft(hub, projectId);
   };
-  hub.outside(() =>
+  hub.outside(() => {
     hub
       .exclusive(projectId, tidy, "the tidying up after an interrupted write")
       .catch(logFailure(`Tidying up ${name} after an interrupted write`))
-      .then(begin),
-  );
+      .then(begin);
+    // Nothing may change it before.
+    if (project.tree === null)
+      hub
+        .exclusive(projectId, () => recordOpened(hub, projectId), "a version of the design as found")
+        .catch(logFailure(`Recording ${name} as opened`));
+  });
 }
 
 /** Puts right what a killed hub left half done: first each file, then the restore, edit or approval that wrote it. */
@@ -164,8 +169,8 @@ async function observeLeft(hub: Hub, projectId: string): Promise<void> {
 const opened = new WeakSet<ProjectWatcher>();
 
 /**
- * Records a design that KiCad has open, if it never was: the person's first save could be neither told nor undone. Asked
- * every few seconds, it does so once, as it may fail.
+ * Records a design that KiCad has open, if that failed when its project was opened, as without git. Asked every few seconds,
+ * it does so once, as it may fail again.
  */
 export function beforeFirstSave(hub: Hub, projectId: string): void {
   const watcher = hub.watchers.get(projectId);
@@ -191,6 +196,15 @@ export function followClosed(hub: Hub, projectId: string, open: readonly string[
 /** Compares boards and schematics again that are told to differ: without KiCad, nobody could tell whether they still do. */
 export function compareAgain(hub: Hub): void {
   for (const { id, apart = [] } of Object.values(hub.state.projects)) if (apart.length > 0) observe(hub, id);
+}
+
+/**
+ * Records a design as the person opened it: else its first change could be neither told nor undone. A folder without one waits
+ * for a change, as it may be any.
+ */
+async function recordOpened(hub: Hub, projectId: string): Promise<void> {
+  if (hub.closed || !entryOf(hub.state.projects, projectId)) return;
+  if (await hub.designOrNull(projectId)) await recordFound(hub, projectId);
 }
 
 async function recordFound(hub: Hub, projectId: string): Promise<void> {

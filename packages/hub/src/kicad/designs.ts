@@ -85,19 +85,20 @@ export function inProject(root: string, path: string): string {
 }
 
 /**
- * Has the design come first whose project file the person opened. Brief, plans and history are the folder's, so it is refused
- * once the folder `isOpen` or holds any.
+ * Has the design come first whose project file the person opened. The Brief and the plans are the folder's, so it is refused
+ * once the folder `isOpen` or holds any. A history alone is no hindrance: it begins when a folder is opened.
  */
 export async function chooseProject(root: string, pro: string, isOpen: boolean): Promise<void> {
   const designs = await discoverDesigns(root);
   const [main] = designs;
   if (!main || main.pro === pro || !designs.some((design) => design.pro === pro)) return;
   const kept = join(root, ".gavrovesk");
-  if (isOpen || (await statOrNull(kept)))
+  const held = await readdir(kept).catch(nullIfMissing);
+  if (isOpen || held?.some((name) => name !== "history.git"))
     throw new Error(
       `This folder’s Brief, plans and history belong to ${main.pro}. To work on ${pro}, copy its files to a folder of its own, and open that.`,
     );
-  await mkdir(kept);
+  await mkdir(kept, { recursive: true });
   await writeFile(join(kept, "project.json"), `${JSON.stringify({ project: pro })}\n`);
 }
 

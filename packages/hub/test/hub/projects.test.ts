@@ -5,6 +5,7 @@ import { writeCheck, writeFiles } from "@gavrovesk/hub/design/write";
 import * as follow from "@gavrovesk/hub/hub/edits/follow";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { beforeFirstSave, observe, watch } from "@gavrovesk/hub/hub/projects";
+import type { ProjectOutside } from "@gavrovesk/protocol/state";
 import { afterEach, describe, expect, it, vi } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";
@@ -46,6 +47,29 @@ describe("a project", () => {
     expect((await hub.design(second)).design.pro).toBe("b.kicad_pro");
     await expect(hub.addProject(join(folder, "a.kicad_pro"))).rejects.toThrow("history belong to b.kicad_pro");
     expect(await hub.addProject(folder)).toBe(second);
+
+    const looked = scratch("looked at");
+    for (const name of ["a", "b"]) writeFileSync(join(looked, `${name}.kicad_pro`), "{}");
+    const third = await hub.addProject(looked);
+    await eventually(() => expect(hub.state.projects[third]!.tree).not.toBeNull());
+    hub.removeProject(third);
+    const fourth = await hub.addProject(join(looked, "b.kicad_pro"));
+    expect((await hub.design(fourth)).design.pro).toBe("b.kicad_pro");
+  });
+
+  it("is kept as it was opened, so that its first change can be undone", async () => {
+    const { hub, root, projectId } = await stage();
+    const project = () => hub.state.projects[projectId]!;
+    await eventually(() => expect(project().tree).not.toBeNull());
+    writeFileSync(join(root, "amp.kicad_sch"), `${SHEET.slice(0, -2)} (paper "A4"))\n`);
+    await eventually(() => expect(project().outside).toMatchObject([{ files: ["amp.kicad_sch"] }]));
+    const [{ before, after }] = project().outside as readonly [ProjectOutside];
+    expect(await hub.restore(projectId, before, { after, undo: true })).toMatchObject({ ok: true });
+    expect(readFileSync(join(root, "amp.kicad_sch"), "utf8")).toBe(SHEET);
+
+    const empty = await hub.addProject(scratch("empty"));
+    await hub.exclusive(empty, async () => {});
+    expect(await hub.history(empty).existing()).toBeNull();
   });
 
   it("is found again after its folder became a link", async () => {
