@@ -1,6 +1,7 @@
 // Puts the references of parts where they can be read: off pads, holes, other texts and lines, clear of the parts beside
 // them and inside the board. KiCad carries a part's texts along as the library has them, so on a dense board they end up
-// under its neighbours. A reference that lies free stays where it is, wherever somebody has put it.
+// under its neighbours. A reference that lies free stays where it is, wherever somebody has put it, unless it would be taken
+// for that of a part beside its own.
 
 import { type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { NmPoint, Point } from "@gavrovesk/protocol/point";
@@ -11,6 +12,7 @@ import { TextEdit } from "./edit.js";
 import { isFList, type KicadExpr, kw, L, toForm } from "./format.js";
 import { atomText, mapItems, mapLists, pointForm, toPoint } from "./formvalues.js";
 import { boardOutline, boxOf, type Chord, isEmptyBox, isWithin, rectGap, xy } from "./geometry.js";
+import { joinLooseEnds } from "./outline.js";
 import { boxOfShape, shapeGap, stroke } from "./route/distance.js";
 import { type Drawing, drawingsOn } from "./route/drawings.js";
 import { centredLine, textShape } from "./route/textshape.js";
@@ -33,9 +35,10 @@ const UNDER = 3;
 /** The same for a mm along the part's side, and for each that another part stands too near to tell whose it is. */
 const ASIDE = 0.1;
 const MISREAD = 1;
-/** Other parts are better so much farther off, and where one is so much nearer, the reference would be taken for its, in mm. */
+/** Other parts are better so much farther off, in mm: a reference that stands nearer to one of them is taken for its. */
 const CLEAR = 0.6;
-const WRONG = 0.25;
+/** What the sizes of texts and parts are off by rounding, in mm. */
+const ROUNDING = 1e-6;
 /** Once so many free places are found for a reference, those farther off aren't looked at. */
 const PLACES = 60;
 
@@ -107,13 +110,16 @@ interface Label {
   print: Print;
   /** Null for one that was hidden here for want of room. */
   shape: CopperShape | null;
-  /** The part with its pads and the lines around it. */
+  /** The part with its pads and the lines around it: each, and all together. */
+  boxes: readonly Box[];
   own: Box;
 }
 
+type Known = Pick<Label, "part" | "boxes" | "own">;
+
 interface Scene {
   obstacles: SpatialIndex<Obstacle>;
-  parts: SpatialIndex<Pick<Label, "part" | "own">>;
+  parts: SpatialIndex<Known>;
   labels: Label[];
   /** The board's edge, cut-outs included. */
   edge: readonly Chord[];
@@ -122,7 +128,7 @@ interface Scene {
 function sceneOf(board: BoardFile): Scene {
   const obstacles = new SpatialIndex<Obstacle>();
   const parts: Scene["parts"] = new SpatialIndex();
-  const { chords } = boardOutline(board);
+  const chords = joinLooseEnds(boardOutline(board).chords);
   for (const { a, b } of chords) put(obstacles, "edge", null, stroke(a, b, 0), SIDES);
   for (const { layer, shape } of drawingsOn(board, null, PRINTED)) put(obstacles, "print", null, shape, sideOf(layer));
   const labels = board.footprints().flatMap((part) => {
@@ -146,7 +152,7 @@ function sceneOf(board: BoardFile): Scene {
       const box = put(obstacles, "print", ref, shape, sideOf(layer));
       if (kind === "shape") boxes.push(box);
     }
-    const known = { part, own: boxOf(boxes.flatMap(boxCorners)) };
+    const known = { part, boxes, own: boxOf(boxes.flatMap(boxCorners)) };
     parts.add(known, known.own, side === "front" ? ["F"] : ["B"]);
     return label ? { ...known, ...label } : [];
   });
@@ -187,7 +193,7 @@ function bodyOf({ at, angle }: FootprintInfo, drawn: readonly Drawing[]): Copper
 }
 
 /** A part's reference where it is printed, or was. None that somebody has hidden, locked or put onto another layer. */
-function labelOf(board: BoardFile, part: FootprintInfo, node: CstList): Omit<Label, "part" | "own"> | null {
+function labelOf(board: BoardFile, part: FootprintInfo, node: CstList): Omit<Label, keyof Known> | null {
   const field = childrenOf(node, "property").find((property) => atomsOf(property)[0] === "Reference");
   if (!field || part.locked || firstOf(field, "locked") === "yes") return null;
   const side = SIDES.find((side) => board.layer(firstOf(field, "layer") ?? "") === `${side}.SilkS`);
@@ -209,13 +215,13 @@ const isSame = (a: Print, b: Print) => a.height === b.height && a.pen === b.pen;
 
 // Which have to move
 
-/** The references of placed parts that don't lie free, and those of others that the placed parts cover. */
-function inTheWay({ obstacles, labels, edge }: Scene, placed: ReadonlySet<string>): Label[] {
+/** The references of placed parts that don't lie free or read as another's, and others that the placed parts cover. */
+function inTheWay({ obstacles, parts, labels, edge }: Scene, placed: ReadonlySet<string>): Label[] {
   const texts = new SpatialIndex<Label>();
   for (const label of labels) if (label.shape) texts.add(label, boxOfShape(label.shape), [label.side]);
   const moving = new Set<Label>();
   for (const label of labels) {
-    const { part, side, shape } = label;
+    const { part, side, shape, own } = label;
     const isPlaced = placed.has(part.reference);
     if (!shape) {
       if (isPlaced && isOnBoard(edge, part)) moving.add(label);
@@ -230,7 +236,10 @@ function inTheWay({ obstacles, labels, edge }: Scene, placed: ReadonlySet<string
           !(other.kind === "body" && other.ref === part.reference) &&
           shapeGap(shape, other.shape) === 0,
       );
-    if (isHit || (isPlaced && !isWithin(centreOf(box), edge))) moving.add(label);
+    // Farther away, somebody has put it in order with others.
+    const isMisread = () =>
+      rectGap(box, own) <= OFF.at(-1)! && readsAsOthers(box, label, parts.query(grow(box, OFF.at(-1)!), side));
+    if (isHit || (isPlaced && (!isWithin(centreOf(box), edge) || isMisread()))) moving.add(label);
   }
   for (const label of labels) {
     const { part, side, shape } = label;
@@ -241,6 +250,13 @@ function inTheWay({ obstacles, labels, edge }: Scene, placed: ReadonlySet<string
     if (isHit) moving.add(label);
   }
   return [...moving].filter(({ part }) => isOnBoard(edge, part));
+}
+
+/** Whether a text stands nearer to another part than to its own. */
+function readsAsOthers(text: Box, { part, boxes }: Known, others: readonly Known[]): boolean {
+  const gapTo = (all: readonly Box[]) => Math.min(...all.map((box) => rectGap(text, box)));
+  const least = gapTo(boxes) - ROUNDING;
+  return others.some((other) => other.part !== part && rectGap(text, other.own) < least && gapTo(other.boxes) < least);
 }
 
 /** While a board has no edge, all parts wait. */
@@ -276,7 +292,8 @@ interface Seeker {
 }
 
 /** The free places for a reference, as if none of those that move were there. */
-function placesFor({ obstacles, parts, edge }: Scene, { part, side, own, print }: Label, small: Print): Place[] {
+function placesFor({ obstacles, parts, edge }: Scene, label: Label, small: Print): Place[] {
+  const { part, side, own, print } = label;
   const prints = print.height > small.height ? [print, small] : [print];
   const texts = prints.flatMap((each) => ANGLES.map((angle) => textOf(part.reference, each, angle)));
   const reach = grow(own, OFF.at(-1)! + Math.max(...texts.map(({ w }) => w)) + CLEAR);
@@ -293,7 +310,7 @@ function placesFor({ obstacles, parts, edge }: Scene, { part, side, own, print }
     if (bar >= 0 || !isWithin([x, y], edge)) return;
     const off = rectGap(box, own);
     const nearest = Math.min(...others.map((other) => rectGap(box, other.own)));
-    if (nearest + WRONG < off) return;
+    if (readsAsOthers(box, label, others)) return;
     found.push({ text, at: [x, y], box, cost: cost + text.cost + MISREAD * Math.max(0, off + CLEAR - nearest) });
   };
   const [x, y] = centreOf(own);

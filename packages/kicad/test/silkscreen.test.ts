@@ -53,6 +53,19 @@ it("puts what a placed part covers to the nearest free place, read from below or
   expect(settle(done.board, "R1", "R2", "R3")).toEqual({ board: done.board, moved: 0, hidden: [] });
 });
 
+it("moves a reference that stands nearer to another part, on a board whose outline has gaps that KiCad closes", () => {
+  const corners = ["0 0", "40 0", "40 9.997", "40 10.003", "40 30", "0 30", "0 10.003", "0 9.997", "0 0"];
+  const lines = corners
+    .slice(1)
+    .flatMap((to, i) => (i % 4 === 2 ? [] : `(gr_line (start ${corners[i]}) (end ${to}) (layer "Edge.Cuts"))`));
+  const board = boardOf(...lines, part("R1", "10 10", "0 -2 0"), part("R2", "10 6.3", "0 -1.3 0"));
+  const done = settle(board, "R1");
+  expect([done.moved, done.hidden]).toEqual([1, []]);
+  const { x, y } = textOf(done.board, "R1");
+  expect(Math.hypot(x, y)).toBeLessThan(2);
+  expect(settle(done.board, "R1")).toEqual({ board: done.board, moved: 0, hidden: [] });
+});
+
 it("hides a reference that finds no room, and shows it again once its part has some", () => {
   const around = [-2, 0, 2].flatMap((x) =>
     [-1.1, 0, 1.1].map((y) => (x === 0 && y === 0 ? "" : part(`C${x}${y}`, `${20 + 1.1 * x} ${15 + y}`, "0 -9 0"))),
