@@ -700,6 +700,10 @@ test("a tap gets a thin track, from which nothing else is fed", () => {
     ["R1.1 U1.1 0.2", "L1.1 U1.1"],
     ["L1.1 U1.1"],
   ]);
+  // So it does to an area of the net.
+  const area = filled("A", "F.Cu", "area", -2, -2, 2, 2);
+  const { routed } = routeStep(board(EDGE, ...parts, area), step(["A"], { ...more, layers: ["F.Cu"] }), rules);
+  expect(routed).toMatchObject([{ from: "R1.1", width: 0.2 }]);
 });
 
 test("a supply's parts that only a tap's thin tracks join are joined by a wide one", () => {

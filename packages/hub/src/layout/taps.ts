@@ -1,4 +1,4 @@
-// Which pads take little more than its voltage off a supply. No current is to run on by them, and what a converter measures
+// Which pads take little more than its voltage off a supply or a switch node. No current is to run on by them, and what a converter measures
 // its output by is to leave from there: farther on, it would measure what its loads leave of it.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
@@ -31,7 +31,7 @@ export function tapsOn(
   kindOf: KindOf,
   currents: readonly PadCurrent[],
 ): NonNullable<RouteStepSpec["taps"]> {
-  const supplies = nets.filter((net) => ["power", "high-current"].includes(kindOf(net) ?? ""));
+  const supplies = nets.filter((net) => ["power", "high-current", "switching"].includes(kindOf(net) ?? ""));
   if (supplies.length === 0) return new Map();
   const carrying = new Set(currents.map(({ pad }) => pad));
   const isMeasured = (net: string) =>
@@ -50,7 +50,11 @@ export function tapsOn(
   return new Map(
     supplies.flatMap((net) => {
       const pads = padsByNet(board).get(net) ?? [];
-      const taps = pads.filter((pad) => isTap(pad.part, pad, kindOf) && !carrying.has(padName(pad)));
+      // At a switch node, capacitors and small resistors carry pulses: those of a bootstrap or a snubber.
+      const isNode = kindOf(net) === "switching";
+      const taps = pads.filter(
+        (pad) => (isNode ? isLargeResistor(pad.part) : isTap(pad.part, pad, kindOf)) && !carrying.has(padName(pad)),
+      );
       // A capacitor from an output adds its ripple to what is measured; one of a charge pump or a reset does not.
       const isSense = ({ part, ...pad }: (typeof pads)[number]) =>
         isIc(part.reference)
@@ -58,7 +62,7 @@ export function tapsOn(
           : across(part, net).some(
               prefixOf(part.reference) === "C" ? (other) => addsToMeasured(net, other) : isMeasured,
             );
-      const sense = taps.filter(isSense).map(padName);
+      const sense = isNode ? [] : taps.filter(isSense).map(padName);
       const outputs = sense.length > 0 ? outputsOn(pads, kindOf).map(padName) : [];
       const from = outputs.length > 0 ? [...outputs, ...sense] : [];
       return taps.map((pad) => [padName(pad), sense.includes(padName(pad)) ? from : []] as const);
@@ -71,14 +75,15 @@ export function lightTaps(board: BoardFile, taps: ReadonlyMap<string, unknown>):
   const refs = new Set([...taps.keys()].map(refOf));
   const isLight = (part: FootprintInfo) =>
     refs.has(part.reference) &&
-    (isIc(part.reference)
-      ? isFed(part)
-      : prefixOf(part.reference) !== "R" || (quantity(part.value) ?? 0) >= LEAST_OHMS);
+    (isIc(part.reference) ? isFed(part) : prefixOf(part.reference) !== "R" || isLargeResistor(part));
   const pads = board.footprints().flatMap((part) => (isLight(part) ? part.pads.map((pad) => ({ ...pad, part })) : []));
   return pads.flatMap((pad) =>
     taps.has(padName(pad)) && !isSupplyPin(pad) ? { pad: padName(pad), net: pad.net! } : [],
   );
 }
+
+const isLargeResistor = ({ reference, value }: FootprintInfo): boolean =>
+  prefixOf(reference) === "R" && (quantity(value) ?? 0) >= LEAST_OHMS;
 
 /** Whether a supply's track to one of these pads carries no more than a signal does, and may be as narrow. */
 export function leadsToTap(

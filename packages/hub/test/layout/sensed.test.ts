@@ -71,3 +71,14 @@ it.each<[string, string[], [pad: string, from: string[]][]]>([
   ]);
   expect([...tapsOn(boardOf(...parts), ["+3V3"], (net) => kinds.get(net) ?? null, [])]).toEqual(taps);
 });
+
+it("takes large resistors alone for a switch node's taps", () => {
+  const to = (ref: string, net: string, value: string) =>
+    part(ref, "9 0", ["SW", "0 0"], [net, "3 0"]).replace("(pad", `(property "Value" "${value}") (pad`);
+  const parts = [
+    part("U1", "0 0", ["SW", "0 0", 1, pin("SW", "input")]),
+    ...[to("C1", "BST", "100n"), to("L1", "+24V", "47u"), to("R1", "SNUB", "4R7"), to("R2", "RIPPLE", "220k")],
+  ];
+  const taps = tapsOn(boardOf(...parts), ["SW"], (net) => (net === "SW" ? "switching" : null), []);
+  expect([...taps]).toEqual([["R2.1", []]]);
+});

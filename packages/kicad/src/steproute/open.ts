@@ -280,6 +280,12 @@ function thinTo({ thin }: RouteStepSpec, { a, b }: UnroutedLink): number | undef
   return widths.length > 0 ? Math.min(...widths) : undefined;
 }
 
+/** The same for some joined pads: none where one of them takes more. */
+function thinFrom({ thin }: RouteStepSpec, pads: readonly PadItem[]): number | undefined {
+  const widths = pads.flatMap(({ id }) => thin?.get(id) ?? []);
+  return widths.length === pads.length ? Math.min(...widths) : undefined;
+}
+
 /** How much longer a connection may be for a via that somebody drew for it, in mm. */
 const WORTH_MEANT = 5;
 
@@ -382,7 +388,10 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
       : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
     const length = b ? round3(distance(pad.at, b.at)) : 0;
     const near = spec.cutOff ? [] : nearestBeside(others, items, pad.at);
-    const way = { net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }), beside: near, vias };
+    // At its via or its area, a short track may be as wide as any.
+    const width = capacitor || offPlane(pad.at, plane) <= WORTH ? undefined : thinFrom(spec, pads);
+    const size = { vias, ...(width !== undefined && { width }) };
+    const way = { net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }), beside: near, ...size };
     open.push(withNearer(way, nearer.get(pad)));
   }
   // What drops to the largest piece joins it, too.

@@ -49,7 +49,7 @@ export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Ge
     ...sizeless(routed, { geometry }),
     ...(thin.length > 0
       ? [
-          `As narrow as a signal’s, since they lead to mere inputs, pull-ups or dividers: ${firstFew(thin, SHOWN, "; ")}. connect with a width draws one wider.`,
+          `As narrow as a signal’s, since they lead to mere inputs, pull-ups, dividers or the like: ${firstFew(thin, SHOWN, "; ")}. connect with a width draws one wider.`,
         ]
       : []),
     ...(wide.length > 0 ? [`Drawn as wide as what stood there: ${firstFew(wide, SHOWN, "; ")}.`] : []),
