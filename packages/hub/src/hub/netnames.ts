@@ -44,9 +44,12 @@ export function netsSince(
     if (stayed * 2 > pins.size && now.every((pin) => pins.has(pin) || !netThen.has(pin))) whole.set(name, to);
   }
   const isWithin = (net: ReadonlySet<string>, pins: ReadonlySet<string>) => [...net].every((pin) => pins.has(pin));
-  /** Whether the name was nobody's, or that of a net which has another now, or of some of these pins. */
+  /**
+   * Whether the name was nobody's, or that of some of these pins, or of a net which has another now. A lone pin that takes such
+   * a name has another task: its label was put right before anything was joined to it.
+   */
   const isFree = (to: string, pins: ReadonlySet<string>) =>
-    !was.has(to) || whole.has(to) || isWithin(was.get(to)!, pins);
+    !was.has(to) || isWithin(was.get(to)!, pins) || (pins.size > 1 && whole.has(to));
   /** KiCad names these by one of their pins, so that others may get the name when parts are annotated anew. */
   const isSame = (name: string, to: string, pins: ReadonlySet<string>) =>
     isUnnamed(name) && isUnnamed(to) && is.get(to)!.size === pins.size && isWithin(pins, is.get(to)!);

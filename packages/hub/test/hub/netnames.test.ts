@@ -18,8 +18,8 @@ it.each<[string, string[], string[], string[][]]>([
   ["joined with one that keeps its name", ["/IN R1.1 R2.1", "/B R3.1"], ["/B R1.1 R2.1 R3.1"], []],
   [
     "renamed, its name given to another",
-    ["/IN R1.1 R2.1", "/B R3.1"],
-    ["/OUT R1.1 R2.1", "/IN R3.1"],
+    ["/IN R1.1 R2.1", "/B R3.1 R4.1"],
+    ["/OUT R1.1 R2.1", "/IN R3.1 R4.1"],
     [
       ["/IN", "/OUT"],
       ["/B", "/IN"],
@@ -27,13 +27,14 @@ it.each<[string, string[], string[], string[][]]>([
   ],
   [
     "exchanged",
-    ["/IN R1.1 R2.1", "/B R3.1"],
-    ["/B R1.1 R2.1", "/IN R3.1"],
+    ["/IN R1.1 R2.1", "/B R3.1 R4.1"],
+    ["/B R1.1 R2.1", "/IN R3.1 R4.1"],
     [
       ["/IN", "/B"],
       ["/B", "/IN"],
     ],
   ],
+  ["exchanged between pins of a connector", ["/TX J1.2", "/RX J1.3"], ["/RX J1.2", "/TX J1.3"], []],
   ["renamed, its name given to new parts", ["/IN R1.1 R2.1"], ["/OUT R1.1 R2.1", "/IN C1.1 C2.1"], [["/IN", "/OUT"]]],
   [
     "named like one that was named like one that fell apart",
