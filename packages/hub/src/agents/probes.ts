@@ -160,11 +160,16 @@ export class AgentConnections {
     this.forgotten++;
   }
 
+  /** The arguments that have a program sign in in the browser, where one can open. */
+  browserSignIn(template: AgentTemplate | null): readonly string[] | undefined {
+    return this.options.screen ? statusOf(template).signIn : undefined;
+  }
+
   /** Starts a sign-in, in the browser or else in a terminal, and doesn't wait for its end. */
   async signIn(id: string, terminal?: OpenTerminal): Promise<{ started: true }> {
     const agent = this.find(id);
     const template = templateFor(agent);
-    const browser = this.options.screen ? statusOf(template).signIn : undefined;
+    const browser = this.browserSignIn(template);
     const line = filled(template?.signIn)?.trim().split(/\s+/);
     if (!browser && !(terminal && line)) throw new Error(`${agent.label} signs in in a terminal; Vesk can't start it.`);
     const path = this.installed(agent);
@@ -225,14 +230,14 @@ export class AgentConnections {
       connection.error ??= short(out);
     };
     const template = templateFor(agent);
-    const { check, models, signIn } = statusOf(template);
+    const { check, models } = statusOf(template);
 
     // An unknown command with arguments may only be what runs the agent, such as "node".
     const version = template || agent.args.length === 0 ? await run(["--version"]) : null;
     if (version?.ok) connection.version = parseVersion(version.out);
     else if (version) complain(version.out);
     connection.signInCommand = filled(template?.signIn) ?? null;
-    connection.canSignIn = signIn !== undefined && this.options.screen;
+    connection.canSignIn = this.browserSignIn(template) !== undefined;
 
     let credentials: AgentCredential[] | undefined;
     /** What a check in words answered: it may name the models, too. */

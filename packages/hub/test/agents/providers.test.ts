@@ -20,7 +20,12 @@ const asked = installPrograms();
 afterEach(() => vi.unstubAllEnvs());
 
 /** A person with these agents, and an endpoint of their own that OpenCode keeps. */
-function person(templates: string[], offered: Record<string, AgentOffer> = {}, settings = emptySettings()) {
+function person(
+  templates: string[],
+  offered: Record<string, AgentOffer> = {},
+  settings = emptySettings(),
+  screen = true,
+) {
   const home = scratch();
   const config = join(home, "opencode", "opencode.json");
   mkdirSync(join(home, "opencode"));
@@ -32,7 +37,7 @@ function person(templates: string[], offered: Record<string, AgentOffer> = {}, s
   const started: string[] = [];
   const probes = new AgentConnections(() => store.harnesses(), {
     scratch: scratch(),
-    screen: true,
+    screen,
     spawner: (command) => started.push(command),
   });
   const service = new ProviderService({
@@ -292,6 +297,8 @@ test("a provider is connected through a program that the person has or could hav
   // Claude Code is installed, and becomes an agent for it
   expect(await service.connect("anthropic", "claude")).toEqual({ started: true, command: "claude auth login" });
   expect([started, store.has("claude")]).toEqual([["claude"], true]);
+  const blind = person(["claude"], {}, undefined, false).service;
+  expect(await blind.connect("anthropic")).toEqual({ started: false, command: "claude auth login" });
 
   await expect(service.connect("none")).rejects.toThrow(new Error("No provider “none”."));
   await expect(service.connect("mistral", "claude")).rejects.toThrow(

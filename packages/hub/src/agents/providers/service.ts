@@ -22,7 +22,7 @@ import type {
 } from "@gavrovesk/protocol/wire/agents";
 import { type Env, onPath } from "../../env.js";
 import { isMissing, writePrivate } from "../../files.js";
-import { type AgentCredential, statusOf } from "../answers.js";
+import type { AgentCredential } from "../answers.js";
 import { readEndpoints, removeEndpoint } from "../endpoints.js";
 import type { AgentConnections } from "../probes.js";
 import { templateById, templateFor } from "../templates.js";
@@ -155,8 +155,9 @@ export class ProviderService {
     const agent =
       this.deps.agents().find((each) => each.id === agentId)?.id ?? this.agentOf(template) ?? this.add(template);
     const command = filled(template.signIn) ?? null;
-    if (command === null || !statusOf(template).signIn) return { started: false, command };
-    await this.deps.connections().signIn(agent);
+    const connections = this.deps.connections();
+    if (command === null || !connections.browserSignIn(template)) return { started: false, command };
+    await connections.signIn(agent);
     return { started: true, command };
   }
 
