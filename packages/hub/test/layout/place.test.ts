@@ -299,6 +299,20 @@ it("takes along what waits at a connector in no region, and the places in an RF 
   expect(toPlace(withPart(board, "D1", { at: [3.2, 20], rotation: 0 }))).not.toContain("D1");
 });
 
+it("stands a capacitor at the part that the plan gives it to, though that is no chip", () => {
+  const nets = {
+    "+5V": "U1.1:VDD:power_in PS1.1:Vin:power_in C1.1 C2.1",
+    "+12V": "PS1.2:Vout:power_out U1.2",
+    GND: "U1.3:GND:power_in PS1.3:GND:power_in C1.2 C2.2",
+  };
+  const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "10u" } });
+  const board = boardOf(OUTLINE, ...inARow(netlist, () => 0.8));
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
+  const passives = [item<PassiveOverride>({ ref: "C2", role: "decoupling", anchor: "PS1.1" })];
+  const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions, passives }), [], "r"));
+  expect(ops.find(({ ref }) => ref === "C2")).toMatchObject({ op: "place_near", anchor: "PS1.1" });
+});
+
 it("stands what a supply passes on its way in one behind the other, and its clamp at the last", () => {
   const nets = {
     VIN: "J1.1 F1.1",

@@ -76,6 +76,8 @@ interface Served {
   /** The nearest capacitor from its rail to ground; null on a rail without any. */
   cap: string | null;
   d: number;
+  /** The one that the plan has for it, where that stands farther off. */
+  planned?: { cap: string; d: number };
 }
 
 /**
@@ -94,7 +96,12 @@ export function supplyPins(scene: PlacementFacts): Served[] {
     const near = greatest(caps.get(net)!, ({ place }) => -apart(at, place));
     if (!near) return { ...served, cap: null, d: Number.POSITIVE_INFINITY };
     const d = apart(at, near.place);
-    return Number.isFinite(d) ? { ...served, cap: near.cap, d } : [];
+    const own = scene.roles.find(
+      ({ ref, planned, anchor }) => planned && ref !== near.cap && anchor && pinName(anchor) === served.name,
+    );
+    const meant = own && caps.get(net)!.find(({ cap, place }) => cap === own.ref && place);
+    const planned = meant && { cap: meant.cap, d: apart(at, meant.place) };
+    return Number.isFinite(d) ? { ...served, cap: near.cap, d, ...(planned && { planned }) } : [];
   });
 }
 
@@ -150,7 +157,10 @@ function decoupling(out: Verdicts, scene: Scene) {
   far.sort((p, q) => q.d - p.d);
   for (const [net, pins] of groupBy(far, (pin) => pin.net))
     tellOnce(out, scene.layout, ["LW-503", net], pins, (left) => {
-      const list = left.map(({ lead, cap, d }) => `${lead}: ${cap} is ${tenths(d)} from the pin`);
+      const list = left.map(
+        ({ lead, cap, d, planned }) =>
+          `${lead}: ${cap} is ${tenths(d)} from the pin${planned ? `, and ${planned.cap}, which the plan has for it, ${tenths(planned.d)}` : ""}`,
+      );
       const count = left.length > 1 ? `${left.length} supply pins on ${net} have no capacitor near them. ` : "";
       return `${count}${firstFew(list, 3, "; ")} (${warn} mm at most).`;
     });

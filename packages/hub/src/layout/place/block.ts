@@ -1271,10 +1271,11 @@ class Placing {
     const { t } = this.shared;
     const served = pin ?? coilPin(t, ref);
     // What it serves comes first: a block may hold several ICs, transistors and relays.
+    const isPlanned = this.shared.roles.some((each) => each.ref === ref && each.planned);
     if (
       served &&
       served.ref !== ref &&
-      (isIc(served.ref) || prefixOf(served.ref) === "Q" || partIs(t, served.ref, isRelay))
+      (isPlanned || isIc(served.ref) || prefixOf(served.ref) === "Q" || partIs(t, served.ref, isRelay))
     )
       this.#emit(served.ref);
     const kept = served && this.#canAnchor(served) ? served : undefined;
