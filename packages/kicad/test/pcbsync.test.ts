@@ -295,6 +295,17 @@ test("a change of some objects can be taken out of a board on which others worke
   for (const [now, before, after, left] of rows)
     expect(without(now, before, after)).toBe(left ? bare(board(...left).text) : undefined);
 
+  // A part whose pad a sync has put on another net since.
+  const padOn = (net: string) => board(PART.replace('(net 3 "GND")', `(net ${net}) (uuid "p1")`)).text;
+  const synced = padOn('1 "A"');
+  for (const [before, left] of [
+    [board().text, board().text],
+    [padOn('2 "unused"'), synced],
+  ] as const) {
+    expect(withoutObjectChange(synced, before, padOn('3 "GND"'))).toBeNull();
+    expect(bare(withoutObjectChange(synced, before, padOn('3 "GND"'), [], new Set(["p1"]))!.text)).toBe(bare(left));
+  }
+
   // The change brought a net that nothing else uses, and another has numbered the nets anew since.
   const named = (text: string, ...nets: string[]) =>
     text.replace(/\(net 0.*"GND"\)/s, ["", ...nets].map((net, i) => `(net ${i} "${net}")`).join("\n\t"));

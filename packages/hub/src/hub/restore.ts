@@ -36,11 +36,12 @@ import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
 import { hasOwnCalls, tellSaved } from "./outside.js";
+import { bringAlong } from "./restore/along.js";
 import { partsLeftApart, tellApart } from "./restore/apart.js";
 import { finishBoard } from "./restore/board.js";
 import { changesInTheWay, undoFirst } from "./restore/clash.js";
 import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
-import { keepFollowed, takeAlong } from "./restore/followed.js";
+import { keepFollowed } from "./restore/followed.js";
 import { readAlike } from "./restore/format.js";
 import {
   type Restoring,
@@ -302,13 +303,22 @@ async function restoreLeaving(
     try {
       const made = { after: request.after!, version: before!, alone: change.alone };
       followed = await keepFollowed(hub, projectId, plan, made);
-      await takeAlong(hub, projectId, plan);
     } catch (error) {
       logFailure("Keeping the board’s values as the schematic’s")(error);
     }
 
   if (isJudged && change.redrawn)
     await numberReturned(hub, projectId, plan.writes).catch(logFailure("Numbering the parts that an Undo brings back"));
+  const mayWrite = async (pcb: string) => {
+    if ((await kicadHolds(hub, projectId, [pcb])).length === 0) return true;
+    return viaKicad.includes(pcb) && board !== null && !(await board.read()).unsaved;
+  };
+  const brought = isJudged
+    ? await bringAlong(hub, projectId, plan, { version: before!, to, mayWrite }).catch((error) => {
+        logFailure("Having the board follow the schematic that an Undo leaves")(error);
+        return null;
+      })
+    : null;
 
   const heldNow = async () => {
     const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
@@ -318,7 +328,7 @@ async function restoreLeaving(
   if (held.length > 0 && !request.force && !isTrial) return { ok: false, openInKicad: held };
   const fault = isJudged ? await faultAfter(hub, projectId, before!, to, plan.writes, change.redrawn) : null;
   if (fault?.mayStay === false) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault.text}`);
-  const made = plan.writes.find((write) => write === change?.made);
+  const made = plan.writes.find((write) => write === change?.made) ?? brought;
   const nets = change?.anew ?? [];
   const anew = nets.length > 0 && {
     ...connectedLater(nets),
@@ -599,7 +609,9 @@ async function changeOnly(
   const staying = await staysWith(hub, projectId, leaving.items, steps);
   const gone = step ? [] : await takenOutBefore(hub, projectId, to, after!);
   let stays: readonly string[] = staying.keys;
-  const tellable = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
+  const told = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
+  const isBoard = (path: string) => path.endsWith(".kicad_pcb");
+  const tellable = [...told.filter((path) => !isBoard(path)), ...told.filter(isBoard)];
   const sheetStates: SheetStates[] = [];
   for (const path of tellable) {
     const theirs = others.filter((other) => other.path === path);
@@ -610,12 +622,15 @@ async function changeOnly(
       continue;
     // Somebody may have made anew what an earlier Undo has taken out: that is theirs.
     const keys = gone.length > 0 && !path.endsWith(".kicad_pro") ? [...staying.keys, ...gone] : staying.keys;
-    let left = await fileWithout(hub, projectId, path, steps, order, keys);
+    // Whoever has synced the board since did no more to the change than carry over what the schematic said.
+    const follows = blocked.size === 0;
+    const without = (kept: readonly string[]) => fileWithout(hub, projectId, path, steps, order, { kept, follows });
+    let left = await without(keys);
     if (left) stays = unique([...stays, ...keys]);
-    else if (keys !== staying.keys) left = await fileWithout(hub, projectId, path, steps, order, staying.keys);
+    else if (keys !== staying.keys) left = await without(staying.keys);
     if (left && isStuck(left)) {
       if (theirs.length > 0 || since.includes(path))
-        blocked.set(path, await blockedIn(hub, projectId, path, steps, order, left, gone));
+        blocked.set(path, await blockedIn(hub, projectId, path, steps, order, left, gone, follows));
       continue;
     }
     if (!left || (left.isNew && !judged.includes(path))) continue;

@@ -504,37 +504,6 @@ it("leaves on the board what a change had carried there of the schematic's, unle
   ]);
 });
 
-it("takes such values off the board with what had drawn them, once the change that carried them is undone", async () => {
-  const scene = await stage({ watch: false });
-  const { hub, projectId, root } = scene;
-  const commits: string[] = [];
-  for (const [sch, pcb] of [
-    [sheet("2k"), board("2k", " dnp")],
-    [sheet("3k"), board("2k", " dnp")],
-    [sheet("3k"), board("3k", " dnp", 5)],
-    [sheet("3k", WIRE), board("3k", " dnp", 5)],
-  ] as const) {
-    put(scene, { "amp.kicad_sch": sch, "amp.kicad_pcb": pcb });
-    commits.push((await hub.createCheckpoint(projectId, "")).commit);
-  }
-  const [first, drawn, synced] = commits as [string, string, string];
-  const undo = async (to: string, after: string) => {
-    const undone = await hub.restore(projectId, to, { after, undo: true });
-    if (!undone.ok) throw new Error("Not undone.");
-    const { "amp.kicad_sch": sch, "amp.kicad_pcb": pcb } = design(root);
-    return { ...undone, texts: [sch, pcb] };
-  };
-  // The sync stands, and has carried the value.
-  const alone = await undo(first, drawn);
-  expect(alone.texts).toEqual([sheet("2k", WIRE), board("3k", " dnp", 5)]);
-  await hub.restore(projectId, alone.before!, { after: alone.after! });
-  expect((await undo(drawn, synced)).texts).toEqual([sheet("3k", WIRE), board("3k", " dnp")]);
-  const both = await undo(first, drawn);
-  expect(both.texts).toEqual([sheet("2k", WIRE), board("2k", " dnp")]);
-  await hub.restore(projectId, both.before!, { after: both.after! });
-  expect(design(root)).toMatchObject({ "amp.kicad_sch": sheet("3k", WIRE), "amp.kicad_pcb": board("3k", " dnp") });
-});
-
 it("takes no setting back that is saved while an Undo works on the project file", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;

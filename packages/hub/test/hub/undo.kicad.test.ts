@@ -965,16 +965,17 @@ it("tells where an Undo or Redo leaves board and schematic apart, as KiCad finds
   kicad.mockRestore();
   expect(apart(), "without KiCad nobody can tell").toEqual([["C203", "C303", "R203", "R303"]]);
 
-  // The board follows in the values.
-  const board = text(scene, BOARD).replace(/("Reference" "R[23]03".*?"Value" )"22K"/gs, '$1"9K9"');
-  writeFileSync(join(root, BOARD), board);
+  // The person gives one part on the board the schematic's value, and its twin one of its own.
+  const given = (board: string, ref: string, value: string) =>
+    board.replace(new RegExp(`("Reference" "${ref}".*?"Value" )"22K"`, "s"), `$1"${value}"`);
+  writeFileSync(join(root, BOARD), given(given(text(scene, BOARD), "R203", "9K9"), "R303", "8K8"));
   await hub.exclusive(projectId, () => followApart(hub, projectId));
   expect(apart()).toEqual([["C203", "C303"]]);
   await hub.restore(projectId, to, { after, undo: true });
   await hub.exclusive(projectId, () => followApart(hub, projectId));
-  const how = ["Value: 9K9 on the board, 22K in the schematic"];
-  expect(hub.state.projects[projectId]!.apart).toMatchObject([
-    { parts: ["R203", "R303"].map((ref) => ({ ref, how })) },
+  const how = ["Value: 8K8 on the board, 22K in the schematic"];
+  expect(hub.state.projects[projectId]!.apart, "the board follows where it was in step").toMatchObject([
+    { parts: [{ ref: "R303", how }] },
   ]);
   expect(await found()).toEqual(apart()![0]);
 
@@ -1199,6 +1200,53 @@ it("takes back two replies of one time, the first of which went on with what the
   for (const redo of undone.reverse())
     if (redo.ok) expect(await hub.restore(projectId, redo.before!, { after: redo.after! })).toMatchObject({ ok: true });
   expect(drawn()).toEqual(end);
+});
+
+it("takes back what a reply has drawn also where another chat's sync has carried that onto the board", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const [sch, pcb] = ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"];
+  const drawn = () => [text(scene, sch), text(scene, pcb).replace(/\n\t\t\(filled_polygon[\s\S]*?\n\t\t\)/g, "")];
+  const start = drawn();
+  const values = { run: `sed -i 's/"Value" "1.5K"/"Value" "7K7"/; s/"Value" "100K"/"Value" "9K9"/' ${sch}` };
+  const [one, two] = [await working(scene, "One", values), await working(scene, "Two")];
+  const draw = async ({ threadId }: typeof one, ...ops: object[]) =>
+    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
+  const edit = async (...ops: SheetOp[]) =>
+    expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: null, ops })).toMatchObject({
+      ok: true,
+    });
+  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
+  await draw(two, { op: "sync" });
+  await edit(
+    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", value: "1K", footprint },
+    { op: "connect", net: "IN", pins: ["R9.2", "R1.1"] },
+  );
+  await draw(one, { op: "sync" });
+  // Its new part is on the board by now, and the rest comes there by the other chat.
+  await edit({ op: "disconnect", pin: "R9.2" }, { op: "connect", net: "OUT", pins: ["R9.2"] });
+  await edit({ op: "disconnect", pin: "C1.1" });
+  await draw(two, { op: "sync" }, { op: "move", ref: "P4", by: [0, -1], tracks: "remove" });
+  const [first, second] = [await one.stop(), await two.stop()];
+  const end = drawn();
+
+  const undo = ({ to, after }: typeof first) => hub.restore(projectId, to, { after, undo: true });
+  const undone = [await undo(first), await undo(second)];
+  expect(undone).toMatchObject([{ ok: true }, { ok: true }]);
+  expect(hub.state.projects[projectId]!.apart).toBeUndefined();
+  expect(drawn()).toEqual(start);
+  for (const redo of undone.reverse())
+    if (redo.ok) expect(await hub.restore(projectId, redo.before!, { after: redo.after! })).toMatchObject({ ok: true });
+  // KiCad 9 numbers the nets in the order in which they came.
+  const named = (texts: string[]) =>
+    texts.map((each) => each.replace(/\n\t\(net \d+ .*/g, "").replace(/\(net \d+/g, ""));
+  expect(named(drawn())).toEqual(named(end));
+
+  // The values stay on the board as long as the schematic has them.
+  expect(await undo(second)).toMatchObject({ ok: true });
+  expect(text(scene, pcb)).toContain('"Value" "7K7"');
+  expect(await undo(first)).toMatchObject({ ok: true });
+  expect(named(drawn())).toEqual(named(start));
 });
 
 it("takes a reply back to whose part another led tracks, once the person accepts that these end loose", async () => {

@@ -35,12 +35,15 @@ export interface BoardWithout {
  * its objects since, or took off what it drew in place of what would come back. What others have removed stays away, and
  * what they have drawn again stays there.
  * @param kept the objects, by their uuids, that stay as they are
+ * @param carried the pads, fields and footprints, by their uuids, whose nets, words and flags follow from the schematic: where
+ * others have brought these in step since, they stay, and keep nothing from going
  */
 export function withoutObjectChange(
   text: string,
   before: string,
   after: string,
   kept: readonly string[] = [],
+  carried: ReadonlySet<string> = new Set(),
 ): BoardWithout | null {
   const given = [text, before, after].map((each) => new BoardFile("the board", each));
   // Its objects may have no uuids.
@@ -63,8 +66,8 @@ export function withoutObjectChange(
     if (FRAME.has(node.name)) return null;
     if (first && left) {
       if (same(left, second)) edit.replace(left.node, first.text);
-      else if (!second || !takeInside(edit, left, first, second)) return null;
-    } else if (!categoryOf(node.name) || !same(left, second)) return null;
+      else if (!second || !takeInside(edit, left, first, second, carried)) return null;
+    } else if (!categoryOf(node.name) || !isAsMade(left, second, carried)) return null;
     else if (left) gone.add(key);
     else back.push(node);
   }
@@ -122,16 +125,17 @@ const OPEN = new Set(["footprint", "property", "pad"]);
  * The same inside one object; false where others changed the same piece of it. A text that others have put elsewhere since
  * stays there: whoever places a part clears the references that it covers.
  */
-function takeInside(edit: TextEdit, left: Piece, first: Piece, second: Piece): boolean {
-  if (left.node.kind === "atom" || !OPEN.has(left.node.name)) return false;
-  const isText = left.node.name === "property";
-  const [here, was, is] = [left, first, second].map(insideOf) as [Pieces, Pieces, Pieces];
+function takeInside(edit: TextEdit, whole: Piece, before: Piece, after: Piece, carried: ReadonlySet<string>): boolean {
+  if (whole.node.kind === "atom" || !OPEN.has(whole.node.name)) return false;
+  const isText = whole.node.name === "property";
+  const [here, was, is] = [whole, before, after].map(insideOf) as [Pieces, Pieces, Pieces];
   for (const key of new Set([...was.keys(), ...is.keys()])) {
     const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
     if (same(first, second) || same(left, first)) continue;
     if (!same(left, second)) {
-      if (isText && !key.startsWith("atom")) continue;
-      if (!left || !first || !second || !takeInside(edit, left, first, second)) return false;
+      if ((isText && !key.startsWith("atom")) || isCarried((left ?? second)!, whole, carried)) continue;
+      if (left && !first && isAsMade(left, second, carried)) edit.remove(left.node);
+      else if (!left || !first || !second || !takeInside(edit, left, first, second, carried)) return false;
     } else if (left && first) edit.replace(left.node, first.text);
     else if (left) edit.remove(left.node);
     else if (first?.node.kind !== "list") return false;
@@ -144,6 +148,32 @@ function takeInside(edit: TextEdit, left: Piece, first: Piece, second: Piece): b
     }
   }
   return true;
+}
+
+/** Whether others have left something as a change made it, but for what they carried there from the schematic. */
+function isAsMade(left: Piece | undefined, made: Piece | undefined, carried: ReadonlySet<string>): boolean {
+  if (same(left, made)) return true;
+  if (!left || !made || left.node.kind === "atom" || !OPEN.has(left.node.name) || carried.size === 0) return false;
+  const [here, is] = [left, made].map(insideOf) as [Pieces, Pieces];
+  return [...new Set([...here.keys(), ...is.keys()])].every((key) => {
+    const [one, other] = [here.get(key), is.get(key)];
+    return isCarried((one ?? other)!, left, carried) || isAsMade(one, other, carried);
+  });
+}
+
+/** What of a pad, a field and a footprint follows from the schematic. */
+const CARRIED: ReadonlyMap<string, readonly string[]> = new Map([
+  ["pad", ["net", "pinfunction", "pintype"]],
+  ["property", ["atom"]],
+  ["footprint", ["attr"]],
+]);
+
+function isCarried({ node }: Piece, whole: Piece, carried: ReadonlySet<string>): boolean {
+  if (whole.node.kind === "atom" || carried.size === 0) return false;
+  const name = node.kind === "atom" ? "atom" : node.name;
+  return (
+    (CARRIED.get(whole.node.name)?.includes(name) ?? false) && carried.has(firstOf(glance(whole.node), "uuid") ?? "")
+  );
 }
 
 /** The nets on which others have since joined, with tracks of their own, what the copper that comes back had joined. */

@@ -135,7 +135,7 @@ export function pinsOf({ nets }: Netlist, k10: boolean): Pins {
 const isMarked = (pin: PadNetRequest | undefined) => pin?.pintype?.includes("no_connect") === true;
 
 /** The net for a pad that is on `now`. KiCad numbers the nets of several pads of a pin that is marked as not connected. */
-function netFor(pin: PadNetRequest | undefined, now: string | undefined): string | undefined {
+export function netFor(pin: PadNetRequest | undefined, now: string | undefined): string | undefined {
   const numbered = pin && now?.startsWith(`${pin.net}_`) && /^\d+$/.test(now.slice(pin.net.length + 1));
   return numbered && isMarked(pin) ? now : pin?.net;
 }

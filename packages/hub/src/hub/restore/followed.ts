@@ -7,15 +7,12 @@ import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { atomsOf, type CstList, child, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { type BoardOp, editBoard } from "@gavrovesk/kicad/pcbsync";
 import { properties, SheetFile, uuidOf } from "@gavrovesk/kicad/schematic";
-import { undoneBy } from "@gavrovesk/protocol/documents";
-import { unique } from "@gavrovesk/protocol/lists";
 import type { RestorePlan } from "../../design/restore.js";
-import { readHashed, readTextOrNull } from "../../files.js";
+import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { listSchematics } from "../../kicad/designs.js";
 import { offThread } from "../../threads.js";
 import { requireProject } from "../core.js";
-import { kicadHolds } from "../held/files.js";
 import { isRewritten } from "../rewritten.js";
 import { textAfter } from "./stranded.js";
 
@@ -59,37 +56,6 @@ export async function keepFollowed(
   return refs;
 }
 
-/**
- * Takes such fields and flags along when the schematic loses them: nobody's change would account for them on the board. What
- * KiCad has open stays as it is.
- */
-export async function takeAlong(hub: Hub, projectId: string, { writes, files }: RestorePlan): Promise<void> {
-  const project = requireProject(hub, projectId);
-  const refs = unique(
-    project.restores.flatMap(({ to, undid, followed = [] }) =>
-      undid !== undefined && followed.length > 0 && undoneBy(project, to, undid) ? followed : [],
-    ),
-  );
-  if (refs.length === 0 || !writes.some(({ path }) => path.endsWith(".kicad_sch"))) return;
-  const found = await hub.designOrNull(projectId);
-  const pcb = found?.design.pcb;
-  if (!found || !pcb || (await kicadHolds(hub, projectId, [pcb])).length > 0) return;
-  const there = await readHashed(join(found.root, pcb));
-  const write = writes.find(({ path }) => path === pcb);
-  const board = write ? await textAfter(found.root, writes, pcb) : there.text;
-  if (board === null) return;
-  const sheets = await listSchematics(found.root, found.design);
-  const now = await Promise.all(sheets.map((path) => readTextOrNull(join(found.root, path))));
-  const then = await Promise.all(sheets.map((path) => textAfter(found.root, writes, path)));
-  const data = await offThread(import.meta.url, withoutFollowed, [pcb, board, refs, now, then]);
-  if (data === board) return;
-  if (write) write.data = data;
-  else {
-    writes.push({ path: pcb, data, expect: there.hash });
-    files.push({ status: "M", path: pcb });
-  }
-}
-
 /** All fields and attributes of a board's parts. */
 const marksAll = (board: string): string =>
   board.match(/\(property "[^"]*" "(?:[^"\\]|\\.)*"|\(attr\b[^)]*/g)?.join("\n") ?? "";
@@ -109,22 +75,6 @@ export function withFollowed(file: string, now: string, then: string, sheets: Te
   });
 }
 
-/**
- * The board with the fields and flags of some parts as the sheets `then` have them, where it has them as those of `now` do.
- * Threads call it.
- */
-export function withoutFollowed(file: string, board: string, refs: readonly string[], now: Texts, then: Texts): string {
-  const [old, anew] = [symbolsIn(now), symbolsIn(then)];
-  return marked(new BoardFile(file, board), (part) => {
-    const [was, is] = [old.get(symbolOf(part)), anew.get(symbolOf(part))];
-    if (!refs.includes(part.reference) || !was || !is) return [];
-    const [here, before, after] = [marksOn(part), marksIn(was), marksIn(is)];
-    return unique([...before.keys(), ...after.keys()])
-      .filter((name) => here.get(name) === before.get(name) && after.get(name) !== before.get(name))
-      .map((name) => [name, after.get(name) ?? null]);
-  }).text;
-}
-
 const symbolsIn = (sheets: Texts) =>
   new Map(
     sheets.flatMap((text) => (text ? new SheetFile("the sheet", text).symbols() : [])).map((one) => [uuidOf(one), one]),
@@ -135,9 +85,11 @@ const symbolOf = ({ path }: FootprintInfo): string => path?.split("/").at(-1) ??
 /** These go with the part itself. */
 const OWN = new Set(["Reference", "Footprint"]);
 /** Flags go among the fields, by names that no field has. */
-const [DNP, NOT_IN_BOM] = ["\ndnp", "\nexclude_from_bom"];
+export const FLAGS = ["\ndnp", "\nexclude_from_bom"] as const;
+const [DNP, NOT_IN_BOM] = FLAGS;
 
-function marksOn({ properties, node }: FootprintInfo): Map<string, string> {
+/** A part's fields and flags on the board. */
+export function marksOn({ properties, node }: FootprintInfo): Map<string, string> {
   const flags = atomsOf(child(glance(node), "attr"));
   return marksOf(properties, flags.includes("dnp"), flags.includes("exclude_from_bom"));
 }
@@ -145,24 +97,23 @@ function marksOn({ properties, node }: FootprintInfo): Map<string, string> {
 const marksIn = (symbol: CstList): Map<string, string> =>
   marksOf(properties(symbol), firstOf(symbol, "dnp") === "yes", firstOf(symbol, "in_bom") === "no");
 
-const marksOf = (fields: ReadonlyMap<string, string>, dnp: boolean, notInBom: boolean): Map<string, string> =>
+export const marksOf = (fields: ReadonlyMap<string, string>, dnp: boolean, notInBom: boolean): Map<string, string> =>
   new Map([...[...fields].filter(([name]) => !OWN.has(name)), [DNP, `${dnp}`], [NOT_IN_BOM, `${notInBom}`]]);
 
 /** Gives a board's parts other marks, and answers whose. */
 function marked(board: BoardFile, marksFor: (part: FootprintInfo) => [name: string, text: string | null][]) {
-  const refs: string[] = [];
-  const ops = board.footprints().flatMap((part): BoardOp[] => {
-    const marks = new Map(marksFor(part));
-    if (marks.size === 0) return [];
-    const ref = part.reference;
-    refs.push(ref);
-    const [dnp, notInBom] = [marks.get(DNP), marks.get(NOT_IN_BOM)];
-    const flags = { ...(dnp && { dnp: dnp === "true" }), ...(notInBom && { excludeFromBom: notInBom === "true" }) };
-    for (const flag of [DNP, NOT_IN_BOM]) marks.delete(flag);
-    return [
-      ...(marks.size > 0 ? [{ op: "set_fields", ref, fields: marks } as const] : []),
-      ...(Object.keys(flags).length > 0 ? [{ op: "set_flags", ref, ...flags } as const] : []),
-    ];
-  });
-  return { text: ops.length > 0 ? editBoard(board, ops).text : board.text, refs };
+  const ops = board.footprints().map((part) => markOps(part.reference, new Map(marksFor(part))));
+  const refs = ops.flatMap(([op]) => (op && "ref" in op ? op.ref : []));
+  return { text: refs.length > 0 ? editBoard(board, ops.flat()).text : board.text, refs };
+}
+
+/** What gives a part on the board these marks; null takes a field off. */
+export function markOps(ref: string, marks: ReadonlyMap<string, string | null>): BoardOp[] {
+  const fields = new Map([...marks].filter(([name]) => name !== DNP && name !== NOT_IN_BOM));
+  const [dnp, notInBom] = [marks.get(DNP), marks.get(NOT_IN_BOM)];
+  const flags = { ...(dnp && { dnp: dnp === "true" }), ...(notInBom && { excludeFromBom: notInBom === "true" }) };
+  return [
+    ...(fields.size > 0 ? [{ op: "set_fields", ref, fields } as const] : []),
+    ...(Object.keys(flags).length > 0 ? [{ op: "set_flags", ref, ...flags } as const] : []),
+  ];
 }

@@ -96,7 +96,7 @@ async function takeOut(hub: Hub, projectId: string, part: LeftPart): Promise<boo
   const [now] = await hashesOf(root, [part]);
   if (now === was) return true;
   if (!from || !to || !TOLD_APART.test(path)) return false;
-  const without = await fileWithout(hub, projectId, path, [{ from, to, files: [path] }], null, [], true);
+  const without = await fileWithout(hub, projectId, path, [{ from, to, files: [path] }], null, { leavesTheirs: true });
   if (!without || isStuck(without)) return false;
   const { write, isNew } = without;
   if (!write) return true;

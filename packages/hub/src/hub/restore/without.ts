@@ -14,6 +14,7 @@ import { requireProject } from "../core.js";
 import { beforeAllBut, type Clash, inTheWay, itemChanges, type Left, withoutChange } from "../texts.js";
 import type { ChangedItem, DesignChange } from "../types.js";
 import { afterRestore, changeBetween, type Extent } from "../writers.js";
+import { carriedOnto } from "./along.js";
 import { namesIn } from "./clash.js";
 import { isOlder, readAlike, readLike } from "./format.js";
 import { isInPart, type Reordered, undosIn } from "./order.js";
@@ -76,12 +77,19 @@ export interface Stuck {
   to: string;
 }
 
+export interface Taking {
+  /** The items, by their uuids, in which the change stays. */
+  kept?: readonly string[];
+  /** As `withoutChange` has it. */
+  leavesTheirs?: boolean;
+  /** A board's schematic goes back, and the board follows it in what others have synced since. */
+  follows?: boolean;
+}
+
 /**
  * The write that takes a change out of a file and leaves what others did to it. Several chats work on the one board, and
  * KiCad completes the project file of a board that is only looked at: none of them could ever be undone otherwise. Null
  * when the file was not there all the time.
- * @param kept the items, by their uuids, in which it stays
- * @param leavesTheirs as `withoutChange` has it
  */
 export async function fileWithout(
   hub: Hub,
@@ -89,8 +97,7 @@ export async function fileWithout(
   path: string,
   steps: Extent["steps"],
   order: Reordered | null,
-  kept: readonly string[] = [],
-  leavesTheirs = false,
+  { kept = [], leavesTheirs = false, follows = false }: Taking = {},
 ): Promise<FileWithout | Stuck | null> {
   const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
   if (!now) return null;
@@ -100,6 +107,13 @@ export async function fileWithout(
       ? beforeAllBut(kind, before, after, kept)
       : before;
   const leaves = kind === "pro" ? kept.length > 0 : leavesTheirs;
+  const without = async (text: string, before: string, after: string, isNow = !order): Promise<Left | null> => {
+    const left = await withoutChange(kind, text, before, after, leaves);
+    if (left || !follows || kind !== "pcb") return left;
+    const board = isNow ? { text: now.text } : { text: (await at(order!.version)) ?? "", version: order!.version };
+    const carried = await carriedOnto(hub, projectId, path, board);
+    return carried.length > 0 ? withoutChange(kind, text, before, after, leaves, carried) : null;
+  };
   const at = (version: string) => readLike(hub, projectId, version, path, now.text);
 
   // One by one, as a board may have 70 MB.
@@ -110,11 +124,11 @@ export async function fileWithout(
       const after = await at(to);
       const before = await butKept(from === null ? null : await at(from), after);
       if (before === null || after === null) return null;
-      const without = await withoutChange(kind, left.text, before, after, leaves);
-      if (!without) return { now: order ? now.text : left.text, text: left.text, before, after, to };
+      const rest = await without(left.text, before, after);
+      if (!rest) return { now: order ? now.text : left.text, text: left.text, before, after, to };
       // It may have gone already.
-      const isNew = left.isNew || (without.isNew && without.text !== left.text);
-      left = { text: without.text, isNew, ...both(left, without) };
+      const isNew = left.isNew || (rest.isNew && rest.text !== left.text);
+      left = { text: rest.text, isNew, ...both(left, rest) };
     }
     return left;
   };
@@ -133,7 +147,7 @@ export async function fileWithout(
   if (!less || !more) return null;
   if (isStuck(less) || isStuck(more)) return isStuck(less) ? less : (more as Stuck);
   const first = await butKept(less.text, more.text);
-  const left = first === null ? null : await withoutChange(kind, now.text, first, more.text);
+  const left = first === null ? null : await without(now.text, first, more.text, true);
   if (!left) return { now: now.text, text: now.text, before: less.text, after: more.text, to: order.version };
   return { ...written({ ...left, ...both(less, left) }), states: [first!, more.text] };
 }
@@ -141,6 +155,7 @@ export async function fileWithout(
 /**
  * What keeps a change in a file.
  * @param gone the items, by their uuids, that it is no longer in
+ * @param follows as `fileWithout` has it
  */
 export async function blockedIn(
   hub: Hub,
@@ -150,6 +165,7 @@ export async function blockedIn(
   order: Reordered | null,
   stuck: Stuck,
   gone: readonly string[],
+  follows: boolean,
 ): Promise<Blocked> {
   const kind = kindOf(path);
   const ways: InTheWay[] = [];
@@ -167,7 +183,8 @@ export async function blockedIn(
     const items = newer ? [] : (await inTheWay(kind, text, before, after)).filter(({ key }) => !known.includes(key));
     if (items.length === 0) return { ways, newer, isTold: false };
     ways.push({ now, version, items });
-    left = await fileWithout(hub, projectId, path, steps, order, [...known, ...items.map(({ key }) => key)]);
+    const kept = [...known, ...items.map(({ key }) => key)];
+    left = await fileWithout(hub, projectId, path, steps, order, { kept, follows });
   }
   return { ways, newer: false, isTold: left !== null };
 }

@@ -1,0 +1,244 @@
+// A sync writes onto a board what the schematic says: the nets of pads, and the fields and flags of parts. That is nobody's
+// own change there, whoever synced. So it keeps no change from being taken out, and where board and schematic were in step
+// before an Undo or Redo, the board follows the schematic that is left.
+
+import { isDeepStrictEqual } from "node:util";
+import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
+import { atomsOf, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
+import { type BoardOp, editBoard, type PadNetRequest } from "@gavrovesk/kicad/pcbsync";
+import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import { followedNets, match, netFor, pinsOf, sharedReferences, updates } from "../../design/pcbedit/sync.js";
+import type { RestorePlan } from "../../design/restore.js";
+import { type FileWrite, inside } from "../../design/write.js";
+import { readHashed } from "../../files.js";
+import type { Hub } from "../../hub.js";
+import { offThread } from "../../threads.js";
+import { drawnAt, drawnIn, inVersion } from "../drafts/effect.js";
+import { designNetlist } from "../services.js";
+import { FLAGS, markOps, marksOf, marksOn } from "./followed.js";
+import { readLike } from "./format.js";
+import { textAfter } from "./stranded.js";
+
+/** A board with the netlist of its schematic. */
+export interface Both {
+  board: string;
+  netlist: Netlist;
+}
+
+/**
+ * What on a board is as its schematic says: pads, fields and, for flags, footprints, by their uuids.
+ * @param board the design's as it is now, or that of a version
+ */
+export async function carriedOnto(
+  hub: Hub,
+  projectId: string,
+  pcb: string,
+  { text, version }: { text: string; version?: string },
+): Promise<string[]> {
+  const kicad = await hub.kicad();
+  const design = (await hub.designOrNull(projectId))?.design;
+  if (!kicad || design?.pcb !== pcb || design.sch === null) return [];
+  const netlist = version ? await drawnAt(hub, projectId, kicad, design, version) : await designNetlist(hub, projectId);
+  return offThread(import.meta.url, inStep, [pcb, { board: text, netlist }]);
+}
+
+/**
+ * Has the board follow the schematic that a plan's writes leave, in what was in step before, and answers its write if KiCad
+ * has yet to judge that. What was out of step, somebody may have wanted so.
+ * @param version the design as it is
+ * @param to the version that the change began from
+ * @param mayWrite whether a board may be written that the plan leaves alone
+ */
+export async function bringAlong(
+  hub: Hub,
+  projectId: string,
+  { writes, files }: RestorePlan,
+  { version, to, mayWrite }: { version: string; to: string; mayWrite: (pcb: string) => Promise<boolean> },
+): Promise<FileWrite | null> {
+  const kicad = await hub.kicad();
+  const found = await hub.designOrNull(projectId);
+  const pcb = found?.design.pcb;
+  if (!kicad || !found?.design.sch || !pcb || !writes.some(({ path }) => path.endsWith(".kicad_sch"))) return null;
+  const { root, design } = found;
+  const write = writes.find(({ path }) => path === pcb);
+  const left = await textAfter(root, writes, pcb);
+  if (left === null || !(write || (await mayWrite(pcb)))) return null;
+  const there = await readHashed(inside(root, pcb));
+  const now = { board: there.text, netlist: await designNetlist(hub, projectId) };
+  const drawn = await inVersion(hub, projectId, version, writes, (folder) => drawnIn(kicad, folder, design));
+  const { parts, nets } = now.netlist;
+  if (isDeepStrictEqual({ parts, nets }, { parts: drawn.parts, nets: drawn.nets })) return null;
+  const first = await readLike(hub, projectId, to, pcb, left);
+  const brought = await offThread(import.meta.url, broughtAlong, [pcb, now, { board: left, netlist: drawn }, first]);
+  if (!brought) return null;
+  const made = write ?? { path: pcb, data: null, expect: there.hash };
+  made.data = brought.text;
+  if (!write) {
+    writes.push(made);
+    files.push({ status: "M", path: pcb });
+  }
+  return brought.isNew ? made : null;
+}
+
+/** A part that is both on the board and in the schematic. */
+interface Placed {
+  footprint: FootprintInfo;
+  part: NetlistPart;
+  /** Its fields and flags, there and there. */
+  marks: ReadonlyMap<string, string>;
+  drawn: ReadonlyMap<string, string>;
+  /** Its pins, by the numbers of their pads. */
+  pins: ReadonlyMap<string, PadNetRequest>;
+  /** The numbers of the pads that are on other nets than their pins. */
+  astray: ReadonlySet<string>;
+}
+
+const NO_PINS: ReadonlyMap<string, PadNetRequest> = new Map();
+
+/** By the footprints' uuids. KiCad's netlist mixes up parts that share a reference. */
+function placedParts(board: BoardFile, netlist: Netlist): Map<string, Placed> {
+  const shared = sharedReferences(netlist);
+  const footprints = board.footprints();
+  const pins = pinsOf(netlist, board.syntax === 10);
+  const { matched } = match(
+    netlist.parts.filter(({ ref, footprint }) => footprint !== "" && !shared.includes(ref)),
+    footprints,
+  );
+  const placed = new Set(matched.values());
+  // A net that only has another name joins the same pads.
+  const names = new Set(board.netNames());
+  const orphans = footprints.filter((each) => !placed.has(each));
+  const nets = new Map([...followedNets(matched, orphans, pins)].filter(([, to]) => !names.has(to)));
+  return new Map(
+    [...matched].map(([part, footprint]) => {
+      const ops = updates(part, footprint, pins, nets, () => false, []);
+      return [
+        footprint.uuid,
+        {
+          footprint,
+          part,
+          marks: marksOn(footprint),
+          drawn: marksOf(
+            new Map([...boardFields(part), ["Value", part.value]]),
+            Boolean(part.dnp),
+            Boolean(part.excludeFromBom),
+          ),
+          pins: pins.get(part.ref) ?? NO_PINS,
+          astray: new Set(ops.flatMap((op) => (op.op === "set_pad_nets" ? [...op.padNets.keys()] : []))),
+        },
+      ];
+    }),
+  );
+}
+
+/** Threads call it. */
+export function inStep(file: string, { board, netlist }: Both): string[] {
+  return [...placedParts(new BoardFile(file, board), netlist).values()].flatMap((placed) => {
+    const { footprint, marks, drawn, astray } = placed;
+    const node = glance(footprint.node);
+    const [fields, pads] = ["property", "pad"].map((kind) =>
+      childrenOf(node, kind).map((list) => ({ name: atomsOf(list)[0] ?? "", id: firstOf(glance(list), "uuid") ?? "" })),
+    );
+    const isSame = (name: string) => marks.get(name) === drawn.get(name);
+    return [
+      ...fields!.flatMap(({ name, id }) => (drawn.has(name) && isSame(name) ? id : [])),
+      ...pads!.flatMap(({ name, id }) => (astray.has(name) ? [] : id)),
+      ...(FLAGS.every(isSame) ? [footprint.uuid] : []),
+    ];
+  });
+}
+
+/**
+ * A board with what the schematic says of it, where it said just so before; null where nothing is to be done. Threads call it.
+ * @param first the board before the change that is taken out: what is as it was there has nothing to follow
+ */
+export function broughtAlong(
+  file: string,
+  now: Both,
+  then: Both,
+  first: string | null,
+): { text: string; isNew: boolean } | null {
+  const board = new BoardFile(file, then.board);
+  const here = placedParts(now.board === then.board ? board : new BoardFile(file, now.board), now.netlist);
+  const left = placedParts(board, then.netlist);
+  const was = new Map(first ? new BoardFile(file, first).footprints().map((part) => [part.uuid, part]) : []);
+  const marks = [...left].flatMap(([id, part]) => marksAlong(part, here.get(id), was.get(id)));
+  const nets = netsAlong(board, left, here, was);
+  const ops = [...nets, ...marks];
+  return ops.length > 0 ? { text: editBoard(board, ops).text, isNew: nets.length > 0 } : null;
+}
+
+type Parts = ReadonlyMap<string, Placed>;
+
+function marksAlong(
+  { footprint, marks, drawn }: Placed,
+  here: Placed | undefined,
+  was: FootprintInfo | undefined,
+): BoardOp[] {
+  if (!here) return [];
+  const old = was && marksOn(was);
+  const names = [...new Set([...here.drawn.keys(), ...drawn.keys()])].filter((name) => {
+    const [before, after, mark] = [here.drawn.get(name), drawn.get(name), marks.get(name)];
+    return before !== after && here.marks.get(name) === before && mark !== after && mark !== old?.get(name);
+  });
+  return markOps(footprint.reference, new Map(names.map((name) => [name, drawn.get(name) ?? null])));
+}
+
+/** Nets keep their copper: one that the schematic calls otherwise now is renamed, and only the pads that leave it are set. */
+function netsAlong(board: BoardFile, left: Parts, here: Parts, was: ReadonlyMap<string, FootprintInfo>): BoardOp[] {
+  // What an Undo leaves on the board alone keeps its nets there: nobody could tell what they have become.
+  const loose = new Set(
+    board.footprints().flatMap(({ uuid, path, pads }) => (left.has(uuid) || !path ? [] : pads.map(({ net }) => net))),
+  );
+  const pads = [...left].flatMap(([id, { footprint, pins }]) =>
+    footprint.pads.flatMap(({ number, net }) => {
+      if (number === "") return [];
+      const pin = pins.get(number);
+      const to = netFor(pin, net);
+      const follows = net !== to && !loose.has(net) && padFollows({ number, net, to }, here.get(id), was.get(id));
+      return { ref: footprint.reference, number, net, pin, to, follows };
+    }),
+  );
+  if (!pads.some(({ follows }) => follows)) return [];
+
+  const names = new Set(board.netNames());
+  const staying = new Set(pads.flatMap(({ net, follows }) => (follows ? [] : net)));
+  /** What the board will call the schematic's nets, where it has none of their names. */
+  const known = new Map<string, string>();
+  const renames = new Map<string, string>();
+  const largest = <Key, T>(groups: ReadonlyMap<Key, T[]>) => [...groups].sort(([, a], [, b]) => b.length - a.length);
+  for (const [net, joined] of largest(groupBy(pads, ({ net }) => net))) {
+    const wanted = largest(groupBy(joined, ({ to }) => to)).map(([to]) => to);
+    if (net === undefined || wanted.includes(net)) continue;
+    const anew = wanted.find((to) => to !== undefined && !names.has(to) && !known.has(to));
+    const to = anew ?? (wanted.length === 1 ? wanted[0] : undefined);
+    if (to === undefined) continue;
+    if (!staying.has(net)) renames.set(net, to);
+    if (anew !== undefined) known.set(anew, staying.has(net) ? net : anew);
+  }
+
+  const set = pads.filter(({ net, to, follows }) => {
+    const name = net && (renames.get(net) ?? net);
+    return follows && name !== (to && (known.get(to) ?? to));
+  });
+  const request = ({ pin, to }: (typeof set)[number]) => (pin && to ? { ...pin, net: known.get(to) ?? to } : null);
+  return [
+    ...(renames.size > 0 ? [{ op: "rename_nets", renames, join: true } as const] : []),
+    ...[...groupBy(set, ({ ref }) => ref)].map(
+      ([ref, own]) =>
+        ({ op: "set_pad_nets", ref, padNets: new Map(own.map((pad) => [pad.number, request(pad)])) }) as const,
+    ),
+  ];
+}
+
+/** Whether a pad is to go to the net that the schematic gives it now. */
+function padFollows(
+  { number, net, to }: { number: string; net: string | undefined; to: string | undefined },
+  here: Placed | undefined,
+  was: FootprintInfo | undefined,
+): boolean {
+  if (!here || here.astray.has(number) || here.pins.get(number)?.net === to) return false;
+  const old = was?.pads.find((pad) => pad.number === number);
+  return !old || old.net !== net;
+}
