@@ -341,3 +341,17 @@ test("leads from a stage to Setup while KiCad does not start, and fills the stag
   await page.getByText("KiCad is not working.").waitFor({ state: "detached" });
   await page.getByRole("main").getByText("GND", { exact: true }).waitFor();
 });
+
+test("asks back before it changes KiCad's settings, also where KiCad came while the page was open", async () => {
+  const cli = join(scratch(), "kicad-cli");
+  const { page } = await openWorkbench({ env: { PATH, GAVROVESK_KICAD_CLI: cli } });
+  await rowOf(page, "Agent").getByText("None").waitFor();
+  const pane = await openPane(page, "Setup");
+  const link = rowOf(pane, "KiCad live link");
+  await link.getByText("Needs KiCad").waitFor();
+  writeFileSync(cli, '#!/bin/sh\nexec kicad-cli "$@"\n', { mode: 0o755 });
+  await button(pane, "Check again").click();
+  await button(link, "Turn on").click();
+  await button(link, "Cancel").click();
+  await link.getByText("Off", { exact: true }).waitFor();
+});
