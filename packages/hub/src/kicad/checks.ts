@@ -2,9 +2,9 @@
 // is kept under a key of their content, in memory and in the hub's home, so that a scratch copy with the same files, or
 // the hub after a restart, has it at once.
 
-import { createHash } from "node:crypto";
-import { mkdir, readdir, realpath, writeFile } from "node:fs/promises";
-import { dirname, join, posix, relative, resolve, sep } from "node:path";
+import { createHash, type Hash } from "node:crypto";
+import { mkdir, readdir, realpath, stat, writeFile } from "node:fs/promises";
+import { dirname, join, relative, resolve, sep } from "node:path";
 import type { Box } from "@gavrovesk/protocol/box";
 import { type CompareItem, itemsOf, propertyValue } from "@gavrovesk/protocol/kicad/compare";
 import type {
@@ -21,6 +21,8 @@ import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { addFile, isFile, readFile } from "../files.js";
+import { readLibTables } from "../library/tables/read.js";
+import { relativeIn } from "../paths.js";
 import { offThread } from "../threads.js";
 import { DRC_REPORT, kicadOnCopy, REPORT } from "./export.js";
 import { keepNewest } from "./keep.js";
@@ -28,7 +30,7 @@ import { sheetFiles } from "./project.js";
 import { type Kicad, keyOf } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
 import { cliFailure, neededFor } from "./settings.js";
-import { trimmedTables, withLibrariesOf } from "./trimmed.js";
+import { isNamed, namedBy, trimmedTables, withLibrariesOf } from "./trimmed.js";
 
 export type { CheckReport, Finding, FindingItem };
 
@@ -437,16 +439,13 @@ async function saveChecked(root: string, key: string, report: CheckRun): Promise
 
 async function ercKey(root: string, design: Design, kicad: Kicad): Promise<string> {
   const sheets = await sheetsOfDesign(root, design);
-  const files = [...sheets, design.pro, ...(await projectLibraries(root, design))];
-  return checkKey("erc", root, files, kicad, sheets);
+  return checkKey("erc", root, design, kicad, sheets, sheets);
 }
 
 async function drcKey(root: string, design: Design, kicad: Kicad): Promise<string> {
-  const files = [design.pcb ?? "", design.pro, design.pro.replace(/\.kicad_pro$/, ".kicad_dru")];
-  files.push(...(await sheetsOfDesign(root, design)), ...(await projectLibraries(root, design)));
-  return checkKey(design.sch === null ? "drc+tracks" : "drc+tracks+parity+values", root, files, kicad, [
-    design.pcb ?? "",
-  ]);
+  const board = design.pcb ?? "";
+  const files = [board, design.pro.replace(/\.kicad_pro$/, ".kicad_dru"), ...(await sheetsOfDesign(root, design))];
+  return checkKey(design.sch === null ? "drc+tracks" : "drc+tracks+parity+values", root, design, kicad, files, [board]);
 }
 
 async function sheetsOfDesign(root: string, { sch }: Design): Promise<string[]> {
@@ -455,35 +454,57 @@ async function sheetsOfDesign(root: string, { sch }: Design): Promise<string[]> 
   return [sch, ...files.values()];
 }
 
-/** The libraries at the top of the project's folder and of the design's own, where KiCad looks for its tables. */
-async function projectLibraries(root: string, design: Design): Promise<string[]> {
-  const found: string[] = [];
-  for (const folder of new Set([".", posix.dirname(design.pro)])) {
-    const names = await readdir(join(root, folder)).catch(() => []);
-    found.push(...["sym-lib-table", "fp-lib-table"].map((name) => posix.join(folder, name)));
-    for (const name of names) {
-      const path = posix.join(folder, name);
-      if (name.endsWith(".kicad_sym")) found.push(path);
-      else if (name.endsWith(".pretty"))
-        for (const footprint of await readdir(join(root, path)).catch(() => []))
-          found.push(posix.join(path, footprint));
-    }
-  }
-  return found;
+/** `checked` are the files that name the libraries for the check. */
+async function checkKey(
+  kind: string,
+  root: string,
+  { pro }: Design,
+  kicad: Kicad,
+  files: readonly string[],
+  checked: readonly string[],
+): Promise<string> {
+  const naming = checked.map((file) => resolve(root, file));
+  const tables = await trimmedTables(kicad, naming);
+  const hash = createHash("sha256").update([kind, keyOf(kicad), ...tables.values(), ""].join("\0"));
+  for (const file of [...new Set([pro, ...files])].sort(plainOrder)) await addNamed(hash, file, join(root, file));
+  await addLibraries(hash, root, dirname(join(root, pro)), kicad, naming);
+  return hash.digest("hex");
 }
 
-/** `checked` are the files that name the libraries for the check. */
-async function checkKey(kind: string, root: string, files: string[], kicad: Kicad, checked: string[]): Promise<string> {
-  const tables = await trimmedTables(
-    kicad,
-    checked.map((file) => resolve(root, file)),
-  );
-  const hash = createHash("sha256").update([kind, keyOf(kicad), ...tables.values(), ""].join("\0"));
-  for (const file of [...new Set(files)].sort(plainOrder)) {
-    hash.update(`${file}\0`);
-    // a file that can't be read weighs the same as an empty one
-    await addFile(hash, join(root, file)).catch(() => {});
-    hash.update("\0");
+async function addNamed(hash: Hash, name: string, file: string): Promise<void> {
+  hash.update(`${name}\0`);
+  // a file that can't be read weighs the same as an empty one
+  await addFile(hash, file).catch(() => {});
+  hash.update("\0");
+}
+
+/**
+ * Adds what KiCad finds in the libraries that these files name, but for KiCad's own, which come with its version. Those in the
+ * project count by their content, since a scratch copy may have them anew; others, which may be large, by their files' times.
+ */
+async function addLibraries(
+  hash: Hash,
+  root: string,
+  folder: string,
+  kicad: Kicad,
+  naming: readonly string[],
+): Promise<void> {
+  const used = await namedBy(naming);
+  const { symbols, footprints } = kicad.stock ?? {};
+  const isStock = (path: string) => [symbols, footprints].some((stock) => stock && relativeIn(stock, path) !== null);
+  for (const { kind, nickname, uri, path, type, status } of await readLibTables(kicad, folder)) {
+    if (!isNamed(used[kind === "symbol" ? "sym" : "fp"], nickname)) continue;
+    hash.update([kind, nickname, uri, type, status, ""].join("\0"));
+    if (path === null || status === "disabled" || isStock(path)) continue;
+    // a symbol library is one file
+    const names = await readdir(path).catch(() => [""]);
+    for (const name of names.sort(plainOrder)) {
+      const file = join(path, name);
+      if (relativeIn(root, path) !== null) await addNamed(hash, name, file);
+      else {
+        const found = await stat(file).catch(() => null);
+        hash.update(`${name}\0${found?.size}\0${found?.mtimeMs}\0`);
+      }
+    }
   }
-  return hash.digest("hex");
 }

@@ -1,15 +1,18 @@
 // The 3D models of boards that kicad-cli exports. An export takes seconds to minutes, so a model is made once for one
-// content of its board and kept in a folder, the most recently used ones only.
+// content of its board and of its parts' models, and kept in a folder, the most recently used ones only.
 
 import { createHash } from "node:crypto";
 import { mkdir, rm, stat, utimes } from "node:fs/promises";
-import { join } from "node:path";
+import { dirname, join } from "node:path";
 import { addFile, renameRetry } from "../files.js";
+import { placesOf } from "../library/models.js";
+import { kicadVariables } from "../library/tables/read.js";
 import { MB } from "../run.js";
 import { kicadOnCopy } from "./export.js";
 import { keepNewest } from "./keep.js";
 import { type Kicad, keyOf } from "./register.js";
 import { cliFailure } from "./settings.js";
+import { namedBy } from "./trimmed.js";
 
 /** "shell" is the bare board, quick to show first; "full" has the parts and the copper. */
 export type GlbVariant = "shell" | "full";
@@ -143,9 +146,15 @@ export class GlbCache {
   }
 }
 
-/** The options are part of the key, so that other ones make new files. */
+/** The options are part of the key, so that other ones make new files, and so is which models of the board's parts are there. */
 async function modelKey(kicad: Kicad, board: string, variant: GlbVariant): Promise<string> {
   const hash = createHash("sha1");
   await addFile(hash, board);
+  if (variant === "full") {
+    const [{ models }, variables] = await Promise.all([namedBy([board]), kicadVariables(kicad, dirname(board))]);
+    const files = [...models].flatMap((model) => placesOf(model, variables));
+    const found = await Promise.all(files.map((file) => stat(file).catch(() => null)));
+    hash.update(found.map((file) => `${file?.size} ${file?.mtimeMs}\n`).join(""));
+  }
   return `${hash.update([...ARGS[variant], keyOf(kicad)].join(" ")).digest("hex")}-${variant}`;
 }

@@ -37,7 +37,7 @@ export async function withLibrariesOf<T>(
 export async function trimmedTables(kicad: Kicad, files: readonly string[]): Promise<Map<string, string>> {
   const tables = new Map<string, string>();
   if (kicad.version === "") return tables;
-  const [named, variables] = await Promise.all([librariesOf(files), kicadVariables(kicad), kicadEnv(kicad)]);
+  const [named, variables] = await Promise.all([namedBy(files), kicadVariables(kicad), kicadEnv(kicad)]);
   const from = [join(kicadConfigHome(), settingsVersion(kicad.version)), ...(kicad.stock?.tables ?? [])];
   for (const kind of ["sym", "fp"] as const) {
     const name = `${kind}-lib-table`;
@@ -74,7 +74,7 @@ async function rowsOf(
     const value = (name: string) => atomsOf(child(row, name))[0] ?? "";
     const asWritten = `\t${textOf(text, row)}\n`;
     if (value("type") !== "Table") {
-      if (named.has(value("name")) || named.has(ANY)) rows.push(asWritten);
+      if (isNamed(named, value("name"))) rows.push(asWritten);
       continue;
     }
     const path = child(row, "disabled") || depth >= DEEPEST ? null : expandVars(value("uri"), variables);
@@ -85,10 +85,14 @@ async function rowsOf(
   return rows;
 }
 
+/** Whether the files that name these libraries use the one called so. */
+export const isNamed = (nicknames: ReadonlySet<string>, nickname: string): boolean =>
+  nicknames.has(nickname) || nicknames.has(ANY);
+
 /** Stands for every library: a name is made of a text variable. */
 const ANY = "*";
 
-const LIBRARY_ID = /\((lib_id|footprint|module|property\s+"Footprint")\s+(?:"((?:[^"\\]|\\.)*)"|([^\s()"]+)\s)/g;
+const NAME = /\((lib_id|footprint|module|model|property\s+"Footprint")\s+(?:"((?:[^"\\]|\\.)*)"|([^\s()"]+)\s)/g;
 
 /** More than any match of it is long, in characters. */
 const OVERLAP = 1024;
@@ -96,13 +100,15 @@ const OVERLAP = 1024;
 /** A thread takes longer to start than so many bytes take to search. */
 const LARGE = 4 << 20;
 
-type Nicknames = Record<"sym" | "fp", Set<string>>;
+/** The nicknames of libraries, and 3D models as they are written. */
+type Named = Record<"sym" | "fp" | "models", Set<string>>;
 
 const KEPT = 20;
 /** By the paths, times and sizes of the files. */
-const known = new Map<string, Promise<Nicknames>>();
+const known = new Map<string, Promise<Named>>();
 
-async function librariesOf(files: readonly string[]): Promise<Nicknames> {
+/** The libraries and 3D models that sheets and boards (absolute paths) name. */
+export async function namedBy(files: readonly string[]): Promise<Named> {
   const found = await Promise.all(
     [...new Set(files)].map(async (file) => [file, await stat(file).catch(() => null)] as const),
   );
@@ -121,19 +127,24 @@ async function librariesOf(files: readonly string[]): Promise<Nicknames> {
 }
 
 /**
- * The nicknames in the files' symbols, Footprint fields and footprints. Read in pieces, since a board can have 70 MB.
- * Threads call it.
+ * The nicknames in the files' symbols, Footprint fields and footprints, and the footprints' models. Read in pieces, since a
+ * board can have 70 MB. Threads call it.
  */
-export async function librariesNamed(files: readonly string[]): Promise<Nicknames> {
-  const named = { sym: new Set<string>(), fp: new Set<string>() };
+export async function librariesNamed(files: readonly string[]): Promise<Named> {
+  const named = { sym: new Set<string>(), fp: new Set<string>(), models: new Set<string>() };
   for (const file of new Set(files)) {
     let text = "";
     try {
       const { handle } = await openFile(file);
       for await (const piece of handle.createReadStream({ encoding: "utf8", highWaterMark: 1 << 18 })) {
         text = text.slice(-OVERLAP) + piece;
-        for (const [, kind, quoted, bare = ""] of text.matchAll(LIBRARY_ID)) {
-          const [nickname = ""] = (quoted?.replace(/\\(.)/g, "$1") ?? bare).split(":");
+        for (const [, kind, quoted, bare = ""] of text.matchAll(NAME)) {
+          const name = quoted?.replace(/\\(.)/g, "$1") ?? bare;
+          if (kind === "model") {
+            named.models.add(name);
+            continue;
+          }
+          const [nickname = ""] = name.split(":");
           named[kind === "lib_id" ? "sym" : "fp"].add(nickname.includes("${") ? ANY : nickname);
         }
       }

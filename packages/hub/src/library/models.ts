@@ -10,9 +10,7 @@ export const EMBEDDED = /^kicad-embed:\/\//;
 /** Whether one of the models is there, in its own format or in the other of KiCad's two. */
 export async function modelExists(models: readonly string[], variables: ReadonlyMap<string, string>): Promise<boolean> {
   if (models.some((model) => EMBEDDED.test(model))) return true;
-  for (const path of models.flatMap((model) => placesOf(model, variables)))
-    for (const file of new Set([path, path.replace(/\.wrl$/i, ".step"), path.replace(/\.step$/i, ".wrl")]))
-      if (await exists(file)) return true;
+  for (const file of models.flatMap((model) => placesOf(model, variables))) if (await exists(file)) return true;
   return false;
 }
 
@@ -36,11 +34,16 @@ async function areNotInstalled(models: readonly string[], variables: ReadonlyMap
   return folder !== undefined && !(await exists(folder));
 }
 
-/** KiCad looks for a relative path beside the project, then among its own models. */
-function placesOf(model: string, variables: ReadonlyMap<string, string>): string[] {
+/**
+ * The files that a model may be, in its own format or in the other of KiCad's two. KiCad looks for a relative path beside the
+ * project, then among its own models.
+ */
+export function placesOf(model: string, variables: ReadonlyMap<string, string>): string[] {
   const path = expandVars(model, variables);
   if (path === null) return [];
   const own = [...variables.keys()].findLast((name) => OWN_FOLDER.test(name));
   const folders = [variables.get("KIPRJMOD"), own && variables.get(own)].flatMap((folder) => folder || []);
-  return [...new Set((folders.length > 0 ? folders : [""]).map((folder) => resolve(folder, path)))];
+  const files = (folders.length > 0 ? folders : [""]).map((folder) => resolve(folder, path));
+  const inBoth = (file: string) => [file, file.replace(/\.wrl$/i, ".step"), file.replace(/\.step$/i, ".wrl")];
+  return [...new Set(files.flatMap(inBoth))];
 }

@@ -87,6 +87,17 @@ it.concurrent("keeps the result of a check for its files, also on a copy and aft
   expect(told).toContain(root);
 });
 
+it.concurrent("takes no result for that of a copy whose own libraries are others", async () => {
+  const [root, same, other] = [copyOf("pic_programmer"), copyOf("pic_programmer"), copyOf("pic_programmer")];
+  const stem = "pic_programmer.kicad_";
+  const programmer = { pro: `${stem}pro`, pcb: `${stem}pcb`, sch: `${stem}sch` };
+  rmSync(join(other, "libs"), { recursive: true });
+  const { findings } = await runChecks(root, programmer, KICAD);
+  const { erc, drc } = await knownChecks(same, programmer, KICAD);
+  expect(erc!.findings.length + drc!.findings.length).toBe(findings.length);
+  expect(await knownChecks(other, programmer, KICAD)).toEqual({ erc: null, drc: null });
+});
+
 it.concurrent("answers a check during which a file was saved, but does not keep it", async () => {
   const root = copyOf("ecc83");
   const { kicad, runs } = await kicadThat(`echo >> ${join(root, design.pcb)}`);
@@ -135,6 +146,14 @@ it.concurrent("starts a plot and a model again when the board was saved meanwhil
   expect(readFileSync(file).subarray(0, 5).toString()).toBe("%PDF-");
   expect(key).toBe((await plots.info(KICAD, root, design, "board"))!.key);
   expect(readdirSync(join(home, "plots"))).toEqual([expect.stringMatching(/-cu-B\.Cu\.pdf$/)]);
+
+  const models = new GlbCache(join(home, "solid"), async () => once.kicad);
+  await models.get(pcb);
+  expect(await models.get(pcb)).toBe(await models.get(pcb));
+  expect(once.runs()).toBe(3);
+  rmSync(join(root, "3d_shapes"), { recursive: true });
+  await models.get(pcb);
+  expect(once.runs()).toBe(4);
 
   const always = await kicadThat(`echo >> ${pcb}`);
   await expect(new GlbCache(join(home, "glb"), async () => always.kicad).get(pcb, "shell")).rejects.toThrow(
