@@ -42,7 +42,10 @@ const design = (root: string) =>
 /** A project whose design was changed once, outside any chat. */
 async function changedOnce(scene: Stage) {
   const { hub, projectId } = scene;
-  put(scene, { "b.kicad_sch": '1 (property "Sim.Library" "amp.lib")', "amp.kicad_pcb": '1 (model "part.wrl")' });
+  put(scene, {
+    "b.kicad_sch": '1 (property "Sim.Library" "amp.lib")',
+    "amp.kicad_pcb": '1 (model "part.wrl") (model "U1.STEP")',
+  });
   const first = await hub.createCheckpoint(projectId, "first");
   const before = design(scene.root);
   put(scene, { "b.kicad_sch": null, "c.kicad_sch": "2", "amp.kicad_pcb": "2" });
@@ -712,7 +715,13 @@ it("starts a revision beside the project with a version's design and the present
   const { first, before } = await changedOnce(scene);
   mkdirSync(join(root, ".gavrovesk"), { recursive: true });
   put(scene, { ".gavrovesk/plan.json": "{}", ".gavrovesk/fab.json": "{}", ".gavrovesk/own.txt": "x" });
-  put(scene, { "amp.lib": '.include "more.inc"', "more.inc": "*", "other.lib": "*", "part.wrl": "#VRML" });
+  put(scene, {
+    "amp.lib": '.include "more.inc"',
+    "more.inc": "*",
+    "other.lib": "*",
+    "part.wrl": "#VRML",
+    "U1.STEP": "ISO",
+  });
   const fork = (folder: string, commit = first) => hub.forkRevision(projectId, commit, folder);
   const made = await fork("Board_V1.2 (b)");
   expect(made.root).toBe(join(dirname(root), "Board_V1.2 (b)"));
@@ -720,8 +729,8 @@ it("starts a revision beside the project with a version's design and the present
   expect(design(made.root)).toEqual(before);
   for (const name of ["plan", "fab"])
     expect(readFileSync(join(made.root, `.gavrovesk/${name}.json`), "utf8")).toBe("{}");
-  const needed = readdirSync(made.root).filter((name) => /\.(?:lib|inc|wrl)$/.test(name));
-  expect(needed.sort()).toEqual(["amp.lib", "more.inc", "part.wrl"]);
+  const needed = readdirSync(made.root).filter((name) => /\.(?:lib|inc|wrl|STEP)$/.test(name));
+  expect(needed.sort()).toEqual(["U1.STEP", "amp.lib", "more.inc", "part.wrl"]);
   expect(existsSync(join(made.root, ".gavrovesk/own.txt"))).toBe(false);
 
   await expect(fork("Board_V1.2 (b)")).rejects.toThrow("already exists.");

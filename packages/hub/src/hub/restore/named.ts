@@ -1,5 +1,5 @@
-// Files that a design needs and its history does not record: SPICE models, drawing sheets, and 3D models that are no STEP
-// files. A revision is incomplete without them.
+// Files that a design names and its history does not record: SPICE models, drawing sheets, datasheets, and 3D models but for
+// STEP files whose ending is in small letters. A revision is incomplete without them.
 
 import { readdir } from "node:fs/promises";
 import { basename, join, posix } from "node:path";
@@ -7,7 +7,7 @@ import { readFile } from "../../files.js";
 import { SKIP_DIR } from "../../kicad/designs.js";
 
 const MODEL = /\.(?:lib|mod|sub|cir|ckt|spi?|spice|mdl|model|inc|ibs|txt)$/i;
-const DRAWN = /\.(?:kicad_wks|wbk|wrl|wrz|x3d|igs|iges|stpz|gz)$/i;
+const DRAWN = /\.(?:kicad_wks|wbk|pdf|wrl|wrz|x3d|igs|iges|step|stp|stpz|gz)$/i;
 const DESIGN = /\.kicad_(?:sch|pcb|pro|sym|mod)$/;
 
 /** The files of a project folder that a version of its design names, itself or through a model, and does not hold. */
