@@ -1,5 +1,7 @@
 // Reading JSON of which nothing is sure: what programs print, what clients send, what people edit.
 
+import { plainOrder } from "./order.js";
+
 export type Json = Readonly<Record<string, unknown>>;
 
 export const isRecord = (value: unknown): value is Json =>
@@ -19,3 +21,9 @@ export const filled = (value: unknown): string | undefined =>
 export const countOf = (value: unknown): number => (Number.isFinite(value) ? (value as number) : 0);
 
 export const numberOrNull = (value: unknown): number | null => (Number.isFinite(value) ? (value as number) : null);
+
+/** With the keys of every object in order. */
+export const stableJson = (value: unknown): string =>
+  JSON.stringify(value, (_, inner) =>
+    isRecord(inner) ? Object.fromEntries(Object.entries(inner).sort(([a], [b]) => plainOrder(a, b))) : inner,
+  );

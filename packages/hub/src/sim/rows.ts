@@ -8,7 +8,7 @@ import { thermalTone } from "@gavrovesk/protocol/thermal";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { JudgedAnalysis, SetupOutcome, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
-import { schematicDiffers } from "./sources.js";
+import { isAsIn, schematicDiffers } from "./sources.js";
 
 /** A run under way goes before any outcome. */
 export const runningSince = (at: number): SetupOutcome => ({ at, status: "running", verdict: null });
@@ -55,11 +55,11 @@ export const judgedThermal = ({ id, name }: ThermalCase, solved: JudgedThermal):
 
 /** What is no longer as a run had it. `now` are the hashes of the schematic and of the run's models, where known. */
 export function changedSince(
-  bench: Pick<Bench, "rev">,
+  bench: Bench,
   run: SimRunSummary,
   now: { schematic: string | null; models: string | null },
 ): SetupOutcome["changed"] {
-  if (bench.rev !== run.benchRev) return "bench";
+  if (!isAsIn(bench, run.benchRev, run.benchSha)) return "bench";
   if (schematicDiffers(now.schematic, run.schematicSha)) return "schematic";
   return now.models && run.models && now.models !== run.models.sha ? "models" : null;
 }

@@ -42,7 +42,7 @@ import { plotOf } from "./plot.js";
 import { RfSetups } from "./rfsetups.js";
 import { benchRow, changedSince, judgedBench, judgedThermal, thermalRow } from "./rows.js";
 import { type RunSteps, Runs } from "./runs.js";
-import { modelsNow, type SourcesNow, schematicFor } from "./sources.js";
+import { isAsIn, modelsNow, type SourcesNow, schematicFor } from "./sources.js";
 import { addModel, type ModelAdded, type ModelRequest } from "./vendor.js";
 
 const STEPS: RunSteps = [
@@ -413,7 +413,8 @@ export class SimService {
     if (runs.length === 0) return new Map();
     const sources = await this.sourcesNow(projectId, chat?.root);
     const judged = runs.map(async ({ bench, run }): Promise<[string, SetupOutcome]> => {
-      const schematic = bench.rev === run.benchRev ? await schematicFor(bench.id, run, sources) : sources.schematic;
+      const isAsRun = isAsIn(bench, run.benchRev, run.benchSha);
+      const schematic = isAsRun ? await schematicFor(bench.id, run, sources) : sources.schematic;
       const now = { schematic, models: await sources.models(run.models) };
       return [bench.id, runOutcome(run, changedSince(bench, run, now))];
     });

@@ -1,9 +1,12 @@
-// What a run was made from: the model files that its summary keeps, and whether they and the schematic are still the same.
+// What a run was made from: its setup, and the model files that its summary keeps. Whether they and the schematic are still
+// the same.
 
 import { join, relative, resolve, sep } from "node:path";
+import { recordOf, stableJson } from "@gavrovesk/protocol/json";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { hashFile, sha256 } from "../files.js";
 import { canonical, relativeIn } from "../paths.js";
+import { shortHash } from "./cache.js";
 import { drafted, type Inlined, type ModelPlaces } from "./spice/includes.js";
 
 type Models = NonNullable<SimRunSummary["models"]>;
@@ -15,6 +18,19 @@ export interface SourcesNow {
   /** What a bench takes from the schematic now. */
   reads(benchId: string): Promise<string | null>;
 }
+
+/** A setup of any kind, as far as its revision matters here. */
+type Revised = { rev: number };
+
+/** A hash of what a setup says, whoever wrote it and when. */
+export function setupSha(setup: Revised): string {
+  const { id: _id, rev: _rev, at: _at, by: _by, ...content } = recordOf(setup);
+  return shortHash(stableJson(content));
+}
+
+/** Whether a setup says what it did at that revision, whose hash earlier results lack. */
+export const isAsIn = (setup: Revised, rev: number | null, sha: string | undefined): boolean =>
+  setup.rev === rev || setupSha(setup) === sha;
 
 /**
  * The schematic's hash to hold a bench's result against: the result's own where only that has changed which the bench doesn't

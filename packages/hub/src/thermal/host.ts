@@ -37,6 +37,7 @@ export interface ThermalServiceHost {
     parts: { ref: string; watts: number }[];
     left: string[];
     benchRev: number;
+    benchSha?: string;
     schematicSha: string | null;
     reads?: string;
     models?: ThermalResult["models"];

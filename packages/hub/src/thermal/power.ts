@@ -5,7 +5,8 @@ import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/therma
 import type { ThermalCase, ThermalServiceHost } from "./host.js";
 import type { HeatedPart } from "./model.js";
 
-export interface CasePower extends Pick<ThermalResult, "left" | "benchRev" | "schematicSha" | "reads" | "models"> {
+export interface CasePower
+  extends Pick<ThermalResult, "left" | "benchRev" | "benchSha" | "schematicSha" | "reads" | "models"> {
   parts: (HeatedPart & Pick<ThermalPart, "from">)[];
 }
 

@@ -6,7 +6,7 @@ import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
 import { celsius, hottestFirst } from "@gavrovesk/protocol/thermal";
 import type { ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { sharedRange } from "../heatmap.js";
-import { schematicDiffers } from "../sim/sources.js";
+import { isAsIn, schematicDiffers, setupSha } from "../sim/sources.js";
 import type { SavedBoard } from "./board.js";
 import type { ThermalCase, ThermalSetups } from "./host.js";
 import type { CasePower } from "./power.js";
@@ -27,6 +27,7 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
     id: randomBytes(6).toString("hex"),
     caseId: setup.id,
     caseRev: setup.rev,
+    caseSha: setupSha(setup),
     boardSha: board.sha,
     drawnSha: board.drawnSha,
     taken: solve.taken,
@@ -68,6 +69,7 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
     range: { min: round(range.min), max: round(range.max) },
     bench: setup.bench,
     benchRev: power.benchRev,
+    benchSha: power.benchSha,
     schematicSha: power.schematicSha,
     reads: power.reads,
     models: power.models,
@@ -76,16 +78,17 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
 
 /** The hashes are those of the files now; one that is not known makes nothing stale. */
 export function thermalStale(
-  setup: Pick<ThermalCase, "rev">,
+  setup: ThermalCase,
   result: ThermalResult,
   benches: ThermalSetups["benches"],
   now: Record<"board" | "schematic" | "models", string | null>,
 ): boolean {
   const differ = (sha: string | null, then: string | null | undefined) => Boolean(sha && then && sha !== then);
-  if (setup.rev !== result.caseRev || differ(now.board, result.boardSha)) return true;
+  if (!isAsIn(setup, result.caseRev, result.caseSha) || differ(now.board, result.boardSha)) return true;
   if (result.bench === null) return false;
-  const benchRev = benches.find(({ id }) => id === result.bench)?.rev ?? null;
-  if (benchRev !== result.benchRev || schematicDiffers(now.schematic, result.schematicSha)) return true;
+  const bench = benches.find(({ id }) => id === result.bench);
+  if (!bench || !isAsIn(bench, result.benchRev, result.benchSha)) return true;
+  if (schematicDiffers(now.schematic, result.schematicSha)) return true;
   return differ(now.models, result.models?.sha);
 }
 

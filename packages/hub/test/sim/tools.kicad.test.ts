@@ -129,6 +129,15 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   expect((await outcomes())[0]).toBe("stale 1 pass");
   writeFileSync(settings, before);
   expect((await outcomes())[0]).toBe("ok 1 pass");
+  // What a bench said before, it may say again under another revision, as after an Undo.
+  const { notes } = await sim.bench(projectId, "SB-1");
+  for (const [patch, said] of [
+    [{ notes: "Later" }, "stale 1 pass"],
+    [{ notes }, "ok 1 pass"],
+  ] as const) {
+    await call("sim_bench_edit", { ops: [{ op: "set", id: "SB-1", patch }] });
+    expect((await outcomes())[0]).toBe(said);
+  }
   // A part's value makes those runs out of date that it was in.
   const sheet = join(stage.root, "mainsheet.kicad_sch");
   const drawn = readFileSync(sheet, "utf8");

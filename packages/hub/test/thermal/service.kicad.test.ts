@@ -164,6 +164,9 @@ it("takes from a bench the power that the case leaves open", async () => {
   ]);
   expect(result.left.at(-1)).toBe("Not on the board: U99");
   expect((await thermal.result("p", "TH-1"))!.stale).toBe(false);
+  // An Undo brings a case back under another revision.
+  Object.assign(doc.thermal[0]!, { rev: 9 });
+  expect((await thermal.result("p", "TH-1"))!.stale).toBe(false);
   // Another sheet's part has another value, and then one of the bench's.
   sources.schematic = "others.settings";
   expect((await thermal.result("p", "TH-1"))!.stale).toBe(false);

@@ -86,6 +86,8 @@ export interface SimRunSummary extends Judged {
   id: string;
   benchId: string;
   benchRev: number;
+  /** A hash of what the bench said, which an Undo and its Redo bring back under another revision. Absent from earlier runs. */
+  benchSha?: string;
   /** Absent when the schematic could not be read. */
   schematicSha?: string;
   /** A hash of what it took from the schematic. Absent from earlier runs. */

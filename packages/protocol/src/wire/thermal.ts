@@ -12,6 +12,8 @@ export interface ThermalResult extends OfBoard {
   id: string;
   caseId: string;
   caseRev: number;
+  /** As `benchSha` of a bench's run. */
+  caseSha?: string;
   /** A hash of what it took from the board. Older results lack it. */
   taken?: string;
   at: number;
@@ -32,6 +34,7 @@ export interface ThermalResult extends OfBoard {
   /** The bench that gave power, with its revision, and the schematic's hash and the model files at that time. */
   bench: string | null;
   benchRev: number | null;
+  benchSha?: string | undefined;
   schematicSha: string | null;
   /** As in a bench's run. */
   reads?: string | undefined;

@@ -1,7 +1,6 @@
 // A person's change of something that others have changed meanwhile.
 
-import { isRecord } from "@gavrovesk/protocol/json";
-import { plainOrder } from "@gavrovesk/protocol/order";
+import { isRecord, stableJson } from "@gavrovesk/protocol/json";
 
 /**
  * `mine` was made from `was`, which is `theirs` by now. In a list the two changes meet item by item. Where both have changed
@@ -24,9 +23,3 @@ export function laidOver<Value>(was: Value, mine: Value, theirs: Value, onClash:
 const nameOf = (item: unknown): unknown => (isRecord(item) ? (item.id ?? item.ref) : item);
 
 export const isSame = (a: unknown, b: unknown): boolean => stableJson(a) === stableJson(b);
-
-/** With the keys of every object in order. */
-export const stableJson = (value: unknown): string =>
-  JSON.stringify(value, (_, inner) =>
-    isRecord(inner) ? Object.fromEntries(Object.entries(inner).sort(([a], [b]) => plainOrder(a, b))) : inner,
-  );

@@ -7,7 +7,7 @@ import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { benchPowerNote, deliveringPower, notInBench, unsteady } from "@gavrovesk/protocol/thermal";
 import { vectorFinder } from "../engine/run.js";
-import { modelsOf } from "../sources.js";
+import { modelsOf, setupSha } from "../sources.js";
 import { integral } from "../traces.js";
 import { type DeckElement, exclusions, LEFT_OUT } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
@@ -17,6 +17,7 @@ import { suppliesOf, supplyVolts, unpowered } from "./supply.js";
 export interface BenchPower {
   parts: { ref: string; watts: number }[];
   benchRev: number;
+  benchSha: string;
   schematicSha: string;
   reads: string;
   models: ReturnType<typeof modelsOf>;
@@ -76,7 +77,8 @@ export async function benchPower(rig: Rig, bench: Bench, signal?: AbortSignal): 
   ];
   const models = modelsOf(prepared.models, rig.places);
   const reads = await benchReads(rig, bench);
-  return { parts: heating, benchRev: bench.rev, schematicSha: rig.schematicSha, reads, models, left };
+  const of = { benchRev: bench.rev, benchSha: setupSha(bench), schematicSha: rig.schematicSha };
+  return { parts: heating, ...of, reads, models, left };
 }
 
 type Series = (name: string) => Float64Array | undefined;

@@ -8,7 +8,7 @@ import type { RunIndex, Wanted } from "../cache/keep.js";
 import { runId, shortHash } from "../cache.js";
 import type { EngineOptions } from "../engine/run.js";
 import type { RunHandle } from "../runs.js";
-import { modelsOf } from "../sources.js";
+import { modelsOf, setupSha } from "../sources.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
 import type { Inlined } from "../spice/includes.js";
 import { explained, unsolved } from "./lacks.js";
@@ -206,6 +206,7 @@ const blankSummary = (bench: Bench, engine: string, at: number): SimRunSummary =
   id: "",
   benchId: bench.id,
   benchRev: bench.rev,
+  benchSha: setupSha(bench),
   at,
   ms: 0,
   engine,

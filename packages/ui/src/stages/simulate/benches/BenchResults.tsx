@@ -62,7 +62,7 @@ interface BenchResultsProps extends Pick<PaneProps, "projectId" | "trouble"> {
 export function BenchResults(props: BenchResultsProps) {
   const { projectId, bench, run, isLast, outcome, trouble } = props;
   const op = run.analysis === "op";
-  const changed = changedText(bench.rev === run.benchRev ? outcome : { changed: "bench" });
+  const changed = changedText(isLast || bench.rev === run.benchRev ? outcome : { changed: "bench" });
   const judged = judgedWith(run);
   // A sweep has results also while some of its points failed.
   const hasResults = pointsOf(run).some(({ ok }) => ok);
