@@ -31,7 +31,7 @@ export interface BoardEnd {
 
 export async function endBoard(
   { folder, parity, refill: isDue, ...request }: ChangedBoard,
-  hub: Pick<HubCalls, "fillZones" | "keepReport">,
+  hub: Pick<HubCalls, "fillZones" | "keepReport" | "noteFilled">,
 ): Promise<BoardEnd> {
   const { pcb, text } = request;
   const check = { dir: folder, parity };
@@ -41,6 +41,7 @@ export async function endBoard(
   const bytes = new TextEncoder().encode(now);
   await replaceFile(join(folder, pcb), bytes);
   if ("error" in filled) return { text: now, bytes, fault: filled.error };
+  if ("zones" in filled) await hub.noteFilled(folder);
   // KiCad 10 checks the board as it fills it
   if ("report" in filled && filled.report !== undefined) await hub.keepReport(folder, filled.report);
   return { text: now, bytes, ...("zones" in filled && { zones: filled.zones, teardrops: filled.teardrops }) };
@@ -54,10 +55,10 @@ export async function endBoard(
 export async function withoutOldFills(
   found: readonly Finding[],
   place: () => Promise<Omit<ChangedBoard, "refill">>,
-  hub: Pick<HubCalls, "fillZones" | "keepReport">,
+  hub: Pick<HubCalls, "fillZones" | "keepReport" | "noteFilled" | "isFilled">,
   check: (folder: string) => Promise<readonly Finding[]>,
 ): Promise<readonly Finding[]> {
-  if (!found.some(isOfFill)) return found;
+  if (!found.some(isOfFill) || (await hub.isFilled())) return found;
   const board = await place();
   const { fault, text } = await endBoard({ ...board, refill: true }, hub);
   return fault !== undefined || text === board.text ? found : check(board.folder);

@@ -6,7 +6,7 @@ import { dirname, join, relative, sep } from "node:path";
 import { joined } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { exportFacts } from "../kicad/boardfacts.js";
-import { keepDrcReport, runChecks } from "../kicad/checks.js";
+import { isFilled, keepDrcReport, noteFilled, runChecks } from "../kicad/checks.js";
 import { boardClasses } from "../kicad/pcbnew.js";
 import type { Kicad } from "../kicad/register.js";
 import { SOLVED, takeSolved } from "../layout/solve.js";
@@ -113,6 +113,8 @@ function hubCalls(input: PcbEditInput): HubCalls {
       tellStep(job.report === undefined ? "refilling zones" : "refilling zones, DRC");
       return fillZones(job);
     },
+    noteFilled: (folder) => noteFilled(folder, design, [kicad, pcbnew]),
+    isFilled: () => isFilled(root, design, [kicad, pcbnew]),
     exportFacts: (folder) => exportFacts(kicad, join(folder, pcb!)),
     classes: (folder) => boardClasses(pcbnew, folder, pcb!, configHome),
     async tellMade(now) {

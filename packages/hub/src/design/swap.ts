@@ -11,7 +11,7 @@ import { heldWhileSwapping } from "@gavrovesk/protocol/swap";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { readFile } from "../files.js";
 import { brokenOnBoard } from "../kicad/boardfacts.js";
-import { keepDrcReport, runChecks } from "../kicad/checks.js";
+import { isFilled, keepDrcReport, noteFilled, runChecks } from "../kicad/checks.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { findFootprint } from "../library/tables.js";
 import { askHub, named, offThread } from "../threads.js";
@@ -218,6 +218,8 @@ async function applyChecked(
   const hub = {
     fillZones,
     keepReport: (copy: string, report: string) => keepDrcReport(copy, design, kicad, report),
+    noteFilled: (copy: string) => noteFilled(copy, design, [kicad, pcbnew]),
+    isFilled: () => isFilled(root, design, [kicad, pcbnew]),
   };
   const judged = await offThread(THREAD, named<typeof judgeSwap>("judgeSwap"), [judging, askHub(hub)]);
   if ("broken" in judged)

@@ -437,6 +437,45 @@ async function saveChecked(root: string, key: string, report: CheckRun): Promise
   for (const listener of listeners) listener(root);
 }
 
+// ---- boards with new fills
+
+/** One of them fills the zones: which, the board's version tells. */
+type Fillers = readonly (Kicad | null)[];
+
+const filled = new Set<string>();
+
+/** Notes that a board's zones hold what KiCad has just filled them with. */
+export async function noteFilled(root: string, design: Design, fillers: Fillers): Promise<void> {
+  const key = await filledKey(root, design, fillers);
+  filled.add(key);
+  if (keptIn === undefined) return;
+  try {
+    await mkdir(keptIn, { recursive: true });
+    await writeFile(join(keptIn, `${key}.filled`), "");
+    await keepNewest(keptIn, CHECKED_KEPT, ".filled");
+  } catch {
+    // a full disk: it is known until the hub ends
+  }
+}
+
+/**
+ * Whether KiCad would fill a board's zones as they are: nothing on it has changed since it did. Nothing else tells that
+ * without filling them again, which takes a minute for a board of 80 MB.
+ */
+export async function isFilled(root: string, design: Design, fillers: Fillers): Promise<boolean> {
+  const key = await filledKey(root, design, fillers);
+  return filled.has(key) || (keptIn !== undefined && isFile(join(keptIn, `${key}.filled`)));
+}
+
+async function filledKey(root: string, { pcb, pro }: Design, fillers: Fillers): Promise<string> {
+  const hash = createHash("sha256").update(fillers.map((kicad) => kicad && keyOf(kicad)).join("\0"));
+  for (const file of [pcb ?? "", pro, pro.replace(/\.kicad_pro$/, ".kicad_dru")]) {
+    await addFile(hash, join(root, file)).catch(() => {}); // a board need not have rules of its own
+    hash.update("\0");
+  }
+  return hash.digest("hex");
+}
+
 async function ercKey(root: string, design: Design, kicad: Kicad): Promise<string> {
   const sheets = await sheetsOfDesign(root, design);
   return checkKey("erc", root, design, kicad, sheets, sheets);

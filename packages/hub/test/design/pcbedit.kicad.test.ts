@@ -352,6 +352,24 @@ test("counts no faults of old fills, where the person has moved a part in KiCad 
   expect(done(await edit([{ op: "sync" }], { report: true })).facts).toContain("DRC errors 0→0");
 });
 
+test("fills a board as it was before an edit only while nobody knows how old its fills are", async () => {
+  const { root, design, edit, board } = await open("ecc83");
+  const rule = `(version 1) (rule found (condition "A.Type == 'Zone'") (constraint assertion "A.Name == 'none'"))`;
+  writeFileSync(join(root, design.pro.replace("kicad_pro", "kicad_dru")), rule);
+  const [first, second, third] = board()
+    .netNames()
+    .filter((net) => net.startsWith("Net-("));
+  const fills = async (net: string) => {
+    const tell = vi.fn();
+    done(await edit([{ op: "remove_copper", net }], { report: true, tell }));
+    return tell.mock.calls.filter(([what]) => what.startsWith("refilling")).length;
+  };
+  expect([await fills(first!), await fills(second!)]).toEqual([2, 1]);
+  // The person has saved it since.
+  writeFileSync(join(root, design.pcb!), editItems(board(), [{ op: "move", ref: "C1", by: [0, 1] }]).text);
+  expect(await fills(third!)).toBe(2);
+});
+
 test("works on KiCad's copy of the board while that holds unsaved work", async () => {
   const { design, edit, read, board } = await open("ecc83");
   const disk = read(design.pcb!);

@@ -25,6 +25,10 @@ export interface HubCalls {
   checkBoard(folder: string): Promise<CheckReport>;
   keepReport(folder: string, report: string): Promise<void>;
   fillZones(job: FillJob): Promise<string | null>;
+  /** Notes that the board in a copy has just been filled. */
+  noteFilled(folder: string): Promise<void>;
+  /** Whether the design's board is known to have the fills that KiCad would give it now. */
+  isFilled(): Promise<boolean>;
   exportFacts(folder: string): Promise<ExportedFacts>;
   /** Each net's classes as KiCad resolves them. */
   classes(folder: string): Promise<Map<string, string[]> | null>;

@@ -5,7 +5,7 @@ import type { endBoard } from "../../design/boardend.js";
 import { fillZones } from "../../design/refill.js";
 import type { FileWrite } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
-import { drcProblems, keepDrcReport } from "../../kicad/checks.js";
+import { drcProblems, keepDrcReport, noteFilled } from "../../kicad/checks.js";
 import { majorOf } from "../../kicad/register.js";
 import { askHub, named, offThread } from "../../threads.js";
 import { inVersion } from "../drafts/effect.js";
@@ -53,6 +53,7 @@ export async function finishBoard(
   const design = { ...found.design, sch: null };
   const major = Number((await hub.walk().format(projectId)).kicad ?? majorOf(kicad));
   const made = await inVersion(hub, projectId, version, writes, async (folder) => {
+    const pcbnew = await hub.kicadFor(major);
     const end = await offThread(END, named<typeof endBoard>("endBoard"), [
       {
         folder,
@@ -60,7 +61,7 @@ export async function finishBoard(
         text: String(board.data),
         major,
         kicad,
-        pcbnew: await hub.kicadFor(major),
+        pcbnew,
         configHome: configHome(hub),
         parity: false,
         refill: true,
@@ -68,6 +69,7 @@ export async function finishBoard(
       askHub({
         fillZones,
         keepReport: (folder: string, report: string) => keepDrcReport(folder, design, kicad, report),
+        noteFilled: (folder: string) => noteFilled(folder, design, [kicad, pcbnew]),
       }),
     ]);
     return { ...end, report: await boardDrc(folder, design, kicad) };
