@@ -40,7 +40,15 @@ import {
 } from "../../src/lib/plot/smith.js";
 import { type ProbedBench, probeBenchOps } from "../../src/lib/probe.js";
 import { frequencyRange, matchRows, signedMm, unnumberedText } from "../../src/lib/rf/figures.js";
-import { antennaRefs, bandPreset, bandRange, refList, rfNetsFirst, rfSubject } from "../../src/lib/rf/setups.js";
+import {
+  antennaRefs,
+  bandPreset,
+  bandRange,
+  pickedSubject,
+  refList,
+  rfNetsFirst,
+  rfSubject,
+} from "../../src/lib/rf/setups.js";
 import { benchEdit, editFor, startEdit, startNew, switchMode } from "../../src/lib/sim/bench-edit.js";
 import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
 import { measuresTable, opPointRows, shortCheckText } from "../../src/lib/sim/runs.js";
@@ -360,6 +368,8 @@ test.each<[unknown, unknown]>([
     antennaRefs([{ ref: "R1" }, { ref: "U2" }, { ref: "L1", footprint: "RF_Antenna:Loop" }, { ref: "AE1" }]),
     ["AE1", "L1", "U2"],
   ],
+  [pickedSubject([{ ref: "AE1" }, { ref: "R1" }], ["/ANT"]), { footprint: "AE1" }],
+  [pickedSubject([{ ref: "R1" }], ["/ANT"]), { net: "/ANT" }],
   [rfNetsFirst(["GRANT", "/RF_OUT", "A10", "A2"]), ["/RF_OUT", "A2", "A10", "GRANT"]],
   [
     findingText("USB crosses a void under /a/D$&+ at 1.5, -2.", { label: "USB", nets: ["/a/D", "/a/D$&+"] }),

@@ -65,7 +65,8 @@ export function RfTool(props: RfToolProps) {
   if ([status, read, judged].some(({ answer, error }) => !answer && !error)) return <Loading />;
   const setups = read.answer?.doc.rf ?? [];
   const design = { parts: [...(index?.parts.values() ?? [])], nets: [...(index?.nets.keys() ?? [])] };
-  const subject = pickedSubject(props.picked, props.nets) ?? rfSubject(status.answer?.antennas ?? [], setups, design);
+  const picked = props.picked.map((item) => index?.parts.get(item.ref ?? "") ?? item);
+  const subject = pickedSubject(picked, props.nets) ?? rfSubject(status.answer?.antennas ?? [], setups, design);
   const isChoice = design.parts.some(isAntennaPart);
   const own = subject ? rfSetupsOf(setups, subject, "antenna") : [];
   const standing = judged.answer?.find((one) => one.kind === "antenna" && subject && one.subject === armKey(subject));

@@ -21,8 +21,9 @@ export function subjectOf({ kind, footprint, net }: RfSetup): RfSubject | null {
   return net ? { net } : null;
 }
 
-export function pickedSubject(picked: readonly { ref?: string }[], nets: readonly string[]): RfSubject | null {
-  const footprint = picked.findLast(({ ref }) => ref)?.ref;
+/** The last picked part that may be an antenna, else the last picked net. */
+export function pickedSubject(picked: readonly Partial<Placed>[], nets: readonly string[]): RfSubject | null {
+  const footprint = picked.findLast(({ ref, ...part }) => ref && mayBeAntenna({ ref, ...part }))?.ref;
   const net = nets.at(-1);
   return footprint ? { footprint } : net ? { net } : null;
 }
