@@ -7,7 +7,9 @@ import type { ItemOp } from "@gavrovesk/hub/design/pcbops/types";
 import type { EdgeItem, LayoutRegion } from "@gavrovesk/hub/layout/model";
 import { blockOps } from "@gavrovesk/hub/layout/place";
 import { namedStep, stepSpec } from "@gavrovesk/hub/layout/routestep";
+import { extents } from "@gavrovesk/hub/layout/slots";
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { rectGap } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { settleReferences } from "@gavrovesk/kicad/silkscreen";
 import { routeStep } from "@gavrovesk/kicad/steproute";
@@ -129,6 +131,10 @@ it("leaves a stepper driver's fine pins their ways out beside its charge pump, a
   // Tracks can be drawn in another order, but no part may be in their way.
   expect(routeStep(board, spec, rules).failed.filter(({ without = [] }) => without.length > 0)).toEqual([]);
   expect(hidden).toEqual([]);
+  // What is in no hurry leaves room for tracks, vias and references.
+  const yards = extents(board).filter(({ ref }) => /^R[3-7]/.test(ref));
+  const gaps = yards.flatMap(({ box }, i) => yards.slice(0, i).map((other) => rectGap(box, other.box)));
+  expect(Math.min(...gaps)).toBeGreaterThan(0.99);
   const apart = (ref: string, net: string) => {
     const [own, pin] = [ref, "U1"].map((each) => board.footprint(each)!.pads.find((pad) => pad.net === net)!.at);
     return distance(own!, pin!);

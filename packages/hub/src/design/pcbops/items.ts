@@ -319,12 +319,14 @@ function besidePin(board: BoardFile, op: PlaceNearOp, rules: ItemRules): PartCha
 
 /** In the region, else anywhere on the board. */
 function spotIn(board: BoardFile, op: PlaceInOp, off?: OffCopper) {
-  const { ref, within, ignore: ignored, channel, offLines = false } = op;
+  const { ref, within, ignore: ignored, gap, channel, offLines = false } = op;
   const pulls = pullsOn(board, op.pulls);
   const options = { ignore: new Set(ignored), offCopper: off, offLines };
   const wide = channel && { channel: { gap: channel.gap, own: new Set(channel.own) } };
-  const spot = bestSpot(board, ref, boxFrom(within), pulls, { ...options, ...wide });
-  if (spot) return spot;
+  for (const apart of gap === undefined ? [{}] : [{ gap }, {}]) {
+    const spot = bestSpot(board, ref, boxFrom(within), pulls, { ...options, ...wide, ...apart });
+    if (spot) return spot;
+  }
   const { box } = boardOutline(board);
   const inside = box && {
     x1: box.x1 + EDGE_MARGIN,

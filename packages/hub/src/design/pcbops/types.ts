@@ -168,6 +168,8 @@ export interface PlaceInOp extends PlacingOp {
   /** Each to a point, or to the free room in front of another part's pin (U3.7), wherever that is by then. */
   pulls: { pin: string; from?: Point; to: Point | string; w: number }[];
   ignore: string[];
+  /** To all other parts, as far as the region has room. */
+  gap?: number;
   /** The gap that the block keeps from the parts of others. */
   channel?: { gap: number; own: string[] };
   /** Keeps out of the short lines between others. */

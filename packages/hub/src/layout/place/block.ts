@@ -1205,7 +1205,13 @@ class Placing {
       const lines = leadsOf(t, key);
       const line = lines.includes(at.net) ? at.net : lines[0];
       const { pin } = pinsOfPart(t, key).find(({ net }) => net === line)!;
-      this.#add({ op: "place_in", ref: key, pulls: [{ pin, to: `${at.ref}.${at.pin}`, w: 1 }], ...this.#offChips() });
+      this.#add({
+        op: "place_in",
+        ref: key,
+        gap: AIR,
+        pulls: [{ pin, to: `${at.ref}.${at.pin}`, w: 1 }],
+        ...this.#offChips(),
+      });
     }
     // The others follow from those that have their places.
     const met = refs.filter((ref) => !this.#waits(ref));
@@ -1231,7 +1237,7 @@ class Placing {
     const own = pinsOfPart(t, ref).find((pin) => pin.net === net);
     if (!own || !this.#canAnchor(anchor)) return false;
     const pulls = [{ pin: own.pin, to: `${anchor.ref}.${anchor.pin}`, w: 1 }];
-    this.#add({ op: "place_in", ref, pulls, ...this.#offChips(), offLines: true });
+    this.#add({ op: "place_in", ref, gap: AIR, pulls, ...this.#offChips(), offLines: true });
     return true;
   }
 
@@ -1286,7 +1292,7 @@ class Placing {
         ...(kept && side && { side }),
         ...(isCrystal(ref) ? { gap: ROUND_CRYSTAL } : !this.#isHurried(ref) && { gap: AIR }),
       });
-    else this.#add({ op: "place_in", ref, pulls: this.pullsFor(ref) });
+    else this.#add({ op: "place_in", ref, gap: AIR, pulls: this.pullsFor(ref) });
   }
 
   /** Whether a part must be as near to its pin as it goes. */
