@@ -604,11 +604,21 @@ export function turnPlace(
   if (!change) return null;
   const { held, out } = standing(project, change);
   // The agent may have gone back itself.
-  const isOver = change.beforeTree && change.beforeTree === change.afterTree;
+  const isOver = (change.beforeTree && change.beforeTree === change.afterTree) || isSavedOver(project, change);
   if (out.length === 0) return { place: isOver ? "undone" : "in-place", redo: null };
   const mixed = stepsOfTurn(thread, turnId).some(({ others }) => others);
   return { place: "undone", redo: redoOf(project, out, change, mixed), ...(held !== 0n && { part: true }) };
 }
+
+/** Whether a save outside, by a KiCad that still had the design as it was before, has taken all of a change back. */
+const isSavedOver = (project: ProjectState, { beforeTree, at }: Change): boolean =>
+  (project.outside ?? []).some(
+    (save) =>
+      save.tree !== undefined &&
+      save.tree === beforeTree &&
+      save.at >= at &&
+      !undoneBy(project, save.before, save.after, save.at),
+  );
 
 function changeOfTurn(thread: ThreadState, turnId: string, endedAt: number): Change | null {
   const turn = entryOf(thread.turns, turnId);

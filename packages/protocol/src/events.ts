@@ -195,6 +195,7 @@ export interface EventFields {
     checkpointId: string;
     name: string;
     commit: string;
+    tree?: string | null;
     /** Heads of the documents' own histories. */
     brief: string | null;
     layout: string | null;

@@ -307,12 +307,13 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       });
     case "CheckpointCreated":
       return inProject(event.projectId, (project) => {
-        const { checkpointId: id, name, commit, brief, layout } = event;
+        const { checkpointId: id, name, commit, tree, brief, layout } = event;
         const checkpoint = {
           id,
           name,
           commit,
           at,
+          ...(tree && { tree }),
           ...(brief !== undefined && { brief }),
           ...(layout !== undefined && { layout }),
         };

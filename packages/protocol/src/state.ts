@@ -118,6 +118,8 @@ export interface CheckpointRecord {
   id: string;
   name: string;
   commit: string;
+  /** The design's. */
+  tree?: string | null;
   at: number;
   /** Heads of the documents' histories at that time. */
   brief?: string | null;

@@ -190,6 +190,14 @@ describe("where a turn's changes stand", () => {
   const version = (toAt: number) => restored("c9", "c2", "c3", { toAt, beforeTree: "tree2", afterTree: "tree9" });
   const older = version(-1000);
   const edited: EventBody = { type: "DesignObserved", ...inProject, tree: "tree6" };
+  const saved = (tree: string): EventBody => ({
+    type: "DesignObserved",
+    ...inProject,
+    tree,
+    commit: "s1",
+    outside: { before: "c2", files: ["a.kicad_sch"] },
+  });
+  const unsaved = restored("c2", "s1", "s2", { undid: "s1", beforeTree: "tree0", afterTree: "tree2" });
   const others = [{ path: "a.kicad_sch", by: null }];
   const more = { place: "undone", redo: { commit: "c2", after: "c3", more: true } };
 
@@ -239,6 +247,8 @@ describe("where a turn's changes stand", () => {
       over,
     ],
     ["taken back by its agent", [...turn("tree0").slice(0, 3), step("c2", "tree0"), ...turn().slice(-1)], over],
+    ["saved over in KiCad, then edited by hand", [...turn("tree0"), saved("tree0"), edited], over],
+    ["saved over in KiCad, and that undone", [...turn("tree0"), saved("tree0"), unsaved], inPlace],
     ["the whole design put back to its start", [...turn("tree0"), back], undone],
     ["put back with what came later", [...turn("tree0"), { ...back, beforeTree: "tree5" }], more],
     [

@@ -892,6 +892,7 @@ export async function createCheckpoint(
         checkpointId,
         name: name.trim().slice(0, 80) || "Checkpoint",
         commit: version,
+        tree: await history.treeOf(version),
         brief: await history.head(briefChain(projectId)),
         layout: await history.head(layoutChain(projectId)),
       });

@@ -419,10 +419,10 @@ const goneEntries = ({ outsideGone: at }: ProjectState): HistoryEntry[] =>
       ];
 
 /** Each stands where its version was made, which may be long before it got a name: a restore takes back all above it. */
-function savedEntries({ checkpoints }: ProjectState, versions: readonly DesignVersion[]): HistoryEntry[] {
+function savedEntries({ checkpoints, tree }: ProjectState, versions: readonly DesignVersion[]): HistoryEntry[] {
   const tip = "Replace your files with this version";
   const madeAt = new Map(versions.map(({ commit, at }) => [commit, at]));
-  return checkpoints.map(({ id, name, commit, at }) => ({
+  return checkpoints.map(({ id, name, commit, at, tree: own }) => ({
     id: `cp-${id}`,
     at: madeAt.get(commit) ?? at,
     group: "design",
@@ -431,7 +431,10 @@ function savedEntries({ checkpoints }: ProjectState, versions: readonly DesignVe
     tip: `Commit ${commit.slice(0, 7)}`,
     version: { id, name, commit, at },
     checkpoint: id,
-    act: { on: "design", label: "Restore", commit, after: null, threadId: null, undo: false, tip },
+    // The files are just so: nothing is to be restored.
+    ...(!(own && own === tree) && {
+      act: { on: "design", label: "Restore", commit, after: null, threadId: null, undo: false, tip },
+    }),
   }));
 }
 

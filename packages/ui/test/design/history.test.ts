@@ -555,6 +555,13 @@ test("a restore of a saved version, and its Undo, name that version", () => {
   ]);
 });
 
+test("a saved version can be restored unless the files are just so", () => {
+  const checkpoints = [{ id: "k", name: "v1", commit: "c9", tree: "t9", at: 1 }];
+  const saved = (tree: string) => rows(project({ checkpoints, tree })).find((row) => row.startsWith("“v1”"));
+  expect(saved("t8")).toMatch(/\| Restore c9$/);
+  expect(saved("t9")).toMatch(/\| undefined undefined$/);
+});
+
 test("a change that KiCad's save took back is no longer told as done", () => {
   const paths = ["a.kicad_pcb"];
   const lost = (after: string) => ({ before: "x", after, open: [], lost: paths, gone: true as const });
