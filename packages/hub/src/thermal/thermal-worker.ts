@@ -83,7 +83,8 @@ export function solveBoard(
       mean,
       max,
       edge,
-      tj: thetaJB === undefined ? null : edge + watts * thetaJB,
+      // Through an exposed pad most heat goes down inside the ring; no junction is colder than the pads that it heats.
+      tj: thetaJB === undefined ? null : Math.max(edge + watts * thetaJB, max),
     };
   });
   const heated = parts.flatMap(({ ref, watts }) => (watts > 0 ? ref : []));
