@@ -510,6 +510,15 @@ async function checkKey(
   return hash.digest("hex");
 }
 
+/** A hash of the libraries that a design names, as its checks read them. */
+export async function librariesSha(root: string, design: Design, kicad: Kicad): Promise<string> {
+  const files = [...(await sheetsOfDesign(root, design)), ...(design.pcb === null ? [] : [design.pcb])];
+  const hash = createHash("sha256");
+  const naming = files.map((file) => resolve(root, file));
+  await addLibraries(hash, root, dirname(join(root, design.pro)), kicad, naming);
+  return hash.digest("hex");
+}
+
 async function addNamed(hash: Hash, name: string, file: string): Promise<void> {
   hash.update(`${name}\0`);
   // a file that can't be read weighs the same as an empty one

@@ -146,7 +146,7 @@ export class GlbCache {
   }
 }
 
-/** The options are part of the key, so that other ones make new files, and so is which models of the board's parts are there. */
+/** Other options make new files, and so do other models of the board's parts: some may have been missing. */
 async function modelKey(kicad: Kicad, board: string, variant: GlbVariant): Promise<string> {
   const hash = createHash("sha1");
   await addFile(hash, board);

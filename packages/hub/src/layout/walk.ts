@@ -11,7 +11,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import { messageOf } from "@gavrovesk/protocol/text";
 import type { Fab } from "../fab/registry.js";
 import { addFile, readFile, sha256 } from "../files.js";
-import { runChecks } from "../kicad/checks.js";
+import { librariesSha, runChecks } from "../kicad/checks.js";
 import { allSchematics } from "../kicad/designs.js";
 import { boardClasses } from "../kicad/pcbnew.js";
 import { projectVars, readProject } from "../kicad/project.js";
@@ -106,7 +106,7 @@ export class Walk {
     const found = await this.#deps.design(projectId);
     const folder = root ?? found.root;
     const [inputs, brief = null] = await Promise.all([
-      inputsOf(folder, found.design, found.root),
+      this.#deps.kicad().then((kicad) => inputsOf(folder, found.design, found.root, kicad)),
       this.#deps.brief?.(projectId).catch(() => null),
     ]);
     const key = `${inputs}|brief:${brief?.rev ?? 0}`;
@@ -278,8 +278,11 @@ export class Walk {
 
 const unreadable = (pcb: string, error: unknown) => `${pcb} could not be read: ${messageOf(error)}`;
 
-/** Changes with every file that a gathering reads. A draft has the fab of its project, whose folder is `home`. */
-async function inputsOf(root: string, design: Design, home: string): Promise<string> {
+/**
+ * Changes with every file that a gathering reads, and with the libraries that KiCad's checks read. A draft has the fab of its
+ * project, whose folder is `home`.
+ */
+async function inputsOf(root: string, design: Design, home: string, kicad: Kicad | null): Promise<string> {
   const { pro, pcb, sch } = design;
   const files = new Set([pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), FAB_PATH]);
   if (pcb !== null) files.add(pcb);
@@ -290,7 +293,8 @@ async function inputsOf(root: string, design: Design, home: string): Promise<str
     await addFile(hash, join(file === FAB_PATH ? home : root, file)).catch(() => {});
     return `${file}:${hash.digest("hex")}`;
   });
-  return (await Promise.all(hashes)).join("|");
+  const libraries = kicad && librariesSha(root, design, kicad);
+  return (await Promise.all([...hashes, libraries])).join("|");
 }
 
 async function sheetFiles(root: string, design: Design): Promise<Gathering["sheets"]> {

@@ -26,6 +26,10 @@ test("gathers a design's facts once for each state of its files", async () => {
   expect(again.board, "parsed once for each text").toBe(facts.board);
   expect((await walk.boardOf("P")).board).toBe(facts.board);
 
+  const told = ({ checks }: typeof again) => checks!.findings.length;
+  rmSync(join(root, "libs"), { recursive: true });
+  expect(told(await walk.facts("P")), "with its own footprints missing").toBeGreaterThan(told(again));
+
   writeFileSync(pcb, readFileSync(pcb, "utf8").replace(/\)\s*$/, ""));
   const broken = await walk.facts("P");
   expect([broken.board, broken.major]).toEqual([null, null]);
