@@ -175,16 +175,18 @@ test("a track that comes too near to a neighbour in the middle of its pad ends b
 });
 
 test("a net is linked, and led, round the return current of another's line", () => {
-  // U2 is nearest to U1, on the line's other side; U3 joins both from beyond its end.
+  // U2 is nearest to U1, on the line's other side; by way of U3, beyond its end, is shorter than round to there.
   const pads = [part("U1", 0, -3, ["A", 0, 0]), part("U2", 0, 3, ["A", 0, 0]), part("U3", 12, 0, ["A", 0, 0])];
-  const box = { x1: -9.5, y1: -2, x2: 3, y2: 2 };
+  const box = { x1: -9.5, y1: -2, x2: 5, y2: 2 };
   const polygon = boxCorners(box);
   const returns = ["F.Cu", "B.Cu"].map((layer) => ({ net: "RF", layer, polygon, box }));
   const links = (more: Partial<RouteStepSpec>) => drawn(board(EDGE, ...pads), step(["A"], more), rules).routed;
   expect(links({})).toContain("U1.1 U2.1 0");
   expect(links({ returns })).toEqual(["U1.1 U3.1 0", "U3.1 U2.1 0"]);
   const [route] = routeStep(board(EDGE, ...pads.slice(0, 2)), step(["A"], { returns }), rules).routed;
-  expect(route!.length).toBeGreaterThan(8);
+  expect(route!.length).toBeGreaterThan(12);
+  const far = [pads[0]!, pads[1]!, part("U3", 18, 0, ["A", 0, 0])];
+  expect(drawn(board(EDGE, ...far), step(["A"], { returns }), rules).routed).toContain("U1.1 U2.1 0");
 
   const below = boxCorners({ x1: -1, y1: -3, x2: 1, y2: 3 });
   const chip = part("U1", 0, 0, ["A", 0, -2.5, "1"], ["A", 0, 2.5, "2"]);

@@ -3,17 +3,17 @@
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
-import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isGround, lastSegment } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import { distance } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
 import { type BoardPad, padName, padsByNet } from "./checks/survey.js";
-import { isOutputPin, pinFn } from "./classify/names.js";
+import { DEBUG_CLOCK, isOutputPin, pinFn } from "./classify/names.js";
 import { CARRYING } from "./ipc.js";
-import { LEAST_OHMS, nodeOf, type PadCurrent, padCurrents } from "./padvias.js";
-import { farads, isShunt } from "./roles/parts.js";
+import { LEAST_OHMS, nodeOf, type PadCurrent, padCurrents, toldOf } from "./padvias.js";
+import { farads, isConnector, isShunt } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
 
 /** From so many F on a capacitor is there for a load's ripple, whatever the plan calls the net on its other side. */
@@ -52,9 +52,11 @@ export function tapsOn(
       const pads = padsByNet(board).get(net) ?? [];
       // At a switch node, capacitors and small resistors carry pulses: those of a bootstrap or a snubber.
       const isNode = kindOf(net) === "switching";
-      const taps = pads.filter(
-        (pad) => (isNode ? isLargeResistor(pad.part) : isTap(pad.part, pad, kindOf)) && !carrying.has(padName(pad)),
-      );
+      const isMade = pads.some((pad) => isSwitched(pad.part, kindOf) || isSource(pad));
+      const isOwnTap = (pad: BoardPad) =>
+        (isNode ? isLargeResistor(pad.part) : isTap(pad.part, pad, kindOf)) && !carrying.has(padName(pad));
+      // Any other connector may feed something.
+      const taps = pads.filter((pad) => isOwnTap(pad) || (isMade && isForProbe(pad.part)));
       // A capacitor from an output adds its ripple to what is measured; one of a charge pump or a reset does not.
       const isSense = ({ part, ...pad }: (typeof pads)[number]) =>
         isIc(part.reference)
@@ -128,6 +130,12 @@ function isTap(
   const isLarge = (farads(value) ?? 0) >= RIPPLED;
   return prefixOf(ref) === "C" && !isLarge && !pads.some(({ net }) => net !== undefined && isSupplied(net));
 }
+
+/** A debug probe only reads the board's voltage at its connector, unless it feeds the board. */
+const isForProbe = (part: FootprintInfo): boolean =>
+  isConnector(toldOf(part)) && part.pads.some(({ net }) => net !== undefined && DEBUG_CLOCK.test(lastSegment(net)));
+
+const isSource = (pad: BoardPad): boolean => isIc(pad.part.reference) && isOutputPin(nodeOf(pad));
 
 /**
  * The pads by which a supply's converter is to measure it: those of the capacitors at its output, or else its output itself,

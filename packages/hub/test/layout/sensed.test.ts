@@ -63,6 +63,15 @@ it.each<[string, string[], [pad: string, from: string[]][]]>([
     [part("C3", "0 0", ["+3V3", "0 0"], ["X", "3 0"]).replace("(pad", '(property "Value" "10uF 50V") (pad')],
     [],
   ],
+  [
+    "a debug header, unless it feeds the board",
+    [
+      part("U1", "0 0", ["+3V3", "0 0", 1, pin("VOUT", "power_out")]),
+      part("J1", "9 0", ["+3V3", "0 0"], ["/SWCLK", "2 0"]),
+    ],
+    [["J1.1", []]],
+  ],
+  ["no debug header that does", [part("J1", "9 0", ["+3V3", "0 0"], ["/SWCLK", "2 0"])], []],
   ["a capacitor to a signal from anywhere", [part("C3", "0 0", ["+3V3", "0 0"], ["X", "3 0"])], [["C3.1", []]]],
 ])("a supply's taps: %s", (_, parts, taps) => {
   const kinds = new Map<string, ClassKind>([

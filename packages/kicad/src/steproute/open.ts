@@ -1,9 +1,9 @@
 // What a routing step still has to draw: its open connections, and those of them that run as a pair.
-import { areaOf, type Box, boxesMeet } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { distance, lineLength, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "../board.js";
 import {
@@ -117,21 +117,42 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
 }
 
 /**
- * Counts a way across the return currents of other nets as much longer as the router may go round them: no way goes round
- * those that one of its ends lies in. A pair's links stay the shortest, by which both its nets join the same parts.
+ * Counts a way across the return currents of other nets as much longer as the way round them is, as far as the router goes
+ * round: no way goes round those that one of its ends lies in. A pair's links stay the shortest, by which both its nets join
+ * the same parts.
  */
 function roundReturns(spec: RouteStepSpec, net: string): Apart | undefined {
   const areas = (spec.returns ?? []).filter((area) => isForeign(area, net));
   if (areas.length === 0 || sizeOf(spec, net).padsOnly) return undefined;
   return (a, b) => {
     const way = boxOf([a, b]);
-    const crosses = ({ box, polygon }: FilledArea) =>
-      boxesMeet(box, way) &&
-      someEdge(polygon, way, (c, d) => segmentsCross(a, b, c, d)) &&
-      ![a, b].some((end) => fillHolds(polygon, end));
-    return distance(a, b) + (areas.some(crosses) ? ROUND : 0);
+    const crossed = areas.filter(
+      ({ box, polygon }) =>
+        boxesMeet(box, way) &&
+        someEdge(polygon, way, (c, d) => segmentsCross(a, b, c, d)) &&
+        ![a, b].some((end) => fillHolds(polygon, end)),
+    );
+    const longest = Math.max(distance(a, b), ...crossed.map(({ box }) => lengthRound(box, a, b)));
+    return Math.min(longest, distance(a, b) + ROUND);
   };
 }
+
+/** How long the shortest way from one point to another is that leads round a box by its corners; infinite from within. */
+function lengthRound(box: Box, a: Point, b: Point): number {
+  const [topLeft, topRight, bottomRight, bottomLeft] = boxCorners(box) as [Point, Point, Point, Point];
+  const isClear = (from: Point, to: Point) =>
+    !segmentsCross(from, to, topLeft, bottomRight) && !segmentsCross(from, to, topRight, bottomLeft);
+  const corners = boxCorners(grow(box, CLEAR));
+  const ways = corners.flatMap((corner, i) => {
+    const [next, last] = [corners[(i + 1) % 4]!, corners[(i + 3) % 4]!];
+    return [[corner], [corner, next], [corner, last]].map((between) => [a, ...between, b]);
+  });
+  const clear = ways.filter((way) => way.slice(1).every((to, i) => isClear(way[i]!, to)));
+  return Math.min(...clear.map(lineLength));
+}
+
+/** How far off an area a way round it runs, in mm. */
+const CLEAR = 0.2;
 
 /** Joins a supply's pins to the capacitors beside them before all else: these are of no use by a way round through others. */
 function toCapacitors(spec: RouteStepSpec, net: string, pieces: readonly NetItem[][], apart: Apart = distance): Apart {

@@ -44,12 +44,20 @@ export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Ge
     .map(({ net, ends, width }) => `${net} ${ends}, ${width} mm (its class: ${geometry(net).width} mm)`);
   const kept = all.filter(({ net, width, stood }) => width >= stood && width > geometry(net).width);
   const thinner = all.filter(({ width, stood }) => width < stood);
+  const beside = routed.flatMap(({ net, from, to, connection }) =>
+    connection?.isThin ? `${net} ${from} → ${to}` : [],
+  );
   const wide = unique(kept.map(({ net, width }) => `${net} ${width} mm (its class: ${geometry(net).width} mm)`));
   return [
     ...sizeless(routed, { geometry }),
     ...(thin.length > 0
       ? [
           `As narrow as a signal’s, since they lead to mere inputs, pull-ups, dividers or the like: ${firstFew(thin, SHOWN, "; ")}. connect with a width draws one wider.`,
+        ]
+      : []),
+    ...(beside.length > 0
+      ? [
+          `Drawn though tracks joined these already: those are as narrow as a signal’s, and a load’s current ran over them: ${firstFew(beside, SHOWN, "; ")}.`,
         ]
       : []),
     ...(wide.length > 0 ? [`Drawn as wide as what stood there: ${firstFew(wide, SHOWN, "; ")}.`] : []),

@@ -25,6 +25,7 @@ import { feeds, TERMINALS, TRANSISTOR_ENDS } from "./feeds.js";
 import { type InterfaceRow, interfaceOfNets } from "./interfaces.js";
 import {
   ANALOG_PIN,
+  DEBUG_CLOCK,
   DIFFERENCE_PIN,
   fnMatches,
   isRfPart,
@@ -62,7 +63,6 @@ const MAINS = /^(?:LINE|NEUT|V?AC|PRI_(?:HI|LO|MID))$/i;
 const CLOCK_NAME = /CLK(?!_?(?:REQ|EN(?![a-z])))|SCK|XIN|XOUT|MCO/i;
 /** That of I2C is slow. */
 const SLOW_CLOCK = /(?:^|[^a-z])SCL\d*(?:$|[^a-z])/i;
-const DEBUG_CLOCK = /SWD?CLK|SWCK|TCK/i;
 /** What a sensor or an amplifier tells a voltage at; a converter's DOUT and a memory's SO give levels. */
 const ANALOG_OUTPUT = /^(?:[VI]?OUT[\dA-D]?|~?)$/i;
 /** By KiCad's libraries, and what the outputs are called in them. */

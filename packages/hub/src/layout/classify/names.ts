@@ -100,3 +100,6 @@ export function rowId(prefix: string, text: string): string {
   const id = prefix + slug(text);
   return (/^[a-z]/.test(id) ? id : `class_${id}`).slice(0, 40);
 }
+
+/** What a debug probe's clock is called. */
+export const DEBUG_CLOCK = /SWD?CLK|SWCK|TCK/i;
