@@ -10,7 +10,6 @@ import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { armsOn } from "../em/arms.js";
 import { edgesOf, padsByNet, partsOf } from "./checks/survey.js";
-import { isCoaxial } from "./classify/names.js";
 import { edgeKind } from "./edges.js";
 import { armFields, boxTaken, printedRoom } from "./slots.js";
 
@@ -41,9 +40,9 @@ export function antennaFields(board: BoardFile, recorded: readonly string[] = []
       return { antenna, polygon: area.points, layers: keptFree(board, area), own, isDrawn: true };
     });
 
-  const ofParts = candidates.flatMap(({ ref, kind, libId }) => {
+  const ofParts = candidates.flatMap(({ ref, kind }) => {
     const part = partsOf(board).get(ref);
-    if (kind !== "antenna" || isCoaxial(libId) || !part) return [];
+    if (kind !== "antenna" || !part) return [];
     const isOwn = (area: RuleArea) => area.ref === ref;
     const nets = part.pads.flatMap(({ net }) => net ?? []);
     // Of a module only the end is one.

@@ -36,6 +36,7 @@ import { greatest } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { isCoaxial } from "./classify/names.js";
 import { EDGE_SIDES, type EdgeSide, insetsOf, nearestSide, SIDES } from "./floorplan/boxes.js";
 import type { BoardSide } from "./model.js";
 import { rule } from "./rules.js";
@@ -126,8 +127,8 @@ export function edgeKind(
   const byRef = `ref ${letters}`;
   const byLibrary = `library ${library}`;
 
-  // An antenna that is drawn in tracks begins at a test point's pad.
-  if (byLetters("AE", "ANT")) return { kind: "antenna", why: byRef };
+  // An antenna that is drawn in tracks begins at a test point's pad; one that is plugged in hangs off the board.
+  if (byLetters("AE", "ANT") && !isCoaxial(libId)) return { kind: "antenna", why: byRef };
   if (/tag-?connect|tc2030|tc2050|testpoint|\bswd\b/i.test(libId))
     return { kind: "excluded", why: "programming pads or a test point: reachable, not at an edge" };
   if (byLetters("TP")) return { kind: "excluded", why: "a test point: reachable, not at an edge" };

@@ -26,6 +26,11 @@ const op = <Kind extends string, Required extends z.ZodRawShape, Optional extend
   optional: Optional,
 ) => record({ op: z.literal(kind), ...required }, { ...optional, reason });
 
+/** Items of all kinds share their ids. */
+const ownId = name.describe(
+  "snake_case, and no class row's, group's, region's or keepout's already: with a class can, can_bus",
+);
+
 const FIELDS = {
   class: op(
     "class",
@@ -50,7 +55,7 @@ const FIELDS = {
       viaBudget,
     },
   ),
-  group: op("group", { id: name }, { name: title, kind: WORDS.groupKind, nets, refs: list(name, 200) }),
+  group: op("group", { id: ownId }, { name: title, kind: WORDS.groupKind, nets, refs: list(name, 200) }),
   layers: op(
     "layers",
     {},
@@ -99,7 +104,7 @@ const FIELDS = {
   ),
   region: op(
     "region",
-    { id: name },
+    { id: ownId },
     {
       name: title,
       box: BOX,
