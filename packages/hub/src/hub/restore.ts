@@ -693,6 +693,11 @@ async function changeOnly(
   };
   if (leaving.files && kept.length > 0 && kept.length < own.length) return without(kept);
   const refused = (why: string) => new CodedError("changed-since", why);
+  // What others did to the board can be told apart only once it is saved.
+  if (unsaved !== null && !step) {
+    const way = "the board has unsaved changes in KiCad: save them there first";
+    throw refused(`${refusal}. Changed since: ${someFiles(lost)} (${way})`);
+  }
   const surely = theirs.filter(({ unsure }) => !unsure);
   if (theirs.length > 0) {
     const shared = surely.length > 0 ? surely : theirs;
@@ -713,7 +718,7 @@ async function changeOnly(
     );
   if (lost.length > 0) {
     const made = { by: extent.by, versions: mine };
-    const { text, first } = await changesInTheWay(hub, projectId, before, lost, blocked, made, unsaved);
+    const { text, first } = await changesInTheWay(hub, projectId, before, lost, blocked, made);
     const isTold = lost.every((path) => blocked.get(path)?.isTold);
     const items = isTold ? [...blocked].flatMap(([path, { ways }]) => clashesIn(path, ways)) : [];
     throw new Blocking(`${refusal}. Changed since: ${someFiles(lost)}${bracketed(text)}`, items, first);

@@ -584,7 +584,7 @@ it("keeps the board of KiCad's editor when it restores through it", async () => 
     kept: null,
   }));
   await expect(hub.restore(projectId, first, { after: second, undo: true })).rejects.toThrow(
-    "Not undone. Changed since: amp.kicad_pcb",
+    "Not undone. Changed since: amp.kicad_pcb (the board has unsaved changes in KiCad: save them there first)",
   );
   board.holds.mockResolvedValueOnce(false);
   await expect(hub.restore(projectId, first)).rejects.toThrow("Changed in KiCad during restore");

@@ -32,7 +32,6 @@ export interface Own {
  * What keeps a change in some files, and who did it.
  * @param now the version that holds them
  * @param blocked where that is known
- * @param unsaved one that the person is changing in KiCad
  */
 export async function changesInTheWay(
   hub: Hub,
@@ -41,7 +40,6 @@ export async function changesInTheWay(
   paths: readonly string[],
   blocked: ReadonlyMap<string, Blocked>,
   own: Own,
-  unsaved: string | null,
 ): Promise<Reason> {
   const found: Obstacle[] = [];
   for (const path of paths) {
@@ -57,7 +55,7 @@ export async function changesInTheWay(
     return { text: told.join("; "), first: found.every(({ canUndo }) => canUndo) ? byWriter.length : 0 };
   }
   const items = namesIn(found.flatMap(({ items }) => items));
-  const names = await changedBy(hub, projectId, now, paths, unsaved);
+  const names = await changedBy(hub, projectId, now, paths);
   // Who wrote a file last need not have changed these in it.
   const last = items.length > 0 ? `${paths.length === 1 ? "file" : "files"} last changed ` : "";
   return { text: joined([someFiles(items), names && `${last}by ${names}`], "; "), first: 0 };

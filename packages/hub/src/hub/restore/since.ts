@@ -17,18 +17,15 @@ const nameOf = (hub: Hub, id: string | null): string => (id === null ? YOU : `ch
 /**
  * Who changed these files last, as far as that is known; the person's own Undo by what it was of.
  * @param now the version that holds them
- * @param unsaved one that the person is changing in KiCad
  */
 export async function changedBy(
   hub: Hub,
   projectId: string,
   now: string | null,
   paths: readonly string[],
-  unsaved: string | null,
 ): Promise<string> {
   const project = requireProject(hub, projectId);
   const names = paths.map(async (path) => {
-    if (path === unsaved) return YOU;
     const restore = await restoredLast(hub, project, now, path);
     if (restore) return `your ${wordsOf(hub, project, restore)}`;
     const by = await hub.writers.lastOf(project.root, path);
