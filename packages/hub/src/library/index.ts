@@ -7,7 +7,7 @@ import { dirname } from "node:path";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import { unique } from "@gavrovesk/protocol/lists";
 import { messageOf, wildcards } from "@gavrovesk/protocol/text";
-import type { FootprintHit, IndexProgress, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
+import type { FootprintHit, IndexProgress, LibraryKind, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { openFile } from "../files.js";
 import { canonical, relativeIn } from "../paths.js";
 import { named, offThread, tellHub } from "../threads.js";
@@ -98,12 +98,12 @@ export class LibraryIndex implements IndexedSymbols {
   }
 
   hasSymbol(lib: string, name: string): boolean {
-    return this.#pathOf("symbols", lib, name) !== null;
+    return this.#pathOf("symbol", lib, name) !== null;
   }
 
   /** A symbol that a search has shown, as its file has it now. */
-  async symbol(lib: string, name: string): Promise<SymbolText | null> {
-    const file = this.#pathOf("symbols", lib, name);
+  async symbol(lib: string, name: string, isWanted?: IsWanted): Promise<SymbolText | null> {
+    const file = this.#pathOf("symbol", lib, name, isWanted);
     return file === null ? null : symbolIn(file, name, this);
   }
 
@@ -111,8 +111,8 @@ export class LibraryIndex implements IndexedSymbols {
     return this.#read((db) => footprintNamed(db, lib, name), null);
   }
 
-  footprintPath(lib: string, name: string): string | null {
-    return this.#pathOf("footprints", lib, name);
+  footprintPath(lib: string, name: string, isWanted?: IsWanted): string | null {
+    return this.#pathOf("footprint", lib, name, isWanted);
   }
 
   async cutSymbol(file: string, name: string): Promise<SymbolText | null | undefined> {
@@ -183,9 +183,10 @@ export class LibraryIndex implements IndexedSymbols {
     return offered.filter(({ path }) => !copies.has(path) || madeAt(dirname(path)) < madeAt(root));
   }
 
-  #pathOf(table: "symbols" | "footprints", lib: string, name: string): string | null {
-    const sql = `SELECT path FROM ${table} WHERE lib = ? AND name = ?`;
-    return this.#read((db) => db.prepare<string[], string>(sql).pluck().get(lib, name) ?? null, null);
+  #pathOf(kind: LibraryKind, lib: string, name: string, isWanted: IsWanted = () => true): string | null {
+    const sql = `SELECT path FROM ${kind}s WHERE lib = ? AND name = ?`;
+    const paths = this.#read((db) => db.prepare<string[], string>(sql).pluck().all(lib, name), []);
+    return paths.find((path) => isWanted(kind, lib, path)) ?? null;
   }
 
   #countRows(): void {

@@ -126,14 +126,15 @@ export class LibraryService {
     return partsHealth(netlist, libraries, await kicadVariables(kicad, folder), isSourced);
   }
 
-  /** KiCad's drawing of an indexed symbol or footprint. */
-  async preview(kind: string, lib: string, name: string): Promise<string | null> {
+  /** KiCad's drawing of an indexed symbol or footprint: the one that a project has, if that is given. */
+  async preview(kind: string, lib: string, name: string, own: string | null = null): Promise<string | null> {
     const inspector = await this.#options.inspector();
+    const isKnown = own === null ? undefined : await this.#knownIn(own);
     if (kind === "symbol") {
-      const symbol = await this.index.symbol(lib, name);
+      const symbol = await this.index.symbol(lib, name, isKnown);
       return symbol && inspector.librarySymbolSvg([...symbol.ancestors.toReversed(), symbol.text], name);
     }
-    const file = this.index.footprintPath(lib, name);
+    const file = this.index.footprintPath(lib, name, isKnown);
     const text = file && (await readFile(file, "utf8").catch(() => null));
     return file && text ? inspector.footprintSvg(text, basename(file, ".kicad_mod")) : null;
   }

@@ -62,9 +62,10 @@ export const libraryWiring: Wiring<LibraryService, Omit<LibraryMethods, "part.in
       const problems = await library.problems(folder, await netlistOf(hub, maybeText(projectId)));
       return { problems, progress: library.index.progress };
     },
-    "library.preview": async ({ kind, lib, name }) => ({
-      svg: await (await hub.library()).preview(text(kind), text(lib), text(name)),
-    }),
+    "library.preview": async ({ projectId, kind, lib, name }) => {
+      const own = projectId ? hub.requireProject(text(projectId)).root : null;
+      return { svg: await (await hub.library()).preview(text(kind), text(lib), text(name), own) };
+    },
     "library.usedPreview": async ({ symbolHash, footprint, libId }) =>
       (await hub.library()).usedPreview(textOrNull(symbolHash), textOrNull(footprint), textOrNull(libId)),
     "plan.get": async ({ projectId }) => {

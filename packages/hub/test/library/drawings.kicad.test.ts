@@ -32,8 +32,11 @@ it("shows a client the parts of its design and of the libraries as KiCad draws t
   expect(readdirSync(join(cache, "previews"))).toEqual(drawn);
   expect(await inspect("U999")).toBeNull();
 
-  await hub.addProject(earlier);
-  const row = (name: string) => `(lib (name "${name}")(type "KiCad")(uri "${SYMBOLS}/${name}.kicad_sym"))`;
+  const other = await hub.addProject(earlier);
+  const row = (name: string, folder = SYMBOLS) =>
+    `(lib (name "${name}")(type "KiCad")(uri "${folder}/${name}.kicad_sym"))`;
+  cpSync(join(SYMBOLS, "power.kicad_sym"), join(earlier, "own.kicad_sym"));
+  put(earlier, { "sym-lib-table": `(sym_lib_table ${row("own", earlier)})` });
   put(root, { "sym-lib-table": `(sym_lib_table ${row("74xx")} ${row("power")})`, "fp-lib-table": "(fp_lib_table)" });
   const library = await hub.library();
   await library.refresh(true);
@@ -47,10 +50,13 @@ it("shows a client the parts of its design and of the libraries as KiCad draws t
   });
 
   const derived = library.index.searchSymbols("74HC00").find((hit) => hit.extends)!;
-  const preview = (lib: string, name: string) => ask("library.preview", { kind: "symbol", lib, name });
+  const preview = (lib: string, name: string, projectId?: string) =>
+    ask("library.preview", { projectId, kind: "symbol", lib, name });
   expect(await preview("74xx", derived.name)).toEqual({ svg: expect.stringContaining(derived.name) });
   expect(await preview("power", "-5V")).toEqual({ svg: expect.stringContaining("-5V") });
   expect(await preview("power", "none")).toEqual({ svg: null });
+  expect(await preview("own", "-5V", other)).toEqual({ svg: SVG });
+  expect(await preview("own", "-5V", projectId), "KiCad has none here").toEqual({ svg: null });
 
   const { text } = (await library.index.symbol("74xx", "74LS00"))!;
   const second = (await (await hub.inspector()).symbolSvg(text, `74xx:${atomsOf(parseCst(text))[0]}`, 2))!;

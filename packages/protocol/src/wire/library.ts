@@ -14,7 +14,7 @@ export interface LibraryMethods {
     result: { problems: LibraryProblem[]; progress: IndexProgress };
   };
   "library.preview": {
-    params: { kind: LibraryKind; lib: string; name: string };
+    params: { projectId?: string; kind: LibraryKind; lib: string; name: string };
     result: { svg: string | null };
   };
   /** What is not known is the empty text. */

@@ -71,7 +71,14 @@ export function LibraryFinder({ projectId, seed = "", context, onAsk, onAdd }: L
         )}
       </div>
       {pick && (
-        <LibraryPartDetail key={foundKey(pick)} pick={pick} onAsk={onAsk} onAdd={onAdd} onClose={() => setPick(null)} />
+        <LibraryPartDetail
+          key={foundKey(pick)}
+          projectId={projectId}
+          pick={pick}
+          onAsk={onAsk}
+          onAdd={onAdd}
+          onClose={() => setPick(null)}
+        />
       )}
       {result && (
         <div className="group">
@@ -138,8 +145,14 @@ function HitLines({ kind, hit }: Found) {
   );
 }
 
-function LibraryPartDetail(props: Adding & { pick: Found; onAsk(text: string): void; onClose(): void }) {
-  const { pick, onAsk, onAdd, onClose } = props;
+interface LibraryPartDetailProps extends Adding {
+  projectId: string;
+  pick: Found;
+  onAsk(text: string): void;
+  onClose(): void;
+}
+
+function LibraryPartDetail({ projectId, pick, onAsk, onAdd, onClose }: LibraryPartDetailProps) {
   const name = foundName(pick);
   const box = useRef<HTMLElement>(null);
   // It stands above the lists, and the row that was picked may lie far down.
@@ -151,7 +164,7 @@ function LibraryPartDetail(props: Adding & { pick: Found; onAsk(text: string): v
         <IconButton c="close" sm className="end" label="Clear selection" onClick={() => onClose()} />
       </div>
       <strong className="mono">{name}</strong>
-      <PartPreviews wanted={picturesOf(pick)} none="No preview available." />
+      <PartPreviews projectId={projectId} wanted={picturesOf(pick)} none="No preview available." />
       <dl className="props">
         <PickFacts {...pick} />
       </dl>

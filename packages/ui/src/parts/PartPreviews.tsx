@@ -15,15 +15,21 @@ export interface WantedPictures {
 
 const NONE: Pictures = { symbol: null, footprint: null };
 
-/** `none` stands in where there is no picture. */
-export function PartPreviews({ wanted, none }: { wanted: WantedPictures; none?: string }) {
+interface PartPreviewsProps {
+  projectId: string;
+  wanted: WantedPictures;
+  /** Stands in where there is no picture. */
+  none?: string;
+}
+
+export function PartPreviews({ projectId, wanted, none }: PartPreviewsProps) {
   const client = useClient();
   const key = JSON.stringify(wanted);
   const [pictures, setPictures] = useKeyedState<Pictures | null>(key, null);
   useOnChange(key, () => {
     let current = true;
     // What can't be drawn is no error.
-    void draw(client, wanted)
+    void draw(client, projectId, wanted)
       .catch(() => NONE)
       .then((pictures) => current && setPictures(pictures));
     return () => {
@@ -35,14 +41,18 @@ export function PartPreviews({ wanted, none }: { wanted: WantedPictures; none?: 
   return <Previews {...pictures} />;
 }
 
-async function draw(client: HubClient, { partId, installed, earlier }: WantedPictures): Promise<Pictures> {
+async function draw(
+  client: HubClient,
+  projectId: string,
+  { partId, installed, earlier }: WantedPictures,
+): Promise<Pictures> {
   if (partId) {
     const { symbolSvg, footprintSvg } = await client.request("part.preview", { partId });
     return { symbol: symbolSvg, footprint: footprintSvg };
   }
   const fromLibrary = async (kind: keyof Pictures) => {
     const [lib, name] = splitId(installed?.[kind] ?? "");
-    return lib ? (await client.request("library.preview", { kind, lib, name })).svg : null;
+    return lib ? (await client.request("library.preview", { projectId, kind, lib, name })).svg : null;
   };
   const { symbol: libId, symbolHash, footprint: usedFootprint } = earlier ?? {};
   const [symbol, footprint, used] = await Promise.all([

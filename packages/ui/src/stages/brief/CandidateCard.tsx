@@ -42,7 +42,7 @@ interface CardProps {
 type OnPage = ((page: number) => void) | null;
 
 export function CandidateCard({ candidate, onClose }: { candidate: Candidate; onClose(): void }) {
-  const { status, editable } = useBrief();
+  const { status, editable, api } = useBrief();
   const [editing, setEditing] = useEditedCandidate(candidate.id);
   const [page, setPage] = useState<number | null>(null);
   const title = `${candidate.id} · ${candidate.mpn}`;
@@ -62,7 +62,7 @@ export function CandidateCard({ candidate, onClose }: { candidate: Candidate; on
     <BriefAside title={title} onClose={onClose}>
       <div className="group">
         <Head {...card} />
-        <PartPreviews wanted={wantedPictures(card)} />
+        <PartPreviews projectId={api.projectId} wanted={wantedPictures(card)} />
         <Actions {...card} onEdit={() => setEditing(candidate)} />
       </div>
       <Checks {...card} />
