@@ -70,8 +70,8 @@ const between = (box: Box, axis: 0 | 1, [low, high]: readonly [number, number]):
 export interface Isolation {
   /** Where the parts go that cross it. */
   spots: ReadonlyMap<string, Spot>;
-  /** What a part's own side has of a room. */
-  roomFor(ref: string, room: Box): Box;
+  /** What a part's own side has of a room: up to the barrier, or beside an isolator up to its pads. */
+  roomFor(ref: string, room: Box, beside?: string): Box;
 }
 
 interface Site {
@@ -107,10 +107,12 @@ export function isolationOf(site: Site, tried: () => BoardFile): Isolation | nul
   if (!barrier) return null;
 
   const spots = new Map<string, Spot>();
+  const strips = new Map<string | undefined, Barrier | null>();
   let board = site.board;
   const put = (ref: string, spot: Spot) => {
     spots.set(ref, spot);
     board = withPart(board, ref, spot);
+    strips.set(ref, barrierAt(partsOf(board).get(ref)!, sides));
   };
   if (!staying.has(first)) put(first, { at: made.at, rotation: made.angle });
   const others = across.filter((ref) => ref !== first && !staying.has(ref));
@@ -134,11 +136,12 @@ export function isolationOf(site: Site, tried: () => BoardFile): Isolation | nul
   }
   return {
     spots,
-    roomFor(ref, room) {
+    roomFor(ref, room, beside) {
       const [side, ...more] = sidesOf(ref);
       if (side === undefined || more.length > 0 || !barrier.sides.includes(side)) return room;
       const [low, high] = ends(room, barrier.axis);
-      const own = side === barrier.sides[0] ? ([low, barrier.from] as const) : ([barrier.to, high] as const);
+      const { from, to } = strips.get(beside) ?? barrier;
+      const own = side === barrier.sides[0] ? ([low, from] as const) : ([to, high] as const);
       return own[0] < own[1] ? between(room, barrier.axis, own) : room;
     },
   };

@@ -8,6 +8,7 @@ import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { refOf } from "@gavrovesk/kicad/steproute";
 import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
@@ -1377,7 +1378,8 @@ class Placing {
 
   #add(op: Omit<PlaceNearOp, "within" | "ignore"> | Omit<PlaceInOp, "within" | "ignore">): void {
     this.#done.add(op.ref);
-    const within = this.isolation?.roomFor(op.ref, this.#box) ?? this.#box;
+    const beside = op.op === "place_near" ? refOf(op.anchor) : undefined;
+    const within = this.isolation?.roomFor(op.ref, this.#box, beside) ?? this.#box;
     this.#ops.push({ ...op, within: toBox(within), ignore: this.#waiting() });
   }
 
