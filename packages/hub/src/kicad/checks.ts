@@ -21,7 +21,7 @@ import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { addFile, isFile, readFile } from "../files.js";
-import { readLibTables } from "../library/tables/read.js";
+import { expandVars, kicadVariables, readLibTables } from "../library/tables/read.js";
 import { relativeIn } from "../paths.js";
 import { offThread } from "../threads.js";
 import { DRC_REPORT, kicadOnCopy, REPORT } from "./export.js";
@@ -506,8 +506,16 @@ async function checkKey(
   const tables = await trimmedTables(kicad, naming);
   const hash = createHash("sha256").update([kind, keyOf(kicad), ...tables.values(), ""].join("\0"));
   for (const file of [...new Set([pro, ...files])].sort(plainOrder)) await addNamed(hash, file, join(root, file));
-  await addLibraries(hash, root, dirname(join(root, pro)), kicad, naming);
+  const folder = dirname(join(root, pro));
+  await addLibraries(hash, root, folder, kicad, naming);
+  if (kind === "erc") await addSpiceModels(hash, folder, kicad, naming);
   return hash.digest("hex");
+}
+
+/** KiCad's electrical check reads them, too, where a project's severities ask for that. */
+async function addSpiceModels(hash: Hash, folder: string, kicad: Kicad, sheets: readonly string[]): Promise<void> {
+  const [{ spice }, variables] = await Promise.all([namedBy(sheets), kicadVariables(kicad, folder)]);
+  for (const model of spice) await addNamed(hash, model, resolve(folder, expandVars(model, variables) ?? ""));
 }
 
 /** A hash of the libraries that a design names, as its checks read them. */

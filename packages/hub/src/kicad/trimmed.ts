@@ -92,7 +92,8 @@ export const isNamed = (nicknames: ReadonlySet<string>, nickname: string): boole
 /** Stands for every library: a name is made of a text variable. */
 const ANY = "*";
 
-const NAME = /\((lib_id|footprint|module|model|property\s+"Footprint")\s+(?:"((?:[^"\\]|\\.)*)"|([^\s()"]+)\s)/g;
+const NAME =
+  /\((lib_id|footprint|module|model|property\s+"(?:Footprint|Sim\.Library)")\s+(?:"((?:[^"\\]|\\.)*)"|([^\s()"]+)\s)/g;
 
 /** More than any match of it is long, in characters. */
 const OVERLAP = 1024;
@@ -100,14 +101,14 @@ const OVERLAP = 1024;
 /** A thread takes longer to start than so many bytes take to search. */
 const LARGE = 4 << 20;
 
-/** The nicknames of libraries, and 3D models as they are written. */
-type Named = Record<"sym" | "fp" | "models", Set<string>>;
+/** The nicknames of libraries, and the files of 3D and SPICE models as they are written. */
+type Named = Record<"sym" | "fp" | "models" | "spice", Set<string>>;
 
 const KEPT = 20;
 /** By the paths, times and sizes of the files. */
 const known = new Map<string, Promise<Named>>();
 
-/** The libraries and 3D models that sheets and boards (absolute paths) name. */
+/** The libraries and models that sheets and boards (absolute paths) name. */
 export async function namedBy(files: readonly string[]): Promise<Named> {
   const found = await Promise.all(
     [...new Set(files)].map(async (file) => [file, await stat(file).catch(() => null)] as const),
@@ -127,11 +128,11 @@ export async function namedBy(files: readonly string[]): Promise<Named> {
 }
 
 /**
- * The nicknames in the files' symbols, Footprint fields and footprints, and the footprints' models. Read in pieces, since a
- * board can have 70 MB. Threads call it.
+ * The nicknames in the files' symbols, Footprint fields and footprints, and the models of both. Read in pieces, since a board
+ * can have 70 MB. Threads call it.
  */
 export async function librariesNamed(files: readonly string[]): Promise<Named> {
-  const named = { sym: new Set<string>(), fp: new Set<string>(), models: new Set<string>() };
+  const named = { sym: new Set<string>(), fp: new Set<string>(), models: new Set<string>(), spice: new Set<string>() };
   for (const file of new Set(files)) {
     let text = "";
     try {
@@ -140,8 +141,9 @@ export async function librariesNamed(files: readonly string[]): Promise<Named> {
         text = text.slice(-OVERLAP) + piece;
         for (const [, kind, quoted, bare = ""] of text.matchAll(NAME)) {
           const name = quoted?.replace(/\\(.)/g, "$1") ?? bare;
-          if (kind === "model") {
-            named.models.add(name);
+          const models = kind === "model" ? named.models : kind!.includes("Sim.Library") ? named.spice : null;
+          if (models) {
+            models.add(name);
             continue;
           }
           const [nickname = ""] = name.split(":");

@@ -96,6 +96,13 @@ it.concurrent("takes no result for that of a copy whose own libraries are others
   const { erc, drc } = await knownChecks(same, programmer, KICAD);
   expect(erc!.findings.length + drc!.findings.length).toBe(findings.length);
   expect(await knownChecks(other, programmer, KICAD)).toEqual({ erc: null, drc: null });
+
+  const filter = { pro: "sallen_key.kicad_pro", pcb: null, sch: "sallen_key.kicad_sch" };
+  const [full, bare] = [copyOf("simulation/sallen_key"), copyOf("simulation/sallen_key")];
+  rmSync(join(bare, "ad8051.lib"));
+  await runChecks(full, filter, KICAD);
+  expect((await knownChecks(full, filter, KICAD)).erc).not.toBeNull();
+  expect((await knownChecks(bare, filter, KICAD)).erc, "it may lack a model").toBeNull();
 });
 
 it.concurrent("answers a check during which a file was saved, but does not keep it", async () => {
