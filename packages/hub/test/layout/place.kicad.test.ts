@@ -128,8 +128,7 @@ it("leaves a stepper driver's fine pins their ways out beside its charge pump, a
   const { board, hidden, layout, settings } = await placed(netlist, [60, 45], at, { u1: [33, 7, 50, 32] });
   const lines = Object.keys(nets).filter((net) => net !== "GND");
   const { spec, rules } = stepSpec(namedStep(lines, ["F.Cu", "B.Cu"], null), layout, settings, board);
-  // Tracks can be drawn in another order, but no part may be in their way.
-  expect(routeStep(board, spec, rules).failed.filter(({ without = [] }) => without.length > 0)).toEqual([]);
+  expect(routeStep(board, spec, rules).failed.map(({ net }) => net)).toEqual([]);
   expect(hidden).toEqual([]);
   // What is in no hurry leaves room for tracks, vias and references.
   const yards = extents(board).filter(({ ref }) => /^R[3-7]/.test(ref));

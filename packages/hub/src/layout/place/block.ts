@@ -104,6 +104,8 @@ const BESIDE = 3;
 const BEHIND = 2;
 /** What other parts keep free round them as far as their region has room, in mm: for tracks, vias and their references. */
 const AIR = 1;
+/** What a capacitor between two pins of a chip, which lies across the next ones, leaves in front of them for a via, in mm. */
+const FOR_VIA = 0.65;
 /** What must stand at its pin, whatever room there is. */
 const HURRIED: readonly PassiveRole["role"][] = ["hot-loop", "bootstrap", "decoupling", "crystal-load", "feedback"];
 /** What a crystal keeps free round it, in mm, for its capacitors and for its chip's other signals. */
@@ -517,7 +519,7 @@ function firstNear<Row>(rows: readonly Row[], left: (row: Row) => number): Row |
 
 /** The chip's pin that a capacitor has for itself whose other end is at that chip, too: a charge pump's. */
 function pumpedPin(t: NetTopology, ref: string): NetPin | undefined {
-  const nets = netsOf(t, ref);
+  const nets = partIs(t, ref, isCap) ? netsOf(t, ref) : [];
   if (nets.some(t.isGround)) return;
   const pins = nets.map((net) => t.on(net).filter((pin) => pin.ref !== ref));
   return pins
@@ -1154,7 +1156,7 @@ class Placing {
       const first = larger?.ref ?? caps[0];
       if (first) placeCapacitor(first, pin);
     }
-    for (const ref of those(isCap)) {
+    for (const ref of sortedNames(refs)) {
       const pin = pumpedPin(t, ref);
       if (pin) this.#emit(ref, pin);
     }
@@ -1291,16 +1293,22 @@ class Placing {
       this.#add({
         ...{ op: "place_near", ref, anchor: `${anchor.ref}.${anchor.pin}` },
         ...(kept && side && { side }),
-        ...(isCrystal(ref) ? { gap: ROUND_CRYSTAL } : !this.#isHurried(ref) && { gap: AIR }),
+        ...this.#gapOf(ref),
       });
     else this.#add({ op: "place_in", ref, gap: AIR, pulls: this.pullsFor(ref) });
   }
 
-  /** Whether a part must be as near to its pin as it goes. */
+  /** What a part keeps from others where there is room; one that must be as near to its pin as it goes has the usual gap. */
+  #gapOf(ref: string): { gap?: number } {
+    if (isCrystal(ref)) return { gap: ROUND_CRYSTAL };
+    if (pumpedPin(this.shared.t, ref)) return { gap: FOR_VIA };
+    return this.#isHurried(ref) ? {} : { gap: AIR };
+  }
+
   #isHurried(ref: string): boolean {
     const { t, roles } = this.shared;
     return (
-      pumpedPin(t, ref) !== undefined ||
+      partIs(t, ref, isCoil) ||
       matchParts(t).has(ref) ||
       roles.some(
         (each) =>
