@@ -83,8 +83,7 @@ export function solveBoard(
       mean,
       max,
       edge,
-      // Through an exposed pad most heat goes down inside the ring; no junction is colder than the pads that it heats.
-      tj: thetaJB === undefined ? null : Math.max(edge + watts * thetaJB, max),
+      tj: thetaJB === undefined ? null : edge + watts * thetaJB,
     };
   });
   const heated = parts.flatMap(({ ref, watts }) => (watts > 0 ? ref : []));

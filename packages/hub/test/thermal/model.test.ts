@@ -117,14 +117,11 @@ describe("a solve in its thread", () => {
     cell: 0.5,
   });
 
-  it("adds the junction's rise to the board 1 mm outside the turned courtyard, and has it no colder than the pads", async () => {
+  it("reads the board 1 mm outside the turned courtyard, and adds the junction's rise to that", async () => {
     const yard = '(fp_rect (start -8.25 -1.25) (end 8.25 1.25) (layer "F.CrtYd"))';
-    const solved = (thetaJB: number) =>
-      solveInWorker({
-        ...job(u1(pad("1", 0, 2), yard).replace("(at 15 10)", "(at 15 10 90)")),
-        parts: [{ ref: "U1", watts: 0.5, thetaJB }],
-      });
-    const { layers, parts, grid } = await solved(400);
+    const { layers, parts, grid } = await solveInWorker(
+      job(u1(pad("1", 0, 2), yard).replace("(at 15 10)", "(at 15 10 90)")),
+    );
     const ring = [...layers[0]!.t].filter((_, c) => {
       const [dx, dy] = [Math.abs((c % grid.nx) - 29.5), Math.abs(Math.floor(c / grid.nx) - 19.5)];
       return Math.max(dx - 4.5, dy - 18.5) === 0;
@@ -132,8 +129,7 @@ describe("a solve in its thread", () => {
     const { edge, tj, max } = parts[0]!;
     expect(edge).toBeCloseTo(ring.reduce((sum, t) => sum + t) / ring.length, 1);
     expect(edge).toBeLessThan(max);
-    expect(tj).toBeCloseTo(edge + 200, 6);
-    expect((await solved(20)).parts[0]!.tj).toBeCloseTo(max, 6);
+    expect(tj).toBeCloseTo(edge + 10, 6);
   });
 
   it("fails with the board's refusal, or as stopped", async () => {

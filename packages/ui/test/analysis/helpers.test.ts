@@ -342,7 +342,7 @@ test("the RF tool follows the newest antenna, else the board's only one", () => 
 
 test.each<[unknown, unknown]>([
   [[85.05, 45.65, -0.04].map(celsius), ["85.1 °C", "45.7 °C", "0.0 °C"]],
-  [[51, 95, null].map((tj) => junctionText({ tj, mean: 90 })), ["> 90.0 °C", "95.0 °C", "—"]],
+  [[51, 95, null].map((tj) => junctionText({ tj, max: 90 })), ["> 90.0 °C", "95.0 °C", "—"]],
   [thermalNotes(["Power: SB-2", "Not in SB-2: U3"]).map(({ short }) => short), ["No power: U3"]],
   [
     opPointRows({

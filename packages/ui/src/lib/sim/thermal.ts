@@ -1,7 +1,7 @@
 // The texts of thermal results.
 
 import { rounded } from "@gavrovesk/protocol/rounding";
-import { celsius, isTjTooLow, THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
+import { celsius, THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
 
 export function heatGradient(): string {
   const stops = THERMAL_RAMP.map(
@@ -11,8 +11,8 @@ export function heatGradient(): string {
 }
 
 /** A junction is at least as hot as its pads, whatever its θJB gives. */
-export const junctionText = (part: { tj: number | null; mean: number }): string =>
-  part.tj === null ? "—" : isTjTooLow(part) ? `> ${celsius(part.mean)}` : celsius(part.tj);
+export const junctionText = ({ tj, max }: { tj: number | null; max: number }): string =>
+  tj === null ? "—" : tj < max ? `> ${celsius(max)}` : celsius(tj);
 
 export const powerText = (watts: number): string =>
   watts > 0 && watts < 1 ? `${rounded(watts * 1000, 1)} mW` : `${rounded(watts, 3)} W`;
