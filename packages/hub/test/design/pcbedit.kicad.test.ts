@@ -89,8 +89,9 @@ test("keeps the classes of nets when the person saves the schematic", async () =
 
   const editor = await openEditor("eeschema", join(root, design.sch!));
   const [sheet, project] = [read(design.sch!), read(design.pro)];
-  while (read(design.sch!) === sheet || read(design.pro) === project)
-    press(editor, ...["@800,600", "click", "q", "click", "esc", "esc", "^s"]);
+  // The project file is written last, and must be whole before the editor is ended.
+  const isSaved = () => read(design.sch!) !== sheet && read(design.pro) !== project && /\}\s*$/.test(read(design.pro));
+  while (!isSaved()) press(editor, ...["@800,600", "click", "q", "click", "esc", "esc", "^s"]);
   editor.kill("SIGKILL");
   const kept = await boardClasses(KICAD, root, design.pcb!, configHome);
   expect(classMismatches(layout, kept!)).toEqual([]);
