@@ -1,7 +1,7 @@
 // Puts the references of parts where they can be read: off pads, holes, other texts and lines, clear of the parts beside
 // them and inside the board. KiCad carries a part's texts along as the library has them, so on a dense board they end up
 // under its neighbours. A reference that lies free stays where it is, wherever somebody has put it, unless it would be taken
-// for that of a part beside its own.
+// for that of a part beside its own, or stands midway between the two and has a clear place elsewhere.
 
 import { type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { NmPoint, Point } from "@gavrovesk/protocol/point";
@@ -37,6 +37,8 @@ const ASIDE = 0.1;
 const MISREAD = 1;
 /** Other parts are better so much farther off, in mm: a reference that stands nearer to one of them is taken for its. */
 const CLEAR = 0.6;
+/** Where one is hardly so much farther off, in mm, the reference stands between the two. */
+const BETWEEN = 0.1;
 /** What the sizes of texts and parts are off by rounding, in mm. */
 const ROUNDING = 1e-6;
 /** Once so many free places are found for a reference, those farther off aren't looked at. */
@@ -62,20 +64,25 @@ export function settleReferences(
 ): Settled {
   const scene = sceneOf(board);
   const moving = inTheWay(scene, placed);
-  if (moving.length === 0) return { board, moved: 0, hidden: [] };
   const staying = scene.labels.filter((label) => !moving.includes(label));
-  for (const { part, side, shape } of staying) if (shape) put(scene.obstacles, "print", part.reference, shape, [side]);
+  const doubtful = staying.filter((label) => isDoubtful(scene, label, placed));
+  if (moving.length + doubtful.length === 0) return { board, moved: 0, hidden: [] };
+  for (const { part, side, shape } of staying) if (shape) put(scene.obstacles, "text", part.reference, shape, [side]);
   const small = smallPrint(project);
-  const seekers: Seeker[] = moving.map((label) => ({ label, places: placesFor(scene, label, small), place: null }));
+  const seekers = [...moving, ...doubtful].map((label): Seeker => {
+    const places = placesFor(scene, label, small);
+    const mayStay = doubtful.includes(label);
+    return { label, places: mayStay ? places.filter((place) => place.isClear) : places, mayStay, place: null };
+  });
   settle(seekers);
 
   const edit = new TextEdit(board.text);
   const hidden: string[] = [];
   let moved = 0;
-  for (const { label, place } of seekers) {
+  for (const { label, mayStay, place } of seekers) {
     if (place) moved++;
     // Others' stay covered where there is no room: they may have been before, as those of parts below a module.
-    else if (label.shape && placed.has(label.part.reference)) hidden.push(label.part.reference);
+    else if (label.shape && !mayStay && placed.has(label.part.reference)) hidden.push(label.part.reference);
     else continue;
     edit.replaceList(label.field, place ? shownAt(board, label, place) : setAside(board, label));
   }
@@ -97,7 +104,8 @@ function smallPrint(project: string | null): Print {
 type Side = "F" | "B";
 
 interface Obstacle {
-  kind: "body" | "edge" | "print";
+  /** A text is a reference that has its place. */
+  kind: "body" | "edge" | "print" | "text";
   ref: string | null;
   shape: CopperShape;
   box: Box;
@@ -252,6 +260,25 @@ function inTheWay({ obstacles, parts, labels, edge }: Scene, placed: ReadonlySet
   return [...moving].filter(({ part }) => isOnBoard(edge, part));
 }
 
+/** Whether a reference lies free, but as near to another part as to its own, where one of the two was placed. */
+function isDoubtful({ parts, edge }: Scene, { part, side, shape, own }: Label, placed: ReadonlySet<string>): boolean {
+  if (!shape) return false;
+  const box = boxOfShape(shape);
+  const off = rectGap(box, own);
+  return (
+    off <= OFF.at(-1)! &&
+    parts
+      .query(grow(box, off + BETWEEN), side)
+      .some(
+        (other) =>
+          other.part !== part &&
+          (placed.has(part.reference) || placed.has(other.part.reference)) &&
+          rectGap(box, other.own) < off + BETWEEN,
+      ) &&
+    isOnBoard(edge, part)
+  );
+}
+
 /** Whether a text stands nearer to another part than to its own. */
 function readsAsOthers(text: Box, { part, boxes }: Known, others: readonly Known[]): boolean {
   const gapTo = (all: readonly Box[]) => Math.min(...all.map((box) => rectGap(text, box)));
@@ -282,10 +309,14 @@ interface Place {
   at: Point;
   box: Box;
   cost: number;
+  /** Whether all other parts are so far off that nobody takes it for theirs. */
+  isClear: boolean;
 }
 
 interface Seeker {
   label: Label;
+  /** One that lies free moves only to where it is clear whose it is. */
+  mayStay: boolean;
   /** The best first. */
   places: Place[];
   place: Place | null;
@@ -299,7 +330,7 @@ function placesFor({ obstacles, parts, edge }: Scene, label: Label, small: Print
   const reach = grow(own, OFF.at(-1)! + Math.max(...texts.map(({ w }) => w)) + CLEAR);
   const bars = obstacles
     .query(reach, side)
-    .flatMap((other) => (other.kind === "body" && other.ref === part.reference ? [] : barOf(other)));
+    .flatMap((other) => (["body", "text"].includes(other.kind) && other.ref === part.reference ? [] : barOf(other)));
   const others = parts.query(reach, side).filter((other) => other.part !== part);
   const found: Place[] = [];
   const tryAt = (text: Text, x: number, y: number, cost: number) => {
@@ -311,7 +342,8 @@ function placesFor({ obstacles, parts, edge }: Scene, label: Label, small: Print
     const off = rectGap(box, own);
     const nearest = Math.min(...others.map((other) => rectGap(box, other.own)));
     if (readsAsOthers(box, label, others)) return;
-    found.push({ text, at: [x, y], box, cost: cost + text.cost + MISREAD * Math.max(0, off + CLEAR - nearest) });
+    const crowded = Math.max(0, off + CLEAR - nearest);
+    found.push({ text, at: [x, y], box, cost: cost + text.cost + MISREAD * crowded, isClear: crowded === 0 });
   };
   const [x, y] = centreOf(own);
   const [wide, tall] = [(own.x2 - own.x1) / 2, (own.y2 - own.y1) / 2];
@@ -379,7 +411,7 @@ const isBarred = ({ box, gap, shape }: Bar, text: Box): boolean =>
 
 // Who gets which
 
-/** Gives each reference its best place that the others leave, those with the fewest first. */
+/** Gives each reference its best place that the others leave, those with the fewest first, and last those that may stay. */
 function settle(seekers: readonly Seeker[]): void {
   const near = new SpatialIndex<Seeker>();
   for (const seeker of seekers)
@@ -391,7 +423,7 @@ function settle(seekers: readonly Seeker[]): void {
       .filter((other) => other !== seeker && other.place && boxesMeet(grow(box, GAP), other.place.box));
   const bestFree = (seeker: Seeker) => seeker.places.find((place) => touched(seeker, place).length === 0) ?? null;
 
-  const order = seekers.toSorted((a, b) => a.places.length - b.places.length);
+  const order = seekers.toSorted((a, b) => Number(a.mayStay) - Number(b.mayStay) || a.places.length - b.places.length);
   for (const seeker of order) seeker.place = bestFree(seeker);
   // One that finds none may have another's place that has a second choice.
   for (const seeker of order) {

@@ -66,6 +66,17 @@ it("moves a reference that stands nearer to another part, on a board whose outli
   expect(settle(done.board, "R1")).toEqual({ board: done.board, moved: 0, hidden: [] });
 });
 
+it("leads a reference out of the narrow gap to a part that came beside it, as long as there is a clear place", () => {
+  const parts = [part("U1", "10 10", "0 1.3 0"), part("R1", "10 12.55", "0 1.3 0")];
+  const board = boardOf(EDGE, ...parts);
+  const done = settle(board, "R1");
+  expect(textOf(done.board, "U1").y).toBeLessThan(0.5);
+  expect(textOf(done.board, "R1")).toEqual(textOf(board, "R1"));
+  expect(settle(done.board, "U1", "R1")).toEqual({ board: done.board, moved: 0, hidden: [] });
+  const full = boardOf('(gr_rect (start 8.9 9.4) (end 11.1 15) (layer "Edge.Cuts"))', ...parts);
+  expect(settle(full, "U1", "R1")).toEqual({ board: full, moved: 0, hidden: [] });
+});
+
 it("hides a reference that finds no room, and shows it again once its part has some", () => {
   const around = [-2, 0, 2].flatMap((x) =>
     [-1.1, 0, 1.1].map((y) => (x === 0 && y === 0 ? "" : part(`C${x}${y}`, `${20 + 1.1 * x} ${15 + y}`, "0 -9 0"))),
