@@ -10,7 +10,6 @@ import { unique } from "@gavrovesk/protocol/lists";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { calcLayers, emptyStackup } from "@gavrovesk/protocol/stackup";
 import type { BoardFab, DesignStackup } from "@gavrovesk/protocol/wire/fab";
-import { ON_OUTLINE } from "../layout/checks/rim.js";
 import { hasFingers, sideOf } from "../layout/edges.js";
 import { padBox } from "../layout/slots.js";
 import { boardMajor } from "../layout/walk/project.js";
@@ -46,11 +45,11 @@ function maskColour(board: BoardFile): Pick<BoardFab, "mask"> {
   return colours.length > 0 ? { mask: colours.join(" and ") } : {};
 }
 
-/** Whether plated holes have their centres on the outline. KiCad 10 no longer keeps the mark for them in the board's setup. */
+/** Whether the outline cuts plated holes. KiCad 10 no longer keeps the mark for them in the board's setup. */
 function hasHalfHoles(board: BoardFile): boolean {
   const plated = holes(board.footprints()).filter((hole) => hole.plated);
   const { chords } = boardOutline(board);
-  return plated.some(({ at }) => chords.some(({ a, b }) => segmentDistance(at, a, b) <= ON_OUTLINE));
+  return plated.some(({ at, drill }) => chords.some(({ a, b }) => segmentDistance(at, a, b) < drill / 2));
 }
 
 /** How far contacts may end from the edge that goes into the socket. */

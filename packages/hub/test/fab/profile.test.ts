@@ -214,8 +214,9 @@ describe("the profile", () => {
       const { mask, castellated } = boardFab(new BoardFile("a.kicad_pcb", text));
       return [mask, castellated];
     };
-    expect([asked(40, '(color "Blue")'), asked(39)]).toEqual([
+    expect([asked(40, '(color "Blue")'), asked(39.9), asked(39)]).toEqual([
       ["Blue", true],
+      [undefined, true],
       [undefined, undefined],
     ]);
   });
