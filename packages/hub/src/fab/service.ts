@@ -1,6 +1,8 @@
 // The fab's side of a project: its profile, the settings of its order files, the files themselves, and the notes for the
 // order form. It keeps nothing between calls. What clients and agents send is checked here.
 
+import { existsSync } from "node:fs";
+import { join } from "node:path";
 import { usedDistributor } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
@@ -188,6 +190,9 @@ export class FabOutputs {
       filesFault: last && (await this.#faultIn(last, read, profile.profile, panel, saved)),
       filesChanged: last?.changed ?? others,
       filesMissing: last?.missing ?? [],
+      filesElsewhere: Object.entries(last?.earlier ?? {}).flatMap(([path, sha]) =>
+        reading && ![reading.src.sha, ...reading.src.former].includes(sha) && existsSync(join(root, path)) ? path : [],
+      ),
       written: last?.answer ?? null,
       gaps: await gaps,
       design: (await findings) ?? null,

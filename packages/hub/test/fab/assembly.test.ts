@@ -343,6 +343,7 @@ describe("the order notes", () => {
     filesFault: "written before the board’s last change",
     filesChanged: [],
     filesMissing: [],
+    filesElsewhere: [],
     written: null,
     gaps: null,
     design: { errors: new Map(), conflicts: 0, analyses: [], unrun: [], running: new Set(), emerge: true },

@@ -553,6 +553,18 @@ test("order files stand for the fab and the board that they were written for", a
   expect(await todos(made, "board")).toEqual(["Order files not written", "No MPN: C1, C2, P1 +8"]);
 });
 
+test("order files of an earlier board in another folder are told of until they are gone", async () => {
+  const made = await stage(demo("ecc83"));
+  await write(made, { folder: "one" });
+  const board = await boardOf(made);
+  writeFileSync(board, readFileSync(board, "utf8").replace("(thickness 1.6)", "(thickness 1.2)"));
+  await write(made, { folder: "two" });
+  const older = "Older order files: one/ecc83-pp-gerbers.zip";
+  expect(await todos(made, "board")).toContain(older);
+  rmSync(join(made.root, "one"), { recursive: true });
+  expect(await todos(made, "board")).not.toContain(older);
+});
+
 test("files are stale when their board was saved while KiCad plotted it", async () => {
   const made = await stage(demo("ecc83"));
   await write(made);

@@ -60,6 +60,8 @@ export interface NotesInput {
   filesFault: string | null;
   /** Those of them that are not known to be as Vesk wrote them. */
   filesChanged: readonly string[];
+  /** Archives of the board as it was earlier, in other folders than the last ones. */
+  filesElsewhere: readonly string[];
   /** Those that were written with them and are gone. */
   filesMissing: readonly string[];
   /** What their making answered, where that is known. */

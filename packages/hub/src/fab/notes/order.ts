@@ -7,7 +7,7 @@ import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrov
 import { GAP_RULE } from "../gap.js";
 import { beforeEdits } from "../outputs/findings.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
-import { firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
+import { fewOf, firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { designFaults } from "./findings.js";
 import { answer, answerSize, type ControlledClass, type Form, type NotesInput, place, todo } from "./form.js";
 import { buildName, checkBuild, panelContents, panelDelivery, panelTooling } from "./panel.js";
@@ -223,6 +223,11 @@ function orderFiles(form: Form, input: NotesInput): void {
       const found = written?.findings.filter(({ rule }) => !input.gaps || rule !== GAP_RULE).flatMap(asAction) ?? [];
       form.missing.push(...found.map((action) => ({ ...action, text: before + action.text })));
     }
+  }
+  const older = firstOf(input.filesElsewhere);
+  if (older) {
+    const text = `Order files of the board as it was before are still there: ${older}. Write them again, or delete them.`;
+    todo(form, text, `Older order files: ${fewOf(input.filesElsewhere)}`);
   }
   if (preview) {
     const short = sent(preview.files).join(", ");

@@ -33,6 +33,8 @@ export interface WrittenOrder {
   chosen?: string;
   /** The hashes of all files by their paths, also of those that earlier writes left in other folders. */
   ours?: Record<string, string>;
+  /** The archives that earlier writes left in other folders, each with the hash of the board's files that it is of. */
+  earlier?: Record<string, string>;
 }
 
 /** What would be written now. */
@@ -69,6 +71,15 @@ export const keepWritten = (dataDir: string, projectId: string, target: OrderTar
 
 export const readWritten = (dataDir: string, projectId: string, target: OrderTarget) =>
   readJsonOrNull(place(dataDir, projectId, target)) as Promise<WrittenOrder | null>;
+
+const isArchive = (path: string) => path.endsWith(".zip");
+
+/** What `earlier` is after a write of these files. */
+export const earlierThan = (last: WrittenOrder | null, files: readonly string[]): Record<string, string> => {
+  const theirs = last ? Object.keys(last.files).filter(isArchive) : [];
+  const all = { ...last?.earlier, ...Object.fromEntries(theirs.map((path) => [path, last!.sourceSha])) };
+  return Object.fromEntries(Object.entries(all).filter(([path]) => !files.includes(path)));
+};
 
 /** Null when there is none, or nothing of it is left. `changed` and `missing` are what somebody has changed or removed. */
 export async function lastWritten(
