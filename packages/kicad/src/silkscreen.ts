@@ -1,7 +1,7 @@
 // Puts the references of parts where they can be read: off pads, holes, other texts and lines, clear of the parts beside
 // them and inside the board. KiCad carries a part's texts along as the library has them, so on a dense board they end up
 // under its neighbours. A reference that lies free stays where it is, wherever somebody has put it, unless it would be taken
-// for that of a part beside its own, or stands midway between the two and has a clear place elsewhere.
+// for that of a part beside its own. From between its part and a small one it moves only to a clear place.
 
 import { type Box, boxCorners, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { NmPoint, Point } from "@gavrovesk/protocol/point";
@@ -37,8 +37,8 @@ const ASIDE = 0.1;
 const MISREAD = 1;
 /** Other parts are better so much farther off, in mm: a reference that stands nearer to one of them is taken for its. */
 const CLEAR = 0.6;
-/** Where one is hardly so much farther off, in mm, the reference stands between the two. */
-const BETWEEN = 0.1;
+/** A small part is taken for the one that a reference names, rather than a large one, also where it is so much farther off, in mm. */
+const TAKEN = 0.4;
 /** What the sizes of texts and parts are off by rounding, in mm. */
 const ROUNDING = 1e-6;
 /** Once so many free places are found for a reference, those farther off aren't looked at. */
@@ -260,24 +260,28 @@ function inTheWay({ obstacles, parts, labels, edge }: Scene, placed: ReadonlySet
   return [...moving].filter(({ part }) => isOnBoard(edge, part));
 }
 
-/** Whether a reference lies free, but as near to another part as to its own, where one of the two was placed. */
+/** Whether a reference lies free, but between its part and a much smaller one, where one of the two was placed. */
 function isDoubtful({ parts, edge }: Scene, { part, side, shape, own }: Label, placed: ReadonlySet<string>): boolean {
   if (!shape) return false;
   const box = boxOfShape(shape);
   const off = rectGap(box, own);
   return (
+    off > 0 &&
     off <= OFF.at(-1)! &&
     parts
-      .query(grow(box, off + BETWEEN), side)
+      .query(grow(box, off + TAKEN), side)
       .some(
         (other) =>
           other.part !== part &&
           (placed.has(part.reference) || placed.has(other.part.reference)) &&
-          rectGap(box, other.own) < off + BETWEEN,
+          2 * sizeOf(other.own) < sizeOf(own) &&
+          rectGap(box, other.own) < off + TAKEN,
       ) &&
     isOnBoard(edge, part)
   );
 }
+
+const sizeOf = ({ x1, y1, x2, y2 }: Box): number => Math.max(x2 - x1, y2 - y1);
 
 /** Whether a text stands nearer to another part than to its own. */
 function readsAsOthers(text: Box, { part, boxes }: Known, others: readonly Known[]): boolean {
@@ -309,7 +313,7 @@ interface Place {
   at: Point;
   box: Box;
   cost: number;
-  /** Whether all other parts are so far off that nobody takes it for theirs. */
+  /** Whether it is beside its part, and all others are so far off that nobody takes it for theirs. */
   isClear: boolean;
 }
 
@@ -343,7 +347,13 @@ function placesFor({ obstacles, parts, edge }: Scene, label: Label, small: Print
     const nearest = Math.min(...others.map((other) => rectGap(box, other.own)));
     if (readsAsOthers(box, label, others)) return;
     const crowded = Math.max(0, off + CLEAR - nearest);
-    found.push({ text, at: [x, y], box, cost: cost + text.cost + MISREAD * crowded, isClear: crowded === 0 });
+    found.push({
+      text,
+      at: [x, y],
+      box,
+      cost: cost + text.cost + MISREAD * crowded,
+      isClear: off > 0 && crowded === 0,
+    });
   };
   const [x, y] = centreOf(own);
   const [wide, tall] = [(own.x2 - own.x1) / 2, (own.y2 - own.y1) / 2];

@@ -66,14 +66,18 @@ it("moves a reference that stands nearer to another part, on a board whose outli
   expect(settle(done.board, "R1")).toEqual({ board: done.board, moved: 0, hidden: [] });
 });
 
-it("leads a reference out of the narrow gap to a part that came beside it, as long as there is a clear place", () => {
-  const parts = [part("U1", "10 10", "0 1.3 0"), part("R1", "10 12.55", "0 1.3 0")];
+it("leads a large part's reference away from a small part that came beside it, as long as there is a clear place", () => {
+  const large = part("U1", "10 10", "0 1.3 0").replace(
+    '(pad "2"',
+    '(pad "3" smd rect (at 0 -4) (size 2 1) (layers "F.Cu" "F.Mask")) $&',
+  );
+  const parts = [large, part("R1", "10 12.8", "0 1.3 0")];
   const board = boardOf(EDGE, ...parts);
   const done = settle(board, "R1");
   expect(textOf(done.board, "U1").y).toBeLessThan(0.5);
   expect(textOf(done.board, "R1")).toEqual(textOf(board, "R1"));
   expect(settle(done.board, "U1", "R1")).toEqual({ board: done.board, moved: 0, hidden: [] });
-  const full = boardOf('(gr_rect (start 8.9 9.4) (end 11.1 15) (layer "Edge.Cuts"))', ...parts);
+  const full = boardOf('(gr_rect (start 8.9 5.4) (end 11.1 15) (layer "Edge.Cuts"))', ...parts);
   expect(settle(full, "U1", "R1")).toEqual({ board: full, moved: 0, hidden: [] });
 });
 
