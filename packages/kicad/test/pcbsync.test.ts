@@ -278,6 +278,8 @@ test("a change of some objects can be taken out of a board on which others worke
     [[PART, via(2)], [PART, via(0)], [PART, via(1)], null],
     // a track in place of another, which the next has replaced since
     [[PART, third], [PART, via(0)], [PART, other], null],
+    // a track taken off beside a new part, which is gone since
+    [[], [via(0)], [PART], [via(0)]],
     // a track taken off, which the next has drawn again in its place
     [[PART, via(0)], [PART, via(0), other], [PART], [PART, via(0), other]],
     // one moves a part, another gives it a value

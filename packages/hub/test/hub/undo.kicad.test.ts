@@ -1249,6 +1249,25 @@ it("takes back what a reply has drawn also where another chat's sync has carried
   expect(named(drawn())).toEqual(named(start));
 });
 
+it("has the board follow the schematic back also where the person's save passes for all that a reply did there", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const [sch, pcb] = ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"];
+  const one = await working(scene, "One", { run: `sed -i 's/"Value" "1.5K"/"Value" "7K7"/' ${sch}` });
+  const ops: SheetOp[] = [{ op: "disconnect", pin: "C1.1" }];
+  expect(await hub.editSchematic(projectId, { threadId: one.threadId, ops })).toMatchObject({ ok: true });
+  const start = text(scene, pcb);
+  vi.spyOn(hub.writers, "others").mockResolvedValueOnce([{ path: pcb, by: null }]);
+  const synced = await hub.editPcb(projectId, { threadId: one.threadId, ops: [{ op: "sync" }], apply: true });
+  expect(synced).toMatchObject({ ok: true });
+  expect(text(scene, pcb)).toContain('"unconnected-(C1-Pad1)"');
+  const { threadId, turnId, to, after } = await one.stop();
+  expect(filesOfTurn(scene.thread(threadId), turnId)).toEqual([sch]);
+  expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true, files: { length: 2 } });
+  const unfilled = (board: string) => board.replace(/\n\t\t\(filled_polygon[\s\S]*?\n\t\t\)/g, "");
+  expect(unfilled(text(scene, pcb))).toBe(unfilled(start));
+});
+
 it("takes a reply back to whose part another led tracks, once the person accepts that these end loose", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId } = scene;

@@ -71,7 +71,10 @@ export function withoutObjectChange(
     else if (left) gone.add(key);
     else back.push(node);
   }
-  if (back.length > 0 && isReplaced(here, was, is)) return null;
+  // A part that is gone has made no room for tracks.
+  const isPart = ({ name }: CstList) => name === "footprint";
+  const drew = back.some(isPart) ? is : new Map([...is].filter(([, { node }]) => !isPart(node as CstList)));
+  if (back.length > 0 && isReplaced(here, was, drew)) return null;
   const anew = back.length > 0 ? ledAnew([now, old, made], back) : [];
 
   let board = new BoardFile(now.file, edit.apply());

@@ -185,7 +185,10 @@ function marksAlong(
   return markOps(footprint.reference, new Map(names.map((name) => [name, drawn.get(name) ?? null])));
 }
 
-/** Nets keep their copper: one that the schematic calls otherwise now is renamed, and only the pads that leave it are set. */
+/**
+ * Nets keep their names, as others may have led tracks on them: one that the schematic only calls otherwise now joins the same
+ * pads.
+ */
 function netsAlong(board: BoardFile, left: Parts, here: Parts, was: ReadonlyMap<string, FootprintInfo>): BoardOp[] {
   // What an Undo leaves on the board alone keeps its nets there: nobody could tell what they have become.
   const loose = new Set(
@@ -203,33 +206,21 @@ function netsAlong(board: BoardFile, left: Parts, here: Parts, was: ReadonlyMap<
   if (!pads.some(({ follows }) => follows)) return [];
 
   const names = new Set(board.netNames());
-  const staying = new Set(pads.flatMap(({ net, follows }) => (follows ? [] : net)));
-  /** What the board will call the schematic's nets, where it has none of their names. */
+  /** What the board calls the schematic's nets, where it has none of their names. */
   const known = new Map<string, string>();
-  const renames = new Map<string, string>();
   const largest = <Key, T>(groups: ReadonlyMap<Key, T[]>) => [...groups].sort(([, a], [, b]) => b.length - a.length);
   for (const [net, joined] of largest(groupBy(pads, ({ net }) => net))) {
     const wanted = largest(groupBy(joined, ({ to }) => to)).map(([to]) => to);
     if (net === undefined || wanted.includes(net)) continue;
     const anew = wanted.find((to) => to !== undefined && !names.has(to) && !known.has(to));
-    const to = anew ?? (wanted.length === 1 ? wanted[0] : undefined);
-    if (to === undefined) continue;
-    if (!staying.has(net)) renames.set(net, to);
-    if (anew !== undefined) known.set(anew, staying.has(net) ? net : anew);
+    if (anew !== undefined) known.set(anew, net);
   }
-
-  const set = pads.filter(({ net, to, follows }) => {
-    const name = net && (renames.get(net) ?? net);
-    return follows && name !== (to && (known.get(to) ?? to));
+  const nameOf = (to: string | undefined) => to && (known.get(to) ?? to);
+  const set = pads.filter(({ net, to, follows }) => follows && net !== nameOf(to));
+  return [...groupBy(set, ({ ref }) => ref)].map(([ref, own]) => {
+    const request = ({ pin, to }: (typeof own)[number]) => (pin && to ? { ...pin, net: nameOf(to)! } : null);
+    return { op: "set_pad_nets", ref, padNets: new Map(own.map((pad) => [pad.number, request(pad)])) };
   });
-  const request = ({ pin, to }: (typeof set)[number]) => (pin && to ? { ...pin, net: known.get(to) ?? to } : null);
-  return [
-    ...(renames.size > 0 ? [{ op: "rename_nets", renames, join: true } as const] : []),
-    ...[...groupBy(set, ({ ref }) => ref)].map(
-      ([ref, own]) =>
-        ({ op: "set_pad_nets", ref, padNets: new Map(own.map((pad) => [pad.number, request(pad)])) }) as const,
-    ),
-  ];
 }
 
 /** Whether a pad is to go to the net that the schematic gives it now. */

@@ -1,5 +1,5 @@
-// Where an Undo, Redo or restore leaves the board and its schematic apart. A sync may have carried onto the board what is
-// taken out of the schematic alone, or it is itself what is undone. That is told until it is so no more.
+// Where an Undo, Redo or restore leaves the board and its schematic apart. The board can't follow while KiCad holds it, say,
+// or what is undone is itself a sync. That is told until it is so no more.
 
 import { join } from "node:path";
 import { BoardFile } from "@gavrovesk/kicad/board";
