@@ -37,7 +37,7 @@ const ASIDE = 0.1;
 const MISREAD = 1;
 /** Other parts are better so much farther off, in mm: a reference that stands nearer to one of them is taken for its. */
 const CLEAR = 0.6;
-/** A small part is taken for the one that a reference names, rather than a large one, also where it is so much farther off, in mm. */
+/** The reference of a large part is taken for that of a small one, too, which is so much farther off, in mm. */
 const TAKEN = 0.4;
 /** What the sizes of texts and parts are off by rounding, in mm. */
 const ROUNDING = 1e-6;

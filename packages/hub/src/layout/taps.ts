@@ -1,5 +1,5 @@
-// Which pads take little more than its voltage off a supply or a switch node. No current is to run on by them, and what a converter measures
-// its output by is to leave from there: farther on, it would measure what its loads leave of it.
+// Which pads take little more than its voltage off a supply or a switch node. No current is to run on by them, and what a
+// converter measures its output by is to leave from there: farther on, it would measure what its loads leave of it.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
