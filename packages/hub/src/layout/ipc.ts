@@ -14,7 +14,8 @@ export type LayerModel = "outer" | "inner";
 export type SpacingColumn = "B1" | "B2" | "B4";
 
 const MILS_PER_MM = 1000 / 25.4;
-const OUNCE = 0.035;
+/** The thickness of copper of one ounce per square foot. */
+export const OUNCE = 0.035;
 
 /** At a rise of 10 °C on 1 oz copper, by finished drill (TI SLVA959B, Table 3-1). */
 const VIA_CURRENT = [

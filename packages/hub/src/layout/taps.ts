@@ -34,19 +34,6 @@ export function tapsOn(
   const supplies = nets.filter((net) => ["power", "high-current", "switching"].includes(kindOf(net) ?? ""));
   if (supplies.length === 0) return new Map();
   const carrying = new Set(currents.map(({ pad }) => pad));
-  const isMeasured = (net: string) =>
-    !isGround(net) && (padsByNet(board).get(net) ?? []).some((pad) => isIc(pad.part.reference) && isFeedback(pad));
-  const across = ({ pads }: FootprintInfo, net?: string) =>
-    pads.flatMap((pad) => (pad.net === net ? [] : (pad.net ?? [])));
-  /** A resistor or a capacitor may stand between what a capacitor leads on and the pin that measures. */
-  const addsToMeasured = (supply: string, net: string) =>
-    isMeasured(net) ||
-    (!isGround(net) &&
-      (padsByNet(board).get(net) ?? []).some(
-        ({ part }) =>
-          ["R", "C"].includes(prefixOf(part.reference)) &&
-          across(part, net).some((other) => other !== supply && isMeasured(other)),
-      ));
   return new Map(
     supplies.flatMap((net) => {
       const pads = padsByNet(board).get(net) ?? [];
@@ -57,20 +44,37 @@ export function tapsOn(
         (isNode ? isLargeResistor(pad.part) : isTap(pad.part, pad, kindOf)) && !carrying.has(padName(pad));
       // Any other connector may feed something.
       const taps = pads.filter((pad) => isOwnTap(pad) || (isMade && isForProbe(pad.part)));
-      // A capacitor from an output adds its ripple to what is measured; one of a charge pump or a reset does not.
-      const isSense = ({ part, ...pad }: (typeof pads)[number]) =>
-        isIc(part.reference)
-          ? isFeedback(pad)
-          : across(part, net).some(
-              prefixOf(part.reference) === "C" ? (other) => addsToMeasured(net, other) : isMeasured,
-            );
-      const sense = isNode ? [] : taps.filter(isSense).map(padName);
+      const sense = isNode ? [] : taps.filter((pad) => isSense(board, net, pad)).map(padName);
       const outputs = sense.length > 0 ? outputsOn(pads, kindOf).map(padName) : [];
       const from = outputs.length > 0 ? [...outputs, ...sense] : [];
       return taps.map((pad) => [padName(pad), sense.includes(padName(pad)) ? from : []] as const);
     }),
   );
 }
+
+/** Whether a supply is measured by a pad on it, or by what the pad's part leads on to. */
+function isSense(board: BoardFile, supply: string, { part, ...pad }: BoardPad): boolean {
+  if (isIc(part.reference)) return isFeedback(pad);
+  // A capacitor from an output adds its ripple to what is measured; one of a charge pump or a reset does not.
+  const isCap = prefixOf(part.reference) === "C";
+  return across(part, supply).some((net) => isMeasured(board, net) || (isCap && leadsToMeasured(board, net, supply)));
+}
+
+/** The nets on a part's other pads. */
+const across = ({ pads }: FootprintInfo, net: string): string[] =>
+  pads.flatMap((pad) => (pad.net === net ? [] : (pad.net ?? [])));
+
+const isMeasured = (board: BoardFile, net: string): boolean =>
+  !isGround(net) && (padsByNet(board).get(net) ?? []).some((pad) => isIc(pad.part.reference) && isFeedback(pad));
+
+/** Whether a resistor or a capacitor stands between a net and the pin that measures. */
+const leadsToMeasured = (board: BoardFile, net: string, supply: string): boolean =>
+  !isGround(net) &&
+  (padsByNet(board).get(net) ?? []).some(
+    ({ part }) =>
+      ["R", "C"].includes(prefixOf(part.reference)) &&
+      across(part, net).some((other) => other !== supply && isMeasured(board, other)),
+  );
 
 /** Those of which it is sure that they take no more than a signal. */
 export function lightTaps(board: BoardFile, taps: ReadonlyMap<string, unknown>): { pad: string; net: string }[] {

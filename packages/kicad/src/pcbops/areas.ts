@@ -259,6 +259,7 @@ export function carryKeepout(run: Run, { reference, at }: FootprintInfo, [dx, dy
   const edit = new TextEdit(board.text);
   for (const node of ruleAreaNodes(board)) {
     if (firstOf(glance(node), "name") !== reference) continue;
+    // An area without a polygon has no middle: its distance is NaN.
     if (!(distance(middleOf(node), at) <= 0.001)) continue;
     const form = toForm(board.text, node);
     const carried = (polygon: KicadExpr) => mapLists(polygon, (points) => mapPoints(points, moved));

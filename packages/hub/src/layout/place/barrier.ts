@@ -14,7 +14,7 @@ import { bestSpot, type OffCopper, padBox, ROTATIONS, SPOT_GRID } from "../slots
 import { areaOfPart, boxOfPart, type Spot, withPart } from "./trial.js";
 
 /** A strip across the board that nothing but its isolators stands in, with a ground on either side of it. */
-export interface Barrier {
+interface Barrier {
   axis: 0 | 1;
   from: number;
   to: number;
@@ -23,7 +23,7 @@ export interface Barrier {
 }
 
 /** A ground's side for each net that it is joined to, other than through a chip or the like; empty where all have one. */
-export function groundSides(t: NetTopology): ReadonlyMap<string, string> {
+function groundSides(t: NetTopology): ReadonlyMap<string, string> {
   const grounds = unique([...t.parts.keys()].flatMap((ref) => netsOf(t, ref))).filter(t.isGround);
   const sides = new Map<string, string>();
   for (const ground of grounds) {

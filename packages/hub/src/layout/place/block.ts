@@ -566,7 +566,7 @@ class Placing {
   readonly #refs: string[];
   readonly #toPlace: Set<string>;
   readonly #done = new Set<string>();
-  #chain: readonly string[] | undefined;
+  #knownChain: readonly string[] | undefined;
   /** The parts of a match that stand at its antenna, not in the row of the chip's. */
   #atAntenna: ReadonlyMap<string, string> = new Map();
   /** Only of parts given their place here is it known before the operations run. */
@@ -653,7 +653,7 @@ class Placing {
   #entry(): Spots {
     const { t } = this.shared;
     const refs = this.#supplyWay([...this.#toPlace]);
-    const chain = this.#chain!;
+    const chain = this.#chain;
     const source = this.#footprints.get(chain[chain.indexOf(refs[0]!) - 1] ?? "");
     if (refs.length < 2 || this.#refs.some(isIc) || !source || !this.#stands(source.reference)) return new Map();
     const last = refs.findLast((ref) => chain.includes(ref))!;
@@ -1348,7 +1348,7 @@ class Placing {
   /** Where the next part in the supply's way has its place: the pin of a capacitor there, else its own. */
   #fedPin(ref: string): NetPin | undefined {
     const { t } = this.shared;
-    const next = this.#chain![this.#chain!.indexOf(ref) + 1];
+    const next = this.#chain[this.#chain.indexOf(ref) + 1];
     if (next === undefined) return;
     this.#emit(next);
     const lines = netsOf(t, ref).filter((net) => !t.isGround(net) && netsOf(t, next).includes(net));
@@ -1356,10 +1356,15 @@ class Placing {
     return placed.find((pin) => partIs(t, pin.ref, isCap)) ?? placed.find((pin) => pin.ref === next);
   }
 
+  /** The parts that the design's supply passes, in the order in which it does. */
+  get #chain(): readonly string[] {
+    return (this.#knownChain ??= powerChain(this.shared.t));
+  }
+
   /** The part before it in the way that the supply takes through the design; of a clamp, the one that it stands behind. */
   #feederOf(ref: string): string | undefined {
     const { t } = this.shared;
-    const chain = (this.#chain ??= powerChain(t));
+    const chain = this.#chain;
     if (!this.#isClamp(ref)) return chain[chain.indexOf(ref) - 1];
     const live = pinsOfPart(t, ref).flatMap(({ net }) => (t.isGround(net) ? [] : net));
     return chain.find((each) => pinsOfPart(t, each).some(({ net }) => live.includes(net)));
@@ -1367,9 +1372,8 @@ class Placing {
 
   /** Of some parts, those in the way that the supply takes and what clamps it there, in the order in which the current passes. */
   #supplyWay(refs: readonly string[]): string[] {
-    const chain = (this.#chain ??= powerChain(this.shared.t));
     const clamps = refs.filter((ref) => this.#isClamp(ref));
-    return chain.flatMap((part) => [
+    return this.#chain.flatMap((part) => [
       ...(refs.includes(part) && !isIc(part) ? [part] : []),
       ...clamps.filter((ref) => this.#feederOf(ref) === part),
     ]);

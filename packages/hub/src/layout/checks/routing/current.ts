@@ -8,13 +8,13 @@ import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { PLATING } from "@gavrovesk/thermal/input";
 import { viaCurrent } from "../../ipc.js";
-import { padLimits, returnsTo } from "../../padvias.js";
+import { padLimits } from "../../padvias.js";
 import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
 import { type BoardPad, padName, padsByNet } from "../survey.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
 import { figure, mm, some, spot } from "../words.js";
-import { currentsOf, limitsOn } from "./feed.js";
+import { currentsOf, limitsOn, returnsOn } from "./feed.js";
 import { flowsThrough, type WeakPlace } from "./flow.js";
 import { neckTest, type Routed, type RoutedNet, type Seg, type Via } from "./nets.js";
 import { heightOf, STRONG, thicknessOn, widthsFor } from "./sizes.js";
@@ -138,7 +138,7 @@ function terminalsOf(routed: Routed, net: string, all: number): Terminals {
   const rowOf = (each: string) => rows.get(each);
   if (!isGround(net)) return { limits, shared: unaccounted(board, net, rowOf, limits) };
   // Most parts hang on the ground, and few bring it much.
-  const returned = returnsTo(board, net, rowOf, (each) => limitsOn(routed, each));
+  const returned = returnsOn(routed, net);
   const pads = (padsByNet(board).get(net) ?? []).map(padName);
   return {
     limits: new Map(pads.map((pad) => [pad, limits.get(pad) ?? 0])),
@@ -237,7 +237,7 @@ function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
 function returnFlows(routed: Routed, { name, vias, pads }: RoutedNet): ViaFlow[] {
   const { board, rows } = routed;
   const rowOf = (net: string) => rows.get(net);
-  const returned = returnsTo(board, name, rowOf, (net) => limitsOn(routed, net));
+  const returned = returnsOn(routed, name);
   if (returned.length === 0) return [];
   const limits = padLimits(board, name, rowOf, []);
   const flows = piecesOf(itemsByNet(board, new Set([name])).get(name) ?? []).flatMap((piece): ViaFlow[] => {

@@ -15,13 +15,12 @@ import { loadsOn, outletsOn, type RowOf } from "../../padvias.js";
 import { padName } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
 import type { Routed } from "./nets.js";
+import { RESISTIVITY } from "./sizes.js";
 
 /** So many times as far as they lie apart a track may lead from a regulator to a chip before it is told. */
 const ROUND = 2;
 /** What of its supply a chip may miss at the end of such a way. */
 const SHARE = 0.01;
-/** Of copper at 20 °C, in Ω·mm. */
-const RESISTIVITY = 1.72e-5;
 const SHOWN = 3;
 
 export function farFed(out: Verdicts, { board, nets, rows }: Routed) {

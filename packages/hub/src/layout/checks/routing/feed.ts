@@ -36,12 +36,7 @@ export function feedOf(routed: Routed, net: string): Map<string, number> | null 
     const amps = sum(pads.map((pad) => limits.get(pad) ?? Number.POSITIVE_INFINITY));
     return amps > 0 ? { part, pads, amps } : [];
   });
-  const feed = isGround(net)
-    ? groundFeed(
-        takers,
-        returnsTo(board, net, rowOf, (each) => limitsOn(routed, each)),
-      )
-    : supplyFeed(board, net, rowOf, takers);
+  const feed = isGround(net) ? groundFeed(takers, returnsOn(routed, net)) : supplyFeed(board, net, rowOf, takers);
   if (!feed) return null;
   const { main, others } = feed;
   const shares = [{ ...main, amps: -sum(others.map(({ amps }) => amps)) }, ...others];
@@ -56,6 +51,15 @@ export function limitsOn(routed: Routed, net: string): Map<string, number> {
   const light = lightTaps(board, taps).map(({ pad }) => [pad, 0] as const);
   return new Map([...padLimits(board, net, (each) => rows.get(each), currents), ...light]);
 }
+
+/** What surely comes back to a ground, and by which parts. */
+export const returnsOn = (routed: Routed, ground: string): Return[] =>
+  returnsTo(
+    routed.board,
+    ground,
+    (net) => routed.rows.get(net),
+    (net) => limitsOn(routed, net),
+  );
 
 export const currentsOf = once(({ board, rows }: Routed) => padCurrents(board, (net) => rows.get(net)));
 

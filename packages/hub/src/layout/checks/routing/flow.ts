@@ -134,15 +134,8 @@ function divided(
       ({ touched }) => sides.filter((side) => touched.some((each) => side.has(each))).length > 1,
     );
     if (round.length === 0) continue;
-    const amps = flows.get(joint.place)!;
-    const taken = sides.map((side) => takenBy(side, shared));
-    const largest = greatest(taken, totalOf)!;
-    const others = sum(taken.map(totalOf)) - totalOf(largest);
-    const into = Array.from(nodes, () => 0);
-    for (const side of taken)
-      for (const [piece, own] of side)
-        into[nodes.get(piece)!] = amps * (side === largest ? -own / totalOf(largest) : own / others);
-    const volts = voltsFor(into);
+    const into = inflows(sides, flows.get(joint.place)!, shared);
+    const volts = voltsFor([...nodes.keys()].map((each) => into.get(each) ?? 0));
     for (const each of [joint, ...round]) {
       const drops = each.touched.map((piece) => Math.abs(volts[nodes.get(piece)!]! - volts[nodes.get(each)!]!));
       // As much leaves it as comes in, each through half of its length.
@@ -159,6 +152,19 @@ function piecesBehind(first: Piece, place: Joint): Set<Piece> {
   for (const piece of side)
     for (const joint of piece.places) if (joint !== place) for (const next of joint.pieces) side.add(next);
   return side;
+}
+
+/** What comes in at each piece, or else leaves there, below 0, where so much flows between the largest side and the others. */
+function inflows(
+  sides: readonly ReadonlySet<Piece>[],
+  amps: number,
+  shared: readonly Unaccounted[],
+): Map<Piece | Joint, number> {
+  const taken = sides.map((side) => takenBy(side, shared));
+  const largest = greatest(taken, totalOf)!;
+  const others = sum(taken.map(totalOf)) - totalOf(largest);
+  const shareOf = (side: typeof largest, own: number) => (side === largest ? -own / totalOf(largest) : own / others);
+  return new Map(taken.flatMap((side) => [...side].map(([piece, own]) => [piece, amps * shareOf(side, own)] as const)));
 }
 
 /** What the pads of each piece on a side take, in A. */

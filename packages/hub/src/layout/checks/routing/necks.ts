@@ -10,12 +10,13 @@ import { pours } from "@gavrovesk/kicad/zones";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { cellAt } from "@gavrovesk/thermal/grid";
 import type { Verdicts } from "../verdicts.js";
 import { figure, mm, spot } from "../words.js";
 import { feedOf } from "./feed.js";
 import type { Routed } from "./nets.js";
-import { CELL, cellOf, type Flow, middleOf, nodeOf, type Sheets, sheetsOf, spread } from "./sheet.js";
-import { STRONG, thicknessOn, widthsFor } from "./sizes.js";
+import { CELL, type Flow, middleOf, nodeOf, type Sheets, sheetsOf, spread } from "./sheet.js";
+import { RESISTIVITY, STRONG, thicknessOn, widthsFor } from "./sizes.js";
 
 interface Neck {
   layer: string;
@@ -91,9 +92,8 @@ function cutPours({ board, rows }: Routed): string[] {
   return unique(cut.map(({ net }) => net));
 }
 
-/** Of copper, in W/(K·mm) and Ω·mm. */
+/** Of copper, in W/(K·mm). */
 const CONDUCTIVITY = 0.385;
-const RESISTIVITY = 1.72e-5;
 
 /** How long a neck may be, in mm, and warm by no more than `rise` if all its heat leaves by its ends. */
 const coolLength = ({ density }: Neck, thickness: number, rise: number): number =>
@@ -164,7 +164,11 @@ function narrowPlaces(
     const layer = layers[l]!.name;
     if (copper(at, layer) !== "pour") return null;
     const isCopper = (place: Point) => copper(place, layer) !== null;
-    const section = across(at, isCopper, (place) => flow(l, cellOf(grid, place)), needed(layer, all));
+    const flowAt = (place: Point): Point => {
+      const cell = cellAt(grid, place);
+      return cell === null ? [0, 0] : flow(l, cell);
+    };
+    const section = across(at, isCopper, flowAt, needed(layer, all));
     seen.push({ l, at, round: Math.max(APART, section.width) });
     const wanted = needed(layer, section.amps);
     return section.width < (1 - SLIGHT) * wanted ? { ...section, at, needed: wanted } : null;

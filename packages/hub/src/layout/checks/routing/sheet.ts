@@ -151,10 +151,6 @@ export function nodeOf({ grid, layers, nodes }: Sheets, pad: NetItem): number | 
   return cells[0];
 }
 
-/** The cell that holds a place. */
-export const cellOf = ({ x0, y0, nx }: ThermalGrid, [x, y]: Point): number =>
-  Math.floor((y - y0) / CELL) * nx + Math.floor((x - x0) / CELL);
-
 export const middleOf = ({ x0, y0, nx }: ThermalGrid, cell: number): Point => [
   x0 + ((cell % nx) + 0.5) * CELL,
   y0 + (Math.floor(cell / nx) + 0.5) * CELL,
@@ -170,43 +166,16 @@ const WIRE = 1;
  * `ends` are the nodes by which each part is joined to the copper, and what comes in there, in A; all add up to 0. Between its
  * nodes a part, or the cable that is plugged into it, leads on. Null where no copper joins these.
  */
-export function spread(
-  { grid, layers, copper, nodes, count, blocks, holes }: Sheets,
-  ends: readonly { nodes: readonly number[]; amps: number }[],
-): Flow | null {
+export function spread(sheets: Sheets, ends: readonly { nodes: readonly number[]; amps: number }[]): Flow | null {
+  const { grid, layers, nodes, count } = sheets;
   const { nx, ny } = grid;
   const size = nx * ny;
-  const between = (p: number, q: number, thickness: number) => {
-    const [one, other] = [copper[p]!, copper[q]!];
-    if (one === 0 || other === 0 || nodes[p] === nodes[q]) return 0;
-    const length = nodes[p]! < blocks && nodes[q]! < blocks ? BLOCK : 1;
-    return (2 * thickness * one * other) / (one + other) / length;
-  };
-  const links: Links = { from: [], to: [], conductance: [] };
-  const link = (from: number, to: number, conductance: number) => {
-    links.from.push(from);
-    links.to.push(to);
-    links.conductance.push(conductance);
-  };
-  const join = (p: number, q: number, thickness: number) => {
-    const conductance = between(p, q, thickness);
-    if (conductance > 0) link(nodes[p]!, nodes[q]!, conductance);
-  };
-  for (const [l, { thickness }] of layers.entries()) {
-    for (let c = 0; c < size; c++) {
-      if ((c + 1) % nx > 0) join(l * size + c, l * size + c + 1, thickness);
-      if (c + nx < size) join(l * size + c, l * size + c + nx, thickness);
-    }
-  }
-  // Whether vias carry what flows in them is judged by itself.
-  for (const c of holes) {
-    const met = layers.flatMap(({ thickness }, l) => (copper[l * size + c]! > 0 ? { p: l * size + c, thickness } : []));
-    for (const [i, { p, thickness }] of met.slice(1).entries()) join(met[i]!.p, p, thickness);
-  }
+  const between = conductanceIn(sheets);
+  const links = linksIn(sheets, between);
   const into = new Map<number, number>();
   for (const { nodes: own, amps } of ends) {
     into.set(own[0]!, (into.get(own[0]!) ?? 0) + amps);
-    for (const node of own.slice(1)) if (node !== own[0]) link(own[0]!, node, WIRE);
+    for (const node of own.slice(1)) if (node !== own[0]) link(links, own[0]!, node, WIRE);
   }
   const volts = areJoined(count, links, [...into.keys()]) ? voltsIn(count, links, into) : null;
   if (!volts) return null;
@@ -222,11 +191,50 @@ export function spread(
   };
 }
 
+/** Of the copper from the middle of one cell to that of the next; 0 within a node. */
+type Conductance = (cell: number, next: number, thickness: number) => number;
+
+const conductanceIn =
+  ({ copper, nodes, blocks }: Sheets): Conductance =>
+  (p, q, thickness) => {
+    const [one, other] = [copper[p]!, copper[q]!];
+    if (one === 0 || other === 0 || nodes[p] === nodes[q]) return 0;
+    const length = nodes[p]! < blocks && nodes[q]! < blocks ? BLOCK : 1;
+    return (2 * thickness * one * other) / (one + other) / length;
+  };
+
 /** Resistors between nodes. */
 interface Links {
   from: number[];
   to: number[];
   conductance: number[];
+}
+
+function link(links: Links, from: number, to: number, conductance: number): void {
+  links.from.push(from);
+  links.to.push(to);
+  links.conductance.push(conductance);
+}
+
+function linksIn({ grid: { nx, ny }, layers, copper, nodes, holes }: Sheets, between: Conductance): Links {
+  const size = nx * ny;
+  const links: Links = { from: [], to: [], conductance: [] };
+  const join = (p: number, q: number, thickness: number) => {
+    const conductance = between(p, q, thickness);
+    if (conductance > 0) link(links, nodes[p]!, nodes[q]!, conductance);
+  };
+  for (const [l, { thickness }] of layers.entries()) {
+    for (let c = 0; c < size; c++) {
+      if ((c + 1) % nx > 0) join(l * size + c, l * size + c + 1, thickness);
+      if (c + nx < size) join(l * size + c, l * size + c + nx, thickness);
+    }
+  }
+  // Whether vias carry what flows in them is judged by itself.
+  for (const c of holes) {
+    const met = layers.flatMap(({ thickness }, l) => (copper[l * size + c]! > 0 ? { p: l * size + c, thickness } : []));
+    for (const [i, { p, thickness }] of met.slice(1).entries()) join(met[i]!.p, p, thickness);
+  }
+  return links;
 }
 
 function areJoined(count: number, { from, to }: Links, some: readonly number[]): boolean {

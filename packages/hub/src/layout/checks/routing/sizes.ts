@@ -1,17 +1,16 @@
-// How thick a board and its copper are, and how wide its tracks are to be for what they carry. Lengths are mm.
+// How thick a board and its copper are, how well that conducts, and how wide its tracks are to be for what they carry. Lengths are mm.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { leastWidth } from "../../ipc.js";
+import { USUAL_THICKNESS } from "../../../fab/stackups.js";
+import { leastWidth, OUNCE } from "../../ipc.js";
 import type { ClassRow } from "../../model.js";
 import { boardStack } from "../../stack.js";
 import type { Routed } from "./nets.js";
 
 /** From so much on, in A, it is told how a current finds its way, or that nobody knows. */
 export const STRONG = 1;
-/** Copper of one ounce per square foot. */
-const OUNCE = 0.035;
-/** Of a board that doesn't tell its own. */
-const HEIGHT = 1.6;
+/** Of copper at 20 °C, in Ω·mm. */
+export const RESISTIVITY = 1.72e-5;
 
 const isOuter = (layer: string) => layer === "F.Cu" || layer === "B.Cu";
 
@@ -27,4 +26,4 @@ export function thicknessOn({ board, layers }: Routed) {
   return (layer: string): number => plies[layers.indexOf(layer)]?.thickness || (isOuter(layer) ? OUNCE : OUNCE / 2);
 }
 
-export const heightOf = (board: BoardFile): number => boardStack(board).thickness ?? HEIGHT;
+export const heightOf = (board: BoardFile): number => boardStack(board).thickness ?? USUAL_THICKNESS;
