@@ -2,8 +2,7 @@
 // is kept under a key of their content, in memory and in the hub's home, so that a scratch copy with the same files, or
 // the hub after a restart, has it at once.
 
-import { createHash, type Hash } from "node:crypto";
-import { mkdir, readdir, realpath, stat, writeFile } from "node:fs/promises";
+import { mkdir, realpath, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import type { Box } from "@gavrovesk/protocol/box";
 import { type CompareItem, itemsOf, propertyValue } from "@gavrovesk/protocol/kicad/compare";
@@ -18,20 +17,20 @@ import type {
   Severity,
 } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
-import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round4 } from "@gavrovesk/protocol/rounding";
-import { addFile, isFile, readFile } from "../files.js";
-import { expandVars, kicadVariables, readLibTables } from "../library/tables/read.js";
-import { relativeIn } from "../paths.js";
+import { isFile, readFile } from "../files.js";
 import { offThread } from "../threads.js";
+import { drcKey, ercKey, type Fillers, filledKey, sheetsOfDesign } from "./checks/keys.js";
 import { DRC_REPORT, kicadOnCopy, REPORT } from "./export.js";
 import { keepNewest } from "./keep.js";
 import { sheetFiles } from "./project.js";
-import { type Kicad, keyOf } from "./register.js";
+import type { Kicad } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
 import { cliFailure, neededFor } from "./settings.js";
-import { isNamed, namedBy, trimmedTables, withLibrariesOf } from "./trimmed.js";
+import { withLibrariesOf } from "./trimmed.js";
 
+export { librariesSha } from "./checks/keys.js";
 export type { CheckReport, Finding, FindingItem };
 
 interface CheckOptions {
@@ -427,20 +426,21 @@ async function readChecked(key: string): Promise<CheckRun | null> {
 
 async function saveChecked(root: string, key: string, report: CheckRun): Promise<void> {
   if (keptIn === undefined) return;
-  try {
-    await mkdir(keptIn, { recursive: true });
-    await writeFile(join(keptIn, `${key}.json`), JSON.stringify(report));
-    await keepNewest(keptIn, CHECKED_KEPT, ".json");
-  } catch {
-    // a full disk: the result is known until the hub ends
-  }
+  await save(keptIn, key, ".json", JSON.stringify(report));
   for (const listener of listeners) listener(root);
 }
 
-// ---- boards with new fills
+async function save(folder: string, key: string, ending: string, text: string): Promise<void> {
+  try {
+    await mkdir(folder, { recursive: true });
+    await writeFile(join(folder, key + ending), text);
+    await keepNewest(folder, CHECKED_KEPT, ending);
+  } catch {
+    // a full disk: it is known until the hub ends
+  }
+}
 
-/** One of them fills the zones: which, the board's version tells. */
-type Fillers = readonly (Kicad | null)[];
+// ---- boards with new fills
 
 const filled = new Set<string>();
 
@@ -448,14 +448,7 @@ const filled = new Set<string>();
 export async function noteFilled(root: string, design: Design, fillers: Fillers): Promise<void> {
   const key = await filledKey(root, design, fillers);
   filled.add(key);
-  if (keptIn === undefined) return;
-  try {
-    await mkdir(keptIn, { recursive: true });
-    await writeFile(join(keptIn, `${key}.filled`), "");
-    await keepNewest(keptIn, CHECKED_KEPT, ".filled");
-  } catch {
-    // a full disk: it is known until the hub ends
-  }
+  if (keptIn !== undefined) await save(keptIn, key, ".filled", "");
 }
 
 /**
@@ -465,102 +458,4 @@ export async function noteFilled(root: string, design: Design, fillers: Fillers)
 export async function isFilled(root: string, design: Design, fillers: Fillers): Promise<boolean> {
   const key = await filledKey(root, design, fillers);
   return filled.has(key) || (keptIn !== undefined && isFile(join(keptIn, `${key}.filled`)));
-}
-
-async function filledKey(root: string, { pcb, pro }: Design, fillers: Fillers): Promise<string> {
-  const hash = createHash("sha256").update(fillers.map((kicad) => kicad && keyOf(kicad)).join("\0"));
-  for (const file of [pcb ?? "", pro, pro.replace(/\.kicad_pro$/, ".kicad_dru")]) {
-    await addFile(hash, join(root, file)).catch(() => {}); // a board need not have rules of its own
-    hash.update("\0");
-  }
-  return hash.digest("hex");
-}
-
-async function ercKey(root: string, design: Design, kicad: Kicad): Promise<string> {
-  const sheets = await sheetsOfDesign(root, design);
-  return checkKey("erc", root, design, kicad, sheets, sheets);
-}
-
-async function drcKey(root: string, design: Design, kicad: Kicad): Promise<string> {
-  const board = design.pcb ?? "";
-  const files = [board, design.pro.replace(/\.kicad_pro$/, ".kicad_dru"), ...(await sheetsOfDesign(root, design))];
-  return checkKey(design.sch === null ? "drc+tracks" : "drc+tracks+parity+values", root, design, kicad, files, [board]);
-}
-
-async function sheetsOfDesign(root: string, { sch }: Design): Promise<string[]> {
-  if (sch === null) return [];
-  const files = await sheetFiles(root, sch).catch(() => new Map<string, string>());
-  return [sch, ...files.values()];
-}
-
-/** `checked` are the files that name the libraries for the check. */
-async function checkKey(
-  kind: string,
-  root: string,
-  { pro }: Design,
-  kicad: Kicad,
-  files: readonly string[],
-  checked: readonly string[],
-): Promise<string> {
-  const naming = checked.map((file) => resolve(root, file));
-  const tables = await trimmedTables(kicad, naming);
-  const hash = createHash("sha256").update([kind, keyOf(kicad), ...tables.values(), ""].join("\0"));
-  for (const file of [...new Set([pro, ...files])].sort(plainOrder)) await addNamed(hash, file, join(root, file));
-  const folder = dirname(join(root, pro));
-  await addLibraries(hash, root, folder, kicad, naming);
-  if (kind === "erc") await addSpiceModels(hash, folder, kicad, naming);
-  return hash.digest("hex");
-}
-
-/** KiCad's electrical check reads them, too, where a project's severities ask for that. */
-async function addSpiceModels(hash: Hash, folder: string, kicad: Kicad, sheets: readonly string[]): Promise<void> {
-  const [{ spice }, variables] = await Promise.all([namedBy(sheets), kicadVariables(kicad, folder)]);
-  for (const model of spice) await addNamed(hash, model, resolve(folder, expandVars(model, variables) ?? ""));
-}
-
-/** A hash of the libraries that a design names, as its checks read them. */
-export async function librariesSha(root: string, design: Design, kicad: Kicad): Promise<string> {
-  const files = [...(await sheetsOfDesign(root, design)), ...(design.pcb === null ? [] : [design.pcb])];
-  const hash = createHash("sha256");
-  const naming = files.map((file) => resolve(root, file));
-  await addLibraries(hash, root, dirname(join(root, design.pro)), kicad, naming);
-  return hash.digest("hex");
-}
-
-async function addNamed(hash: Hash, name: string, file: string): Promise<void> {
-  hash.update(`${name}\0`);
-  // a file that can't be read weighs the same as an empty one
-  await addFile(hash, file).catch(() => {});
-  hash.update("\0");
-}
-
-/**
- * Adds what KiCad finds in the libraries that these files name, but for KiCad's own, which come with its version. Those in the
- * project count by their content, since a scratch copy may have them anew; others, which may be large, by their files' times.
- */
-async function addLibraries(
-  hash: Hash,
-  root: string,
-  folder: string,
-  kicad: Kicad,
-  naming: readonly string[],
-): Promise<void> {
-  const used = await namedBy(naming);
-  const { symbols, footprints } = kicad.stock ?? {};
-  const isStock = (path: string) => [symbols, footprints].some((stock) => stock && relativeIn(stock, path) !== null);
-  for (const { kind, nickname, uri, path, type, status } of await readLibTables(kicad, folder)) {
-    if (!isNamed(used[kind === "symbol" ? "sym" : "fp"], nickname)) continue;
-    hash.update([kind, nickname, uri, type, status, ""].join("\0"));
-    if (path === null || status === "disabled" || isStock(path)) continue;
-    // a symbol library is one file
-    const names = await readdir(path).catch(() => [""]);
-    for (const name of names.sort(plainOrder)) {
-      const file = join(path, name);
-      if (relativeIn(root, path) !== null) await addNamed(hash, name, file);
-      else {
-        const found = await stat(file).catch(() => null);
-        hash.update(`${name}\0${found?.size}\0${found?.mtimeMs}\0`);
-      }
-    }
-  }
 }

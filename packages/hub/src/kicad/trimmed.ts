@@ -117,7 +117,7 @@ export async function namedBy(files: readonly string[]): Promise<Named> {
   const kept = known.get(key);
   if (kept) return kept;
   const bytes = found.reduce((sum, [, info]) => sum + (info?.size ?? 0), 0);
-  const named = bytes > LARGE ? offThread(import.meta.url, librariesNamed, [files]) : librariesNamed(files);
+  const named = bytes > LARGE ? offThread(import.meta.url, namesIn, [files]) : namesIn(files);
   known.set(key, named);
   named.catch(() => known.delete(key));
   for (const oldest of known.keys()) {
@@ -131,7 +131,7 @@ export async function namedBy(files: readonly string[]): Promise<Named> {
  * The nicknames in the files' symbols, Footprint fields and footprints, and the models of both. Read in pieces, since a board
  * can have 70 MB. Threads call it.
  */
-export async function librariesNamed(files: readonly string[]): Promise<Named> {
+export async function namesIn(files: readonly string[]): Promise<Named> {
   const named = { sym: new Set<string>(), fp: new Set<string>(), models: new Set<string>(), spice: new Set<string>() };
   for (const file of new Set(files)) {
     let text = "";

@@ -1,0 +1,114 @@
+// Hashes of all that KiCad reads for a check or to fill a board's zones: while one is the same, so is the result.
+
+import { createHash, type Hash } from "node:crypto";
+import { readdir, stat } from "node:fs/promises";
+import { dirname, join, resolve } from "node:path";
+import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { addFile } from "../../files.js";
+import { expandVars, kicadVariables, readLibTables } from "../../library/tables/read.js";
+import { relativeIn } from "../../paths.js";
+import { sheetFiles } from "../project.js";
+import { type Kicad, keyOf } from "../register.js";
+import { isNamed, namedBy, trimmedTables } from "../trimmed.js";
+
+export async function ercKey(root: string, design: Design, kicad: Kicad): Promise<string> {
+  const sheets = await sheetsOfDesign(root, design);
+  return checkKey("erc", root, design, kicad, sheets, sheets);
+}
+
+export async function drcKey(root: string, design: Design, kicad: Kicad): Promise<string> {
+  const board = design.pcb ?? "";
+  const files = [board, rulesOf(design.pro), ...(await sheetsOfDesign(root, design))];
+  return checkKey(design.sch === null ? "drc+tracks" : "drc+tracks+parity+values", root, design, kicad, files, [board]);
+}
+
+/** One of them fills the zones: which, the board's version tells. */
+export type Fillers = readonly (Kicad | null)[];
+
+export async function filledKey(root: string, { pcb, pro }: Design, fillers: Fillers): Promise<string> {
+  const hash = createHash("sha256").update(fillers.map((kicad) => kicad && keyOf(kicad)).join("\0"));
+  for (const file of [pcb ?? "", pro, rulesOf(pro)]) await addNamed(hash, file, join(root, file));
+  return hash.digest("hex");
+}
+
+/** A hash of the libraries that a design names, as its checks read them. */
+export async function librariesSha(root: string, design: Design, kicad: Kicad): Promise<string> {
+  const files = [...(await sheetsOfDesign(root, design)), ...(design.pcb === null ? [] : [design.pcb])];
+  const hash = createHash("sha256");
+  const naming = files.map((file) => resolve(root, file));
+  await addLibraries(hash, root, dirname(join(root, design.pro)), kicad, naming);
+  return hash.digest("hex");
+}
+
+/** A board's own design rules, which it need not have. */
+const rulesOf = (pro: string): string => pro.replace(/\.kicad_pro$/, ".kicad_dru");
+
+export async function sheetsOfDesign(root: string, { sch }: Design): Promise<string[]> {
+  if (sch === null) return [];
+  const files = await sheetFiles(root, sch).catch(() => new Map<string, string>());
+  return [sch, ...files.values()];
+}
+
+/** `checked` are the files that name the libraries for the check. */
+async function checkKey(
+  kind: string,
+  root: string,
+  { pro }: Design,
+  kicad: Kicad,
+  files: readonly string[],
+  checked: readonly string[],
+): Promise<string> {
+  const naming = checked.map((file) => resolve(root, file));
+  const tables = await trimmedTables(kicad, naming);
+  const hash = createHash("sha256").update([kind, keyOf(kicad), ...tables.values(), ""].join("\0"));
+  for (const file of [...new Set([pro, ...files])].sort(plainOrder)) await addNamed(hash, file, join(root, file));
+  const folder = dirname(join(root, pro));
+  await addLibraries(hash, root, folder, kicad, naming);
+  if (kind === "erc") await addSpiceModels(hash, folder, kicad, naming);
+  return hash.digest("hex");
+}
+
+/** KiCad's electrical check reads them, too, where a project's severities ask for that. */
+async function addSpiceModels(hash: Hash, folder: string, kicad: Kicad, sheets: readonly string[]): Promise<void> {
+  const [{ spice }, variables] = await Promise.all([namedBy(sheets), kicadVariables(kicad, folder)]);
+  for (const model of spice) await addNamed(hash, model, resolve(folder, expandVars(model, variables) ?? ""));
+}
+
+async function addNamed(hash: Hash, name: string, file: string): Promise<void> {
+  hash.update(`${name}\0`);
+  // a file that can't be read weighs the same as an empty one
+  await addFile(hash, file).catch(() => {});
+  hash.update("\0");
+}
+
+/**
+ * Adds what KiCad finds in the libraries that these files name, but for KiCad's own, which come with its version. Those in the
+ * project count by their content, since a scratch copy may have them anew; others, which may be large, by their files' times.
+ */
+async function addLibraries(
+  hash: Hash,
+  root: string,
+  folder: string,
+  kicad: Kicad,
+  naming: readonly string[],
+): Promise<void> {
+  const used = await namedBy(naming);
+  const { symbols, footprints } = kicad.stock ?? {};
+  const isStock = (path: string) => [symbols, footprints].some((stock) => stock && relativeIn(stock, path) !== null);
+  for (const { kind, nickname, uri, path, type, status } of await readLibTables(kicad, folder)) {
+    if (!isNamed(used[kind === "symbol" ? "sym" : "fp"], nickname)) continue;
+    hash.update([kind, nickname, uri, type, status, ""].join("\0"));
+    if (path === null || status === "disabled" || isStock(path)) continue;
+    // a symbol library is one file
+    const names = await readdir(path).catch(() => [""]);
+    for (const name of names.sort(plainOrder)) {
+      const file = join(path, name);
+      if (relativeIn(root, path) !== null) await addNamed(hash, name, file);
+      else {
+        const found = await stat(file).catch(() => null);
+        hash.update(`${name}\0${found?.size}\0${found?.mtimeMs}\0`);
+      }
+    }
+  }
+}
