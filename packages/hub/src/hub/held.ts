@@ -213,10 +213,6 @@ export async function kicadBoard(hub: Hub, projectId: string): Promise<{ open: b
 export const unsavedNow = async (hub: Hub, projectId: string): Promise<boolean | null> =>
   (await kicadBoard(hub, projectId)).unsaved;
 
-/** The same, asked between changes. */
-export const kicadUnsaved = (hub: Hub, projectId: string): Promise<boolean | null> =>
-  hub.exclusive(projectId, () => hub.unsavedNow(projectId), "the question whether KiCad holds unsaved work");
-
 /** The KiCad that answers on its API, and the project's board if it is open there; null when none answers. */
 export async function kicadLive(
   hub: Hub,

@@ -90,7 +90,7 @@ export function watch(hub: Hub, projectId: string): void {
       .exclusive(projectId, tidy, "the tidying up after an interrupted write")
       .catch(logFailure(`Tidying up ${name} after an interrupted write`))
       .then(begin);
-    // Nothing may change it before.
+    // At once, before anything changes the design.
     if (project.tree === null)
       hub
         .exclusive(projectId, () => recordOpened(hub, projectId), "a version of the design as found")

@@ -611,6 +611,7 @@ async function changeOnly(
   let stays: readonly string[] = staying.keys;
   const told = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
   const isBoard = (path: string) => path.endsWith(".kicad_pcb");
+  // The board comes last: it follows the sheets, once the change is out of them.
   const tellable = [...told.filter((path) => !isBoard(path)), ...told.filter(isBoard)];
   const sheetStates: SheetStates[] = [];
   for (const path of tellable) {

@@ -2,7 +2,7 @@
 
 import { mkdtempSync, rmSync } from "node:fs";
 import { tmpdir } from "node:os";
-import { basename, join, sep } from "node:path";
+import { basename, join } from "node:path";
 import { splitId } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { LibraryProblem, LibrarySearch, PartHealth, UsedPreview } from "@gavrovesk/protocol/wire/library";
@@ -12,6 +12,7 @@ import type { IsSourced } from "../hub/services.js";
 import { kicadDocuments } from "../kicad/folders.js";
 import type { PartInspector } from "../kicad/inspect.js";
 import { type Kicad, keyOf } from "../kicad/register.js";
+import { relativeIn } from "../paths.js";
 import { partsHealth } from "./health.js";
 import type { IsWanted } from "./index/search.js";
 import { LibraryIndex } from "./index.js";
@@ -99,7 +100,7 @@ export class LibraryService {
     const paths = new Map(libraries.map(({ kind, nickname, path }) => [`${kind} ${nickname}`, path]));
     return (kind, lib, path) => {
       const own = paths.get(`${kind} ${lib}`);
-      return Boolean(own && (path === own || path.startsWith(join(own, sep))));
+      return own ? relativeIn(own, path) !== null : false;
     };
   }
 

@@ -3,7 +3,7 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { writeFiles } from "@gavrovesk/hub/design/write";
-import { applyHeld, heldBeforeWriting, kicadBoard, kicadUnsaved } from "@gavrovesk/hub/hub/held";
+import { applyHeld, heldBeforeWriting, kicadBoard } from "@gavrovesk/hub/hub/held";
 import { throughKicad } from "@gavrovesk/hub/hub/held/editor";
 import { observe } from "@gavrovesk/hub/hub/projects";
 import { apiSockets } from "@gavrovesk/hub/kicad/api/client";
@@ -85,7 +85,7 @@ it("changes a board on the editor's unsaved copy, shows it there, and takes the 
   expect(done).toMatchObject({ ok: true, files: [SHEET, PCB], summary: expect.arrayContaining([RELOADED]) });
   expect(part(saved(), "R4")).toEqual({ ...turned, value: "48K" });
   expect(sameBoard(await linked.api.boardCopy(linked.board), saved())).toBe(true);
-  expect(await kicadUnsaved(hub, projectId)).toBe(false);
+  expect(await kicadBoard(hub, projectId)).toEqual({ open: true, unsaved: false });
 
   hub.interrupt(threadId);
   await scene.turns(threadId, 1);

@@ -248,9 +248,10 @@ async function addFurther(
   // Targets are written last. Where they can't be read, this fails while nothing is written yet.
   await stagedTargets(root, meta);
   const conflict = await addFiles(root, further, writes);
+  if (conflict !== null) return { ok: false, conflict: `${conflict} Move or rename that file, then try again.` };
   const added = further.filter(({ path }) => writes.some((write) => write.path === path));
-  if (conflict === null) await keepModels(hub, projectId, added);
-  return conflict === null ? null : { ok: false, conflict: `${conflict} Move or rename that file, then try again.` };
+  await keepModels(hub, projectId, added);
+  return null;
 }
 
 /** Others have made all that was staged in the design, so that at most the files beside it are left to write. */
