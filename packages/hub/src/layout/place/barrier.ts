@@ -6,11 +6,12 @@ import { boxHolds } from "@gavrovesk/kicad/spatial";
 import type { Box } from "@gavrovesk/protocol/box";
 import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
 import { partsOf } from "../checks/survey.js";
 import { isCap, isConnector, isFuse, isHighOhmic, isInductor, isJumper, isRes } from "../roles/parts.js";
 import { type NetTopology, netsOf, partIs } from "../roles/topology.js";
 import { rule } from "../rules.js";
-import { bestSpot, type OffCopper, padBox, ROTATIONS, SPOT_GRID } from "../slots.js";
+import { bestSpot, type OffCopper, type PartSpot, padBox, ROTATIONS, SPOT_GRID, type SpotOptions } from "../slots.js";
 import { areaOfPart, boxOfPart, type Spot, withPart } from "./trial.js";
 
 /** A strip across the board that nothing but its isolators stands in, with a ground on either side of it. */
@@ -117,21 +118,8 @@ export function isolationOf(site: Site, tried: () => BoardFile): Isolation | nul
   if (!staying.has(first)) put(first, { at: made.at, rotation: made.angle });
   const others = across.filter((ref) => ref !== first && !staying.has(ref));
   for (const ref of others.toSorted((a, b) => areaOfPart(board, b) - areaOfPart(board, a))) {
-    const spot = greatest(
-      ROTATIONS.flatMap((rotation) => {
-        const turned = withPart(board, ref, { at: made.at, rotation });
-        const own = barrierAt(partsOf(turned).get(ref)!, sides);
-        if (own?.axis !== barrier.axis || own.sides[0] !== barrier.sides[0]) return [];
-        const by = (barrier.from + barrier.to - own.from - own.to) / 2;
-        const [low, high] = ends(boxOfPart(turned, ref)!, own.axis);
-        const room = between(region, own.axis, [low + by - SPOT_GRID / 2, high + by + SPOT_GRID / 2]);
-        const ignore = new Set(site.refs.filter((each) => !staying.has(each) && !spots.has(each)));
-        const channel = { gap: rule("LW-517").params.channel, own: new Set<string>() };
-        const pulls = [{ pin: partsOf(turned).get(ref)!.pads[0]!.number, to: made.at, w: 1 }];
-        return bestSpot(board, ref, room, pulls, { ignore, rotation, channel, offCopper }) ?? [];
-      }),
-      (spot) => -spot.distance,
-    );
+    const ignore = new Set(site.refs.filter((each) => !staying.has(each) && !spots.has(each)));
+    const spot = spotAstride(board, ref, { barrier, sides, near: made.at, region, options: { ignore, offCopper } });
     if (spot) put(ref, spot);
   }
   return {
@@ -145,4 +133,29 @@ export function isolationOf(site: Site, tried: () => BoardFile): Isolation | nul
       return own[0] < own[1] ? between(room, barrier.axis, own) : room;
     },
   };
+}
+
+/** What a part is lined up with. */
+interface Line {
+  barrier: Barrier;
+  sides: ReadonlyMap<string, string>;
+  near: Point;
+  region: Box;
+  options: Pick<SpotOptions, "ignore" | "offCopper">;
+}
+
+/** The place nearest to a point at which a part has its own strip in the barrier's middle, each ground on its side. */
+function spotAstride(board: BoardFile, ref: string, { barrier, sides, near, region, options }: Line): PartSpot | null {
+  const channel = { gap: rule("LW-517").params.channel, own: new Set<string>() };
+  const found = ROTATIONS.flatMap((rotation) => {
+    const turned = withPart(board, ref, { at: near, rotation });
+    const own = barrierAt(partsOf(turned).get(ref)!, sides);
+    if (own?.axis !== barrier.axis || own.sides[0] !== barrier.sides[0]) return [];
+    const by = (barrier.from + barrier.to - own.from - own.to) / 2;
+    const [low, high] = ends(boxOfPart(turned, ref)!, own.axis);
+    const room = between(region, own.axis, [low + by - SPOT_GRID / 2, high + by + SPOT_GRID / 2]);
+    const pulls = [{ pin: partsOf(turned).get(ref)!.pads[0]!.number, to: near, w: 1 }];
+    return bestSpot(board, ref, room, pulls, { ...options, rotation, channel }) ?? [];
+  });
+  return greatest(found, ({ distance }) => -distance) ?? null;
 }

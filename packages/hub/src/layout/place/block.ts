@@ -867,8 +867,6 @@ class Placing {
 
   #placeKey(ref: string, block: BoardBlock): void {
     const name = regionName(this.region);
-    const box = this.#box;
-    const gap = rule("LW-517").params.channel;
     const row = this.#rowFor(ref);
     const pulls = row ? this.#pullsPast(row, ref) : this.pullsFor(ref);
     // Between a chip and its antenna runs their own line alone.
@@ -886,9 +884,43 @@ class Placing {
       this.#searchForKey(ref, pulls, own);
       return;
     }
+    const { spot, hasChannel } = this.#spotForKey(ref, pulls, own, row);
+    if (!spot && this.#ops.length > 0) {
+      // It may go closer to the others.
+      this.#searchForKey(ref, pulls, own);
+      return;
+    }
+    if (!spot) {
+      const { x1, y1, x2, y2 } = this.#box;
+      const size = [x2 - x1, y2 - y1].map((side) => Number(side.toFixed(1))).join(" × ");
+      this.#notes.push(`${ref} has no room in ${name} (${size} mm); place it by hand or give the region more room.`);
+      return;
+    }
+    if (row && this.#atAntenna.size === 0) {
+      this.#atAntenna = this.#partedFrom(row, ref, spot);
+      if (this.#atAntenna.size > 0) {
+        this.#placeKey(ref, block);
+        return;
+      }
+    }
+    if (!hasChannel)
+      this.#notes.push(
+        `${ref} has no room in ${name} ${rule("LW-517").params.channel} mm clear of the other blocks' parts (LW-517); placed closer.`,
+      );
+    this.#put(ref, spot);
+  }
+
+  /** A key part's place among those that have theirs, clear of other blocks' parts where there is room for a channel. */
+  #spotForKey(
+    ref: string,
+    pulls: readonly Pull[],
+    own: readonly string[],
+    row: LineRow | null,
+  ): { spot: PartSpot | null; hasChannel: boolean } {
     const board = this.#withPlanned();
+    const box = this.#box;
     const ignore = new Set(this.#waiting());
-    const channel = { gap, own: new Set(own) };
+    const channel = { gap: rule("LW-517").params.channel, own: new Set(own) };
     const withRow = (room: Box) => (row ? boxOf([room, row.box].flatMap(boxCorners)) : room);
     const rooms = this.#roomBeside(ref).map((boxes) => boxes.map(withRow));
     const spotWith = (more: Pick<SpotOptions, "channel" | "offCopper">) => {
@@ -915,35 +947,11 @@ class Placing {
     };
     const { offCopper } = this;
     const wishes = yielding(offCopper).flatMap((off) => [{ offCopper: off, channel }, { offCopper: off }]);
-    let spot: PartSpot | null = null;
-    let hasChannel = false;
     for (const wish of wishes) {
-      spot = spotWith(wish);
-      hasChannel = "channel" in wish;
-      if (spot) break;
+      const spot = spotWith(wish);
+      if (spot) return { spot, hasChannel: "channel" in wish };
     }
-    if (!spot && this.#ops.length > 0) {
-      // It may go closer to the others.
-      this.#searchForKey(ref, pulls, own);
-      return;
-    }
-    if (!spot) {
-      const size = [box.x2 - box.x1, box.y2 - box.y1].map((side) => Number(side.toFixed(1))).join(" × ");
-      this.#notes.push(`${ref} has no room in ${name} (${size} mm); place it by hand or give the region more room.`);
-      return;
-    }
-    if (row && this.#atAntenna.size === 0) {
-      this.#atAntenna = this.#partedFrom(row, ref, spot);
-      if (this.#atAntenna.size > 0) {
-        this.#placeKey(ref, block);
-        return;
-      }
-    }
-    if (!hasChannel)
-      this.#notes.push(
-        `${ref} has no room in ${name} ${gap} mm clear of the other blocks' parts (LW-517); placed closer.`,
-      );
-    this.#put(ref, spot);
+    return { spot: null, hasChannel: false };
   }
 
   #searchForKey(ref: string, pulls: readonly Pull[], own: string[]): void {
