@@ -31,38 +31,11 @@ export function netsSince(
   });
   const then = before.filter(isJoined).map(asNow);
   const [was, is] = [pinsByNet(then), pinsByNet(after.filter(isJoined))];
-  const [netThen, netNow] = [netByPin(was), netByPin(is)];
   const known = [...lost.filter(({ name }) => !was.has(name)).map(asNow), ...then];
   const knownPins = pinsByNet(known);
+  const renamed = withFreeNames(stayedWhole(knownPins, was, is), knownPins, was, is);
 
-  const whole = new Map<string, string>();
-  for (const [name, pins] of knownPins) {
-    const [to, ...others] = new Set([...pins].flatMap((pin) => netNow.get(pin) ?? []));
-    if (to === undefined || to === name || others.length > 0) continue;
-    const now = [...is.get(to)!];
-    const stayed = now.filter((pin) => pins.has(pin)).length;
-    if (stayed * 2 > pins.size && now.every((pin) => pins.has(pin) || !netThen.has(pin))) whole.set(name, to);
-  }
-  const isWithin = (net: ReadonlySet<string>, pins: ReadonlySet<string>) => [...net].every((pin) => pins.has(pin));
-  /**
-   * Whether the name was nobody's, or that of some of these pins, or of a net which has another now. A lone pin that takes such
-   * a name has another task: its label was put right before anything was joined to it.
-   */
-  const isFree = (to: string, pins: ReadonlySet<string>) =>
-    !was.has(to) || isWithin(was.get(to)!, pins) || (pins.size > 1 && whole.has(to));
-  /** KiCad names these by one of their pins, so that others may get the name when parts are annotated anew. */
-  const isSame = (name: string, to: string, pins: ReadonlySet<string>) =>
-    isUnnamed(name) && isUnnamed(to) && is.get(to)!.size === pins.size && isWithin(pins, is.get(to)!);
-  // Where a net keeps its name, the one that would have had it keeps its own, too, and so on.
-  for (let size = -1; size !== whole.size; ) {
-    size = whole.size;
-    for (const [name, to] of whole) {
-      const pins = knownPins.get(name)!;
-      if (!isFree(to, pins) && !isSame(name, to, pins)) whole.delete(name);
-    }
-  }
-
-  const there = netByPin(pinsByNet(after));
+  const [there, netNow] = [netByPin(pinsByNet(after)), netByPin(is)];
   /** Whether most of its pins are still there, and on no other's net. Another part may get the reference of one that is gone. */
   const isLeft = (pins: ReadonlySet<string>) => {
     const left = [...pins].filter(
@@ -71,15 +44,58 @@ export function netsSince(
     return left.length * 2 > pins.size;
   };
   return {
-    renamed: [...whole],
-    lost: known.filter(({ name }) => !is.has(name) && !whole.has(name) && isLeft(knownPins.get(name)!)),
+    renamed: [...renamed],
+    lost: known.filter(({ name }) => !is.has(name) && !renamed.has(name) && isLeft(knownPins.get(name)!)),
   };
 }
+
+/** Nets with their pins. */
+type Nets = ReadonlyMap<string, ReadonlySet<string>>;
+
+/** The nets most of whose pins are together on one of another name, with none that was on another net. */
+function stayedWhole(known: Nets, was: Nets, is: Nets): Map<string, string> {
+  const [netThen, netNow] = [netByPin(was), netByPin(is)];
+  const whole = new Map<string, string>();
+  for (const [name, pins] of known) {
+    const [to, ...others] = new Set([...pins].flatMap((pin) => netNow.get(pin) ?? []));
+    if (to === undefined || to === name || others.length > 0) continue;
+    const now = [...is.get(to)!];
+    const stayed = now.filter((pin) => pins.has(pin)).length;
+    if (stayed * 2 > pins.size && now.every((pin) => pins.has(pin) || !netThen.has(pin))) whole.set(name, to);
+  }
+  return whole;
+}
+
+/** Those of these nets that can have taken their new names: no other net kept them. */
+function withFreeNames(whole: ReadonlyMap<string, string>, known: Nets, was: Nets, is: Nets): Map<string, string> {
+  const renamed = new Map(whole);
+  /**
+   * Whether the name was nobody's, or that of some of these pins, or of a net which has another now. A lone pin that takes such
+   * a name has another task: its label was put right before anything was joined to it.
+   */
+  const isFree = (to: string, pins: ReadonlySet<string>) =>
+    !was.has(to) || isWithin(was.get(to)!, pins) || (pins.size > 1 && renamed.has(to));
+  /** KiCad names these by one of their pins, so that others may get the name when parts are annotated anew. */
+  const isSame = (name: string, to: string, pins: ReadonlySet<string>) =>
+    isUnnamed(name) && isUnnamed(to) && is.get(to)!.size === pins.size && isWithin(pins, is.get(to)!);
+  // Where a net keeps its name, the one that would have had it keeps its own, too, and so on.
+  for (let size = -1; size !== renamed.size; ) {
+    size = renamed.size;
+    for (const [name, to] of renamed) {
+      const pins = known.get(name)!;
+      if (!isFree(to, pins) && !isSame(name, to, pins)) renamed.delete(name);
+    }
+  }
+  return renamed;
+}
+
+const isWithin = (net: ReadonlySet<string>, pins: ReadonlySet<string>): boolean =>
+  [...net].every((pin) => pins.has(pin));
 
 const isJoined = ({ name }: LostNet): boolean => !isUnconnected(name);
 
 const pinsByNet = (nets: readonly LostNet[]): Map<string, Set<string>> =>
   new Map(nets.map(({ name, nodes }) => [name, new Set(nodes.map(({ ref, pin }) => `${ref}.${pin}`))]));
 
-const netByPin = (nets: ReadonlyMap<string, ReadonlySet<string>>): Map<string, string> =>
+const netByPin = (nets: Nets): Map<string, string> =>
   new Map([...nets].flatMap(([name, pins]) => [...pins].map((pin) => [pin, name] as const)));
