@@ -16,7 +16,8 @@ export interface Unaccounted {
   amps: number;
 }
 
-interface Taker {
+/** A part, and what flows between it and a net, in A. */
+export interface Taker {
   part: FootprintInfo;
   pads: readonly string[];
   amps: number;
@@ -32,16 +33,13 @@ export function unaccounted(
   const row = rowOf(net);
   const all = row?.current;
   if (!all || isGround(net)) return [];
-  const takers = [...groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part)].map(([part, own]): Taker => {
-    const pads = own.map(padName);
-    return { part, pads, amps: Math.min(all, sum(pads.map((pad) => limits.get(pad) ?? all))) };
-  });
+  const takers = takersOn(board, net, limits, all);
   const less = takers.filter(({ amps }) => amps > 0 && amps < all - 1e-9);
   const alone = () => less.map(({ pads, amps }) => ({ pads, amps: all - amps }));
   // A converter's switch, coil and diode take turns at carrying all of it.
   if (row.kind === "switching") return alone();
 
-  const outlets = outletsOn(board, net, rowOf).flatMap(({ part }) => (isFedFrom(board, part, net, rowOf) ? [] : part));
+  const outlets = feedersOf(board, net, rowOf);
   const isSource = ({ part }: Taker) => (outlets.length > 0 ? outlets.includes(part) : !isIc(part.reference));
   const missing = Math.max(0, all - sum(takers.filter(isSource).map(({ amps }) => amps)));
   const feeding = missing > 0 ? less.filter(isSource) : [];
@@ -83,8 +81,24 @@ export function leftToOthers(
   return unknown.length > 0 && amps > 1e-9 ? [{ pads: unknown, amps }] : [];
 }
 
+/** A net's parts, with `most` for what flows through a part or a pad of which `limits` tells no less. */
+export const takersOn = (
+  board: BoardFile,
+  net: string,
+  limits: ReadonlyMap<string, number>,
+  most = Number.POSITIVE_INFINITY,
+): Taker[] =>
+  [...groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part)].map(([part, own]) => {
+    const pads = own.map(padName);
+    return { part, pads, amps: Math.min(most, sum(pads.map((pad) => limits.get(pad) ?? most))) };
+  });
+
+/** The parts by which a supply that the board makes comes to its net. */
+export const feedersOf = (board: BoardFile, net: string, rowOf: RowOf): FootprintInfo[] =>
+  outletsOn(board, net, rowOf).flatMap(({ part }) => (isFedFrom(board, part, net, rowOf) ? [] : part));
+
 /** Whether a coil takes its current from a net, as that of a step-up converter does, whose chip is fed there, too. */
-export function isFedFrom(board: BoardFile, part: FootprintInfo, net: string, rowOf: RowOf): boolean {
+function isFedFrom(board: BoardFile, part: FootprintInfo, net: string, rowOf: RowOf): boolean {
   if (isIc(part.reference)) return false;
   const nodes = part.pads.flatMap((pad) => (pad.net && rowOf(pad.net)?.kind === "switching" ? pad.net : []));
   return nodes.some((node) =>

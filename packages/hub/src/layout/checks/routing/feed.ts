@@ -5,20 +5,13 @@ import { isUnconnected } from "@gavrovesk/kicad/ops/nets";
 import { once } from "@gavrovesk/kicad/util";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
+import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { outletsOn, padCurrents, padLimits, type Return, type RowOf, returnsTo, toldOf } from "../../padvias.js";
-import { isFedFrom } from "../../recorded.js";
+import { feedersOf, type Taker, takersOn } from "../../recorded.js";
 import { isBattery, isConnector, isLed } from "../../roles/parts.js";
 import { lightTaps, tapsOn } from "../../taps.js";
-import { padName, padsByNet } from "../survey.js";
+import { padsByNet } from "../survey.js";
 import type { Routed } from "./nets.js";
-
-/** A part, and what flows between it and the net, in A. */
-interface Taker {
-  part: FootprintInfo;
-  pads: readonly string[];
-  amps: number;
-}
 
 interface Feed {
   /** It feeds all others, or takes what they give. */
@@ -31,11 +24,7 @@ export function feedOf(routed: Routed, net: string): Map<string, number> | null 
   const { board, rows } = routed;
   const rowOf = (each: string) => rows.get(each);
   const limits = limitsOn(routed, net);
-  const takers = [...groupBy(padsByNet(board).get(net) ?? [], ({ part }) => part)].flatMap(([part, own]) => {
-    const pads = own.map(padName);
-    const amps = sum(pads.map((pad) => limits.get(pad) ?? Number.POSITIVE_INFINITY));
-    return amps > 0 ? { part, pads, amps } : [];
-  });
+  const takers = takersOn(board, net, limits).filter(({ amps }) => amps > 0);
   const feed = isGround(net) ? groundFeed(takers, returnsOn(routed, net)) : supplyFeed(board, net, rowOf, takers);
   if (!feed) return null;
   const { main, others } = feed;
@@ -79,7 +68,7 @@ function groundFeed(takers: readonly Taker[], returns: readonly Return[]): Feed 
 function supplyFeed(board: BoardFile, net: string, rowOf: RowOf, takers: readonly Taker[]): Feed | null {
   const all = rowOf(net)?.current;
   if (!all) return null;
-  const outlets = outletsOn(board, net, rowOf).flatMap(({ part }) => (isFedFrom(board, part, net, rowOf) ? [] : part));
+  const outlets = feedersOf(board, net, rowOf);
   const isSource = ({ part, amps }: Taker) =>
     amps >= all - 1e-9 && (outlets.length > 0 ? outlets.includes(part) : bringsIn(board, part, net, rowOf));
   // Between two it is the same whichever feeds the other.
