@@ -8,6 +8,7 @@ import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { exportFacts } from "../kicad/boardfacts.js";
 import { isFilled, keepDrcReport, noteFilled, runChecks } from "../kicad/checks.js";
 import { boardClasses } from "../kicad/pcbnew.js";
+import { rulesFile } from "../kicad/project.js";
 import type { Kicad } from "../kicad/register.js";
 import { SOLVED, takeSolved } from "../layout/solve.js";
 import { readLibTables } from "../library/tables.js";
@@ -96,7 +97,7 @@ function hubCalls(input: PcbEditInput): HubCalls {
     async copyDesign(folder, scratch) {
       const sheets = sch === null ? [] : await designSheets(root, design, sch).catch(() => [sch]);
       if ("error" in sheets) throw new Error(sheets.error);
-      const files = [pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), ...(pcb === null ? [] : [pcb]), ...sheets];
+      const files = [pro, rulesFile(pro), ...(pcb === null ? [] : [pcb]), ...sheets];
       await copyFiles(root, folder, files);
       await linkLibraries(root, dirname(join(root, pro)), kicad, folder, scratch);
     },

@@ -12,6 +12,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import { readFile } from "../files.js";
 import { brokenOnBoard } from "../kicad/boardfacts.js";
 import { isFilled, keepDrcReport, noteFilled, runChecks } from "../kicad/checks.js";
+import { rulesFile } from "../kicad/project.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { findFootprint } from "../library/tables.js";
 import { askHub, named, offThread } from "../threads.js";
@@ -86,7 +87,7 @@ async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promis
   const { root, design, kicad, index, request, openInKicad } = input;
   const { pro, pcb } = design;
   const folder = dirname(join(root, pro));
-  const files = [pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), ...copy.sheets, ...tablesOf(design)];
+  const files = [pro, rulesFile(pro), ...copy.sheets, ...tablesOf(design)];
   if (pcb !== null) files.push(pcb);
   if (input.apply) files.push(...(await librariesOf(root, design, kicad)));
   await copyFiles(root, copy.folder, files);

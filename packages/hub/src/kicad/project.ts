@@ -14,6 +14,9 @@ import {
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { isMissing, readFile, readOrNull } from "../files.js";
 
+/** The file with the board's own design rules, which a project need not have. */
+export const rulesFile = (pro: string): string => pro.replace(/\.kicad_pro$/, ".kicad_dru");
+
 /** A project file's JSON, "missing" when there is none, or "unreadable". */
 export type ProjectFile = Record<string, unknown> | "missing" | "unreadable";
 

@@ -14,7 +14,7 @@ import { addFile, readFile, sha256 } from "../files.js";
 import { librariesSha, runChecks } from "../kicad/checks.js";
 import { allSchematics } from "../kicad/designs.js";
 import { boardClasses } from "../kicad/pcbnew.js";
-import { projectVars, readProject } from "../kicad/project.js";
+import { projectVars, readProject, rulesFile } from "../kicad/project.js";
 import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
 import type { BoardPlace, BoardQuestion } from "../threads/boardthread.js";
 import type { LayoutFacts } from "./context.js";
@@ -284,7 +284,7 @@ const unreadable = (pcb: string, error: unknown) => `${pcb} could not be read: $
  */
 async function inputsOf(root: string, design: Design, home: string, kicad: Kicad | null): Promise<string> {
   const { pro, pcb, sch } = design;
-  const files = new Set([pro, pro.replace(/\.kicad_pro$/, ".kicad_dru"), FAB_PATH]);
+  const files = new Set([pro, rulesFile(pro), FAB_PATH]);
   if (pcb !== null) files.add(pcb);
   if (sch !== null) for (const sheet of await allSchematics(root, design).catch(() => [sch])) files.add(sheet);
   const hashes = [...files].sort(plainOrder).map(async (file) => {

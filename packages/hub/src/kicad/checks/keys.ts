@@ -8,7 +8,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import { addFile } from "../../files.js";
 import { expandVars, kicadVariables, readLibTables } from "../../library/tables/read.js";
 import { relativeIn } from "../../paths.js";
-import { sheetFiles } from "../project.js";
+import { rulesFile, sheetFiles } from "../project.js";
 import { type Kicad, keyOf } from "../register.js";
 import { isNamed, namedBy, trimmedTables } from "../trimmed.js";
 
@@ -19,7 +19,7 @@ export async function ercKey(root: string, design: Design, kicad: Kicad): Promis
 
 export async function drcKey(root: string, design: Design, kicad: Kicad): Promise<string> {
   const board = design.pcb ?? "";
-  const files = [board, rulesOf(design.pro), ...(await sheetsOfDesign(root, design))];
+  const files = [board, rulesFile(design.pro), ...(await sheetsOfDesign(root, design))];
   return checkKey(design.sch === null ? "drc+tracks" : "drc+tracks+parity+values", root, design, kicad, files, [board]);
 }
 
@@ -28,7 +28,7 @@ export type Fillers = readonly (Kicad | null)[];
 
 export async function filledKey(root: string, { pcb, pro }: Design, fillers: Fillers): Promise<string> {
   const hash = createHash("sha256").update(fillers.map((kicad) => kicad && keyOf(kicad)).join("\0"));
-  for (const file of [pcb ?? "", pro, rulesOf(pro)]) await addNamed(hash, file, join(root, file));
+  for (const file of [pcb ?? "", pro, rulesFile(pro)]) await addNamed(hash, file, join(root, file));
   return hash.digest("hex");
 }
 
@@ -40,9 +40,6 @@ export async function librariesSha(root: string, design: Design, kicad: Kicad): 
   await addLibraries(hash, root, dirname(join(root, design.pro)), kicad, naming);
   return hash.digest("hex");
 }
-
-/** A board's own design rules, which it need not have. */
-const rulesOf = (pro: string): string => pro.replace(/\.kicad_pro$/, ".kicad_dru");
 
 export async function sheetsOfDesign(root: string, { sch }: Design): Promise<string[]> {
   if (sch === null) return [];

@@ -14,7 +14,7 @@ import { layoutRecord } from "../../hub/services.js";
 import type { DesignChange, Routable } from "../../hub/types.js";
 import { drcProblems } from "../../kicad/checks.js";
 import { boardPicture } from "../../kicad/picture.js";
-import { readProject } from "../../kicad/project.js";
+import { readProject, rulesFile } from "../../kicad/project.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { whyWithParts } from "../../layout/routestep.js";
 import { type LayoutFacts, netSettings } from "../../layout/walk.js";
@@ -192,7 +192,7 @@ const RULES_SHOWN = 2000;
 async function rulesText(root: string, pro: string): Promise<string> {
   const project = await readProject(root, pro);
   if (project === "unreadable") throw new Error(`${pro} could not be read.`);
-  const custom = (await readTextOrNull(join(root, pro.replace(/\.kicad_pro$/, ".kicad_dru")))) ?? "";
+  const custom = (await readTextOrNull(join(root, rulesFile(pro)))) ?? "";
   const rules = (project as { board?: { design_settings?: { rules?: object } } }).board?.design_settings?.rules ?? {};
   const minimums = Object.entries(rules).filter(([key, value]) => key.startsWith("min_") && typeof value === "number");
   const length = (value: unknown) => (typeof value === "number" ? mm(value, 3) : "—");
