@@ -714,6 +714,36 @@ it("leaves no part without the wires that the change had drawn to it", async () 
   );
 });
 
+it("names what has joined a net since the change renamed it, not the net's old pins", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const reply = async (name: string, ...ops: SheetOp[]) => {
+    const chat = await working(scene, name);
+    expect(await hub.editSchematic(projectId, { threadId: chat.threadId, sheet: null, ops })).toMatchObject({
+      ok: true,
+    });
+    return chat.stop();
+  };
+  const place = (ref: string, y: number): SheetOp => ({
+    op: "place",
+    lib: "Device:R",
+    value: "1K",
+    at: [50.8, y],
+    ref,
+  });
+  const connect = (net: string, ...pins: string[]): SheetOp => ({ op: "connect", net, pins });
+  await reply("Draw", place("R8", 50.8), place("R9", 76.2), connect("LED", "R8.1", "R9.1"));
+  const renamed = await reply(
+    "Rename",
+    ...["R8.1", "R9.1"].map((pin): SheetOp => ({ op: "disconnect", pin })),
+    connect("STATUS", "R8.1", "R9.1"),
+  );
+  await reply("Go on", place("R10", 101.6), connect("STATUS", "R10.1"));
+  await expect(hub.restore(projectId, renamed.to, { after: renamed.after, undo: true })).rejects.toThrow(
+    /What came later is connected with this change: R10\.1$/,
+  );
+});
+
 /** Two replies of one time, each of which went on with the other's part. */
 async function entwined() {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });

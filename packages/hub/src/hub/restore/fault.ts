@@ -2,7 +2,7 @@
 
 import { dirname, join } from "node:path";
 import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { pinNets } from "../../design/schedit.js";
 import { designSheets } from "../../design/sheets.js";
 import type { FileWrite } from "../../design/write.js";
@@ -73,8 +73,9 @@ export async function faultAfter(
       const drawn = ({ version, writes }: Drawing) =>
         inVersion(hub, projectId, version, writes, (root) => drawnIn(kicad, root, design));
       const astray = taken ? await notTakenBack(before, after, taken, drawn) : [];
-      if (astray.length > 0) return connectedLater(astray);
-      const open = taken?.isPart ? cutOff(before, after, await drawn({ version: to, writes: [] })) : [];
+      const first = taken && (astray.length > 0 || taken.isPart) ? await drawn({ version: to, writes: [] }) : null;
+      if (astray.length > 0) return connectedLater(cameLater(astray, before, after, first!));
+      const open = first ? cutOff(before, after, first) : [];
       return open.length > 0 ? connectedLater(open) : null;
     }),
   ).catch((error) => {
@@ -141,6 +142,25 @@ async function notTakenBack(
   const following = new Set([...now.parts, ...then.parts].flatMap((part) => (follows(part) ? part.ref : [])));
   const rest = (facts: Facts) => byPins(new Map([...facts].filter(([key]) => !following.has(partIn(key)))));
   return [...astray, ...differing(rest(expected), rest(factsOf(then))).filter((key) => !astray.has(key))];
+}
+
+/**
+ * What holds these pins and parts, for the person to look for: where others have joined a net that the change had renamed, its
+ * old pins are those that would go astray.
+ * @param first as it was before the change
+ */
+function cameLater(astray: readonly string[], now: Netlist, then: Netlist, first: Netlist): string[] {
+  const [is, stays, was] = [pinNets(now), pinNets(then), pinNets(first)];
+  const names = astray.flatMap((key) => {
+    const net = is.get(key);
+    const old = was.get(key);
+    if (net === undefined || old === undefined) return key;
+    const joined = [...is].flatMap(([pin, on]) =>
+      on === net && stays.get(pin) === net && was.get(pin) !== old ? pin : [],
+    );
+    return joined.length > 0 ? joined : key;
+  });
+  return unique(names);
 }
 
 /** The part that a fact is about. */
