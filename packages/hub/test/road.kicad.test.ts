@@ -99,12 +99,18 @@ test("an agent designs a supply in an empty folder, and the person takes it back
     ask("history.restore", { projectId, commit: from, after: to, undo: true, threadId });
   const redo = (place: { redo: Redo | null } | null) => ask("history.restore", { projectId, threadId, ...place!.redo });
   const project = () => person.state.projects[projectId]!;
+  const former = /^(?!.*LD1117).*"AMS1117-3\.3"/s;
   for (const [step, left] of [
-    [connecting!, /^(?!.*\(wire\b).*LD1117/s],
-    [swap!, /^(?!.*LD1117).*"AMS1117-3\.3"/s],
+    // Its tracks would short the board's pads if these followed.
+    [connecting!, { [sch]: /^(?!.*\(wire\b).*LD1117/s }],
+    [swap!, { [sch]: former, [pcb]: former }],
   ] as const) {
-    expect(await undo(step.parent, step.commit)).toMatchObject({ ok: true, files: [{ path: sch }] });
-    expect(filesIn(root)).toEqual({ ...made, [sch]: expect.stringMatching(left) });
+    expect(await undo(step.parent, step.commit)).toMatchObject({
+      ok: true,
+      files: Object.keys(left).map((path) => ({ path })),
+    });
+    const texts = Object.entries(left).map(([path, text]) => [path, expect.stringMatching(text)]);
+    expect(filesIn(root)).toEqual({ ...made, ...Object.fromEntries(texts) });
     expect(await redo(undoneBy(project(), step.parent!, step.commit))).toMatchObject({ ok: true });
     expect(filesIn(root)).toEqual(made);
   }

@@ -313,6 +313,7 @@ async function restoreLeaving(
     if ((await kicadHolds(hub, projectId, [pcb])).length === 0) return true;
     return viaKicad.includes(pcb) && board !== null && !(await board.read()).unsaved;
   };
+  const hadBoard = plan.writes.some(({ path }) => path.endsWith(".kicad_pcb"));
   const brought = isJudged
     ? await bringAlong(hub, projectId, plan, { version: before!, to, mayWrite }).catch((error) => {
         logFailure("Having the board follow the schematic that an Undo leaves")(error);
@@ -334,10 +335,16 @@ async function restoreLeaving(
     ...connectedLater(nets),
     words: nets.map((net) => `(net ${JSON.stringify(net)})`),
   };
-  const finished =
+  let finished =
     made && before
       ? await finishBoard(hub, projectId, { version: before, from: [to, ...change!.begun] }, plan.writes, made)
       : null;
+  if (brought && !hadBoard && finished?.flaw) {
+    // Tracks lead where the schematic joins nothing any more: the board stays as it is, and that it differs is told.
+    plan.writes = plan.writes.filter((write) => write !== brought);
+    plan.files = plan.files.filter(({ path }) => path !== brought.path);
+    finished = null;
+  }
   const flaw = finished && (finished.flaw ?? (anew || null));
   const isWanted = request.withFaults && flaw?.mayStay !== false;
   if ((fault || flaw) && !isWanted) {
