@@ -45,12 +45,9 @@ export async function syncOps(
   const ops: BoardOp[] = [];
   if (nets.size > 0) ops.push({ op: "rename_nets", renames: nets, join: true });
   ops.push(...relinks);
-  for (const { reference } of renames.keep.values())
-    ops.push({ op: "rename", ref: reference, to: `${reference}~sync` });
-  for (const [{ ref }, { reference }] of renames.keep) {
-    ops.push({ op: "rename", ref: `${reference}~sync`, to: ref });
+  ops.push(...renameOps(renames.keep));
+  for (const [{ ref }, { reference }] of renames.keep)
     notes.push(`${reference} renamed ${ref} (the same symbol, annotated again).`);
-  }
 
   const isOpen = (net: string | undefined) => net !== undefined && connectivity(board, [net]).unrouted.length > 0;
   const nextPlace = waitingRow(board, footprints);
@@ -182,7 +179,7 @@ export function match(parts: readonly NetlistPart[], footprints: readonly Footpr
 const pathsOf = ({ path, unitPaths = [] }: NetlistPart): string[] => (path ? [path, ...unitPaths] : []);
 
 /** The footprints that take their parts' new references, and the parts whose reference another footprint keeps. */
-function renamesOf(matched: Matched, footprints: readonly FootprintInfo[], notes: string[]) {
+export function renamesOf(matched: Matched, footprints: readonly FootprintInfo[], notes: string[]) {
   const keep = new Map([...matched].filter(([{ ref }, { reference }]) => ref !== reference));
   const dropped = new Set<NetlistPart>();
   // One that stays may hold the reference that another was to take, so that this one stays, too.
@@ -201,6 +198,12 @@ function renamesOf(matched: Matched, footprints: readonly FootprintInfo[], notes
   }
   return { keep, dropped };
 }
+
+/** In two goes, as parts may take each other's references. */
+export const renameOps = (keep: Matched): BoardOp[] => [
+  ...[...keep.values()].map(({ reference }): BoardOp => ({ op: "rename", ref: reference, to: `${reference}~sync` })),
+  ...[...keep].map(([{ ref }, { reference }]): BoardOp => ({ op: "rename", ref: `${reference}~sync`, to: ref })),
+];
 
 // What follows
 

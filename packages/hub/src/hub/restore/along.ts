@@ -8,7 +8,16 @@ import { atomsOf, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { type BoardOp, editBoard, type PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import { followedNets, match, netFor, pinsOf, sharedReferences, updates } from "../../design/pcbedit/sync.js";
+import {
+  followedNets,
+  match,
+  netFor,
+  pinsOf,
+  renameOps,
+  renamesOf,
+  sharedReferences,
+  updates,
+} from "../../design/pcbedit/sync.js";
 import type { RestorePlan } from "../../design/restore.js";
 import { type FileWrite, inside } from "../../design/write.js";
 import { readHashed } from "../../files.js";
@@ -165,11 +174,27 @@ export function broughtAlong(
   const was = new Map(first ? new BoardFile(file, first).footprints().map((part) => [part.uuid, part]) : []);
   const marks = [...left].flatMap(([id, part]) => marksAlong(part, here.get(id), was.get(id)));
   const nets = netsAlong(board, left, here, was);
-  const ops = [...nets, ...marks];
+  // References last: the others go by them.
+  const ops = [...nets, ...marks, ...referencesAlong(board, left, here, was)];
   return ops.length > 0 ? { text: editBoard(board, ops).text, isNew: nets.length > 0 } : null;
 }
 
 type Parts = ReadonlyMap<string, Placed>;
+
+function referencesAlong(
+  board: BoardFile,
+  left: Parts,
+  here: Parts,
+  was: ReadonlyMap<string, FootprintInfo>,
+): BoardOp[] {
+  const anew = [...left].flatMap(([id, { footprint, part }]): [NetlistPart, FootprintInfo][] => {
+    const now = here.get(id);
+    const inStep = now !== undefined && now.footprint.reference === now.part.ref;
+    return inStep && was.get(id)?.reference !== footprint.reference ? [[part, footprint]] : [];
+  });
+  const footprints = board.footprints().map((each) => left.get(each.uuid)?.footprint ?? each);
+  return renameOps(renamesOf(new Map(anew), footprints, []).keep);
+}
 
 function marksAlong(
   { footprint, marks, drawn }: Placed,

@@ -1,0 +1,34 @@
+import { broughtAlong } from "@gavrovesk/hub/hub/restore/along";
+import { BoardFile } from "@gavrovesk/kicad/board";
+import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { expect, it } from "vitest";
+
+/** Two parts, by the references of their symbols. */
+const board = (...refs: string[]) =>
+  `(kicad_pcb (version 20241229) (generator "pcbnew") (layers (0 "F.Cu" signal)) ${refs
+    .map(
+      (ref, i) => `(footprint "L:R" (layer "F.Cu") (uuid "f${i}") (at ${i} 0) (path "/s${i}")
+        (property "Reference" "${ref}" (at 0 0 0) (layer "F.SilkS") (uuid "r${i}"))
+        (property "Value" "1k" (at 0 0 0) (layer "F.Fab") (uuid "v${i}")))`,
+    )
+    .join("\n")})`;
+const netlist = (...refs: string[]) =>
+  ({
+    parts: refs.map((ref, i) => ({ ref, value: "1k", footprint: "L:R", path: `/s${i}`, fields: {} })),
+    nets: [],
+  }) as unknown as Netlist;
+
+it.each([
+  ["follow the schematic's where they were its", ["R2", "R1"], ["R2", "R1"], ["R1", "R2"]],
+  ["stay where somebody has them otherwise on the board", ["R7", "R8"], ["R2", "R1"], ["R7", "R8"]],
+])("after an Undo a board's references %s", (_, on, now, left) => {
+  const text = board(...on);
+  const brought = broughtAlong(
+    "a.kicad_pcb",
+    { board: text, netlist: netlist(...now) },
+    { board: text, netlist: netlist("R1", "R2") },
+    board("R1", "R2"),
+  );
+  const refs = new BoardFile("a.kicad_pcb", brought?.text ?? text).footprints().map(({ reference }) => reference);
+  expect(refs).toEqual(left);
+});
