@@ -148,7 +148,7 @@ function asGround(net: NetlistNet, main: NetlistNet | undefined): Claim | null {
   const name = ownName(net.name);
   if (net === main || PLAIN_GROUND.test(name)) return plain("ground", "high", `named ${name}`, "gnd");
   const row = rowId("gnd_", name.replace(/^GND_?|_?GND$/i, "") || name);
-  return { ...plain("ground", "high", `named ${name}; isolated ground`, row), isolated: true };
+  return { ...plain("ground", "high", `named ${name}; a ground of its own`, row), isolated: true };
 }
 
 function asSwitchNode(net: NetlistNet, parts: Parts, t: NetTopology): Claim | null {
