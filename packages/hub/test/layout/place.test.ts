@@ -150,6 +150,20 @@ it("places a converter's smallest input capacitor nearest to its pins", () => {
   }
 });
 
+it("places a region's block by the name that it had before the Brief gave its chip a function", () => {
+  const brief = {
+    requirements: [],
+    diagrams: [],
+    functions: [{ id: "supply", name: "Supply", refs: ["U2"], needs: [] }],
+  };
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u2"] })];
+  const placedWith = (more: object) =>
+    madeBy(
+      blockOps(factsOf({ netlist: GADGET, board: boardOf(OUTLINE, ...staged), ...more }), planOf({ regions }), [], "r"),
+    ).ops;
+  expect(placedWith({ brief })).toEqual(placedWith({}));
+});
+
 it("places what filters a pin's supply right after its capacitor, and a large one after what filters a signal", () => {
   const nets = {
     "+3V3": "J1.1 L1.1 R1.1 C3.1 U1.3:VDD:power_in",

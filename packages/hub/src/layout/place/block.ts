@@ -19,7 +19,7 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { standsAt } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import { copperGoing } from "../../em/arms.js";
-import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
+import { type BoardBlock, type BoardModel, blockSlug, WEIGHT } from "../blocks.js";
 import { padAt } from "../checks/survey.js";
 import {
   isServed,
@@ -120,6 +120,14 @@ const HEAVY = 1;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
 const GRID_PLAY = 0.25;
 
+/** A block takes its function's name once the Brief gives that to its chip. Regions that still call it by the chip hold it. */
+function withBlocksNow(layout: LayoutRecord, blocks: readonly { id: string; anchor: string | null }[]): LayoutRecord {
+  const ids = blocks.map(({ id }) => id);
+  const byChip = new Map(blocks.flatMap(({ id, anchor }) => (anchor ? [[blockSlug(anchor), id] as const] : [])));
+  const now = (id: string) => (ids.includes(id) ? id : (byChip.get(id) ?? id));
+  return { ...layout, regions: layout.regions.map((each) => ({ ...each, blocks: unique(each.blocks.map(now)) })) };
+}
+
 interface Known {
   /** The nets of the RF setups' antennas, whose arms stay where they are. */
   antennas?: readonly string[];
@@ -130,14 +138,15 @@ interface Known {
 
 export function blockOps(
   facts: LayoutFacts,
-  layout: LayoutRecord,
+  recorded: LayoutRecord,
   proposal: readonly ProposedClass[],
   id: string,
   { antennas = [], reasoned = [], also = [] }: Known = {},
 ): Expansion {
   const { board } = facts;
-  const model = modelFrom(facts, layout, proposal);
+  const model = modelFrom(facts, recorded, proposal);
   if (!board || !model) return needsDesign("place_block");
+  const layout = withBlocksNow(recorded, model.blocks);
   const region = layout.regions.find((each) => each.id === id);
   if (!region)
     return `Not done: no region ${id} in the layout; take Vesk's with layout_edit region {id: "${id}", adopt: true, reason}.`;
