@@ -47,6 +47,8 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
 
   // Five fields without a pause, the last of them left by the click on Build.
   await tab(page, "Panel").click();
+  // The proposal follows the fab, which may still be on its way: what is typed as it stands there isn't saved.
+  await expect.poll(() => field(page, "Columns").inputValue()).toBe("4");
   await field(page, "Rows").focus();
   await field(page, "Rows").selectText();
   await page.keyboard.type("1");
