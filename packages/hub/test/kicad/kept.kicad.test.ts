@@ -35,7 +35,8 @@ exec kicad-cli "$@"
   return { kicad: await KICADS.named(cli), runs: () => readFileSync(join(dir, "runs"), "utf8").split("\n").length - 1 };
 }
 
-it.concurrent("keeps the result of a check for its files, also on a copy and after a restart", async () => {
+// By itself: the results of other tests' checks would go into its folder, too, while it reads what lies there.
+it("keeps the result of a check for its files, also on a copy and after a restart", async () => {
   const [root, copy] = [copyOf("ecc83"), copyOf("ecc83")];
   const kept = join(home, "checks");
   const { kicad, runs } = await kicadThat(":");
