@@ -1,6 +1,6 @@
-// Replaces one part by another symbol, footprint or value and keeps every connection. A preview says how; an apply has
-// KiCad confirm, on a scratch copy, that nothing is joined otherwise and that the board reads as changed, and tells what
-// the swap adds to KiCad's checks.
+// Replaces one part by another symbol, footprint or value and keeps every connection. On a scratch copy KiCad confirms
+// that nothing is joined otherwise and that the board reads as changed, and its checks tell what the swap adds to them.
+// Only then is anything written. A plan writes nothing, and says no more than how unless it is to be `judged`, too.
 
 import { dirname, join } from "node:path";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
@@ -84,12 +84,12 @@ const refuseAs = (error: string, swap: SwapView): SwapResult =>
   refuse(error, { ...swap, errors: [...swap.errors, error] });
 
 async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promise<SwapResult> {
-  const { root, design, kicad, index, request, openInKicad } = input;
+  const { root, design, kicad, index, request, openInKicad, apply, judged = apply } = input;
   const { pro, pcb } = design;
   const folder = dirname(join(root, pro));
   const files = [pro, rulesFile(pro), ...copy.sheets, ...tablesOf(design)];
   if (pcb !== null) files.push(pcb);
-  if (input.apply) files.push(...(await librariesOf(root, design, kicad)));
+  if (judged) files.push(...(await librariesOf(root, design, kicad)));
   await copyFiles(root, copy.folder, files);
 
   const [before, offers] = await Promise.all([
@@ -121,9 +121,10 @@ async function swap(input: SwapInput, scratch: string, copy: DesignCopy): Promis
   const held = [...plan.sheets, pcb].filter((file) => file !== null && openInKicad.includes(file)) as string[];
   const asked = request.footprint ? "footprint" : request.symbol ? "symbol" : null;
   const boardJob: BoardJob = { copy, plan, footprint: { id, text, asked }, before };
-  if (!input.apply) return preview(boardJob, view, board !== null, held);
-  if (held.length > 0) return refuse(closeFirst(held), view);
-  return apply(input, boardJob, { view, swapped, board, scratch, files });
+  if (apply && held.length > 0) return refuse(closeFirst(held), view);
+  if (held.length > 0) view.warnings = [...view.warnings, heldWhileSwapping(held)];
+  if (!judged) return preview(boardJob, view, board !== null);
+  return carryOut(input, boardJob, { view, swapped, board, scratch, files });
 }
 
 function checkPads(plan: SwapPlan, id: string, text: string | null): Problems {
@@ -135,13 +136,20 @@ function checkPads(plan: SwapPlan, id: string, text: string | null): Problems {
   }
 }
 
-async function preview(job: BoardJob, view: SwapView, hasBoard: boolean, held: readonly string[]): Promise<SwapResult> {
+async function preview(job: BoardJob, view: SwapView, hasBoard: boolean): Promise<SwapResult> {
   const board = hasBoard ? await offThread(THREAD, named<typeof previewBoard>("previewBoard"), [job]) : null;
   if (board && "error" in board) return refuseAs(board.error, view);
-  const warnings = [...view.warnings];
-  if (held.length > 0) warnings.push(heldWhileSwapping(held));
-  return { ok: true, applied: false, swap: { ...view, board, warnings }, files: [], summary: [], changes: [] };
+  return planOf({ ...view, board });
 }
+
+const planOf = (swap: SwapView): SwapResult => ({
+  ok: true,
+  applied: false,
+  swap,
+  files: [],
+  summary: [],
+  changes: [],
+});
 
 /** A swap that is planned and whose sheets are done. */
 interface Ready {
@@ -153,7 +161,7 @@ interface Ready {
   files: readonly string[];
 }
 
-async function apply(input: SwapInput, job: BoardJob, ready: Ready): Promise<SwapResult> {
+async function carryOut(input: SwapInput, job: BoardJob, ready: Ready): Promise<SwapResult> {
   const { design, kicad } = input;
   const { copy, plan } = job;
   const { pcb } = design;
@@ -185,15 +193,15 @@ async function apply(input: SwapInput, job: BoardJob, ready: Ready): Promise<Swa
     return report;
   };
   try {
-    return await applyChecked(input, job, { ...ready, board }, check(copy.folder), check);
+    return await carryOutChecked(input, job, { ...ready, board }, check(copy.folder), check);
   } finally {
     // they read the scratch folder, which is removed next
     await Promise.all(checks);
   }
 }
 
-async function applyChecked(
-  { root, design, kicad, kicadFor, configHome, heldNow }: SwapInput,
+async function carryOutChecked(
+  { root, design, kicad, kicadFor, configHome, heldNow, apply }: SwapInput,
   job: BoardJob,
   { view, swapped, board, scratch, files }: Ready,
   checksBefore: Promise<CheckReport>,
@@ -282,6 +290,7 @@ async function applyChecked(
     if (told.board && judged.board && boardChanged)
       told.board = { ...told.board, drc: newBoardFindings(before, after, refs, judged.board.stale) };
   }
+  if (!apply) return planOf(told);
   const refusal = await writeChecked(root, writes, heldNow, "the check");
   if (refusal !== null) return refuse(refusal, told);
   return {

@@ -169,6 +169,8 @@ export interface SwapInput extends EditBase, KicadHolds {
   index: LibraryIndex | null;
   request: PartSwapRequest;
   apply: boolean;
+  /** Whether KiCad judges a plan, too, as it does what is applied; that takes as long. */
+  judged?: boolean;
 }
 
 export interface SwapDone {

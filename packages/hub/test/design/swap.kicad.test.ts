@@ -206,6 +206,22 @@ it("has KiCad fill the zones around the new pads, and says so where it can't", a
   if (KICAD.version.startsWith("9")) expect(old.drc).toContainEqual(stale);
 });
 
+it("tells in a judged plan all that the replacement then tells, also what its pads touch", async () => {
+  const { design, swap, read } = await open("pic_programmer");
+  const before = read(design.pcb!);
+  const wide = { ref: "D2", footprint: "Resistor_THT:R_Axial_DIN0309_L9.0mm_D3.2mm_P25.40mm_Horizontal" };
+  const plan = done(await swap(wide, false, { judged: true }));
+  expect(plan).toMatchObject({ applied: false, files: [] });
+  expect(plan.swap.board!.drc).toContainEqual(expect.stringMatching(/short|learance/));
+  expect(read(design.pcb!)).toBe(before);
+  // Of several tracks and in which order KiCad names things depends on their uuids, which are new each time.
+  const comparable = ({ board, ...others }: SwapDone["swap"]) => ({
+    ...others,
+    board: { ...board, drc: board!.drc.map((line) => line.split(": ")[0]).sort() },
+  });
+  expect(comparable(done(await swap(wide, true)).swap)).toEqual(comparable(plan.swap));
+});
+
 it("tells new findings from known ones in other words", () => {
   const finding = (source: Finding["source"], type: string, description: string, ...items: string[]): Finding => ({
     source,

@@ -81,6 +81,8 @@ async function swapNow(
     index: await libraryIndex(hub),
     request,
     apply,
+    // The person's plan is made anew whenever the form changes, so it has to be quick.
+    judged: apply || threadId !== null,
   };
   const history = hub.history(projectId);
   const chain = projectChain(projectId);

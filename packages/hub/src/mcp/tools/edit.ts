@@ -96,7 +96,7 @@ export const partSwap = tool(
   {
     title: "Replace a part",
     description:
-      "Replaces a part by another symbol and footprint and carries every connection over: each new pin takes the connection of the old pin it replaces, the footprint on the board is swapped in place with its pads on the right nets, and KiCad must show every connection kept before anything is saved. One step the person can undo; in a Staged chat it goes into the draft. Call it first with apply: false, which writes nothing and answers the pin map (which new pin takes which old pin, and by what rule), new pins left unconnected, changes of fields and footprint, and problems. Check the map against both datasheets, correct it with pins, then call again with apply: true, which is refused in Plan chats. Without symbol the symbol stays and only the footprint or fields change. Fields follow the new symbol where they were the old one's defaults, and so do Value, Datasheet, Description, part numbers and the simulation model where it is one part's own symbol; a warning names what is kept of the old part: set the new one's. A new pin named like an old one joins that pin's net when every old pin of that name is on one net; other new pins stay unconnected: connect them with sch_edit afterwards.",
+      "Replaces a part by another symbol and footprint and carries every connection over: each new pin takes the connection of the old pin it replaces, the footprint on the board is swapped in place with its pads on the right nets, and KiCad must show every connection kept before anything is saved. One step the person can undo; in a Staged chat it goes into the draft. Call it first with apply: false, which writes nothing and answers the pin map (which new pin takes which old pin, and by what rule), new pins left unconnected, changes of fields and footprint, and problems, with what KiCad's checks would find new. Check the map against both datasheets, correct it with pins, then call again with apply: true, which is refused in Plan chats. Without symbol the symbol stays and only the footprint or fields change. Fields follow the new symbol where they were the old one's defaults, and so do Value, Datasheet, Description, part numbers and the simulation model where it is one part's own symbol; a warning names what is kept of the old part: set the new one's. A new pin named like an old one joins that pin's net when every old pin of that name is on one net; other new pins stay unconnected: connect them with sch_edit afterwards.",
     inputSchema: z.object({
       ref: z.string(),
       symbol: z.string().optional().describe("The new symbol, Lib:Name"),
@@ -121,10 +121,17 @@ export const partSwap = tool(
   async (chat, { apply, ...request }) => {
     const { projectId } = await designOf(chat);
     const done = await chat.hub.swapPart(projectId, chat.threadId, request, apply);
-    if (!done.ok && !apply && done.swap)
+    if (!done.ok && !apply && done.swap) {
+      const { error, failed = [], swap } = done;
       return text(
-        `Plan for replacing ${request.ref} (nothing written). As it stands it can’t be carried out:\n${describeSwap(done.swap)}`,
+        lines([
+          `Plan for replacing ${request.ref} (nothing written). As it stands it can’t be carried out:`,
+          // the view has most reasons among its errors
+          ...(swap.errors.length > 0 ? [] : [error, ...bullets(failed)]),
+          describeSwap(swap),
+        ]),
       );
+    }
     if (!done.ok) {
       const hint = done.unknownSymbol ? "Find one with library_search." : "";
       return fail(lines([done.error, hint, ...bullets(done.failed ?? []), done.swap ? describeSwap(done.swap) : ""]));
