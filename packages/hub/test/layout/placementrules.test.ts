@@ -356,11 +356,16 @@ describe("Placement", () => {
     ]);
   });
 
-  it("sees feedback that crosses the switch node", () => {
-    const copper = [track("SW", "10 20", "30 20"), track("Net-(U2-FB)", "20 10", "20 30", { layer: "B.Cu" })];
-    expect(check("placement", gadget({}, ...copper), { classes }).said(508)).toEqual([
-      "warning Net-(U2-FB): Feedback copper is 0.00 mm from switch-node copper (1 mm at least).",
-    ]);
+  it("sees feedback that crosses the switch node, or lies beside what is poured of it", () => {
+    const said = (node: string) => {
+      const copper = [node, track("Net-(U2-FB)", "20 10", "20 30", { layer: "B.Cu" })];
+      return check("placement", gadget({}, ...copper), { classes }).said(508);
+    };
+    const near = (gap: string) => [
+      `warning Net-(U2-FB): Feedback copper is ${gap} mm from switch-node copper (1 mm at least).`,
+    ];
+    expect(said(track("SW", "10 20", "30 20"))).toEqual(near("0.00"));
+    expect(said(filled("SW", "F.Cu", "node", 20.5, 15, 25, 20))).toEqual(near("0.40"));
   });
 
   it("sees feedback straight from a supply pass the switch pin, and not the supply's own tracks", () => {

@@ -6,13 +6,24 @@ import { changeBoard } from "@gavrovesk/hub/design/pcbedit";
 import { parsePcbOps } from "@gavrovesk/hub/design/pcbops";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
+import { copperGap, netCopper, nodeCopper } from "@gavrovesk/hub/layout/checks/copper";
+import { padsByNet } from "@gavrovesk/hub/layout/checks/survey";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { SOLVED } from "@gavrovesk/hub/layout/solve";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { TextEdit } from "@gavrovesk/kicad/edit";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { expect, test } from "vitest";
-import { copyOf, emptyBoard, kicadCli, kicadMajor, scratch } from "../../../../testing/kicad.js";
+import {
+  copyOf,
+  demoBoards,
+  emptyBoard,
+  kicadCli,
+  kicadMajor,
+  pcbnew,
+  random,
+  scratch,
+} from "../../../../testing/kicad.js";
 import { KICAD } from "../../../../testing/register.js";
 import { part } from "../../../kicad/test/copper.js";
 import { check, ohms, planOf, row } from "./checked.js";
@@ -38,6 +49,52 @@ test("counts what kicad-cli reports, and nothing of a DRC that failed", async ()
 
   writeFileSync(pcb, whole.text.replace("(general", "(generals"));
   expect(await review()).toEqual(Array(3).fill(expect.stringMatching(/^skipped: DRC/)));
+});
+
+/** Whether nets' copper is nearer to that of others than so many nm, whatever layers they are on. */
+const NEARER = `
+asked = json.load(open(sys.argv[1]))
+nearer = []
+for file, pairs in asked:
+    board = pcbnew.LoadBoard(file)
+    layers = list(board.GetEnabledLayers().CuStack())
+    shapes = {}
+    for item in [*board.GetPads(), *board.GetTracks()]:
+        layer = next((layer for layer in layers if item.IsOnLayer(layer)), None)
+        if layer is not None: shapes.setdefault(item.GetNetname(), []).append(item.GetEffectiveShape(layer))
+    areas = {}
+    for zone in board.Zones():
+        for layer in layers:
+            if zone.IsOnLayer(layer): areas.setdefault(zone.GetNetname(), []).append(zone.GetFilledPolysList(layer))
+    for a, b, gaps in pairs:
+        meet = lambda gap: any(p.Collide(q, gap) for p in shapes[a] + areas.get(a, []) for q in shapes[b])
+        nearer.append([meet(gap) for gap in gaps])
+print(json.dumps(nearer))
+`;
+
+test("measures how far nets are apart as KiCad does, pads and pours by their real shapes", () => {
+  const pick = random(4);
+  const some = <T>(all: readonly T[]) => all[Math.floor(pick() * all.length)]!;
+  const boards = demoBoards().map((file) => new BoardFile(file, readFileSync(file, "utf8")));
+  // A pad with chamfered corners is taken a little larger than it is: its round corners as square.
+  const drawn = boards.filter(({ text }) => !text.includes("(chamfer "));
+  const asked = drawn.map((board) => {
+    const nets = [...padsByNet(board)].flatMap(([net, pads]) => (pads.length < 20 ? net : []));
+    const pairs = Array.from({ length: nets.length > 1 ? 20 : 0 }, () => {
+      const a = some(nets);
+      const b = some(nets.filter((net) => net !== a));
+      const gap = copperGap(nodeCopper(board, [a]), netCopper(board, [b]));
+      // KiCad cuts the round corners of some pads by up to 0.005 mm.
+      return [a, b, [gap - 0.006, gap + 0.006].map((mm) => Math.round(mm * 1e6))] as const;
+    });
+    return [board.file, pairs.filter(([, , [less]]) => less! > 0)] as const;
+  });
+  const file = join(scratch("gaps"), "asked.json");
+  writeFileSync(file, JSON.stringify(asked));
+  const pairs = asked.flatMap(([file, pairs]) => pairs.map((pair) => [file, ...pair]));
+  const nearer: boolean[][] = JSON.parse(pcbnew(NEARER, file).trim().split("\n").at(-1)!);
+  expect(nearer.length).toBeGreaterThan(100);
+  expect(pairs.filter((_, i) => String(nearer[i]) !== "false,true")).toEqual([]);
 });
 
 test("writes a 50 Ω line only over a whole plane, and tells its impedance", async () => {

@@ -3,6 +3,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
+import { padsOf } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
@@ -22,7 +23,7 @@ import { powerChain } from "../powerchain.js";
 import { apart, isSupply, partIs, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates } from "../roles.js";
 import { rule } from "../rules.js";
-import { copperGap, inPieces, netCopper, openGap, padDisc, type Stroke, trackPieces } from "./copper.js";
+import { copperGap, inPieces, netCopper, nodeCopper, openGap, type Piece, padPiece, trackPieces } from "./copper.js";
 import { feedbackNets, netsOfKind, type PlacementFacts, placementFacts, type Row, relationWeights } from "./placed.js";
 import { frequenciesIn, wavelength } from "./radio.js";
 import { outlineOf, partsOf } from "./survey.js";
@@ -102,7 +103,7 @@ function rfFromConverters(out: Verdicts, { board, rows }: Scene, rf: readonly Ro
   const switching = netsOfKind(rows, "switching");
   if (switching.length === 0) return out.skip("LW-402", "No switch nodes.");
   const { min } = rule("LW-402").params;
-  const gap = copperGap(netCopper(board, netsOfKind(rf, "rf")), netCopper(board, switching));
+  const gap = copperGap(netCopper(board, netsOfKind(rf, "rf")), nodeCopper(board, switching));
   if (!Number.isFinite(gap)) out.skip("LW-402", "The RF parts or the converters are not on the board yet.");
   else if (gap < min)
     out.hit("LW-402", rf[0]!.id, `RF copper is ${tenths(gap)} from switch-node copper (${min} mm at least).`, {
@@ -165,16 +166,17 @@ function hotFromSensitive(out: Verdicts, scene: Scene, layout: LayoutRecord) {
   const { board, rows, crystals } = scene;
   const switching = netsOfKind(rows, "switching");
   if (switching.length === 0) return out.skip("LW-405", "No switch nodes.");
-  const hot = netCopper(board, switching);
+  const hot = nodeCopper(board, switching);
   if (hot.length === 0) return out.skip("LW-405", "The converters are not on the board yet.");
   const { min } = rule("LW-405").params;
   const feedback = new Set(feedbackNets(scene));
   const analog = netsOfKind(rows, "analog").filter((net) => !feedback.has(net));
+  const padsOn = (ref: string) => padsOf(board).filter((pad) => pad.ref === ref);
   const near = [
     ...analog.sort(plainOrder).map((net) => ({ name: net, gap: gapFromNodes(scene, switching, net, min) })),
     ...crystals.map((ref) => ({
       name: ref,
-      gap: openGap(board, hot, partsOf(board).get(ref)?.pads.map(padDisc) ?? [], min),
+      gap: openGap(board, hot, padsOn(ref).map(padPiece), min),
     })),
   ]
     .filter(({ gap }) => gap < min)
@@ -201,19 +203,19 @@ export function gapFromNodes(
   nodes: readonly string[],
   net: string,
   most: number,
-  copper: readonly Stroke[] = netCopper(board, [net]),
+  copper: readonly Piece[] = netCopper(board, [net]),
 ): number {
   const icsOn = (name: string) => t.on(name).flatMap(({ ref }) => (isIc(ref) ? ref : []));
   const ics = icsOn(net);
   const gaps = nodes.map((node) => {
     const shared = icsOn(node).filter((ref) => ics.includes(ref));
-    return openGap(board, netCopper(board, [node]), awayFrom(board, shared, copper, most), most);
+    return openGap(board, nodeCopper(board, [node]), awayFrom(board, shared, copper, most), most);
   });
   return Math.min(...gaps);
 }
 
 /** Copper but for what lies within `reach` mm of these parts; tracks are cut into pieces for it. */
-function awayFrom(board: BoardFile, refs: readonly string[], copper: readonly Stroke[], reach: number): Stroke[] {
+function awayFrom(board: BoardFile, refs: readonly string[], copper: readonly Piece[], reach: number): Piece[] {
   const round = refs.flatMap((ref) => {
     const pads = partsOf(board).get(ref)?.pads ?? [];
     return pads.length > 0 ? grow(boxOf(pads.map(({ at }) => at)), reach) : [];

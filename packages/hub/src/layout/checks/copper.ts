@@ -1,66 +1,89 @@
 // How far the copper of some nets is from that of others, seen from above.
 
-import { type BoardFile, copperLayers, expandLayers, type PadInfo } from "@gavrovesk/kicad/board";
-import { chain } from "@gavrovesk/kicad/geometry";
-import { arcPoints, segmentSegment } from "@gavrovesk/kicad/route";
+import { type BoardFile, type CopperShape, copperLayers } from "@gavrovesk/kicad/board";
+import { chain, rectGap } from "@gavrovesk/kicad/geometry";
+import { arcPoints, type BoardPad, boxOfShape, shapeGap } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
+import { poursOf } from "@gavrovesk/kicad/zones";
+import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { padCopper } from "./routing/lands.js";
 import { planesOf } from "./routing/planes.js";
-import { copperByNet, padsByNet } from "./survey.js";
+import { copperByNet } from "./survey.js";
 
 /** In mm. */
 const PIECE = 1;
 
-/** A straight piece of track with round ends, a via, or a pad as the disc that fits into it. */
-export interface Stroke {
+/** A straight piece of track, a via, a pad or an area of a pour. */
+export interface Piece extends CopperShape {
+  /** The ends of a track's centre line; both are the middle of anything else. */
   a: Point;
   b: Point;
-  r: number;
+  box: Box;
   layers: readonly string[];
 }
 
-export const netCopper = (board: BoardFile, nets: readonly string[]): Stroke[] =>
-  nets.flatMap((net) => [...(padsByNet(board).get(net) ?? []).map(padDisc), ...trackPieces(board, net)]);
+export const netCopper = (board: BoardFile, nets: readonly string[]): Piece[] =>
+  nets.flatMap((net) => [...(padCopper(board).get(net) ?? []).map(padPiece), ...trackPieces(board, net)]);
 
-export const padDisc = ({ at, size, layers }: PadInfo): Stroke => ({
-  a: at,
-  b: at,
-  r: Math.min(...size) / 2,
-  layers: expandLayers(layers),
-});
+/** The same with what is poured, as switch nodes often are. */
+export const nodeCopper = (board: BoardFile, nets: readonly string[]): Piece[] => [
+  ...netCopper(board, nets),
+  ...nets.flatMap((net) =>
+    poursOf(board, net).flatMap(({ fills }) =>
+      [...fills].flatMap(([layer, polygons]) => polygons.map((polygon) => fillPiece(polygon, layer))),
+    ),
+  ),
+];
+
+function fillPiece(polygon: readonly Point[], layer: string): Piece {
+  const shape: CopperShape = { parts: [{ pts: [...polygon], radius: 0 }] };
+  const box = boxOfShape(shape);
+  return { ...shape, a: centreOf(box), b: centreOf(box), box, layers: [layer] };
+}
+
+export const padPiece = ({ at, shape, box, layers }: BoardPad): Piece => ({ ...shape, a: at, b: at, box, layers });
+
+/** A piece with round ends. */
+export function linePiece(a: Point, b: Point, radius: number, layers: readonly string[]): Piece {
+  const shape: CopperShape = { parts: [{ pts: [a, b], radius }] };
+  return { ...shape, a, b, box: boxOfShape(shape), layers };
+}
 
 /** Tracks and vias. */
-export const trackPieces = (board: BoardFile, net: string): Stroke[] =>
+export const trackPieces = (board: BoardFile, net: string): Piece[] =>
   (copperByNet(board).get(net) ?? []).flatMap(({ kind, points, width, layers }) => {
     const ends = kind === "via" ? [{ a: points[0]!, b: points[0]! }] : chain(arcPoints(points), false);
-    return ends.map(({ a, b }) => ({ a, b, r: width / 2, layers }));
+    return ends.map(({ a, b }) => linePiece(a, b, width / 2, layers));
   });
 
-/** The same copper, cut so that each piece lies about one place. */
-export function inPieces({ a, b, ...rest }: Stroke): Stroke[] {
-  const count = Math.max(1, Math.ceil(distance(a, b) / PIECE));
+/** The same copper, its tracks cut so that each piece lies about one place. */
+export function inPieces(piece: Piece): Piece[] {
+  const { a, b, parts, layers } = piece;
+  const count = Math.ceil(distance(a, b) / PIECE);
+  if (count <= 1) return [piece];
   const at = (i: number): Point => [a[0] + ((b[0] - a[0]) * i) / count, a[1] + ((b[1] - a[1]) * i) / count];
-  return Array.from({ length: count }, (_, i) => ({ a: at(i), b: at(i + 1), ...rest }));
+  return Array.from({ length: count }, (_, i) => linePiece(at(i), at(i + 1), parts[0]!.radius, layers));
 }
 
 /**
  * From copper that disturbs to copper that must be quiet, which hears nothing through a ground plane. Answers `most` for
  * whatever is further away.
  */
-export const openGap = (board: BoardFile, loud: readonly Stroke[], quiet: readonly Stroke[], most: number): number =>
+export const openGap = (board: BoardFile, loud: readonly Piece[], quiet: readonly Piece[], most: number): number =>
   copperGap(loud, quiet.flatMap(inPieces), most, meeting(board));
 
 /** Tells whether no ground lies between two pieces of copper, at the place of the second. */
 const meeting = once((board: BoardFile) => {
   const copper = copperLayers(board.layers.copper);
   const grounds = planesOf(board, isGround);
-  const reach = once(({ layers }: Stroke) => {
+  const reach = once(({ layers }: Piece) => {
     const places = layers.map((layer) => copper.indexOf(layer)).filter((i) => i >= 0);
     return { top: Math.min(...places), bottom: Math.max(...places) };
   });
-  const shields = once(({ a, b }: Stroke) => copper.filter((layer) => [a, b].every((at) => grounds(layer)?.holds(at))));
-  return (p: Stroke, q: Stroke): boolean => {
+  const shields = once(({ a, b }: Piece) => copper.filter((layer) => [a, b].every((at) => grounds(layer)?.holds(at))));
+  return (p: Piece, q: Piece): boolean => {
     const [one, other] = [reach(p), reach(q)];
     const between = copper.slice(Math.min(one.bottom, other.bottom) + 1, Math.max(one.top, other.top));
     return !between.some((layer) => shields(q).includes(layer));
@@ -69,25 +92,13 @@ const meeting = once((board: BoardFile) => {
 
 /** In mm; 0 where they touch or cross, infinite when one has no copper. */
 export function copperGap(
-  one: readonly Stroke[],
-  other: readonly Stroke[],
+  one: readonly Piece[],
+  other: readonly Piece[],
   most = Number.POSITIVE_INFINITY,
-  counts: (p: Stroke, q: Stroke) => boolean = () => true,
+  counts: (p: Piece, q: Piece) => boolean = () => true,
 ): number {
   let least = most;
-  for (const p of one) {
-    for (const q of other) {
-      const reach = least + p.r + q.r;
-      if (spanGap(p, q, 0) < reach && spanGap(p, q, 1) < reach && counts(p, q))
-        least = Math.min(least, segmentSegment(p.a, p.b, q.a, q.b) - p.r - q.r);
-    }
-  }
-  return Math.max(0, least);
+  for (const p of one)
+    for (const q of other) if (rectGap(p.box, q.box) < least && counts(p, q)) least = Math.min(least, shapeGap(p, q));
+  return least;
 }
-
-/** Between two centre lines along one axis, which they are apart at least. */
-const spanGap = (p: Stroke, q: Stroke, axis: 0 | 1) =>
-  Math.max(
-    Math.min(p.a[axis], p.b[axis]) - Math.max(q.a[axis], q.b[axis]),
-    Math.min(q.a[axis], q.b[axis]) - Math.max(p.a[axis], p.b[axis]),
-  );

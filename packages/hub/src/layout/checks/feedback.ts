@@ -11,8 +11,9 @@ import { FEEDBACK } from "../roles/passives.js";
 import { isSwitchPin, type NetPin, pinsOfPart } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { gapFromNodes } from "./anchors.js";
-import { copperGap, netCopper, openGap, padDisc, type Stroke, trackPieces } from "./copper.js";
+import { copperGap, linePiece, nodeCopper, openGap, type Piece, padPiece, trackPieces } from "./copper.js";
 import { feedbackNets, netsOfKind, type PlacementFacts, pinName } from "./placed.js";
+import { padCopper } from "./routing/lands.js";
 import { copperByNet, padName, padsByNet } from "./survey.js";
 import type { Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
@@ -25,8 +26,8 @@ interface Scene extends PlacementFacts {
 interface Quiet {
   name: string;
   net: string;
-  pads: Stroke[];
-  tracks: Stroke[];
+  pads: Piece[];
+  tracks: Piece[];
 }
 
 /** What a piece of track may be nearer to a switch pad than its own pin is, in mm: roundings. */
@@ -39,7 +40,7 @@ export function feedbackFromSwitch(out: Verdicts, scene: Scene) {
   const quiet = quietCopper(scene);
   if (quiet.length === 0) return out.skip("LW-508", "No feedback pins.");
   const { min } = rule("LW-508").params;
-  const loud = netCopper(board, switching);
+  const loud = nodeCopper(board, switching);
   const heard = quiet.flatMap(({ pads, tracks }) => [...pads, ...tracks]);
   if (loud.length === 0 || heard.length === 0) return out.skip("LW-508", "The converters are not on the board yet.");
   const gaps = quiet.map(({ name, net, pads, tracks }) => {
@@ -64,7 +65,7 @@ export function feedbackFromSwitch(out: Verdicts, scene: Scene) {
 
 function quietCopper(scene: Scene): Quiet[] {
   const { board, t } = scene;
-  const padsOn = (net: string) => padsByNet(board).get(net) ?? [];
+  const padsOn = (net: string) => padCopper(board).get(net) ?? [];
   const divided = unique(feedbackNets(scene));
   const straight = [...t.pinsOf.keys()].flatMap((ref) => {
     const pins = isIc(ref) ? pinsOfPart(t, ref) : [];
@@ -72,10 +73,10 @@ function quietCopper(scene: Scene): Quiet[] {
     return pins.filter(({ fn, net }) => FEEDBACK.test(fn) && !t.isGround(net) && !divided.includes(net));
   });
   return [
-    ...divided.map((net) => ({ name: net, net, pads: padsOn(net).map(padDisc), tracks: trackPieces(board, net) })),
+    ...divided.map((net) => ({ name: net, net, pads: padsOn(net).map(padPiece), tracks: trackPieces(board, net) })),
     ...straight.map((pin) => {
-      const own = padsOn(pin.net).filter(({ part, number }) => part.reference === pin.ref && number === pin.pin);
-      return { name: pinName(pin), net: pin.net, pads: own.map(padDisc), tracks: leadOf(scene, pin) };
+      const own = padsOn(pin.net).filter(({ ref, number }) => ref === pin.ref && number === pin.pin);
+      return { name: pinName(pin), net: pin.net, pads: own.map(padPiece), tracks: leadOf(scene, pin) };
     }),
   ];
 }
@@ -84,7 +85,7 @@ function quietCopper(scene: Scene): Quiet[] {
  * The tracks from a pin to the nearest pad that they lead to, which may be the converter's own output, but no other pin that
  * only measures: the rest of its net carries the converter's current.
  */
-function leadOf({ board, t }: Scene, pin: NetPin): Stroke[] {
+function leadOf({ board, t }: Scene, pin: NetPin): Piece[] {
   const items = copperByNet(board).get(pin.net) ?? [];
   const from = pinName(pin);
   const wayTo = trackWays(board, pin.net, items);
@@ -97,7 +98,7 @@ function leadOf({ board, t }: Scene, pin: NetPin): Stroke[] {
   const nearest = greatest(ways, ({ length }) => -length);
   if (!nearest) return [];
   return netRoute(board, pin.net, { items, ends: [from, nearest.to] }).path.flatMap(({ pts, layer, width }) =>
-    chain(pts, false).map(({ a, b }) => ({ a, b, r: width / 2, layers: [layer] })),
+    chain(pts, false).map(({ a, b }) => linePiece(a, b, width / 2, [layer])),
   );
 }
 
@@ -109,7 +110,7 @@ function pastSwitchPads(
   board: BoardFile,
   nodes: readonly string[],
   net: string,
-  tracks: readonly Stroke[],
+  tracks: readonly Piece[],
   most: number,
 ): number {
   const own = padsOf(board).filter((pad) => pad.net === net && isIc(pad.ref));
@@ -119,7 +120,7 @@ function pastSwitchPads(
     const kept = Math.min(most, ...beside.map(({ shape }) => shapeGap(shape, node.shape)));
     const near = tracks
       .filter(({ layers }) => layers.some((layer) => node.layers.includes(layer)))
-      .map(({ a, b, r }) => shapeGap({ parts: [{ pts: [a, b], radius: r }] }, node.shape));
+      .map((piece) => shapeGap(piece, node.shape));
     return near.filter((gap) => gap < kept - ROUNDED);
   });
   return Math.min(most, ...gaps);
