@@ -1,0 +1,195 @@
+// Undo and Redo of what chats and the person did to the objects of one board.
+
+import { writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { SheetOp } from "@gavrovesk/hub/design/types";
+import { tellFound } from "@gavrovesk/hub/hub/outside";
+import { turnPlace } from "@gavrovesk/protocol/documents";
+import { expect, it, vi } from "vitest";
+import { DEMOS, kicadCli, kicadMajor } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
+import { stage } from "./stage.js";
+import { AMP, BOARD, demo, FILLS, files, PRO, SET, text, wire, working } from "./undoing.js";
+
+it("takes back what each chat did to the objects of one board, unless KiCad finds that a fault", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  // KiCad makes the fills anew.
+  const drawn = () => text(scene, BOARD).replace(FILLS, "");
+  const settings = text(scene, PRO);
+  const [one, two] = [await working(scene, "One", SET), await working(scene, "Two")];
+  const start = drawn();
+  const draw = async (threadId: string | null, op: object) =>
+    expect(await hub.editPcb(projectId, { threadId, ops: [op], apply: true })).toMatchObject({ ok: true });
+  await draw(one.threadId, { op: "move", ref: "C201", by: [0, 1], tracks: "remove" });
+  await draw(two.threadId, { op: "lock", refs: ["C201", "C202"] });
+  await draw(one.threadId, { op: "remove_copper", net: "/12Vext" });
+  const ops: SheetOp[] = [{ op: "set_fields", target: "C201", fields: { Value: "1" } }];
+  expect(await hub.editSchematic(projectId, { threadId: two.threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+  const [first, second] = [await one.stop(), await two.stop()];
+  const undo = ({ to, after }: typeof first, withFaults = false) =>
+    hub.restore(projectId, to, { after, undo: true, withFaults });
+
+  const undone = await undo(first);
+  if (!undone.ok) throw new Error();
+  const byTwo = /"1"|"15nF"|\n\t\t\(locked yes\)/g;
+  expect(drawn().replace(byTwo, "")).toBe(start.replace(byTwo, ""));
+  expect(await undo(second)).toMatchObject({ ok: true, files: [{ path: AMP }, { path: BOARD }] });
+  expect(drawn()).toBe(start);
+
+  expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
+  // The person gives C202 a part of the room that C201 left, and leads a track to C201.
+  const track =
+    '(segment (start 118.618 110.474) (end 109.855 116.586) (width 0.1) (layer "F.Cu") (net 10) (uuid "1"))';
+  const drawnOn = text(scene, BOARD).replace("(at 113.665 106.045)", "(at 113.665 107)");
+  writeFileSync(join(scene.root, BOARD), drawnOn.replace(/\)\s*$/, `\t${track}\n)\n`));
+  await hub.exclusive(projectId, () => tellFound(hub, projectId));
+  const end = files(scene);
+  await expect(undo(first)).rejects.toMatchObject({
+    code: "faults",
+    message: expect.stringMatching(
+      /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end.*\. Undoing the change of C202 by you may help$/,
+    ),
+  });
+  expect(files(scene)).toEqual(end);
+  // The person may have it so, and mend it.
+  expect(await undo(first, true)).toMatchObject({ ok: true, files: [{ path: PRO }, { path: BOARD }] });
+  expect(text(scene, PRO)).toBe(settings);
+  expect(text(scene, BOARD)).toContain("(at 113.665 107)");
+  expect(text(scene, BOARD)).toContain("(start 118.618 110.474)");
+});
+
+it("takes back and does again, in any order, what one chat took off and the next put there anew", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const [clear, route] = [
+    { op: "remove_copper", net: "/12Vext" },
+    { op: "route_step", nets: ["/12Vext"] },
+  ];
+  const draw = async (threadId: string | null, ...ops: object[]) =>
+    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
+  const edit = async (threadId: string, ...ops: SheetOp[]) =>
+    expect(await hub.editSchematic(projectId, { threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+  await draw(null, clear, route);
+  const design = () => [text(scene, AMP), text(scene, BOARD).replace(FILLS, "")];
+  const start = design();
+  // Two chats may both be done within one of git's whole seconds.
+  vi.stubEnv("GIT_COMMITTER_DATE", `@${Math.floor(Date.now() / 1000)} +0000`);
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  await draw(one.threadId, clear);
+  const [, cleared] = design();
+  await edit(one.threadId, { op: "place", lib: "Device:R", at: [25.4, 25.4], ref: "R299" }, ...wire(12.7));
+  await draw(two.threadId, route);
+  await edit(two.threadId, { op: "delete", target: "R299" }, ...wire(38.1));
+  const end = design();
+  const [first, second] = [await one.stop(), await two.stop()];
+  vi.unstubAllEnvs();
+
+  const take = async ({ to, after }: { to: string; after: string }, undo: boolean) => {
+    const taken = await hub.restore(projectId, to, { after, undo });
+    if (!taken.ok) throw new Error();
+    return { to: taken.before!, after: taken.after! };
+  };
+  const redos = [await take(first, true), await take(second, true)] as const;
+  expect(design()).toEqual(start);
+  await take(redos[0], false);
+  expect(design()[1]).toBe(cleared);
+  await take(redos[1], false);
+  expect(design()).toEqual(end);
+
+  // An older version of the whole design holds both again.
+  await take(first, true);
+  await take(second, true);
+  await hub.restore(projectId, redos[0].to);
+  expect(design()).toEqual(end);
+  await take(second, true);
+  expect(design()[1]).toBe(cleared);
+});
+
+it.runIf(kicadMajor() >= 10)(
+  "takes back, does again and approves what was done before a newer KiCad wrote the design in its own format",
+  async () => {
+    const scene = await demo();
+    const { hub, projectId } = scene;
+    const upgrade = () => {
+      kicadCli("sch", "upgrade", join(scene.root, AMP));
+      kicadCli("pcb", "upgrade", join(scene.root, BOARD));
+    };
+    // Teardrops have no ids there, and may come back in another place.
+    const design = () => [AMP, BOARD].map((file) => text(scene, file).replace(FILLS, "").split("\n").sort());
+    const old = files(scene);
+    upgrade();
+    const start = design();
+    for (const file of [AMP, BOARD]) writeFileSync(join(scene.root, file), old[file]!);
+
+    const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+    const edit = async (threadId: string, ...ops: SheetOp[]) =>
+      expect(await hub.editSchematic(projectId, { threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+    const move = { op: "move", ref: "C201", by: [0, 1], tracks: "remove" };
+    expect(await hub.editPcb(projectId, { threadId: one.threadId, ops: [move], apply: true })).toMatchObject({
+      ok: true,
+    });
+    await edit(two.threadId, { op: "set_fields", target: "R201", fields: { Value: "1" } });
+    await edit(one.threadId, { op: "place", lib: "Device:R", at: [25.4, 25.4], ref: "R299" }, ...wire(12.7));
+    const changes = [await one.stop(), await two.stop()];
+    const staged = hub.createThread(projectId, { mode: "review" });
+    await edit(staged, { op: "set_fields", target: "R202", fields: { Value: "2" } });
+    upgrade();
+    const end = design();
+
+    const redos: { to: string; after: string }[] = [];
+    for (const { to, after } of changes) {
+      const undone = await hub.restore(projectId, to, { after, undo: true });
+      expect(undone).toMatchObject({ ok: true, files: [{ path: AMP }, { path: BOARD }] });
+      if (undone.ok) redos.push({ to: undone.before!, after: undone.after! });
+    }
+    expect(design()).toEqual(start);
+    for (const { to, after } of redos) await hub.restore(projectId, to, { after });
+    expect(design()).toEqual(end);
+    expect(await hub.approveDraft(staged)).toMatchObject({ ok: true });
+  },
+);
+
+it("names the chat that has put a part where copper would come back, also while the reply went on", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  for (const [{ threadId }, op] of [
+    [one, { op: "remove_copper", net: "Net-(U1A-G)" }],
+    [two, { op: "move", ref: "P4", by: [0, 1], tracks: "remove" }],
+    [one, { op: "lock", refs: ["C1"] }],
+  ] as const)
+    expect(await hub.editPcb(projectId, { threadId, ops: [op], apply: true })).toMatchObject({ ok: true });
+  const [{ to, after }] = [await one.stop(), await two.stop()];
+  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
+    /^Not undone\. ecc83-pp\.kicad_pcb would have .*\. Undoing the change of P4 by chat “Two” may help$/,
+  );
+});
+
+it("takes two replies of one time back, each of which moved a part again that the other had moved", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const drawn = () => text(scene, "ecc83-pp.kicad_pcb").replace(FILLS, "");
+  const start = drawn();
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  for (const [{ threadId }, ...refs] of [
+    [one, "P4", "C1"] as const,
+    [two, "P4", "R3"] as const,
+    [one, "R3"] as const,
+  ]) {
+    const ops = refs.map((ref) => ({ op: "move", ref, by: [0, 1], tracks: "leave" }) as const);
+    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
+  }
+  const [first, second] = [await one.stop(), await two.stop()];
+  const undo = ({ to, after }: typeof first, more = {}) => hub.restore(projectId, to, { after, undo: true, ...more });
+  await expect(undo(first)).rejects.toMatchObject({ code: "partly" });
+  await expect(undo(second)).rejects.toMatchObject({ code: "partly" });
+  expect(await undo(second, { partly: true, withFaults: true })).toMatchObject({ ok: true, items: ["R3"] });
+  expect(await undo(first, { withFaults: true })).toMatchObject({ ok: true });
+  expect(await undo(second, { withFaults: true })).not.toHaveProperty("items");
+  expect(drawn()).toBe(start);
+  const { threadId, turnId } = second;
+  const { at } = scene.thread(threadId).items.findLast(({ kind }) => kind === "turn-end")!;
+  const place = turnPlace(hub.state.projects[projectId]!, scene.thread(threadId), turnId, at);
+  expect(place).toEqual({ place: "undone", redo: expect.anything() });
+});

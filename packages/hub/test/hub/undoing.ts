@@ -1,0 +1,78 @@
+// What the tests of Undo share: one of KiCad's demos, and chats and a person at work on it.
+
+import { readdirSync, readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { SheetOp } from "@gavrovesk/hub/design/types";
+import { expect, vi } from "vitest";
+import type { Step } from "../../../../testing/agents/script.mjs";
+import { DEMOS } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
+import { eventually } from "../../../../testing/wait.js";
+import { type Stage, stage } from "./stage.js";
+
+export const [ROOT, AMP, BOARD] = ["complex_hierarchy.kicad_sch", "ampli_ht.kicad_sch", "complex_hierarchy.kicad_pcb"];
+
+export const TABLE = "sym-lib-table";
+
+export const PRO = "complex_hierarchy.kicad_pro";
+
+/** A step that changes settings. */
+export const SET = { run: `sed -i 's/"track_width": 0.6,/"track_width": 0.8,/' ${PRO}` };
+
+/** An edit that the board need not follow. */
+export const wire = (y: number): SheetOp[] => [
+  {
+    op: "wire",
+    points: [
+      [12.7, y],
+      [25.4, y],
+    ],
+  },
+];
+
+export const text = ({ root }: Stage, file: string) => readFileSync(join(root, file), "utf8");
+
+/** What the person does in KiCad or an editor. */
+export const save = (scene: Stage, file: string) => writeFileSync(join(scene.root, file), `${text(scene, file)}\n`);
+
+/** A change by hand that can't be told apart from others in its file. */
+export const draw = (scene: Stage, file: string) =>
+  writeFileSync(join(scene.root, file), text(scene, file).replace(/\)\s*$/, '\t(text "Here")\n)\n'));
+
+/** Saves after the next change by a tool has begun, and before it reads the design. */
+export const saveMeanwhile = (scene: Stage, file: string) =>
+  vi.spyOn(scene.hub, "openInKicad").mockImplementationOnce(async () => {
+    save(scene, file);
+    return [];
+  });
+
+export const files = ({ root }: Stage) =>
+  Object.fromEntries(
+    readdirSync(root, { withFileTypes: true })
+      .filter((entry) => entry.isFile() && !entry.name.endsWith(".kicad_prl"))
+      .map(({ name }) => [name, readFileSync(join(root, name), "utf8")]),
+  );
+
+/** A chat whose agent does these steps of its own, and then waits. */
+export async function working(scene: Stage, title: string, ...steps: Step[]) {
+  scene.play({ turns: [[...steps, { hang: "polite" }]] });
+  const threadId = scene.hub.createThread(scene.projectId, { title });
+  await scene.hub.send(threadId, "Go.");
+  // The next chat's agent gets another script.
+  await eventually(() => expect(scene.thread(threadId).sessionId).not.toBeNull(), 20);
+  const calls = () => scene.thread(threadId).items.filter((item) => item.kind === "tool" && item.state !== "running");
+  await eventually(() => expect(calls()).toHaveLength(steps.length), 20);
+  const stop = async () => {
+    scene.hub.interrupt(threadId);
+    await scene.turns(threadId, 1);
+    const { turns } = scene.thread(threadId);
+    const [[turnId, { base, steps }]] = Object.entries(turns) as [[string, (typeof turns)[string]]];
+    return { threadId, turnId, to: base!, after: steps.at(-1)! };
+  };
+  return { threadId, stop };
+}
+
+export const demo = async () => stage({ watch: false, design: join(DEMOS, "complex_hierarchy"), kicads: KICADS });
+
+/** The copper that KiCad fills in, which it makes anew. */
+export const FILLS = /\n\t\t\(filled_polygon[\s\S]*?\n\t\t\)/g;
