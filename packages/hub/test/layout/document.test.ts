@@ -276,6 +276,10 @@ describe("operations", () => {
       resolveFixed([{ op: "edge", id: "J1", fixed: true }], new Map([["J1", { ...place, onBoard }]]));
     expect(fix(true)).toEqual([{ op: "edge", id: "J1", fixed: place }]);
     expect(() => fix(false)).toThrow("J1 is outside the outline");
+    expect(
+      apply(PLAN, [{ op: "edge", id: "R3", fixed: place }]).layout.edges.at(-1),
+      "any part may be kept",
+    ).toMatchObject({ id: "R3", kind: "other", fixed: place });
     const [blocks, box] = [["u3"], [0, 0, 1, 1] as [number, number, number, number]];
     const adopt = (id: string, name?: string) =>
       resolveRegions(

@@ -441,6 +441,16 @@ describe("what parts are for", () => {
     expect(roles.map(({ anchor }) => anchor?.ref)).toEqual(["U1", undefined, undefined]);
     expect(assignDecoupling(t, roles, places, () => null).map(({ caps }) => caps)).toEqual([["C2", "C3"]]);
   });
+
+  it("gives a chip's own regulator its capacitor, though that is drawn beside a reference input on the same net", () => {
+    const nets = { "/5VM": "U1.17:VREF U1.8:5VOUT:power_out C1.1", GND: "C1.2 U1.2:GND:power_in" };
+    const { t } = modelsOf(netlistOf(nets, { C1: { value: "4.7uF" } }));
+    const places = new Map<string, SchematicPlace[]>([
+      ["U1", [{ sheet: "a#", at: [0, 20], pins: new Map(Object.entries({ 8: [0, 0], 17: [0, 40] })) }]],
+      ["C1", [{ sheet: "a#", at: [5, 40], pins: new Map() }]],
+    ]);
+    expect(passiveRoles(t, undefined, places)).toMatchObject([{ ref: "C1", anchor: { ref: "U1", pin: "8" } }]);
+  });
 });
 
 describe("blocks", () => {

@@ -5,7 +5,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { padByName, withNecks } from "@gavrovesk/kicad/route";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
-import { distance } from "@gavrovesk/protocol/point";
+import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { CARRYING } from "../../layout/ipc.js";
 import { leadsToTap } from "../../layout/taps.js";
@@ -33,13 +33,14 @@ export const CONTROLLED = 0.0005;
 /** Classes whose tracks carry current, so that they keep their width. */
 const WIDE: ReadonlySet<string | null> = new Set([...CARRYING, "ground"]);
 
-/** The width to draw; throws `EditError` for one that the net may not have. */
+/** The width to draw; throws `EditError` for one that the net may not have. `which` tells the track from the call's others. */
 export function widthFor(
   net: string,
   asked: number | undefined,
   geometry: NetGeometry,
   settings: Pick<CopperSettings, "minWidth">,
   neck: Neck | null = null,
+  which = "",
 ): number {
   const { width, kind, controlled, row } = geometry;
   if (asked === undefined) return width;
@@ -54,8 +55,17 @@ export function widthFor(
   const why = neck
     ? `a neck into ${neck.pad} is no narrower than the pad (${neck.narrow} mm)`
     : `a neck of ${NECK} mm or less (${PIN_NECK} mm from a chip’s pin to a capacitor), one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad`;
-  throw new EditError(`${net} is in a ${kind} class: its tracks are at least ${width} mm wide; ${why}.`);
+  throw new EditError(`${net} is in a ${kind} class: its tracks are at least ${width} mm wide; ${why}.${which}`);
 }
+
+/** The ends and the length of a track as it was asked for. */
+export function whichTrack({ path, from, to }: TrackOp): string {
+  const points = path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points));
+  const end = (name: string | undefined, at: Point | undefined) => (isPadName(name) ? name : (at?.join(", ") ?? ""));
+  return ` This is the track from ${end(from, points[0])} to ${end(to, points.at(-1))}, ${round3(lineLength(points))} mm long.`;
+}
+
+const isPadName = (end: string | undefined): end is string => end !== undefined && end !== "via" && end !== "zone";
 
 /** Whether a track is as the router draws it to a supply's dividers, pull-ups and chip inputs. */
 export function isThinTap(
@@ -72,12 +82,12 @@ export function isThinTap(
 export function neckOf(board: BoardFile, { net, path, from, to }: TrackOp, { width }: NetGeometry): Neck | null {
   const [leg] = path;
   if (path.length !== 1 || !leg || "via" in leg) return null;
-  const length = leg.points.slice(1).reduce((sum, b, i) => sum + distance(leg.points[i]!, b), 0);
+  const length = lineLength(leg.points);
   const ends = [from ?? "", to ?? ""];
   const isPinToCapacitor = ends.some(isIc) && ends.some((end) => prefixOf(end) === "C");
   if (length > (isPinToCapacitor ? PIN_NECK : NECK) + EPS) return null;
   for (const pad of [from, to]) {
-    if (pad === undefined || pad === "via" || pad === "zone") continue;
+    if (!isPadName(pad)) continue;
     const dot = pad.lastIndexOf(".");
     const found = board.footprint(pad.slice(0, dot))?.pads.find(({ number }) => number === pad.slice(dot + 1));
     const narrow = found ? Math.min(...found.size) : width;
@@ -98,14 +108,13 @@ export function necked(
   const { board, settings, rules } = run;
   const [from, to] = [built.segments[0]?.from, built.segments.at(-1)?.to];
   if (!from || !to) return built;
-  const isPad = (end: string | undefined): end is string => end !== undefined && end !== "via" && end !== "zone";
-  const pads = () => ends.flatMap((end, i) => (isPad(end) ? padByName(board, end, i === 0 ? from : to) : []));
+  const pads = () => ends.flatMap((end, i) => (isPadName(end) ? padByName(board, end, i === 0 ? from : to) : []));
   const segments = isRouted
     ? built.segments
     : withNecks(built.segments, net, pads(), standingOn(board), rules, settings.minWidth);
   for (const [i, pad] of ends.entries()) {
     const neck = neckIn(i === 0 ? segments : segments.toReversed(), width);
-    if (!isPad(pad) || !neck[0]) continue;
+    if (!isPadName(pad) || !neck[0]) continue;
     const length = neck.reduce((sum, segment) => sum + distance(segment.from, segment.to), 0);
     const whose = Math.abs(width - settings.geometry(net).width) > EPS ? "track" : "class";
     run.summary.push(neckNote(net, neck[0].width, width, { pad, narrow: neck[0].width, length }, whose));

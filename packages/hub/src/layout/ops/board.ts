@@ -70,7 +70,8 @@ export function edge(draft: Draft, op: LayoutOp<"edge">): Touched {
   const item =
     known ??
     add(draft, "edge", () => {
-      const { kind = refuse("kind is required to add an edge item."), ...standing } = {
+      // Any part may be kept where it stands; most of those are nothing that belongs at an edge.
+      const { kind = fixed ? "other" : refuse("kind is required to add an edge item."), ...standing } = {
         ...draft.context.edges?.get(id),
         ...(op.kind && { kind: op.kind }),
       };

@@ -103,12 +103,14 @@ function ownersOn(
   const makers = new Set(outlets.map(({ chip }) => chip));
   // A symbol may call a charger's switched input an output.
   const isSource = (pin: NetPin) => pin.node.type === "power_out" && !isNamedInput(t, pin);
-  const chips = pins.filter(
-    (pin) =>
-      !isTvs(t.parts.get(pin.ref)!) &&
-      !makers.has(pin.ref) &&
-      (supplied.has(`${pin.ref}.${pin.pin}`) || (isIc(pin.ref) && (isSource(pin) || pin.node.type === "power_in"))),
-  );
+  const sources = new Set(pins.flatMap((pin) => (isIc(pin.ref) && isSource(pin) ? pin.ref : [])));
+  const chips = pins.filter((pin) => {
+    const { ref, node } = pin;
+    if (isTvs(t.parts.get(ref)!) || makers.has(ref)) return false;
+    if (isIc(ref) && (isSource(pin) || node.type === "power_in")) return true;
+    // What a chip leads from its own regulator to a reference input needs nothing there.
+    return supplied.has(`${ref}.${pin.pin}`) && !sources.has(ref);
+  });
   const byChip = groupBy(chips, (pin) => `${pin.ref} ${isSource(pin)}`);
   const own = [...byChip.values()].map((pins): Owner => {
     const { ref } = pins[0]!;
