@@ -81,15 +81,15 @@ export const classFlags = (sheet: SheetFile): CstList[] =>
   ["netclass_flag", "directive_label"].flatMap((kind) => childrenOf(sheet.root, kind));
 
 /**
- * Where a wire from the pin may end to carry a label; absent when all is crowded. A label joins every wire and bus that
- * it lies on, ends or not, and a wire every label and junction that it passes, so the new ones may touch none. `planned`
- * are wires that will be drawn.
+ * Where a wire from the pin may end to carry a label, the nearest first; none when all is crowded. A label joins every
+ * wire and bus that it lies on, ends or not, and a wire every label and junction that it passes, so the new ones may touch
+ * none. `planned` are wires that will be drawn.
  */
-export function freeStubEnd(
+export function freeStubEnds(
   sheet: SheetFile,
   pin: SymbolPin,
   planned: readonly [SheetPoint, SheetPoint][] = [],
-): SheetPoint | undefined {
+): SheetPoint[] {
   const reach = STUBS.at(-1)!;
   const isNear = ({ x, y }: SheetPoint) => Math.abs(x - pin.at.x) <= reach && Math.abs(y - pin.at.y) <= reach;
   const start = key(pin.at);
@@ -98,15 +98,15 @@ export function freeStubEnd(
   return STUBS.map((length) => ({
     x: round4(pin.at.x + pin.out.x * length),
     y: round4(pin.at.y + pin.out.y * length),
-  })).find(
+  })).filter(
     (end) => !lines.some(([a, b]) => onSegment(end, a, b)) && !taken.some((point) => onSegment(point, pin.at, end)),
   );
 }
 
-const pointsOf = once((sheet: SheetFile) => [...sheet.connectionPoints().keys()].map(pointOfKey));
+export const pointsOf = once((sheet: SheetFile) => [...sheet.connectionPoints().keys()].map(pointOfKey));
 
 /** Every straight piece of a sheet's wires and buses. */
-const linesOf = once((sheet: SheetFile) => [
+export const linesOf = once((sheet: SheetFile) => [
   ...sheet.segments(),
   ...childrenOf(sheet.root, "bus").flatMap((bus) => pieces(wirePoints(bus))),
 ]);

@@ -3,7 +3,10 @@ import { join } from "node:path";
 import { parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { editSheet, type SheetOp } from "@gavrovesk/kicad/ops";
-import { key, ownRefs, symbolPins } from "@gavrovesk/kicad/schematic";
+import { key, ownRefs, pointAt, properties, symbolPins } from "@gavrovesk/kicad/schematic";
+import { boxAround } from "@gavrovesk/kicad/sheettexts";
+import { bodyBox } from "@gavrovesk/kicad/swap";
+import { type Box, commonBox } from "@gavrovesk/protocol/box";
 import { expect, test } from "vitest";
 import { copyOf, kicadCli, kicadMajor, random, rounds } from "../../../testing/kicad.js";
 import { broken, type Design, librarySymbols, type Netlist, netlistOf, readDesign, writeSheets } from "./design.js";
@@ -27,6 +30,7 @@ const LIBRARY = librarySymbols(
   "power:GND",
   "power:+3V3",
   "power:PWR_FLAG",
+  "Connector:Screw_Terminal_01x04",
 );
 
 function open(path: string): Design {
@@ -305,6 +309,43 @@ test("the name of a supply lies beside its symbol where that is turned to its si
     return Math.abs(x![0]!) < 30 ? [`${name} ${lies ? "lies" : "stands"} ${side}`] : [];
   });
   expect(names.sort()).toEqual(["+3V3 lies left", "+3V3 lies right", "GND lies left", "GND lies right"]);
+});
+
+test.each([
+  ["GND first", [1, 0, 2, 3]],
+  ["labels first", [0, 2, 1, 3]],
+])("what names the pins of a connector can be read, %s", (_, order) => {
+  const design = open("ecc83/ecc83-pp.kicad_sch");
+  const nets = ["INPUT_A", "GND", "OUT_B", "+3V3"];
+  const supply: SheetOp = { op: "place", lib: "power:+3V3", at: [400, 90] };
+  const ops = [0, 90, 180, 270].flatMap((rotation): SheetOp[] => [
+    { op: "place", lib: "Connector:Screw_Terminal_01x04", value: "J", at: [635 + rotation, 90], rotation, as: "j" },
+    ...order.map((i): SheetOp => ({ op: "connect", net: nets[i]!, pins: [`j.${i + 1}`] })),
+  ]);
+  const context = { library: LIBRARY, pinNets: netlistOf(design).pins };
+  const { project } = writeSheets(design, editSheet(design.project, design.root, [supply, ...ops], context).files);
+  kicadCli("sch", "export", "svg", "-o", design.dir, join(design.dir, design.root));
+  const plot = readFileSync(join(design.dir, "ecc83-pp.svg"), "utf8");
+  // KiCad plots the name of a power symbol that stands on a part's pin twice.
+  const drawn = new Map<string, Box>();
+  for (const [, name = "", strokes = ""] of plot.matchAll(/<desc>([^<]+)<\/desc>(.*?)<\/g>/gs)) {
+    const points = [...strokes.matchAll(/([\d.]+) ([\d.]+)\n/g)].map(([, x, y]) => ({ x: Number(x), y: Number(y) }));
+    const box = boxAround(points);
+    if (nets.includes(name) && box.x1 > 600) drawn.set(`${name} at ${box.x1}, ${box.y1}`, box);
+  }
+  expect(drawn.size).toBe(16);
+  const sheet = project.sheet(design.root);
+  for (const symbol of sheet.symbols().filter((each) => pointAt(each).x > 600)) {
+    const { x0, y0, x1, y1 } = bodyBox(symbol, sheet.placedLib(symbol)!)!;
+    drawn.set(`${properties(symbol).get("Reference")} at ${x0}, ${y0}`, { x1: x0, y1: y0, x2: x1, y2: y1 });
+  }
+  const over = [...drawn].flatMap(([name, box], i) =>
+    [...drawn].slice(i + 1).flatMap(([other, its]) => {
+      const { x1, y1, x2, y2 } = commonBox(box, its);
+      return Math.min(x2 - x1, y2 - y1) > 0.1 ? [`${name} over ${other}`] : [];
+    }),
+  );
+  expect(over).toEqual([]);
 });
 
 test("pins of buses, of ports with other names and on rails come off their nets, and go back on them", () => {

@@ -1,8 +1,6 @@
-// Where a sheet has room for new parts: what its drawing covers, with its texts, and the largest free rectangles.
+// Where a sheet has room for new parts: the largest rectangles that its drawing leaves free.
 
-import { atomsOf, type CstList, child, childrenOf } from "@gavrovesk/kicad/cst";
-import { fieldAtoms, orientation, pointAt, properties, type SheetPoint } from "@gavrovesk/kicad/schematic";
-import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
+import type { Box } from "@gavrovesk/protocol/box";
 
 const MARGIN = 12.7;
 const GRID = 2.54;
@@ -64,53 +62,4 @@ function largestFree(taken: readonly Uint8Array[]): Box | null {
     }
   }
   return best;
-}
-
-/** The shown fields of a placed item. A symbol's turn and mirror with it. */
-export function fieldBoxes(item: CstList): Box[] {
-  const turn = Number(atomsOf(child(item, "at"))[2] ?? 0);
-  const mirror = atomsOf(child(item, "mirror"))[0];
-  const fields = new Map([...properties(item)].map(([name, value]) => [name.toLowerCase(), value]));
-  return childrenOf(item, "property").flatMap((field) => {
-    const written = fieldAtoms(field)[1]?.value ?? "";
-    const value = written.replace(/\$\{([^}]*)\}/g, (all, name: string) => fields.get(name.toLowerCase()) ?? all);
-    // The pages on which a label is used too are in no single file.
-    if (isHidden(field) || value === "" || value === "~" || value.includes("{INTERSHEET_REFS}")) return [];
-    if (item.name !== "symbol") return textBox(field, value);
-    const at = pointAt(field);
-    const place = orientation(at, turn, mirror);
-    const { x1, y1, x2, y2 } = textBox(field, value);
-    return boxAround([x1, x2].flatMap((x) => [y1, y2].map((y) => place({ x: x - at.x, y: at.y - y }))));
-  });
-}
-
-/** KiCad has written `hide` in the text's form and in its effects, as a word and as a list. */
-const isHidden = (text: CstList): boolean =>
-  [text, child(text, "effects")].some((list) => {
-    const hide = list && child(list, "hide");
-    if (hide) return atomsOf(hide)[0] !== "no";
-    return list?.items.some((item) => item.kind === "atom" && !item.quoted && item.value === "hide");
-  });
-
-/** About where a text reaches, whose letters are as wide as capitals. KiCad centres it unless it is justified. */
-export function textBox(text: CstList, written = atomsOf(text)[0] ?? ""): Box {
-  const { x, y } = pointAt(text);
-  const effects = child(text, "effects") ?? text;
-  const [size = 1.27] = atomsOf(child(child(effects, "font") ?? effects, "size")).map(Number);
-  const rows = written.split("\n");
-  const [long, high] = [Math.max(...rows.map((row) => row.length)) * size, rows.length * size * 1.7];
-  const justify = atomsOf(child(effects, "justify"));
-  const share = (first: string, last: string) => (justify.includes(first) ? 0 : justify.includes(last) ? 1 : 0.5);
-  const [along, below] = [-share("left", "right") * long, -share("top", "bottom") * high];
-  // It is read from the bottom where it doesn't lie flat.
-  const isFlat = Number(atomsOf(child(text, "at"))[2] ?? 0) % 180 === 0;
-  return isFlat
-    ? { x1: x + along, y1: y + below, x2: x + along + long, y2: y + below + high }
-    : { x1: x + below, y1: y - along - long, x2: x + below + high, y2: y - along };
-}
-
-export function boxAround(points: Iterable<SheetPoint>): Box {
-  const box = emptyBox();
-  for (const { x, y } of points) addPoint(box, x, y);
-  return box;
 }

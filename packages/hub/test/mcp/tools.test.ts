@@ -244,7 +244,7 @@ test("a sheet is described with the room that its drawing leaves", () => {
   // a text turns with its symbol
   const value = `(property "Value" "${"N".repeat(80)}" (at 200 100 90) (effects (justify right)))`;
   expect(told(`(symbol (at 200 100 90) ${value})`)[2]).toBe(
-    areas("x 12.70–175.26, y 12.70–195.58", "x 175.26–281.94, y 12.70–93.98", "x 175.26–281.94, y 104.14–162.56"),
+    areas("x 12.70–175.26, y 12.70–195.58", "x 175.26–281.94, y 12.70–96.52", "x 175.26–281.94, y 104.14–162.56"),
   );
   const ruled = (pitch: number) =>
     Array.from({ length: 210 / pitch }, (_, i) => `(wire (pts (xy 10 ${i * pitch}) (xy 290 ${i * pitch})))`).join("");

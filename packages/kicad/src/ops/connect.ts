@@ -1,12 +1,15 @@
 // The operation that puts pins on a net, by labels or, as the sheet itself does, by power symbols. Which text joins that
 // net on this sheet is for `way.ts` to find.
 
+import type { Box } from "@gavrovesk/protocol/box";
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import { lastPart } from "@gavrovesk/protocol/text";
-import { type CstList, childrenOf } from "../cst.js";
+import { type CstList, childrenOf, parseCst } from "../cst.js";
 import { EditError } from "../errors.js";
+import { format } from "../format.js";
 import { key, pointAt, refAt, type SheetPoint, uuidOf } from "../schematic.js";
-import { freeStubEnd, type LabelText, rotationFor } from "../sheetitems.js";
+import { freeStubEnds, type LabelText, rotationFor } from "../sheetitems.js";
+import { boxAround } from "../sheettexts.js";
 import { joinedWith } from "../swap/connections.js";
 import { indexOf } from "../swap/sheetindex.js";
 import {
@@ -20,9 +23,10 @@ import {
   splitGiven,
   stackOf,
 } from "./call.js";
+import { coveredBy, isClear } from "./clear.js";
 import { noteDrawn } from "./links.js";
 import { hasName } from "./nets.js";
-import { embedPower, isAlike, powerDrawing, powerFor } from "./power.js";
+import { embedPower, isAlike, powerDrawing, powerFor, powerSample } from "./power.js";
 import { currentNet, isAlone, isCrossed, isLoose, labelsNamed } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { wayTo } from "./way.js";
@@ -42,7 +46,13 @@ export function connect(call: Call, op: ConnectOp): void {
     gone: new Set(),
     stubs: [],
     drawings: [],
+    covered: [],
+    isPower: power !== undefined,
     sign: (at, out) => (power ? powerDrawing(call, power, at, out) : labelDrawing(call, label, at, rotationFor(out))),
+    covers(at, out) {
+      const sample = power ? powerSample(call, power, at, out) : this.sign(at, out).form("");
+      return coveredBy(parseCst(format(sample)), power?.library);
+    },
   };
   if (typeof anchor === "object") plan.drawings.push(labelDrawing(call, label, anchor, 0));
   else if (anchor !== undefined && !pins.includes(anchor)) pins.unshift(anchor);
@@ -116,11 +126,20 @@ interface Plan {
   gone: Set<CstList>;
   stubs: [SheetPoint, SheetPoint][];
   drawings: Drawing[];
+  /** What the drawings cover. */
+  covered: Box[];
+  /** Whether the net is named by power symbols. */
+  isPower: boolean;
   /** A label or power symbol of the net at a point, turned away from a pin. */
   sign(at: SheetPoint, out: SheetPoint): Drawing;
+  /** What that covers. */
+  covers(at: SheetPoint, out: SheetPoint): Box[];
 }
 
-/** Names the net at a pin that has a wire, else at the end of a new wire out of the pin, else on the pin itself. */
+/**
+ * Names the net at a pin that has a wire, else at the end of a new wire out of the pin, else on the pin itself. The wire is
+ * as short as it can be for the name to lie on nothing.
+ */
 function labelPin(call: Call, found: FoundPin, plan: Plan): void {
   const { pin, ref } = found;
   const joined = isAlone(call, found) ? new Set<string>() : joinedWith(call.sheet, [pin.at]);
@@ -136,12 +155,18 @@ function labelPin(call: Call, found: FoundPin, plan: Plan): void {
   const wired =
     call.sheet.connectionPoints().get(at)?.includes("wire") ||
     plan.stubs.some((ends) => ends.some((end) => key(end) === at));
-  const stub = wired ? undefined : freeStubEnd(call.sheet, pin, plan.stubs);
-  if (!stub && isCrossed(call, pin.at))
+  const [nearest, ...others] = wired ? [] : freeStubEnds(call.sheet, pin, plan.stubs);
+  const crossed = isCrossed(call, pin.at);
+  if (!nearest && crossed)
     throw new EditError(`No free spot to label ${ref}.${pin.number}: something is drawn right next to it.`);
-  if (stub) {
-    plan.stubs.push([pin.at, stub]);
-    plan.drawings.push(wireDrawing(pin.at, stub));
+  // On the pin itself a power symbol ends where the labels beside it begin.
+  const ends = nearest ? [nearest, ...(plan.isPower && !crossed ? [pin.at] : []), ...others] : [pin.at];
+  const reach = (end: SheetPoint) => [boxAround([pin.at, end]), ...plan.covers(end, pin.out)];
+  const end = ends.find((one) => isClear(call.sheet, reach(one), plan.covered)) ?? ends[0]!;
+  if (end !== pin.at) {
+    plan.stubs.push([pin.at, end]);
+    plan.drawings.push(wireDrawing(pin.at, end));
   }
-  plan.drawings.push(plan.sign(stub ?? pin.at, pin.out));
+  plan.covered.push(...reach(end));
+  plan.drawings.push(plan.sign(end, pin.out));
 }

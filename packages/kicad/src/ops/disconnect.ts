@@ -6,7 +6,7 @@ import { type CstList, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { key, pointAt, pointOfKey, properties, SheetFile, type SheetPoint, type SymbolPin } from "../schematic.js";
-import { classFlags, freeStubEnd, moveItem } from "../sheetitems.js";
+import { classFlags, freeStubEnds, moveItem } from "../sheetitems.js";
 import { indexOf, isFlag, joinsItself } from "../swap/sheetindex.js";
 import { stepAside } from "./aside.js";
 import {
@@ -209,7 +209,7 @@ export function takeWire(
     if (!ports[0] || place) return place;
     const cleared = new TextEdit(sheet.text);
     for (const item of [...gone, ...labels]) cleared.remove(item);
-    const beside = freeStubEnd(new SheetFile(sheet.file, cleared.apply()), pin);
+    const [beside] = freeStubEnds(new SheetFile(sheet.file, cleared.apply()), pin);
     return beside ? key(beside) : null;
   }
 }

@@ -4,6 +4,7 @@
 import { greatest } from "@gavrovesk/protocol/lists";
 import { atomsOf, type CstList, child } from "../cst.js";
 import { TextEdit } from "../edit.js";
+import type { KicadExpr } from "../format.js";
 import {
   embeddedName,
   firstAtom,
@@ -19,7 +20,7 @@ import { powerOrigin, powerRotation } from "../swap/paths.js";
 import { indexOf, isPower, joinsItself } from "../swap/sheetindex.js";
 import { once } from "../util.js";
 import { type Call, commit, referenceField } from "./call.js";
-import { placedSymbol } from "./embed.js";
+import { type PartToPlace, placedSymbol } from "./embed.js";
 import { nextRef, takeReferences } from "./numbering.js";
 import { labelsNamed, netAt } from "./trace.js";
 import type { Drawing } from "./wiring.js";
@@ -80,28 +81,42 @@ export function embedPower(call: Call, { library, like }: PowerSymbol): void {
 }
 
 /** A new one, whose pin lies on a point and whose body points away from a pin there. */
-export function powerDrawing(call: Call, { library, like }: PowerSymbol, at: SheetPoint, out: SheetPoint): Drawing {
+export function powerDrawing(call: Call, power: PowerSymbol, at: SheetPoint, out: SheetPoint): Drawing {
+  const prefix = (properties(power.library).get("Reference") ?? "#PWR").replace(/\?+$/, "");
+  const form = (uuid: string) => {
+    const instances = call.paths.map((path) => ({ path, reference: nextRef(prefix, call.used) }));
+    return placedPower(call, power, at, out, { uuid, instances, pinUuid: call.uuid });
+  };
+  return { kind: "symbol", form };
+}
+
+/** The same without references and uuids, to see what it would cover. */
+export const powerSample = (call: Call, power: PowerSymbol, at: SheetPoint, out: SheetPoint): KicadExpr =>
+  placedPower(call, power, at, out, { uuid: "", instances: [], pinUuid: () => "" });
+
+function placedPower(
+  call: Call,
+  { library, like }: PowerSymbol,
+  at: SheetPoint,
+  out: SheetPoint,
+  own: Pick<PartToPlace, "uuid" | "instances" | "pinUuid">,
+): KicadExpr {
   const rotation = powerRotation(library, out);
   // KiCad mirrors the texts of symbols that are turned by 90°, but not of those turned by 270°
   const side = out.x < 0 === (rotation === 90) ? "left" : "right";
-  const prefix = (properties(library).get("Reference") ?? "#PWR").replace(/\?+$/, "");
-  const form = (uuid: string) =>
-    placedSymbol(library, {
-      libName: firstAtom(like, "lib_name"),
-      libId: firstAtom(like, "lib_id"),
-      at: powerOrigin(library, at, rotation),
-      rotation,
-      unit: 1,
-      uuid,
-      value: netNamed(like),
-      valueLies: rotation % 180 === 90 ? side : undefined,
-      fields: new Map(),
-      project: call.project.name,
-      instances: call.paths.map((path) => ({ path, reference: nextRef(prefix, call.used) })),
-      pinUuid: call.uuid,
-      syntax: call.syntax,
-    });
-  return { kind: "symbol", form };
+  return placedSymbol(library, {
+    ...own,
+    libName: firstAtom(like, "lib_name"),
+    libId: firstAtom(like, "lib_id"),
+    at: powerOrigin(library, at, rotation),
+    rotation,
+    unit: 1,
+    value: netNamed(like),
+    valueLies: rotation % 180 === 90 ? side : undefined,
+    fields: new Map(),
+    project: call.project.name,
+    syntax: call.syntax,
+  });
 }
 
 /**

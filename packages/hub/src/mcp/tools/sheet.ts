@@ -15,6 +15,7 @@ import {
   symbolPins,
   wirePoints,
 } from "@gavrovesk/kicad/schematic";
+import { boxAround, fieldBoxes, labelBox, textBox } from "@gavrovesk/kicad/sheettexts";
 import { bodyBox } from "@gavrovesk/kicad/swap";
 import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
@@ -30,7 +31,7 @@ import { fail, lines, text } from "../answers.js";
 import { designOf, table } from "../design.js";
 import { PAPER } from "../paper.js";
 import { READS, tool } from "../registry.js";
-import { boxAround, fieldBoxes, freeAreas, textBox } from "../sheetroom.js";
+import { freeAreas } from "../sheetroom.js";
 
 /** A thread takes longer to start than a schematic of this size takes to read. */
 const LARGE = 4 << 20;
@@ -106,8 +107,7 @@ export function describeSheet(sheet: SheetFile, files: readonly string[], paths:
   const labels = LABELS.flatMap(([kind, note]) =>
     childrenOf(root, kind).map((label) => {
       cover(pointAt(label));
-      // The flags of some are about two letters long.
-      beside.push(textBox(label, `${atomsOf(label)[0] ?? ""}  `));
+      beside.push(labelBox(label));
       return `${atomsOf(label)[0] ?? ""}${note} at ${spot(pointAt(label))}`;
     }),
   );

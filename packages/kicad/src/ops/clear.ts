@@ -1,0 +1,45 @@
+// Tells whether a new label or power symbol can be read where it would be drawn: whether it lies on nothing else, and
+// nothing on it.
+
+import type { Box } from "@gavrovesk/protocol/box";
+import { atomsOf, type CstList, child, childrenOf, readOnce } from "../cst.js";
+import { pointAt, type SheetFile } from "../schematic.js";
+import { linesOf, pointsOf } from "../sheetitems.js";
+import { boxAround, fieldBoxes, labelBox, textBox } from "../sheettexts.js";
+import { bodyBox } from "../swap/paths.js";
+import { once } from "../util.js";
+import { isLabel, LABELS } from "./wiring.js";
+
+/** What a label covers, or a symbol with its texts. */
+export function coveredBy(item: CstList, library?: CstList): Box[] {
+  if (isLabel(item)) return [labelBox(item)];
+  const body = library && bodyBox(item, library);
+  return [...textsOf(item), ...(body ? [{ x1: body.x0, y1: body.y0, x2: body.x1, y2: body.y1 }] : [])];
+}
+
+const textsOf = readOnce(fieldBoxes);
+
+const coveredOn = once((sheet: SheetFile): Box[] => [
+  ...sheet.symbols().flatMap((symbol) => coveredBy(symbol, sheet.placedLib(symbol))),
+  ...LABELS.flatMap((kind) => childrenOf(sheet.root, kind)).map(labelBox),
+  ...childrenOf(sheet.root, "text").map((text) => textBox(text)),
+  ...childrenOf(sheet.root, "sheet").map(frameOf),
+  ...linesOf(sheet).map(boxAround),
+  ...pointsOf(sheet).map((point) => boxAround([point])),
+]);
+
+function frameOf(subsheet: CstList): Box {
+  const { x, y } = pointAt(subsheet);
+  const [width = 0, height = 0] = atomsOf(child(subsheet, "size")).map(Number);
+  return { x1: x, y1: y, x2: x + width, y2: y + height };
+}
+
+/** Whether none of these boxes lies on what the sheet has, or on `planned`. */
+export const isClear = (sheet: SheetFile, boxes: readonly Box[], planned: readonly Box[]): boolean =>
+  ![coveredOn(sheet), planned].some((drawn) => drawn.some((one) => boxes.some((box) => overlap(one, box))));
+
+const overlap = (a: Box, b: Box): boolean =>
+  a.x1 < b.x2 - NEAR && b.x1 < a.x2 - NEAR && a.y1 < b.y2 - NEAR && b.y1 < a.y2 - NEAR;
+
+/** In mm. A supply's name and the label on the next grid line touch by half of it. */
+const NEAR = 0.1;
