@@ -10,6 +10,7 @@ import {
   type BriefQuestion,
   candidateStatus,
   candidatesOf,
+  choiceOf,
   type Requirement,
 } from "@gavrovesk/protocol/brief/document";
 import type { Author } from "@gavrovesk/protocol/events";
@@ -164,10 +165,21 @@ export function countsLine(
   );
 }
 
+/** How many functions' parts are chosen, recommended or open. */
+export function choicesText(brief: Brief): string {
+  const choices = brief.functions.map(({ id }) => choiceOf(brief, id));
+  const count = (of: string) => choices.filter((choice) => choice === of).length;
+  const recommended = count("recommended");
+  return joined(
+    [`${count("chosen")} chosen`, recommended > 0 && `${recommended} recommended`, `${count("open")} open`],
+    ", ",
+  );
+}
+
 /** The line of the agents' design overview. */
-export function briefLine(counts: BriefCounts | null): string {
-  if (!counts) return "Brief: empty.";
-  const functions = counted(counts.functions, "function", `${counts.chosen} chosen, ${counts.open} open`);
+export function briefLine(brief: Brief): string {
+  const counts = countsOf(brief);
+  const functions = counted(counts.functions, "function", choicesText(brief));
   const work = joined([...leadingCounts(counts), functions, counted(counts.questions, "open question")], ", ");
   if (work) return `Brief: ${work}.`;
   const prose = [

@@ -1,7 +1,7 @@
 // Keeps the Briefs of all projects. Files, revisions and what was changed outside are the document store's business; here
 // is what only a Brief has.
 
-import { briefLabel, countsOf } from "@gavrovesk/protocol/brief";
+import { briefLabel } from "@gavrovesk/protocol/brief";
 import {
   type Brief,
   type BriefDecision,
@@ -102,14 +102,12 @@ export class BriefService extends DocumentService<Brief, BriefItem> {
     return blockersOf(brief, status);
   }
 
-  /** The Brief on one line, without reading a file. */
-  line(projectId: string): string {
-    const card = this.#card(projectId);
-    const known = this.store.known(projectId).doc;
-    return briefLine(card && card.rev > 0 ? card.counts : known && countsOf(known));
+  /** The Brief on one line. */
+  async line(projectId: string): Promise<string> {
+    return briefLine((await this.peek(projectId)).brief);
   }
 
-  /** Reads the Brief when nothing is known of it yet, so that `line` has its counts. Never fails. */
+  /** Reads the Brief when nothing is known of it yet, before a chat's reply may change it. Never fails. */
   async probe(projectId: string): Promise<void> {
     if (!this.#card(projectId)?.rev && this.store.known(projectId).doc === null)
       await ifKnown(() => this.peek(projectId));

@@ -3,13 +3,7 @@
 
 import { setImmediate } from "node:timers/promises";
 import { countsOf, isBriefId } from "@gavrovesk/protocol/brief";
-import {
-  type Brief,
-  type BriefFunction,
-  candidateStatus,
-  candidatesOf,
-  itemsOf,
-} from "@gavrovesk/protocol/brief/document";
+import { type Brief, type BriefFunction, candidatesOf, choiceOf, itemsOf } from "@gavrovesk/protocol/brief/document";
 import type { BriefStatus, CandidateCheck, DiagramCheck, FunctionStatus } from "@gavrovesk/protocol/brief/status";
 import { bracketed } from "@gavrovesk/protocol/text";
 import { logFailure } from "../hub/core.js";
@@ -66,11 +60,9 @@ async function diagramChecks(brief: Brief): Promise<Map<string, DiagramCheck>> {
 }
 
 function functionStatus(brief: Brief, { id, refs, qty }: BriefFunction, parts: readonly PlacedPart[]): FunctionStatus {
-  const candidates = candidatesOf(brief, id);
-  const chosen = candidates.find(({ status }) => status === "chosen");
+  const chosen = candidatesOf(brief, id).find(({ status }) => status === "chosen");
   const plain = { chosen: chosen?.id ?? null, placed: [], detail: "" };
-  if (!chosen)
-    return { state: candidates.map(candidateStatus).includes("recommended") ? "recommended" : "open", ...plain };
+  if (!chosen) return { state: choiceOf(brief, id), ...plain };
 
   const placed = placedRefs(chosen, parts);
   const others = refs.flatMap((ref) => (placed.includes(ref) ? [] : (parts.find((part) => part.ref === ref) ?? [])));

@@ -2,9 +2,8 @@ import { isExport, legacyBrief } from "@gavrovesk/hub/brief/legacy";
 import { briefLine, briefMarkdown, renderBrief } from "@gavrovesk/hub/brief/markdown";
 import { emptyBrief, parseBrief, parseOps, serializeBrief } from "@gavrovesk/hub/brief/model";
 import { briefStatus } from "@gavrovesk/hub/brief/status";
-import { countsOf } from "@gavrovesk/protocol/brief";
 import { expect, test } from "vitest";
-import { briefOf, DECIDED } from "./briefs.js";
+import { briefOf, DECIDED, part } from "./briefs.js";
 
 const file = (fields: object) => JSON.stringify({ format: 1, ...fields });
 const led = { id: "led", name: "Lamp" };
@@ -130,13 +129,13 @@ Answer: Top
 `);
   expect(briefMarkdown(emptyBrief())).toBe("# Brief\n");
   expect(isExport(`\uFEFF${renderBrief(brief)}`)).toBe(true);
-  expect([brief, briefOf(DECIDED[0]!, DECIDED.at(-1)!), emptyBrief()].map((each) => briefLine(countsOf(each)))).toEqual(
-    [
-      "Brief: 1 requirement, 1 diagram, 2 functions (1 chosen, 1 open).",
-      "Brief: only a summary and 1 note (brief_get reads it).",
-      "Brief: empty.",
-    ],
-  );
+  const advised = briefOf(...DECIDED, part("LTST-C170", { function: "led", recommended: true }));
+  expect([brief, advised, briefOf(DECIDED[0]!, DECIDED.at(-1)!), emptyBrief()].map(briefLine)).toEqual([
+    "Brief: 1 requirement, 1 diagram, 2 functions (1 chosen, 1 open).",
+    "Brief: 1 requirement, 1 diagram, 2 functions (1 chosen, 1 recommended, 0 open), 1 open question.",
+    "Brief: only a summary and 1 note (brief_get reads it).",
+    "Brief: empty.",
+  ]);
 });
 
 test("a Brief written by hand becomes a summary and notes", () => {

@@ -231,6 +231,12 @@ export const candidatesOf = (brief: Brief, functionId: string): Candidate[] =>
 export const candidateStatus = ({ status, recommended }: Pick<Candidate, "status" | "recommended">) =>
   status === "candidate" && recommended ? "recommended" : status;
 
+/** How far the choice of a function's part has come. */
+export function choiceOf(brief: Brief, functionId: string): "open" | "recommended" | "chosen" {
+  const states = candidatesOf(brief, functionId).map(candidateStatus);
+  return (["chosen", "recommended"] as const).find((state) => states.includes(state)) ?? "open";
+}
+
 /** The status that the Brief shows of an item; null for a kind that has none. */
 export function statusOf(kind: string, item: BriefItem): string | null {
   if (kind === "candidate") return candidateStatus(item as Candidate);

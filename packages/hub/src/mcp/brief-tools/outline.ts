@@ -2,11 +2,10 @@
 
 import { NEWER_FORMAT, needText } from "@gavrovesk/protocol/brief";
 import { type Brief, type BriefFunction, candidatesOf } from "@gavrovesk/protocol/brief/document";
-import type { BriefStatus } from "@gavrovesk/protocol/brief/status";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { bracketed, firstFew, joined, labelled, listed } from "@gavrovesk/protocol/text";
 import type { BriefReading } from "@gavrovesk/protocol/wire/brief";
-import { counted, countsLine } from "../../brief/markdown.js";
+import { choicesText, counted, countsLine } from "../../brief/markdown.js";
 import { lines } from "../answers.js";
 import { table } from "../design.js";
 import { clip } from "./format.js";
@@ -19,8 +18,8 @@ export const briefHeading = (name: string, { summary, rev }: Brief): string =>
   `# Brief: ${summary.title ?? name} · rev ${rev}`;
 
 export function outline(name: string, reading: BriefReading): BriefView {
-  const { brief, status } = reading;
-  const counts = outlineCounts(status);
+  const { brief } = reading;
+  const counts = outlineCounts(reading);
   const summary = clip(brief.summary.text, 200);
   const head = [briefHeading(name, brief), ...fileNotices(reading), counts];
   if (!counts && !summary) return { body: lines([...head, EMPTY]), shown: [] };
@@ -86,17 +85,8 @@ function fileNotices({ invalid, missing, source }: BriefReading): string[] {
   ];
 }
 
-function outlineCounts({ counts, functions }: BriefStatus): string {
-  const states = Object.values(functions).map(({ state }) => state);
-  const recommended = states.filter((state) => state === "recommended").length;
-  const open = states.filter((state) => state === "open").length;
-  const detail = [
-    `${states.length - recommended - open} chosen`,
-    recommended > 0 && `${recommended} recommended`,
-    `${open} open`,
-  ];
-  return joined([countsLine(counts, joined(detail, ", ")), counted(counts.notes, "note")], " · ");
-}
+const outlineCounts = ({ brief, status: { counts } }: BriefReading): string =>
+  joined([countsLine(counts, choicesText(brief)), counted(counts.notes, "note")], " · ");
 
 function functionRow({ id, name, needs }: BriefFunction, { brief, status }: BriefReading): string[] {
   const candidates = candidatesOf(brief, id).filter((part) => part.status !== "rejected");

@@ -6,10 +6,8 @@ import type { ToolContext } from "../registry.js";
 
 /** For the design's overview. */
 export async function briefLine(chat: ToolContext): Promise<string> {
-  const { projectId } = projectOf(chat);
   const service = await chat.hub.brief();
-  await service.probe(projectId);
-  return `${service.line(projectId)} Read it with brief_get.`;
+  return `${await service.line(projectOf(chat).projectId)} Read it with brief_get.`;
 }
 
 /** Names the candidates that a datasheet, asked for by this part number or link, belongs to; empty when there are none. */
