@@ -158,10 +158,11 @@ export function edgeKind(
 
 // The outline
 
+const keyOf = ([x, y]: Point) => `${round3(x)} ${round3(y)}`;
+
 /** The points where the outline's chords end, to 0.001 mm, each with the keys of those that it is joined to. */
 export function outlineJoints(chords: readonly Chord[]): Map<string, { at: Point; to: string[] }> {
   const joined = new Map<string, { at: Point; to: string[] }>();
-  const keyOf = ([x, y]: Point) => `${round3(x)} ${round3(y)}`;
   const join = (from: Point, to: string) => {
     const key = keyOf(from);
     const end = joined.get(key);
@@ -178,28 +179,48 @@ export function outlineJoints(chords: readonly Chord[]): Map<string, { at: Point
 
 export function outlineLoops(board: BoardFile, footprints?: FootprintInfo[]): OutlineLoops {
   const { chords, box } = boardOutline(board, footprints);
+  const chains = chainsOf(chords);
+  const closed = chains.filter(({ isClosed }) => isClosed);
+  return { box, loops: closed.length, open: chains.length - closed.length, cutouts: cutoutsIn(chains).length };
+}
+
+/** The board's outer edge: its outline without the cutouts. */
+export function rimOf(chords: readonly Chord[]): Chord[] {
+  const cut = new Set(cutoutsIn(chainsOf(chords)).flatMap(({ joints }) => joints));
+  return joinLooseEnds(chords).filter(({ a }) => !cut.has(keyOf(a)));
+}
+
+/** Chords of the outline that are joined with each other. */
+interface Chain {
+  joints: readonly string[];
+  box: Box;
+  isClosed: boolean;
+}
+
+function chainsOf(chords: readonly Chord[]): Chain[] {
   const joined = outlineJoints(chords);
-  const closed: Box[] = [];
-  let open = 0;
   const seen = new Set<string>();
-  for (const start of joined.keys()) {
-    if (seen.has(start)) continue;
+  return [...joined.keys()].flatMap((start): Chain[] => {
+    if (seen.has(start)) return [];
     seen.add(start);
-    const group = [start];
-    for (const key of group) {
+    const joints = [start];
+    for (const key of joints) {
       for (const next of joined.get(key)!.to) {
         if (seen.has(next)) continue;
         seen.add(next);
-        group.push(next);
+        joints.push(next);
       }
     }
-    if (group.every((key) => joined.get(key)!.to.length === 2))
-      closed.push(boxOf(group.map((key) => joined.get(key)!.at)));
-    else open++;
-  }
-  const outer = closed.reduce<Box | null>((most, one) => (most && areaOf(most) >= areaOf(one) ? most : one), null);
-  const cutouts = closed.filter((loop) => loop !== outer && outer && isInside(loop, outer)).length;
-  return { box, loops: closed.length, open, cutouts };
+    const isClosed = joints.every((key) => joined.get(key)!.to.length === 2);
+    return [{ joints, box: boxOf(joints.map((key) => joined.get(key)!.at)), isClosed }];
+  });
+}
+
+/** The closed loops inside the largest one. */
+function cutoutsIn(chains: readonly Chain[]): Chain[] {
+  const closed = chains.filter(({ isClosed }) => isClosed);
+  const outer = greatest(closed, ({ box }) => areaOf(box));
+  return closed.filter((loop) => loop !== outer && isInside(loop.box, outer!.box));
 }
 
 const isInside = (box: Box, outer: Box) =>

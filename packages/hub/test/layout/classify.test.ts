@@ -339,6 +339,13 @@ describe("proposed classes", () => {
     ]);
   });
 
+  it("know a hub's line to its host", () => {
+    const netlist = netlistOf({ "/D+": "U1.1:UP_D+ J1.3", "/D-": "U1.2:UP_D- J1.2", "/U1D+": "U1.3:USB1D+ J2.3" });
+    expect(proposeClasses({ netlist }).classes).toContainEqual(
+      expect.objectContaining({ id: "usb", pairs: [["/D+", "/D-"]] }),
+    );
+  });
+
   it("take the two wires of a current loop for no pair, and a terminated clock for one", () => {
     const nets = {
       "+24V": "U1.1:VIN:power_in J2.1 F1.1",

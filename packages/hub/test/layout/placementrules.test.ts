@@ -413,6 +413,18 @@ describe("Placement", () => {
     ]);
   });
 
+  it("measures to the board's outer edge as it is drawn, not to its box nor to a cutout", () => {
+    const corners = '(gr_poly (pts (xy 0 0) (xy 60 0) (xy 60 10) (xy 50 20) (xy 50 40) (xy 0 40)) (layer "Edge.Cuts"))';
+    const slot = '(gr_rect (start 10 10) (end 12 30) (layer "Edge.Cuts"))';
+    const places = { R1: "52.5 15.5", R2: "48.2 30", R3: "13.5 20", R4: "30 20" };
+    const parts = Object.entries(places).map(([ref, at]) =>
+      part(ref, at, ["A", "0 0"]).replace(/\)$/, ' (fp_rect (start -1 -0.5) (end 1 0.5) (layer "F.CrtYd")))'),
+    );
+    expect(check("placement", { netlist: GADGET, board: boardOf(corners, slot, ...parts) }).said(502)).toEqual([
+      "warning outline: Courtyards nearer than 1 mm to the outline: R1 0.35 mm, R2 0.80 mm.",
+    ]);
+  });
+
   it("notes the edge, the back and the ratsnest", () => {
     const back = part("R5", "30 30", ["A", "0 0"]).replace('(layer "F.Cu")', '(layer "B.Cu")');
     const facts = gadget({ U3: "0.7 10", AE1: "0.7 20" }, back);

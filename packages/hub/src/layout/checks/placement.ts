@@ -1,9 +1,11 @@
 // The placed board as a whole: courtyards and keepouts, the outline, the sides, and the ratsnest (LW-501 to LW-515; the
 // passives' rules among them are in passives.ts).
 
-import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
-import { fabAttributes, isWithin } from "@gavrovesk/kicad/geometry";
+import { type BoardFile, type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
+import { boxOf, fabAttributes, footprintChords, isWithin, rectGap } from "@gavrovesk/kicad/geometry";
+import { segmentSegment } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { once } from "@gavrovesk/kicad/util";
 import { type Box, boxesMeet, centreOf } from "@gavrovesk/protocol/box";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames, sum } from "@gavrovesk/protocol/lists";
@@ -13,7 +15,8 @@ import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
-import { isForEdge } from "../edges.js";
+import { isForEdge, rimOf } from "../edges.js";
+import { insetsOf } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
 import { rule } from "../rules.js";
 import { lengthOf, shortestTree } from "../tree.js";
@@ -96,9 +99,9 @@ function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: Plac
   for (const ref of sortedNames(yards.keys())) {
     const box = yards.get(ref)!;
     if (!t.parts.has(ref) || atEdge.has(ref) || !boxesMeet(box, outline)) continue;
-    const d = Math.min(box.x1 - outline.x1, outline.x2 - box.x2, box.y1 - outline.y1, outline.y2 - box.y2);
-    least = Math.min(least, d);
     const part = partsOf(board).get(ref)!;
+    const d = fromRim(board, part, box);
+    least = Math.min(least, d);
     if (d >= min - 1e-6 || isForEdge(board, part) || isFinger(part)) continue;
     near.push({ name: ref, d, at: centreOf(box), leaded: isLeaded(part) });
   }
@@ -115,6 +118,20 @@ function backFromEdge(out: Verdicts, board: BoardFile, outline: Box, { t }: Plac
   );
   if (Number.isFinite(least)) out.fact("Closest to the edge", `${least.toFixed(2)} mm (parts other than edge items)`);
 }
+
+/** From a part's courtyard to the board's outer edge, in mm; negative where it reaches beyond the outline's box. */
+function fromRim(board: BoardFile, part: FootprintInfo, yard: Box): number {
+  let least = Math.min(...Object.values(insetsOf(yard, outlineOf(board).box!)));
+  const sides = footprintChords(part, COURTYARDS, (name) => board.layer(name));
+  for (const { a, b } of rimOfBoard(board)) {
+    if (rectGap(yard, boxOf([a, b])) >= least) continue;
+    for (const side of sides) least = Math.min(least, segmentSegment(a, b, side.a, side.b));
+  }
+  return least;
+}
+
+const COURTYARDS: ReadonlySet<string> = new Set(["F.CrtYd", "B.CrtYd"]);
+const rimOfBoard = once((board: BoardFile) => rimOf(outlineOf(board).chords));
 
 function allOnBoard(out: Verdicts, board: BoardFile, box: Box, { t }: PlacementFacts) {
   const { chords } = outlineOf(board);

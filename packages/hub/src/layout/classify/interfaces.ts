@@ -24,14 +24,16 @@ export const INTERFACES: readonly InterfaceRow[] = JSON.parse(
   readFileSync(dataPath("interfaces.json"), "utf8"),
 ).interfaces;
 
+/** A hub's are called by what lies there: UP_D+, DN2_D-. */
+const USB_PIN = /^(?:(?:USB|UP|US|DN|DS)\d*_)?D[-+PM]$/i;
+
 /** The interface that nets' names and their pins' functions point to. */
 export function interfaceOf(
   nets: readonly string[],
   functions: readonly string[],
   mode: InterfaceRow["mode"],
 ): InterfaceRow | undefined {
-  if (mode === "diff" && functions.some((fn) => /^(?:USB_)?D[-+PM]$/i.test(fn)))
-    return INTERFACES.find(({ id }) => id === "usb2");
+  if (mode === "diff" && functions.some((fn) => USB_PIN.test(fn))) return INTERFACES.find(({ id }) => id === "usb2");
   const text = [...nets.map(ownName), ...functions].join(" ");
   return INTERFACES.find((row) => row.mode === mode && new RegExp(row.match, "i").test(text));
 }
