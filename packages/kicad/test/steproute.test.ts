@@ -708,6 +708,29 @@ test("a tap gets a thin track, from which nothing else is fed", () => {
   expect(routed).toMatchObject([{ from: "R1.1", width: 0.2 }]);
 });
 
+test("a track is thin only where nothing but taps hangs on one side of it, whichever pad it ends on", () => {
+  const at = { R1: [12, 0], C1: [14, 3], U1: [16, 0], R2: [12, -3] };
+  const parts = Object.entries(at).map(([ref, [x, y]]) => part(ref, x!, y!, ["A", 0, 0]));
+  const taps = ["R1.1", "R2.1"];
+  const spec = step(["A"], {
+    geometry: new Map([["A", { width: 0.8, via: { size: 0.6, drill: 0.3 }, decoupled: true }]]),
+    taps: new Map(taps.map((pad) => [pad, []])),
+    thin: new Map(taps.map((pad) => [pad, 0.2])),
+  });
+  const ways = (items: string[], more: Partial<RouteStepSpec> = {}) =>
+    routeStep(board(EDGE, ...parts, ...items), { ...spec, ...more }, rules).routed.map(({ from, to, width = 0.8 }) =>
+      [[from, to].sort().join(" "), width].join(" "),
+    );
+  // The taps lie nearest to the area that feeds all.
+  expect(ways([filled("A", "F.Cu", "area", -2, -4, 2, 4)])).toEqual([
+    "R1.1 R2.1 0.2",
+    "C1.1 R1.1 0.2",
+    "C1.1 U1.1 0.8",
+    "C1.1 the A plane 0.8",
+  ]);
+  expect(ways([], { first: ["R1.1", "C1.1", "U1.1"] })).toEqual(["C1.1 R1.1 0.8", "R1.1 U1.1 0.8", "R1.1 R2.1 0.2"]);
+});
+
 test("a supply's parts that only a tap's thin tracks join are joined by a wide one", () => {
   const geometry = new Map([["A", { width: 0.8, via: { size: 0.6, drill: 0.3 } }]]);
   const spec = step(["A"], {

@@ -157,16 +157,19 @@ const CLEAR = 0.2;
 /** Joins a supply's pins to the capacitors beside them before all else: these are of no use by a way round through others. */
 function toCapacitors(spec: RouteStepSpec, net: string, pieces: readonly NetItem[][], apart: Apart = distance): Apart {
   if (!sizeOf(spec, net).decoupled) return apart;
-  const carrying = pieces.map((items) => items.filter(({ id }) => !spec.taps?.has(id)));
+  const others = withoutTaps(spec, pieces);
   const beside = new Map(
-    carrying.flat().flatMap((item) => {
+    others.flat().flatMap((item) => {
       if (item.kind !== "pad") return [];
-      const capacitor = capacitorBeside(carrying, [], item);
+      const capacitor = capacitorBeside(others, [], item);
       return capacitor ? [[item.at, capacitor.at] as const] : [];
     }),
   );
   return (a, b) => (beside.get(a) === b || beside.get(b) === a ? 0 : apart(a, b));
 }
+
+const withoutTaps = ({ taps }: RouteStepSpec, pieces: readonly NetItem[][]): NetItem[][] =>
+  taps ? pieces.map((items) => items.filter(({ id }) => !taps.has(id))) : [...pieces];
 
 /**
  * Whether tracks of a net may end on its copper beside its pads: an earlier one of the step's may move away, and the nearest
@@ -262,7 +265,7 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
   const farthest = greatest(taken, ({ length }) => length);
   return taken.map((link, i) => {
     const pads: [ConnectionEnd, ConnectionEnd] = [padEnd(board, link.a, link.from), padEnd(board, link.b, link.to)];
-    const thin = thinTo(spec, link);
+    const thin = thinTo(spec, link, joins, i);
     const usual = thin ?? sizeOf(spec, net).width;
     const isJoined = joined.some((items) => joins[i]!.every(([first]) => items.includes(first!)));
     const pieces = thin === undefined ? joins[i]!.map(feeding) : joins[i]!;
@@ -295,13 +298,31 @@ function asStood(spec: RouteStepSpec, connection: StepConnection): StepConnectio
   return widths.length > 0 ? { ...connection, wider: widths.map((width) => ({ ...connection, width })) } : connection;
 }
 
-/** The width of a track that leads to a tap for which a thin one will do. */
-function thinTo({ thin }: RouteStepSpec, { a, b }: UnroutedLink): number | undefined {
-  const widths = [thin?.get(a), thin?.get(b)].filter((width) => width !== undefined);
+/** The width of a link on one side of which all pads are taps for which a thin track will do. */
+function thinTo(spec: RouteStepSpec, { a, b }: UnroutedLink, joins: readonly Pieces[], own: number) {
+  const widths = [a, b].flatMap((pad, i) => {
+    if (!spec.thin?.has(pad)) return [];
+    const side = [...sideOf(joins, own, joins[own]![i]!)].flat();
+    return (
+      thinFrom(
+        spec,
+        side.filter((item) => item.kind === "pad"),
+      ) ?? []
+    );
+  });
   return widths.length > 0 ? Math.min(...widths) : undefined;
 }
 
-/** The same for some joined pads: none where one of them takes more. */
+/** The pieces that hang on one of a link's two once the other links are drawn, itself among them. */
+function sideOf(joins: readonly Pieces[], own: number, piece: NetItem[]): ReadonlySet<NetItem[]> {
+  const side = new Set([piece]);
+  const others = joins.filter((_, i) => i !== own);
+  // Pieces that are met on the way are walked too.
+  for (const met of side) for (const join of others) if (join.includes(met)) for (const each of join) side.add(each);
+  return side;
+}
+
+/** How wide a track to some joined pads is where all of them are such taps. */
 function thinFrom({ thin }: RouteStepSpec, pads: readonly PadItem[]): number | undefined {
   const widths = pads.flatMap(({ id }) => thin?.get(id) ?? []);
   return widths.length === pads.length ? Math.min(...widths) : undefined;
@@ -317,12 +338,8 @@ function fromWaysOut(
   own: number,
   feeding: (piece: NetItem[]) => NetItem[],
 ): StepConnection | undefined {
-  const others = joins.filter((_, i) => i !== own);
   const outOf = (piece: NetItem[], to: Point) => {
-    const side = new Set([piece]);
-    // Pieces that are met on the way are walked too.
-    for (const met of side) for (const join of others) if (join.includes(met)) for (const each of join) side.add(each);
-    const found = [...side].flatMap((each) => wayOut(feeding(each), to) ?? []);
+    const found = [...sideOf(joins, own, piece)].flatMap((each) => wayOut(feeding(each), to) ?? []);
     return greatest(found, ({ at }) => -distance(at, to));
   };
   const meant = { net, a: outOf(joins[own]![0], b.at) ?? a, b: outOf(joins[own]![1], a.at) ?? b };
@@ -380,7 +397,8 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     open.push(withNearer(way, nearerWay(board, spec, net, { led, own: piece.items, off: way.length })));
   }
   // A name does not tell a pad: a push button has two of each number.
-  const bare = islands.flatMap((items) => {
+  const capacitors = withoutTaps(spec, islands);
+  const bare = islands.flatMap((items): Bare[] => {
     const pads = items.some(isPour) ? [] : items.filter((item) => item.kind === "pad");
     const [pad] = pads
       .filter(({ id }) => serves(spec, id))
@@ -389,17 +407,19 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
           (spec.padVias?.get(other.id) ?? 0) - (spec.padVias?.get(one.id) ?? 0) || naturalOrder(one.id, other.id),
       );
     if (!pad) return [];
-    const capacitor = sizeOf(spec, net).decoupled && !spec.cutOff ? capacitorBeside(islands, items, pad) : undefined;
-    return { pad, pads, items, capacitor };
+    const capacitor = sizeOf(spec, net).decoupled && !spec.cutOff ? capacitorBeside(capacitors, items, pad) : undefined;
+    // At its via or its area, a short track may be as wide as any.
+    const width = offPlane(pad.at, plane) <= WORTH ? undefined : thinFrom(spec, pads);
+    return [{ pad, pads, items, capacitor, width }];
   });
   // A capacitor that has its via already has none for a large current.
   const led = bare.filter(
     ({ pads, capacitor }) => capacitor && (viasAt(pads) === 1 || bare.some(({ items }) => items.includes(capacitor))),
   );
-  const others = [...beside.flatMap(({ pads }) => pads), ...bare.map(({ pad }) => pad)];
+  const others = [...beside.flatMap(({ pads }) => pads), ...bare.flatMap(({ pad, width }) => (width ? [] : pad))];
   const nearer = nearerWays(board, spec, { net, islands, plane }, bare);
   for (const one of bare) {
-    const { pad, pads, items } = one;
+    const { pad, pads, items, width } = one;
     const a = padEnd(board, pad.id, pad.at);
     const capacitor = led.includes(one) ? one.capacitor : undefined;
     const joining = led.filter((other) => items.includes(other.capacitor!)).flatMap((other) => other.pads);
@@ -409,9 +429,7 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
       : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
     const length = b ? round3(distance(pad.at, b.at)) : 0;
     const near = spec.cutOff ? [] : nearestBeside(others, items, pad.at);
-    // At its via or its area, a short track may be as wide as any.
-    const width = capacitor || offPlane(pad.at, plane) <= WORTH ? undefined : thinFrom(spec, pads);
-    const size = { vias, ...(width !== undefined && { width }) };
+    const size = { vias, ...(width !== undefined && !capacitor && { width }) };
     const way = { net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }), beside: near, ...size };
     open.push(withNearer(way, nearer.get(pad)));
   }
@@ -447,17 +465,32 @@ function nearerWay(
 const withNearer = (way: StepConnection, nearer: StepConnection | undefined): StepConnection =>
   nearer ? { ...way, nearer, length: nearer.length } : way;
 
+/** Joined pads without a way to their plane. */
+interface Bare {
+  /** The one from which it begins. */
+  pad: PadItem;
+  pads: PadItem[];
+  items: NetItem[];
+  /** The one to which an IC's pin runs. */
+  capacitor: PadItem | undefined;
+  /** Where a thin track will do. */
+  width: number | undefined;
+}
+
+/** The pins that run to a capacitor hang on that, and no load hangs on a thin track. */
+const turnOf = ({ capacitor, width }: Bare): number => (width !== undefined ? 2 : capacitor ? 1 : 0);
+
 /** Such ways of the pads that lie off their plane. One of them may hang on another that comes before it. */
 function nearerWays(
   board: BoardFile,
   spec: RouteStepSpec,
   { net, islands, plane }: PlaneNet,
-  bare: readonly { pad: PadItem; items: NetItem[] }[],
+  bare: readonly Bare[],
 ): ReadonlyMap<PadItem, StepConnection> {
   const isOver = ({ at }: PadItem) => plane.some(({ polygon }) => fillHolds(polygon, at));
   const beside = spec.cutOff ? [] : bare.filter(({ pad }) => !isOver(pad));
   const waiting = beside
-    .map(({ pad, items }) => ({ pad, own: items, off: offPlane(pad.at, plane) }))
+    .map((one) => ({ pad: one.pad, own: one.items, turn: turnOf(one), off: offPlane(one.pad.at, plane) }))
     .filter(({ off }) => off > WORTH);
   const ways = new Map<PadItem, StepConnection>();
   if (waiting.length === 0) return ways;
@@ -465,7 +498,7 @@ function nearerWays(
   let led = islands.filter((items) => isLed(items) && !waiting.some(({ own }) => own === items)).flat();
   const { width } = sizeOf(spec, net);
   const farOff = new Map(waiting.map((one) => [one, Math.min(one.off, gapOf([one.own, led], width))]));
-  for (const one of waiting.sort((a, b) => farOff.get(a)! - farOff.get(b)!)) {
+  for (const one of waiting.sort((a, b) => a.turn - b.turn || farOff.get(a)! - farOff.get(b)!)) {
     const way = nearerWay(board, spec, net, { ...one, led });
     if (way) ways.set(one.pad, way);
     led = [...led, ...one.own];
