@@ -347,12 +347,14 @@ export class PanelService {
     const { profile } = await currentProfile(root, basis);
     const assembly = profile.assembly.type;
     const own = trusted(saved, design);
+    const proposed = proposeSettings(board?.facts ?? null, fab, assembly);
+    const counting = defaults ? proposed : { ...settings, assembly };
     return {
       root,
       fab,
       basis,
-      defaults,
-      settings: defaults ? proposeSettings(board?.facts ?? null, fab, assembly) : { ...settings, assembly },
+      defaults: isDeepStrictEqual(counting, proposed),
+      settings: counting,
       saved: own && asHashedNow(own, board?.src),
     };
   }

@@ -64,6 +64,15 @@ type Part = [ref: string, x: number, y: number, angle: number];
 /** The processes that work on something in a folder. */
 const running = (folder: string) => spawnSync("pgrep", ["-f", folder], { encoding: "utf8" }).stdout.match(/\d+/g) ?? [];
 
+test("settings that are set back count as Vesk's own again", async () => {
+  const { panels, projectId } = await demo("ecc83/ecc83-pp");
+  const first = await panels.status(projectId);
+  const { text, rails } = first.settings;
+  expect(first.defaults).toBe(true);
+  expect(await panels.set(projectId, { text: "A", rails: { width: 7 } })).toMatchObject({ defaults: false });
+  expect(await panels.set(projectId, { text, rails })).toMatchObject({ defaults: true, settings: first.settings });
+});
+
 test("a turned panel has its tabs on every copy, is saved and ordered, and goes out of date with the board", async () => {
   const { call, stage, hub, root, projectId, panels, pcb } = await demo("ecc83/ecc83-pp");
   // Only parts with a number are placed.

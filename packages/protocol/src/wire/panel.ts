@@ -105,7 +105,7 @@ export interface PanelHashes {
 
 export interface PanelStatus {
   settings: PanelSettings;
-  /** Nobody has set any. */
+  /** They are what Vesk proposes for the board: nobody has set any, or what was set is set back. */
   defaults: boolean;
   /** Null when the board can't be read. */
   plan: PanelPlan | null;

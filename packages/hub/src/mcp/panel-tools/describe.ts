@@ -36,7 +36,7 @@ export function describeStatus(status: PanelStatus): string {
     ? "matches the board and settings"
     : "older than the board, its design rules or the settings, or of another version of Vesk";
   const head = [
-    `# Panel${status.defaults ? " (Vesk’s defaults; nothing set yet)" : ""}`,
+    `# Panel${status.defaults ? " (Vesk’s defaults)" : ""}`,
     plan ? planLine(plan) : `No plan: ${(status.planError ?? "no board").replace(/\.$/, "")}.`,
     `KiKit: ${kikitWords(kikit)}${labelled(". ", kikit.note)}`,
     saved
