@@ -9,6 +9,7 @@ export {
   type EmArm,
   emAntennaModel,
   findPad,
+  isAntennaModule,
   isGroundTie,
   sheetOf,
 } from "./em/antenna.js";

@@ -519,6 +519,23 @@ test("a part that radiates by its body is refused, also at the end of its net", 
   );
 });
 
+test("a module with its own antenna has none on the board, nor has a chip whose supply ends in a pour", () => {
+  const supplied = part("U2", "18 10", ["+3V3", "0 0"], ["IO1", "2 0"]).replace(
+    '(net "+3V3")',
+    '$& (pintype "power_in")',
+  );
+  const area = `(zone (layers "F&B.Cu") (keepout (tracks not_allowed) (copperpour not_allowed)) (polygon ${corners(16, 0, 20, 5)}))`;
+  const module = supplied.replace("L:P", "RF_Module:ESP32-S3-WROOM-1").replace(/\)$/, ` ${area})`);
+  const [supply, io] = [track("+3V3", "18 10", "30 4"), track("IO1", "20 10", "30 16")];
+  const chosen = { footprint: "U2" };
+  expect(() => antennaOf([module, supply, io], chosen)).toThrow(
+    /^U2 is a module that carries its antenna itself: .* the free area round its antenna, which the layout checks judge\.$/,
+  );
+  const chip = supplied.replace("L:P", "Package_DFN_QFN:QFN-48");
+  expect(() => antennaOf([chip, supply], chosen)).toThrow("U2 is no antenna: name the antenna’s own part, or the net");
+  expect(() => antennaOf([chip, supply, io], chosen)).toThrow("analyze their net, IO1, in place of U2.");
+});
+
 test("an arm can't be shortened away, and an antenna needs ground under its port", () => {
   expect(() => antennaOf(monopole, { net: "ANT", arm: -4.9 })).toThrow(
     "The arm's end segment is 5 mm: it cannot be shortened by 4.9 mm.",

@@ -12,6 +12,7 @@ import {
   segmentDistance,
 } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
+import { isAntennaModule } from "@gavrovesk/kicad/em";
 import {
   boardOutline,
   boxOf,
@@ -139,8 +140,7 @@ export function edgeKind(
     return { kind: "mount", why: isMount ? byRef : byLibrary };
 
   if (library === "RF_Antenna") return { kind: "antenna", why: byLibrary };
-  if (areas > 0 && (library === "RF_Module" || /\bantenna\b/i.test(written)))
-    return { kind: "antenna", why: "an RF module with an antenna keepout" };
+  if (isAntennaModule(libId, areas, written)) return { kind: "antenna", why: "an RF module with an antenna keepout" };
 
   if (byLetters("J", "P", "CN", "USB")) return { kind: "connector", why: byRef };
   if (/^(?:Connector|TerminalBlock)/.test(library)) return { kind: "connector", why: byLibrary };

@@ -6,6 +6,7 @@ import { areaOf, type Box, boxesMeet, centreOf, commonBox, grow } from "@gavrove
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { noAntennaText } from "@gavrovesk/protocol/sim";
 import {
   type BoardFile,
   type CopperShape,
@@ -16,7 +17,7 @@ import {
   padShape,
 } from "../board.js";
 import { child, childrenOf, firstOf, glance } from "../cst.js";
-import { boxOf } from "../geometry.js";
+import { boxOf, ruleAreas } from "../geometry.js";
 import { looseTracks, netCopper } from "../netpath.js";
 import { clipPolygon, pointIn, type Ring, ringBox, signedArea, strokeRing } from "../polyclip.js";
 import { arcPoints, type CopperItem, copperItems, openEnds } from "../route/copper.js";
@@ -522,12 +523,19 @@ function refuseBodies(board: BoardFile, spec: EmAntennaSpec, { pads, items }: Me
     footprint !== undefined ? [footprint] : pads.map(({ ref }) => ref).filter((ref) => ANTENNA_PART.test(ref));
   for (const ref of new Set(refs)) {
     if (!isOnlyPads(board, ref, pads, band)) continue;
+    const part = board.footprint(ref)!;
+    if (hasOwnAntenna(board, part))
+      throw new EmModelError(
+        `${ref} is a module that carries its antenna itself: no copper of this board is one, and there is nothing to solve. ` +
+          "What counts is the free area round its antenna, which the layout checks judge.",
+      );
     const arm = armNetAt(board, ref, spec);
     if (arm !== null)
       throw new EmModelError(
         `${ref} is only pads, and the antenna is the tracks that leave it: analyze their net, ${arm}, in place of ${ref}.`,
       );
-    const drawing = sheetOf(board.footprint(ref)!);
+    if (part.libId.startsWith("Package_")) throw new EmModelError(noAntennaText(ref));
+    const drawing = sheetOf(part);
     const match = isIc(ref)
       ? ". Its antenna is matched inside it."
       : ", and find its matching network by a measurement on the board.";
@@ -545,9 +553,19 @@ function isOnlyPads(board: BoardFile, ref: string, pads: readonly BoardPad[], ba
   return own.length > 0 && ![...own, drawn].some((ring) => canRadiate(ringBox(ring), band));
 }
 
+/** Whether a part is a radio module with an antenna of its own, by how many rule areas its footprint holds and by its text. */
+export const isAntennaModule = (libId: string, areas: number, written: string): boolean =>
+  areas > 0 && (libId.startsWith("RF_Module:") || /\bantenna\b/i.test(written));
+
+function hasOwnAntenna(board: BoardFile, part: FootprintInfo): boolean {
+  const { start, end } = part.node;
+  const areas = ruleAreas(board, [part]).filter(({ ref }) => ref !== null).length;
+  return isIc(part.reference) && isAntennaModule(part.libId, areas, board.text.slice(start, end));
+}
+
 /**
  * Where a part is only pads, such as a test point at the foot of an antenna drawn in tracks: the net of those tracks. Null
- * for a part that is an antenna itself.
+ * for a part that is or has an antenna itself.
  */
 export function armNetAt(
   board: BoardFile,
@@ -555,9 +573,12 @@ export function armNetAt(
   { ground, band }: Pick<EmAntennaSpec, "ground"> & { band: Pick<EmBand, "start"> },
 ): string | null {
   const pads = padsOf(board).filter((pad) => pad.ref === ref && pad.type !== "np_thru_hole");
-  if (!isOnlyPads(board, ref, pads, band)) return null;
+  const part = board.footprint(ref)!;
+  if (!isOnlyPads(board, ref, pads, band) || hasOwnAntenna(board, part)) return null;
   const items = copperItems(board);
-  const nets = new Set(pads.flatMap(({ net }) => (net && !ground(net) ? net : [])));
+  // A chip's supply may end in a pour.
+  const fed = part.pads.flatMap(({ net, pintype }) => (net && pintype?.startsWith("power") ? net : []));
+  const nets = new Set(pads.flatMap(({ net }) => (net && !ground(net) && !fed.includes(net) ? net : [])));
   return [...nets].find((net) => hasArm(board, net, items, band)) ?? null;
 }
 
