@@ -2,6 +2,7 @@
 // converter measures its output by is to leave from there: farther on, it would measure what its loads leave of it.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
+import { islandsByNet, isPour } from "@gavrovesk/kicad/connectivity";
 import { type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { isGround, lastSegment } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
@@ -91,7 +92,7 @@ export function lightTaps(board: BoardFile, taps: ReadonlyMap<string, unknown>):
 const isLargeResistor = ({ reference, value }: FootprintInfo): boolean =>
   prefixOf(reference) === "R" && (quantity(value) ?? 0) >= LEAST_OHMS;
 
-/** Whether a supply's track to one of these pads carries no more than a signal does, and may be as narrow. */
+/** Whether a supply's new track to one of these pads carries no more than a signal does, and may be as narrow. */
 export function leadsToTap(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
@@ -100,7 +101,15 @@ export function leadsToTap(
 ): boolean {
   const currents = padCurrents(board, (each) => geometry(each).row);
   const taps = tapsOn(board, [net], (each) => geometry(each).kind, currents);
-  return lightTaps(board, taps).some(({ pad }) => pads.includes(pad));
+  const light = new Set(lightTaps(board, taps).map(({ pad }) => pad));
+  if (!pads.some((pad) => light.has(pad))) return false;
+  // What is joined to the pad already hangs on the track, too.
+  const islands = islandsByNet(board, [net]).get(net) ?? [];
+  return islands.some(
+    (items) =>
+      items.some(({ kind, id }) => kind === "pad" && pads.includes(id)) &&
+      items.every((item) => (item.kind === "pad" ? light.has(item.id) : !isPour(item))),
+  );
 }
 
 /** Chips' supplies that many symbols have typed as inputs. One called VBUS or BAT mostly only looks what is there. */

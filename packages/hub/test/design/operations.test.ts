@@ -84,6 +84,11 @@ it.each([
   const removed: PcbOp[] = stood ? [{ op: "remove_copper", net: "VOUT", between: ["J1.1", "R1.1"] }] : [];
   const { board: after } = await run([...removed, connect], layout, on);
   expect(copperItems(after!).map(({ width }) => width)).toEqual([drawnAs]);
+  // Where a load hangs on the pull-up, its current runs there, too.
+  const load = [part("U1", "10 5", ["VOUT", "0 0"]), drawn("VOUT", "10 0", "10 5", { width: 0.8 })];
+  const fed = run([...removed, connect], layout, boardOf(part("J1", "0 0", ["VOUT", "0 0"]), pullUp, ...thin, ...load));
+  if (drawnAs < 0.8 && width) await expect(fed).rejects.toThrow("VOUT is in a power class");
+  else expect(copperItems((await fed).board!).map((item) => item.width)).toEqual([0.8, 0.8]);
 });
 
 it.each<[string, PcbOp]>([

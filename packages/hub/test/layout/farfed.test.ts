@@ -31,3 +31,21 @@ it("tells of a chip that its supply reaches by a long way round, where that cost
   expect(said(0.5, "+12V")).toEqual([]);
   expect(said(0.5, "+3V3", filled("+3V3", "In1.Cu", "", 0, 0, 30, 10))).toEqual([]);
 });
+
+it("tells of a chip that hangs on a pull-up's thin track, however cool that keeps", () => {
+  const pulled = part("R1", "35 0", ["+3V3", "0 0"], ["EN", "2 0"]).replace('"R1")', '"R1") (property "Value" "10k")');
+  const area = [filled("+3V3", "F.Cu", "", -5, -5, 5, 5), chip("U1", "0 0", "+3V3", "power_out")];
+  const load = [chip("U2", "35 5", "+3V3"), track("+3V3", "35 0", "35 5", { width: 0.5 })];
+  const drop = (width: number, ...more: string[]) =>
+    check(
+      "routing",
+      { board: boardOf(...area, pulled, track("+3V3", "0 0", "35 0", { width }), ...more) },
+      { classes: [row("rail", "power", ["+3V3"], { current: 0.6, width: 0.5 })] },
+    ).said(601);
+  expect(drop(0.2, ...load)).toEqual([
+    expect.stringMatching(
+      /^warning \+3V3 drop: \+3V3: 35 mm of track from 0, 0 are 0\.2 mm wide .* carry 0\.6 A: up to 0\.05 V of 3\.3 V/,
+    ),
+  ]);
+  expect([drop(0.2), drop(0.5, ...load)]).toEqual([[], []]);
+});

@@ -13,6 +13,7 @@ import { pourNecks } from "./routing/necks.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { sensed } from "./routing/sensed.js";
 import { corners, directions } from "./routing/shape.js";
+import { thinFed } from "./routing/thinfed.js";
 import { returnVias, viaBudgets, viasInPads } from "./routing/vias.js";
 import { judged, ruleIds, type Verdicts } from "./verdicts.js";
 import { NO_CLASSES } from "./words.js";
@@ -24,6 +25,7 @@ export type { RoutingInput };
 const CHECKS = [
   widths,
   farFed,
+  thinFed,
   sensed,
   impedances,
   rfFences,

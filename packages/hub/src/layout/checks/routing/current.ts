@@ -36,8 +36,8 @@ export function widths(out: Verdicts, routed: Routed) {
     const segs = net.segs.filter((seg) => !isNeck(seg));
     const isBelow = ({ width, layer }: Seg, amps: number, rise: number) => isNarrow(width, needed(layer, amps, rise));
     if (!segs.some((seg) => isBelow(seg, all, COOL) || isBelow(seg, all, deltaT))) continue;
-    const flows = weakFlows(routed, net, waysOf(routed, net));
-    const carrying = segs.map((seg) => ({ ...seg, flow: flows.get(placeOf(seg.a, seg.b, seg.layer)) ?? all }));
+    const flowOf = flowsIn(routed, net, coolWidths(routed, net));
+    const carrying = segs.map((seg) => ({ ...seg, flow: flowOf(seg) }));
     const narrow = carrying
       .filter((seg) => isBelow(seg, seg.flow, deltaT))
       .map((seg) => ({ ...seg, need: needed(seg.layer, seg.flow, deltaT), name: nearestPad(pads, [seg.a, seg.b]) }))
@@ -90,20 +90,33 @@ interface Weak extends WeakPlace {
   key: string | readonly Via[];
 }
 
-/**
- * What flows at most through each of a net's tracks that is too narrow for all of its current, and through its vias where these
- * are too few. Both may lie on one way.
- */
-function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }: NetWays) {
-  const all = row!.current!;
+type WidthOn = (layer: string) => number;
+
+/** How wide a net's tracks are at least if all of its current is to leave them cool. */
+function coolWidths(routed: Routed, { row }: RoutedNet): WidthOn {
   const needed = widthsFor(routed, row!);
+  const rise = Math.min(COOL, routed.deltaT);
+  return (layer) => needed(layer, row!.current!, rise);
+}
+
+/** Tells what flows at most through those of a net's tracks that are narrower than that, and all of its current for others. */
+export function flowsIn(routed: Routed, net: RoutedNet, least: WidthOn): (seg: Seg) => number {
+  const flows = weakFlows(routed, net, waysOf(routed, net), least);
+  return ({ a, b, layer }) => flows.get(placeOf(a, b, layer)) ?? net.row!.current!;
+}
+
+/**
+ * What flows at most through each of a net's tracks that is narrower than that, and through its vias where these are too few for
+ * all of its current. Both may lie on one way.
+ */
+function weakFlows(routed: Routed, { name, row }: RoutedNet, { items, changes }: NetWays, leastOn: WidthOn) {
+  const all = row!.current!;
   const thickness = thicknessOn(routed);
   const height = heightOf(routed.board);
-  const rise = Math.min(COOL, routed.deltaT);
   const tracks = items.flatMap((item): Weak[] => {
     if (item.kind !== "track") return [];
     const layer = [...item.layers][0]!;
-    const least = needed(layer, all, rise);
+    const least = leastOn(layer);
     if (!isNarrow(item.width, least)) return [];
     const key = placeOf(item.points[0]!, item.points.at(-1)!, layer);
     const conductance = (item.width * thickness(layer)) / Math.max(SHORTEST, lineLength(item.points));
@@ -209,7 +222,7 @@ function viaFlows(routed: Routed, net: RoutedNet, all: number): ViaFlow[] {
   const { pieces, drops, stitching, changes } = ways;
   const areas = stitching.size > 0 ? areasOf(pieces, stitching, terminalsOf(routed, net.name, all)) : [];
   const isAnyShort = changes.some((group) => capacityOf(group) < all - 1e-9);
-  const flows = isAnyShort ? weakFlows(routed, net, ways) : new Map<unknown, number>();
+  const flows = isAnyShort ? weakFlows(routed, net, ways, coolWidths(routed, net)) : new Map<unknown, number>();
   const most = ({ group, amps }: Current): Current => ({ group, amps: Math.min(amps, all) });
   return [
     ...drops.map((drop) => ({

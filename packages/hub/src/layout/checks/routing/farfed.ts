@@ -15,12 +15,10 @@ import { loadsOn, outletsOn, type RowOf } from "../../padvias.js";
 import { padName } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
 import type { Routed } from "./nets.js";
-import { RESISTIVITY } from "./sizes.js";
+import { MOST_LOST, RESISTIVITY } from "./sizes.js";
 
 /** So many times as far as they lie apart a track may lead from a regulator to a chip before it is told. */
 const ROUND = 2;
-/** What of its supply a chip may miss at the end of such a way. */
-const SHARE = 0.01;
 const SHOWN = 3;
 
 export function farFed(out: Verdicts, { board, nets, rows }: Routed) {
@@ -55,7 +53,7 @@ export function farFedOn(board: BoardFile, nets: readonly string[], rowOf: RowOf
       return way && way.length >= ROUND * way.apart ? way : [];
     });
     const losses = far.map((way) => ({ ...way, lost: amps * ohmsOf(board, net, way.ends) }));
-    const told = losses.filter(({ lost }) => lost >= SHARE * volts).sort((one, other) => other.lost - one.lost);
+    const told = losses.filter(({ lost }) => lost >= MOST_LOST * volts).sort((one, other) => other.lost - one.lost);
     const [worst] = told;
     if (!worst) return [];
     const [from] = worst.ends;

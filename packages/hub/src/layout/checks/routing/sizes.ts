@@ -11,6 +11,8 @@ import type { Routed } from "./nets.js";
 export const STRONG = 1;
 /** Of copper at 20 °C, in Ω·mm. */
 export const RESISTIVITY = 1.72e-5;
+/** What share of its voltage a supply may lose on one way. */
+export const MOST_LOST = 0.01;
 
 const isOuter = (layer: string) => layer === "F.Cu" || layer === "B.Cu";
 

@@ -1,0 +1,36 @@
+// Tells of supplies that lose much of their voltage on tracks narrower than their class's (LW-601): these may keep cool, as one
+// does that was drawn for a pull-up and now feeds a processor.
+
+import { greatest, sum } from "@gavrovesk/protocol/lists";
+import { round2 } from "@gavrovesk/protocol/rounding";
+import { railVolts } from "../../classify/names.js";
+import type { Verdicts } from "../verdicts.js";
+import { figure, mm, spot } from "../words.js";
+import { flowsIn } from "./current.js";
+import { lengthOf, neckTest, type Routed, runsOf } from "./nets.js";
+import { MOST_LOST, RESISTIVITY, thicknessOn } from "./sizes.js";
+
+export function thinFed(out: Verdicts, routed: Routed) {
+  const thickness = thicknessOn(routed);
+  for (const net of routed.nets) {
+    const { name, row, segs } = net;
+    const volts = railVolts(name);
+    if (!volts || !row?.current || !row.width) continue;
+    const { width } = row;
+    const isNeck = neckTest(routed.board, net);
+    const narrow = segs.filter((seg) => seg.width < width - 1e-6 && !isNeck(seg));
+    if (narrow.length === 0) continue;
+    const flowOf = flowsIn(routed, net, () => width);
+    const runs = runsOf(narrow).map((run) => ({
+      run,
+      lost: sum(run.map((seg) => (flowOf(seg) * RESISTIVITY * seg.length) / (seg.width * thickness(seg.layer)))),
+    }));
+    const worst = greatest(runs, ({ lost }) => lost);
+    if (!worst || worst.lost < MOST_LOST * volts) continue;
+    const { run, lost } = worst;
+    const at = run[0]!.a;
+    const text = `${name}: ${Math.round(lengthOf(run))} mm of track from ${spot(at)} are ${mm(Math.min(...run.map((seg) => seg.width)))} wide (its class: ${mm(width)}) and carry ${figure(Math.max(...run.map(flowOf)), 3)} A: up to ${round2(lost)} V of ${volts} V are lost there.`;
+    const call = `pcb_edit with remove_copper {net: "${name}"}, route_step {nets: ["${name}"]}, in this order`;
+    out.hit("LW-601", name, text, { about: "drop", at, call });
+  }
+}
