@@ -130,6 +130,15 @@ test("parts alike take a part number in one step, with one Undo", async () => {
   expect(sheet.match(/"LCSC" "C22775"/g)).toHaveLength(2);
   await page.getByRole("button", { name: /^History/ }).click();
   await page.getByText("R1, R2 replaced with LCSC C22775").waitFor();
+  // A note lies on no row of the settings.
+  await button(page, "Settings").click();
+  await page.getByRole("dialog", { name: "Settings" }).waitFor();
+  const isOnTop = (note: Element) => {
+    const { x, y, width, height } = note.getBoundingClientRect();
+    return note.contains(document.elementFromPoint(x + width / 2, y + height / 2));
+  };
+  expect(await page.locator(".toast").evaluate(isOnTop)).toBe(false);
+  await page.keyboard.press("Escape");
   await button(page.locator(".toast"), "Undo").click();
   await expect.poll(design).toEqual(before);
 });
