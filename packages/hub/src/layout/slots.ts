@@ -6,7 +6,7 @@ export { type ArmField, armFields, type Printed, printedCopper, printedRoom, wit
 export { type Compass, offsets, placeNear, pullsOn, pullTo, type SlotOptions } from "./slots/beside.js";
 export { keptOff, type OffCopper, offEdge, tracksOn, yielding } from "./slots/copper.js";
 export { type FitSpot, fitsFor } from "./slots/fit.js";
-export { isFine } from "./slots/lines.js";
+export { isFine, roomAtPins } from "./slots/lines.js";
 export { bestSpot, type PartSpot, type Pull, SPOT_GRID, type SpotOptions, spotFor } from "./slots/region.js";
 export { inTheWay } from "./slots/room.js";
 export { alignMoves, distributeMoves, type Move } from "./slots/rows.js";

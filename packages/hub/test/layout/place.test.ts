@@ -1382,6 +1382,26 @@ it("packs the large parts of a tight region first, and keeps what still finds no
   ]);
 });
 
+it("packs no large part right before the pins of a chip that stands", () => {
+  const pins = Array.from({ length: 9 }, (_, i): [string, string] => [i === 0 ? "+3V3" : `IO${i}`, `0 ${1.3 * i}`]);
+  const yard = (text: string, [x1, y1, x2, y2]: number[]) =>
+    text.replace(/\)$/, `(fp_rect (start ${x1} ${y1}) (end ${x2} ${y2}) (layer "F.CrtYd")))`);
+  const board = boardOf(
+    OUTLINE,
+    yard(part("U1", "30 10", ...pins, ["GND", "8 5"]), [-1, -1, 10, 11.4]),
+    yard(part("S1", "20 70", ["IO5", "0 -3"], ["GND", "0 3"]), [-3.3, -6, 3.3, 6]),
+    part("C1", "40 70", ["+3V3", "0 0"], ["GND", "1.6 0"]),
+  );
+  const nets = Object.fromEntries(pins.slice(1).map(([net], i) => [net, `U1.${i + 2}${net === "IO5" ? " S1.1" : ""}`]));
+  const netlist = netlistOf({ ...nets, "+3V3": "U1.1:VDD:power_in C1.1", GND: "U1.10:GND:power_in C1.2 S1.2" });
+  const edges = [item<EdgeItem>({ id: "U1", fixed: { at: [30, 10], rotation: 0, side: "front" } })];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [21.5, 8, 40, 22], blocks: ["u1"] })];
+  const { ops, notes } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions, edges }), [], "r"));
+  const after = tryOut(board, ops as unknown as SpotOp[], fromBox([21.5, 8, 40, 22]), { avoid: [] }).board;
+  expect(distance(after.footprint("C1")!.pads[0]!.at, [30, 10])).toBeLessThan(3);
+  expect(notes).toContainEqual(expect.stringMatching(/^S1 found no room in Here/));
+});
+
 it("turns a large part that is packed at one end with its heavy lines to their terminal", () => {
   const nets = { LOAD: "J1.1 K1.3", FEED: "J1.2 F1.1", FUSED: "F1.2 K1.4", COIL: "K1.1", "+5V": "K1.2" };
   const room = (text: string, [x1, y1, x2, y2]: number[]) =>

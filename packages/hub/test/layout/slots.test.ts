@@ -285,6 +285,17 @@ describe("Places for one part", () => {
     expect(distance).toBeLessThan(3);
   });
 
+  it("in a block, hardly farther from its pin than it has to be, wherever its other pad goes", () => {
+    const pins = ["IO1", "VCC", "IO3", "IO4", "GND", "IO6", "IO7", "IO8"].map((net, i): [string, string, number] => {
+      const along = 1.27 * (i < 4 ? i : 7 - i);
+      return [net, `${along} ${i < 4 ? 2.5 : -2.5}`, 0.6];
+    });
+    const lines = pins.flatMap(([net], i): [string, string][] => (net.startsWith("IO") ? [[net, `0 ${2 * i}`]] : []));
+    const chips = [part("U1", "20 20", ...pins), part("J1", "50 60", ...lines), chip("C1", "50 30", "VCC", "GND")];
+    const within = { x1: 5, y1: 5, x2: 40, y2: 35 };
+    expect(placeNear(boardOf(edge, ...chips), "C1", "U1.2", { within }).distance).toBeLessThan(3.5);
+  });
+
   it("in a block, a crystal beside lines that need their ways out, neither of its own over another pad", () => {
     const lines = [0, 1, 2, 3].map((i): [string, string, number] => [`IO${i}`, `${0.5 * i + 1} 0`, 0.3]);
     const chip = part("U1", "20 25", ["XO", "0 0", 0.3], ["XI", "0.5 0", 0.3], ...lines, ["", "0 5", 0.3]);

@@ -23,8 +23,10 @@ import {
   type Pull,
   pullsOn,
   pullTo,
+  roomAtPins,
   SPOT_GRID,
   spotFor,
+  standingParts,
 } from "../slots.js";
 
 /** What puts one part somewhere: a place that is settled, or a search for one. */
@@ -112,8 +114,8 @@ export interface Packing {
 }
 
 /**
- * Places for the large ones of some parts, the largest first, as close to one end of the region as they go. The parts that
- * are `waiting` for their places are in nobody's way.
+ * Places for the large ones of some parts, the largest first, as close to one end of the region as they go, but not right
+ * before the pins of a chip that stands. The parts that are `waiting` for their places are in nobody's way.
  */
 export function packBulky(
   start: BoardFile,
@@ -127,12 +129,13 @@ export function packBulky(
   const packed = new Map<string, PartSpot>();
   let board = start;
   for (const ref of refs.filter((each) => area(each) >= BULKY * areaOf(region)).sort((a, b) => area(b) - area(a))) {
-    const end = bestSpot(board, ref, region, [], { ignore, pack: lead, offCopper });
+    const avoid = roomAtPins(standingParts(board), (chip) => chip.reference !== ref && !ignore.has(chip.reference));
+    const end = bestSpot(board, ref, region, [], { ignore, avoid, pack: lead, offCopper });
     if (!end) continue;
     // It takes the same room the other way round.
     const room = commonBox(region, grow(boxOfPart(withPart(board, ref, end), ref)!, SPOT_GRID));
     const drawn = pulls(ref);
-    const spot = (drawn.length > 0 && bestSpot(board, ref, room, drawn, { ignore, offCopper })) || end;
+    const spot = (drawn.length > 0 && bestSpot(board, ref, room, drawn, { ignore, avoid, offCopper })) || end;
     packed.set(ref, spot);
     ignore.delete(ref);
     board = withPart(board, ref, spot);

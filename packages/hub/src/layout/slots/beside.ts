@@ -160,29 +160,42 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
   const stands: Stands = (other, at = other.at) => !ignore?.has(other.reference) && isWithin(outline, at);
   const costsAt = lineCosts(parts, served, part, own, stands, within !== undefined);
-  let slot: (PartSpot & { score: number }) | undefined;
   let isBarred = false;
-  for (const rotation of options.rotation === undefined ? ROTATIONS : [options.rotation]) {
+  const turns = (options.rotation === undefined ? ROTATIONS : [options.rotation]).map((rotation) => {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
     const ownBox = turnedBox(box, turned);
     const blockers = [...beside, ...behind(ownBox, turned)];
-    const cost = costsAt(turned);
-    let nearestClear = Number.POSITIVE_INFINITY;
-    const reach = () => Math.min(slot ? slot.score + SLACK : Number.POSITIVE_INFINITY, nearestClear + GIVES_WAY);
-    for (const { at, away } of placesRound(offset(turned(own.at), pin.at), ownBox, room, blockers, reach)) {
+    return {
+      ...{ rotation, cost: costsAt(turned) },
+      places: (reach: () => number) => placesRound(offset(turned(own.at), pin.at), ownBox, room, blockers, reach),
+      isFree: (at: Point) => {
+        const here = movedBox(ownBox, at);
+        if (!LIES[side](centreOf(here), pin.at) || !isOnBoard(here)) return false;
+        const isOff = isClear?.(at, rotation) !== false;
+        isBarred ||= !isOff;
+        return isOff;
+      },
+    };
+  });
+  // However it is turned, a block's part goes little farther off than it has to.
+  let nearest = Number.POSITIVE_INFINITY;
+  for (const { places, isFree } of within ? turns : [])
+    for (const { at, away } of places(() => nearest))
+      if (isFree(at)) {
+        nearest = away;
+        break;
+      }
+
+  let slot: (PartSpot & { score: number }) | undefined;
+  const worthwhile = () => Math.min(slot ? slot.score + SLACK : Number.POSITIVE_INFINITY, nearest + GIVES_WAY);
+  for (const { rotation, cost, places, isFree } of turns) {
+    for (const { at, away } of places(worthwhile)) {
       let score = away + cost.lines(at);
       const isWorse = slot !== undefined && score >= slot.score - SLACK;
-      if (isWorse && nearestClear < Number.POSITIVE_INFINITY) continue;
-      const here = movedBox(ownBox, at);
-      if (!LIES[side](centreOf(here), pin.at) || !isOnBoard(here)) continue;
-      if (isClear && !isClear(at, rotation)) {
-        isBarred = true;
-        continue;
-      }
+      if ((isWorse && within) || !isFree(at)) continue;
       if (!isWorse) score += cost.crossings(at);
       if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(away), score };
       if (!within) break;
-      nearestClear = Math.min(nearestClear, away);
     }
   }
   if (!slot) {

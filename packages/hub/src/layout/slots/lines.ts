@@ -4,6 +4,7 @@ import type { FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
@@ -216,6 +217,12 @@ function outOf(chip: FootprintInfo, pad: PadInfo): Point {
   const [x, y] = OUTWARDS[sideOfPad(chip, pad)];
   return [pad.at[0] + x * WAY_OUT, pad.at[1] + y * WAY_OUT];
 }
+
+/** In front of the pins of the chips that have their places: their lines lead out there, and their small parts stand there. */
+export const roomAtPins = ({ footprints }: Parts, stands: (chip: FootprintInfo) => boolean): Box[] =>
+  footprints
+    .filter((chip) => isIc(chip.reference) && chip.pads.length > FEW_PADS && stands(chip))
+    .flatMap((chip) => chip.pads.map((pad) => boxOf([...boxCorners(padExtent(pad)), outOf(chip, pad)])));
 
 /** Where a part's other pads go: each on a small net to the net's pad nearest the pin. */
 function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Point, stands: Stands) {
