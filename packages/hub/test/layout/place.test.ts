@@ -1171,6 +1171,27 @@ it("leaves what was put there for a reason, but for what serves a part that is p
   expect(blockOps(design, planOf({ regions }), rows, "r", { also: ["U2"] })).toContain("region r doesn't hold U2");
 });
 
+it("leaves what was put for a reason at a part that stays, though it also serves one that is placed anew", () => {
+  const nets = { RX: "U1.1:RX:input U2.1:TX:output R1.1", VDD: "U1.2:VDD:power_in R1.2", GND: "U1.3:GND U2.2:GND" };
+  const sheets = { U1: "bus", R1: "bus", U2: "radio" };
+  const netlist = netlistOf(
+    nets,
+    Object.fromEntries(Object.entries(sheets).map(([ref, sheet]) => [ref, { sheetName: `/${sheet}/` }])),
+  );
+  const moved = (x: number) => {
+    const parts = [
+      part("U1", "20 60", ["RX", "0 0"], ["VDD", "0 2"], ["GND", "0 4"]),
+      part("U2", "50 20", ["RX", "0 0"], ["GND", "0 2"]),
+      part("R1", `${x} 20`, ["RX", "0 0"], ["VDD", "0 2"]),
+    ];
+    const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+    const blocks = modelFrom(design, planOf(), [])!.blocks.flatMap(({ id, refs }) => (refs.includes("U1") ? id : []));
+    const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 30, 35], blocks })];
+    return madeBy(blockOps(design, planOf({ regions }), [], "r", { reasoned: ["R1"] })).ops.map(({ ref }) => ref);
+  };
+  expect([moved(47), moved(35)]).toEqual([["U1"], ["U1", "R1"]]);
+});
+
 it("leaves a spare capacitor at another chip's supply pin", () => {
   const sheets = { U1: "power", C1: "power", C2: "power", U2: "radio" };
   const netlist = netlistOf(

@@ -20,6 +20,7 @@ import { standsAt } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
 import { copperGoing } from "../../em/arms.js";
 import { type BoardBlock, type BoardModel, blockSlug, WEIGHT } from "../blocks.js";
+import { padOn } from "../checks/placed.js";
 import { padAt } from "../checks/survey.js";
 import {
   isServed,
@@ -45,7 +46,16 @@ import { regionsOfParts, WIDE } from "../regions.js";
 import { coilPin, type Hanging, hangingGroups, isUnhurried, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
 import { isCap, isCoil, isConnector, isInductor, isLed, isRelay, isRes, type Told } from "../roles/parts.js";
-import { isSupply, isSwitchPin, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
+import {
+  apart,
+  isSupply,
+  isSwitchPin,
+  linesOf,
+  type NetTopology,
+  netsOf,
+  partIs,
+  pinsOfPart,
+} from "../roles/topology.js";
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
@@ -358,7 +368,8 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
 
 /**
  * The parts on the board that somebody put where they are for a reason, and those of them that are `called` away: one that
- * serves a part which is placed anew goes along with it, and a block's key part goes into the region that was made for it.
+ * serves a part which is placed anew goes along with it, unless it stands at another that stays, and a block's key part goes
+ * into the region that was made for it.
  */
 function leftInPlace(
   { facts, layout, proposal, board, region, meant }: Omit<Site, "offCopper">,
@@ -377,12 +388,25 @@ function leftInPlace(
   const put = refs.filter((ref) => meant.has(ref) && !pinned.has(ref) && !planned.includes(ref) && isIn(outline, ref));
   const left = new Set(put.filter((ref) => !keys.includes(ref) || isIn(fromBox(region.box), ref)));
   const moves = (ref: string) => refs.includes(ref) && !left.has(ref) && !pinned.has(ref);
+  const stays = (ref: string) => !refs.includes(ref) || pinned.has(ref);
+  const atOthers = new Set(put.filter((ref) => standsAtOne(known, ref, stays)));
   // A crystal's capacitors go along with it, which goes along with its chip.
   for (let size = Number.POSITIVE_INFINITY; left.size < size; ) {
     size = left.size;
-    for (const ref of left) if (pinsServed(known, ref).some((pin) => moves(pin.ref))) left.delete(ref);
+    for (const ref of left)
+      if (!atOthers.has(ref) && pinsServed(known, ref).some((pin) => moves(pin.ref))) left.delete(ref);
   }
   return { left, called: put.filter((ref) => !left.has(ref)) };
+}
+
+/** Whether a part stands at a pin of one of these parts that it may serve. */
+function standsAtOne(known: PlacementFacts, part: string, isOne: (ref: string) => boolean): boolean {
+  const { t, pad } = known;
+  const isNear = (pin: PinRef, net: string) => isServed({ d: apart(pad(pin.ref, pin.pin), padOn(known, part, net)) });
+  const joined = linesOf(t, part).some((net) =>
+    t.on(net).some((pin) => pin.ref !== part && isOne(pin.ref) && isNear(pin, net)),
+  );
+  return joined || suppliesAt(known, part, isOne);
 }
 
 /** What keeps parts off the board's edge, and off the tracks that stay when some move. */
