@@ -8,6 +8,9 @@ import { rule } from "./rules.js";
 /** The kinds of nets whose tracks are as wide as their current asks for. */
 export const CARRYING: readonly ClassKind[] = ["power", "high-current", "high-voltage", "switching"];
 
+/** The cautious rise of a track, in °C. */
+export const COOL = 10;
+
 export type LayerModel = "outer" | "inner";
 
 /** Of IPC-2221B's Table 6-1: internal conductors, external ones uncoated up to 3050 m, and external ones coated. */

@@ -8,6 +8,7 @@ import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { ViaOp } from "../design/pcbops/types.js";
+import { COOL, classWidth } from "./ipc.js";
 import { isOverPlane } from "./matchvias.js";
 import { padCurrents, padLimits, type Return, type RowOf, returnsTo, viasFor } from "./padvias.js";
 import { isTvs } from "./roles/parts.js";
@@ -39,9 +40,11 @@ export function returnVias(
       const { at, number } = pad;
       if (!isOverPlane(board, pad)) return [];
       const there = vias.filter((via) => via.net === ground && distance(via.points[0]!, at) <= BESIDE).length;
-      const lacking = Math.max(0, viasFor(amps, geometry(ground).via.drill) - there);
-      return Array.from({ length: lacking }, () => {
-        return { op: "via" as const, net: ground, near: `${ref}.${number}`, stub: true, group };
+      const { via, width: usual } = geometry(ground);
+      const count = viasFor(amps, via.drill);
+      const width = classWidth(amps / count, COOL, usual);
+      return Array.from({ length: Math.max(0, count - there) }, () => {
+        return { op: "via" as const, net: ground, near: `${ref}.${number}`, stub: true, width, group };
       });
     });
   });

@@ -25,6 +25,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
 import { boardOf, corners, filled, part, track, via } from "../../../kicad/test/copper.js";
@@ -601,7 +602,11 @@ it("stands vias where a load's current comes back to ground, as many as that nee
   const lacking = (board: BoardFile, net = "LOAD") => returnVias(board, { geometry }, [net], "RS-1");
   expect(lacking(board).map(({ near }) => near)).toEqual(["Q1.1", "Q1.1", "D1.1", "D1.1"]);
   expect([lacking(board, "GND").length, lacking(board, "OTHER").length]).toEqual([4, 0]);
-  expect(lacking(copperOps(board, lacking(board), { ...own, geometry }, {}).board)).toEqual([]);
+  const { board: after } = copperOps(board, lacking(board), { ...own, geometry }, {});
+  expect(lacking(after)).toEqual([]);
+  // Half of the current flows through each.
+  const widths = copperItems(after).flatMap(({ kind, width }) => (kind === "segment" ? width : []));
+  expect(unique(widths)).toEqual([0.25]);
 });
 
 it.each([

@@ -121,14 +121,15 @@ const NEAR = 1;
 export function via(run: CopperRun, op: ViaOp): void {
   const { net, near, within = NEAR } = op;
   const geometry = run.settings.geometry(net);
+  const { width = geometry.width } = op;
   const { size, drill } = op.size ?? geometry.via;
   let built: NewTrack = { segments: [], vias: [], length: 0 };
   let { at } = op;
   if (near !== undefined) {
     const isJoined = op.stub === undefined ? joinedTo(run.board, net, near, size) : () => op.stub === false;
-    const isServed = (spot: Point) => isJoined(spot) || hasRoom(run, net, near, spot);
+    const isServed = (spot: Point) => isJoined(spot) || hasRoom(run, net, near, spot, width);
     at = viaNear(run.board, standingOn(run.board), net, near, { within, size, drill }, run.rules, isServed);
-    if (op.stub || (!isJoined(at) && isServed(at))) built = stub(run, net, near, at);
+    if (op.stub || (!isJoined(at) && isServed(at))) built = stub(run, net, near, at, width);
     else if (!isServed(at))
       run.warnings.push(
         `The via at ${fmt(at)} has no track to ${near}: within ${within} mm, other copper leaves none a straight way. ` +
@@ -147,9 +148,9 @@ function joinedTo(board: BoardFile, net: string, pad: string, size: number): (at
 }
 
 /** Whether there is room for the track from a pad to a via beside it. */
-function hasRoom(run: CopperRun, net: string, pad: string, at: Point): boolean {
+function hasRoom(run: CopperRun, net: string, pad: string, at: Point, width: number): boolean {
   // Nothing is to be told of a track that may not be drawn.
-  const { segments } = stub({ ...run, summary: [] }, net, pad, at);
+  const { segments } = stub({ ...run, summary: [] }, net, pad, at, width);
   const tracks = segments.map((segment) => ({ kind: "segment" as const, net, ...segment }));
   return clearanceHits(standingOn(run.board), tracks, run.rules).length === 0;
 }
@@ -160,13 +161,13 @@ function stubLayer(board: BoardFile, pad: string): string {
 }
 
 /** The track from a pad to the via beside it; none when the via is in the pad's middle. */
-function stub(run: CopperRun, net: string, pad: string, at: Point): NewTrack {
+function stub(run: CopperRun, net: string, pad: string, at: Point, width: number): NewTrack {
   const { board, settings } = run;
   const { at: start } = padByName(board, pad);
   if (fmt(start) === fmt(at)) return { segments: [], vias: [], length: 0 };
   const layer = stubLayer(board, pad);
   const bend = knee(start, at);
-  const { width, via } = settings.geometry(net);
+  const { via } = settings.geometry(net);
   // With its via the path ends there, also when that lies in the pad's own copper.
   const path = [{ layer, points: bend ? [start, bend, at] : [start, at] }, { via: at }];
   return necked(run, net, buildTrack(board, { net, path, from: pad, width, via }), width, [pad]);

@@ -313,6 +313,8 @@ export interface ViaOp extends GroupedOp {
   near?: string;
   within?: number;
   stub?: unknown;
+  /** Of its track to the pad, if not the net's. */
+  width?: number;
   size?: ViaSize;
 }
 

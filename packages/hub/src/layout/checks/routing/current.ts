@@ -7,7 +7,7 @@ import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { PLATING } from "@gavrovesk/thermal/input";
-import { viaCurrent } from "../../ipc.js";
+import { COOL, viaCurrent } from "../../ipc.js";
 import { padLimits } from "../../padvias.js";
 import { leftToOthers, type Unaccounted, unaccounted } from "../../recorded.js";
 import { rule } from "../../rules.js";
@@ -21,8 +21,6 @@ import { heightOf, STRONG, thicknessOn, widthsFor } from "./sizes.js";
 
 /** A track of no length conducts no better than one of so many mm. */
 const SHORTEST = 0.01;
-/** The cautious rise, in °C, whose width is noted. */
-const COOL = 10;
 
 export function widths(out: Verdicts, routed: Routed) {
   const { board, layout, nets, deltaT } = routed;
