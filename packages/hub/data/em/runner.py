@@ -7,6 +7,7 @@ Models are in millimetres, EMerge in metres. The order of EMerge's calls matters
 with EMerge 2.8.3. This file's text is in every job's key: a change has all models solved anew.
 """
 
+import glob
 import json
 import math
 import os
@@ -114,6 +115,9 @@ def main(args):
 def load_solver():
     """Late, since they take seconds and read the thread variables as they load."""
     global em, gmsh, np, psutil, logger, GeoSurface
+    # EMerge notes in its own folder where it has found this library, which fails where that belongs to somebody else.
+    for library in glob.glob(os.path.join(sys.prefix, "lib", "libmkl_rt*")):
+        os.environ.setdefault("EMERGE_PARDISO_PATH", library)
     import emerge as em
     import gmsh
     import numpy as np

@@ -13,7 +13,7 @@ import {
   type ThreadState,
 } from "@gavrovesk/protocol/state";
 import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
-import { timeOfDay } from "./time.js";
+import { dayFormat, timeOfDay } from "./time.js";
 import { isRequest } from "./turns.js";
 
 export type HistoryGroup = "design" | "brief" | "layout" | "setups";
@@ -200,6 +200,6 @@ const HALF_DAY_MS = 12 * 3_600_000;
 export function shortDate(at: number): string {
   const date = new Date(at);
   if (date.toDateString() !== new Date().toDateString() && Date.now() - at > HALF_DAY_MS)
-    return date.toLocaleDateString(undefined, { month: "short", day: "numeric" });
+    return date.toLocaleDateString(undefined, dayFormat(at));
   return timeOfDay(date);
 }

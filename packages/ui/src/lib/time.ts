@@ -19,6 +19,12 @@ export function clockText(span: number): string {
   return `${minutes < 60 ? minutes : `${Math.floor(minutes / 60)}:${two(minutes)}`}:${two(seconds)}`;
 }
 
+/** How a date is written: with its year where that isn't this one. */
+export function dayFormat(at: number, now = Date.now()): Intl.DateTimeFormatOptions {
+  const isThisYear = new Date(at).getFullYear() === new Date(now).getFullYear();
+  return { month: "short", day: "numeric", ...(!isThisYear && { year: "numeric" }) };
+}
+
 export const timeOfDay = (date: Date): string =>
   date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
 
@@ -30,7 +36,7 @@ export function timeText(at: number, now: number): string {
   const time = timeOfDay(date);
   if (date.toDateString() === new Date(now).toDateString()) return time;
   const near = Math.abs(now - at) < SIX_DAYS;
-  return `${date.toLocaleDateString(undefined, near ? { weekday: "short" } : { month: "short", day: "numeric" })} ${time}`;
+  return `${date.toLocaleDateString(undefined, near ? { weekday: "short" } : dayFormat(at, now))} ${time}`;
 }
 
 /** When a paired device was last heard from. */

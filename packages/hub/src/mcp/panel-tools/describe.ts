@@ -107,7 +107,8 @@ function tabsWords({ tabs: { type, width, count, partClearance } }: PanelSetting
 
 function overhangLine({ overhang, sourceTolerance }: PanelPlan): string | null {
   const past = EDGES.filter((edge) => overhang[edge].mm > 0).map(
-    (edge) => `${overhang[edge].refs.join(", ")} ${n(overhang[edge].mm)} mm past the ${edge} edge`,
+    (edge) =>
+      `${overhang[edge].refs.join(", ")} ${overhang[edge].refs.length > 1 ? "up to " : ""}${n(overhang[edge].mm)} mm past the ${edge} edge`,
   );
   return past.length > 0
     ? `Past the outline, with courtyards: ${past.join("; ")}. Source tolerance ${n(sourceTolerance)} mm.`

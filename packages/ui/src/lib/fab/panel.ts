@@ -89,7 +89,7 @@ export function planTerms({ board, panel, tabs, overhang, antennas }: PanelPlan,
     `${edge} ${tabs?.edges[edge] === "open" ? "open" : tabs?.placed.filter((tab) => tab.edge === edge).length}`;
   const past = EDGES.map((edge) => {
     const { mm, refs } = overhang[edge];
-    return mm > 0 && `${refs.join(", ")} ${mmLabel(mm)} (${edge})`;
+    return mm > 0 && `${refs.join(", ")} ${refs.length > 1 ? "up to " : ""}${mmLabel(mm)} (${edge})`;
   });
   return {
     Board: dotted(board.name, sizeText(board), plural(board.copperLayers, "layer"), `KiCad ${board.kicad} format`),

@@ -6,6 +6,7 @@ import { useAsk, useCan } from "../../client.js";
 import { Dialog, ErrorNotice, Icon, IconButton, Spinner } from "../../kit.js";
 import { stagedFiles } from "../../lib/history.js";
 import { homeRelative, revealLabel } from "../../lib/os.js";
+import { dayFormat } from "../../lib/time.js";
 import { MODE_LABELS } from "../../lib/turns.js";
 import type { Shell } from "../state.js";
 
@@ -119,5 +120,5 @@ export function ProjectInfoDialog({
 
 function shortDateTime(at: number | null): string {
   if (at === null) return "—";
-  return new Date(at).toLocaleString(undefined, { month: "short", day: "numeric", hour: "numeric", minute: "2-digit" });
+  return new Date(at).toLocaleString(undefined, { ...dayFormat(at), hour: "numeric", minute: "2-digit" });
 }

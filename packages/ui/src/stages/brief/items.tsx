@@ -18,6 +18,7 @@ import {
   useDesign,
 } from "../../kit.js";
 import { relativeTime } from "../../lib/text.js";
+import { dayFormat } from "../../lib/time.js";
 import { useAuthorText, useBrief } from "./context.js";
 import { localTime } from "./words.js";
 
@@ -124,14 +125,13 @@ export function StatusPill({ status, title }: { status: string; title?: string }
 
 type Stamp = Pick<ItemMeta, "by" | "at">;
 
-const DAY = new Intl.DateTimeFormat(undefined, { month: "short", day: "numeric" });
-
 /** @param decided by the person: who has changed it since did not do that */
 export function AuthorStamp({ by, at, decided = false }: Stamp & { decided?: boolean }) {
   return (
     <span className="small faint" title={`${useAuthorText(by)}, ${localTime(at)}`}>
       {decided && by.kind !== "person" && "Edited: "}
-      {{ person: "You", agent: "Chat", outside: "Outside" }[by.kind]} {DAY.format(at)}
+      {{ person: "You", agent: "Chat", outside: "Outside" }[by.kind]}{" "}
+      {new Date(at).toLocaleDateString(undefined, dayFormat(at))}
     </span>
   );
 }

@@ -14,6 +14,7 @@ import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import type { CandidateCheck } from "@gavrovesk/protocol/brief/status";
 import { capitalize, clip, labelled } from "@gavrovesk/protocol/text";
 import { freeSlug } from "../../lib/slug.js";
+import { dayFormat } from "../../lib/time.js";
 
 export const CATEGORY_LABELS: Record<RequirementCategory, string> = {
   function: "Functional",
@@ -46,7 +47,7 @@ export const EVIDENCE_LABELS: Record<CandidateCheck["evidence"], string> = {
 export const JLC_TIERS = { basic: "Basic", preferred: "Preferred", extended: "Extended" };
 
 export const revisionDate = (at: number): string =>
-  new Date(at).toLocaleString(undefined, { month: "short", day: "numeric", hour: "2-digit", minute: "2-digit" });
+  new Date(at).toLocaleString(undefined, { ...dayFormat(at), hour: "2-digit", minute: "2-digit" });
 
 export const localTime = (at: number): string => new Date(at).toLocaleString();
 

@@ -8,6 +8,7 @@ import { ErrorNotice, Notice } from "../../kit.js";
 import { panelFindings } from "../../lib/fab/findings.js";
 import { assemblyText, buildTerms, kikitTrouble, panelFreshness, planTerms } from "../../lib/fab/panel.js";
 import { linesOf } from "../../lib/text.js";
+import { dayFormat } from "../../lib/time.js";
 import { PanelViewer } from "./PanelViewer.js";
 import { FabFindings, Ruled, TermList } from "./pieces.js";
 
@@ -76,13 +77,11 @@ function KikitStateNotice({ kikit }: { kikit: KikitStatus }) {
   return trouble && <Notice tone="error" text={trouble} title={kikit.error ?? undefined} />;
 }
 
-const WHEN = { month: "short", day: "numeric", hour: "numeric", minute: "2-digit" } as const;
-
 function PanelBuildSummary({ build }: { build: PanelBuild }) {
   const { at, ok, seconds, kikit, kicad, log, findings } = build;
   const { DRC, ...terms } = buildTerms(build);
   const expected = findings.find(({ stage, severity }) => stage === "drc" && severity === "info")?.text;
-  const made = `${new Date(at).toLocaleString(undefined, WHEN)} · ${seconds} s · KiKit ${kikit} · KiCad ${kicad}`;
+  const made = `${new Date(at).toLocaleString(undefined, { ...dayFormat(at), hour: "numeric", minute: "2-digit" })} · ${seconds} s · KiKit ${kikit} · KiCad ${kicad}`;
   return (
     <Ruled label={ok ? "Built" : "Build failed"} title={joined([made, log], "\n\n")}>
       {build.summary && <TermList terms={{ ...terms, DRC: <span title={expected}>{DRC}</span> }} />}
