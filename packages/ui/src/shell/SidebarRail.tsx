@@ -145,10 +145,10 @@ function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState)
   });
 }
 
-function reviewFacts({ groups, settled, asking, changed }: Shell["review"]): BadgeFacts["review"] {
+function reviewFacts({ groups, settled, asking }: Shell["review"]): BadgeFacts["review"] {
   if (groups.some(isUnchecked)) return asking ? "loading" : null;
   if (!settled) return "loading";
-  return { ...problemCounts(settled), checked: !groups.some(lacksRun), changed };
+  return { ...problemCounts(settled.groups), checked: !groups.some(lacksRun), changed: settled.isOld };
 }
 
 /** On Fab the project: what it asks for is a board updated from the schematic, which an editor opened by itself refuses. */

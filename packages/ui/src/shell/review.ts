@@ -58,7 +58,7 @@ export function useReview(
     measured.error === null ? (lines ?? (measured.loading ? "loading" : null)) : null;
 
   // An agent's RF check needs no setup, and then counts from the first of KiCad's checks on.
-  const counted = Boolean(project?.sim) || stage === "review" || checks.erc !== null || checks.drc !== null;
+  const isAsked = Boolean(project?.sim) || stage === "review" || checks.erc !== null || checks.drc !== null;
   const simRuns = project?.sim?.runs;
   const ran = Object.values(simRuns ?? {}).map(({ at }) => at);
   // All that is told of an RF check or a thermal solve is that it runs no longer.
@@ -68,7 +68,7 @@ export function useReview(
       .map(({ runId }) => runId)
       .join(),
   );
-  const judged = useAsk("sim.judged", counted && params, {
+  const judged = useAsk("sim.judged", isAsked && params, {
     version: [versions.sim, versions.design, ran, underWay].join("|"),
     delayMs: SETTLE_MS,
   });
@@ -102,8 +102,10 @@ export function useReview(
   const isMeasured = design?.pcb === null || lines !== null || measured.error !== null;
   const isAsking = [known, plan, measured, panel, judged].some(({ loading }) => loading);
   const isWhole = isTold && isMeasured && !isAsking && !groups.some(isUnchecked);
-  const [settled, setSettled] = useKeyedState<typeof groups | null>(projectId, null);
-  if (isWhole && settled !== groups) setSettled(groups);
+  const whole = { groups, design: versions.design, hellos };
+  const [settled, setSettled] = useKeyedState<typeof whole | null>(projectId, null);
+  if (isWhole && (settled?.groups !== groups || settled.design !== whole.design)) setSettled(whole);
+  const counted = isWhole ? whole : settled;
 
   const [found, setFound] = useState({ groups, version: 0 });
   if (found.groups !== groups) setFound({ groups, version: found.version + 1 });
@@ -111,12 +113,15 @@ export function useReview(
   return {
     checks,
     groups,
-    settled: isWhole ? groups : settled,
+    settled: counted && {
+      groups: counted.groups,
+      /** Some of it was found before the design changed, whatever is known of the rest by now. */
+      isOld: changed || (counted.design !== versions.design && counted.hellos === hellos),
+    },
     analyses,
     isSettled,
     isWaived,
     asking: known.loading,
-    changed,
     /** For the questions whose answers tell of the findings, too. */
     version: found.version,
   };
