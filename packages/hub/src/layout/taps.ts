@@ -7,6 +7,7 @@ import { type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { isGround, lastSegment } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
+import { unique } from "@gavrovesk/protocol/lists";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import { distance } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
@@ -44,7 +45,13 @@ export function tapsOn(
       const isOwnTap = (pad: BoardPad) =>
         (isNode ? isLargeResistor(pad.part) : isTap(pad.part, pad, kindOf)) && !carrying.has(padName(pad));
       // Any other connector may feed something.
-      const taps = pads.filter((pad) => isOwnTap(pad) || (isMade && isForProbe(pad.part)));
+      const found = pads.filter((pad) => isOwnTap(pad) || (isMade && isForProbe(pad.part)));
+      // What flows on through shunts comes from a driver by what its symbol may call an input, if nothing else is there.
+      const ends = pads.filter((pad) => !found.includes(pad) && prefixOf(pad.part.reference) !== "C");
+      const isShunted =
+        ends.every((pad) => isShunt(toldOf(pad.part)) && carrying.has(padName(pad))) &&
+        unique(ends.flatMap(({ part }) => across(part, net))).length === 1;
+      const taps = isShunted ? found.filter(({ part }) => !isIc(part.reference)) : found;
       const sense = isNode ? [] : taps.filter((pad) => isSense(board, net, pad)).map(padName);
       const outputs = sense.length > 0 ? outputsOn(pads, kindOf).map(padName) : [];
       const from = outputs.length > 0 ? [...outputs, ...sense] : [];

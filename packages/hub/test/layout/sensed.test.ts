@@ -91,3 +91,13 @@ it("takes large resistors alone for a switch node's taps", () => {
   const taps = tapsOn(boardOf(...parts), ["SW"], (net) => (net === "SW" ? "switching" : null), []);
   expect([...taps]).toEqual([["R2.1", []]]);
 });
+
+it("takes no driver's input for a tap where all that its shunt carries comes from there", () => {
+  const driver = part("U1", "0 0", ["SENSE", "0 0", 1, pin("BR", "input")]);
+  const shunt = part("R1", "9 0", ["SENSE", "0 0"], ["GND", "3 0"]).replace("(pad", '(property "Value" "0R1") (pad');
+  const taps = (...more: string[]) => {
+    const board = boardOf(driver, shunt, part("C1", "5 0", ["SENSE", "0 0"], ["GND", "3 0"]), ...more);
+    return [...tapsOn(board, ["SENSE"], () => "high-current", [{ pad: "R1.1", net: "SENSE", amps: 0.7 }]).keys()];
+  };
+  expect([taps(), taps(part("Q1", "0 9", ["SENSE", "0 0"]))]).toEqual([[], ["U1.1"]]);
+});
