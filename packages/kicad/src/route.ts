@@ -1,6 +1,6 @@
 // Copper as routing and copper edits see it.
 
-export { type CleanupPlan, cleanupSet, endInZone, looseCopper, viaInZone } from "./route/cleanup.js";
+export { type CleanupPlan, cleanupSet, endInZone, looseCopper, overlaidSet, viaInZone } from "./route/cleanup.js";
 export { type ConnectResult, type ConnectSpec, connectPath } from "./route/connect.js";
 export {
   arcPoints,

@@ -9,6 +9,7 @@ import {
 import { isRouted, routedUuids } from "@gavrovesk/hub/design/copper/routed";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
 import type { ClassRow } from "@gavrovesk/hub/layout/model";
+import { islandsByNet } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { describe, expect, it } from "vitest";
 import { boardOf, corners, filled, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
@@ -450,6 +451,23 @@ describe("Copper operations", () => {
       return copperItems(copperOps(pads, [...drawn, { op: "cleanup", net: "C" }], settings).board).map(isRouted);
     };
     expect([merged(true, true), merged(true, false), merged(false, true)]).toEqual([[true], [false], [false]]);
+  });
+
+  it("leave nothing that the router drew under a wider track of its net", () => {
+    const pads = boardOf(part("R1", "0 0", ["VCC", "0 0"], ["VCC", "8 0"], ["VCC", "5 3"], ["VCC", "9 3"]));
+    const routed = { routed: true } as const;
+    const drawn = [
+      { ...wire("VCC", [0, 0], [4, 0]), ...routed, width: 0.5 },
+      { ...wire("VCC", [4, 0], [8, 0]), ...routed, width: 0.5 },
+      // One leaves it, and one goes on past its end.
+      { ...wire("VCC", [0, 0], [2, 0], [5, 3]), ...routed, width: 0.2 },
+      { ...wire("VCC", [0, 0], [9, 0], [9, 3]), ...routed, width: 0.2 },
+    ];
+    const { board } = copperOps(pads, [...drawn, { op: "cleanup", net: "VCC", overlaid: true }], settings);
+    const narrow = copperItems(board).filter(({ width }) => width === 0.2);
+    expect(narrow.map(({ points }) => points.join(" ")).sort()).toEqual(["2,0 5,3", "8,0 9,0", "9,0 9,3"]);
+    expect(copperItems(board).every(isRouted)).toBe(true);
+    expect(islandsByNet(board, ["VCC"]).get("VCC")).toHaveLength(1);
   });
 
   it("take one of two ways where one does: not the one that somebody drew, and none of a supply", () => {

@@ -62,6 +62,27 @@ export function cleanupSet(
   return net.plan;
 }
 
+/**
+ * What lies under wider tracks of its net, as where a narrow and a wide one were drawn out of one pad: it begins where those
+ * end, or goes. `mayGo` tells which segments may.
+ */
+export function overlaidSet(
+  board: BoardFile,
+  nets: readonly string[],
+  mayGo: (item: CopperItem) => boolean,
+): CleanupPlan {
+  const net = readNets(board, nets);
+  const { plan } = net;
+  // What is shorter now may lie under the next one as a whole.
+  for (let before = -1; before !== plan.remove.length + plan.extend.length; ) {
+    before = plan.remove.length + plan.extend.length;
+    removeCovered(net, mayGo);
+    shortenOverlaid(net, new Set(), new Set(), mayGo);
+  }
+  const last = new Map(plan.extend.map((each) => [each.item, each]));
+  return { ...plan, extend: [...last.values()].filter(({ item }) => !plan.remove.includes(item)) };
+}
+
 /** What of the nets' copper leads nowhere, or would without the rest of that. `open` is as for tidying. */
 export function looseCopper(board: BoardFile, nets: readonly string[], open: Pick<ReadonlySet<string>, "has">) {
   const net = readNets(board, nets);
@@ -280,13 +301,13 @@ const replaces = (net: Net, via: Copper, other: Copper) =>
 // Tracks below others
 
 /** A track that lies whole within a wider one of its net, or just on another, joins nothing that the other doesn't. */
-function removeCovered(net: Net): void {
+function removeCovered(net: Net, mayGo: (item: CopperItem) => boolean = () => true): void {
   const covers = ({ at: [a, b], width }: Copper, thin: Copper) =>
     width > thin.width && thin.at.every((end) => segmentDistance(end, a!, b!) + thin.width / 2 <= width / 2 + SAME);
   const endsIn = (one: Copper, other: Copper) =>
     one.at.every((end) => other.at.some((own) => distance(own, end) <= SAME));
   const isTwin = (one: Copper, other: Copper) => one.width === other.width && endsIn(one, other) && endsIn(other, one);
-  for (const track of left(net).filter(isSegment)) {
+  for (const track of left(net).filter((node) => isSegment(node) && mayGo(node.item))) {
     const beside = neighbours(net, track).filter((near) => isSegment(near) && near.layers[0] === track.layers[0]);
     if ((beside as Copper[]).some((other) => covers(other, track) || isTwin(other, track))) remove(net, track);
   }
@@ -487,8 +508,13 @@ function inZone(board: BoardFile, net: string | null, layer: string, point: Poin
  * longer one begins where the other ends, or goes where what is left of it leads nowhere. Adds the ids of those that took
  * part.
  */
-function shortenOverlaid(net: Net, done: Set<string>, open: Pick<ReadonlySet<string>, "has">): void {
-  for (const long of left(net).filter(isSegment)) {
+function shortenOverlaid(
+  net: Net,
+  done: Set<string>,
+  open: Pick<ReadonlySet<string>, "has">,
+  mayGo: (item: CopperItem) => boolean = () => true,
+): void {
+  for (const long of left(net).filter((node) => isSegment(node) && mayGo(node.item))) {
     for (const short of neighbours(net, long).filter(isSegment)) {
       if (done.has(long.id) || done.has(short.id) || short.width < long.width || short.layers[0] !== long.layers[0])
         continue;

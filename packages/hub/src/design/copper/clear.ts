@@ -2,7 +2,15 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { type CleanupPlan, type CopperItem, cleanupSet, copperItems, fmt, ripUpSet } from "@gavrovesk/kicad/route";
+import {
+  type CleanupPlan,
+  type CopperItem,
+  cleanupSet,
+  copperItems,
+  fmt,
+  overlaidSet,
+  ripUpSet,
+} from "@gavrovesk/kicad/route";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
@@ -95,8 +103,21 @@ export function doubledOn(board: BoardFile, nets: readonly string[], settings: C
   });
 }
 
+/** Those of some nets where the router drew a track under a wider one. */
+export const overlaidOn = (board: BoardFile, nets: readonly string[]): string[] =>
+  nets.filter((net) => {
+    const { remove, extend } = overlaidSet(board, [net], isRouted);
+    return remove.length + extend.length > 0;
+  });
+
 export function cleanup(run: CopperRun, op: CleanupOp): void {
   const name = op.group ?? op.net;
+  if (op.overlaid) {
+    const { extend, remove: covered } = overlaidSet(run.board, netsOf(op) ?? [], isRouted);
+    remove(run, merge(run, extend, covered), `cleanup ${name} under wider tracks`);
+    keepRouted(run, extend);
+    return;
+  }
   const isSpare = spareIn(run.settings);
   const plan = cleanupSet(run.board, netsOf(op) ?? [], armsOn(run.board, run.options.antennas), isSpare);
   const routed = plan.extend.filter(({ item, over = item }) => isRouted(item) && isRouted(over));

@@ -45,7 +45,7 @@ import {
 } from "../../layout/routestep.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
-import { doubledOn } from "../copper/clear.js";
+import { doubledOn, overlaidOn } from "../copper/clear.js";
 import { isRouted } from "../copper/routed.js";
 import { copperOps, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
@@ -220,12 +220,18 @@ async function draw(
     return { ...nothing(whyNothing(step, board, result, notes, short)), failed: result.failed.length > 0 };
   const joined = unique(drawn.map(({ net }) => net)).filter((net) => !moved.includes(net));
   const left = leftLoose(start, result.board, joined, armsOn(start, antennas));
+  const doubled = doubledOn(result.board, drawnNets, settings);
+  const overlaid = overlaidOn(
+    result.board,
+    drawnNets.filter((net) => !doubled.includes(net)),
+  );
   const ops = [
     ...[...heatOps, ...clearing(moved), ...giving(drawn), ...removing(left)],
     ...routedOps({ routed: [...drawn, ...added] }, step.id),
     ...feet,
     ...back,
-    ...doubledOn(result.board, drawnNets, settings).map((net): PcbOp => ({ op: "cleanup", net })),
+    ...doubled.map((net): PcbOp => ({ op: "cleanup", net })),
+    ...overlaid.map((net): PcbOp => ({ op: "cleanup", net, overlaid: true })),
   ];
   return { ok: true, ops, notes };
 }

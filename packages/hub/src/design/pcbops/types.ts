@@ -353,4 +353,6 @@ export interface RemoveCopperOp extends ClearingOp {
 
 export interface CleanupOp extends ClearingOp {
   op: "cleanup";
+  /** Only what the router drew under wider tracks. */
+  overlaid?: true;
 }
