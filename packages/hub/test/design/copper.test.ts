@@ -30,6 +30,7 @@ const nets = new Map<string | null, Partial<NetGeometry>>([
   ["S", { kind: "signal" }],
   ["RF", { controlled: true, row, width: 0.35 }],
   ["ANT", { controlled: true, row, width: 0.67 }],
+  ["D+", { controlled: true, row, kind: "diff", pair: { width: 0.42, gap: 0.2 } }],
 ]);
 const settings: CopperSettings = {
   geometry: (net) => ({ ...plain, ...nets.get(net) }),
@@ -65,6 +66,14 @@ const wire = (net: string, ...points: [number, number][]) => ({
 });
 
 describe("Copper operations", () => {
+  it("draw one track of a pair with an impedance as wide as side by side, but for the router's", () => {
+    const line = wire("D+", [0, 0], [5, 0]);
+    const draw = (op: CopperOp) => copperOps(boardOf(part("U1", "0 0", ["D+", "0 0"])), [op], settings).board;
+    const drawn = [line, { ...line, width: 0.42 }, { ...line, routed: true }].map(draw);
+    expect(drawn.flatMap((board) => copperItems(board).map(({ width }) => width))).toEqual([0.42, 0.42, 0.2]);
+    expect(() => draw({ ...line, width: 0.2 })).toThrow("its width is its class's, 0.42 mm");
+  });
+
   it("reach a pad that is narrower than a controlled line by a neck, and tell of it", () => {
     const chip = part("U1", "0 0", ["A", "0 -0.5", 0.25], ["ANT", "0 0", 0.25], ["B", "0 0.5", 0.25]);
     const fine = boardOf(chip, part("L1", "5 0", ["ANT", "0 0", 0.8]));

@@ -7,7 +7,7 @@ import { type ClearanceRules, type ConnectResult, type ConnectSpec, padByName } 
 import type { ConnectOp } from "../pcbops/types.js";
 import { rulesOf } from "./run.js";
 import type { CopperSettings } from "./types.js";
-import { isThinTap, widthFor } from "./width.js";
+import { isThinTap, singly, widthFor } from "./width.js";
 
 const CORRIDOR = 1.5;
 
@@ -37,7 +37,7 @@ export function connectJob(
     layer,
     ...(through && { through }),
     corridor: corridor ?? CORRIDOR,
-    width: (isThinTap(board, settings, op) && width) || widthFor(net, width, settings.geometry(net), settings),
+    width: (isThinTap(board, settings, op) && width) || widthFor(net, width, singly(settings.geometry(net)), settings),
     neck: settings.minWidth,
   };
   return { spec, rules: rulesOf(settings) };

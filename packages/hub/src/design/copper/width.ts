@@ -33,6 +33,12 @@ export const CONTROLLED = 0.0005;
 /** Classes whose tracks carry current, so that they keep their width. */
 const WIDE: ReadonlySet<string | null> = new Set([...CARRYING, "ground"]);
 
+/** How a net's single track is drawn by hand: one of a pair with an impedance is as wide as beside its partner. */
+export const singly = (geometry: NetGeometry): NetGeometry =>
+  geometry.controlled && geometry.kind === "diff" && geometry.pair
+    ? { ...geometry, width: geometry.pair.width }
+    : geometry;
+
 /** The width to draw; throws `EditError` for one that the net may not have. `which` tells the track from the call's others. */
 export function widthFor(
   net: string,
