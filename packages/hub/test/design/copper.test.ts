@@ -122,17 +122,20 @@ describe("Copper operations", () => {
   });
 
   it("stitches where the net has an area, and not into another's island in it", () => {
-    const area = (net: string, x: number, priority: number) =>
-      `(zone (net "${net}") (layers "F&B.Cu") (priority ${priority}) (polygon ${corners(x, 0, 20, 8)}))`;
-    const board = boardOf(area("GND", 0, 0), area("ISO", 8, 1));
+    const area = (net: string, x: number, priority: number, layers = "F&B.Cu") =>
+      `(zone (net "${net}") (layers "${layers}") (priority ${priority}) (polygon ${corners(x, 0, 20, 8)}))`;
     const field: [number, number][] = [
       [0, 0],
       [20, 0],
       [20, 8],
       [0, 8],
     ];
-    const { summary } = copperOps(board, [{ op: "stitch", net: "GND", area: field, pitch: 4 }], settings);
-    expect(summary).toEqual(["stitch GND: area at pitch 4 mm: 4 vias (6 spots skipped: in other nets’ areas alone)"]);
+    // On one side alone, its vias would join nothing either.
+    for (const layers of ["F&B.Cu", "F.Cu"]) {
+      const board = boardOf(area("GND", 0, 0), area("ISO", 8, 1, layers));
+      const { summary } = copperOps(board, [{ op: "stitch", net: "GND", area: field, pitch: 4 }], settings);
+      expect(summary).toEqual(["stitch GND: area at pitch 4 mm: 4 vias (6 spots skipped: in other nets’ areas)"]);
+    }
 
     // Filled, but for a pocket round 14, 2 that no pour reaches, and with a piece round 18, 2 that reaches no pad
     const poured = (...fills: [number, number, number, number][]) =>

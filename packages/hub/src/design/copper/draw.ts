@@ -174,7 +174,10 @@ function stub(run: CopperRun, net: string, pad: string, at: Point, width: number
   return necked(run, net, buildTrack(board, { net, path, from: pad, width, via }), width, [pad]);
 }
 
-/** Whether a via would stand in other nets' areas alone: in an isolated ground's island, say, it joins nothing. */
+/**
+ * Whether a via would stand in another net's area and join no two of its own: in an isolated ground's island, say, or where a
+ * supply is poured over the ground on the other side, it would only make a hole.
+ */
 function isForeign(board: BoardFile, net: string): (spot: Point) => boolean {
   const areas = zones(board).filter(({ keepout, teardrop }) => !keepout && !teardrop);
   if (areas.every((zone) => zone.net !== net)) return () => false;
@@ -188,7 +191,8 @@ function isForeign(board: BoardFile, net: string): (spot: Point) => boolean {
           ({ priority }) => priority,
         ) ?? [],
     );
-    return tops.length > 0 && tops.every((zone) => zone.net !== net);
+    const own = tops.filter((zone) => zone.net === net);
+    return own.length < tops.length && own.length < 2;
   };
 }
 
@@ -266,7 +270,7 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
     [
       skipped > 0 && `${plural(skipped, "spot")} skipped: not legal`,
       padded > 0 && `${plural(padded, "spot")} skipped: in pads`,
-      foreign > 0 && `${plural(foreign, "spot")} skipped: in other nets’ areas alone`,
+      foreign > 0 && `${plural(foreign, "spot")} skipped: in other nets’ areas`,
       alone.length > 0 && `${plural(alone.length, "spot")} skipped: no copper of ${net} to join there`,
     ],
     "; ",
