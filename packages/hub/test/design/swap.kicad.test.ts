@@ -243,7 +243,10 @@ it("tells new findings from known ones in other words", () => {
   const pin = (text: string) => finding("erc", "pin_to_pin", "Pins", `Symbol U1 ${text}, Line]`);
   const open = (ref: string) => finding("erc", "pin_not_connected", "Open", `Symbol ${ref} Pin 3 [X, Input, Line]`);
   const stale = finding("drc", "clearance", "Too near", "Zone [GND] on F.Cu", "Pad 1 [A] of U1 on F.Cu");
-  const before = [short("A and B", 1), pin("Hidden pin 1 [GND, Power input")];
+  // The same with a pad of the old footprint, and with that of the new one.
+  const near = finding("drc", "clearance", "Too near", "Pad 2 [B] of U1 on F.Cu", "Pad 2 [C] of U2 on F.Cu");
+  const nearAgain = { ...near, items: near.items.map((item, i) => (i === 0 ? { ...item, uuid: "new" } : item)) };
+  const before = [short("A and B", 1), pin("Hidden pin 1 [GND, Power input"), near];
   const after = [
     short("B and A", 2, "Track (arc)"),
     short("A and B", 3),
@@ -253,17 +256,18 @@ it("tells new findings from known ones in other words", () => {
     open("U10"),
     stale,
     { ...stale, excluded: true },
+    nearAgain,
   ];
   expect(newBoardFindings(before, after, ["U1"], true)).toEqual([
     "Zone fills around U1 were made for the old pads (1 DRC finding). Refill zones in KiCad (Edit › Fill All Zones) before running DRC or plotting.",
     "Shorting (nets A and B): Track [/D[0]] on F.Cu, length 3 mm; Via [B] on F.Cu",
   ]);
-  const near = (ref: string) => finding("drc", "courtyards_overlap", "Overlap", `Footprint ${ref}`, "Footprint U1");
+  const over = (ref: string) => finding("drc", "courtyards_overlap", "Overlap", `Footprint ${ref}`, "Footprint U1");
   const others = Array.from({ length: 199 }, (_, i) =>
     finding("drc", "courtyards_overlap", "Overlap", `Footprint C${i}`),
   );
   const other = finding("drc", "courtyards_overlap", "Overlap", "Footprint C200");
-  expect(newBoardFindings(others, [...others.slice(2), near("C1"), other], ["U1"], true)).toEqual([
+  expect(newBoardFindings(others, [...others.slice(2), over("C1"), other], ["U1"], true)).toEqual([
     "Overlap: Footprint C1; Footprint U1",
     expect.stringMatching(/list was full for courtyards_overlap .* can’t tell/),
   ]);

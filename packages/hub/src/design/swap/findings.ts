@@ -17,10 +17,15 @@ export function findingKey({ source, type, description, items }: Finding, refs: 
     const [, ref, pin] = /^Symbol (\S+) (?:Hidden )?[Pp]in \S+ (\[.*)$/s.exec(item) ?? [];
     // a replaced pin is known by its name, whatever its number
     if (ref !== undefined && refs.includes(ref)) return `Symbol ${ref} pin ${pin}`;
-    return source === "erc" ? item : (uuid ?? item);
+    // a replaced footprint has other pads
+    return source === "erc" || isOf(refs, item) ? item : (uuid ?? item);
   });
   return [source, type, told, ...things.sort()].join("|");
 }
+
+/** Whether an item of the board's check is one of these parts, or a piece of it. */
+const isOf = (refs: readonly string[], item: string): boolean =>
+  [...item.matchAll(/(?:\bof|^Footprint) (\S+)/g)].some(([, ref]) => refs.includes(ref!));
 
 /** The live findings that were not there before. */
 export function added(before: readonly Finding[], after: readonly Finding[], refs: readonly string[]): Finding[] {
@@ -60,15 +65,13 @@ export function newBoardFindings(
   const onBoard = (findings: readonly Finding[]) =>
     findings.filter((finding) => finding.source !== "erc" && !ofLibrary(finding));
   const [had, has] = [onBoard(before), onBoard(after)];
-  const ofPart = (text: string) =>
-    [...text.matchAll(/(?:\bof|^Footprint) (\S+)/g)].some(([, ref]) => refs.includes(ref!));
   const { fresh, full } = judgeUnseen(had, has, added(had, has, refs), ({ items }) =>
-    items.some(({ description }) => ofPart(description)),
+    items.some(({ description }) => isOf(refs, description)),
   );
   const isStale = ({ items }: Finding) =>
     stale &&
     items.some(({ description }) => /^Zone\b/.test(description)) &&
-    items.some(({ description }) => ofPart(description));
+    items.some(({ description }) => isOf(refs, description));
   const old = fresh.filter(isStale).length;
   const lines = fresh.filter((finding) => !isStale(finding)).map(lineOf);
   if (full.length > 0) lines.push(fullListsText(full));
