@@ -193,3 +193,17 @@ it("takes two replies of one time back, each of which moved a part again that th
   const place = turnPlace(hub.state.projects[projectId]!, scene.thread(threadId), turnId, at);
   expect(place).toEqual({ place: "undone", redo: expect.anything() });
 });
+
+it("takes a replaced footprint back also where the person has moved the part onto a track since", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const [board, moved] = ["ecc83-pp.kicad_pcb", "(at 161.417 105 180)"];
+  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
+  const swapped = await hub.swapPart(projectId, null, { ref: "R2", footprint }, true);
+  if (!swapped.ok) throw new Error(swapped.error);
+  writeFileSync(join(scene.root, board), text(scene, board).replace("(at 156.21 95.885 180)", moved));
+  const undone = await hub.restore(projectId, swapped.before!, { after: swapped.after!, undo: true });
+  expect(undone).toMatchObject({ ok: true, files: { length: 2 } });
+  expect(text(scene, board)).toContain(moved);
+  expect(text(scene, board)).not.toContain("P10.16mm");
+});

@@ -1,6 +1,7 @@
 // The board that is left when a change is taken out of one on which others have worked since. Nobody has seen it yet, so
 // KiCad fills its zones and checks it before it is written.
 
+import { partIn } from "@gavrovesk/protocol/kicad/reports";
 import type { endBoard } from "../../design/boardend.js";
 import { fillZones } from "../../design/refill.js";
 import type { FileWrite } from "../../design/write.js";
@@ -78,7 +79,11 @@ export async function finishBoard(
   if (drcProblems(made.report).length > 0) return unjudged(`KiCad could not check ${pcb}`);
   board.data = made.bytes;
   const now = await versionDrc(hub, projectId, version);
-  const all = faultsBetween(now.findings, made.report.findings);
+  // A footprint that comes back has pads of its own, with which the same may be wrong as with those that go.
+  const going = faultsBetween(made.report.findings, now.findings).faults.filter(({ items }) =>
+    items.some((item) => partIn(item) && item.uuid && !made.text.includes(item.uuid)),
+  );
+  const all = beyond(faultsBetween(now.findings, made.report.findings), { faults: going, full: [] });
   // One that has been there all the time vouches for no other: vias of a net read all alike.
   const kept = made.report.findings.filter((finding) => !all.faults.includes(finding));
   let known: BoardFaults = { faults: [], full: [] };
