@@ -37,13 +37,14 @@ import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
 import { hasOwnCalls, tellSaved } from "./outside.js";
 import { bringAlong } from "./restore/along.js";
-import { partsLeftApart, tellApart } from "./restore/apart.js";
+import { partsLeftApart } from "./restore/apart.js";
 import { finishBoard } from "./restore/board.js";
 import { changesInTheWay, undoFirst } from "./restore/clash.js";
 import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
 import { keepFollowed } from "./restore/followed.js";
 import { readAlike } from "./restore/format.js";
 import {
+  compareRestored,
   type Restoring,
   settleRestore,
   tellRestored,
@@ -120,8 +121,7 @@ export async function restore(
         ...request,
         after: change.after,
       });
-      if (result.ok)
-        await tellApart(hub, projectId, result).catch(logFailure("Comparing board and schematic after a restore"));
+      if (result.ok) await compareRestored(hub, projectId, result);
       return result.ok && kicad !== null ? { ...result, kicad, reload } : result;
     },
     request.undo ? "an Undo" : "a restore",

@@ -4,6 +4,7 @@ import { writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { followApart, partsLeftApart } from "@gavrovesk/hub/hub/restore/apart";
+import { settleRestore } from "@gavrovesk/hub/hub/restore/interrupted";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
@@ -81,7 +82,16 @@ it("tells where an Undo or Redo leaves board and schematic apart, as KiCad finds
   const undone = await hub.restore(projectId, to, { after, undo: true });
   expect([apart(), await found()]).toEqual([undefined, []]);
   if (!undone.ok) throw new Error();
+  // The hub ends before that is told.
+  const { append } = hub.opts.store;
+  const log = vi.spyOn(hub.opts.store, "append").mockImplementation((event) => {
+    if (event.type === "BoardLeftApart") throw new Error("killed");
+    return append.call(hub.opts.store, event);
+  });
   const redone = await hub.restore(projectId, undone.before!, { after: undone.after! });
+  log.mockRestore();
+  expect(apart()).toBeUndefined();
+  await hub.exclusive(projectId, () => settleRestore(hub, projectId));
   expect(apart()).toEqual([["C203", "C303", "R203", "R303"]]);
   expect(await found()).toEqual(apart()![0]);
   if (!redone.ok) throw new Error();

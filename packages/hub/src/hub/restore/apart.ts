@@ -15,7 +15,7 @@ import { requireProject } from "../core.js";
 import { drawnIn, inVersion } from "../drafts/effect.js";
 import { designNetlist } from "../services.js";
 
-interface Restored extends Pick<RestoreRecord, "before" | "after" | "files"> {
+export interface Restored extends Pick<RestoreRecord, "before" | "after" | "files"> {
   /** Somebody has saved the design since, which may have parted the two as well. */
   isSavedSince?: boolean;
 }

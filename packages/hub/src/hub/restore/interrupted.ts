@@ -14,7 +14,7 @@ import { tellCutOff } from "../held/over.js";
 import { followModels } from "../spicemodels.js";
 import { followTargets } from "../targets.js";
 import { dropNote, keepWritten, notingWritten, readNote, settleWrites, type UnderWay, writeNote } from "../underway.js";
-import { tellApart } from "./apart.js";
+import { type Restored, tellApart } from "./apart.js";
 import { outOfSaves } from "./halves.js";
 
 /** What is known of a restore before it is written. */
@@ -43,7 +43,7 @@ export class Untold extends Error {
   }
 }
 
-/** Runs what writes and tells a restore, with a note of it on disk meanwhile. The note of an untold one stays. */
+/** Runs what writes and tells a restore, with a note of it on disk, which stays if it is untold; else until `compareRestored`. */
 export async function withNote<T>(
   hub: Hub,
   note: Note,
@@ -53,17 +53,21 @@ export async function withNote<T>(
   const { projectId } = note.restoring;
   await writeNote(hub, projectId, note);
   await keepWritten(hub, projectId, writes);
-  let isTold = true;
   try {
     return await notingWritten(hub, projectId, projectId, run);
   } catch (error) {
-    if (!(error instanceof Untold)) throw error;
-    isTold = false;
-    throw error.cause;
-  } finally {
-    if (isTold) await dropNote(hub, projectId);
+    if (error instanceof Untold) throw error.cause;
+    await dropNote(hub, projectId);
+    throw error;
   }
 }
+
+/** Tells where a restore has left board and schematic apart. Until that is done, its note stays. */
+export const compareRestored = (hub: Hub, projectId: string, restored: Restored): Promise<void> =>
+  tellApart(hub, projectId, restored).then(
+    () => dropNote(hub, projectId),
+    logFailure("Comparing board and schematic after a restore"),
+  );
 
 export async function tellRestored(
   hub: Hub,
@@ -94,22 +98,22 @@ export async function settleRestore(hub: Hub, projectId: string): Promise<void> 
   if (!noted) return;
   const { restoring, ...note } = noted;
   const { before } = restoring;
-  if (requireProject(hub, projectId).restores.at(-1)?.before !== before) {
-    const left = await settleWrites(hub, projectId, projectId, note, async (made, given) => {
-      const history = hub.history(projectId);
-      const chain = projectChain(projectId);
-      await history.capture(chain, null, `restore to ${restoring.to}`, undefined, given);
-      const after = await history.head(chain);
-      const files = note.files.filter((_, i) => made.includes(note.writes[i]!.path));
-      await tellRestored(hub, restoring, after, files);
-      const saved = given.map(({ path }) => path);
-      await tellCutOff(hub, projectId, { before, after }, note.writes, saved);
-      await tellApart(hub, projectId, { before, after, files, isSavedSince: given.length > 0 }).catch(
-        logFailure("Comparing board and schematic after an interrupted restore"),
-      );
-    });
-    const still = await outOfSaves(hub, projectId, projectId, note, left);
-    tellParts(hub, { projectId, before, again: restoreKey(restoring) }, still);
-  }
+  const last = requireProject(hub, projectId).restores.at(-1);
+  if (last?.before === before) return compareRestored(hub, projectId, { ...last, isSavedSince: true });
+  const left = await settleWrites(hub, projectId, projectId, note, async (made, given) => {
+    const history = hub.history(projectId);
+    const chain = projectChain(projectId);
+    await history.capture(chain, null, `restore to ${restoring.to}`, undefined, given);
+    const after = await history.head(chain);
+    const files = note.files.filter((_, i) => made.includes(note.writes[i]!.path));
+    await tellRestored(hub, restoring, after, files);
+    const saved = given.map(({ path }) => path);
+    await tellCutOff(hub, projectId, { before, after }, note.writes, saved);
+    await tellApart(hub, projectId, { before, after, files, isSavedSince: given.length > 0 }).catch(
+      logFailure("Comparing board and schematic after an interrupted restore"),
+    );
+  });
+  const still = await outOfSaves(hub, projectId, projectId, note, left);
+  tellParts(hub, { projectId, before, again: restoreKey(restoring) }, still);
   await dropNote(hub, projectId);
 }
