@@ -158,14 +158,15 @@ export function leftText(files: readonly string[], unsure: readonly string[] = [
   const told = (some: readonly string[], why: string) =>
     some.length > 0 ? [`${some.length === 1 ? some[0] : plural(some.length, "file")} ${why}`] : [];
   const sure = files.filter((file) => !unsure.includes(file));
-  return [...told(sure, "kept for other changes"), ...told(unsure, "not undone: maybe also changed by others")].join(
-    " · ",
-  );
+  return [
+    ...told(sure, "left out: changed by others"),
+    ...told(unsure, "not undone: maybe also changed by others"),
+  ].join(" · ");
 }
 
 /** What an Undo or Redo left as it is in the files that it wrote; empty for nothing. */
 export const itemsText = (items: readonly string[] = []): string =>
-  items.length > 0 ? `${firstFew(items, 4, ", ")} kept for other changes` : "";
+  items.length > 0 ? `${firstFew(items, 4, ", ")} left out: changed by others` : "";
 
 /** Who made a change. */
 export function authorText(by: Author | null | undefined, threads: ById<ThreadState>): string {
