@@ -3,18 +3,16 @@
 import { existsSync } from "node:fs";
 import { cp, mkdir, rename, rm } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { TOLD_APART } from "@gavrovesk/protocol/documents";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { CodedError, failureCode } from "@gavrovesk/protocol/failure";
 import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
-import { bracketed, firstFew, joined, messageOf } from "@gavrovesk/protocol/text";
+import { firstFew, joined, messageOf } from "@gavrovesk/protocol/text";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { refused } from "../design/refused.js";
 import { planRestore, type RestorePlan } from "../design/restore.js";
-import { designSheets } from "../design/sheets.js";
 import type { EditorBoard } from "../design/types.js";
-import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } from "../design/write.js";
+import { ConflictError, inside, PartialWriteError, writeFiles } from "../design/write.js";
 import { copyFile, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -35,14 +33,13 @@ import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
-import { hasOwnCalls, tellSaved } from "./outside.js";
+import { tellSaved } from "./outside.js";
 import { bringAlong } from "./restore/along.js";
 import { partsLeftApart } from "./restore/apart.js";
 import { finishBoard } from "./restore/board.js";
-import { changesInTheWay, undoFirst } from "./restore/clash.js";
-import { connectedLater, faultAfter, type Redrawing, type Redrawn } from "./restore/fault.js";
+import { undoFirst } from "./restore/clash.js";
+import { connectedLater, faultAfter } from "./restore/fault.js";
 import { keepFollowed } from "./restore/followed.js";
-import { readAlike } from "./restore/format.js";
 import {
   compareRestored,
   type Restoring,
@@ -53,21 +50,11 @@ import {
   withNote,
 } from "./restore/interrupted.js";
 import { namedFiles } from "./restore/named.js";
-import { asRedone, type Reordered, reordered } from "./restore/order.js";
-import { namesOf } from "./restore/since.js";
+import { Blocking, changeOnly, type Leaving, NOTHING, refusalOf, type TakenOut } from "./restore/onechange.js";
+import { asRedone } from "./restore/order.js";
 import { strandedParts } from "./restore/stranded.js";
 import { numberReturned } from "./restore/uses.js";
-import {
-  type Blocked,
-  blockedIn,
-  changesLeft,
-  fileWithout,
-  isStuck,
-  spansOf,
-  staysWith,
-  takenOutBefore,
-} from "./restore/without.js";
-import { isRewritten } from "./rewritten.js";
+import { changesLeft } from "./restore/without.js";
 import { followModels } from "./spicemodels.js";
 import {
   changeThroughKicad,
@@ -79,10 +66,9 @@ import {
   writtenStep,
 } from "./steps.js";
 import { followTargets } from "./targets.js";
-import { beforeAllBut, type Clash } from "./texts.js";
 import type { KicadOutcome, OwnRestoreResult, RestoreRequest } from "./types.js";
 import { underWay } from "./underway.js";
-import { afterRestore, approvalsIn, changeBetween, chatsOf, type Extent } from "./writers.js";
+import { afterRestore, approvalsIn, chatsOf } from "./writers.js";
 
 // By the person
 
@@ -195,29 +181,6 @@ export async function changeFrom(hub: Hub, projectId: string, before: string): P
 
 // The restore itself
 
-/** What stays of one change that can't be taken out whole. */
-interface Leaving {
-  /** What others changed as well. */
-  items: readonly Clash[];
-  /** All that it did to the files that hold such. */
-  files: boolean;
-}
-
-const NOTHING: Leaving = { items: [], files: false };
-
-/** A refusal for what others changed since. */
-class Blocking extends CodedError {
-  constructor(
-    message: string,
-    /** Without these, the rest of the change may be taken out; none where that can't be told from them. */
-    readonly items: readonly Clash[],
-    /** How many changes are to be undone first, if that is a way out. */
-    readonly first: number,
-  ) {
-    super("changed-since", message);
-  }
-}
-
 /**
  * For a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. A refusal says whether the
  * rest of a change can be taken out, which is tried, and what else there is to do.
@@ -277,7 +240,7 @@ async function restoreLeaving(
   const change =
     request.after === undefined
       ? null
-      : await changeOnly(hub, projectId, to, before, request, viaKicad, board, leaving);
+      : await changeOnly(hub, projectId, { ...request, to, after: request.after, before }, viaKicad, board, leaving);
   // What was saved since in a mixed file is in its new text, and would pass for this change's own.
   const mixed = change?.mixed.map(({ path }) => path) ?? [];
   const saved = mixed.length > 0 ? await history.capture(chain, null, "before restore") : null;
@@ -444,19 +407,6 @@ async function tellNothingLeft(
 const madeAt = async (hub: Hub, projectId: string, version: string | undefined): Promise<number | undefined> =>
   version === undefined ? undefined : (await hub.history(projectId).commitInfo(version))?.at;
 
-/** What can be as it was while the drawings and their libraries are not. */
-const SETTINGS = /\.kicad_(?:dru|pro)$/;
-
-/**
- * The files in which a change stays, of all that it wrote: sheets, board and libraries keep it all, or none does. A part
- * may have gone from one sheet to another, and what is drawn needs its symbols, footprints and models.
- */
-function withTheirs(kept: readonly string[], all: readonly string[]): string[] {
-  const isDrawn = (path: string) => !SETTINGS.test(path);
-  const staysDrawn = kept.some(isDrawn);
-  return all.filter((path) => kept.includes(path) || (staysDrawn && isDrawn(path)));
-}
-
 function leftBy(change: TakenOut | null): Pick<Extract<RestoreResult, { ok: true }>, "left" | "unsure" | "items"> {
   if (!change) return {};
   const { kept, unsure, items } = change;
@@ -525,258 +475,6 @@ async function writeAndTell(
 /** Those of a plan's files that were to be written under these names. */
 export const filesOf = ({ files, writes }: RestorePlan, names: readonly string[]): FileChange[] =>
   files.filter((_, i) => names.includes(writes[i]!.path));
-
-const refusalOf = ({ undo }: RestoreRequest): string => (undo ? "Not undone" : "Not redone");
-
-/** One change, taken out of the design. */
-interface TakenOut {
-  /** The files that get back what they held before it. */
-  files: ReadonlySet<string>;
-  /** The files that others changed as well, written without it. */
-  mixed: readonly FileWrite[];
-  /** Of these, the board that KiCad has yet to fill and check. */
-  made: FileWrite | null;
-  /** Its own versions. */
-  own: readonly string[];
-  /** The versions from which its later parts went on with that board, after others had changed it. */
-  begun: readonly string[];
-  /** Its nets on which tracks would come back beside those that others have led since. */
-  anew: readonly string[];
-  /** The change, when sheets are among them that KiCad has yet to read. */
-  redrawn: Redrawing | null;
-  /** Nobody else drew anything while it was made. */
-  alone: boolean;
-  /** Nothing of it is there any more. */
-  isOver: boolean;
-  /** What it may have written and others did, which is left alone. */
-  left: readonly string[];
-  /** Of that, what the change may have written, too. */
-  unsure: readonly string[];
-  /** The files in which it stays, since it can't be told from what others did. */
-  kept: readonly string[];
-  /** What of it stays in other files, and how that is found there. */
-  items: readonly string[];
-  keys: readonly string[];
-}
-
-/**
- * Works out how the one change, from `to` to `after`, is taken out of the design at `before`. Fails when others wrote one
- * of its files, then or since, and it can't be told apart there.
- */
-async function changeOnly(
-  hub: Hub,
-  projectId: string,
-  to: string,
-  before: string | null,
-  request: RestoreRequest,
-  viaKicad: readonly string[],
-  board: EditorBoard | null,
-  leaving: Leaving,
-): Promise<TakenOut> {
-  const SUBMODULE = "160000";
-  const { after, step } = request;
-  const history = hub.history(projectId);
-  const changes = await history.diffRaw(to, after!);
-  const differing = changes
-    .filter(({ oldMode, newMode }) => oldMode !== SUBMODULE && newMode !== SUBMODULE)
-    .map(({ path }) => path);
-  const extent: Extent = changeBetween(hub, projectId, to, after!) ?? {
-    steps: [{ from: to, to: after!, files: differing }],
-    others: [],
-  };
-  const { tried = [], others } = extent;
-  const steps = [...tried, ...extent.steps];
-  const triedIn = tried.flatMap(({ files }) => files);
-  const order = step ? null : await reordered(hub, projectId, { to, after: after! });
-  const isOwn = (path: string) => steps.some(({ files }) => files.includes(path));
-  // One may have done again what another had undone meanwhile: its file is then as it was.
-  const shared = others.map(({ path }) => path).filter((path) => isOwn(path) && TOLD_APART.test(path));
-  // An earlier Undo may have taken out a part. What can be told apart is looked into item by item.
-  const away = before === null ? null : new Set((await history.diffRaw(to, before)).map(({ path }) => path));
-  const isBack = (path: string) => away !== null && !away.has(path) && !TOLD_APART.test(path);
-  const all = unique([...differing.filter(isOwn), ...shared, ...triedIn, ...(order?.files ?? [])]);
-  const own = all.filter((path) => !isBack(path));
-  const moved = before && new Set((await history.diffRaw(after!, before)).map(({ path }) => path));
-  const since = own.filter((path) => !moved || moved.has(path) || triedIn.includes(path));
-  const held = own.find((path) => viaKicad.includes(path));
-  const unsaved = held !== undefined && board && (await board.read()).unsaved ? held : null;
-  if (unsaved !== null && !since.includes(unsaved)) since.push(unsaved);
-
-  const mixed: FileWrite[] = [];
-  // KiCad judges only the design's own board and sheets.
-  const design = (await hub.kicad()) && (await hub.designOrNull(projectId))?.design;
-  const sheets = design?.sch ? await designSheets(requireProject(hub, projectId).root, design, design.sch) : [];
-  const judged = [design?.pcb, ...("error" in sheets ? [] : sheets)];
-  let made: FileWrite | null = null;
-  let anew: readonly string[] = [];
-  let isRedrawn = false;
-  let beside = false;
-  const apart = new Set<string>();
-  const blocked = new Map<string, Blocked>();
-  const staying = await staysWith(hub, projectId, leaving.items, steps);
-  const gone = step ? [] : await takenOutBefore(hub, projectId, to, after!);
-  let stays: readonly string[] = staying.keys;
-  const told = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
-  const isBoard = (path: string) => path.endsWith(".kicad_pcb");
-  // The board comes last: it follows the sheets, once the change is out of them.
-  const tellable = [...told.filter((path) => !isBoard(path)), ...told.filter(isBoard)];
-  const sheetStates: SheetStates[] = [];
-  for (const path of tellable) {
-    const theirs = others.filter((other) => other.path === path);
-    if (
-      theirs.some(({ too }) => too) ||
-      (!order && theirs.length === 0 && !since.includes(path) && staying.keys.length === 0)
-    )
-      continue;
-    // Somebody may have made anew what an earlier Undo has taken out: that is theirs.
-    const keys = gone.length > 0 && !path.endsWith(".kicad_pro") ? [...staying.keys, ...gone] : staying.keys;
-    // Whoever has synced the board since did no more to the change than carry over what the schematic said.
-    const follows = blocked.size === 0;
-    const without = (kept: readonly string[]) => fileWithout(hub, projectId, path, steps, order, { kept, follows });
-    let left = await without(keys);
-    if (left) stays = unique([...stays, ...keys]);
-    else if (keys !== staying.keys) left = await without(staying.keys);
-    if (left && isStuck(left)) {
-      if (theirs.length > 0 || since.includes(path))
-        blocked.set(path, await blockedIn(hub, projectId, path, steps, order, left, gone, follows));
-      continue;
-    }
-    if (!left || (left.isNew && !judged.includes(path))) continue;
-    apart.add(path);
-    if (left.write) mixed.push(left.write);
-    if (left.isNew && path === design?.pcb) [made, anew] = [left.write, left.anew];
-    else if (left.isNew) isRedrawn = true;
-    beside ||= left.beside ?? false;
-    if (left.states && path.endsWith(".kicad_sch")) sheetStates.push({ path, states: left.states });
-  }
-  const begun = made ? spansOf(steps, made.path).flatMap(({ from }) => (from === to ? [] : (from ?? []))) : [];
-  const redrawn = isRedrawn
-    ? {
-        parts: await redrawnBy(hub, projectId, steps, order, sheetStates, stays),
-        beside,
-        isPart: staying.keys.length > 0,
-      }
-    : null;
-  const files = own.filter((path) => !apart.has(path));
-
-  // What passes for the person's may be the chat's own, by a command that can't be read.
-  const chat = entryOf(hub.state.threads, extent.by ?? "");
-  const turnId = chat && Object.keys(chat.turns).find((id) => chat.turns[id]!.steps.includes(after!));
-  const isSure = turnId !== undefined && !hasOwnCalls(chat!, turnId);
-  const isTheirs = (path: string) => {
-    const writers = others.filter((other) => other.path === path);
-    return writers.length > 0 && writers.every(({ by, too, unsure }) => (by !== null || isSure) && !too && !unsure);
-  };
-  const foreign = differing.filter((path) => !all.includes(path) && !isTheirs(path));
-  const at = (version: string, path: string) => () => history.read(version, path);
-  const rewritten = await Promise.all(foreign.map((path) => isRewritten(path, at(to, path), at(after!, path))));
-  const left = foreign.filter((_, i) => !rewritten[i]);
-  const unsure = left.filter((path) => others.some((other) => other.path === path && other.too === "maybe"));
-  // Chats that work at one time note each other's versions as steps, too, without files of their own.
-  const mine = extent.steps.filter(({ files }) => files.length > 0).map((step) => step.to);
-  const refusal = refusalOf(request);
-  const theirs = others.filter(({ path }) => files.includes(path) && !blocked.has(path));
-  const lost = files.filter((path) => since.includes(path) || blocked.has(path));
-  const mixedUp = own.filter((path) => lost.includes(path) || theirs.some((other) => other.path === path));
-  const kept = withTheirs(mixedUp, own);
-  const without = (kept: string[]): TakenOut => {
-    const isOut = (path: string) => !kept.includes(path);
-    const written = mixed.filter(({ path }) => isOut(path));
-    return {
-      files: new Set(files.filter(isOut)),
-      mixed: written,
-      made: made && isOut(made.path) ? made : null,
-      own: mine,
-      begun,
-      anew,
-      redrawn: written.some(({ path }) => path.endsWith(".kicad_sch")) ? redrawn : null,
-      alone: !others.some(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path)),
-      isOver: !step && kept.length === 0 && staying.keys.length === 0 && (all.length > 0 || left.length === 0),
-      left,
-      unsure,
-      kept,
-      items: staying.names,
-      keys: staying.keys,
-    };
-  };
-  if (leaving.files && kept.length > 0 && kept.length < own.length) return without(kept);
-  const refused = (why: string) => new CodedError("changed-since", why);
-  // What others did to the board can be told apart only once it is saved.
-  if (unsaved !== null && !step) {
-    const way = "the board has unsaved changes in KiCad: save them there first";
-    throw refused(`${refusal}. Changed since: ${someFiles(lost)} (${way})`);
-  }
-  const surely = theirs.filter(({ unsure }) => !unsure);
-  if (theirs.length > 0) {
-    const shared = surely.length > 0 ? surely : theirs;
-    const names = namesOf(
-      hub,
-      shared.map(({ by }) => by),
-    );
-    const what = `changed by ${names}: ${someFiles(unique(shared.map(({ path }) => path)))}`;
-    throw refused(
-      surely.length > 0
-        ? `${refusal}. Also ${what}`
-        : `${refusal}. Maybe also ${what}. History can restore the version before the reply.`,
-    );
-  }
-  if (lost.length > 0 && step)
-    throw new Error(
-      `Not done: ${someFiles(lost)} changed since that version (unsaved work in KiCad, or a save), and restoring would lose that.`,
-    );
-  if (lost.length > 0) {
-    const made = { by: extent.by, versions: mine };
-    const { text, first } = await changesInTheWay(hub, projectId, before, lost, blocked, made);
-    const isTold = lost.every((path) => blocked.get(path)?.isTold);
-    const items = isTold ? [...blocked].flatMap(([path, { ways }]) => clashesIn(path, ways)) : [];
-    throw new Blocking(`${refusal}. Changed since: ${someFiles(lost)}${bracketed(text)}`, items, first);
-  }
-  return without([]);
-}
-
-/** Of the settings in a project file, only net classes are told by name. */
-function clashesIn(path: string, ways: Blocked["ways"]): readonly Clash[] {
-  const items = ways.flatMap(({ items }) => items);
-  return items.length > 0 ? items : [{ key: path, name: path, parts: [] }];
-}
-
-interface SheetStates {
-  path: string;
-  states: readonly [without: string, there: string];
-}
-
-/**
- * The sheets before and after each part of a change.
- * @param kept the items in which it stays, by their uuids
- */
-async function redrawnBy(
-  hub: Hub,
-  projectId: string,
-  steps: Extent["steps"],
-  order: Reordered | null,
-  sheets: readonly SheetStates[],
-  kept: readonly string[],
-): Promise<Redrawn[]> {
-  if (order) {
-    const drawing = (state: 0 | 1) => ({
-      version: order.version,
-      writes: sheets.map(({ path, states }) => ({ path, data: states[state] })),
-    });
-    return [{ from: drawing(0), to: drawing(1) }];
-  }
-  const parts: Redrawn[] = [];
-  const paths = kept.length > 0 ? unique(steps.flatMap(({ files }) => files)) : [];
-  for (const { from, to } of spansOf(steps, /\.kicad_sch$/)) {
-    const writes: FileWrite[] = [];
-    for (const path of paths.filter((path) => from !== null && path.endsWith(".kicad_sch"))) {
-      const [before, after] = await readAlike(hub, projectId, [from, to], path);
-      const data = before && after && (await beforeAllBut("sch", before, after, kept));
-      if (data) writes.push({ path, data });
-    }
-    parts.push({ from: from === null ? null : { version: from, writes }, to: { version: to, writes: [] } });
-  }
-  return parts;
-}
 
 // By an agent
 
