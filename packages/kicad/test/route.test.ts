@@ -247,6 +247,12 @@ test.each([
   expect(() => built({ path })).toThrow(why);
 });
 
+test("the knee that a refusal names may be the first point", () => {
+  const draw = (...points: Point[]) => built({ path: path(...points), from: "U1.1" });
+  expect(() => draw([0.1, 0], [0.7, 0.8], [3, 0.8])).toThrow("A knee at 0, 0.1 fixes it.");
+  expect(draw([0, 0.1], [0.7, 0.8], [3, 0.8])).toEqual(["F.Cu 0,0 0,0.1", "F.Cu 0,0.1 0.7,0.8", "F.Cu 0.7,0.8 3,0.8"]);
+});
+
 test.each([
   ["U3.1", "track A: U3.1 is on B, not A."],
   ["U1.1", "the last point 2, 0 is 2 mm from U1.1's center 0, 0"],

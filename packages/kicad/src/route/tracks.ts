@@ -81,7 +81,9 @@ export function buildTrack(board: BoardFile, spec: TrackSpec): BuiltTrack {
 
   const first = legs[0]!;
   const last = legs[legs.length - 1]!;
-  first.points[0] = snapEnd(board, spec, "first", first.layer, first.points[0]!).at;
+  const start = first.points[0]!;
+  const { at } = snapEnd(board, spec, "first", first.layer, start);
+  first.points.splice(0, 1, ...(!any && isCorner(at, start, first.points[1]) ? [at, start] : [at]));
   const end = last.points.length - 1;
   let pad: CopperShape | undefined;
   // A path that ends in a via of its own ends there.
@@ -106,6 +108,16 @@ export function buildTrack(board: BoardFile, spec: TrackSpec): BuiltTrack {
     vias: vias.map((at) => ({ at: mmOf(at), size: spec.via.size, drill: spec.via.drill })),
     length: round3(segments.reduce((sum, { from, to }) => sum + distance(from, to), 0)),
   };
+}
+
+/**
+ * Whether a path that begins in the middle of its pad still needs the place where it was given: the next segment is exact only
+ * from there. So it may begin with the knee that a refusal names.
+ */
+function isCorner(at: NmPoint, given: NmPoint, next: NmPoint | undefined): boolean {
+  if (!next || samePoint(at, given) || nearestDirection(at, next).off <= ALMOST) return false;
+  const [out, on] = [octant(at, given), octant(given, next)];
+  return out !== null && on !== null && turn(out, on) <= 2;
 }
 
 /** The path's legs and, between each and the next, its vias. */
