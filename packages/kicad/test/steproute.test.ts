@@ -722,12 +722,14 @@ test("a track is thin only where nothing but taps hangs on one side of it, which
       [[from, to].sort().join(" "), width].join(" "),
     );
   // The taps lie nearest to the area that feeds all.
-  expect(ways([filled("A", "F.Cu", "area", -2, -4, 2, 4)])).toEqual([
-    "R1.1 R2.1 0.2",
-    "C1.1 R1.1 0.2",
-    "C1.1 U1.1 0.8",
-    "C1.1 the A plane 0.8",
-  ]);
+  const area = filled("A", "F.Cu", "area", -2, -4, 2, 4);
+  expect(ways([area])).toEqual(["R1.1 R2.1 0.2", "C1.1 R1.1 0.2", "C1.1 U1.1 0.8", "C1.1 the A plane 0.8"]);
+  const track = (from: string, to: string, width: number) =>
+    `(segment (start ${from}) (end ${to}) (width ${width}) (layer "F.Cu") (net "A"))`;
+  // A load that somebody joined to a tap since.
+  const later = [track("12 0", "0 0", 0.2), track("12 0", "12 -3", 0.2), track("12 0", "16 0", 0.8)];
+  const fed = part("J1", 0, 0, ["A", 0, 0]);
+  expect(ways([fed, area, ...later])).toEqual(["C1.1 U1.1 0.8", "R1.1 the A plane 0.8"]);
   expect(ways([], { first: ["R1.1", "C1.1", "U1.1"] })).toEqual(["C1.1 R1.1 0.8", "R1.1 U1.1 0.8", "R1.1 R2.1 0.2"]);
 });
 

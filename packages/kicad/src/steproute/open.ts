@@ -99,7 +99,13 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
   const open = [...islandsByNet(board, spec.nets)].flatMap(([net, islands]) => {
     const plane = planes.get(net);
     if (plane && spec.ahead) return dropsAhead(board, spec, net, islands);
-    if (plane) return toPlane(board, spec, { net, islands, plane }).map((each) => asStood(spec, each));
+    if (plane) {
+      const isThin = thinAmong(spec, net, islands.flat());
+      const parts = islands.map((items) => (spec.cutOff ? [items] : byCurrent(spec, items, isThin)));
+      const thinlyJoined = new Set(parts.flatMap(([, ...others]) => others));
+      const open = toPlane(board, spec, { net, islands: parts.flat(), plane, thinlyJoined });
+      return open.map((each) => asStood(spec, each));
+    }
     return links(board, spec, net, islands);
   });
   const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
@@ -352,10 +358,16 @@ interface PlaneNet {
   net: string;
   islands: NetItem[][];
   plane: Plane;
+  /** Those of them that only thin tracks join to others. */
+  thinlyJoined: ReadonlySet<NetItem[]>;
 }
 
 /** What joins a net to its plane, and the plane's own pieces to each other. */
-function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }: PlaneNet): StepConnection[] {
+function toPlane(
+  board: BoardFile,
+  spec: RouteStepSpec,
+  { net, islands, plane, thinlyJoined }: PlaneNet,
+): StepConnection[] {
   const open: StepConnection[] = [];
   const viasAt = (pads: readonly PadItem[]) => viasThrough(spec, pads);
   // Only a new area asks for all that its current needs: no more than flows through its pads, once it has some.
@@ -430,7 +442,8 @@ function toPlane(board: BoardFile, spec: RouteStepSpec, { net, islands, plane }:
     const length = b ? round3(distance(pad.at, b.at)) : 0;
     const near = spec.cutOff ? [] : nearestBeside(others, items, pad.at);
     const size = { vias, ...(width !== undefined && !capacitor && { width }) };
-    const way = { net, a, ...(b && { b }), length, ...(capacitor && { orDrop: true }), beside: near, ...size };
+    const kind = { ...(capacitor && { orDrop: true }), ...(thinlyJoined.has(items) && { isThin: true }) };
+    const way = { net, a, ...(b && { b }), length, ...kind, beside: near, ...size };
     open.push(withNearer(way, nearer.get(pad)));
   }
   // What drops to the largest piece joins it, too.
@@ -484,7 +497,7 @@ const turnOf = ({ capacitor, width }: Bare): number => (width !== undefined ? 2 
 function nearerWays(
   board: BoardFile,
   spec: RouteStepSpec,
-  { net, islands, plane }: PlaneNet,
+  { net, islands, plane }: Omit<PlaneNet, "thinlyJoined">,
   bare: readonly Bare[],
 ): ReadonlyMap<PadItem, StepConnection> {
   const isOver = ({ at }: PadItem) => plane.some(({ polygon }) => fillHolds(polygon, at));

@@ -1,6 +1,6 @@
 // Which of a supply's copper carries its current on, and which only leads to taps: pads that take no more than a signal does.
 
-import { islandsOf, type NetItem } from "../connectivity.js";
+import { islandsOf, isPour, type NetItem } from "../connectivity.js";
 import { isInNeck } from "../route/neck.js";
 import { sizeOf } from "./search.js";
 import type { RouteStepSpec } from "./types.js";
@@ -39,11 +39,15 @@ export function carrying(spec: Thin, items: NetItem[], isThin: (item: NetItem) =
   return loads.length > 0 ? loads.flat() : items;
 }
 
-/** A net's piece as its current finds it: parts with wide tracks of their own are apart if only a thin one joins them. */
+/**
+ * A net's piece as its current finds it: parts with wide tracks of their own, or poured, are apart if only a thin track joins
+ * them. What is poured comes first.
+ */
 export function byCurrent(spec: Thin, items: NetItem[], isThin: (item: NetItem) => boolean): NetItem[][] {
   if (!items.some(isThin)) return [items];
   const loads = loadsAmong(spec, items, isThin);
-  const [first, ...others] = loads.filter((part) => part.some(({ kind }) => kind === "track"));
+  const parts = loads.filter((part) => part.some((item) => item.kind === "track" || isPour(item)));
+  const [first, ...others] = parts.sort((one, other) => Number(other.some(isPour)) - Number(one.some(isPour)));
   if (!first || others.length === 0) return [items];
   // A load's pad that only a thin track reaches stays as it is, but nothing is to be fed from there.
   const loaded = new Set(loads.flat());

@@ -45,7 +45,7 @@ export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Ge
   const kept = all.filter(({ net, width, stood }) => width >= stood && width > geometry(net).width);
   const thinner = all.filter(({ width, stood }) => width < stood);
   const beside = routed.flatMap(({ net, from, to, connection }) =>
-    connection?.isThin ? `${net} ${from} → ${to}` : [],
+    connection?.isThin ? `${net} ${from} → ${to || "its plane"}` : [],
   );
   const wide = unique(kept.map(({ net, width }) => `${net} ${width} mm (its class: ${geometry(net).width} mm)`));
   return [
