@@ -411,6 +411,24 @@ test("fine pins that wall each other in find an order in which all get out", () 
   expect([failed.map(({ net }) => net), ripped > 0]).toEqual([[], true]);
 });
 
+test("a supply that joins both ends of a chip's row makes way for the pins between them", () => {
+  const between = ["A", "B", "C", "D"];
+  const pins = ["V", ...between, "V"].map((net, i): Pad => [net, 0, i / 2 - 1.25, `${i + 1}`, 0.8, 0.25]);
+  const parts = [
+    part("U1", 0, 0, ...pins, ["WALL", -2, 0, "7", 2.4, 4]),
+    part("C1", 1.6, -1.5, ["V", 0, 0, "1", 0.9], ["WALL", 0, -1.6, "2", 0.9]),
+    part("C2", 2.9, 1.8, ["V", 0, 0, "1", 2.6, 1.1], ["WALL", 0, 2.9, "2", 2.6, 1.1]),
+    part("J1", 12, 0, ...between.map((net, i): Pad => [net, 0, i * 2.5 - 4, `${i + 1}`, 1.8])),
+  ];
+  const spec = step(["V", ...between], { neck: 0.15 });
+  for (const size of spec.geometry.values()) size.width = 0.3;
+  Object.assign(spec.geometry.get("V")!, { width: 0.8, decoupled: true });
+  // The area that feeds it lies off the chip.
+  const { routed, why } = drawn(board(EDGE, ...parts, filled("V", "F.Cu", "feed", 0, 8, 8, 9.5)), spec, rules);
+  expect(why).toEqual([]);
+  expect(routed).toEqual(expect.arrayContaining(["U1.1 C1.1 0", "U1.6 C2.1 0", "C1.1 C2.1 2"]));
+});
+
 test("a way runs on where it would change layer at every gap", () => {
   const ends = [part("U1", 0, 0, ["A", 0, 0]), part("U2", 20, 0, ["A", 0, 0])];
   const dear = new Map([["B.Cu", 3]]);

@@ -442,17 +442,12 @@ function takeUp(work: Work, i: number): boolean {
     while (waiting.length > 0 && work.states < enough) {
       if (isOver(spec) || Math.max(0, ...taken.values()) > MOST_TAKEN) return false;
       const j = waiting[0]!;
-      const connection = fromFinest(connections[j]!.orDrop ? dropOf(connections[j]!) : connections[j]!);
-      const others = routes.inOrder().filter(([, { net }]) => net !== connection.net);
+      const others = routes.inOrder().filter(([, { net }]) => net !== connections[j]!.net);
       const crossing = others.map(([k, route]) => ({
         copper: routes.copperOf(route),
         price: Math.min(MOST_PRICE, PRICE * 2 ** (taken.get(k) ?? 0)),
       }));
-      const across = { ...connection, crossing: [...crossing, ...contested] };
-      const corridors = narrowOf(connection.a) < FINE_PAD ? FINE : FAR;
-      // Vias are lessened once all have their places: long ways on a layer leave others none.
-      const viaBudget = spec.viaBudget === 0 ? 0 : null;
-      const found = search(work, across, corridors, { viaBudget }, routes.aroundOwn(connection.net));
+      const { connection, found } = searchAcross(work, connections[j]!, [...crossing, ...contested]);
       if (!found.ok) return false;
       const copper = newCopper(connection, found, spec);
       const crossed = others.flatMap(([k, route]) => {
@@ -472,6 +467,28 @@ function takeUp(work: Work, i: number): boolean {
   taken.delete(i);
   if (isDrawn) work.ripped += taken.size;
   return isDrawn;
+}
+
+/** The best way of a connection across some routes. Like `draw`, it leads a pad off its plane to copper that lies nearer. */
+function searchAcross(work: Work, whole: StepConnection, crossing: readonly Crossing[]) {
+  const { spec, routes } = work;
+  const { nearer, orDrop } = whole;
+  const searched = (way: StepConnection, more: Partial<RouteStepSpec> = {}) => {
+    const connection = fromFinest(way);
+    const corridors = narrowOf(connection.a) < FINE_PAD ? FINE : FAR;
+    // Vias are lessened once all have their places: long ways on a layer leave others none.
+    const viaBudget = spec.viaBudget === 0 ? 0 : null;
+    const across = { ...connection, crossing };
+    const found = search(work, across, corridors, { viaBudget, ...more }, routes.aroundOwn(way.net));
+    return { connection, found };
+  };
+  if (nearer) {
+    const short = orDrop ? searched(whole, { viaBudget: 0, budget: SHORT_WAY }) : null;
+    if (short?.found.ok && short.found.length <= 2 * whole.length) return short;
+    const near = searched(nearer);
+    if (near.found.ok) return near;
+  }
+  return searched(orDrop ? dropOf(whole) : whole);
 }
 
 const placed = (item: NewCopper): Placed[] =>
