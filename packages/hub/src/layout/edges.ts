@@ -62,8 +62,10 @@ export interface EdgeCandidate extends EdgePart, SidePosition {
   libId: string;
   /** As `courtyardOf` has it, or its pads where it has no courtyard. */
   box: Box;
+  /** With its body, which some footprints draw past their courtyard, over the board's edge. */
+  extent: Box;
   padsInside: boolean;
-  /** From its box to the nearest side, whether it is used from there or not. */
+  /** From its extent to the nearest side, whether it is used from there or not. */
   nearest: number;
   /** The sides that it may be used from; `edge` is the nearest of them. */
   faces: readonly EdgeSide[];
@@ -410,6 +412,9 @@ export function footprintPlaces(board: BoardFile): Map<string, FootprintPlace> {
   return places;
 }
 
+/** KiCad's draw the card with the body, which is there only once somebody has put it in. */
+export const CARD_SOCKETS = "Connector_Card:";
+
 export function edgeFacts(board: BoardFile): EdgeFacts {
   const footprints = board.footprints();
   const outline = outlineLoops(board, footprints);
@@ -432,9 +437,11 @@ export function edgeFacts(board: BoardFile): EdgeFacts {
     const box = courtyardOf(board, footprint) ?? pads;
     const padsInside = isInside(pads, edge);
     const faces = padsInside ? facesOf(board, footprint, box, pads) : EDGE_SIDES;
-    const nearest = sideOf(box, edge).inset;
+    const body = libId.startsWith(CARD_SOCKETS) ? [] : bodyLines(board, footprint).flatMap(({ a, b }) => [a, b]);
+    const extent = boxOf([...boxCorners(box), ...body]);
+    const nearest = sideOf(extent, edge).inset;
     const used = { ...sideOf(box, edge, faces), nearest, faces };
-    const candidate: EdgeCandidate = { ref, ...part, libId, box, ...used, padsInside };
+    const candidate: EdgeCandidate = { ref, ...part, libId, box, extent, ...used, padsInside };
     return { footprint, candidate };
   });
   found.sort((a, b) => naturalOrder(a.candidate.ref, b.candidate.ref));

@@ -11,7 +11,7 @@ import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round2, round3, round4 } from "@gavrovesk/protocol/rounding";
 import type { BoardEdge } from "@gavrovesk/protocol/wire/panel";
-import { withoutFreeSpace } from "../layout/edges.js";
+import { CARD_SOCKETS, withoutFreeSpace } from "../layout/edges.js";
 import { padExtent } from "../layout/slots.js";
 import { boardMajor } from "../layout/walk/project.js";
 import { isKikitFeature } from "./copies.js";
@@ -291,8 +291,6 @@ function thingsOn(board: BoardFile, footprints: FootprintInfo[]): Thing[] {
   return things;
 }
 
-/** KiCad's draw the card with the body, and nobody puts that in before the panel is apart. */
-const CARD_SOCKETS = "Connector_Card:";
 const COURTYARD: ReadonlySet<string> = new Set(["F.CrtYd", "B.CrtYd"]);
 /** With the body, which reaches past the courtyard where a part lies down over the board's edge. */
 const BODY: ReadonlySet<string> = new Set(["F.Fab", "B.Fab"]);

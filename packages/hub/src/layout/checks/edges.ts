@@ -184,7 +184,7 @@ interface Misplaced extends Instance {
 }
 
 function atItsEdge(board: BoardFile, part: EdgeCandidate): Misplaced[] {
-  const { ref, kind, libId, edge, inset, box, padsInside, faces } = part;
+  const { ref, kind, libId, edge, inset, box, extent, padsInside, faces } = part;
   const limit = TERMINAL.test(libId) ? WIRE : rule("LW-302").params.inset;
   const told = (text: string, by: number) => [
     { name: ref, at: centreOf(box), inset: by, limit, text: `${ref} (${kind}) ${text}` },
@@ -196,7 +196,7 @@ function atItsEdge(board: BoardFile, part: EdgeCandidate): Misplaced[] {
     return told(`is made to clamp the board’s edge, which lies ${mm(clamped)} from its face`, clamped);
   if (inset <= limit) return [];
   // The outline may be no rectangle.
-  const own = faces.length < EDGE_SIDES.length ? ahead(board, part) : toOutline(board, box);
+  const own = faces.length < EDGE_SIDES.length ? ahead(board, part) : toOutline(board, extent);
   const gap = Math.min(inset, own, kind === "antenna" ? armToOutline(board, ref) : own);
   const facing = part.nearest <= limit ? `the ${edge} edge, which it faces` : `the ${edge} edge`;
   const side = inset - gap < 0.01 ? facing : "the nearest edge";
@@ -204,12 +204,12 @@ function atItsEdge(board: BoardFile, part: EdgeCandidate): Misplaced[] {
 }
 
 /** How far a part is from the outline where it faces that. */
-function ahead(board: BoardFile, { box, faces }: EdgeCandidate): number {
+function ahead(board: BoardFile, { extent, faces }: EdgeCandidate): number {
   const { chords } = outlineOf(board);
   const gaps = faces.map((side) => {
     const [x, y] = OUTWARDS[side];
-    const half = Math.abs(x * (box.x2 - box.x1) + y * (box.y2 - box.y1)) / 2;
-    const way = chords.map(({ a, b }) => rayToEdge(centreOf(box), [x, y], Number.POSITIVE_INFINITY, a, b));
+    const half = Math.abs(x * (extent.x2 - extent.x1) + y * (extent.y2 - extent.y1)) / 2;
+    const way = chords.map(({ a, b }) => rayToEdge(centreOf(extent), [x, y], Number.POSITIVE_INFINITY, a, b));
     return Math.min(...way) - half;
   });
   return Math.min(...gaps);
