@@ -115,12 +115,12 @@ export class PanelService {
     const saved = await stillThere(root, last);
     const { sha: boardSha = null, rules } = board?.src ?? {};
     const builds = all.map((build) => asHashedNow(build, board?.src));
-    const asSet = builds.filter(
-      (build) => JSON.stringify(build.settings) === JSON.stringify(settings) && (build.fab ?? LEGACY_FAB) === fab.id,
-    );
-    const current = asSet.find(
+    const asSet = builds.filter((build) => JSON.stringify(build.settings) === JSON.stringify(settings));
+    const asNow = asSet.filter(
       (build) => build.sourceSha === boardSha && sameRules(build.rules, rules) && build.vesk === VESK,
     );
+    const isForFab = (build: PanelBuild) => (build.fab ?? LEGACY_FAB) === fab.id;
+    const current = asNow.find(isForFab);
     const made = saved?.made;
     return {
       settings,
@@ -129,7 +129,7 @@ export class PanelService {
       planError,
       kikit: kikit.status,
       // A later trial with other settings is not what the page and its settings speak of.
-      lastBuild: current ?? asSet[0] ?? builds[0] ?? null,
+      lastBuild: current ?? asNow[0] ?? asSet.find(isForFab) ?? builds[0] ?? null,
       saved,
       stale: saved !== null && saved.sourceSha !== boardSha,
       otherSettings:
@@ -138,6 +138,7 @@ export class PanelService {
       otherVesk: saved !== null && made?.scripts !== SCRIPTS_SHA,
       edited: await isEdited(root, saved, this.cacheDir(projectId)),
       buildCurrent: current !== undefined,
+      drcCurrent: asNow.length > 0,
       building: this.#running.has(projectId),
       boardSha,
     };

@@ -98,8 +98,11 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   // What another Vesk checked counts for nothing.
   const cache = panels.cacheDir(projectId);
   writeBuild(cache, { ...first!, vesk: "0.1.0" });
-  expect((await panels.status(projectId)).buildCurrent).toBe(false);
+  expect(await panels.status(projectId)).toMatchObject({ buildCurrent: false, drcCurrent: false });
   expect(await call("fab_outputs", { target: "panel" })).toContain("No panel yet");
+  // KiCad's DRC goes by the board's rules, not by those of a fab.
+  writeBuild(cache, { ...first!, fab: "another" });
+  expect(await panels.status(projectId)).toMatchObject({ buildCurrent: false, drcCurrent: true });
   writeBuild(cache, first!);
 
   // Other settings, then the first again.

@@ -111,7 +111,7 @@ export interface PanelStatus {
   plan: PanelPlan | null;
   planError: string | null;
   kikit: KikitStatus;
-  /** The newest that is current, else the newest of all. */
+  /** The newest that is current, else one that only the fab sets apart, else the newest of all. */
   lastBuild: PanelBuild | null;
   /** Null also when somebody has removed its board. */
   saved: SavedPanel | null;
@@ -125,6 +125,8 @@ export interface PanelStatus {
   edited: boolean;
   /** That build is of the board, its rules, the settings and the fab as they are now, and was checked by this Vesk. */
   buildCurrent: boolean;
+  /** What KiCad's DRC found in that build still holds: only the fab may have changed since. */
+  drcCurrent: boolean;
   building: boolean;
   boardSha: string | null;
 }

@@ -1,4 +1,5 @@
 import type { CheckProblem, CheckRun, Finding } from "@gavrovesk/protocol/kicad/reports";
+import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import { expect, test } from "vitest";
 import { anchorNet } from "../../src/comments/anchors.js";
@@ -251,12 +252,16 @@ test("impedance, panel and simulation each lead to their place", () => {
     null,
   ]);
 
-  const having = (text: string) => ({ findings: [{ severity: "error", text, short: "Short" }] });
-  const panel = { defaults: true, plan: having("Planned"), lastBuild: having("Built") };
-  const titles = [true, false].map((buildCurrent) =>
-    group("panel", { panel: { ...panel, buildCurrent } }).rows.map(({ title, meta }) => title + meta),
-  );
-  expect(titles).toEqual([["Built"], ["Planned", "Builtout of date"]]);
+  const having = (...stages: FabFinding["stage"][]) => ({
+    findings: stages.map((stage) => ({ severity: "error", text: stage, stage, short: "Short" })),
+  });
+  const panel = { defaults: true, plan: having("plan"), lastBuild: having("built", "drc") };
+  const titles = (buildCurrent: boolean, drcCurrent: boolean) =>
+    group("panel", { panel: { ...panel, buildCurrent, drcCurrent } }).rows.map(({ title, meta }) => title + meta);
+  expect(titles(true, true)).toEqual(["built", "drc"]);
+  expect(titles(false, false)).toEqual(["plan", "builtout of date", "drcout of date"]);
+  // Another fab has other rules for the panel, but KiCad's DRC goes by the board's.
+  expect(titles(false, true)).toEqual(["plan", "builtout of date", "drc"]);
 
   const checks = [true, null, false].map((pass) => ({ id: "c", pass, text: "Low", requirement: "REQ-3" }));
   const run = (benchId: string) => ({ benchId, checks, error: null }) as unknown as SimRunSummary;

@@ -99,6 +99,7 @@ interface PanelFindings {
   plan: PanelProblems | null;
   lastBuild: PanelProblems | null;
   buildCurrent: boolean;
+  drcCurrent: boolean;
 }
 
 type PlanDecision = Pick<LayoutDecision, "id" | "reason"> & Partial<Pick<LayoutDecision, "rule" | "target" | "status">>;
