@@ -16,6 +16,7 @@ import { relativeIn } from "../paths.js";
 import { partsHealth } from "./health.js";
 import type { IsWanted } from "./index/search.js";
 import { LibraryIndex } from "./index.js";
+import { modelState } from "./models.js";
 import { designLibraries, kicadVariables, type LibTableEntry, libraryFolder, readLibTables } from "./tables.js";
 import { partKey } from "./used.js";
 
@@ -84,12 +85,16 @@ export class LibraryService {
     const named = index.searchUsed(query, limit, own);
     const keys = new Set(named.map(partKey));
     const isKnown = own === null ? undefined : await this.#knownIn(own);
+    const variables = await kicadVariables(await this.#options.kicad(), own && (await libraryFolder(own)));
+    const footprints = index.searchFootprints(query, limit, isKnown).map(async (hit) => {
+      return { ...hit, model: await modelState(hit.models, variables) };
+    });
     const described = index.searchUsedByFunction(query, limit, own).filter((hit) => !keys.has(partKey(hit)));
     return {
       inDesign: partsHolding(netlist?.parts ?? [], query.trim().toLowerCase()).slice(0, limit),
       used: [...named, ...described].slice(0, limit),
       symbols: index.searchSymbols(query, limit, isKnown),
-      footprints: index.searchFootprints(query, limit, isKnown),
+      footprints: await Promise.all(footprints),
       progress: { ...index.progress },
     };
   }

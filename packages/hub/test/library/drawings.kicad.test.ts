@@ -37,11 +37,17 @@ it("shows a client the parts of its design and of the libraries as KiCad draws t
     `(lib (name "${name}")(type "KiCad")(uri "${folder}/${name}.kicad_sym"))`;
   cpSync(join(SYMBOLS, "power.kicad_sym"), join(earlier, "own.kicad_sym"));
   put(earlier, { "sym-lib-table": `(sym_lib_table ${row("own", earlier)})` });
-  put(root, { "sym-lib-table": `(sym_lib_table ${row("74xx")} ${row("power")})`, "fp-lib-table": "(fp_lib_table)" });
+  put(root, {
+    "sym-lib-table": `(sym_lib_table ${row("74xx")} ${row("power")})`,
+    "fp-lib-table": `(fp_lib_table (lib (name "lands")(type "KiCad")(uri "\${KIPRJMOD}/lands.pretty")))`,
+    "lands.pretty/Bodiless.kicad_mod": `(footprint "Bodiless" (model "\${KICAD9_3DMODEL_DIR}/none.wrl"))`,
+  });
   const library = await hub.library();
   await library.refresh(true);
   const { inDesign, used } = (await ask("library.search", { projectId, query: chip.value })) as LibrarySearch;
   expect(inDesign.map(({ ref }) => ref)).toContain("U1");
+  const { footprints } = (await ask("library.search", { projectId, query: "Bodiless" })) as LibrarySearch;
+  expect(footprints).toMatchObject([{ lib: "lands", model: expect.stringMatching(/^(unknown|missing)$/) }]);
   const { symbolHash, footprint } = used[0]!;
   expect(await ask("library.usedPreview", { symbolHash, footprint })).toEqual({ symbol: SVG, footprint: SVG });
   expect(await ask("library.usedPreview", { symbolHash: "none", footprint: "" })).toEqual({

@@ -52,7 +52,7 @@ export interface LibrarySearch {
   inDesign: NetlistPart[];
   used: UsedHit[];
   symbols: SymbolHit[];
-  footprints: FootprintHit[];
+  footprints: FoundFootprint[];
   progress: IndexProgress;
 }
 
@@ -84,6 +84,11 @@ export interface FootprintHit {
   pitch: number | null;
   /** The paths of its 3D models, as written. */
   models: string[];
+}
+
+export interface FoundFootprint extends FootprintHit {
+  /** Of its models' files. "unknown": KiCad's own are not installed. */
+  model: PartHealth["model"];
 }
 
 /** A part of earlier boards. */

@@ -131,7 +131,7 @@ function HitLines({ kind, hit }: Found) {
   if (kind === "symbol") return <small>{hit.description || hit.value}</small>;
   if (kind === "footprint") {
     const mount = hit.smd ? "SMD" : hit.tht ? "THT" : "—";
-    const facts = [`${hit.pads} pads`, mount, hit.pitch !== null && `${hit.pitch} mm`, hit.models.length > 0 && "3D"];
+    const facts = [`${hit.pads} pads`, mount, hit.pitch !== null && `${hit.pitch} mm`, hit.model === "ok" && "3D"];
     return <small>{joined(facts, " · ")}</small>;
   }
   return (
@@ -188,6 +188,8 @@ const picturesOf = ({ kind, hit }: Found): WantedPictures =>
     ? { earlier: { symbolHash: hit.symbolHash, footprint: hit.footprint } }
     : { installed: { [kind]: libIdOf(hit) } };
 
+const MODEL_FAULTS = { ok: "", none: "", missing: "file missing", unknown: "not installed" };
+
 function PickFacts({ kind, hit }: Found) {
   if (kind === "symbol") {
     return (
@@ -204,7 +206,7 @@ function PickFacts({ kind, hit }: Found) {
       <>
         <Fact name="Description">{hit.description || "—"}</Fact>
         <Fact name="Pads">{joined([`${hit.pads}`, mount, hit.pitch !== null && `pitch ${hit.pitch} mm`], " · ")}</Fact>
-        <Fact name="3D model">{hit.models[0] ?? "None"}</Fact>
+        <Fact name="3D model">{joined([hit.models[0] ?? "None", MODEL_FAULTS[hit.model]], " · ")}</Fact>
       </>
     );
   }

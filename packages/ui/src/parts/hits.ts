@@ -3,10 +3,16 @@
 import type { Candidate } from "@gavrovesk/protocol/brief/document";
 import { DISTRIBUTORS } from "@gavrovesk/protocol/fabs";
 import { firstFew, labelled } from "@gavrovesk/protocol/text";
-import type { FootprintHit, LibraryProblem, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
+import type {
+  FootprintHit,
+  FoundFootprint,
+  LibraryProblem,
+  SymbolHit,
+  UsedHit,
+} from "@gavrovesk/protocol/wire/library";
 
 export type Found =
-  { kind: "used"; hit: UsedHit } | { kind: "symbol"; hit: SymbolHit } | { kind: "footprint"; hit: FootprintHit };
+  { kind: "used"; hit: UsedHit } | { kind: "symbol"; hit: SymbolHit } | { kind: "footprint"; hit: FoundFootprint };
 
 export type CandidateSeed = Partial<Candidate>;
 

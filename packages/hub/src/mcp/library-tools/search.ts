@@ -1,7 +1,7 @@
 // `library_search`.
 
 import { bracketed, joined } from "@gavrovesk/protocol/text";
-import type { FootprintHit, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
+import type { FoundFootprint, SymbolHit, UsedHit } from "@gavrovesk/protocol/wire/library";
 import { z } from "zod";
 import { text } from "../answers.js";
 import { netlist, partLine, projectOf, table } from "../design.js";
@@ -65,10 +65,12 @@ const symbolRow = (hit: SymbolHit) => [
   hit.datasheet,
 ];
 
-const footprintRow = ({ lib, name, pads, smd, tht, pitch, models }: FootprintHit) => [
+const MODEL = { ok: "yes", missing: "file missing", none: "no", unknown: "not installed" };
+
+const footprintRow = ({ lib, name, pads, smd, tht, pitch, model }: FoundFootprint) => [
   `${lib}:${name}`,
   `${pads}`,
   joined([smd && "SMD", tht && "THT"], "+") || "—",
   pitch === null ? "" : `${pitch} mm`,
-  models.length > 0 ? "yes" : "no",
+  MODEL[model],
 ];

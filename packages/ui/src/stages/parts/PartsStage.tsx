@@ -1,5 +1,6 @@
 // The Parts stage: the bill of materials as KiCad exports it, held against the libraries and the Brief.
 
+import { lacksKicadModels } from "@gavrovesk/protocol/wire/library";
 import { useMemo, useRef } from "react";
 import { useAsk } from "../../client.js";
 import { useKept } from "../../desk.js";
@@ -16,8 +17,10 @@ import {
   useOnChange,
 } from "../../kit.js";
 import { FIND_MPNS, FIND_NUMBERS } from "../../lib/bom.js";
+import { linesOf } from "../../lib/text.js";
 import { libraryProblemText } from "../../parts/hits.js";
 import { LibraryFinder } from "../../parts/LibraryFinder.js";
+import { NO_KICAD_MODELS } from "../../parts/marks.js";
 import { useStageDrawer } from "../drawer.js";
 import type { PartsStageProps } from "../inputs.js";
 import { StageError } from "../StageError.js";
@@ -60,7 +63,12 @@ export function PartsStage(props: PartsStageProps) {
     const byRef = new Map(health.answer?.parts.map((part) => [part.ref, part]));
     return bomGroups(bom.answer?.rows ?? []).map((group) => ({ ...group, health: worstHealth(group, byRef) }));
   }, [bom.answer, health.answer]);
-  const filters = FILTERS.map((each) => ({ ...each, count: lines.filter(each.passes).length }));
+  const notCounted = health.answer?.parts.some(lacksKicadModels) && `${NO_KICAD_MODELS.title}: not counted`;
+  const filters = FILTERS.map((each) => ({
+    ...each,
+    title: each.value === "gaps" ? linesOf(each.title, notCounted) : each.title,
+    count: lines.filter(each.passes).length,
+  }));
   const gaps = bom.answer && health.answer && filters.find(({ value }) => value === "gaps")!.count;
   // The shell forgets the count when the schematic changes, also where it stays the same.
   useOnChange(`${props.version} ${gaps}`, () => gaps !== null && props.onGaps(gaps));
