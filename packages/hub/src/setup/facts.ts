@@ -98,7 +98,6 @@ export async function gather(at: Lookout, refresh: boolean): Promise<SetupFacts>
   const emDir = at.emDir();
 
   const first = await allOf({
-    plugin: or(false, () => working !== null && probes.plugin(working)),
     ngspice: or(null, () => probes.ngspice(kicad, env)),
     em: or(NO_SOLVER, probes.emStatus),
     emPython: or(null, probes.emPython),
@@ -110,7 +109,6 @@ export async function gather(at: Lookout, refresh: boolean): Promise<SetupFacts>
   const { ngspice, em, emPython } = first;
   const solverReady = em.state === "ready";
   const second = await allOf({
-    api: or(null, () => working && probes.kicadApi(working)),
     simulator: or(null, () => (ngspice ? probes.simulator() : null)),
     ngspiceWhy: or(null, () => probes.ngspiceWhy(kicad)),
     emSize: or(null, () => (solverReady && em.source !== "env" ? probes.dirSize(emDir) : null)),
@@ -124,6 +122,7 @@ export async function gather(at: Lookout, refresh: boolean): Promise<SetupFacts>
   return {
     ...first,
     ...second,
+    ...(await changesOf(probes, kicad)),
     platform,
     arch: at.arch,
     kicad,
@@ -138,6 +137,15 @@ export async function gather(at: Lookout, refresh: boolean): Promise<SetupFacts>
     kikitSize: KIKIT_SIZE,
     templates: AGENT_TEMPLATES,
   };
+}
+
+/** What the setup changes of KiCad's own. */
+export function changesOf(probes: SetupProbes, kicad: Kicad | null): Promise<Pick<SetupFacts, "api" | "plugin">> {
+  const working = kicad?.version ? kicad : null;
+  return allOf({
+    api: or(null, () => working && probes.kicadApi(working)),
+    plugin: or(false, () => working !== null && probes.plugin(working)),
+  });
 }
 
 export const readOsRelease = (): string => readFileSync("/etc/os-release", "utf8");

@@ -15,7 +15,7 @@ import { fromHome } from "../paths.js";
 import { keepEnd } from "../run.js";
 import { BUILD, VERSION } from "../shipped/version.js";
 import { readChoices, writeChoices } from "./choices.js";
-import { gather, type Lookout, or, readOsRelease, type SetupFacts } from "./facts.js";
+import { changesOf, gather, type Lookout, or, readOsRelease, type SetupFacts } from "./facts.js";
 import { LiveLinkRefused } from "./livelink.js";
 import {
   emEntry,
@@ -256,8 +256,13 @@ export class SystemService {
     } catch (error) {
       if (!signal.aborted) this.#errors.set(id, failureOf(error, operation));
     }
-    // Nothing shows that a short one still looks, so it must not refuse the next.
-    if (operation.shown === false) this.#job = null;
+    if (operation.shown === false) {
+      // Nothing shows that a short one still looks, so it must not refuse the next. What it did shows before that.
+      this.#job = null;
+      const changes = await changesOf(this.#machine.probes, this.#facts?.kicad ?? null);
+      if (this.#facts) this.#facts = { ...this.#facts, ...changes };
+      this.#emit();
+    }
     await this.#lookAnew().catch(logFailure("Looking at this computer"));
     if (this.#job === job) this.#job = null;
     this.#emit();

@@ -37,7 +37,14 @@ function slowGit(options: Parameters<typeof machine>[0] = {}) {
     return { ok, version: "2.39.5", path: "/bin/git" };
   };
   const started = () => expect.poll(() => run).toHaveBeenCalled();
-  return { git, run, started, ...machine({ installers: { run }, probes: { tools, git: probe }, ...options }) };
+  // Turning KiCad's API server on takes no time, but the look afterwards does.
+  let isOn = false;
+  const liveLink = async () => {
+    isOn = true;
+    return null;
+  };
+  const probes = { tools, git: probe, kicadApi: async () => isOn };
+  return { git, run, started, ...machine({ installers: { run, liveLink }, probes, ...options }) };
 }
 
 describe("an install", () => {
@@ -84,13 +91,13 @@ describe("an install", () => {
     expect(rowIn(await install, "git").state).toBe("2.39.5");
   });
 
-  it("does not wait for the look after a change of KiCad's settings", async () => {
-    const { service, git, started } = slowGit();
+  it("does not wait for the look after a change of KiCad's settings, which shows at once", async () => {
+    const { service, seen, git, started } = slowGit({ kicad: "/kicad/9.0.7" });
     await service.status();
     let release = () => {};
     git.hold = new Promise((resolve) => (release = resolve));
     const link = service.act("link", "turn-on");
-    await expect.poll(() => service.failure("link")).not.toBeNull();
+    await expect.poll(() => rowIn(seen.told.at(-1), "link").state).toBe("On");
     const install = service.act("git", "install");
     await started();
     release();
