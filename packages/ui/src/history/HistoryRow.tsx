@@ -1,6 +1,6 @@
 import { joined } from "@gavrovesk/protocol/text";
 import type { ReactNode } from "react";
-import { Chevron, type MenuItem, MoreMenu } from "../kit.js";
+import { Chevron, classes, type MenuItem, MoreMenu } from "../kit.js";
 import { shortDate, UNDO_REST } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
 import type { DesignVersion, HistoryEntry } from "./entries.js";
@@ -18,11 +18,15 @@ interface HistoryRowProps {
   onNaming(naming: Naming): void;
 }
 
+/** So many letters and the time fit on two lines of the drawer, beside a button. */
+const TWO_LINES = 56;
+
 export function HistoryRow(props: HistoryRowProps) {
   const { entry, panel, unfolded, onUnfolded } = props;
   const { title, told, at, tip, steps, brief } = entry;
   // What undoes the rest is in the menu, where nobody looks for it unasked.
   const source = joined([entry.source, entry.rest && "partly undone"], " · ");
+  const isLong = source.length > TWO_LINES;
   const menu = menuOf(props);
   const time = (
     <span className="time" title={new Date(at).toLocaleString()}>
@@ -59,8 +63,8 @@ export function HistoryRow(props: HistoryRowProps) {
         }
       >
         <span className="cut">{title}</span>
-        <span className={told ? "detail small told" : "detail small"}>
-          {told ? (
+        <span className={classes("detail small", told !== undefined && (isLong ? "told" : "flowing"))}>
+          {told && isLong ? (
             <span className="cut" style={{ WebkitLineClamp: told }}>
               {time}
               {source}
