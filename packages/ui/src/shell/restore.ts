@@ -12,7 +12,7 @@ import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { useRef, useState } from "react";
 import { useClient, useSnapshot } from "../client.js";
 import { restoredWhat } from "../history/entries.js";
-import { useActions } from "../kit.js";
+import { useActions, useSettled } from "../kit.js";
 import { apartLines, apartText, chatsText, itemsText, leftText, restoreToast, withPerson } from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
 import { approveVerb, MADE_ALREADY, REDO_LABEL } from "../lib/turns.js";
@@ -37,11 +37,16 @@ export interface Restore {
 
 const WHAT_LENGTH = 36;
 
+/** A large board takes half a minute; what is soon done needs no word. */
+const LONG_MS = 1000;
+
 const GERUNDS = { Approve: "approving", Apply: "applying", Undo: "undoing", Redo: "redoing", Restore: "restoring" };
+
+const verbOf = ({ undo, after }: Restore) => (undo ? "Undo" : after ? "Redo" : "Restore");
 
 export function useRestores({ state, projectId }: Place, views: DesignViews, toasts: Toasts) {
   const client = useClient();
-  const [restoring, setRestoring] = useState(false);
+  const [restoring, setRestoring] = useState<Restore | null>(null);
   const [approvals, setApprovals] = useState(0);
   const underWay = useRef(false);
 
@@ -91,7 +96,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     });
     if (!answer) return;
     if (!answer.ok) {
-      const verb = undo ? "Undo" : after ? "Redo" : "Restore";
+      const verb = verbOf(wish);
       const anyway = () => actions.runRestore({ ...wish, force: true });
       return toasts.show({ ...heldInKicad(answer.openInKicad, verb, anyway), holds });
     }
@@ -116,6 +121,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     toasts.show({
       ...outcome(text.filter(Boolean).join(" · "), answer, detail),
       action: back ? { label: undo ? "Redo" : "Undo", run: () => actions.runRestore(back) } : undefined,
+      inHistory: true,
       holds: asNow(projectId),
     });
   }
@@ -192,11 +198,11 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     projectId: string,
     change: { before?: string | null; after?: string | null },
     threadId?: string,
-  ): Pick<ToastNote, "action" | "holds"> {
+  ): Pick<ToastNote, "action" | "inHistory" | "holds"> {
     const { before: commit, after } = change;
     if (!commit) return {};
     const run = () => actions.runRestore({ projectId, commit, threadId, undo: true, after });
-    return { action: { label: "Undo", run }, holds: asNow(projectId) };
+    return { action: { label: "Undo", run }, inHistory: true, holds: asNow(projectId) };
   }
 
   /** Until somebody changes the design. */
@@ -216,9 +222,11 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     /** One at a time: another that is asked for meanwhile does nothing. */
     async runRestore(wish: Restore): Promise<void> {
       if (underWay.current) return;
-      setRestoring((underWay.current = true));
+      underWay.current = true;
+      setRestoring(wish);
       await toasts.runToasted(() => restore(wish));
-      setRestoring((underWay.current = false));
+      underWay.current = false;
+      setRestoring(null);
     },
     async runDraftApproval(
       threadId: string,
@@ -231,12 +239,15 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     },
   });
 
-  const isUnderWay = restoring || approvals > 0;
+  const isUnderWay = restoring !== null || approvals > 0;
+  const isLong = useSettled(restoring, LONG_MS) === restoring;
   const held = useSnapshot(({ waits }) => entryOf(waits, projectId ?? ""));
   // Another page may have asked for it, or this one before it was loaded anew.
-  const text = held && (isUnderWay ? `Waiting for ${held.what}` : `${capitalize(held.job)} waits for ${held.what}`);
+  const waitText = held && (isUnderWay ? `Waiting for ${held.what}` : `${capitalize(held.job)} waits for ${held.what}`);
+  const isHere = restoring?.projectId === projectId;
+  const text = waitText ?? (restoring && isHere && isLong && `${capitalize(GERUNDS[verbOf(restoring)])}…`);
   const waiting: ToastNote | null = text ? { text, waits: true } : null;
-  return { restoring, approving: approvals > 0, waiting, ...actions };
+  return { restoring: restoring !== null, approving: approvals > 0, waiting, ...actions };
 }
 
 function heldInKicad(files: readonly string[], verb: keyof typeof GERUNDS, anyway: () => void): ToastNote {

@@ -21,6 +21,8 @@ export interface ToastNote {
   waits?: true;
   /** It goes when the person turns to another stage. */
   passing?: boolean;
+  /** So it does where History offers the same for good. */
+  inHistory?: boolean;
   /** It goes when no chat of the project is at work any more. */
   running?: boolean;
   /** It goes when KiCad has closed them all. */
@@ -57,7 +59,10 @@ export function useToast(place: Pick<Place, "projectId" | "stage" | "followed">)
     stage,
     () =>
       followed ||
-      toasts.change((now) => (now?.passing || now?.leadsTo === stage || (now?.error && !now.action) ? null : now)),
+      toasts.change((now) => {
+        const isOver = now?.passing || now?.inHistory || now?.leadsTo === stage || (now?.error && !now.action);
+        return isOver ? null : now;
+      }),
   );
   const running = useSnapshot(({ state }) =>
     Object.values(state.threads).some((chat) => chat.projectId === projectId && chat.runningTurn !== null),

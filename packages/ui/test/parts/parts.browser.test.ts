@@ -5,7 +5,7 @@ import { expect, test } from "vitest";
 import { look, openWorkbench, type Workbench } from "../../../../testing/browser.js";
 import { copyOf, filesBelow, kicadCli, SYMBOLS, scratch } from "../../../../testing/kicad.js";
 import { pdf } from "../../../hub/test/library/fixtures.js";
-import { mayLeave } from "../analysis/page.js";
+import { holdBack, mayLeave, release } from "../analysis/page.js";
 
 const button = (scope: Page | Locator, name: string) => scope.getByRole("button", { name, exact: true });
 const field = (scope: Page | Locator, name: string) => scope.getByRole("textbox", { name, exact: true });
@@ -139,8 +139,16 @@ test("parts alike take a part number in one step, with one Undo", async () => {
   };
   expect(await page.locator(".toast").evaluate(isOnTop)).toBe(false);
   await page.keyboard.press("Escape");
+  await holdBack(page, "history.restore");
   await button(page.locator(".toast"), "Undo").click();
+  await page.getByText("Undoing…").waitFor();
+  await release(page);
   await expect.poll(design).toEqual(before);
+  // History offers it for good, so it doesn't follow to other stages.
+  const redo = button(page.locator(".toast"), "Redo");
+  await redo.waitFor();
+  await page.getByRole("button", { name: /^Enclosure/ }).click();
+  await redo.waitFor({ state: "detached" });
 });
 
 test("an agent's change on a sub-sheet shows in the table and the open inspector", async () => {
