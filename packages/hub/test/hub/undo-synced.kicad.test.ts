@@ -10,8 +10,8 @@ import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
 import { KICAD, KICADS } from "../../../../testing/register.js";
-import { stage } from "./stage.js";
-import { AMP, BOARD, demo, FILLS, files, save, text, working } from "./undoing.js";
+import { type Stage, stage } from "./stage.js";
+import { AMP, BOARD, demo, FILLS, files, ROOT, save, text, working } from "./undoing.js";
 
 it("takes back the values that each chat gave in one sheet and carried onto the board, whoever wrote them in between", async () => {
   const scene = await demo();
@@ -63,15 +63,18 @@ it("takes back the values that each chat gave in one sheet and carried onto the 
   expect(values()).toEqual([first, second, "2"]);
 });
 
+/** The parts whose nets and values KiCad finds to be others on the board than in the schematic. */
+async function unlike({ hub, projectId, root }: Stage): Promise<string[]> {
+  const { design } = await hub.design(projectId);
+  const { findings } = await runChecks(root, design, KICAD);
+  const parity = findings.filter(({ source, description }) => source === "parity" && /net|Value/.test(description));
+  return parity.map(({ items }) => /[A-Z]+\d+$/.exec(items[0]!.description)![0]).sort();
+}
+
 it("tells where an Undo or Redo leaves board and schematic apart, as KiCad finds it, until that is over", async () => {
   const scene = await demo();
   const { hub, projectId, root } = scene;
-  const { design } = await hub.design(projectId);
-  const found = async () => {
-    const { findings } = await runChecks(root, design, KICAD);
-    const unlike = findings.filter(({ source, description }) => source === "parity" && /net|Value/.test(description));
-    return unlike.map(({ items }) => /[CR]\d+$/.exec(items[0]!.description)![0]).sort();
-  };
+  const found = () => unlike(scene);
   const apart = () => hub.state.projects[projectId]!.apart?.map(({ parts }) => parts.map(({ ref }) => ref).sort());
   const { commit: to } = await hub.createCheckpoint(projectId, "");
   writeFileSync(join(root, AMP), text(scene, AMP).replace('"Value" "22K"', '"Value" "9K9"'));
@@ -128,6 +131,20 @@ it("tells where an Undo or Redo leaves board and schematic apart, as KiCad finds
   expect(await hub.editPcb(projectId, { threadId, ops: [{ op: "sync" }], apply: true })).toMatchObject({ ok: true });
   const own = await hub.restoreOwn(threadId, edited.saved!);
   expect(own.ok && own.facts.at(-1)).toMatch(/^Board and schematic now differ in C203 \(net of pad 1: .* on the board/);
+});
+
+it("tells that a net has another name on the board once the sync that had brought the schematic's is undone", async () => {
+  const scene = await demo();
+  const { hub, projectId, root } = scene;
+  writeFileSync(join(root, ROOT), text(scene, ROOT).replace('(label "12Vext"', '(label "12Vin"'));
+  const { threadId, stop } = await working(scene, "One");
+  expect(await hub.editPcb(projectId, { threadId, ops: [{ op: "sync" }], apply: true })).toMatchObject({ ok: true });
+  const { to, after } = await stop();
+  expect(await unlike(scene)).toEqual([]);
+  expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true });
+  const { parts } = hub.state.projects[projectId]!.apart![0]!;
+  expect(parts[0]!.how).toEqual([expect.stringContaining("/12Vext on the board, /12Vin in the schematic")]);
+  expect(parts.map(({ ref }) => ref).sort()).toEqual(await unlike(scene));
 });
 
 it("takes back two replies of one time, the first of which went on with what the other had carried onto the board", async () => {

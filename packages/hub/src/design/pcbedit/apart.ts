@@ -5,7 +5,7 @@ import type { BoardOp } from "@gavrovesk/kicad/pcbsync";
 import type { PartApart } from "@gavrovesk/protocol/events";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { followedNets, match, pinsOf, sharedReferences, updates } from "./sync.js";
+import { match, pinsOf, sharedReferences, updates } from "./sync.js";
 
 /** Parts whose reference is not theirs alone are left out: KiCad's netlist mixes them up. */
 export function partsApart(board: BoardFile, netlist: Netlist): PartApart[] {
@@ -16,9 +16,7 @@ export function partsApart(board: BoardFile, netlist: Netlist): PartApart[] {
   const { matched } = match(parts, footprints);
   const placed = new Set(matched.values());
   const orphans = footprints.filter((each) => !placed.has(each));
-  // A net that only has another name joins the same pads.
-  const there = new Set(footprints.flatMap(({ pads }) => pads.map(({ net }) => net)));
-  const nets = new Map([...followedNets(matched, orphans, pins)].filter(([, to]) => !there.has(to)));
+  const nets = new Map<string, string>();
 
   const apart = parts.flatMap((part) => {
     const own = matched.get(part);
