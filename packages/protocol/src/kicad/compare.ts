@@ -353,12 +353,13 @@ export function propertyValue(form: SexprList, name: string): string | undefined
 
 /** A placed symbol's references, one for each use of its sheet, without repeats. */
 export function instanceRefs(symbol: SexprList): string[] {
-  const paths = children(child(symbol, "instances") ?? symbol, "project").flatMap((project) =>
-    children(project, "path"),
+  const uses = children(child(symbol, "instances") ?? symbol, "project").map((project) =>
+    children(project, "path").flatMap((path) => firstAtom(path, "reference") || []),
   );
-  return [...new Set(paths.map((path) => firstAtom(path, "reference")).filter((ref) => ref !== undefined))].filter(
-    Boolean,
-  );
+  // A sheet that other projects have, too, says what the part is called there.
+  const shown = propertyValue(symbol, "Reference");
+  const own = uses.filter((refs) => refs.some((ref) => ref === shown));
+  return [...new Set((own.length > 0 ? own : uses).flat())];
 }
 
 export const layerOf = (form: SexprList): string => firstAtom(form, "layer") ?? "?";

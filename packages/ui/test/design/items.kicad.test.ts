@@ -136,9 +136,9 @@ test("another use of a sheet is one row, beside what was changed on it", () => {
   const rows = (from: string, to: string) =>
     new FileItems("sch", to).changesSince(from)?.map(({ label, detail }) => `${label}: ${detail}`);
   expect(rows(before, after)).toEqual([
-    "R2 (2k): value 1k → 2k",
-    "R3 (1k): edited",
-    "R4 (1k): edited",
+    "R2, R12 (2k): value 1k → 2k",
+    "R3, R14 (1k): edited",
+    "R4, R14 (1k): edited",
     "Uses of the sheet: 1 reference added",
   ]);
   expect(rows(after, before)?.at(-1)).toBe("Uses of the sheet: 1 reference removed");

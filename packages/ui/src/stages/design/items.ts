@@ -17,7 +17,7 @@ import {
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
 import { atoms, child, children, isList, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { joined, plural } from "@gavrovesk/protocol/text";
+import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
 import { hasRef, type PlacedChange, unionBox } from "../../lib/marks.js";
 import type { PickPoint } from "../../viewer/ViewerHost.js";
@@ -162,7 +162,7 @@ function rowsOf(all: readonly ItemChange[]): ChangeRow[] {
     .filter((change) => !isTeardrop(itemOf(change).form) && !uses.get(change))
     .map((change) => ({
       type: change.type,
-      label: labelOnNet(itemOf(change)),
+      label: rowLabel(itemOf(change)),
       detail: change.type === "changed" ? change.detail : change.type,
       ...("before" in change && { before: spotOf(change.before) }),
       ...("after" in change && { after: spotOf(change.after) }),
@@ -179,6 +179,10 @@ function rowsOf(all: readonly ItemChange[]): ChangeRow[] {
   });
   return [...rows, ...common("Uses of the sheet", references), ...common("Teardrops", counts)];
 }
+
+/** A symbol on a sheet that stands in the design several times is as many parts. */
+const rowLabel = ({ ref, refs, ...item }: CompareItem): string =>
+  ref && refs ? labelOnNet(item).replace(ref, firstFew(refs.toSorted(naturalOrder), 4, ", ")) : labelOnNet(item);
 
 /** How many uses of its sheet a symbol has got and lost, if nothing else of it has changed. */
 function usesChanged(change: ItemChange): { added: number; removed: number } | null {
