@@ -137,7 +137,8 @@ function loadBoth(
       tell({ status: null, version });
     })
     .catch((error) => {
+      const text = full === "here" ? "3D view failed" : "3D export failed";
       full = "failed";
-      tell({ status: { text: "3D export failed", title: messageOf(error) } });
+      tell({ status: { text, title: messageOf(error) } });
     });
 }
