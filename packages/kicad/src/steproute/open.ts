@@ -308,13 +308,8 @@ function asStood(spec: RouteStepSpec, connection: StepConnection): StepConnectio
 function thinTo(spec: RouteStepSpec, { a, b }: UnroutedLink, joins: readonly Pieces[], own: number) {
   const widths = [a, b].flatMap((pad, i) => {
     if (!spec.thin?.has(pad)) return [];
-    const side = [...sideOf(joins, own, joins[own]![i]!)].flat();
-    return (
-      thinFrom(
-        spec,
-        side.filter((item) => item.kind === "pad"),
-      ) ?? []
-    );
+    const side = [...sideOf(joins, own, joins[own]![i]!)].flat().filter((item) => item.kind === "pad");
+    return thinFrom(spec, side) ?? [];
   });
   return widths.length > 0 ? Math.min(...widths) : undefined;
 }
