@@ -210,7 +210,7 @@ function onlyLoads(board: BoardFile, carried: readonly PadCurrent[], rowOf: RowO
   const carriers = new Set(carried.map(({ pad }) => refOf(pad)));
   const loads = board.footprints().flatMap((part) => {
     const { reference: ref } = part;
-    const own = usedPads(part, rowOf).filter((pad) => pad.net !== undefined && typeOf(pad) === "power_in");
+    const own = usedPads(part, rowOf).filter((pad) => pad.net !== undefined && takesSupply(pad));
     return isIc(ref) && !carriers.has(ref) ? { ref, byNet: groupBy(own, ({ net }) => net!) } : [];
   });
   return loads.flatMap(({ ref, byNet }) => {
@@ -254,8 +254,12 @@ const currentOf = (rowOf: RowOf, net: string): number => rowOf(net)?.current ?? 
 /** The pads of an IC by which a current comes in and goes on: none unless it feeds or drives something. */
 function supplyPads(pads: readonly PadInfo[], rowOf: RowOf): PadInfo[] {
   const isOutlet = (pad: PadInfo) => feeds(pad, rowOf);
-  return pads.some(isOutlet) ? pads.filter((pad) => isOutlet(pad) || typeOf(pad) === "power_in") : [];
+  return pads.some(isOutlet) ? pads.filter((pad) => isOutlet(pad) || takesSupply(pad)) : [];
 }
+
+/** KiCad's symbols have one of a chip's ground pins as a power input, and the others and its exposed pad as passive ones. */
+const takesSupply = (pad: PadInfo): boolean =>
+  typeOf(pad) === "power_in" || (typeOf(pad) === "passive" && isGround(pad.net!));
 
 const typeOf = (pad: PadInfo): string => pinType(nodeOf(pad));
 

@@ -447,11 +447,16 @@ it("leads all of a supply's current to the one IC that takes it, and little to o
   const ic = (ref: string, at: string) => part(ref, at, ["VIN", "0 0", 1, kind], ["GND", "3 0", 1, kind]);
   const source = part("J1", "0 0", ["VIN", "0 0"], ["GND", "3 0"]);
   const row = { current: 2, kind: "power" } as ClassRow;
-  const taken = (...others: string[]) =>
-    padCurrents(boardOf(source, ic("U1", "9 0"), ...others), (net) => (net === "VIN" ? row : null)).flatMap(
-      ({ pad, amps }) => (pad.startsWith("U") ? `${pad} ${amps}` : []),
+  const taken = (...chips: string[]) =>
+    padCurrents(boardOf(source, ...chips), (net) => (net === "VIN" ? row : null)).flatMap(({ pad, amps }) =>
+      pad.startsWith("U") ? `${pad} ${amps}` : [],
     );
-  expect([taken(), taken(ic("U2", "18 0"))]).toEqual([["U1.1 2", "U1.2 2"], []]);
+  const one = ic("U1", "9 0");
+  expect([taken(one), taken(one, ic("U2", "18 0"))]).toEqual([["U1.1 2", "U1.2 2"], []]);
+  // Only one of a chip's ground pins is a power input to KiCad.
+  const passive = kind.replace("power_in", "passive");
+  const driver = part("U1", "9 0", ["VIN", "0 0", 1, kind], ["GND", "3 0", 1, kind], ["GND", "6 0", 1, passive]);
+  expect(taken(driver)).toEqual(["U1.1 2", "U1.2 1", "U1.3 1"]);
 });
 
 it("leads to a ground no more than comes in by a part's other nets, and all where nobody knows that", () => {
