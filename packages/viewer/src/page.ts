@@ -41,6 +41,8 @@ export function pageOf(root: Form): Box {
 export interface SheetPlace {
   /** "/" for the root, else the names from there down: "/Power/". */
   path: string;
+  /** The uuids from the root down, by which a symbol tells its uses apart; "" where they are not known. */
+  uuidPath: string;
   /** Of its page. */
   number: string;
   /** Of all pages. */
@@ -48,7 +50,7 @@ export interface SheetPlace {
 }
 
 /** As KiCad shows a sheet that is opened by itself. */
-export const ALONE: SheetPlace = { path: "/", number: "1", count: 1 };
+export const ALONE: SheetPlace = { path: "/", uuidPath: "", number: "1", count: 1 };
 
 /** The variables that a file itself knows: its title block's, and on a board the project's as KiCad last copied them. */
 export function fileVariables(root: Form, fileName: string, { path, number, count }: SheetPlace): Variables {

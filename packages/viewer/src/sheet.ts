@@ -41,7 +41,8 @@ export function sheetScene(root: Form, fileName: string, place: SheetPlace): Sce
   const items = root.items.filter(isList);
   const variables = fileVariables(root, fileName, place);
   const buses = items.filter((item) => item.name === "bus").map(pathOf);
-  const site: Site = { back, bodies, front, top, targets: [], variables, library: libSymbols(root), buses };
+  const { uuidPath } = place;
+  const site: Site = { back, bodies, front, top, targets: [], variables, library: libSymbols(root), buses, uuidPath };
   for (const item of items) PAINTERS.get(item.name)?.(site, item);
 
   const page = pageOf(root);

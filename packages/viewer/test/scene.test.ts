@@ -45,12 +45,13 @@ test("texts get the variables that the file knows, and a reference its unit's le
     expect.arrayContaining(["R1/B ${PROJECT_ONLY}", "Rev: B", "File: a", "Sheet: ", "Id: 1/1"]),
   );
   expect(texts("sch", SHEET)).toEqual(expect.arrayContaining(["U1B", "Sheet: /", "Id: 1/1"]));
-  const place = { path: "/Power/", number: "2", count: 3 };
+  const place = { path: "/Power/", uuidPath: "/0", number: "2", count: 3 };
   expect(texts("sch", SHEET, place)).toEqual(expect.arrayContaining(["Sheet: /Power/", "Id: 2/3"]));
-  // On a sheet with several uses, the part that a click selects.
+  // On a sheet with several uses, the part of the one that is shown, else the one that the file names.
   const uses = ["U7", "U1"].map((ref, i) => `(path "/${i}" (reference "${ref}") (unit 2))`).join("");
   const shared = SHEET.replace('(uuid "gate")', `$& (instances (project "a" ${uses}))`);
   expect(texts("sch", shared)).toContain("U1B");
+  expect(texts("sch", shared, place)).toContain("U7B");
 });
 
 test("layers with a name that KiCad doesn't give them have it in front", () => {

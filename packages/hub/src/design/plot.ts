@@ -6,7 +6,14 @@ import { mkdir, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { SheetUse } from "@gavrovesk/kicad/hierarchy";
 import { addPoint, emptyBox } from "@gavrovesk/protocol/box";
-import { boardPads, type CompareItem, itemsOf, layerOf, propertyValue } from "@gavrovesk/protocol/kicad/compare";
+import {
+  boardPads,
+  type CompareItem,
+  instanceAt,
+  itemsOf,
+  layerOf,
+  propertyValue,
+} from "@gavrovesk/protocol/kicad/compare";
 import type { BoardPlot, Design, PlotInfo, PlotPage, PlotView, SchematicPlot } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -79,14 +86,12 @@ export class DesignPlots {
     throw new Error(`KiCad could not plot the ${kind}: it kept changing meanwhile`);
   }
 
-  /** The schematic's pages, without what is on them. */
+  /** The schematic's pages by their numbers, without what is on them. */
   async sheetPages(root: string, { sch }: Design): Promise<SheetPage[]> {
     if (sch === null) return [];
-    return numberedPages(await readHierarchy(root, sch)).map(({ use: { file, path }, number }) => ({
-      file,
-      path,
-      number,
-    }));
+    return numberedPages(await readHierarchy(root, sch))
+      .map(({ use: { file, path, uuidPath }, number }) => ({ file, path, uuidPath, number }))
+      .sort((a, b) => naturalOrder(a.number, b.number));
   }
 
   /** Answers false when the design changed while KiCad read it. */
@@ -140,16 +145,9 @@ function numberedPages({ top, uses }: Hierarchy) {
   const firstPath = top && children(child(top, "sheet_instances") ?? top, "path")[0];
   return uses.map((use) => {
     const above = use.uuidPath.slice(0, use.uuidPath.lastIndexOf("/"));
-    const number = use.sheet ? firstOf(instanceOf(use.sheet.form, above), "page") : (firstOf(firstPath, "page") ?? "1");
+    const number = use.sheet ? firstOf(instanceAt(use.sheet.form, above), "page") : (firstOf(firstPath, "page") ?? "1");
     return { use, number: number?.trim() ?? "", level: use.uuidPath.split("/").length };
   });
-}
-
-/** What a sheet or a symbol is called where its sheet is used at a path of uuids. */
-function instanceOf(form: SexprList, uuidPath: string): SexprList | undefined {
-  return children(child(form, "instances") ?? form, "project")
-    .flatMap((project) => children(project, "path"))
-    .findLast((path) => atoms(path)[0] === uuidPath);
 }
 
 /** `major` is that of the KiCad that plots it. */
@@ -183,7 +181,7 @@ function pageOf({ file, path, uuidPath }: SheetUse<unknown>, name: string, items
       const { name } = namesOf(form);
       page.sheets.push({ name, path: `${path}${name}/`, box });
     } else if (kind === "symbol") {
-      const ref = firstOf(instanceOf(form, uuidPath), "reference") ?? propertyValue(form, "Reference") ?? "";
+      const ref = firstOf(instanceAt(form, uuidPath), "reference") ?? propertyValue(form, "Reference") ?? "";
       const value = propertyValue(form, "Value") ?? "";
       if (ref.startsWith("#PWR")) page.labels.push({ text: value, kind: "power", net: value || null, box });
       else if (!ref.startsWith("#")) page.symbols.push({ ref, value, box });

@@ -210,9 +210,7 @@ it.concurrent("tells what lies on each page and view", async () => {
     { number: "3", path: "/ampli_ht_horizontal/", file: "ampli_ht.kicad_sch" },
   ];
   expect(pages).toMatchObject(expected.map(({ number, ...page }) => page));
-  expect((await plots.sheetPages(root, hierarchy)).sort((a, b) => Number(a.number) - Number(b.number))).toEqual(
-    expected,
-  );
+  expect(await plots.sheetPages(root, hierarchy)).toMatchObject(expected);
   // one sheet file, used twice: other references at the same places
   const [, one, two] = pages.map(({ symbols }) => symbols);
   expect(one!.map(({ box }) => box)).toEqual(two!.map(({ box }) => box));

@@ -362,6 +362,14 @@ export function instanceRefs(symbol: SexprList): string[] {
   return [...new Set((own.length > 0 ? own : uses).flat())];
 }
 
+/** What a placed symbol, or a sheet's box, is called in each use of the sheet that it lies on, in other projects too. */
+export const instancesOf = (form: SexprList): SexprList[] =>
+  children(child(form, "instances") ?? form, "project").flatMap((project) => children(project, "path"));
+
+/** The same where that sheet is drawn at these uuids, from the root down. */
+export const instanceAt = (form: SexprList, uuidPath: string): SexprList | undefined =>
+  instancesOf(form).findLast((use) => atoms(use)[0] === uuidPath);
+
 export const layerOf = (form: SexprList): string => firstAtom(form, "layer") ?? "?";
 
 /** An item's label with its net: one track is told from another by that. A zone's has it already. */
@@ -373,8 +381,7 @@ export function label(kind: TextKind, form: SexprList, layers: OwnNames = []): s
   return (kind === "pcb" ? boardLabel(form, layers) : sheetLabel(form)).trimEnd();
 }
 
-function partLabel(form: SexprList): string {
-  const ref = propertyValue(form, "Reference") ?? "?";
+export function partLabel(form: SexprList, ref = propertyValue(form, "Reference") ?? "?"): string {
   const value = propertyValue(form, "Value");
   return value ? `${ref} (${value})` : ref;
 }

@@ -9,8 +9,7 @@ export interface ProjectMethods {
   /** Null when the person cancelled the dialog. */
   "project.pick": { params: Empty; result: { projectId: string; root: string; designs: number } | null };
   /**
-   * The schematic files and the pages are those of the first design. `pages` has the sheets' paths, "/" or "/Power/", and
-   * page numbers.
+   * The schematic files and the pages are those of the first design; a file that is used several times has as many pages.
    */
   "project.designs": {
     params: { projectId: string };
@@ -23,7 +22,10 @@ export interface ProjectMethods {
 
 export interface SheetPage {
   file: string;
+  /** "/" for the root, else the names from there down: "/Power/". */
   path: string;
+  /** The uuids from the root down, by which a symbol tells its uses apart. */
+  uuidPath: string;
   number: string;
 }
 

@@ -3,6 +3,8 @@
 import {
   type CompareItem,
   drawnFrom,
+  instanceAt,
+  instancesOf,
   libSymbols,
   pinEnds,
   placement,
@@ -25,8 +27,8 @@ export interface SchematicPin {
 
 const word = (form: SexprList, name: string): string | undefined => atoms(child(form, name))[0];
 
-/** Every pin of every placed symbol, once for each use of the sheet. */
-export function schematicPins(text: string): SchematicPin[] {
+/** Every pin of every placed symbol: in one use of the sheet where its uuids are given, else once for each. */
+export function schematicPins(text: string, uuidPath = ""): SchematicPin[] {
   const root = parseSexpr(text);
   if (!root) return [];
   const libraries = libSymbols(root);
@@ -35,7 +37,7 @@ export function schematicPins(text: string): SchematicPin[] {
     if (!library) return [];
     const place = placement(symbol);
     const style = num(word(symbol, "convert") ?? word(symbol, "body_style"), 1);
-    return usesOf(symbol).flatMap(({ ref, unit }) =>
+    return partsOf(symbol, uuidPath).flatMap(({ ref, unit }) =>
       unitDrawings(library, unit, style)
         .filter((drawing) => drawing.name === "pin")
         .flatMap((pin) => {
@@ -46,13 +48,11 @@ export function schematicPins(text: string): SchematicPin[] {
   });
 }
 
-function usesOf(symbol: SexprList): { ref: string; unit: number }[] {
-  const paths = children(child(symbol, "instances") ?? symbol, "project").flatMap((project) =>
-    children(project, "path"),
-  );
-  const uses = paths.map((path) => ({
-    ref: word(path, "reference") ?? "",
-    unit: num(word(path, "unit"), symbolUnit(symbol)),
+function partsOf(symbol: SexprList, uuidPath: string): { ref: string; unit: number }[] {
+  const own = instanceAt(symbol, uuidPath);
+  const uses = (own ? [own] : instancesOf(symbol)).map((use) => ({
+    ref: word(use, "reference") ?? "",
+    unit: num(word(use, "unit"), symbolUnit(symbol)),
   }));
   const all = uses.length > 0 ? uses : [{ ref: propertyValue(symbol, "Reference") ?? "", unit: symbolUnit(symbol) }];
   return [...new Map(all.filter(({ ref }) => ref).map((use) => [`${use.ref} ${use.unit}`, use])).values()];

@@ -13,6 +13,8 @@ export interface LayerView {
 export interface DesignViewState {
   /** The schematic file shown; null for the root sheet. */
   sheet: string | null;
+  /** Which use of that file, where it has several, by its path "/Power/"; null for the first. */
+  page: string | null;
   mode: "2d" | "3d";
   /** Null when the person closed the drawer. One that does not exist now counts as closed, too. */
   tool: DrawerTab | null;
@@ -32,6 +34,7 @@ export interface DesignViewState {
 
 export const newViewState = (): DesignViewState => ({
   sheet: null,
+  page: null,
   mode: "2d",
   tool: "inspector",
   rfPane: "tune",

@@ -9,6 +9,7 @@ import type { Status } from "./ViewStatus.js";
 export interface Shown {
   path: string;
   file: Blob;
+  place: SheetPlace | undefined;
   layers: LayerRow[];
 }
 
@@ -55,7 +56,7 @@ export function useShownFile(host: ViewerHost | null, { url, path, version, plac
       // The place where the person was on another sheet means nothing on this one.
       if (lastPath.current !== path) host.fit();
       lastPath.current = path;
-      return { shown: { path, file, layers: host.layers() }, status: null };
+      return { shown: { path, file, place, layers: host.layers() }, status: null };
     };
     void load().then((next) => signal.aborted || setState(next));
     return () => leaving.abort();

@@ -1,11 +1,13 @@
 import { readFileSync } from "node:fs";
 import { dirname, join } from "node:path";
+import { DesignPlots } from "@gavrovesk/hub/design/plot";
 import { parseNetlist } from "@gavrovesk/hub/kicad/netlist";
 import { children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import { pathOf, pointOf } from "@gavrovesk/viewer/forms";
 import { distanceToPath } from "@gavrovesk/viewer/geometry";
+import { readScene } from "@gavrovesk/viewer/scene";
 import { expect, test } from "vitest";
-import { DEMOS, filesBelow, netlistText, rounds } from "../../../../testing/kicad.js";
+import { DEMOS, filesBelow, netlistText, rounds, scratch } from "../../../../testing/kicad.js";
 import { schematicPins } from "../../src/lib/kicad-text.js";
 import { FileItems } from "../../src/stages/design/items.js";
 
@@ -42,6 +44,29 @@ test.each(roots)("each pin that the netlist of %s connects lies on a wire, a lab
     .flatMap((net) => net.nodes);
   const loose = nodes.filter((node) => !attached.has(`${node.ref}.${node.pin}`) && !node.type?.startsWith("power_in"));
   expect(loose).toEqual([]);
+});
+
+test("a sheet that is drawn twice shows and finds in each use the parts that KiCad has there", async () => {
+  const root = join(DEMOS, "complex_hierarchy");
+  const sch = "complex_hierarchy.kicad_sch";
+  const { parts } = parseNetlist(netlistText(join(root, sch)));
+  const pages = await new DesignPlots(scratch()).sheetPages(root, { pro: "", pcb: null, sch });
+  const uses = pages.filter(({ file }) => file === "ampli_ht.kicad_sch");
+  expect(uses).toHaveLength(2);
+  for (const { file, ...place } of uses) {
+    const text = readFileSync(join(root, file), "utf8");
+    const items = new FileItems("sch", text, place.uuidPath);
+    const { layers } = readScene("sch", file, text, { ...place, count: pages.length });
+    const drawn = new Set(
+      layers.flatMap((layer) => layer.texts.map((drawn) => drawn.text.replace(/(\d)[A-Z]$/, "$1"))),
+    );
+    const own = parts.filter(({ sheetName }) => sheetName === place.path).map(({ ref }) => ref);
+    expect(own.length).toBeGreaterThan(20);
+    expect(parts.map(({ ref }) => ref).filter((ref) => drawn.has(ref))).toEqual(own);
+    expect(parts.map(({ ref }) => ref).filter((ref) => items.focusBox([ref]))).toEqual(own);
+    const uuids = parts.flatMap(({ ref, path }) => (ref === own[0] ? path!.split("/").at(-1)! : []));
+    expect(uuids.map((uuid) => items.pick(uuid, null)?.ref)).toEqual([own[0]]);
+  }
 });
 
 const PART =

@@ -105,6 +105,34 @@ test("a finding shows its own place, also after another part was inspected", asy
   expect(distance([x, y], [at.x, at.y])).toBeLessThan(0.2);
 });
 
+test("a sheet that is drawn twice shows the use whose part is sought, and the other on demand", async () => {
+  const { page, root } = await openDesign("schematic", { demo: "complex_hierarchy" });
+  const main = page.getByRole("main");
+  const sheet = page.getByRole("combobox", { name: "Sheet", exact: true });
+  const inspected = (ref: string) =>
+    page.getByRole("complementary", { name: "Inspector", exact: true }).getByRole("button", { name: ref, exact: true });
+  const symbol = itemsIn(root, "ampli_ht.kicad_sch").middleOf("C201");
+
+  await page.getByRole("button", { name: /^Parts/ }).click();
+  await main.getByRole("button", { name: "C301", exact: true }).first().click();
+  await page.getByRole("button", { name: /^Schematic/ }).click();
+  await expect.poll(() => sheet.inputValue()).toBe("/ampli_ht_horizontal/");
+  await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...symbol, 1));
+  await sharp(page);
+  await look(page, "second-use");
+  await sheet.selectOption({ label: "ampli_ht · ampli_ht_vertical" });
+  // C301 is not there.
+  await expect.poll(() => markedAt(page, PICKED)).toBeNull();
+  await sharp(page);
+  await page.mouse.click(...(await onScreen(page, ...symbol)));
+  await inspected("C201").first().waitFor();
+  await look(page, "first-use");
+  await sheet.selectOption({ label: "ampli_ht · ampli_ht_horizontal" });
+  await expect.poll(() => markedAt(page, PICKED)).toBeNull();
+  await page.mouse.click(...(await onScreen(page, ...symbol)));
+  await inspected("C301").first().waitFor();
+});
+
 test("one finger pans and two zoom", async () => {
   const { page } = await openDesign("layout", { demo: DEMO, browser: { hasTouch: true } });
   const devtools = await page.context().newCDPSession(page);

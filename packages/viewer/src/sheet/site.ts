@@ -45,6 +45,8 @@ export interface Site {
   /** The library symbols that the sheet carries. */
   library: Map<string, Form>;
   buses: Path[];
+  /** Of the use that is drawn, as in `SheetPlace`. */
+  uuidPath: string;
   /** Inside a symbol that is not fitted. */
   faded?: boolean;
 }

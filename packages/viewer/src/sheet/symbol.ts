@@ -1,9 +1,17 @@
 // A placed symbol: its library symbol's drawings and pins, and its own fields. A library symbol has y upwards.
 
 import { type Box, grow } from "@gavrovesk/protocol/box";
-import { drawnFrom, placement, symbolBox, symbolUnit, unitDrawings } from "@gavrovesk/protocol/kicad/compare";
+import {
+  drawnFrom,
+  instanceAt,
+  instancesOf,
+  placement,
+  symbolBox,
+  symbolUnit,
+  unitDrawings,
+} from "@gavrovesk/protocol/kicad/compare";
 import { children } from "@gavrovesk/protocol/kicad/sexpr";
-import { type Form, flag, idOf, numberOf, part, positionOf, wordAt, wordOf } from "../forms.js";
+import { type Form, flag, idOf, numberOf, positionOf, wordAt, wordOf } from "../forms.js";
 import { boxOf, type Path, type Place, placed, placedPath, within } from "../geometry.js";
 import { isHidden } from "../text/read.js";
 import { crossOut, paintFields } from "./labels.js";
@@ -14,7 +22,7 @@ import { COLORS, type Site, sheetText, textPen, writeTurned } from "./site.js";
 export function paintSymbol(sheet: Site, form: Form): void {
   const library = sheet.library.get(drawnFrom(form));
   const fields = new Map(children(form, "property").map((field) => [wordAt(field, 0).toUpperCase(), wordAt(field, 1)]));
-  const use = shownUse(form, fields.get("REFERENCE"));
+  const use = shownUse(form, sheet.uuidPath, fields.get("REFERENCE"));
   const unit = numberOf(use, "unit", symbolUnit(form));
   const reference = (wordOf(use, "reference") || (fields.get("REFERENCE") ?? "")) + unitLetter(library, unit);
   fields.set("REFERENCE", reference);
@@ -59,14 +67,10 @@ function placeOf(symbol: Form): Place {
   return [ax - x, ay - y, bx - x, by - y, x, y];
 }
 
-/**
- * The use that the symbol's own reference belongs to: that is the part which a click on the symbol selects. A sheet that
- * stands several times in the design has a use for each, in no telling order.
- */
-function shownUse(symbol: Form, reference: string | undefined): Form | undefined {
-  const instances = part(symbol, "instances");
-  const uses = instances ? children(instances, "project").flatMap((project) => children(project, "path")) : [];
-  return uses.find((use) => wordOf(use, "reference") === reference) ?? uses[0];
+/** Of a sheet that is opened by itself, the use that the symbol's own reference belongs to. */
+function shownUse(symbol: Form, uuidPath: string, reference: string | undefined): Form | undefined {
+  const uses = instancesOf(symbol);
+  return instanceAt(symbol, uuidPath) ?? uses.find((use) => wordOf(use, "reference") === reference) ?? uses[0];
 }
 
 /** "A", "B" … "AA" after the reference of a part that has several units. */

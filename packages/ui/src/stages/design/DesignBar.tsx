@@ -1,16 +1,19 @@
 // The design stage's bar: which sheet and version shows, whether KiCad holds it, and the drawer's buttons.
 
 import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
+import type { SheetPage } from "@gavrovesk/protocol/wire/projects";
 import type { ReactNode } from "react";
 import type { DesignVersion } from "../../history/entries.js";
 import { Icon, Select, StageBar, ToolButton } from "../../kit.js";
 import type { DesignViewState } from "../../lib/view-state.js";
-import type { DesignStageProps } from "../inputs.js";
+import type { DesignInfo, DesignStageProps } from "../inputs.js";
 import { rowView, versionLabel } from "./versions.js";
 
 interface DesignBarProps {
   stage: DesignStageProps;
   file: string;
+  /** The one that shows; a board has none. */
+  page: SheetPage | undefined;
   /** Absent for the files on disk. */
   version: DesignVersion | undefined;
   change(patch: Partial<DesignViewState>): void;
@@ -18,11 +21,10 @@ interface DesignBarProps {
   children: ReactNode;
 }
 
-export function DesignBar({ stage, file, version, change, children }: DesignBarProps) {
+export function DesignBar({ stage, file, page, version, change, children }: DesignBarProps) {
   const { kind, project, info, openInKicad, kicadLive, followKicad, onFollowKicad } = stage;
   const linked = kicadLive?.board === file;
-  const labels = sheetLabels(info.schematics);
-  const sheets = info.schematics.map((value, i) => ({ value, label: labels[i]! }));
+  const sheets = sheetOptions(info);
   const end = (
     <>
       {openInKicad.includes(file) && (
@@ -71,9 +73,28 @@ export function DesignBar({ stage, file, version, change, children }: DesignBarP
       primary={
         kind === "sch" &&
         sheets.length > 1 && (
-          <Select quiet label="Sheet" value={file} options={sheets} onChange={(sheet) => change({ sheet })} />
+          <Select
+            quiet
+            label="Sheet"
+            value={sheets.find(({ value }) => value === page?.path)?.value ?? file}
+            options={sheets}
+            onChange={(value) => {
+              const page = info.pages.find(({ path }) => path === value);
+              change(page ? { sheet: page.file, page: value } : { sheet: value });
+            }}
+          />
         )
       }
     />
   );
+}
+
+/** The files; of one that is used several times its pages, each by its path, which no file is called. */
+function sheetOptions({ schematics, pages }: DesignInfo) {
+  const labels = sheetLabels(schematics);
+  return schematics.flatMap((file, i) => {
+    const uses = pages.filter((page) => page.file === file);
+    if (uses.length < 2) return { value: file, label: labels[i]! };
+    return uses.map(({ path }) => ({ value: path, label: `${labels[i]} · ${path.slice(1, -1)}` }));
+  });
 }

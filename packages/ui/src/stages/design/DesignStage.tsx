@@ -1,6 +1,8 @@
 // The Schematic and the Layout stage: the design as it is or was, what changed in it, and the drawer beside it.
 
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { plural } from "@gavrovesk/protocol/text";
+import type { SheetPage } from "@gavrovesk/protocol/wire/projects";
 import type { SheetPlace } from "@gavrovesk/viewer/page";
 import { type ReactNode, useMemo, useRef } from "react";
 import { useAsk, useFileKey } from "../../client.js";
@@ -10,7 +12,7 @@ import { CanvasCorner, Segmented, Select, ToolButton, useDesign, useKeyedState, 
 import type { DesignIndex } from "../../lib/design-index.js";
 import { changedView, type DesignViewState, type DrawerTab } from "../../lib/view-state.js";
 import { Board3DLazy, CameraChoices, type LayerRow, type SceneControls, ZoomButtons3D } from "../../viewer.js";
-import type { DesignInfo, DesignStageProps } from "../inputs.js";
+import type { DesignStageProps } from "../inputs.js";
 import { useAnalyses } from "./analyses.js";
 import { DesignBar } from "./DesignBar.js";
 import { useDrawer } from "./drawer.js";
@@ -43,7 +45,9 @@ function Stage(props: DesignStageProps & { file: string }) {
   const { pro } = props.info.designs[0]!;
   const proVersion = useFileKey(project.id, pro);
   const solid = board && view.mode === "3d";
-  const place = useSheetPlace(props.info, file);
+  const ownPages = props.info.pages.filter((page) => page.file === file);
+  const page = ownPages.find(({ path }) => path === view.page) ?? ownPages[0];
+  const place = useSheetPlace(page, props.info.sheets);
 
   const versions = useMemo(() => compareVersions(project, thread), [project, thread]);
   const begun = /^before:(.+)/.exec(view.base)?.[1];
@@ -94,9 +98,9 @@ function Stage(props: DesignStageProps & { file: string }) {
   const [located, setLocated] = useKeyedState<Place | null>(fileVersion, null);
   const turnToTarget = () => {
     if (!target || target.kind === "box") return;
-    const sheet = !board && index ? sheetOf(target, index, file, props.info.schematics) : undefined;
+    const seen = !board && index ? pageOf(target, index, page?.path, props.info.schematics) : undefined;
     if (solid) change({ mode: "2d" });
-    if (sheet && sheet !== file) change({ sheet });
+    if (seen) change(seen);
   };
   useOnChange(target, turnToTarget);
   useOnChange(index === null, turnToTarget);
@@ -146,7 +150,7 @@ function Stage(props: DesignStageProps & { file: string }) {
 
   return (
     <>
-      <DesignBar stage={props} file={file} version={version} change={change}>
+      <DesignBar stage={props} file={file} page={page} version={version} change={change}>
         {drawer.button("layers")}
         {drawer.button("rf")}
         {drawer.button("impedance")}
@@ -200,12 +204,10 @@ function Stage(props: DesignStageProps & { file: string }) {
   );
 }
 
-/** The file's page, or all of them where the schematic uses it several times; a board has none. */
-function useSheetPlace({ pages, sheets: count }: DesignInfo, file: string): SheetPlace | undefined {
-  const own = pages.filter((page) => page.file === file);
-  const path = own.map((page) => page.path).join(", ");
-  const number = own.map((page) => page.number).join(", ");
-  return useMemo(() => (path ? { path, number, count } : undefined), [path, number, count]);
+/** A board has no page. */
+function useSheetPlace(page: SheetPage | undefined, count: number): SheetPlace | undefined {
+  const { path = "", uuidPath = "", number = "" } = page ?? {};
+  return useMemo(() => (path ? { path, uuidPath, number, count } : undefined), [path, uuidPath, number, count]);
 }
 
 /** Says why parts show as bare pads: KiCad's own 3D models are a package of their own. */
@@ -228,21 +230,21 @@ function Bodiless({ projectId, version }: { projectId: string; version: string }
 }
 
 /**
- * The shown sheet when it has any of the parts or of the net's pins, else the one that has most. None for what is drawn
- * outside the project's folder alone.
+ * The page that has most of the parts or of the net's pins. None when the shown one has any, and for what is drawn outside
+ * the project's folder alone.
  */
-function sheetOf(
+function pageOf(
   target: CameraTarget,
   index: DesignIndex,
-  shown: string,
+  shown: string | undefined,
   sheets: readonly string[],
-): string | undefined {
+): Pick<DesignViewState, "sheet" | "page"> | undefined {
   const net = target.kind === "net" ? index.nets.get(target.name) : null;
   const refs = target.kind === "parts" ? target.refs : (net?.nodes ?? []).map((node) => node.ref);
-  const counts = new Map<string, number>();
-  for (const part of refs) {
-    const sheet = index.parts.get(part)?.sheet;
-    if (sheet && sheets.includes(sheet)) counts.set(sheet, (counts.get(sheet) ?? 0) + 1);
-  }
-  return counts.has(shown) ? shown : [...counts].sort((a, b) => b[1] - a[1])[0]?.[0];
+  const parts = refs
+    .flatMap((ref) => index.parts.get(ref) ?? [])
+    .filter(({ sheet }) => sheet && sheets.includes(sheet));
+  const pages = groupBy(parts, ({ sheetName }) => sheetName);
+  const [most] = (!pages.has(shown) && greatest(pages.values(), ({ length }) => length)) || [];
+  return most && { sheet: most.sheet, page: most.sheetName ?? null };
 }

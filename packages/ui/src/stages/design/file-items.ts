@@ -31,7 +31,7 @@ export function useOpenFile(kind: TextKind, shown: Shown | null): OpenFile | nul
     if (!shown) return setOpen(null);
     thread.current ??= new Thread(() => new Worker(new URL("./items-worker.ts", import.meta.url), { type: "module" }));
     thread.current.revive();
-    thread.current.ask("open", kind, shown.file).catch(unlessFailed(thread.current));
+    thread.current.ask("open", kind, shown.file, shown.place?.uuidPath).catch(unlessFailed(thread.current));
     setOpen({ path: shown.path, thread: thread.current });
   });
   return open;

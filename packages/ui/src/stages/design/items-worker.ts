@@ -15,10 +15,10 @@ const textsOf = (versions: Versions<Blob | null>) =>
   Promise.all(versions.map(async ([before, after]) => [await textOf(before), await textOf(after)] as const));
 
 const jobs = {
-  async open(kind: TextKind, file: Blob) {
+  async open(kind: TextKind, file: Blob, uuidPath?: string) {
     // Let go of the last board before the next is read.
     items = new FileItems(kind, "");
-    items = new FileItems(kind, await file.text());
+    items = new FileItems(kind, await file.text(), uuidPath);
   },
   pick: (...args: Parameters<FileItems["pick"]>) => items.pick(...args),
   boxesOf: (...args: Parameters<FileItems["boxesOf"]>) => items.boxesOf(...args),

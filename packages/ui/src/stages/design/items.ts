@@ -9,13 +9,16 @@ import {
   compareTexts,
   EDITED,
   type ItemChange,
+  instanceAt,
+  instancesOf,
   isTeardrop,
   itemsOf,
   labelOnNet,
+  partLabel,
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
-import { atoms, child, children, isList, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
+import { atoms, child, isList, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
@@ -47,11 +50,13 @@ export class FileItems {
   private pads: ReturnType<typeof boardPads> | undefined;
   private pins: ReturnType<typeof schematicPins> | undefined;
 
+  /** @param uuidPath of the use of a sheet that is shown; without it a symbol is found by its references in all of them */
   constructor(
     private readonly kind: TextKind,
     private readonly text: string,
+    private readonly uuidPath = "",
   ) {
-    this.items = itemsOf(kind, text) ?? [];
+    this.items = (itemsOf(kind, text) ?? []).map((item) => (item.kind === "symbol" ? asUsed(item, uuidPath) : item));
   }
 
   /** What a click meant. Tracks are thin, so one near the click wins over a footprint under it. */
@@ -75,7 +80,7 @@ export class FileItems {
       this.pads ??= boardPads(this.text);
       return this.pads.filter((pad) => nets.some(({ name }) => name === pad.net)).map(({ box }) => box);
     }
-    this.pins ??= schematicPins(this.text);
+    this.pins ??= schematicPins(this.text, this.uuidPath);
     const wanted = new Set(nets.flatMap(({ nodes }) => nodes.map(({ ref, pin }) => `${ref} ${pin}`)));
     return this.pins
       .filter(({ ref, pin }) => wanted.has(`${ref} ${pin}`))
@@ -107,6 +112,14 @@ export class FileItems {
       rowsOf([...design[who].sort((a, b) => partsFirst(itemOf(a), itemOf(b))), ...(set?.[who] ?? [])]);
     return [...rows("own"), ...rows("theirs").map((row) => ({ ...row, theirs: true as const }))];
   }
+}
+
+/** The symbol with the reference that it has there; as it was where it has none. */
+function asUsed(item: CompareItem, uuidPath: string): CompareItem {
+  const form = unread(item.form);
+  const use = instanceAt(form, uuidPath);
+  const ref = use && atoms(child(use, "reference"))[0];
+  return ref ? { ...item, ref, refs: undefined, label: partLabel(form, ref) } : item;
 }
 
 type Comparing = (from: string | null, to: string | null) => ItemChange[] | undefined;
@@ -205,9 +218,7 @@ interface Uses {
 }
 
 function usesIn(form: SexprList): ReadonlyMap<string, string> {
-  const projects = children(child(unread(form), "instances") ?? form, "project");
-  const paths = projects.flatMap((project) => children(project, "path"));
-  return new Map(paths.map((path) => [atoms(path)[0] ?? "", wordsOf(path)]));
+  return new Map(instancesOf(unread(form)).map((use) => [atoms(use)[0] ?? "", wordsOf(use)]));
 }
 
 const wordsOf = (list: SexprList): string =>
