@@ -119,10 +119,10 @@ export function useDesignViews(
       if (target.kind === "panel") navigate({ stage: "fab" });
       else if (target.kind === "bench") selection.openBench(target.benchId);
       else if (target.kind === "locate") {
-        const { file, x, y } = target;
+        const { file, x, y, ref = "" } = target;
         desk.ask("camera", { kind: "place", file, at: [[x, y]] });
         if (file.endsWith(".kicad_pcb")) look(true, PLACE);
-        else look(false, { ...PLACE, sheet: file });
+        else look(false, { ...PLACE, sheet: file, page: index?.parts.get(ref)?.sheetName ?? null });
       } else if (target.kind === "impedance") {
         desk.ask("impedance", { net: target.net });
         desk.ask("camera", { kind: "net", name: target.net });

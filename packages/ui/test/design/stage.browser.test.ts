@@ -131,6 +131,17 @@ test("a sheet that is drawn twice shows the use whose part is sought, and the ot
   await expect.poll(() => markedAt(page, PICKED)).toBeNull();
   await page.mouse.click(...(await onScreen(page, ...symbol)));
   await inspected("C301").first().waitFor();
+
+  // KiCad tells of one of the two resistors that lose their wire: 9 of R302, 10 of R202.
+  await sheet.selectOption({ label: "ampli_ht · ampli_ht_vertical" });
+  const file = join(root, "ampli_ht.kicad_sch");
+  writeFileSync(file, readFileSync(file, "utf8").replace(/\t\(wire[\s\S]*?\n\t\)\n/, ""));
+  await page.getByRole("button", { name: /^Review/ }).click();
+  await main.getByRole("button", { name: "Run checks" }).first().click();
+  const finding = page.getByRole("region", { name: "ERC" }).getByRole("button", { name: /R[23]02 pin 1/ });
+  const ofFirst = (await finding.first().innerText()).includes("R202");
+  await finding.first().click();
+  expect(await sheet.inputValue()).toBe(ofFirst ? "/ampli_ht_vertical/" : "/ampli_ht_horizontal/");
 });
 
 test("one finger pans and two zoom", async () => {

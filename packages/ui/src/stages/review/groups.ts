@@ -8,6 +8,7 @@ import {
   type CheckRuns,
   type Design,
   type Finding,
+  type FindingItem,
   findingPlace,
   isLive,
   type NetlistNet,
@@ -429,7 +430,7 @@ function findingRow(finding: Finding): ReviewRow | null {
     meta: source === "erc" ? ercMeta(finding) : joined([DRC_SOURCE_LABELS[source], partsOf(finding)], " · "),
     title: items.map((item) => item.description).join("\n") || null,
     excluded,
-    open: file && place ? { kind: "locate", file, ...place } : null,
+    open: file && place ? { kind: "locate", file, ...place, ref: symbolIn(items) } : null,
   };
 }
 
@@ -441,6 +442,9 @@ function ercMeta({ items, file }: Finding): string {
   texts.delete("");
   return [...texts].join(", ") || (file ? `Sheet ${sheetLabel(file)}` : "");
 }
+
+const symbolIn = (items: readonly FindingItem[]): string | undefined =>
+  items.flatMap(({ description }) => /^Symbol ([^\s,]+)/.exec(description)?.[1] ?? []).at(0);
 
 /** KiCad writes "Symbol U3 Pin 5 [VCC, Power input, Line]" and "Global Label 'D{slash}N'". */
 function ercItemText(description: string): string {

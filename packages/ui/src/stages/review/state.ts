@@ -47,7 +47,14 @@ export function withKnown(state: ReviewState, known: CheckRuns, of: string): Rev
 
 /** Where a problem is. Places are in millimetres. */
 export type ReviewTarget =
-  | { kind: "locate"; file: string; x: number; y: number }
+  | {
+      kind: "locate";
+      file: string;
+      x: number;
+      y: number;
+      /** A part on it: the sheet may be drawn several times. */
+      ref?: string | undefined;
+    }
   /** Of either one at least. */
   | { kind: "items"; refs: readonly string[]; nets: readonly string[] }
   | { kind: "stackup" }
