@@ -286,8 +286,8 @@ describe("beside fine pins that a later step draws", () => {
 
   test("a part that leaves one no way out is told before anything is drawn", () => {
     const partner = part("C1", 6, 8, ["C", 0, 0, "1", 1]);
-    const walled = (x: number, width: number) => {
-      const file = board(EDGE, chip, partner, part("D1", x, 2, ["X", 0, 0, "1", 1, 6]));
+    const walled = (x: number, width: number, pins = chip) => {
+      const file = board(EDGE, pins, partner, part("D1", x, 2, ["X", 0, 0, "1", 1, 6]));
       const geometry = new Map([["C", { width, via: { size: 0.6, drill: 0.3 } }]]);
       const spec = (nets: string[]) => step(nets, { geometry, neck: 0.1 });
       return walledPins(file, ["C1", "D1"], (nets) => ({ spec: spec(nets), rules }));
@@ -295,6 +295,10 @@ describe("beside fine pins that a later step draws", () => {
     expect(walled(-1.45, 0.9)).toEqual([{ pin: "U1.5", net: "C", by: "D1" }]);
     expect(walled(-1.45, 0.2)).toEqual([]);
     expect(walled(-3, 0.9)).toEqual([]);
+    // Nor does a wide track get out between pins that are farther apart.
+    const pads = ["A", "B", "C", "D"].map((net, i): Pad => [net, 0, 1.27 * i, String(i + 1), 0.6]);
+    const coarse = part("U1", 0, 0, ...pads, ["GND", 1.2, 1.9, "5", 1.3, 5]);
+    expect(walled(-1.45, 0.9, coarse)).toEqual([{ pin: "U1.3", net: "C", by: "D1" }]);
   });
 
   test("a track between two pins goes round the one between them and its partner", () => {

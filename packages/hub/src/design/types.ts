@@ -150,7 +150,7 @@ export interface PcbEditDone {
   ops: readonly PcbOp[];
   /** What was measured of the parts that were placed together, on the edited board. */
   measured?: string[];
-  /** The board's text; only with `memory`. */
+  /** The board's text; only with `memory`, and where a block's parts were placed. */
   board?: string;
   /** What the edit did, and what the agent is told of the checks. */
   did?: string;

@@ -18,7 +18,7 @@ import { logFailure, requireThread } from "./core.js";
 import { draftFolder } from "./drafts/folder.js";
 import { stagedRefs } from "./drafts/meta.js";
 import { draftChanged, draftEdited } from "./drafts/record.js";
-import { workedOut } from "./edits/expand.js";
+import { amissOn, workedOut } from "./edits/expand.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "./gate.js";
 import { heldBeforeWriting, waitsForKicad } from "./held.js";
 import * as pipelines from "./pipelines.js";
@@ -214,7 +214,11 @@ export async function pcbStep(hub: Hub, projectId: string, call: CheckedPcbCall)
     const worked = await workedOut(asked, survey, given, editor);
     if ("error" in worked) return worked;
     const result = await pipelines.changeBoard(worked.input);
-    return result.ok ? { ...result, notes: [...worked.notes, ...(result.measured ?? [])] } : result;
+    if (!result.ok) return result;
+    const { board, measured = [], ...done } = result;
+    // The step is written by now, whatever comes of that.
+    const amiss = board && (await amissOn(survey, board, worked.input).catch(logFailure("Judging a placed block")));
+    return { ...done, notes: [...worked.notes, ...measured, ...(amiss || [])] };
   };
   const { result, kicad, kept } =
     draft || !apply

@@ -3,3 +3,4 @@
 
 export { away, blockOps } from "./place/block.js";
 export { replicateCopperOps, replicateOps } from "./place/copies.js";
+export { farFromPins } from "./place/served.js";

@@ -12,7 +12,7 @@ import type {
   PassiveOverride,
   RoutingStep,
 } from "@gavrovesk/hub/layout/model";
-import { blockOps, replicateCopperOps, replicateOps } from "@gavrovesk/hub/layout/place";
+import { blockOps, farFromPins, replicateCopperOps, replicateOps } from "@gavrovesk/hub/layout/place";
 import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
 import { antennasMatch, lineRow } from "@gavrovesk/hub/layout/place/line";
@@ -1421,6 +1421,19 @@ it("packs no large part right before the pins of a chip that stands", () => {
   const after = tryOut(board, ops as unknown as SpotOp[], fromBox([21.5, 8, 40, 22]), { avoid: [] }).board;
   expect(distance(after.footprint("C1")!.pads[0]!.at, [30, 10])).toBeLessThan(3);
   expect(notes).toContainEqual(expect.stringMatching(/^S1 found no room in Here/));
+});
+
+it("tells which of a block's parts stand too far from their pins, but not from those of a chip that waits", () => {
+  const netlist = netlistOf({ VDD: "U1.1:VDD:power_in U2.1:VDD:power_in C1.1", GND: "U1.2:GND U2.2:GND C1.2" });
+  const told = (x: number) => {
+    const at = { U1: "20 20", U2: "20 90", C1: `${x} 20` };
+    const parts = Object.entries(at).map(([ref, place]) => part(ref, place, ["VDD", "0 0"], ["GND", "0 2"]));
+    return farFromPins(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf(), [], ["C1"]);
+  };
+  expect(told(22)).toEqual([]);
+  expect(told(27)).toEqual([
+    "Farther off than the layout rules ask: U1 VDD: C1 is 7.0 mm from the pin (6 mm at most).",
+  ]);
 });
 
 it("turns a large part that is packed at one end with its heavy lines to their terminal", () => {

@@ -24,16 +24,19 @@ export const COST = 8;
 const IN_ROW = 0.3;
 
 /** Those of pins that have no track on them yet. */
-export function escapes(board: BoardFile): FilledArea[] {
+export const escapes = (board: BoardFile): FilledArea[] => escapesOf(board, isFine);
+
+/** The same of the parts whose pads are told to count. */
+export function escapesOf(board: BoardFile, counts: (pads: readonly BoardPad[]) => boolean): FilledArea[] {
   const pads = padsOf(board);
-  const fine = [...groupBy(pads, ({ ref }) => ref).values()].filter(isFine);
-  if (fine.length === 0) return [];
+  const parts = [...groupBy(pads, ({ ref }) => ref).values()].filter(counts);
+  if (parts.length === 0) return [];
   const ends = groupBy(copperItems(board), ({ net }) => net);
   const padsOn = groupBy(pads, ({ net }) => net);
   const isOpen = ({ net, shape }: BoardPad) =>
     padsOn.get(net)!.length > 1 &&
     !(ends.get(net) ?? []).some(({ points }) => points.some((point) => shapeDistance(shape, point) === 0));
-  return fine.flatMap((pins) => {
+  return parts.flatMap((pins) => {
     const rows = boxOf(pins.map(({ at }) => at));
     return pins.flatMap((pin) => {
       const { net } = pin;

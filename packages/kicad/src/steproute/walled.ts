@@ -1,13 +1,12 @@
-// Finds fine pins out of which no track leads past the parts beside them, before anything is drawn.
+// Finds pins out of which no track leads past the parts beside them, before anything is drawn.
 
-import { boxesMeet } from "@gavrovesk/protocol/box";
+import { boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
-import { distance } from "@gavrovesk/protocol/point";
-import type { BoardFile } from "../board.js";
+import { type BoardFile, shapeDistance } from "../board.js";
 import { boardOutline } from "../geometry.js";
 import { type ClearanceRules, obstacles } from "../route/obstacles.js";
 import { type BoardPad, padsOf } from "../route/pads.js";
-import { dropsBy, escapes, LOOK, wayOf } from "./escapes.js";
+import { dropsBy, escapesOf, LOOK, wayOf } from "./escapes.js";
 import { connections, refOf } from "./open.js";
 import type { RouteStepSpec } from "./types.js";
 
@@ -19,6 +18,10 @@ export interface WalledPin {
   by: string;
 }
 
+/** The pads of a part with fewer have ways out on several sides. */
+const LEAST_PINS = 4;
+/** How far beside a pin's straight way out a pad can bar it for a wide track, in mm. */
+const BESIDE = 0.5;
 /** How far off a part can wall a pin in, in mm. */
 const NEAR = 3;
 
@@ -30,8 +33,8 @@ export function walledPins(
 ): WalledPin[] {
   const outline = boardOutline(board).box;
   const placed = padsOf(board).filter(({ ref }) => parts.includes(ref));
-  const waysOut = escapes(board).filter(({ net, layer, box }) =>
-    placed.some((pad) => pad.net !== net && pad.layers.includes(layer) && boxesMeet(pad.box, box)),
+  const waysOut = escapesOf(board, ({ length }) => length >= LEAST_PINS).filter(({ net, layer, box }) =>
+    placed.some((pad) => pad.net !== net && pad.layers.includes(layer) && boxesMeet(pad.box, grow(box, BESIDE))),
   );
   if (!outline || waysOut.length === 0) return [];
   const { spec, rules } = specOf(unique(waysOut.map(({ net }) => net)));
@@ -52,7 +55,7 @@ export function walledPins(
       });
     };
     if (!isWalled()) return [];
-    const off = (pad: BoardPad) => distance(pad.at, walled.at);
+    const off = ({ shape }: BoardPad) => shapeDistance(shape, walled.at);
     const near = placed
       .filter((pad) => pad.ref !== refOf(pin) && off(pad) <= NEAR)
       .sort((one, other) => off(one) - off(other));

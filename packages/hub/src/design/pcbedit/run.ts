@@ -86,8 +86,8 @@ function clearing({ cleared }: Edited): PcbOp[] {
   return uuids.length > 0 ? [{ op: "remove_copper", uuids }] : [];
 }
 
-/** What a block's placement has come to. */
-function measuredOn(job: EditJob, { project }: Edited, board: BoardFile): Pick<PcbEditDone, "measured"> {
+/** What a block's placement has come to, with the board for the layout rules to judge it. */
+function measuredOn(job: EditJob, { project }: Edited, board: BoardFile): Pick<PcbEditDone, "measured" | "board"> {
   const arranged = job.memory ? [] : job.ops.filter((op) => isArranged(op) && !isStill(op)).flatMap(partsOf);
   const measured = [
     ...(job.hotLoops ? hotLoopNotes(board, job.hotLoops) : []),
@@ -95,7 +95,7 @@ function measuredOn(job: EditJob, { project }: Edited, board: BoardFile): Pick<P
       ? walledNotes(board, arranged, job.layout, copperSettings(job.layout, project, job.kicadClasses))
       : []),
   ];
-  return measured.length > 0 ? { measured } : {};
+  return { ...(measured.length > 0 && { measured }), ...(arranged.length > 0 && { board: board.text }) };
 }
 
 /** An operation as the step tells it, with the place that a part has then. */

@@ -105,6 +105,13 @@ function expand(
   }
 }
 
+/** What the layout rules find amiss of a block's parts, on the board that has them in their places. */
+export async function amissOn(survey: Survey, board: string, { ops, layout }: PcbEditInput): Promise<string[]> {
+  const placed = ops.flatMap((op) => (isKind(op, "part") && op.arranged ? op.ref : []));
+  const seen = await survey.withBoard(board);
+  return seen.ask(PLACE, named<typeof place.farFromPins>("farFromPins"), layout, [placed]);
+}
+
 async function withoutRouteSteps(asked: readonly PcbOp[], input: Given): Promise<Expanded> {
   const ops: PcbOp[] = [];
   const notes: string[] = [];

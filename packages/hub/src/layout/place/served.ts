@@ -1,0 +1,42 @@
+// Tells which parts of a block stand farther from the pins that they serve than the layout rules ask for: a region may have
+// no room for all of them at their pins.
+
+import type { RuleHit } from "@gavrovesk/protocol/layout/status";
+import { checkPassives } from "../checks/passives.js";
+import { placementFacts } from "../checks/placed.js";
+import { judged } from "../checks/verdicts.js";
+import type { ProposedClass } from "../classify.js";
+import type { LayoutFacts } from "../context.js";
+import { waiversIn } from "../model/items.js";
+import type { LayoutRecord } from "../model.js";
+import { hasPlaces } from "./standing.js";
+
+/** Of capacitors at supply pins, what belongs to converters, and crystals. How long a converter's loop is, is told besides. */
+const RULES: ReadonlySet<string> = new Set(["LW-503", "LW-506", "LW-507", "LW-509"]);
+
+/** In sentences, of the parts that were placed and of what serves them. */
+export function farFromPins(
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+  refs: readonly string[],
+): string[] {
+  const { board } = facts;
+  if (!board) return [];
+  const known = placementFacts(facts, layout, proposal);
+  const isOne = (ref: string) => refs.includes(ref);
+  // A chip that waits for its place says nothing of what is to stand beside it.
+  const stands = ({ ref }: { ref: string }) => hasPlaces(board, [ref]);
+  const own = {
+    ...known,
+    t: { ...known.t, supplyPins: known.t.supplyPins.filter(({ ref }) => isOne(ref)) },
+    roles: known.roles.filter(({ ref, anchor }) => anchor && stands(anchor) && (isOne(ref) || isOne(anchor.ref))),
+    decoupling: known.decoupling.filter(({ pin, caps }) => stands(pin) && (isOne(pin.ref) || caps.some(isOne))),
+  };
+  const waiverOf = waiversIn(layout);
+  const { hits } = judged((out) => checkPassives(out, board, own, layout));
+  // Coils are looked at on the whole board.
+  const isOwn = ({ rule, target }: RuleHit) => RULES.has(rule) && (rule !== "LW-506" || isOne(target));
+  const far = hits.filter((hit) => isOwn(hit) && !waiverOf(hit));
+  return far.length > 0 ? [`Farther off than the layout rules ask: ${far.map(({ text }) => text).join(" ")}`] : [];
+}
