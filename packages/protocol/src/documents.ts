@@ -3,6 +3,7 @@
 import { Copies } from "./copies.js";
 import {
   type Change,
+  foundNothing,
   type Held,
   overKicad,
   restoresInEffect,
@@ -545,9 +546,6 @@ function redoOfOne({ restores }: ProjectState, restore: RestoreRecord, change: C
   const more = !undid && (mixed || !fromEnd || !toStart);
   return { commit: before, after, ...(more && { more }) };
 }
-
-const foundNothing = ({ beforeTree, afterTree, tried }: RestoreRecord): boolean =>
-  beforeTree !== null && beforeTree === afterTree && !tried;
 
 /**
  * The restores since an Undo or Redo that found nothing to do, after which there may be something: others had changed the

@@ -288,7 +288,7 @@ describe("where a turn's changes stand", () => {
     [
       "undone and redone, and the Redo taken back",
       [...turn("tree0"), undo, redo, restored("c3", "c4", "c5", { undid: "c4" })],
-      undone,
+      { place: "undone", redo: { commit: "c4", after: "c5" } },
     ],
     ["put back, in an old log without trees", [...turn(), restored("c0", "c2", "c3")], undone],
     ["put back to elsewhere, in an old log", [...turn(), restored("c9", "c2", "c3")], inPlace],

@@ -530,3 +530,35 @@ it.each(["Two", "the person in KiCad"])(
     expect(files(scene)).toEqual({ ...start, [ROOT]: theirs });
   },
 );
+
+it("brings back only what an Undo took out, though the same change was undone and redone before others went on with it", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const sch = "ecc83-pp.kicad_sch";
+  const value = (ref: string) => new RegExp(`("Reference" "${ref}".*?"Value" )"([^"]*)"`, "s");
+  const values = () => ["R1", "R2"].map((ref) => value(ref).exec(text(scene, sch))![2]);
+  const start = values();
+  const look = () => hub.exclusive(projectId, () => tellFound(hub, projectId));
+  await look();
+  const save = text(scene, sch).replace(value("R1"), '$1"7K"').replace(value("R2"), '$1"8K"');
+  writeFileSync(join(scene.root, sch), save);
+  await look();
+  const saved = hub.state.projects[projectId]!.outside![0]!;
+  const undo = async () =>
+    expect(await hub.restore(projectId, saved.before, { after: saved.after, undo: true })).toMatchObject({ ok: true });
+  const redo = async () => {
+    const { redo } = undoneBy(hub.state.projects[projectId]!, saved.before, saved.after, saved.at)!;
+    expect(await hub.restore(projectId, redo!.commit, { after: redo!.after! })).toMatchObject({ ok: true });
+  };
+  await undo();
+  await redo();
+  const one = await working(scene, "One");
+  const ops: SheetOp[] = [{ op: "set_fields", target: "R2", fields: { Value: start[1]! } }];
+  expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: null, ops })).toMatchObject({ ok: true });
+  await one.stop();
+  expect(values()).toEqual(["7K", start[1]]);
+  await undo();
+  expect(values()).toEqual(start);
+  await redo();
+  expect(values()).toEqual(["7K", start[1]]);
+});

@@ -121,12 +121,12 @@ export function taleOf(project: ProjectState, change: Change): Tale {
     const isLatest = !it.again && [...undone.keys()].every((first) => first >= it.first);
     const mixed = since.length === 0 || isInPart || isLatest || change.apart === 0n ? 0n : change.apart | items;
     const now = moving(last, after(it.taken), without(it.taken, restore), ~mixed);
-    if (mixed === 0n) return now;
+    if (mixed === 0n) return takenLast(restore, last, now);
     // What else is undone may have done the same to the change, or the opposite.
     const then = after(restores.indexOf(since[0]!.other) - 1);
     const was = withoutAll(undone, then);
     note(it);
-    return moving(now, was, withoutAll(undone, then), mixed);
+    return takenLast(restore, last, moving(now, was, withoutAll(undone, then), mixed));
   };
 
   const putBack = (restore: RestoreRecord, place: number): Standing => {
@@ -179,6 +179,21 @@ interface About {
 const ITSELF = -1;
 
 const takenOutBy = (by: RestoreRecord, { held }: Standing): Standing => ({ held: 0n, out: [{ by, parts: held }] });
+
+/**
+ * What the last restore took out, that one brings back, though it was not the first to do so: others may have gone on with the
+ * change between the two.
+ */
+function takenLast(by: RestoreRecord, last: Standing, now: Standing): Standing {
+  const gone = last.held & ~now.held;
+  if (gone === 0n || foundNothing(by)) return now;
+  const earlier = now.out.map((taken) => ({ ...taken, parts: taken.parts & ~gone }));
+  return { ...now, out: [...earlier.filter(({ parts }) => parts !== 0n), { by, parts: gone }] };
+}
+
+/** Whether nothing was left to undo or to do again. */
+export const foundNothing = ({ beforeTree, afterTree, tried }: RestoreRecord): boolean =>
+  beforeTree !== null && beforeTree === afterTree && !tried;
 
 /** The one standing, but in some parts the other. */
 function partly(one: Standing, other: Standing, parts: Held): Standing {
