@@ -118,6 +118,8 @@ export interface FootprintPlace {
 
 const LED = /^LED/;
 
+const SNAP_ON = /^Connector_Coaxial:.*(?:U\.FL|W\.FL|MHF|IPEX)/i;
+
 /** Null for a part that may be anywhere. `areas` is how many rule areas the footprint holds, and `written` its text. */
 export function edgeKind(
   { reference, libId }: Pick<FootprintInfo, "reference" | "libId">,
@@ -135,6 +137,7 @@ export function edgeKind(
   if (/tag-?connect|tc2030|tc2050|testpoint|\bswd\b/i.test(libId))
     return { kind: "excluded", why: "programming pads or a test point: reachable, not at an edge" };
   if (byLetters("TP")) return { kind: "excluded", why: "a test point: reachable, not at an edge" };
+  if (SNAP_ON.test(libId)) return { kind: "excluded", why: "a socket for a cable inside the case: not at an edge" };
   if (byLetters("JP")) return { kind: "excluded", why: "a jumper: reachable, not at an edge" };
 
   const isMount = byLetters("H", "MH");
