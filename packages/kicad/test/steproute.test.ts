@@ -415,6 +415,14 @@ test("fine pins that wall each other in find an order in which all get out", () 
   expect([failed.map(({ net }) => net), ripped > 0]).toEqual([[], true]);
 });
 
+test("a pair's line by itself is as wide as beside the other, where its way has room for that", () => {
+  const spec = step(["A"], { layers: ["F.Cu"] });
+  spec.geometry.get("A")!.paired = 0.42;
+  const widthPast = (...walls: string[]) =>
+    routeStep(board(EDGE, ...TWO, ...walls), spec, rules).routed.map(({ width = 0.2 }) => width);
+  expect([widthPast(), widthPast(wall(5, -10, -0.4), wall(5, 0.4, 10))]).toEqual([[0.42], [0.2]]);
+});
+
 test("a supply that joins both ends of a chip's row makes way for the pins between them", () => {
   const between = ["A", "B", "C", "D"];
   const pins = ["V", ...between, "V"].map((net, i): Pad => [net, 0, i / 2 - 1.25, `${i + 1}`, 0.8, 0.25]);

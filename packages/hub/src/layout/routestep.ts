@@ -23,6 +23,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { firstFew, listed, plural } from "@gavrovesk/protocol/text";
 import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
+import { singly } from "../design/copper/width.js";
 import type { PcbOp } from "../design/types.js";
 import { offFields } from "./antennafields.js";
 import { runsUnder } from "./checks/routing/crossings.js";
@@ -186,13 +187,19 @@ export function stepGeometry(
   const paired = pairsAmong(nets, layout).flat();
   return new Map(
     nets.map((net) => {
-      const { width, via, controlled, row, kind } = settings.geometry(net);
+      const geometry = settings.geometry(net);
+      const { width, via, controlled, row, kind } = geometry;
       const decoupled = kind === "power";
       const padsOnly = controlled || paired.includes(net);
       const vias = viasFor(row?.current ?? 0, via.drill);
+      // Between the doubled pads of a socket there is only room for a signal's track.
+      const line = singly(geometry).width;
       return [
         net,
-        { width, via, ...(vias > 1 && { vias }), ...(decoupled && { decoupled }), ...(padsOnly && { padsOnly }) },
+        {
+          ...{ width, via, ...(line > width && { paired: line }) },
+          ...{ ...(vias > 1 && { vias }), ...(decoupled && { decoupled }), ...(padsOnly && { padsOnly }) },
+        },
       ];
     }),
   );

@@ -72,6 +72,10 @@ describe("Copper operations", () => {
     const drawn = [line, { ...line, width: 0.42 }, { ...line, routed: true }].map(draw);
     expect(drawn.flatMap((board) => copperItems(board).map(({ width }) => width))).toEqual([0.42, 0.42, 0.2]);
     expect(() => draw({ ...line, width: 0.2 })).toThrow("its width is its class's, 0.42 mm");
+    // The doubled pads of a socket leave no room for that.
+    const socket = boardOf(part("J1", "0 0", ["D+", "0 0"], ["D+", "5 0"]));
+    const joined = copperOps(socket, [{ ...line, from: "J1.1", to: "J1.2", width: 0.2 }], settings).board;
+    expect(copperItems(joined)).toMatchObject([{ width: 0.2 }]);
   });
 
   it("reach a pad that is narrower than a controlled line by a neck, and tell of it", () => {

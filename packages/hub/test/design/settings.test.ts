@@ -1,5 +1,5 @@
 import { copperSettings } from "@gavrovesk/hub/design/pcbedit/settings";
-import { type ClassRow, emptyLayout } from "@gavrovesk/hub/layout/model";
+import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { expect, test } from "vitest";
 
 test("the board's minimums hold where a net's class asks for less", () => {
@@ -16,20 +16,4 @@ test("the board's minimums hold where a net's class asks for less", () => {
   expect(geometry("CLK")).toMatchObject({ clearance: 0.2, width: 0.254, via: { size: 0.8, drill: 0.5 } });
   expect(geometry("LED")).toMatchObject({ clearance: 0.25, width: 0.4, via: { size: 0.9, drill: 0.6 } });
   expect(holeToHole).toBe(0.5);
-});
-
-test("a pair's line is as wide by itself as beside the other", () => {
-  const layout = emptyLayout();
-  const usb = { kind: "diff", kicad: "USB", nets: ["D+", "D-", "ID"], pairs: [["D+", "D-"]], width: null };
-  const classes = [
-    { name: "Default", track_width: 0.2 },
-    { name: "USB", diff_pair_width: 0.42, diff_pair_gap: 0.2 },
-  ];
-  const widths = (pair: ClassRow["pair"]) => {
-    const project = JSON.stringify({ net_settings: { classes } });
-    const { geometry } = copperSettings({ ...layout, classes: [{ ...usb, pair } as ClassRow] }, project);
-    return ["D+", "D-", "ID"].map((net) => geometry(net).width);
-  };
-  expect(widths(null)).toEqual([0.42, 0.42, 0.2]);
-  expect(widths({ width: 0.3, gap: 0.2 })).toEqual([0.3, 0.3, 0.2]);
 });

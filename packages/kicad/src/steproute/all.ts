@@ -3,6 +3,7 @@
 
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
+import { clearanceHits } from "../route/obstacles.js";
 import { passDrops } from "./passdrops.js";
 import { CORRIDORS, crossedBy, ROUND, sizeOf } from "./search.js";
 import { openPins } from "./shutin.js";
@@ -22,6 +23,7 @@ import {
   LEVEL_BUDGET,
   MOST_STATES,
   NEAR,
+  newCopper,
   otherLinks,
   place,
   search,
@@ -57,7 +59,19 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   leadRound(work, made);
   lessenVias(work, made);
   openPins(work, made);
+  widenLines(work);
   return failed;
+}
+
+/** Draws a pair's lines that run by themselves as wide as beside each other, wherever their ways have room for that. */
+function widenLines({ spec, rules, firstMissing, routes }: Work): void {
+  for (const [i, route] of routes.inOrder()) {
+    const { paired: width } = sizeOf(spec, route.net);
+    if (i < firstMissing || !width || route.width !== undefined) continue;
+    if (clearanceHits(routes.around, newCopper({ net: route.net, width }, route, spec), rules).length > 0) continue;
+    routes.remove([i]);
+    routes.put(i, { ...route, width });
+  }
 }
 
 /** Draws as wide as before what others have moved since, where it has room now. */

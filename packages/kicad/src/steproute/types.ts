@@ -124,6 +124,8 @@ export interface FilledArea {
 
 export interface NetSize {
   width: number;
+  /** For a pair's line: how wide it is beside the other, and where it runs by itself and has room for that. */
+  paired?: number;
   via: ViaSize;
   /** How many vias carry the net's current from layer to layer: 1 unless given. */
   vias?: number;

@@ -45,7 +45,7 @@ export function track(run: CopperRun, op: TrackOp): void {
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };
   const built = buildTrack(run.board, { net, path, ...ends, width, via: geometry.via, any: !!op.any });
   // What is wider than its class asks for is somebody's choice, also where the router draws it again.
-  const isRouters = op.routed && width <= geometry.width;
+  const isRouters = op.routed && width <= singly(usual).width;
   const necks = (on: CopperRun) => necked(on, net, built, width, [from, to], op.routed);
   const drawn = op.routed ? bare(run, net, necks) : necks(run);
   if (!drawn) return;

@@ -4,6 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { padByName, withNecks } from "@gavrovesk/kicad/route";
+import { refOf } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -73,15 +74,16 @@ export function whichTrack({ path, from, to }: TrackOp): string {
 
 const isPadName = (end: string | undefined): end is string => end !== undefined && end !== "via" && end !== "zone";
 
-/** Whether a track is as the router draws it to a supply's dividers, pull-ups and chip inputs. */
+/** Whether a track is as the router draws it to a supply's dividers, pull-ups and chip inputs, and between a socket's doubled pads. */
 export function isThinTap(
   board: BoardFile,
   settings: CopperSettings,
   { net, width, from, to }: Pick<ConnectOp | TrackOp, "net" | "width" | "from" | "to">,
 ): boolean {
-  if (width === undefined || width >= settings.geometry(net).width || width < settings.geometry(null).width)
-    return false;
+  const own = singly(settings.geometry(net));
+  if (width === undefined || width >= own.width || width < settings.geometry(null).width) return false;
   const pads = [from, to].filter((end) => typeof end === "string");
+  if (own.kind === "diff") return pads.length === 2 && refOf(pads[0]!) === refOf(pads[1]!);
   return leadsToTap(board, settings, net, pads);
 }
 

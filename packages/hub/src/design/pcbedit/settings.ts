@@ -39,14 +39,10 @@ export function copperSettings(
     const row = layout.classes.find(({ nets }) => net !== null && nets.includes(net)) ?? null;
     const own = classOf(net, row?.kicad || undefined);
     const length = (key: string, usual: number) => mm(own, key) ?? mm(defaults, key) ?? usual;
-    const pair =
-      row?.pair ?? both(mm(own, "diff_pair_width"), mm(own, "diff_pair_gap"), (width, gap) => ({ width, gap })) ?? null;
-    // Where a pair's line is drawn by itself, it goes on as wide as beside the other.
-    const isPaired = row?.kind === "diff" && row.pairs.some((nets) => nets.includes(net!));
     return {
       kind: row?.kind ?? null,
       row,
-      width: (isPaired && pair?.width) || (row?.width ?? Math.max(length("track_width", 0.2), minTrack ?? 0)),
+      width: row?.width ?? Math.max(length("track_width", 0.2), minTrack ?? 0),
       clearance: Math.max(row?.clearance ?? length("clearance", 0.2), minClearance ?? 0),
       via:
         row?.via ??
@@ -57,7 +53,10 @@ export function copperSettings(
               drill: mm(defaults, "via_drill") ?? 0.3,
             },
         ),
-      pair,
+      pair:
+        row?.pair ??
+        both(mm(own, "diff_pair_width"), mm(own, "diff_pair_gap"), (width, gap) => ({ width, gap })) ??
+        null,
       controlled: Boolean(row?.target),
     };
   };
