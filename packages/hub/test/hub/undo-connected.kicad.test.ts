@@ -4,8 +4,9 @@ import { existsSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { restoreKey } from "@gavrovesk/hub/hub/edits/mended";
+import { designNetlist } from "@gavrovesk/hub/hub/services";
 import { compare } from "@gavrovesk/hub/hub/texts";
-import { leftApart } from "@gavrovesk/protocol/documents";
+import { leftApart, turnPlace } from "@gavrovesk/protocol/documents";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { expect, it } from "vitest";
 import { DEMOS, openEditor, press } from "../../../../testing/kicad.js";
@@ -119,24 +120,56 @@ it.each<[string, SheetOp[]]>([
   expect(end[AMP]).toContain('(reference "R402")');
 });
 
-it("leaves no part without the wires that the change had drawn to it", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
-  const { hub, projectId } = scene;
-  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  const edit = async (threadId: string, ...ops: SheetOp[]) =>
-    expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
-  const give = (target: string): SheetOp => ({ op: "set_fields", target, fields: { Value: "1" } });
-  const moved: SheetOp[] = [
-    { op: "move", target: "R3", at: [50.8, 50.8] },
-    { op: "connect", net: "GND", pins: ["R3.2"] },
-  ];
-  await edit(one.threadId, ...moved, give("C1"));
-  await edit(two.threadId, give("R3"));
-  const [{ to, after }] = [await one.stop(), await two.stop()];
-  await expect(hub.restore(projectId, to, { after, undo: true, partly: true })).rejects.toThrow(
-    "Not undone. What came later is connected with this change: R3.2",
-  );
-});
+it.each<[string, string, SheetOp[]]>([
+  [
+    "moved",
+    "R3",
+    [
+      { op: "move", target: "R3", at: [50.8, 50.8] },
+      { op: "connect", net: "GND", pins: ["R3.2"] },
+    ],
+  ],
+  [
+    "placed",
+    "R9",
+    [
+      { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R8" },
+      { op: "place", lib: "Device:R", at: [76.2, 50.8], ref: "R9" },
+      { op: "connect", net: "GND", pins: ["R8.2", "R9.2"] },
+      { op: "connect", net: "MID", pins: ["R8.1", "R9.1", "R1.1"] },
+    ],
+  ],
+])(
+  "leaves a part that a change had %s connected where others gave it a value, until that is undone",
+  async (_, ref, ops) => {
+    const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+    const { hub, projectId } = scene;
+    const sheet = () => text(scene, "ecc83-pp.kicad_sch");
+    const start = sheet();
+    const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+    const edit = async (threadId: string, ...ops: SheetOp[]) =>
+      expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
+    const give = (target: string): SheetOp => ({ op: "set_fields", target, fields: { Value: "1" } });
+    await edit(one.threadId, ...ops, give("C1"));
+    await edit(two.threadId, give(ref));
+    const joined = async () => {
+      const { nets } = await designNetlist(hub, projectId);
+      const own = nets.filter(({ nodes }) => nodes.some((node) => node.ref === ref));
+      return own.map(({ name, nodes }) => [
+        name,
+        nodes.flatMap(({ ref, pin }) => (ref === "R8" ? [] : `${ref}.${pin}`)),
+      ]);
+    };
+    const [first, second, drawn] = [await one.stop(), await two.stop(), await joined()];
+    const undo = ({ to, after }: typeof first, partly = false) =>
+      hub.restore(projectId, to, { after, undo: true, partly });
+    expect(await undo(first, true)).toMatchObject({ ok: true, items: [ref] });
+    expect(await joined()).toEqual(drawn);
+    expect(sheet()).not.toContain('"R8"');
+    for (const change of [second, first]) expect(await undo(change)).toMatchObject({ ok: true });
+    expect(compare("sch", start, sheet())).toEqual([]);
+  },
+);
 
 it("names what has joined a net since the change renamed it, not the net's old pins", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
@@ -196,7 +229,7 @@ it("takes two replies of one time back though each went on with the other's part
   });
   await expect(undo(second, { partly: true })).rejects.toMatchObject({
     code: "faults",
-    message: `${connected} and R9.1`,
+    message: connected,
   });
   expect(await undo(first, { withFaults: true })).toMatchObject({ ok: true });
   expect(text(scene, "ecc83-pp.kicad_sch")).toContain('"R9"');
@@ -206,8 +239,14 @@ it("takes two replies of one time back though each went on with the other's part
 
 it("tells of no connection with a part that another Undo has taken away", async () => {
   const { scene, first, second, undo } = await entwined();
+  const place = () => {
+    const { at } = scene.thread(second.threadId).items.findLast(({ kind }) => kind === "turn-end")!;
+    return turnPlace(scene.hub.state.projects[scene.projectId]!, scene.thread(second.threadId), second.turnId, at);
+  };
   expect(await undo(second, { partly: true, withFaults: true })).toMatchObject({ ok: true, items: ["R9"] });
+  expect(place()).toMatchObject({ place: "undone", part: true });
   expect(await undo(first)).toMatchObject({ ok: true });
+  expect(place()).toMatchObject({ place: "undone", part: true });
   expect(await undo(second)).toMatchObject({ ok: true });
   expect(text(scene, "ecc83-pp.kicad_sch")).not.toMatch(/"R[89]"|MID/);
 });

@@ -132,7 +132,8 @@ async function notTakenBack(
         if (joined.has(key)) astray.add(key);
         continue;
       }
-      if (left !== made.get(key)) astray.add(key);
+      // Nothing is connected with an open pin of a part that goes.
+      if (left !== made.get(key) && (old !== undefined || !left?.startsWith(OPEN))) astray.add(key);
       if (old === undefined) expected.delete(key);
       else expected.set(key, old);
     }
@@ -181,7 +182,10 @@ function cutOff(now: Netlist, then: Netlist, first: Netlist): string[] {
 }
 
 const joinedPins = (netlist: Netlist): Set<string> =>
-  new Set([...pinNets(netlist)].flatMap(([pin, net]) => (net.startsWith("unconnected-") ? [] : pin)));
+  new Set([...pinNets(netlist)].flatMap(([pin, net]) => (net.startsWith(OPEN) ? [] : pin)));
+
+/** How KiCad names the net of a pin that is joined to nothing. */
+const OPEN = "unconnected-";
 
 /** The net of each pin, and what each part is. */
 const factsOf = (netlist: Netlist, renamed: Facts = new Map()): Map<string, string> =>

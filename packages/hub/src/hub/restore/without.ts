@@ -1,7 +1,8 @@
 // One change, taken out of a file that others have changed as well.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { ownRefs, uuidOf } from "@gavrovesk/kicad/schematic";
+import { connectionsOf } from "@gavrovesk/kicad/pcbsync";
+import { ownRefs, type SchematicProject, uuidOf } from "@gavrovesk/kicad/schematic";
 import { changesMovedBy, restoresInEffect } from "@gavrovesk/protocol/documents";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
@@ -213,7 +214,7 @@ export interface Staying {
 /**
  * These items, and with each all of its part that the change touched: neither its footprint and symbol nor its units would
  * fit each other, one as it was and one as it is. A sheet that is used twice has one symbol for two parts, which go apart
- * where only the board was changed.
+ * where only the board was changed. What the change drew to connect the part stays, too.
  */
 export async function staysWith(
   hub: Hub,
@@ -228,7 +229,7 @@ export async function staysWith(
   const sheets = design.sch === null ? [] : await designSheets(folder, design, design.sch);
   const copy = { folder, design, sheets: "error" in sheets ? [] : sheets };
   const touched = await itemsChanged(hub, projectId, steps);
-  const { keys, names } = await offThread(import.meta.url, withWholeParts, [copy, stays, [...touched.ids]]);
+  const { keys, names } = await offThread(import.meta.url, withWholeParts, [copy, stays, touched]);
   return { keys, names: names.filter((name) => stays.names.includes(name) || touched.refs.has(name)) };
 }
 
@@ -262,24 +263,38 @@ export async function changesLeft(
   return left.length > 0 ? left : undefined;
 }
 
+interface Touched {
+  /** The uuids of items, and those of them that were added. */
+  ids: ReadonlySet<string>;
+  added: ReadonlySet<string>;
+  /** The references of their parts. */
+  refs: ReadonlySet<string>;
+}
+
 /**
- * What some steps changed on the board or in the schematic: the uuids of items, and the references of their parts.
+ * What some steps changed on the board or in the schematic.
  * @param some the uuids that are asked for, if not all: files that have these as they were are not compared, which takes long
  */
-async function itemsChanged(hub: Hub, projectId: string, steps: Extent["steps"], some?: readonly string[]) {
-  const items: ChangedItem[] = [];
+async function itemsChanged(
+  hub: Hub,
+  projectId: string,
+  steps: Extent["steps"],
+  some?: readonly string[],
+): Promise<Touched> {
+  const all: DesignChange[] = [];
   for (const path of unique(steps.flatMap(({ files }) => files))) {
     const kind = kindOf(path);
     if (kind === "pro" || !/\.kicad_(?:pcb|sch)$/.test(path)) continue;
     for (const { from, to } of spansOf(steps, path)) {
       const [before, after] = from === null ? [null, null] : await readAlike(hub, projectId, [from, to], path);
       if (before && after && some?.every((id) => isSameAround(id, before, after))) continue;
-      const changes = before && after && (await itemChanges(kind, before, after));
-      if (changes) items.push(...changes.flatMap(statesOf));
+      all.push(...((before && after && (await itemChanges(kind, before, after))) || []));
     }
   }
+  const items = all.flatMap(statesOf);
   const refs = items.flatMap(({ refs, ref = "" }) => refs ?? [ref]);
-  return { ids: new Set(items.map(({ key }) => key)), refs: new Set(refs) };
+  const added = all.flatMap((change) => (change.type === "added" ? change.after.key : []));
+  return { ids: new Set(items.map(({ key }) => key)), added: new Set(added), refs: new Set(refs) };
 }
 
 /** Whether the item with an id, as KiCad writes it, has the same text twice; false also where that can't be told. */
@@ -303,9 +318,10 @@ const statesOf = (change: DesignChange): ChangedItem[] => [
 export async function withWholeParts(
   copy: DesignCopy,
   { keys, names }: Staying,
-  touched: readonly string[],
+  { ids: touched, added }: Touched,
 ): Promise<Staying> {
-  let others = await piecesOfParts(copy, new Set(touched));
+  const project = (await readSheets(copy).catch(() => null))?.project; // KiCad may read what we can't
+  let others = await piecesOfParts(copy, project, touched);
   const [ids, refs] = [new Set(keys), new Set<string>()];
   for (let size = -1; size < ids.size + refs.size; ) {
     size = ids.size + refs.size;
@@ -316,7 +332,8 @@ export async function withWholeParts(
       return false;
     });
   }
-  return { keys: [...ids], names: unique([...names, ...refs]) };
+  const wired = [...(project?.sheets.values() ?? [])].flatMap((sheet) => connectionsOf(sheet, ids, added));
+  return { keys: [...ids, ...wired], names: unique([...names, ...refs]) };
 }
 
 /**
@@ -324,13 +341,12 @@ export async function withWholeParts(
  * which part it belongs to.
  */
 async function piecesOfParts(
-  copy: DesignCopy,
+  { folder, design }: DesignCopy,
+  project: SchematicProject | undefined,
   touched: ReadonlySet<string>,
 ): Promise<{ ids: string[]; refs: string[] }[]> {
-  const { folder, design } = copy;
   const board = design.pcb && (await readTextOrNull(inside(folder, design.pcb)));
   const footprints = board ? new BoardFile(design.pcb!, board).footprints() : [];
-  const project = (await readSheets(copy).catch(() => null))?.project; // KiCad may read what we can't
   const numbered = (refs: readonly string[]) => refs.filter((ref) => /\d$/.test(ref));
   return [
     ...footprints.map(({ uuid, path, reference }) => ({
