@@ -1,10 +1,11 @@
-// Whether an interface's line runs through the pad of its ESD part, or only branches off to it (LW-610).
+// Whether an interface's line runs through the pad of its ESD part, or only branches off to it, and changes layer before that
+// (LW-610).
 
 import { type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { firstFew } from "@gavrovesk/protocol/text";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { isSwitch, isTestPoint, isTvs } from "../../roles/parts.js";
 import { rule } from "../../rules.js";
 import { turn } from "../../slots.js";
@@ -25,8 +26,9 @@ const isEsd = (part: FootprintInfo) =>
 
 export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
   const off: { name: string; at: Point; text: string; length: number }[] = [];
+  const before: { name: string; at: Point; text: string }[] = [];
   const { branch } = rule("LW-610").params;
-  for (const { name, row, segs, pads } of nets) {
+  for (const { name, row, segs, vias, pads } of nets) {
     if (row?.kind !== "diff" && row?.kind !== "signal") continue;
     const esd = pads.find(({ part }) => isEsd(part));
     // A line may run from one connector to another, and a button's needs no such care.
@@ -42,20 +44,26 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
     else if (found.length > branch) {
       const text = `${name}: ${guard} is on a ${mm(found.length)} branch off the line from ${from} to ${found.to}`;
       off.push({ name, at: esd.at, text, length: found.length });
+    } else {
+      const passed = vias.filter(({ at }) => found.before.some((point) => distance(point, at) <= TOUCH));
+      if (passed.length > 0)
+        before.push({
+          name,
+          at: passed[0]!.at,
+          text: `${name}: ${plural(passed.length, "via")} between ${from} and ${guard}`,
+        });
     }
   }
   off.sort((a, b) => b.length - a.length);
-  tellOnce(out, layout, ["LW-610", "branches"], off, ([first, ...others]) => {
-    const more =
-      others.length > 0
-        ? `, and ${others.length} more (${firstFew(
-            others.map(({ name }) => name),
-            6,
-            ", ",
-          )})`
-        : "";
-    return `${first!.text}${more}; ESD parts sit on the line (a branch of ${branch} mm or less).`;
+  tellOnce(out, layout, ["LW-610", "branches"], off, (all) => {
+    return `${withMore(all)}; ESD parts sit on the line (a branch of ${branch} mm or less).`;
   });
+  tellOnce(out, layout, ["LW-610", "vias"], before, (all) => `${withMore(all)}; a surge meets the ESD part first.`);
+}
+
+function withMore([first, ...others]: readonly { name: string; text: string }[]): string {
+  const names = others.map(({ name }) => name);
+  return `${first!.text}${names.length > 0 ? `, and ${names.length} more (${firstFew(names, 6, ", ")})` : ""}`;
 }
 
 /** A place where tracks end, on whichever layer. */
@@ -66,7 +74,10 @@ interface Node {
   edges: { to: Node; length: number }[];
 }
 
-/** How far along the tracks the ESD pad is from the way between the connector and the nearest end. */
+/**
+ * How far along the tracks the ESD pad is from the way between the connector and the nearest end, and where tracks meet on the
+ * way from the connector to the ESD pad.
+ */
 function branchLength(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardPad[], connector: BoardPad) {
   const nodes = graphOf(segs);
   const reach = Math.max(0.01, ...segs.map(({ width }) => width / 2));
@@ -89,7 +100,11 @@ function branchLength(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardP
   let length = Number.POSITIVE_INFINITY;
   for (let node: Node | undefined = goal.node; node; node = fromEntry.get(node)!.from)
     length = Math.min(length, fromEsd.get(node)?.length ?? length);
-  return Number.isFinite(length) ? { length, to: goal.to } : null;
+  if (!Number.isFinite(length)) return null;
+  const before: Point[] = [];
+  const nearest = greatest(guarded, (node) => -(fromEntry.get(node)?.length ?? Number.POSITIVE_INFINITY));
+  for (let node = nearest; node; node = fromEntry.get(node)?.from) if (!entry.includes(node)) before.push(node.at);
+  return { length, to: goal.to, before };
 }
 
 /** A straight track is cut wherever another one ends on it, or beside it on its copper; an arc joins just its ends. */
