@@ -118,6 +118,8 @@ export interface PcbEditInput extends EditBase, Partial<Omit<KicadHolds, "openIn
   boardSha?: string | null;
   /** Those of the converters which the operations place. */
   hotLoops?: readonly HotLoop[];
+  /** Whether parts that are placed with their block may move a little, to leave the pins beside them their ways out. */
+  opens?: boolean;
 }
 
 export interface StepMove {

@@ -26,5 +26,6 @@ export {
   partsOf as standingParts,
   ROTATIONS,
   sideOfPad,
+  TIGHT_GAP,
   turn,
 } from "./slots/taken.js";

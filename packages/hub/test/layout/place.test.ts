@@ -1,5 +1,6 @@
 // In which order, and by which pins, a region's parts are placed.
 
+import { copperSettings } from "@gavrovesk/hub/design/pcbedit/settings";
 import { itemOps, shortsAt } from "@gavrovesk/hub/design/pcbops";
 import { modelFrom } from "@gavrovesk/hub/layout/checks";
 import { fromBox } from "@gavrovesk/hub/layout/floorplan";
@@ -17,6 +18,7 @@ import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
 import { antennasMatch, lineRow } from "@gavrovesk/hub/layout/place/line";
 import { type SpotOp, tryOut, withPart } from "@gavrovesk/hub/layout/place/trial";
+import { openingOps, walledNotes } from "@gavrovesk/hub/layout/place/walled";
 import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
 import { keptOff, padExtent, tracksOn, turn } from "@gavrovesk/hub/layout/slots";
@@ -1421,6 +1423,26 @@ it("packs no large part right before the pins of a chip that stands", () => {
   const after = tryOut(board, ops as unknown as SpotOp[], fromBox([21.5, 8, 40, 22]), { avoid: [] }).board;
   expect(distance(after.footprint("C1")!.pads[0]!.at, [30, 10])).toBeLessThan(3);
   expect(notes).toContainEqual(expect.stringMatching(/^S1 found no room in Here/));
+});
+
+it("moves a part a little that leaves a pin beside it no way out", () => {
+  const column = (net: string, x: number, from: number, count: number, size: number) =>
+    Array.from({ length: count }, (_, i): [string, string, number] => [net, `${x} ${from + i * size}`, size]);
+  const pins = ["A", "B", "OUT", "D"].map((net, i): [string, string, number] => [net, `0 ${1.27 * i}`, 0.6]);
+  const board = boardOf(
+    OUTLINE,
+    part("U1", "20 20", ...pins, ...column("GND", 1.2, -0.6, 5, 1.3)),
+    part("D1", "18.05 20", ...column("X", 0, -0.1, 3, 2)),
+    part("C1", "26 28", ["OUT", "0 0"]),
+  );
+  const layout = planOf({ classes: [row("out", "signal", ["OUT"], { width: 0.9 })] });
+  const drawn = { layout, settings: copperSettings(layout, null) };
+  const opened = editItems(board, openingOps(board, ["D1"], drawn) as Parameters<typeof editItems>[1], {}).board;
+  expect([board, opened].map((each) => walledNotes(each, ["D1"], drawn))).toEqual([
+    ["D1 leaves U1.3 (OUT) no way out for a track: move it a little before routing."],
+    [],
+  ]);
+  expect(distance(opened.footprint("D1")!.at, [18.05, 20])).toBeLessThan(1.6);
 });
 
 it("tells which of a block's parts stand too far from their pins, but not from those of a chip that waits", () => {

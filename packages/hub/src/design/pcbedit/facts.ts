@@ -201,6 +201,6 @@ function summedUp(summary: readonly string[]): string[] {
   return [...groups].map(([key, { line, items }]) => {
     if (items.length === 1) return line;
     if (key.startsWith("vias on ")) return `${items.length} ${key} (${firstFew(items, SHOWN_VIAS, "; ")})`;
-    return items[0] ? `${key} ${firstOf(items, SHOWN_PARTS)}` : `${key} (${items.length} times)`;
+    return items[0] ? `${key} ${firstOf(unique(items), SHOWN_PARTS)}` : `${key} (${items.length} times)`;
   });
 }

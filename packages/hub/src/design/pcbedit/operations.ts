@@ -26,6 +26,7 @@ import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { clearInset, leftByOutline, roomForPads, shoulderInset } from "../../layout/edges.js";
 import { movesFixed, oneSideDecision } from "../../layout/gate.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
+import { openingOps } from "../../layout/place/walled.js";
 import { rule } from "../../layout/rules.js";
 import { type ArmField, armFields, isBehind } from "../../layout/slots.js";
 import { boardMajor } from "../../layout/walk/project.js";
@@ -148,6 +149,10 @@ export function partsOf(op: PcbOp): readonly string[] {
 /** What somebody draws by hand, each without the others. */
 const DRAWN: ReadonlySet<PcbOp["op"]> = new Set(["track", "pair", "via"]);
 
+/** The parts that are placed with their blocks. */
+export const arrangedIn = ({ memory, ops }: EditJob): string[] =>
+  memory ? [] : ops.filter((op) => isArranged(op) && !isStill(op)).flatMap(partsOf);
+
 export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal: AbortSignal): Promise<Edited> {
   const { design, layout } = job;
   const fixed = movesFixed(layout, job.ops);
@@ -195,6 +200,9 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     }
   }
   if (refused.size > 0) throw new Refusal(`Not done: ${[...refused.keys()].join("\n")}`, [...refused.values()]);
+  if (job.opens && edited.board)
+    for (const op of openingOps(edited.board, arrangedIn(job), { layout, settings: run.settings }))
+      edited.ops.push(await run.carryOut({ ...op, arranged: true }));
   refuseDrilled(edited);
   edited.warnings.push(...strayHoles(edited), ...shorts(edited), ...behindPins(edited, layout));
   return edited;

@@ -12,13 +12,13 @@ import { hotLoopNotes } from "../../layout/place/hotloop.js";
 import { walledNotes } from "../../layout/place/walled.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import type { PcbOp } from "../pcbops/types.js";
-import { isArranged, isStill, stepOp } from "../pcbops.js";
+import { stepOp } from "../pcbops.js";
 import { hasFills, refill } from "../refill.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
 import type { FileWrite } from "../write.js";
 import { checkWithKicad, type TextWrite } from "./check.js";
 import type { EditJob, EditOutcome, HubCalls } from "./job.js";
-import { carryOut, type Edited, partsOf, Refusal, readStart, refuse, type Start } from "./operations.js";
+import { arrangedIn, carryOut, type Edited, Refusal, readStart, refuse, type Start } from "./operations.js";
 import { settlePlaced } from "./references.js";
 import { copperSettings } from "./settings.js";
 import { routingFacts } from "./steps.js";
@@ -88,11 +88,14 @@ function clearing({ cleared }: Edited): PcbOp[] {
 
 /** What a block's placement has come to, with the board for the layout rules to judge it. */
 function measuredOn(job: EditJob, { project }: Edited, board: BoardFile): Pick<PcbEditDone, "measured" | "board"> {
-  const arranged = job.memory ? [] : job.ops.filter((op) => isArranged(op) && !isStill(op)).flatMap(partsOf);
+  const arranged = arrangedIn(job);
   const measured = [
     ...(job.hotLoops ? hotLoopNotes(board, job.hotLoops) : []),
     ...(arranged.length > 0
-      ? walledNotes(board, arranged, job.layout, copperSettings(job.layout, project, job.kicadClasses))
+      ? walledNotes(board, arranged, {
+          layout: job.layout,
+          settings: copperSettings(job.layout, project, job.kicadClasses),
+        })
       : []),
   ];
   return { ...(measured.length > 0 && { measured }), ...(arranged.length > 0 && { board: board.text }) };

@@ -35,7 +35,9 @@ export async function workedOut(
   const regions = await withoutRegions(asked, seen, given);
   if ("error" in regions) return regions;
   const { hotLoops } = regions;
-  const input = { ...given, boardSha: survey.facts.boardSha, ...(hotLoops && { hotLoops }) };
+  // A copy is to stay like the others.
+  const opens = asked.some(({ op }) => op === "place_block");
+  const input = { ...given, boardSha: survey.facts.boardSha, ...(hotLoops && { hotLoops }), opens };
   const routes = await withoutRouteSteps(regions.ops, input);
   if ("error" in routes) return routes;
   if (editor && !(await editor.holds()))

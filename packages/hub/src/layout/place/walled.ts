@@ -1,17 +1,95 @@
-// Tells of the pins that parts which were placed together leave no way out: else only the router would, when these have tracks.
+// The pins that parts which were placed together leave no way out: else only the router would tell, when these have tracks.
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
-import { walledPins } from "@gavrovesk/kicad/steproute";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { spiral } from "@gavrovesk/kicad/route";
+import { type WalledPin, walledPins } from "@gavrovesk/kicad/steproute";
+import { boxCorners } from "@gavrovesk/protocol/box";
+import { sum } from "@gavrovesk/protocol/lists";
+import { distance, offset } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../../design/copper/types.js";
+import { rulesOf } from "../../design/copper.js";
+import type { PlaceOp } from "../../design/pcbops/types.js";
+import { padsByNet, partsOf } from "../checks/survey.js";
+import { overlaps } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
 import { namedStep, stepSpec } from "../routestep.js";
+import { boardTest, boxTaken, inTheWay, keptOff, movedBox, TIGHT_GAP, tracksOn, turn } from "../slots.js";
+import { placeOp, type Spot, withPart } from "./trial.js";
 
-export const walledNotes = (
-  board: BoardFile,
-  placed: readonly string[],
-  layout: LayoutRecord,
-  settings: CopperSettings,
-): string[] =>
+/** How the board's tracks are drawn. */
+export interface Drawn {
+  layout: LayoutRecord;
+  settings: CopperSettings;
+}
+
+/** How far a part moves to open another's pin, and in what steps, in mm; and by how much its lines may be longer for it. */
+const MOVES = 1.5;
+const STEP = 0.25;
+const LONGER = 4;
+/** Each place that is tried is looked at by the router. */
+const MOST_TRIED = 12;
+/** A part with more pads is a chip or a connector, on whose place others go by. */
+const FEW_PADS = 4;
+/** Each place has the board read again, which takes too long for one with more characters. */
+const LARGE = 8e6;
+
+const walledIn = (board: BoardFile, placed: readonly string[], { layout, settings }: Drawn): WalledPin[] =>
   walledPins(board, placed, (nets) =>
     stepSpec(namedStep(nets, copperLayers(board.layers.copper), null), layout, settings, board),
-  ).map(({ pin, net, by }) => `${by} leaves ${pin} (${net}) no way out for a track: move it a little before routing.`);
+  );
+
+export const walledNotes = (board: BoardFile, placed: readonly string[], drawn: Drawn): string[] =>
+  walledIn(board, placed, drawn).map(
+    ({ pin, net, by }) => `${by} leaves ${pin} (${net}) no way out for a track: move it a little before routing.`,
+  );
+
+/**
+ * What turns small parts round, or moves them a little, where that gives the pins beside them their ways out. One whose place
+ * the plan records stays there.
+ */
+export function openingOps(start: BoardFile, placed: readonly string[], drawn: Drawn): PlaceOp[] {
+  if (start.text.length >= LARGE) return [];
+  const planned = drawn.layout.anchors.flatMap(({ ref, position }) => (position ? ref : []));
+  let board = start;
+  return walledIn(start, placed, drawn).flatMap(({ by }) => {
+    const isFree = !planned.includes(by) && partsOf(board).get(by)!.pads.length <= FEW_PADS;
+    const spot = isFree && openSpot(board, by, drawn);
+    if (!spot) return [];
+    board = withPart(board, by, spot);
+    return placeOp(by, spot);
+  });
+}
+
+function openSpot(board: BoardFile, ref: string, drawn: Drawn): Spot | undefined {
+  const part = partsOf(board).get(ref)!;
+  const blockers = inTheWay(board, ref, new Set(), TIGHT_GAP);
+  const isOnBoard = boardTest(board, part);
+  const isClear = keptOff(tracksOn(board), rulesOf(drawn.settings))(board, part);
+  const most = linesOf(board, ref) + LONGER;
+  const corners = boxCorners(boxTaken(board, part)!).map((corner) => offset(part.at, corner));
+  let tried = 0;
+  for (const at of spiral(part.at, MOVES, STEP))
+    for (const by of [0, 180]) {
+      const box = movedBox(boxOf(corners.map((corner) => turn(corner, by))), at);
+      const rotation = (part.angle + by) % 360;
+      if (!isOnBoard(box) || blockers.some((each) => overlaps(box, each.box, each.gap))) continue;
+      if (!isClear(at, rotation)) continue;
+      const moved = withPart(board, ref, { at, rotation });
+      if (linesOf(moved, ref) > most) continue;
+      if (walledIn(moved, [ref], drawn).length === 0) return { at, rotation };
+      if (++tried === MOST_TRIED) return;
+    }
+  return;
+}
+
+/** From a part's pads to the nearest others of their nets, in mm. */
+const linesOf = (board: BoardFile, ref: string): number =>
+  sum(
+    partsOf(board)
+      .get(ref)!
+      .pads.map(({ net, at }) => {
+        const others = (padsByNet(board).get(net ?? "") ?? []).filter(({ part }) => part.reference !== ref);
+        return others.length > 0 ? Math.min(...others.map((other) => distance(other.at, at))) : 0;
+      }),
+  );
