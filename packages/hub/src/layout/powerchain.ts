@@ -12,6 +12,7 @@ import {
   type NetPin,
   type NetTopology,
   netsOf,
+  type PinRef,
   partIs,
   pinsOfPart,
 } from "./roles/topology.js";
@@ -41,7 +42,8 @@ export function powerWays(start: string, onwards: (net: string) => readonly Stre
 
 /**
  * The longest chain from a connector or battery through a regulator, the first of equal ones; empty without any. A connector on a
- * supply that the board makes itself, as a programmer's is, brings none.
+ * supply that the board makes itself, as a programmer's is, brings none. One behind a switch that the board
+ * turns on is an output where another connector brings the supply.
  */
 export function powerChain(t: NetTopology): string[] {
   const parts = sortedNames(t.parts.keys());
@@ -56,18 +58,42 @@ export function powerChain(t: NetTopology): string[] {
   const isWayIn = ({ ref, net }: Stretch) => prefixOf(ref) === "D" || !isMade(t, net);
   const onwards = (net: string) => (regulatorOn.has(net) ? [] : stretchesFrom(net).filter(isWayIn));
 
+  const behindResistors = (net: string) =>
+    refsOn(t, net, (ref) => partIs(t, ref, isRes)).flatMap((ref) => netsOf(t, ref).filter((other) => other !== net));
+  const isOffAtFirst = (ref: string) => heldAt(pinsOfPart(t, ref), behindResistors, t.isGround) !== undefined;
+
   let best: string[] = [];
+  let fewest = Number.POSITIVE_INFINITY;
   for (const entry of parts.filter((ref) => /^(?:J|P|CN|BT)\d/.test(ref))) {
     for (const start of liveNets(t, entry).filter((net) => isSupply(t, net) && !isMade(t, net))) {
       for (const [net, way] of powerWays(start, onwards)) {
         const regulator = regulatorOn.get(net);
         if (regulator === undefined) continue;
-        const chain = [entry, ...way.map(({ ref }) => ref), regulator, ...behind(t, regulator)];
-        if (chain.length > best.length) best = chain;
+        const through = way.map(({ ref }) => ref);
+        const chain = [entry, ...through, regulator, ...behind(t, regulator)];
+        const switches = through.filter(isOffAtFirst).length;
+        if (switches > fewest || (switches === fewest && chain.length <= best.length)) continue;
+        best = chain;
+        fewest = switches;
       }
     }
   }
   return best;
+}
+
+/**
+ * The net where the current comes in to a transistor that is off until the board turns it on: a resistor holds its gate or base there.
+ * Ground holds that of one that only guards against a reversed supply.
+ */
+export function heldAt(
+  pins: readonly (PinRef & { net: string })[],
+  behindResistors: (net: string) => readonly string[],
+  isGround: (net: string) => boolean,
+): string | undefined {
+  const control = pins.find(isControl);
+  const holding = control ? behindResistors(control.net) : [];
+  if (holding.some(isGround)) return;
+  return pins.find((pin) => pin !== control && holding.includes(pin.net))?.net;
 }
 
 /** The nets to which a part passes the supply on from one of its own: none of a clamp, a lamp, a divider or a pull-up. */

@@ -225,6 +225,16 @@ describe("what parts are for", () => {
     expect(powerChain(modelsOf(netlistOf(nets, values)).t)).toEqual(["J2", "F1", "Q1", "U1", "L1", "U2"]);
     const switched = { "/BAT": "J2.1 SW1.1", "/FUSED": "SW1.2 Q1.2:D" };
     expect(powerChain(modelsOf(netlistOf({ ...nets, ...switched }, values)).t)[1]).toBe("SW1");
+    // An output that the board turns on, with more parts on its way than the entry has.
+    const output = {
+      "+24V": `${nets["+24V"]} Q2.2:S R4.1`,
+      "/ON": "Q2.1:G R4.2 R5.1",
+      "/OUT": "Q2.3:D F2.1",
+      "/FUSE2": "F2.2 FB1.1",
+      "/PROBE": "FB1.2 J5.1",
+      "/DRIVE": "R5.2 U2.9",
+    };
+    expect(powerChain(modelsOf(netlistOf({ ...nets, ...output }, values)).t)[0]).toBe("J2");
     const fromModule = {
       "+12V": "PS1.1:VOUT:power_out J1.1 U1.1:VIN:power_in",
       "+3V3": "U1.2:VOUT:power_out U2.1:VDD:power_in",

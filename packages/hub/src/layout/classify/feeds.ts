@@ -4,7 +4,7 @@
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import { powerWays } from "../powerchain.js";
+import { heldAt, powerWays } from "../powerchain.js";
 import { isFerrite, isFuse, isInductor, isJumper, isLed, isRes, isShunt, isSwitch, isTvs } from "../roles/parts.js";
 import type { Claim } from "./claims.js";
 import { CONVERTER_INPUT, pinFn } from "./names.js";
@@ -79,6 +79,12 @@ export function feeds(
   const outputs = new Set(found.keys());
   const isOnWay = (pin: NetlistNode, next: string) =>
     !outputs.has(next) && ["signal", "power"].includes(kindOf(next)!) && !(mayTell(pin) && isHeard(next));
+  const heldFrom = (ref: string) =>
+    heldAt(
+      byPart.get(ref)!.map((pin) => ({ ...pin, fn: pinFn(pin) })),
+      resisted,
+      isGrounded,
+    );
   /** Against the current, towards what feeds a converter. */
   const upstream = (net: string) =>
     byNet
@@ -92,11 +98,16 @@ export function feeds(
       return terminal ? [{ terminal, way }] : [];
     });
     const longest = Math.max(...ways.map(({ way }) => way.length));
+    const isDirect = ways.some(({ way }) => way.every(({ ref }) => heldFrom(ref) === undefined));
     for (const { terminal, way } of ways) {
       // Behind a fuse alone, where the supply comes in past more than that, is what it feeds.
       if (way.length < longest && way.every(({ ref }) => isGuard(parts.get(ref)))) continue;
       const through = way.map(({ ref }) => ref).reverse();
-      const why = `on the way ${[terminal, ...through, input.ref].join(" → ")}`;
+      // Where the supply has a way in besides, what the board switches on from it is an output.
+      const output = isDirect && way.find(({ ref }, i) => heldFrom(ref) === (way[i - 1]?.net ?? start));
+      const why = output
+        ? `${output.ref} switches it to ${terminal}`
+        : `on the way ${[terminal, ...through, input.ref].join(" → ")}`;
       const isSwitched = through.some((ref) => prefixOf(ref) === "Q");
       for (const { net: along } of way) {
         if (kindOf(along) !== "signal" || found.has(along)) continue;
