@@ -162,6 +162,16 @@ export function viaMeets(board: BoardFile, pad: string, net: string, layer: stri
   };
 }
 
+/** Tells of places on which layers a new via there would touch copper of its net besides its pours. */
+export function viaLayers(board: BoardFile, net: string, size: number): (at: Point) => string[] {
+  const layers = new Set(copperLayers(board.layers.copper));
+  const solid = (itemsByNet(board, new Set([net])).get(net) ?? []).filter(({ kind }) => kind !== "fill");
+  return (at) => {
+    const via = newVia(net, at, size, layers);
+    return solid.flatMap((item) => (touch(item, via) ? [...item.layers] : []));
+  };
+}
+
 function newVia(net: string, at: Point, size: number, layers: Set<string>): ViaItem {
   const r = size / 2;
   return { kind: "via", id: "", net, layers, box: boxOfPts([at], r), at, r, shape: disc(at, r - THINNER / 2) };

@@ -141,6 +141,15 @@ describe("Copper operations", () => {
       expect(summary).toEqual(["stitch GND: area at pitch 4 mm: 4 vias (6 spots skipped: in other nets’ areas)"]);
     }
 
+    // Between planes of a supply and of the ground, what joins the latter to a pad or a track of it makes more than a hole.
+    const planes = ["In1.Cu", "In2.Cu"].map((layer, i) => area(["GND", "VCC"][i]!, 0, 0, layer));
+    const pins = [-3, -1, 1, 3].map((x): [string, string] => ["A", `${x} 4`]);
+    const chip = part("U1", "10 4", ["GND", "0 0", 5], ...pins);
+    const among = boardOf(...planes, chip, track("GND", "0 2", "5 2"));
+    expect(copperOps(among, [{ op: "stitch", net: "GND", area: field, pitch: 4 }], settings).summary).toEqual([
+      "stitch GND: area at pitch 4 mm: 3 vias (7 spots skipped: in other nets’ areas)",
+    ]);
+
     // Filled, but for a pocket round 14, 2 that no pour reaches, and with a piece round 18, 2 that reaches no pad
     const poured = (...fills: [number, number, number, number][]) =>
       `(zone (net "GND") (layers "F&B.Cu") (fill yes) (polygon ${corners(0, 0, 20, 8)}) ${fills

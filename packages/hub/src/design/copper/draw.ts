@@ -1,7 +1,7 @@
 // The copper operations that draw: tracks, pairs, searched connections, vias, and longer or shorter track ends.
 
 import { type BoardFile, copperLayers, insidePolygon, shapeDistance } from "@gavrovesk/kicad/board";
-import { strandedVias, viaMeets } from "@gavrovesk/kicad/connectivity";
+import { strandedVias, viaLayers, viaMeets } from "@gavrovesk/kicad/connectivity";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { outlineRings } from "@gavrovesk/kicad/outline";
 import { extendEnd } from "@gavrovesk/kicad/pcbops";
@@ -175,24 +175,25 @@ function stub(run: CopperRun, net: string, pad: string, at: Point, width: number
 }
 
 /**
- * Whether a via would stand in another net's area and join no two of its own: in an isolated ground's island, say, or where a
- * supply is poured over the ground on the other side, it would only make a hole.
+ * Whether a via would stand in another net's area and join its own copper on no two layers: in an isolated ground's island, say,
+ * or where a supply is poured over the ground on the other side, it would only make a hole.
  */
-function isForeign(board: BoardFile, net: string): (spot: Point) => boolean {
+function isForeign(board: BoardFile, net: string, size: number): (spot: Point) => boolean {
   const areas = zones(board).filter(({ keepout, teardrop }) => !keepout && !teardrop);
   if (areas.every((zone) => zone.net !== net)) return () => false;
   const layers = copperLayers(board.layers.copper);
+  const drawnOn = viaLayers(board, net, size);
   return (spot) => {
     const there = areas.filter((zone) => outlineHolds(zone, spot));
-    const tops = layers.flatMap(
-      (layer) =>
-        greatest(
-          there.filter((zone) => zone.layers.includes(layer)),
-          ({ priority }) => priority,
-        ) ?? [],
-    );
-    const own = tops.filter((zone) => zone.net === net);
-    return own.length < tops.length && own.length < 2;
+    const tops = layers.flatMap((layer) => {
+      const top = greatest(
+        there.filter((zone) => zone.layers.includes(layer)),
+        ({ priority }) => priority,
+      );
+      return top ? { layer, isOwn: top.net === net } : [];
+    });
+    const poured = tops.flatMap(({ layer, isOwn }) => (isOwn ? layer : []));
+    return poured.length < tops.length && unique([...poured, ...drawnOn(spot)]).length < 2;
   };
 }
 
@@ -237,7 +238,7 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
   const legal = found.spots.filter(
     (spot) => !rings || rings.filter((ring) => insidePolygon(spot, ring)).length % 2 === 1,
   );
-  const isElsewhere = isForeign(run.board, net);
+  const isElsewhere = isForeign(run.board, net, via.size);
   const inPad = padSpots(run.board, net, area, via.size);
   const free = legal.filter((spot) => !inPad(spot));
   const own = free.filter((spot) => !isElsewhere(spot));
