@@ -404,6 +404,8 @@ describe("The rules on routed copper", () => {
     [610, "a diode on the line", [SIGNAL], [...ESD.slice(0, 3), tvs("10 0"), ...path("A", "0 0", "10 0", "20 0")]],
     [610, "a via before the diode", [SIGNAL], [...ESD.slice(0, 3), tvs("10 0"), track("A", "0 0", "4 0"), via("A", "4 0"), track("A", "4 0", "8 0", { layer: "B.Cu" }), via("A", "8 0"), ...path("A", "8 0", "10 0", "20 0")], "warning vias: A: 2 vias between J1 and D1; a surge meets the ESD part first."],
     [610, "a via behind it", [SIGNAL], [...ESD.slice(0, 3), tvs("10 0"), ...path("A", "0 0", "10 0", "14 0"), via("A", "14 0"), track("A", "14 0", "20 0", { layer: "B.Cu" })]],
+    [610, "a via right at it by which the line goes on", [SIGNAL], [...ESD.slice(0, 3), tvs("10 0"), track("A", "0 0", "10 0"), via("A", "10 0"), track("A", "10 0", "20 0", { layer: "B.Cu" })]],
+    [610, "a via right at it by which the line comes", [SIGNAL], [...ESD.slice(0, 3), tvs("10 0"), track("A", "0 0", "4 0"), via("A", "4 0"), track("A", "4 0", "10 0", { layer: "B.Cu" }), via("A", "10 0"), track("A", "10 0", "20 0")], "warning vias: A: 2 vias between J1 and D1; a surge meets the ESD part first."],
     [610, "a diode passed by a track on its own line's", [SIGNAL], [ESD[0]!, part("U2", "0 5", ["A", "0 0"]), tvs("10 0").replace("USBLC6", "SM712"), ...path("A", "0 0", "10 0", "9.9 0.15", "5 0.15", "5 5", "0 5")], "warning branches: A: D1 is on a 4.9 mm branch off the line from J1 to U2; ESD parts sit on the line (a branch of 1 mm or less)."],
     [610, "a diode not joined", [SIGNAL], [...ESD, tvs("10 1.5")], "skipped: A: no tracks join J1, D1 and the line's end yet."],
     [611, "a hole beside a pad", [SIGNAL], [part("U1", "2 0", ["A", "0 0"]), via("A", "2.65 0")]],

@@ -1,7 +1,7 @@
 // Whether an interface's line runs through the pad of its ESD part, or only branches off to it, and changes layer before that
 // (LW-610).
 
-import { type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
+import { expandLayers, type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -45,7 +45,7 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
       const text = `${name}: ${guard} is on a ${mm(found.length)} branch off the line from ${from} to ${found.to}`;
       off.push({ name, at: esd.at, text, length: found.length });
     } else {
-      const passed = vias.filter(({ at }) => found.before.some((point) => distance(point, at) <= TOUCH));
+      const passed = vias.filter(({ at }) => found.changes.some((point) => distance(point, at) <= TOUCH));
       if (passed.length > 0)
         before.push({
           name,
@@ -71,12 +71,13 @@ interface Node {
   at: Point;
   /** How far their copper reaches there. */
   tips: { layer: string; radius: number }[];
-  edges: { to: Node; length: number }[];
+  /** Copper within a pad is on no `layer` of a track. */
+  edges: { to: Node; length: number; layer?: string }[];
 }
 
 /**
- * How far along the tracks the ESD pad is from the way between the connector and the nearest end, and where tracks meet on the
- * way from the connector to the ESD pad.
+ * How far along the tracks the ESD pad is from the way between the connector and the nearest end, and where the way from the
+ * connector to the ESD pad changes layer.
  */
 function branchLength(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardPad[], connector: BoardPad) {
   const nodes = graphOf(segs);
@@ -101,10 +102,18 @@ function branchLength(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardP
   for (let node: Node | undefined = goal.node; node; node = fromEntry.get(node)!.from)
     length = Math.min(length, fromEsd.get(node)?.length ?? length);
   if (!Number.isFinite(length)) return null;
-  const before: Point[] = [];
-  const nearest = greatest(guarded, (node) => -(fromEntry.get(node)?.length ?? Number.POSITIVE_INFINITY));
-  for (let node = nearest; node; node = fromEntry.get(node)?.from) if (!entry.includes(node)) before.push(node.at);
-  return { length, to: goal.to, before };
+  const changes: Point[] = [];
+  let node = greatest(guarded, (each) => -(fromEntry.get(each)?.length ?? Number.POSITIVE_INFINITY))!;
+  let layers = expandLayers(esd.layers);
+  for (let way = fromEntry.get(node); way?.from; way = fromEntry.get(node)) {
+    if (way.layer !== undefined) {
+      if (!layers.includes(way.layer)) changes.push(node.at);
+      layers = [way.layer];
+    }
+    node = way.from;
+  }
+  if (!expandLayers(connector.layers).some((layer) => layers.includes(layer))) changes.push(node.at);
+  return { length, to: goal.to, changes };
 }
 
 /** A straight track is cut wherever another one ends on it, or beside it on its copper; an arc joins just its ends. */
@@ -126,16 +135,23 @@ function graphOf(segs: readonly Seg[]): Node[] {
     for (const [i, to] of on.slice(1).entries()) {
       const from = on[i]!;
       const length = distance(from.at, to.at);
-      from.edges.push({ to, length });
-      to.edges.push({ to: from, length });
+      from.edges.push({ to, length, layer });
+      to.edges.push({ to: from, length, layer });
     }
   }
   return nodes;
 }
 
+/** How far it is to a node, and by what the way comes there. */
+interface Way {
+  length: number;
+  from?: Node;
+  layer?: string;
+}
+
 /** Dijkstra's method, from several nodes at once. */
-function shortestWays(starts: readonly Node[]): Map<Node, { length: number; from?: Node }> {
-  const ways = new Map<Node, { length: number; from?: Node }>(starts.map((node) => [node, { length: 0 }]));
+function shortestWays(starts: readonly Node[]): Map<Node, Way> {
+  const ways = new Map<Node, Way>(starts.map((node) => [node, { length: 0 }]));
   const open = new Set(starts);
   while (open.size > 0) {
     const from = greatest(open, (node) => -ways.get(node)!.length)!;
@@ -143,7 +159,7 @@ function shortestWays(starts: readonly Node[]): Map<Node, { length: number; from
     for (const edge of from.edges) {
       const length = ways.get(from)!.length + edge.length;
       if (length >= (ways.get(edge.to)?.length ?? Number.POSITIVE_INFINITY) - 1e-9) continue;
-      ways.set(edge.to, { length, from });
+      ways.set(edge.to, { length, from, ...(edge.layer !== undefined && { layer: edge.layer }) });
       open.add(edge.to);
     }
   }
