@@ -13,7 +13,7 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../design/copper/types.js";
-import { copperAreas, mayPass } from "./checks/routing/crossings.js";
+import { coilAreas, copperAreas, mayPass } from "./checks/routing/crossings.js";
 import { referenceLayers, referencesOf } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { isCrystal } from "./classify/names.js";
@@ -175,7 +175,10 @@ function betweenPads(board: BoardFile, part: FootprintInfo): Box | null {
   return inner.x1 < inner.x2 && inner.y1 < inner.y2 ? inner : null;
 }
 
-/** What lies below the copper of switch nodes, on some layers: only supplies of their converters have to pass there. */
+/**
+ * What lies below the copper of switch nodes, and on their own side under their coils, on some layers: only supplies of their
+ * converters have to pass there.
+ */
 export function underSwitchNodes(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
@@ -194,11 +197,14 @@ export function underSwitchNodes(
       ? { net, layer: own!, polygon: strip(points[0]!, points.at(-1)!, width / 2 + BESIDE) }
       : [],
   );
-  return [...tracks, ...copperAreas(board, new Set(also.keys()))].flatMap(({ net, layer: own, polygon }) =>
-    referenceLayers(layers, own)
-      .filter((layer) => on.includes(layer))
-      .map((layer) => ({ net, also: also.get(net)!, layer, polygon, box: boxOf(polygon), cost: BELOW_NODE })),
+  const below = [...tracks, ...copperAreas(board, new Set(also.keys()))].flatMap(({ net, layer: own, polygon }) =>
+    referenceLayers(layers, own).map((layer) => ({ net, also: also.get(net)!, layer, polygon, box: boxOf(polygon) })),
   );
+  const under = coilAreas(board, also).map(({ coil: _, ...area }) => ({
+    ...area,
+    also: [...also.get(area.net)!, ...area.also],
+  }));
+  return [...below, ...under].filter(({ layer }) => on.includes(layer)).map((area) => ({ ...area, cost: BELOW_NODE }));
 }
 
 /** How many times its length a track counts that cuts a converter's capacitor off from the chip's ground. */

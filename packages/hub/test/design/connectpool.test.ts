@@ -412,6 +412,19 @@ it.each([
   else expect(note).toBeNull();
 });
 
+it("leads a track round a converter's coil, not between its pads", () => {
+  const ends = ["0 -5", "0 5"].map((at, i) => part(`J${i + 1}`, at, ["A", "0 0"]));
+  const board = boardOf(edge, ...ends, part("L1", "0 0", ["SW", "-2 0"], ["VOUT", "2 0"]));
+  const own = settings();
+  const geometry = (net: string | null) => ({
+    ...own.geometry(net),
+    ...(net === "SW" && { kind: "switching" as const }),
+  });
+  const { spec, rules } = stepSpec(namedStep(["A"], ["F.Cu"], 0), emptyLayout(), { ...own, geometry }, board);
+  const [way] = routeStep(board, spec, rules).routed;
+  expect(way!.length).toBeGreaterThan(11);
+});
+
 it.each([
   ["past the pads that only hang on it", -9, ["C1.2 J1.1", "D1.1 0.3", "L1.1 0.6"], null],
   [
@@ -503,8 +516,11 @@ it("leaves no current to what only measures a supply, and leads nothing else bel
   ]);
   expect([...spec.thin!]).toEqual([["R2.1", 0.2]]);
   expect(spec.quiet).toMatchObject({ ends: ["U1.2", "R1.2"], from: ["SW"], keep: 1 });
-  // Below the track and both pads.
-  expect(spec.returns).toMatchObject(Array(3).fill({ net: "SW", also: ["SW", "GND"], layer: "In1.Cu" }));
+  // Below the track and both pads, and under the coil.
+  expect(spec.returns).toMatchObject([
+    ...Array(3).fill({ net: "SW", also: ["SW", "GND"], layer: "In1.Cu" }),
+    { net: "SW", also: ["SW", "GND", "SW", "VOUT"], layer: "F.Cu" },
+  ]);
 });
 
 it("keeps the ground between a converter and the capacitors at its input whole", () => {

@@ -315,6 +315,7 @@ describe("The rules on routed copper", () => {
     part(ref, "9 0", ["A", "0 0"], ["B", "3 0"]),
     ...path("A", "0 0", "5 0", "9 0"),
   ];
+  const COIL = part("L1", "20 0", ["SW", "-2 0"], ["OUT", "2 0"]);
   const node = (layer: string) => [track("SW", "0 0", "10 0", { width: 1 }), track("A", "5 -3", "5 3", { layer })];
 
   /** The plane with a square hole round 5, 0, as KiCad writes it: one ring that runs to the hole and back. */
@@ -382,6 +383,8 @@ describe("The rules on routed copper", () => {
     [607, "a converter's own supply", [power(1), row("sw", "switching", ["SW"])], [...node("In1.Cu"), part("U1", "20 0", ["SW", "0 0"], ["A", "0 2"])]],
     [607, "its feedback", [power(1), row("sw", "switching", ["SW"])], [...node("In1.Cu"), part("U1", "20 0", ["SW", "0 0"], ["A", "0 2", 1, 'smd rect (layers "F.Cu") (pinfunction "FB")'])], "warning switch node SW: 1 net runs under switch node SW: A on In1.Cu."],
     [607, "a layer below its coil's pad", [SIGNAL, row("sw", "switching", ["SW"])], [part("L1", "20 0", ["SW", "0 0", 2]), track("A", "20 -5", "20 5", { layer: "In1.Cu" })], "warning switch node SW: 1 net runs under switch node SW: A on In1.Cu."],
+    [607, "between its coil's pads", [SIGNAL, row("sw", "switching", ["SW"])], [COIL, track("A", "20 -5", "20 5")], "warning coil L1 of switch node SW: 1 net runs under coil L1 of switch node SW: A on F.Cu."],
+    [607, "the coil's other net there, and another below", [SIGNAL, row("sw", "switching", ["SW"])], [COIL, track("OUT", "20 0", "22 0"), track("A", "20 -5", "20 5", { layer: "In1.Cu" })]],
     [607, "three layers below", [SIGNAL, row("sw", "switching", ["SW"])], node("B.Cu")],
     [608, "a lone via", [power(1.5)], [via("A", "0 0"), via("A", "9 0"), via("A", "11 0")], "warning A: A: the via at 0, 0 carries 0.84 A at 10 °C rise (by drill, TI SLVA959B Table 3-1); the net carries 1.5 A through each layer change. Add 1 or more beside it, or a larger drill."],
     [608, "a capacitor's via to the plane", [power(3)], [...SUPPLIED, part("C1", "0 0", ["A", "0 0"])]],

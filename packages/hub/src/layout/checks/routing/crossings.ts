@@ -8,11 +8,12 @@ import { zones } from "@gavrovesk/kicad/zones";
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { isCrystal, pinFn } from "../../classify/names.js";
 import type { BoardSide, ClassRow } from "../../model.js";
+import { isCoil } from "../../roles/parts.js";
 import { FEEDBACK } from "../../roles/passives.js";
 import { padBox } from "../../slots.js";
 import { padsByNet } from "../survey.js";
@@ -51,6 +52,21 @@ export function copperAreas(board: BoardFile, nets: ReadonlySet<string>): Copper
   return [...pads, ...fills];
 }
 
+/** Under the coils of switch nodes, on their own side: only `also`, the nets of a coil's pads, run there by right. */
+export function coilAreas(
+  board: BoardFile,
+  nodes: Pick<ReadonlySet<string>, "has">,
+): (CopperArea & { also: string[]; coil: string })[] {
+  return board.footprints().flatMap((part) => {
+    const { reference: ref, value, libId: footprint, side, pads } = part;
+    const also = unique(pads.flatMap(({ net }) => net ?? []));
+    const net = also.find((each) => nodes.has(each));
+    if (net === undefined || !isCoil({ ref, value, footprint })) return [];
+    const box = padBox(part);
+    return { net, also, coil: ref, layer: sideLayer(side), polygon: boxCorners(box), box };
+  });
+}
+
 /** Whether a net supplies the converter that switches a node, or is supplied by it: it can't but pass there. */
 function feeds(board: BoardFile, net: string, node: string): boolean {
   const padsOn = (name: string) => (padsByNet(board).get(name) ?? []).filter(({ part }) => isIc(part.reference));
@@ -75,7 +91,12 @@ export function runsUnder(board: BoardFile, kindOf: KindOf): (seg: Piece, own: s
     .map((part) => ({ part, box: padBox(part) }));
   const switching = new Set(board.netNames().filter((net) => kindOf(net) === "switching"));
   /** Each tells whether the middle of a track of some width runs under it. */
-  const hot = new SpatialIndex<{ net: string; covers(point: Point, width: number): boolean }>();
+  const hot = new SpatialIndex<{
+    net: string;
+    also?: readonly string[];
+    coil?: string;
+    covers(point: Point, width: number): boolean;
+  }>();
   for (const net of switching)
     for (const seg of copperOf(board, net).segs) {
       const covers = (point: Point, width: number) => segmentDistance(point, seg.a, seg.b) < (seg.width + width) / 2;
@@ -83,6 +104,8 @@ export function runsUnder(board: BoardFile, kindOf: KindOf): (seg: Piece, own: s
     }
   for (const { net, layer, polygon, box } of copperAreas(board, switching))
     hot.add({ net, covers: (point) => fillHolds(polygon, point) }, box, referenceLayers(layers, layer));
+  for (const { net, also, coil, layer, box } of coilAreas(board, switching))
+    hot.add({ net, also, coil, covers: (point) => boxHolds(box, point) }, box, [layer]);
 
   const near = (side: BoardSide) => {
     const own = sideLayer(side);
@@ -102,10 +125,12 @@ export function runsUnder(board: BoardFile, kindOf: KindOf): (seg: Piece, own: s
     const node = hot
       .query(reach, seg.layer)
       .find(
-        ({ net, covers }) =>
-          samples(seg, STEP).some((point) => covers(point, seg.width)) && !mayPass(board, kindOf, own, net),
+        ({ net, also, covers }) =>
+          !also?.includes(own) &&
+          samples(seg, STEP).some((point) => covers(point, seg.width)) &&
+          !mayPass(board, kindOf, own, net),
       );
-    return node && `switch node ${node.net}`;
+    return node && `${node.coil ? `coil ${node.coil} of ` : ""}switch node ${node.net}`;
   };
 }
 
