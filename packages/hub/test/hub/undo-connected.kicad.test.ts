@@ -171,6 +171,31 @@ it.each<[string, string, SheetOp[]]>([
   },
 );
 
+it("leaves all of a change that put a part between two others, where somebody has given that a value since", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const edit = async (threadId: string, ...ops: SheetOp[]) =>
+    expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
+  const give = (target: string): SheetOp => ({ op: "set_fields", target, fields: { Value: "1" } });
+  await edit(
+    one.threadId,
+    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9" },
+    { op: "disconnect", pin: "U1.7" },
+    { op: "connect", net: "GRID", pins: ["U1.7", "R9.1"] },
+    { op: "connect", net: "IN", pins: ["R1.1", "R9.2"] },
+    give("C1"),
+  );
+  await edit(two.threadId, give("R9"));
+  const [{ to, after }] = [await one.stop(), await two.stop()];
+  const end = files(scene);
+  // With its wires and those that come back, the part would be bridged.
+  await expect(hub.restore(projectId, to, { after, undo: true, partly: true, withFaults: true })).rejects.toThrow(
+    "(R9 by chat “Two”). Undo that first",
+  );
+  expect(files(scene)).toEqual(end);
+});
+
 it("names what has joined a net since the change renamed it, not the net's old pins", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
   const { hub, projectId } = scene;

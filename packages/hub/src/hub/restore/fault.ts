@@ -30,8 +30,8 @@ export interface Redrawing {
   parts: readonly Redrawn[];
   /** Connections come back, and others have drawn some since. */
   beside: boolean;
-  /** Some of the change stays. */
-  isPart?: boolean;
+  /** What of the change stays, by the references of parts, if some does. */
+  staying?: readonly string[] | undefined;
 }
 
 /** What speaks against a design that an Undo or Redo would leave. */
@@ -73,7 +73,9 @@ export async function faultAfter(
       const drawn = ({ version, writes }: Drawing) =>
         inVersion(hub, projectId, version, writes, (root) => drawnIn(kicad, root, design));
       const astray = taken ? await notTakenBack(before, after, taken, drawn) : [];
-      const first = taken && (astray.length > 0 || taken.isPart) ? await drawn({ version: to, writes: [] }) : null;
+      const first = taken && (astray.length > 0 || taken.staying) ? await drawn({ version: to, writes: [] }) : null;
+      const mixed = first ? mixedUp(before, after, first, taken?.staying ?? []) : [];
+      if (mixed.length > 0) return refusing(`${someFiles(mixed)} would be connected with what the change had parted`);
       if (astray.length > 0) return connectedLater(cameLater(astray, before, after, first!));
       const open = first ? cutOff(before, after, first) : [];
       return open.length > 0 ? connectedLater(open) : null;
@@ -179,6 +181,21 @@ function cutOff(now: Netlist, then: Netlist, first: Netlist): string[] {
   const [pins, known] = [pinNets(then), pinNets(first)];
   const [left, was] = [joinedPins(then), joinedPins(first)];
   return [...joinedPins(now)].filter((pin) => pins.has(pin) && !left.has(pin) && (was.has(pin) || !known.has(pin)));
+}
+
+/**
+ * Pins of the parts that stay which others would join that are on another net now, and were before the change. It had led a pin
+ * from that net to the parts', and with only half of that taken back, the pin would join the two.
+ */
+function mixedUp(now: Netlist, then: Netlist, first: Netlist, staying: readonly string[]): string[] {
+  const [is, was, renamed] = [pinNets(now), pinNets(first), renamedSince(first, now)];
+  const before = (pin: string) => renamed.get(was.get(pin) ?? "") ?? was.get(pin);
+  return then.nets.flatMap(({ nodes }) => {
+    const pins = nodes.map(({ ref, pin }) => `${ref}.${pin}`).filter((pin) => is.has(pin));
+    const isAnew = (pin: string, net = is.get(pin)) =>
+      pins.some((other) => is.get(other) !== net && before(other) !== net);
+    return pins.filter((pin) => staying.includes(partIn(pin)) && isAnew(pin));
+  });
 }
 
 const joinedPins = (netlist: Netlist): Set<string> =>

@@ -298,7 +298,7 @@ async function takenApart(
   const redrawn = isRedrawn && {
     parts: await redrawnBy(hub, projectId, steps, order, sheetStates, stays),
     beside,
-    isPart: staying.keys.length > 0,
+    staying: staying.keys.length > 0 ? staying.names : undefined,
   };
   return { mixed, made, begun, anew, redrawn: redrawn || null, done, blocked };
 }
