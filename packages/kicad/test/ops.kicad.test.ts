@@ -342,7 +342,9 @@ test.each([
   const over = [...drawn].flatMap(([name, box], i) =>
     [...drawn].slice(i + 1).flatMap(([other, its]) => {
       const { x1, y1, x2, y2 } = commonBox(box, its);
-      return Math.min(x2 - x1, y2 - y1) > 0.1 ? [`${name} over ${other}`] : [];
+      // Texts need a gap; a symbol's body and a text may touch.
+      const most = [name, other].every((each) => nets.includes(each.split(" ")[0]!)) ? -0.2 : 0.1;
+      return Math.min(x2 - x1, y2 - y1) > most ? [`${name} over ${other}`] : [];
     }),
   );
   expect(over).toEqual([]);

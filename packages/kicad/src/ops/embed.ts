@@ -1,5 +1,6 @@
 // What a sheet holds of a part, built as KiCad builds it: the embedded copy of its library symbol and the placed symbol.
 
+import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import { isFList, type KicadExpr, type KicadItem, L, str, toForm } from "../format.js";
 import {
@@ -189,7 +190,7 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
     if (name.startsWith("ki_")) continue;
     const value = name === "Reference" ? (part.instances[0]?.reference ?? "") : (wanted.get(name) ?? libValue);
     wanted.delete(name);
-    const point = place(pointAt(field));
+    const { x, y } = place(pointAt(field));
     const lies = name === "Value" ? part.valueLies : undefined;
     const angle = lies ? 90 : numberOf(atomsOf(child(field, "at"))[2]);
     const flags =
@@ -200,7 +201,7 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
       isPrivate(field) && "private",
       str(name),
       str(value),
-      L("at", point.x, point.y, angle),
+      L("at", x, lies ? round4(y - RAISED) : y, angle),
       ...flags.map((list) => list && cstToForm(list)),
       justified(effects ? cstToForm(effects) : L("effects", font()), lies),
     );
@@ -208,6 +209,9 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
   }
   return [...fields, ...[...wanted].map(([name, value]) => hiddenField(name, value, at, syntax))];
 }
+
+/** A label's text stands on its line: that on the next grid line would touch a name that lies level with its symbol. In mm. */
+const RAISED = 0.3;
 
 const justified = ({ name, items }: KicadExpr, side: "left" | "right" | undefined): KicadExpr =>
   side
