@@ -138,6 +138,11 @@ describe("Anchors", () => {
 describe("Placement", () => {
   const passives = [item<PassiveOverride>({ ref: "C4", role: "decoupling", anchor: "U3.1" })];
 
+  it("counts a converter's input capacitor as its supply pin's own", () => {
+    const facts = gadget({ U1: "10 10", U2: "10 25", U3: "30 10", C1: "12 25", C3: "12 10", C4: "32 10", C5: "10 12" });
+    expect(check("placement", facts, { classes }).fact("Supply pins")).toBe("4, 4 with their own capacitor");
+  });
+
   it.each([
     [2.9, true],
     [4, true, "info U3.1: U3 VCC: C4 is 4.0 mm from the pin."],

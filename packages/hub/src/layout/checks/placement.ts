@@ -18,11 +18,13 @@ import type { LayoutFacts } from "../context.js";
 import { isForEdge, rimOf } from "../edges.js";
 import { insetsOf } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
+import { isCap } from "../roles/parts.js";
+import { type PinRef, partIs } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { lengthOf, shortestTree } from "../tree.js";
 import { edgePartsOf } from "./floor.js";
 import { checkPassives } from "./passives.js";
-import { kindsOf, type PlacementFacts, placementFacts } from "./placed.js";
+import { kindsOf, type PlacementFacts, pinName, placementFacts } from "./placed.js";
 import { drcOf, findingAt, findingText, refIn, tellOverlaps } from "./reports.js";
 import { isFinger, ON_OUTLINE } from "./rim.js";
 import { edgesOf, isLeaded, outlineOf, padsByNet, partsOf, yardsOf } from "./survey.js";
@@ -41,8 +43,14 @@ export function checkPlacement(
   const { t, roles, decoupling } = placed;
   const counts = [...groupBy(roles, ({ role }) => role)].sort(([, a], [, b]) => b.length - a.length);
   out.fact("Roles", counts.map(([role, parts]) => `${parts.length} ${role}`).join(", ") || "none");
-  const served = decoupling.filter(({ caps }) => caps.length > 0).length;
-  out.fact("Supply pins", `${t.supplyPins.length}, ${served} with their own capacitor`);
+  const served = new Set(decoupling.flatMap(({ pin, caps }) => (caps.length > 0 ? pinName(pin) : [])));
+  // That of a converter's input serves all pins of the input.
+  const inputs = roles.flatMap(({ ref, role, anchor, net }) =>
+    role === "hot-loop" && anchor && partIs(t, ref, isCap) ? `${anchor.ref} ${net}` : [],
+  );
+  const isServed = (pin: PinRef) =>
+    served.has(pinName(pin)) || inputs.includes(`${pin.ref} ${t.pinsOf.get(pin.ref)!.get(pin.pin)!.net}`);
+  out.fact("Supply pins", `${t.supplyPins.length}, ${t.supplyPins.filter(isServed).length} with their own capacitor`);
 
   kicadsFindings(out, facts, layout, edgePartsOf(board, layout));
   const { box } = outlineOf(board);
