@@ -319,6 +319,14 @@ describe("Copper operations", () => {
     expect(run(op).summary).toEqual(summary);
   });
 
+  it("tell which pads the tracks between two lead over, where none joins these alone", () => {
+    const pads = ["U1", "C1", "U2"].map((ref, i) => part(ref, `${5 * i} 0`, ["A", "0 0"]));
+    const board = boardOf(...pads, track("A", "0 0", "5 0"), track("A", "5 0", "10 0"));
+    expect(copperOps(board, [{ op: "remove_copper", net: "A", between: ["U1.1", "U2.1"] }], settings).summary).toEqual([
+      "remove_copper A: no copper to remove between U1.1 and U2.1: the tracks lead over C1.1; remove them from pad to pad",
+    ]);
+  });
+
   it.each([
     ["beside it", "A", "U1.2"],
     ["in its own copper", "G", "U4.1"],

@@ -63,6 +63,22 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
   return copperItems(board).filter(({ uuid }) => served.has(uuid));
 }
 
+/** The other pads, as REF.PIN, that the shortest way of tracks from one pad to another leads over. */
+export function padsOnWay(board: BoardFile, [from, to]: readonly [string, string]): string[] {
+  const nets = padsOf(board).flatMap(({ ref, number, net }) => (`${ref}.${number}` === from ? (net ?? []) : []));
+  const { nodes, adj } = copperGraph(board, new Set(nets));
+  const pins = new Map(nodes.flatMap((node) => (node.kind === "pad" ? [[node.id, node.pin] as const] : [])));
+  const ways = new Map<string, string[]>([...pins].flatMap(([id, pin]) => (pin === from ? [[id, []]] : [])));
+  // A map's iteration takes in what is added meanwhile, so this is the search's queue.
+  for (const [id, way] of ways) {
+    const pin = pins.get(id);
+    if (pin === to) return way;
+    const passed = pin === undefined || pin === from ? way : [...way, pin];
+    for (const next of adj.get(id)!) if (!ways.has(next)) ways.set(next, passed);
+  }
+  return [];
+}
+
 /**
  * The items, in file order, with the last bits of their ways that lie whole on a pad, and lead on to its centre: these touch
  * the pad alone, and join nothing that it doesn't.

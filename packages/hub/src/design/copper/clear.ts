@@ -9,6 +9,7 @@ import {
   copperItems,
   fmt,
   overlaidSet,
+  padsOnWay,
   ripUpSet,
 } from "@gavrovesk/kicad/route";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
@@ -52,7 +53,9 @@ export function removeCopper(run: CopperRun, op: RemoveCopperOp): void {
     return;
   }
   checkName(run, op);
-  run.summary.push(`remove_copper ${name}: no copper to remove${scope}`);
+  const passed = between ? padsOnWay(run.board, between) : [];
+  const hint = passed.length > 0 ? `: the tracks lead over ${passed.join(", ")}; remove them from pad to pad` : "";
+  run.summary.push(`remove_copper ${name}: no copper to remove${scope}${hint}`);
 }
 
 /** Of the copper that serves a part, all but the antennas' arms, of which it tells. */
