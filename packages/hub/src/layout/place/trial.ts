@@ -2,7 +2,7 @@
 // in its middle can leave no room for a large part that comes last; and a part that then lands in the next region
 // starts the same trouble there.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
@@ -129,7 +129,9 @@ export function packBulky(
   const packed = new Map<string, PartSpot>();
   let board = start;
   for (const ref of refs.filter((each) => area(each) >= BULKY * areaOf(region)).sort((a, b) => area(b) - area(a))) {
-    const avoid = roomAtPins(standingParts(board), (chip) => chip.reference !== ref && !ignore.has(chip.reference));
+    const { side } = board.footprint(ref)!;
+    const stands = (chip: FootprintInfo) => chip.side === side && chip.reference !== ref && !ignore.has(chip.reference);
+    const avoid = roomAtPins(standingParts(board), stands);
     const end = bestSpot(board, ref, region, [], { ignore, avoid, pack: lead, offCopper });
     if (!end) continue;
     // It takes the same room the other way round.
