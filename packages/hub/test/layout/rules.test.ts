@@ -442,8 +442,10 @@ describe("Edges", () => {
       "warning edges: J1 (connector) is 12 mm from the top edge, which it faces; J2 (connector) is 2 mm from the top edge (limit 1 mm).",
     ]);
     // Its body hangs over the edge, where its courtyard doesn't reach.
-    const body = ' (fp_rect (start -2 -11) (end 2 1) (layer "F.Fab")))';
-    expect(on(OUTLINE, jack("J4", "30 10").replace(/\)$/, body)).said(302)).toEqual([]);
+    for (const far of [-11, -40]) {
+      const body = ` (fp_rect (start -2 ${far}) (end 2 1) (layer "F.Fab")))`;
+      expect(on(OUTLINE, jack("J4", "30 10").replace(/\)$/, body)).said(302)).toEqual([]);
+    }
   });
 
   it("are where an antenna's arm ends, not the pad that feeds it", () => {

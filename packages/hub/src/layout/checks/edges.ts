@@ -4,7 +4,7 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { segmentSegment } from "@gavrovesk/kicad/route";
 import { rayToEdge } from "@gavrovesk/kicad/spatial";
-import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -204,13 +204,17 @@ function atItsEdge(board: BoardFile, part: EdgeCandidate): Misplaced[] {
 }
 
 /** How far a part is from the outline where it faces that. */
-function ahead(board: BoardFile, { extent, faces }: EdgeCandidate): number {
+function ahead(board: BoardFile, { box, extent, faces }: EdgeCandidate): number {
   const { chords } = outlineOf(board);
+  // The middle of all may lie beyond the edge already.
+  const from = centreOf(box);
   const gaps = faces.map((side) => {
     const [x, y] = OUTWARDS[side];
-    const half = Math.abs(x * (extent.x2 - extent.x1) + y * (extent.y2 - extent.y1)) / 2;
-    const way = chords.map(({ a, b }) => rayToEdge(centreOf(extent), [x, y], Number.POSITIVE_INFINITY, a, b));
-    return Math.min(...way) - half;
+    const reach = Math.max(
+      ...boxCorners(extent).map((corner) => x * (corner[0] - from[0]) + y * (corner[1] - from[1])),
+    );
+    const way = chords.map(({ a, b }) => rayToEdge(from, [x, y], Number.POSITIVE_INFINITY, a, b));
+    return Math.min(...way) - reach;
   });
   return Math.min(...gaps);
 }
