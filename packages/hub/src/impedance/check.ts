@@ -108,7 +108,7 @@ async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineR
     skew,
     launches,
     sections,
-    z: rangeOf(stretchesOf(report.line, sections)),
+    z: rangeOf(report.line, stretchesOf(report.line, sections)),
     whole: wholeOf(report, sections),
   };
 }

@@ -87,7 +87,7 @@ function bareSide(
     !shunted.some((place) => segmentDistance(place, from, to) < IN_SECTION);
   const bare = all.filter((side) => isFree(side) && (whole === null || isRunning(side.section)));
   const length = round2(sum(bare.map(({ section }) => section.length)));
-  if (!bare[0] || !isLong({ length })) return null;
+  if (!bare[0] || !isLong({ length }, line)) return null;
   const { section, g, even } = bare[0];
   const z = sum(bare.map(({ section }) => section.z! * section.length)) / length;
   const { layer, from: at, w } = section;
@@ -146,11 +146,11 @@ function sectionFinding(line: ControlledLine, section: SectionReport): Said | nu
   if (structure === "none") return null;
   if (z === null) {
     const unsolved = note(`${label}: a ${length} mm ${structure} section ${where} could not be solved.`, at);
-    const isFault = isLong(section) && kind !== "launch";
+    const isFault = isLong(section, line) && kind !== "launch";
     return { ...unsolved, ...(isFault && { severity: "error", fault: "unsolved" }), isUnsolved: true };
   }
   if (!target || !misses(z, line)) return null;
-  if (isRunning(section) && isLong(section)) {
+  if (isRunning(section) && isLong(section, line)) {
     const text = `${label}: ${round1(z)} Ω over ${length} mm ${where}; target ${target.ohms} Ω ±${Math.round(target.tolerance * 100)}%`;
     return misses(z, line, 2)
       ? { severity: "error", text: `${text}, beyond twice the tolerance.`, fault: "far-off", at }

@@ -2,10 +2,13 @@
 
 import type { ClassRow } from "@gavrovesk/protocol/layout/document";
 import type { ControlledLine } from "@gavrovesk/protocol/wire/impedance";
+import { FEED_PERMITTIVITY, frequenciesIn, wavelength } from "../layout/checks/radio.js";
 import { isOnlyReported } from "../layout/classify.js";
+import { LEAST } from "./stretches.js";
 
 /** A row of the layout's table, or a proposed one, which has no `pair`. */
-export type LineClass = Pick<ClassRow, "id" | "kicad" | "nets" | "pairs" | "target"> & Partial<Pick<ClassRow, "pair">>;
+export type LineClass = Pick<ClassRow, "id" | "kicad" | "nets" | "pairs" | "target"> &
+  Partial<Pick<ClassRow, "pair" | "kind" | "rate">>;
 
 /** The pairs of every row with a pair's target, and each net of those with a single line's, its pairs among them. */
 export function controlledLines(rows: readonly LineClass[]): ControlledLine[] {
@@ -14,7 +17,7 @@ export function controlledLines(rows: readonly LineClass[]): ControlledLine[] {
     if (!target) return [];
     const cls = className(row);
     return target.mode === "single"
-      ? nets.map((net) => ({ ...netLine(net), target, cls, gap: null }))
+      ? nets.map((net) => ({ ...netLine(net), target, cls, gap: null, ...leastOf(row) }))
       : pairs.map((pair) => ({ ...pairLine(pair), target, cls, gap: row.pair?.gap ?? null }));
   });
 }
@@ -34,6 +37,15 @@ export function linesOfNets(rows: readonly LineClass[], nets: readonly string[],
     });
   }
   return lines;
+}
+
+/** Of a wavelength. Twice the target's impedance over so little sends back a hundredth of the power. */
+const FELT = 1 / 50;
+
+/** Only of radio lines: a clock's edges hold far higher frequencies than its rate. */
+function leastOf({ kind, rate }: LineClass): Pick<ControlledLine, "least"> {
+  const hertz = kind === "rf" ? Math.max(0, ...frequenciesIn(rate ?? "")) : 0;
+  return hertz > 0 ? { least: Math.max(LEAST, FELT * wavelength(hertz, FEED_PERMITTIVITY)) } : {};
 }
 
 const className = ({ kicad, id }: LineClass) => kicad || id;

@@ -6,10 +6,15 @@ import { round2, round3 } from "@gavrovesk/protocol/rounding";
 import type { ControlledLine, LineReport, SectionReport } from "@gavrovesk/protocol/wire/impedance";
 import { runsBy } from "./runs.js";
 
-type Target = Pick<ControlledLine, "target">;
+type Target = Pick<ControlledLine, "target" | "least">;
 
-/** A shorter stretch is a small discontinuity whatever its impedance, and gets a note at most. */
-export const isLong = ({ length }: Pick<SectionReport, "length">): boolean => length >= 1;
+/** A shorter stretch is a small discontinuity whatever its impedance, and gets a note at most, in mm. */
+export const LEAST = 1;
+
+export const isLong = (
+  { length }: Pick<SectionReport, "length">,
+  { least = LEAST }: Pick<ControlledLine, "least"> = {},
+): boolean => length >= least;
 
 /** The line as it was designed: not by a pad, and a pair at its gap. */
 export const isRunning = ({ kind }: SectionReport): boolean => kind === "line" || kind === "coupled";
@@ -23,9 +28,10 @@ export const stretchesOf = <Section extends SectionReport>(line: Target, section
   runsBy(sections, (section) => faultOf(line, section)).map((run) => (run.length > 1 ? asOne(run) : run[0]!));
 
 /** The impedances of a line, of its stretches. Short ones count only on a line that has no others. */
-export function rangeOf(stretches: readonly SectionReport[]): LineReport["z"] {
+export function rangeOf(line: Target, stretches: readonly SectionReport[]): LineReport["z"] {
   const counting = stretches.filter((section) => isRunning(section) && section.z !== null);
-  const values = (counting.some(isLong) ? counting.filter(isLong) : counting).map(({ z }) => z!);
+  const long = counting.filter((section) => isLong(section, line));
+  const values = (long.length > 0 ? long : counting).map(({ z }) => z!);
   return values.length > 0 ? [Math.min(...values), Math.max(...values)] : null;
 }
 
@@ -34,7 +40,7 @@ function faultOf(line: Target, section: SectionReport): string | null {
   const { layer, refs, kind, structure, z, problem } = section;
   if (problem !== null) return `reference ${layer} ${refs} ${kind === "launch"}`;
   if (z === null) return `unsolved ${layer} ${kind} ${structure}`;
-  if (isLong(section) || !misses(z, line)) return null;
+  if (isLong(section, line) || !misses(z, line)) return null;
   return `${z > line.target!.ohms ? "high" : "low"} ${layer} ${kind}`;
 }
 

@@ -141,6 +141,21 @@ describe("the check of routed lines", () => {
     expect((await check()).lines, "its width is at fault, or the plan").toMatchObject([{ status: "measured" }]);
   });
 
+  it.each([
+    ["868 MHz", "ok"],
+    ["5.8 GHz", "error"],
+  ])("judges a piece of 2 mm by what it does at %s", async (rate, status) => {
+    const solver = async ({ w }: ImpedanceInput) => ({ z0: w! > 0.3 ? 80 : 50, zdiff: null, delay: 6 });
+    const wide = [track("A", "0 0", "9 0", { width: 0.3 }), track("A", "9 0", "11 0", { width: 0.6 })];
+    const wire = [STACKUP, plane("In1.Cu"), ...ENDS, ...wide, track("A", "11 0", "20 0", { width: 0.3 })];
+    const { lines } = await impedanceCheck(
+      traceLines(boardOf(...wire), [{ ...RF, kind: "rf", rate }]),
+      solver,
+      fabOf(),
+    );
+    expect(lines).toMatchObject([{ status }]);
+  });
+
   it.each<[string, string[], string[], string[]]>([
     ["an unbroken plane", [LINE, plane("In1.Cu")], ["microstrip In1.Cu"], []],
     [

@@ -56,6 +56,8 @@ export interface ControlledLine {
   cls: string;
   /** The pair's gap as designed. */
   gap: number | null;
+  /** How long a stretch of it is at least for its impedance to count, in mm, where its frequency tells. */
+  least?: number;
   /** It works whatever it measures, as CAN does on its short way to the cable, so nothing of it is a fault. */
   onlyReported?: true;
 }

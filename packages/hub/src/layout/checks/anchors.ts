@@ -25,13 +25,11 @@ import { anchorCandidates } from "../roles.js";
 import { rule } from "../rules.js";
 import { copperGap, inPieces, netCopper, nodeCopper, openGap, type Piece, padPiece, trackPieces } from "./copper.js";
 import { feedbackNets, netsOfKind, type PlacementFacts, placementFacts, type Row, relationWeights } from "./placed.js";
-import { frequenciesIn, wavelength } from "./radio.js";
+import { FEED_PERMITTIVITY, frequenciesIn, wavelength } from "./radio.js";
 import { outlineOf, partsOf } from "./survey.js";
 import { ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { figure, lacking, some, tenths } from "./words.js";
 
-/** The effective permittivity of a microstrip on FR-4. */
-const FEED_PERMITTIVITY = 3.3;
 /** At so many steps a link of the power chain is tried against the regions. */
 const LINK_STEPS = 20;
 const WHERE = /\b(?:centre|center|middle|left|right|top|bottom)\b/i;

@@ -1,6 +1,8 @@
 // Frequencies as class rows and requirements write them, and their wavelength on a board.
 
 const LIGHT_MM_PER_S = 299792458e3;
+/** The effective permittivity of a microstrip on FR-4. */
+export const FEED_PERMITTIVITY = 3.3;
 
 /** In Hz, in the order of the text. */
 export const frequenciesIn = (text: string): number[] =>

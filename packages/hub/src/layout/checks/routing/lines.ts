@@ -254,21 +254,22 @@ function tellImpedance(
   most: { severity?: "info" },
 ) {
   const { label, target } = line;
-  const unsolved = stretches.find((each) => each.z === null && each.structure !== "none" && isLong(each));
+  const unsolved = stretches.find((each) => each.z === null && each.structure !== "none" && isLong(each, line));
   if (unsolved) {
     const { structure, layer, from, w, s } = unsolved;
     const size = `${w} mm${s === null ? "" : `, gap ${s} mm`}`;
     const text = `${label} could not be solved as ${structure} on ${layer} at ${spot(from)} (${size}).`;
     return out.hit("LW-602", label, text, { ...UNMEASURED, at: from, ...most });
   }
-  const z = rangeOf(stretches);
+  const z = rangeOf(line, stretches);
   if (!z) return out.skip("LW-602", `${label} has no section to measure.`);
   const range = [...new Set(z.map((ohms) => ohms.toFixed(1)))].join("–");
   const text = `${label}: ${range} Ω measured; ${targetText(target!)}`;
   const isOff = (times?: number) => z.some((ohms) => misses(ohms, line, times));
   if (!isOff()) return out.fact(`Impedance ${label}`, `${range} Ω (${targetText(target!)})`, { line: label });
   // A shorter stretch is a small discontinuity, whatever its impedance.
-  const worst = greatest(stretches.filter(isLong), (each) => Math.abs((each.z ?? target!.ohms) - target!.ohms));
+  const long = stretches.filter((each) => isLong(each, line));
+  const worst = greatest(long, (each) => Math.abs((each.z ?? target!.ohms) - target!.ohms));
   if (!worst) {
     out.skip("LW-602", `${text}, but what is off is too short to judge.`);
     out.fact(`Impedance ${label}`, `${range} Ω, too short to judge (${targetText(target!)})`, { line: label });
