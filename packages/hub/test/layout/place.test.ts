@@ -1380,9 +1380,9 @@ it("packs the large parts of a tight region first, and keeps what still finds no
       `(fp_rect (start -${w} -${h}) (end ${w} ${h}) (layer "F.CrtYd")))`,
     );
   const slabs = [slab("U1", 0), slab("K1", 1)];
-  const inRegion = (box: LayoutRegion["box"], parts = slabs) => {
+  const inRegion = (box: LayoutRegion["box"], parts = slabs, pins = "U1.1 K1.1") => {
     const board = boardOf(OUTLINE, ...parts);
-    const design = factsOf({ netlist: netlistOf({ N: "U1.1 K1.1" }), board });
+    const design = factsOf({ netlist: netlistOf({ N: pins }), board });
     const next = item<LayoutRegion>({ id: "next", box: [box[2], 0, 60, 40], blocks: [] });
     const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] }), next];
     const made = madeBy(blockOps(design, planOf({ regions }), [], "r"));
@@ -1397,6 +1397,11 @@ it("packs the large parts of a tight region first, and keeps what still finds no
   ]);
   const beside = expect.stringContaining("K1 found no room in Here beside D9 and lies outside");
   expect(inRegion([5, 5, 26, 14], [...slabs, slab("D9", 1.05, 9.5)])).toContainEqual(beside);
+  // The chip has its place in it rather than larger parts that hang on it.
+  const halves = ["K1", "K2"].map((ref, i) => slab(ref, i + 1, 60, [2, 4]));
+  expect(inRegion([5, 5, 14, 14], [slab("U1", 0, 60, [4, 3.5]), ...halves], "U1.1 K1.1 K2.1")).toContainEqual(
+    expect.stringMatching(/^K1, K2 found no room in Here/),
+  );
   // Here the whole board has no room beside a key part in its middle.
   const large = [slab("U1", 0, 80, [9, 17]), slab("K1", 5, 80, [18, 17])];
   expect(inRegion([1, 1, 59, 39], large)).toEqual([

@@ -531,7 +531,10 @@ function fitted(
     if (!packed || packed.size === 0) continue;
     const other = tried(after(new Map([...cores, ...packed])));
     other.notes.push(`${name} is tight: ${[...packed.keys()].join(", ")} went in first, packed from one end.`);
-    if (spilt(other) < spilt(best)) best = other;
+    // What serves a chip would be left without it.
+    const left = lost(best);
+    const losesChip = lost(other).some((ref) => isIc(ref) && !left.includes(ref));
+    if (!losesChip && spilt(other) < spilt(best)) best = other;
   }
   const { ops, notes, outside, homeless } = best;
   notes.push(...homelessNotes(homeless));
