@@ -531,6 +531,8 @@ test("a module with its own antenna has none on the board, nor has a chip whose 
   expect(() => antennaOf([module, supply, io], chosen)).toThrow(
     /^U2 is a module that carries its antenna itself: .* the free area round its antenna, which the layout checks judge\.$/,
   );
+  const named = module.replace('"U2"', '"WIFI1"');
+  expect(() => antennaOf([named, supply, io], { footprint: "WIFI1" })).toThrow("WIFI1 is a module that carries");
   const chip = supplied.replace("L:P", "Package_DFN_QFN:QFN-48");
   expect(() => antennaOf([chip, supply], chosen)).toThrow("U2 is no antenna: name the antenna’s own part, or the net");
   expect(() => antennaOf([chip, supply, io], chosen)).toThrow("analyze their net, IO1, in place of U2.");

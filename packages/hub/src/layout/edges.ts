@@ -118,7 +118,7 @@ export interface FootprintPlace {
 
 const LED = /^LED/;
 
-const SNAP_ON = /^Connector_Coaxial:.*(?:U\.FL|W\.FL|MHF|IPEX)/i;
+const SNAP_ON = /(?<![a-z])(?:[UW]\.?FL|MHF|I-?PEX)(?![a-z])/i;
 
 /** Null for a part that may be anywhere. `areas` is how many rule areas the footprint holds, and `written` its text. */
 export function edgeKind(

@@ -29,6 +29,7 @@ describe("Edge parts", () => {
     ["AE1", "TestPoint:TestPoint_Pad_1.0x1.0mm", 0, "antenna", "ref AE"],
     ["AE1", "Connector_Coaxial:SMA_Amphenol_132134_Vertical", 0, "connector", "library Connector_Coaxial"],
     ["J5", "Connector_Coaxial:U.FL_Hirose_U.FL-R-SMT-1_Vertical", 1, "excluded"],
+    ["J5", "Own:CONN_UFL-R-SMT", 1, "excluded"],
     ["H1", "X:Y", 0, "mount", "ref H"],
     ["X1", "MountingHole:MountingHole_3.2mm_M3", 0, "mount", "library MountingHole"],
     ["U2", "RF_Module:ESP32-WROOM-32", 1, "antenna", "an RF module with an antenna keepout"],

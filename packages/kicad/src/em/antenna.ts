@@ -560,7 +560,8 @@ export const isAntennaModule = (libId: string, areas: number, written: string): 
 function hasOwnAntenna(board: BoardFile, part: FootprintInfo): boolean {
   const { start, end } = part.node;
   const areas = ruleAreas(board, [part]).filter(({ ref }) => ref !== null).length;
-  return isIc(part.reference) && isAntennaModule(part.libId, areas, board.text.slice(start, end));
+  const isModule = isIc(part.reference) || part.libId.startsWith("RF_Module:");
+  return isModule && isAntennaModule(part.libId, areas, board.text.slice(start, end));
 }
 
 /**
