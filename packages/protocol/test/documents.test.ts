@@ -290,6 +290,16 @@ describe("where a turn's changes stand", () => {
       [...turn("tree0"), undo, redo, restored("c3", "c4", "c5", { undid: "c4" })],
       { place: "undone", redo: { commit: "c4", after: "c5" } },
     ],
+    [
+      "undone, put back to a version that has it, and that taken back",
+      [...turn("tree0"), undo, restored("c2", "c4", "c5"), restored("c4", "c5", "c6", { undid: "c5" })],
+      undone,
+    ],
+    [
+      "put back to long before, that taken back, and then done again",
+      [...turn("tree0"), older, redo, restored("c3", "c4", "c5", { undid: "c4" })],
+      more,
+    ],
     ["put back, in an old log without trees", [...turn(), restored("c0", "c2", "c3")], undone],
     ["put back to elsewhere, in an old log", [...turn(), restored("c9", "c2", "c3")], inPlace],
   ] as [string, EventBody[], unknown][])("%s", (_, events, expected) => {

@@ -120,13 +120,15 @@ export function taleOf(project: ProjectState, change: Change): Tale {
     // What was undone of the time after it has gone already.
     const isLatest = !it.again && [...undone.keys()].every((first) => first >= it.first);
     const mixed = since.length === 0 || isInPart || isLatest || change.apart === 0n ? 0n : change.apart | items;
+    // A restore that is about more than the change would do more than bring it back.
+    const told = (now: Standing) => (it.first === ITSELF ? takenLast(restore, last, now) : now);
     const now = moving(last, after(it.taken), without(it.taken, restore), ~mixed);
-    if (mixed === 0n) return takenLast(restore, last, now);
+    if (mixed === 0n) return told(now);
     // What else is undone may have done the same to the change, or the opposite.
     const then = after(restores.indexOf(since[0]!.other) - 1);
     const was = withoutAll(undone, then);
     note(it);
-    return takenLast(restore, last, moving(now, was, withoutAll(undone, then), mixed));
+    return told(moving(now, was, withoutAll(undone, then), mixed));
   };
 
   const putBack = (restore: RestoreRecord, place: number): Standing => {
