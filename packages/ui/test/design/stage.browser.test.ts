@@ -12,6 +12,8 @@ import { camera, colorAt, markedAt, near, onScreen, openDesign, sharp } from "./
 const DEMO = "pic_programmer";
 const BOARD = "pic_programmer.kicad_pcb";
 const PICKED: [number, number, number] = [0xe0, 0x8a, 0x4c];
+/** A finding’s place. */
+const FOUND: [number, number, number] = [0xe5, 0x53, 0x4b];
 const CHANGED: [number, number, number] = [0xe0, 0xa6, 0x3a];
 const HOLE = "26,196,210,255";
 
@@ -97,7 +99,7 @@ test("a finding shows its own place, also after another part was inspected", asy
   for (const row of await folded.all()) await row.click();
   await drc.getByRole("button", { name: /C201/ }).first().click();
   await sharp(page);
-  const found = () => markedAt(page, [0xe5, 0x53, 0x4b]);
+  const found = () => markedAt(page, FOUND);
   await expect.poll(found).not.toBeNull();
   const at = (await found())!;
   expect(places.some(({ pos }) => distance([pos.x, pos.y], [at.x, at.y]) < 0.2)).toBe(true);
@@ -141,7 +143,11 @@ test("a sheet that is drawn twice shows the use whose part is sought, and the ot
   const finding = page.getByRole("region", { name: "ERC" }).getByRole("button", { name: /R[23]02 pin 1/ });
   const ofFirst = (await finding.first().innerText()).includes("R202");
   await finding.first().click();
-  expect(await sheet.inputValue()).toBe(ofFirst ? "/ampli_ht_vertical/" : "/ampli_ht_horizontal/");
+  const uses = ["/ampli_ht_vertical/", "/ampli_ht_horizontal/"];
+  expect(await sheet.inputValue()).toBe(uses[ofFirst ? 0 : 1]);
+  await expect.poll(() => markedAt(page, FOUND)).not.toBeNull();
+  await sheet.selectOption(uses[ofFirst ? 1 : 0]!);
+  await expect.poll(() => markedAt(page, FOUND)).toBeNull();
 });
 
 test("one finger pans and two zoom", async () => {

@@ -94,8 +94,8 @@ function Stage(props: DesignStageProps & { file: string }) {
 
   const { index } = useDesign();
   const target = useWaiting("camera");
-  // What was wrong there may be mended as the file changes.
-  const [located, setLocated] = useKeyedState<Place | null>(fileVersion, null);
+  // What was wrong there may be mended as the file changes, and is not so in another use of the sheet.
+  const [located, setLocated] = useKeyedState<Place | null>(`${fileVersion} ${page?.path}`, null);
   const turnToTarget = () => {
     if (!target || target.kind === "box") return;
     const seen = !board && index ? pageOf(target, index, page?.path, props.info.schematics) : undefined;
