@@ -102,9 +102,10 @@ export function useReview(
   const isMeasured = design?.pcb === null || lines !== null || measured.error !== null;
   const isAsking = [known, plan, measured, panel, judged].some(({ loading }) => loading);
   const isWhole = isTold && isMeasured && !isAsking && !groups.some(isUnchecked);
-  const whole = { groups, design: versions.design, hellos };
+  const { design: version } = versions;
+  const whole = useMemo(() => ({ groups, version, hellos }), [groups, version, hellos]);
   const [settled, setSettled] = useKeyedState<typeof whole | null>(projectId, null);
-  if (isWhole && (settled?.groups !== groups || settled.design !== whole.design)) setSettled(whole);
+  if (isWhole && settled !== whole) setSettled(whole);
   const counted = isWhole ? whole : settled;
 
   const [found, setFound] = useState({ groups, version: 0 });
@@ -116,7 +117,7 @@ export function useReview(
     settled: counted && {
       groups: counted.groups,
       /** Some of it was found before the design changed, whatever is known of the rest by now. */
-      isOld: changed || (counted.design !== versions.design && counted.hellos === hellos),
+      isOld: changed || (counted.version !== version && counted.hellos === hellos),
     },
     analyses,
     isSettled,
