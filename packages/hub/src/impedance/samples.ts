@@ -24,6 +24,8 @@ export interface Way extends Pick<NetRoute, "net" | "pads" | "vias"> {
 
 export interface LineSample extends Gaps {
   at: Point;
+  /** Across the track. */
+  normal: Point;
   layer: string;
   /** Of the copper there: the track's, or that of a wider pad over it; of a pair, on the mean of both sides. */
   w: number;
@@ -92,6 +94,7 @@ export function samplesOf(around: Surroundings, route: Way, partner?: Way): Line
     const gap = covered && other ? gapBetween(copper, other) : 0;
     return {
       at,
+      normal: cut.normal,
       layer,
       w: covered && other ? (copper.w + other.w) / 2 : copper.w,
       covered,

@@ -48,7 +48,10 @@ export interface TracedLine {
   ends: EndPad[];
   /** What keeps ground off one of its sides, and where: other parts' pads and others' tracks. */
   beside: { at: Point; what: string }[];
-  /** Where the pour keeps off a side since a part leads from the line to ground there, as a match's capacitor is meant to. */
+  /**
+   * Where the pour keeps off a side since a part leads from the line to ground there, as a match's capacitor is meant to, or
+   * since the ground pin beside the line's own stands there.
+   */
   shunted: Point[];
   /** How far the plane narrows beside it, and where first. */
   narrow: { length: number; at: Point } | null;
@@ -160,7 +163,7 @@ function traceLine(board: BoardFile, around: Surroundings, line: ControlledLine)
     beside: samples.flatMap((sample) =>
       line.pair || sample.gMax === undefined ? [] : besideOf(board, line.nets, sample),
     ),
-    shunted: shuntedAt(board, route, samples),
+    shunted: shuntedAt(board, around, route, samples),
     narrow: narrow[0] ? { length: stepsOf(narrow), at: narrow[0].at } : null,
     ground: samples.flatMap(({ at, refs }) => groundAt(around, at, refs))[0] ?? null,
     supplies: unique(samples.flatMap((sample) => (sample.launch ? [] : sample.supplies))),
@@ -188,12 +191,23 @@ function besideOf(board: BoardFile, nets: readonly string[], sample: LineSample)
   });
 }
 
-function shuntedAt(board: BoardFile, { pads }: NetRoute, samples: readonly LineSample[]): Point[] {
-  const shunts = new Set(pads.flatMap(({ shunt, ref }) => (shunt ? ref : [])));
-  const isShunt = ({ kind, net, ref }: Obstacle) => kind === "pad" && isGround(net ?? "") && shunts.has(ref ?? "");
-  return samples.flatMap((sample) =>
-    sample.gMax !== undefined && copperBeside(board, sample).some(isShunt) ? [sample.at] : [],
-  );
+function shuntedAt(
+  board: BoardFile,
+  around: Surroundings,
+  { pads }: NetRoute,
+  samples: readonly LineSample[],
+): Point[] {
+  const shunts = new Map(pads.map(({ ref, shunt }) => [ref, shunt]));
+  return samples.flatMap((sample) => {
+    if (sample.gMax === undefined) return [];
+    const { at, normal, refs } = sample;
+    const [left, right] = [1, -1].map((side) => groundGaps(around, sample, refs, [side]).g ?? Number.POSITIVE_INFINITY);
+    const bare = left! > right! ? 1 : -1;
+    const isBare = (pad: Point) => bare * ((pad[0] - at[0]) * normal[0] + (pad[1] - at[1]) * normal[1]) > 0;
+    const isThere = ({ kind, net, ref = "", at }: Obstacle) =>
+      kind === "pad" && isGround(net ?? "") && shunts.has(ref) && (shunts.get(ref) || isBare(at));
+    return copperBeside(board, sample).some(isThere) ? [at] : [];
+  });
 }
 
 const groundAt = ({ planes }: Surroundings, at: Point, refs: readonly string[]): string[] =>

@@ -137,6 +137,10 @@ describe("the check of routed lines", () => {
     // A capacitor from the line to ground is meant to stand there, and no pour finds its way through it.
     const shunted = await check(grounds[0]!, part("C9", "0.7 0", ["A", "0 0", 0.6], ["GND", "0 -1", 0.6]));
     expect(shunted.lines).toMatchObject([{ status: "measured" }]);
+    // Neither does it between a module's pin and the ground pin beside it; one on the other side is no reason.
+    const module = (y: number) => part("U3", "0 0", ["A", "0 0", 0.6], ["GND", `0.7 ${y}`, 0.6], ["IO", "0 9", 0.6]);
+    const pinned = [-1.2, 1.2].map(async (y) => (await check(grounds[0]!, module(y))).lines[0]!.status);
+    expect(await Promise.all(pinned)).toEqual(["measured", "warning"]);
     expect((await check(...grounds)).lines).toMatchObject([{ status: "measured" }]);
     expect((await check()).lines, "its width is at fault, or the plan").toMatchObject([{ status: "measured" }]);
   });
