@@ -342,8 +342,9 @@ describe("proposed classes", () => {
     ]);
   });
 
-  it("know a hub's line to its host", () => {
-    const netlist = netlistOf({ "/D+": "U1.1:UP_D+ J1.3", "/D-": "U1.2:UP_D- J1.2", "/U1D+": "U1.3:USB1D+ J2.3" });
+  it.each(["UP_D+ UP_D-", "UD+ UD-", "DPU DMU", "DP0/P3.0 DM0/P3.1"])("know a hub's line to its host: %s", (names) => {
+    const [plus, minus] = names.split(" ");
+    const netlist = netlistOf({ "/D+": `U1.1:${plus} J1.3`, "/D-": `U1.2:${minus} J1.2`, "/U1D+": "U1.3:USB1D+ J2.3" });
     expect(proposeClasses({ netlist }).classes).toContainEqual(
       expect.objectContaining({ id: "usb", pairs: [["/D+", "/D-"]] }),
     );

@@ -24,8 +24,8 @@ export const INTERFACES: readonly InterfaceRow[] = JSON.parse(
   readFileSync(dataPath("interfaces.json"), "utf8"),
 ).interfaces;
 
-/** A hub's are called by what lies there: UP_D+, DN2_D-. */
-const USB_PIN = /^(?:(?:USB|UP|US|DN|DS)\d*_)?D[-+PM]$/i;
+/** A hub's are called by what lies there: UP_D+, UD-, DMU, DM2. A DP2 alone may be a camera's. */
+const USB_PIN = /^(?:(?:USB|UP|US|DN|DS|U)\d*_?)?D(?:[-+PM]|M[U\d])(?:\/|$)/i;
 
 /** The interface that nets' names and their pins' functions point to. */
 export function interfaceOf(
