@@ -1463,6 +1463,36 @@ it("tells which of a block's parts stand too far from their pins, but not from t
   ]);
 });
 
+it("stands the diode across a terminal's load at the transistor, before what holds the gate, and tells where it is far", () => {
+  const netlist = netlistOf({
+    "+12V": "J1.1 D1.1:K U1.1:VIN:power_in",
+    LOAD: "J1.2 D1.2:A Q1.3:D",
+    GATE: "Q1.1:G R1.1",
+    GND: "Q1.2:S R1.2 U1.2:GND",
+  });
+  const ends = {
+    J1: ["+12V", "LOAD"],
+    Q1: ["GATE", "GND", "LOAD"],
+    R1: ["GATE", "GND"],
+    D1: ["+12V", "LOAD"],
+    U1: ["+12V", "GND"],
+  };
+  const boardWith = (places: Record<string, string>) =>
+    boardOf(
+      OUTLINE,
+      ...Object.entries(ends).map(([ref, nets], i) =>
+        part(ref, places[ref] ?? `${20 * i} 60`, ...nets.map((net, k): [string, string] => [net, `${2 * k} 0`])),
+      ),
+    );
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["j1"] })];
+  const facts = factsOf({ netlist, board: boardWith({ J1: "10 10" }) });
+  const refs = madeBy(blockOps(facts, planOf({ regions }), [], "r")).ops.map(({ ref }) => ref);
+  expect(refs.filter((ref) => ref !== "J1")).toEqual(["Q1", "D1", "R1"]);
+  const far = (x: number) =>
+    farFromPins(factsOf({ netlist, board: boardWith({ Q1: "10 20", D1: `${x} 20` }) }), planOf(), [], ["D1"]);
+  expect([far(20), far(30)]).toEqual([[], ["D1, which lies across a switched load, is 18.0 mm from Q1."]]);
+});
+
 it("turns a large part that is packed at one end with its heavy lines to their terminal", () => {
   const nets = { LOAD: "J1.1 K1.3", FEED: "J1.2 F1.1", FUSED: "F1.2 K1.4", COIL: "K1.1", "+5V": "K1.2" };
   const room = (text: string, [x1, y1, x2, y2]: number[]) =>

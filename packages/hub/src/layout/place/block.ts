@@ -43,7 +43,7 @@ import { outletsOn } from "../padvias.js";
 import { powerChain } from "../powerchain.js";
 import { placedForReason } from "../reasoned.js";
 import { regionsOfParts, WIDE } from "../regions.js";
-import { coilPin, type Hanging, hangingGroups, isUnhurried, leadsOf } from "../roles/hanging.js";
+import { coilPin, freewheelPin, type Hanging, hangingGroups, isUnhurried, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
 import { isCap, isCoil, isConnector, isInductor, isLed, isRelay, isRes, type Told } from "../roles/parts.js";
 import {
@@ -1229,6 +1229,10 @@ class Placing {
     }
     // A supply's way, with what clamps it, comes before what only holds a level beside it.
     for (const ref of this.#supplyWay(refs)) this.#emit(ref);
+    for (const ref of sortedNames(refs)) {
+      const pin = freewheelPin(t, ref);
+      if (pin) this.#emit(ref, pin);
+    }
     for (const role of LATER)
       for (const each of serving(role)) {
         const half = this.#otherHalf(each);

@@ -3,16 +3,22 @@
 
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { checkPassives } from "../checks/passives.js";
-import { placementFacts } from "../checks/placed.js";
+import { padOn, placementFacts } from "../checks/placed.js";
 import { judged } from "../checks/verdicts.js";
+import { tenths } from "../checks/words.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { waiversIn } from "../model/items.js";
 import type { LayoutRecord } from "../model.js";
+import { freewheelPin } from "../roles/hanging.js";
+import { apart } from "../roles/topology.js";
 import { hasPlaces } from "./standing.js";
 
 /** Of capacitors at supply pins, what belongs to converters, and crystals. How long a converter's loop is, is told besides. */
 const RULES: ReadonlySet<string> = new Set(["LW-503", "LW-506", "LW-507", "LW-509"]);
+
+/** How far a diode may stand from the transistor or relay whose load it lies across, in mm. */
+const FREEWHEEL = 10;
 
 /** In sentences, of the parts that were placed and of what serves them. */
 export function farFromPins(
@@ -38,5 +44,14 @@ export function farFromPins(
   // Coils are looked at on the whole board.
   const isOwn = ({ rule, target }: RuleHit) => RULES.has(rule) && (rule !== "LW-506" || isOne(target));
   const far = hits.filter((hit) => isOwn(hit) && !waiverOf(hit));
-  return far.length > 0 ? [`Farther off than the layout rules ask: ${far.map(({ text }) => text).join(" ")}`] : [];
+  return [
+    ...(far.length > 0 ? [`Farther off than the layout rules ask: ${far.map(({ text }) => text).join(" ")}`] : []),
+    ...refs.flatMap((ref) => {
+      const pin = freewheelPin(known.t, ref);
+      const d = pin && stands(pin) ? apart(known.pad(pin.ref, pin.pin), padOn(known, ref, pin.net)) : 0;
+      // A footprint may lack the pin's pad.
+      const isFar = d > FREEWHEEL && Number.isFinite(d);
+      return isFar ? `${ref}, which lies across a switched load, is ${tenths(d)} from ${pin!.ref}.` : [];
+    }),
+  ];
 }

@@ -49,6 +49,21 @@ export function coilPin(t: NetTopology, ref: string): NetPin | undefined {
     .find((pin) => partIs(t, pin.ref, isRelay));
 }
 
+/**
+ * Where a diode belongs through which a load's current goes on when its transistor switches it off: at the relay's coil, else at
+ * the transistor, as the load is beyond a terminal.
+ */
+export function freewheelPin(t: NetTopology, ref: string): NetPin | undefined {
+  const nets = prefixOf(ref) === "D" && !partIs(t, ref, isLed) ? netsOf(t, ref) : [];
+  if (nets.some(t.isGround)) return;
+  const isGrounded = (transistor: string) =>
+    pinsOfPart(t, transistor).some((pin) => !isControl(pin) && t.isGround(pin.net));
+  const switching = nets
+    .flatMap(t.on)
+    .find((pin) => prefixOf(pin.ref) === "Q" && !isControl(pin) && isGrounded(pin.ref));
+  return switching && (coilPin(t, ref) ?? switching);
+}
+
 /** The least time constant, in seconds, of a line that a longer track does no harm to. */
 const SLOW = 1e-5;
 
