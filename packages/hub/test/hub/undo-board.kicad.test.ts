@@ -207,3 +207,32 @@ it("takes a replaced footprint back also where the person has moved the part ont
   expect(text(scene, board)).toContain(moved);
   expect(text(scene, board)).not.toContain("P10.16mm");
 });
+
+it("leaves the tracks to a part that others gave a value with it", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const tracks = () => text(scene, "ecc83-pp.kicad_pcb").match(/\n\t\(segment/g)!.length;
+  const start = tracks();
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const edit = async (threadId: string, ...ops: SheetOp[]) =>
+    expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
+  const draw = async (...ops: object[]) =>
+    expect(await hub.editPcb(projectId, { threadId: one.threadId, ops, apply: true })).toMatchObject({ ok: true });
+  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
+  const give = (target: string): SheetOp => ({ op: "set_fields", target, fields: { Value: "1" } });
+  await edit(
+    one.threadId,
+    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", footprint },
+    { op: "connect", net: "GND", pins: ["R9.2"] },
+    { op: "connect", net: "MID", pins: ["R9.1", "R1.1"] },
+    give("C1"),
+  );
+  await draw({ op: "sync" }, { op: "place", ref: "R9", at: [157.5, 128.5] }, { op: "route_step", nets: ["/MID"] });
+  await edit(two.threadId, give("R9"));
+  const [{ to, after }, drawn] = [await one.stop(), tracks()];
+  await two.stop();
+  expect(drawn).toBeGreaterThan(start);
+  const undone = await hub.restore(projectId, to, { after, undo: true, partly: true });
+  expect(undone).toMatchObject({ ok: true, items: ["R9"] });
+  expect(tracks()).toBe(drawn);
+});

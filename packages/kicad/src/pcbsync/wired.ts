@@ -1,9 +1,12 @@
-// What a change drew to connect parts of a sheet. Where such a part stays while the rest of the change goes, it stays
-// connected.
+// What a change drew to connect parts of a sheet or board. Where such a part stays while the rest of the change goes, it
+// stays connected.
 
+import { distance } from "@gavrovesk/protocol/point";
+import type { BoardFile } from "../board.js";
 import { atomsOf, type CstList, childrenOf } from "../cst.js";
 import { pointAt, properties, type SheetFile, type SheetPoint, symbolPins, uuidOf, wirePoints } from "../schematic.js";
 import { onSegment } from "../sheetitems.js";
+import { touchingEnds } from "./nets.js";
 
 /** What joins others, or gives a net its name. */
 interface Joint {
@@ -38,6 +41,24 @@ export function connectionsOf(sheet: SheetFile, parts: ReadonlySet<string>, adde
   return groups
     .filter((group) => kept.includes(group) || isNeeded(group))
     .flatMap((group) => group.map(({ id }) => id));
+}
+
+/** The same of a board's footprints: the tracks and vias that lead from their pads. */
+export function tracksFrom(board: BoardFile, parts: ReadonlySet<string>, added: ReadonlySet<string>): string[] {
+  const ends = board.copperEnds().filter(({ uuid }) => added.has(uuid));
+  const own = ends.length > 0 ? board.footprints().filter(({ uuid }) => parts.has(uuid)) : [];
+  const found = new Set(own.flatMap((part) => touchingEnds(board, part, ends)).map(({ end }) => end.uuid));
+  // This goes on to what is found on the way.
+  for (const uuid of found)
+    for (const { at, width, layers, net } of ends.filter((end) => end.uuid === uuid))
+      for (const next of ends)
+        if (
+          next.net === net &&
+          distance(next.at, at) < width / 2 &&
+          next.layers.some((layer) => layers.includes(layer))
+        )
+          found.add(next.uuid);
+  return [...found];
 }
 
 const namesIn = (joints: readonly Joint[]): string[] => joints.flatMap(({ name }) => name ?? []);

@@ -1,7 +1,7 @@
 // One change, taken out of a file that others have changed as well.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { connectionsOf } from "@gavrovesk/kicad/pcbsync";
+import { connectionsOf, tracksFrom } from "@gavrovesk/kicad/pcbsync";
 import { ownRefs, type SchematicProject, uuidOf } from "@gavrovesk/kicad/schematic";
 import { changesMovedBy, restoresInEffect } from "@gavrovesk/protocol/documents";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -321,7 +321,10 @@ export async function withWholeParts(
   { ids: touched, added }: Touched,
 ): Promise<Staying> {
   const project = (await readSheets(copy).catch(() => null))?.project; // KiCad may read what we can't
-  let others = await piecesOfParts(copy, project, touched);
+  const { folder, design } = copy;
+  const text = design.pcb && (await readTextOrNull(inside(folder, design.pcb)));
+  const board = text ? new BoardFile(design.pcb!, text) : null;
+  let others = piecesOfParts(board, project, touched);
   const [ids, refs] = [new Set(keys), new Set<string>()];
   for (let size = -1; size < ids.size + refs.size; ) {
     size = ids.size + refs.size;
@@ -333,23 +336,22 @@ export async function withWholeParts(
     });
   }
   const wired = [...(project?.sheets.values() ?? [])].flatMap((sheet) => connectionsOf(sheet, ids, added));
-  return { keys: [...ids, ...wired], names: unique([...names, ...refs]) };
+  const tracks = board ? tracksFrom(board, ids, added) : [];
+  return { keys: [...ids, ...wired, ...tracks], names: unique([...names, ...refs]) };
 }
 
 /**
  * The footprints of a design and those of its symbols that a change touched, each with the uuids and references that tell
  * which part it belongs to.
  */
-async function piecesOfParts(
-  { folder, design }: DesignCopy,
+function piecesOfParts(
+  board: BoardFile | null,
   project: SchematicProject | undefined,
   touched: ReadonlySet<string>,
-): Promise<{ ids: string[]; refs: string[] }[]> {
-  const board = design.pcb && (await readTextOrNull(inside(folder, design.pcb)));
-  const footprints = board ? new BoardFile(design.pcb!, board).footprints() : [];
+): { ids: string[]; refs: string[] }[] {
   const numbered = (refs: readonly string[]) => refs.filter((ref) => /\d$/.test(ref));
   return [
-    ...footprints.map(({ uuid, path, reference }) => ({
+    ...(board?.footprints() ?? []).map(({ uuid, path, reference }) => ({
       ids: [uuid, ...(path?.split("/").slice(-1) ?? []).filter((id) => touched.has(id))],
       refs: numbered([reference]),
     })),
