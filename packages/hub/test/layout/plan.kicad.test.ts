@@ -26,11 +26,11 @@ it("finds a USB hub's pairs, ground and rails, and puts each net in one row and 
   const { rows, nets, t, model } = demo("stickhub/StickHub");
   expect(rows.flatMap((row) => row.nets).sort()).toEqual(nets.toSorted());
   expect(model.blocks.flatMap(({ refs }) => refs).sort()).toEqual([...t.pinsOf.keys()].sort());
-  // Nothing in the names of the upstream pair or of its pins says USB.
+  // The names of the upstream pair and of its pins don't say USB: the chip is known for a hub by its others.
   const pairs = rows.flatMap(({ id, pairs, target }) =>
     pairs.length > 0 ? `${id} ${pairs.length} ${target?.ohms}` : [],
   );
-  expect(pairs).toEqual(["diff 1 undefined", "usb 7 90"]);
+  expect(pairs).toEqual(["usb 8 90"]);
   expect(rows.find(({ kind }) => kind === "ground")!.nets).toEqual(["GND"]);
   expect(rows.map(({ voltage }) => voltage)).toEqual(expect.arrayContaining([1.8, 5]));
 });
