@@ -33,7 +33,7 @@ test("of StickHub few things are said, and new faults are", async () => {
   expect(
     Object.fromEntries([...groupBy(known, ({ rule }) => rule)].map(([rule, hits]) => [rule, hits.length])),
   ).toEqual({
-    ...{ "LW-102": 1, "LW-104": 1, "LW-303": 1, "LW-502": 1, "LW-602": 14, "LW-607": 1, "LW-610": 1 },
+    ...{ "LW-102": 1, "LW-303": 1, "LW-502": 1, "LW-602": 15, "LW-607": 1, "LW-610": 2 },
     ...{ "LW-611": 1, "LW-706": 1 },
   });
 
@@ -49,7 +49,7 @@ test("of StickHub few things are said, and new faults are", async () => {
       .replace(/\(end [^)]*\)/, `(end ${to})`);
   const pad = board.footprint("C10")!.pads[0]!;
   const cap = board.footprint("C2")!;
-  const open = finding("unconnected", "unconnected_items", ["Pad 1 [+5V] of C14"]);
+  const open = finding("unconnected", "unconnected_items", ["Pad 1 [+5V] of C33"]);
   const faults: [rule: string, target: string, Partial<LayoutFacts>][] = [
     ["LW-605", "+5V", added(track("200 50", "205 50"), track("205 50", "200 52"))],
     ["LW-611", "C10.1", added(like("via").replace(/\(at [^)]*\)/, `(at ${pad.at.join(" ")})`))],
