@@ -26,7 +26,6 @@ it("finds a USB hub's pairs, ground and rails, and puts each net in one row and 
   const { rows, nets, t, model } = demo("stickhub/StickHub");
   expect(rows.flatMap((row) => row.nets).sort()).toEqual(nets.toSorted());
   expect(model.blocks.flatMap(({ refs }) => refs).sort()).toEqual([...t.pinsOf.keys()].sort());
-  // The names of the upstream pair and of its pins don't say USB: the chip is known for a hub by its others.
   const pairs = rows.flatMap(({ id, pairs, target }) =>
     pairs.length > 0 ? `${id} ${pairs.length} ${target?.ohms}` : [],
   );
