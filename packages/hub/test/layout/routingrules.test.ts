@@ -325,6 +325,7 @@ describe("The rules on routed copper", () => {
   // biome-ignore format: a table
   it.each<[number, string, ClassRow[], string[], ...string[]]>([
     [601, "a warm track", [power(1)], path("A", "0 0", "5 0"), "info A: A: 0.2 mm on F.Cu at 0, 0 carries 1 A; the 10 °C width is 0.3 mm."],
+    [601, "one that lacks 1 µm", [power(0.5)], [track("A", "0 0", "5 0", { width: 0.6, layer: "In1.Cu" })]],
     [601, "a narrow one", [power(2)], path("A", "0 0", "5 0"), "warning A: A: 0.2 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],
     [601, "a neck before a fine pad", [power(2)], [part("U1", "0 0", ["A", "0 0", 0.25]), track("A", "0 0", "1 0", { width: 0.25 }), track("A", "1 0", "5 0", { width: 0.8 })]],
     [601, "a track as narrow as its pads, but long", [power(2)], [part("U1", "0 0", ["A", "0 0", 0.25], ["A", "5 0", 0.25]), track("A", "0 0", "5 0", { width: 0.25 }), track("A", "5 0", "9 0", { width: 0.8 })], "warning A: A: 0.25 mm on F.Cu at 0, 0 carries 2 A; IPC-2221 needs 0.51 mm at 20 °C."],

@@ -79,7 +79,8 @@ export function unknownReturns(out: Verdicts, routed: Routed) {
     );
 }
 
-const isNarrow = (width: number, needed: number) => width < needed - 1e-6;
+/** Widths are told to 0.01 mm: nothing is narrow by less than that shows. */
+const isNarrow = (width: number, needed: number) => width <= needed - 0.005;
 
 const placeOf = (a: Point, b: Point, layer: string) => [...a, ...b, layer].join(" ");
 
