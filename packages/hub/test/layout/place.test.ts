@@ -1457,7 +1457,7 @@ it("tells which of a block's parts stand too far from their pins, but not from t
     const parts = Object.entries(at).map(([ref, place]) => part(ref, place, ["VDD", "0 0"], ["GND", "0 2"]));
     return farFromPins(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf(), [], ["C1"]);
   };
-  expect(told(22)).toEqual([]);
+  expect([told(22), told(25)]).toEqual([[], []]);
   expect(told(27)).toEqual([
     "Farther off than the layout rules ask: U1 VDD: C1 is 7.0 mm from the pin (6 mm at most).",
   ]);

@@ -41,8 +41,9 @@ export function farFromPins(
   };
   const waiverOf = waiversIn(layout);
   const { hits } = judged((out) => checkPassives(out, board, own, layout));
-  // Coils are looked at on the whole board.
-  const isOwn = ({ rule, target }: RuleHit) => RULES.has(rule) && (rule !== "LW-506" || isOne(target));
+  // Coils are looked at on the whole board. What is only noted will do.
+  const isOwn = ({ rule, target, severity }: RuleHit) =>
+    RULES.has(rule) && severity !== "info" && (rule !== "LW-506" || isOne(target));
   const far = hits.filter((hit) => isOwn(hit) && !waiverOf(hit));
   return [
     ...(far.length > 0 ? [`Farther off than the layout rules ask: ${far.map(({ text }) => text).join(" ")}`] : []),
