@@ -98,7 +98,7 @@ function somethingToDo(design: Design, file: string, netlist: Netlist, rnd: () =
     },
     () => {
       const handle = `power${column}`;
-      const lib = pick(["power:GND", "power:+3V3", "power:PWR_FLAG"])!;
+      const lib = pick(["power:GND", "power:PWR_FLAG"])!;
       ops.push({ op: "place", lib, at: at(), as: handle, ...turn() });
       ops.push({ op: "connect", net: "GND", pins: [`${handle}.1`] });
     },
