@@ -13,7 +13,7 @@ import {
   type ThreadState,
 } from "@gavrovesk/protocol/state";
 import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
-import { dayFormat, timeOfDay } from "./time.js";
+import { dayText, timeOfDay } from "./time.js";
 import { isRequest } from "./turns.js";
 
 export type HistoryGroup = "design" | "brief" | "layout" | "setups";
@@ -200,7 +200,6 @@ const HALF_DAY_MS = 12 * 3_600_000;
 /** The time of day when it is today or a few hours ago, else the month and day. */
 export function shortDate(at: number): string {
   const date = new Date(at);
-  if (date.toDateString() !== new Date().toDateString() && Date.now() - at > HALF_DAY_MS)
-    return date.toLocaleDateString(undefined, dayFormat(at));
+  if (date.toDateString() !== new Date().toDateString() && Date.now() - at > HALF_DAY_MS) return dayText(at);
   return timeOfDay(date);
 }

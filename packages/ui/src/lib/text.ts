@@ -4,7 +4,7 @@ import type { FileChange } from "@gavrovesk/protocol/events";
 import { type DraftBlock, type ReloadOutcome, readReload } from "@gavrovesk/protocol/recorded";
 import { capitalize } from "@gavrovesk/protocol/text";
 import type { Refusal } from "@gavrovesk/protocol/wire/documents";
-import { dayFormat, timeOfDay } from "./time.js";
+import { dayText, timeOfDay } from "./time.js";
 
 export { messageOf as errorText } from "@gavrovesk/protocol/text";
 
@@ -29,7 +29,7 @@ export function relativeTime(at: number, now = Date.now()): string {
   if (seconds < 3600) return `${Math.round(seconds / 60)}m`;
   if (seconds < 86_400) return `${Math.round(seconds / 3600)}h`;
   if (seconds < 604_800) return `${Math.round(seconds / 86_400)}d`;
-  return new Date(at).toLocaleDateString(undefined, dayFormat(at, now));
+  return dayText(at, now);
 }
 
 /** The time of day, after the date unless that is today. */

@@ -25,6 +25,12 @@ export function dayFormat(at: number, now = Date.now()): Intl.DateTimeFormatOpti
   return { month: "short", day: "numeric", ...(!isThisYear && { year: "numeric" }) };
 }
 
+export const dayText = (at: number, now?: number): string =>
+  new Date(at).toLocaleDateString(undefined, dayFormat(at, now));
+
+export const dayTimeText = (at: number): string =>
+  new Date(at).toLocaleString(undefined, { ...dayFormat(at), hour: "numeric", minute: "2-digit" });
+
 export const timeOfDay = (date: Date): string =>
   date.toLocaleTimeString(undefined, { hour: "numeric", minute: "2-digit" });
 
@@ -36,7 +42,7 @@ export function timeText(at: number, now: number): string {
   const time = timeOfDay(date);
   if (date.toDateString() === new Date(now).toDateString()) return time;
   const near = Math.abs(now - at) < SIX_DAYS;
-  return `${date.toLocaleDateString(undefined, near ? { weekday: "short" } : dayFormat(at, now))} ${time}`;
+  return `${near ? date.toLocaleDateString(undefined, { weekday: "short" }) : dayText(at, now)} ${time}`;
 }
 
 /** When a paired device was last heard from. */

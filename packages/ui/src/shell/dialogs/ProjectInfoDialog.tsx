@@ -6,7 +6,7 @@ import { useAsk, useCan } from "../../client.js";
 import { Dialog, ErrorNotice, Icon, IconButton, Spinner } from "../../kit.js";
 import { stagedFiles } from "../../lib/history.js";
 import { homeRelative, revealLabel } from "../../lib/os.js";
-import { dayFormat } from "../../lib/time.js";
+import { dayTimeText } from "../../lib/time.js";
 import { MODE_LABELS } from "../../lib/turns.js";
 import type { Shell } from "../state.js";
 
@@ -85,7 +85,7 @@ export function ProjectInfoDialog({
                 ) : (
                   kicad.openFiles.includes(path) && <span className="badge">In KiCad</span>
                 )}
-                <span className="end small faint">{shortDateTime(modified)}</span>
+                <span className="end small faint">{modified === null ? "—" : dayTimeText(modified)}</span>
               </button>
             ))}
           </div>
@@ -116,9 +116,4 @@ export function ProjectInfoDialog({
       </div>
     </Dialog>
   );
-}
-
-function shortDateTime(at: number | null): string {
-  if (at === null) return "—";
-  return new Date(at).toLocaleString(undefined, { ...dayFormat(at), hour: "numeric", minute: "2-digit" });
 }

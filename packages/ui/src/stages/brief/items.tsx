@@ -18,7 +18,7 @@ import {
   useDesign,
 } from "../../kit.js";
 import { relativeTime } from "../../lib/text.js";
-import { dayFormat } from "../../lib/time.js";
+import { dayText } from "../../lib/time.js";
 import { useAuthorText, useBrief } from "./context.js";
 import { localTime } from "./words.js";
 
@@ -130,8 +130,7 @@ export function AuthorStamp({ by, at, decided = false }: Stamp & { decided?: boo
   return (
     <span className="small faint" title={`${useAuthorText(by)}, ${localTime(at)}`}>
       {decided && by.kind !== "person" && "Edited: "}
-      {{ person: "You", agent: "Chat", outside: "Outside" }[by.kind]}{" "}
-      {new Date(at).toLocaleDateString(undefined, dayFormat(at))}
+      {{ person: "You", agent: "Chat", outside: "Outside" }[by.kind]} {dayText(at)}
     </span>
   );
 }

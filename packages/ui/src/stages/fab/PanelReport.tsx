@@ -8,7 +8,7 @@ import { ErrorNotice, Notice } from "../../kit.js";
 import { panelFindings } from "../../lib/fab/findings.js";
 import { assemblyText, buildTerms, kikitTrouble, panelFreshness, planTerms } from "../../lib/fab/panel.js";
 import { linesOf } from "../../lib/text.js";
-import { dayFormat } from "../../lib/time.js";
+import { dayTimeText } from "../../lib/time.js";
 import { PanelViewer } from "./PanelViewer.js";
 import { FabFindings, Ruled, TermList } from "./pieces.js";
 
@@ -81,7 +81,7 @@ function PanelBuildSummary({ build }: { build: PanelBuild }) {
   const { at, ok, seconds, kikit, kicad, log, findings } = build;
   const { DRC, ...terms } = buildTerms(build);
   const expected = findings.find(({ stage, severity }) => stage === "drc" && severity === "info")?.text;
-  const made = `${new Date(at).toLocaleString(undefined, { ...dayFormat(at), hour: "numeric", minute: "2-digit" })} · ${seconds} s · KiKit ${kikit} · KiCad ${kicad}`;
+  const made = `${dayTimeText(at)} · ${seconds} s · KiKit ${kikit} · KiCad ${kicad}`;
   return (
     <Ruled label={ok ? "Built" : "Build failed"} title={joined([made, log], "\n\n")}>
       {build.summary && <TermList terms={{ ...terms, DRC: <span title={expected}>{DRC}</span> }} />}
