@@ -352,10 +352,8 @@ export function propertyValue(form: SexprList, name: string): string | undefined
 }
 
 /** A placed symbol's references, one for each use of its sheet, without repeats. */
-export function instanceRefs(symbol: SexprList): string[] {
-  const uses = children(child(symbol, "instances") ?? symbol, "project").map((project) =>
-    children(project, "path").flatMap((path) => firstAtom(path, "reference") || []),
-  );
+function instanceRefs(symbol: SexprList): string[] {
+  const uses = instancesByProject(symbol).map((own) => own.flatMap((use) => firstAtom(use, "reference") || []));
   // A sheet that other projects have, too, says what the part is called there.
   const shown = propertyValue(symbol, "Reference");
   const own = uses.filter((refs) => refs.some((ref) => ref === shown));
@@ -363,8 +361,10 @@ export function instanceRefs(symbol: SexprList): string[] {
 }
 
 /** What a placed symbol, or a sheet's box, is called in each use of the sheet that it lies on, in other projects too. */
-export const instancesOf = (form: SexprList): SexprList[] =>
-  children(child(form, "instances") ?? form, "project").flatMap((project) => children(project, "path"));
+export const instancesOf = (form: SexprList): SexprList[] => instancesByProject(form).flat();
+
+const instancesByProject = (form: SexprList): SexprList[][] =>
+  children(child(form, "instances") ?? form, "project").map((project) => children(project, "path"));
 
 /** The same where that sheet is drawn at these uuids, from the root down. */
 export const instanceAt = (form: SexprList, uuidPath: string): SexprList | undefined =>

@@ -35,7 +35,7 @@ export async function workedOut(
   const regions = await withoutRegions(asked, seen, given);
   if ("error" in regions) return regions;
   const { hotLoops } = regions;
-  // A copy is to stay like the others.
+  // The parts of a block may give way to a pin; a copy is to stay like the others.
   const opens = asked.some(({ op }) => op === "place_block");
   const input = { ...given, boardSha: survey.facts.boardSha, ...(hotLoops && { hotLoops }), opens };
   const routes = await withoutRouteSteps(regions.ops, input);

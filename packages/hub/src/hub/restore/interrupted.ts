@@ -43,7 +43,10 @@ export class Untold extends Error {
   }
 }
 
-/** Runs what writes and tells a restore, with a note of it on disk, which stays if it is untold; else until `compareRestored`. */
+/**
+ * Runs what writes and tells a restore, with a note of it on disk. `compareRestored` drops that at the end; after a failure
+ * it stays only if what was written is untold.
+ */
 export async function withNote<T>(
   hub: Hub,
   note: Note,

@@ -126,7 +126,7 @@ export const partSwap = tool(
       return text(
         lines([
           `Plan for replacing ${request.ref} (nothing written). As it stands it can’t be carried out:`,
-          // the view has most reasons among its errors
+          // The swap has most reasons among its errors.
           ...(swap.errors.length > 0 ? [] : [error, ...bullets(failed)]),
           describeSwap(swap),
         ]),

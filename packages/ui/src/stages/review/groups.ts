@@ -424,13 +424,14 @@ function findingRow(finding: Finding): ReviewRow | null {
   const excluded = finding.excluded || severity === "exclusion";
   if (!excluded && !isProblem(severity)) return null;
   const place = findingPlace(items);
+  const [ref] = items.flatMap((item) => symbolPinIn(item)[0] ?? []);
   return {
     severity: isProblem(severity) ? severity : "info",
     text: finding.description,
     meta: source === "erc" ? ercMeta(finding) : joined([DRC_SOURCE_LABELS[source], partsOf(finding)], " · "),
     title: items.map((item) => item.description).join("\n") || null,
     excluded,
-    open: file && place ? { kind: "locate", file, ...place, ref: symbolIn(items) } : null,
+    open: file && place ? { kind: "locate", file, ...place, ref } : null,
   };
 }
 
@@ -438,19 +439,21 @@ function findingRow(finding: Finding): ReviewRow | null {
 const partsOf = ({ items }: Finding): string => unique(items.flatMap((item) => partIn(item) ?? [])).join(", ");
 
 function ercMeta({ items, file }: Finding): string {
-  const texts = new Set(items.slice(0, 2).map((item) => ercItemText(item.description.trim())));
+  const texts = new Set(items.slice(0, 2).map(ercItemText));
   texts.delete("");
   return [...texts].join(", ") || (file ? `Sheet ${sheetLabel(file)}` : "");
 }
 
-const symbolIn = (items: readonly FindingItem[]): string | undefined =>
-  items.flatMap(({ description }) => /^Symbol ([^\s,]+)/.exec(description)?.[1] ?? []).at(0);
-
 /** KiCad writes "Symbol U3 Pin 5 [VCC, Power input, Line]" and "Global Label 'D{slash}N'". */
-function ercItemText(description: string): string {
-  const [, ref, pin] = /^Symbol ([^\s,]+)(?:(?: \[[^\]]*\])? Pin ([^\s,]+))?/.exec(description) ?? [];
+function ercItemText(item: FindingItem): string {
+  const [ref, pin] = symbolPinIn(item);
   if (ref) return pin ? `${ref} pin ${pin}` : ref;
+  const description = item.description.trim();
   const [, kind, name = ""] = /^((?:\w+ )*(?:Label|Sheet Pin|Sheet)) '(.*)'/.exec(description) ?? [];
   if (kind) return `${kind} ${unescapeNet(name)}`;
   return description.split(",")[0]!.trim();
 }
+
+/** The part that an item of the ERC is about, and which of its pins, if any. */
+const symbolPinIn = ({ description }: FindingItem): (string | undefined)[] =>
+  /^\s*Symbol ([^\s,]+)(?:(?: \[[^\]]*\])? Pin ([^\s,]+))?/.exec(description)?.slice(1) ?? [];
