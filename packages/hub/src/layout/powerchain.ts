@@ -41,9 +41,9 @@ export function powerWays(start: string, onwards: (net: string) => readonly Stre
 }
 
 /**
- * The longest chain from a connector or battery through a regulator, the first of equal ones; empty without any. A connector on a
- * supply that the board makes itself, as a programmer's is, brings none. One behind a switch that the board
- * turns on is an output where another connector brings the supply.
+ * The longest chain from a connector or battery through a regulator, the first of equal ones; empty without any. A connector
+ * on a supply that the board makes itself, as a programmer's is, brings none. One behind a switch that the board turns on is
+ * an output where another connector brings the supply.
  */
 export function powerChain(t: NetTopology): string[] {
   const parts = sortedNames(t.parts.keys());
@@ -82,8 +82,8 @@ export function powerChain(t: NetTopology): string[] {
 }
 
 /**
- * The net where the current comes in to a transistor that is off until the board turns it on: a resistor holds its gate or base there.
- * Ground holds that of one that only guards against a reversed supply.
+ * The net where the current comes in to a transistor that is off until the board turns it on: a resistor holds its gate or
+ * base there. Ground holds that of one that only guards against a reversed supply.
  */
 export function heldAt(
   pins: readonly (PinRef & { net: string })[],

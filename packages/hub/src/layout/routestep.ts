@@ -197,8 +197,12 @@ export function stepGeometry(
       return [
         net,
         {
-          ...{ width, via, ...(line > width && { paired: line }) },
-          ...{ ...(vias > 1 && { vias }), ...(decoupled && { decoupled }), ...(padsOnly && { padsOnly }) },
+          width,
+          via,
+          ...(line > width && { paired: line }),
+          ...(vias > 1 && { vias }),
+          ...(decoupled && { decoupled }),
+          ...(padsOnly && { padsOnly }),
         },
       ];
     }),

@@ -1,7 +1,7 @@
 // Tells whether a new label or power symbol can be read where it would be drawn: whether it lies on nothing else, and
 // nothing on it.
 
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { atomsOf, type CstList, child, childrenOf, readOnce } from "../cst.js";
 import { pointAt, type SheetFile } from "../schematic.js";
 import { linesOf, pointsOf } from "../sheetitems.js";
@@ -36,10 +36,9 @@ function frameOf(subsheet: CstList): Box {
 
 /** Whether none of these boxes lies on what the sheet has, or on `planned`. */
 export const isClear = (sheet: SheetFile, boxes: readonly Box[], planned: readonly Box[]): boolean =>
-  ![coveredOn(sheet), planned].some((drawn) => drawn.some((one) => boxes.some((box) => overlap(one, box))));
-
-const overlap = (a: Box, b: Box): boolean =>
-  a.x1 < b.x2 - NEAR && b.x1 < a.x2 - NEAR && a.y1 < b.y2 - NEAR && b.y1 < a.y2 - NEAR;
+  ![coveredOn(sheet), planned].some((drawn) =>
+    drawn.some((one) => boxes.some((box) => boxesMeet(grow(one, -NEAR), box))),
+  );
 
 /** In mm. A supply's name and the label on the next grid line touch by half of it. */
 const NEAR = 0.1;

@@ -161,14 +161,15 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   const stands: Stands = (other, at = other.at) => !ignore?.has(other.reference) && isWithin(outline, at);
   const costsAt = lineCosts(parts, served, part, own, stands, within !== undefined);
   let isBarred = false;
-  const turns = (options.rotation === undefined ? ROTATIONS : [options.rotation]).map((rotation) => {
+  const turns = (options.rotation === undefined ? ROTATIONS : [options.rotation]).map((rotation): Turn => {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
     const ownBox = turnedBox(box, turned);
     const blockers = [...beside, ...behind(ownBox, turned)];
     return {
-      ...{ rotation, cost: costsAt(turned) },
-      places: (reach: () => number) => placesRound(offset(turned(own.at), pin.at), ownBox, room, blockers, reach),
-      isFree: (at: Point) => {
+      rotation,
+      cost: costsAt(turned),
+      places: (reach) => placesRound(offset(turned(own.at), pin.at), ownBox, room, blockers, reach),
+      isFree: (at) => {
         const here = movedBox(ownBox, at);
         if (!LIES[side](centreOf(here), pin.at) || !isOnBoard(here)) return false;
         const isOff = isClear?.(at, rotation) !== false;
@@ -177,27 +178,7 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
       },
     };
   });
-  // However it is turned, a block's part goes little farther off than it has to.
-  let nearest = Number.POSITIVE_INFINITY;
-  for (const { places, isFree } of within ? turns : [])
-    for (const { at, away } of places(() => nearest))
-      if (isFree(at)) {
-        nearest = away;
-        break;
-      }
-
-  let slot: (PartSpot & { score: number }) | undefined;
-  const worthwhile = () => Math.min(slot ? slot.score + SLACK : Number.POSITIVE_INFINITY, nearest + GIVES_WAY);
-  for (const { rotation, cost, places, isFree } of turns) {
-    for (const { at, away } of places(worthwhile)) {
-      let score = away + cost.lines(at);
-      const isWorse = slot !== undefined && score >= slot.score - SLACK;
-      if ((isWorse && within) || !isFree(at)) continue;
-      if (!isWorse) score += cost.crossings(at);
-      if (!slot || score < slot.score - SLACK) slot = { at, rotation, distance: round3(away), score };
-      if (!within) break;
-    }
-  }
+  const slot = bestSlot(turns, within !== undefined);
   if (!slot) {
     const where = side === "auto" ? "" : ` on its ${side} side`;
     const free = antennas.flatMap((antenna) => (overlaps(antenna.box, boxOf([pin.at]), RADIUS) ? antenna.ref : []));
@@ -207,7 +188,46 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
       : `${round.join(" and ")} leave no room ${gap} mm clear.`;
     throw new Error(`No legal slot for ${ref} within ${RADIUS} mm of ${anchor}${where}: ${why}`);
   }
-  return { at: slot.at, rotation: slot.rotation, distance: slot.distance };
+  return slot;
+}
+
+/** A part turned one way, beside the pin that it serves. */
+interface Turn {
+  rotation: number;
+  cost: ReturnType<ReturnType<typeof lineCosts>>;
+  /** The nearest first, as long as they are nearer than `reach`. */
+  places(reach: () => number): ReturnType<typeof placesRound>;
+  isFree(at: Point): boolean;
+}
+
+function bestSlot(turns: readonly Turn[], isInBlock: boolean): PartSpot | undefined {
+  // However it is turned, a block's part goes little farther off than it has to.
+  const most = isInBlock ? nearestFree(turns) + GIVES_WAY : Number.POSITIVE_INFINITY;
+  let best: { spot: PartSpot; score: number } | undefined;
+  const reach = () => Math.min(best ? best.score + SLACK : Number.POSITIVE_INFINITY, most);
+  for (const { rotation, cost, places, isFree } of turns) {
+    for (const { at, away } of places(reach)) {
+      let score = away + cost.lines(at);
+      const isWorse = best !== undefined && score >= best.score - SLACK;
+      if ((isWorse && isInBlock) || !isFree(at)) continue;
+      if (!isWorse) score += cost.crossings(at);
+      if (!best || score < best.score - SLACK) best = { spot: { at, rotation, distance: round3(away) }, score };
+      if (!isInBlock) break;
+    }
+  }
+  return best?.spot;
+}
+
+/** How far off the nearest free place is, whichever way the part is turned. */
+function nearestFree(turns: readonly Turn[]): number {
+  let nearest = Number.POSITIVE_INFINITY;
+  for (const { places, isFree } of turns)
+    for (const { at, away } of places(() => nearest))
+      if (isFree(at)) {
+        nearest = away;
+        break;
+      }
+  return nearest;
 }
 
 export function anchorPad({ footprints }: Parts, anchor: string): Served | undefined {

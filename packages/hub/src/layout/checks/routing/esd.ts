@@ -1,5 +1,5 @@
-// Whether an interface's line runs through the pad of its ESD part, or only branches off to it, and changes layer before that
-// (LW-610).
+// Whether an interface's line runs through the pad of its ESD part or only branches off to it, and whether it changes layer
+// before that part (LW-610).
 
 import { expandLayers, type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
@@ -39,25 +39,20 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
     if (!connector || !esd || others.length === 0) continue;
     const ends = others.filter(({ part }) => !isTestPoint(toldOf(part)));
     const [from, guard] = [connector.part.reference, esd.part.reference];
-    const found = branchLength(segs, esd, ends.length > 0 ? ends : others, connector);
+    const found = wayPast(segs, esd, ends.length > 0 ? ends : others, connector);
     if (!found) out.skip("LW-610", `${name}: no tracks join ${from}, ${guard} and the line's end yet.`);
     else if (found.length > branch) {
       const text = `${name}: ${guard} is on a ${mm(found.length)} branch off the line from ${from} to ${found.to}`;
       off.push({ name, at: esd.at, text, length: found.length });
     } else {
       const passed = vias.filter(({ at }) => found.changes.some((point) => distance(point, at) <= TOUCH));
-      if (passed.length > 0)
-        before.push({
-          name,
-          at: passed[0]!.at,
-          text: `${name}: ${plural(passed.length, "via")} between ${from} and ${guard}`,
-        });
+      const text = `${name}: ${plural(passed.length, "via")} between ${from} and ${guard}`;
+      if (passed[0]) before.push({ name, at: passed[0].at, text });
     }
   }
   off.sort((a, b) => b.length - a.length);
-  tellOnce(out, layout, ["LW-610", "branches"], off, (all) => {
-    return `${withMore(all)}; ESD parts sit on the line (a branch of ${branch} mm or less).`;
-  });
+  const rest = `ESD parts sit on the line (a branch of ${branch} mm or less).`;
+  tellOnce(out, layout, ["LW-610", "branches"], off, (all) => `${withMore(all)}; ${rest}`);
   tellOnce(out, layout, ["LW-610", "vias"], before, (all) => `${withMore(all)}; a surge meets the ESD part first.`);
 }
 
@@ -71,15 +66,15 @@ interface Node {
   at: Point;
   /** How far their copper reaches there. */
   tips: { layer: string; radius: number }[];
-  /** Copper within a pad is on no `layer` of a track. */
+  /** Tracks have a `layer`; what joins the nodes within a pad has none. */
   edges: { to: Node; length: number; layer?: string }[];
 }
 
 /**
- * How far along the tracks the ESD pad is from the way between the connector and the nearest end, and where the way from the
- * connector to the ESD pad changes layer.
+ * How long the branch to the ESD pad is, off the way between the connector and the nearest end, and where the way from the
+ * connector to that pad changes layer.
  */
-function branchLength(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardPad[], connector: BoardPad) {
+function wayPast(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardPad[], connector: BoardPad) {
   const nodes = graphOf(segs);
   const reach = Math.max(0.01, ...segs.map(({ width }) => width / 2));
   const nodesIn = ({ at: [x, y], size, angle }: BoardPad) => {
@@ -102,18 +97,23 @@ function branchLength(segs: readonly Seg[], esd: BoardPad, ends: readonly BoardP
   for (let node: Node | undefined = goal.node; node; node = fromEntry.get(node)!.from)
     length = Math.min(length, fromEsd.get(node)?.length ?? length);
   if (!Number.isFinite(length)) return null;
+  return { length, to: goal.to, changes: layerChanges(fromEntry, connector, guarded, esd) };
+}
+
+/** Where the nearest way from one pad to the nodes of another changes layer, at the pads too. */
+function layerChanges(ways: ReadonlyMap<Node, Way>, from: BoardPad, ends: readonly Node[], to: BoardPad): Point[] {
   const changes: Point[] = [];
-  let node = greatest(guarded, (each) => -(fromEntry.get(each)?.length ?? Number.POSITIVE_INFINITY))!;
-  let layers = expandLayers(esd.layers);
-  for (let way = fromEntry.get(node); way?.from; way = fromEntry.get(node)) {
+  let node = greatest(ends, (each) => -(ways.get(each)?.length ?? Number.POSITIVE_INFINITY))!;
+  let layers = expandLayers(to.layers);
+  for (let way = ways.get(node); way?.from; way = ways.get(node)) {
     if (way.layer !== undefined) {
       if (!layers.includes(way.layer)) changes.push(node.at);
       layers = [way.layer];
     }
     node = way.from;
   }
-  if (!expandLayers(connector.layers).some((layer) => layers.includes(layer))) changes.push(node.at);
-  return { length, to: goal.to, changes };
+  if (!expandLayers(from.layers).some((layer) => layers.includes(layer))) changes.push(node.at);
+  return changes;
 }
 
 /** A straight track is cut wherever another one ends on it, or beside it on its copper; an arc joins just its ends. */
