@@ -260,12 +260,18 @@ async function restoreLeaving(
   }
 
   const isJudged = change && before && !request.step;
+  const taken = isJudged && {
+    to,
+    after: request.after!,
+    version: before!,
+    alone: change.alone,
+    isPart: change.keys.length > 0,
+  };
   // It must keep nobody from going back.
   let followed: string[] = [];
-  if (isJudged)
+  if (taken)
     try {
-      const made = { after: request.after!, version: before!, alone: change.alone };
-      followed = await keepFollowed(hub, projectId, plan, made);
+      followed = await keepFollowed(hub, projectId, plan, taken);
     } catch (error) {
       logFailure("Keeping the board’s values as the schematic’s")(error);
     }
@@ -277,8 +283,8 @@ async function restoreLeaving(
     return viaKicad.includes(pcb) && board !== null && !(await board.read()).unsaved;
   };
   const hadBoard = plan.writes.some(({ path }) => path.endsWith(".kicad_pcb"));
-  const brought = isJudged
-    ? await bringAlong(hub, projectId, plan, { version: before!, to, mayWrite }).catch((error) => {
+  const brought = taken
+    ? await bringAlong(hub, projectId, plan, taken, mayWrite).catch((error) => {
         logFailure("Having the board follow the schematic that an Undo leaves")(error);
         return null;
       })

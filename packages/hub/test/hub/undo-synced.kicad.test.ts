@@ -330,3 +330,42 @@ it("takes back all of a reply once nothing is in the way any more, though its fi
   const place = turnPlace(hub.state.projects[projectId]!, scene.thread(threadId), turnId, at);
   expect(place).toEqual({ place: "undone", redo: expect.anything() });
 });
+
+it.each([
+  ["a reply", false],
+  ["the rest of a reply", true],
+])("undoes %s whose sync brought nets that another has gone on with, and leaves these whole", async (_, partly) => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const [sch, pcb] = ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"];
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const draw = async ({ threadId }: typeof one, ...ops: object[]) =>
+    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
+  const edit = async ({ threadId }: typeof one, ...ops: SheetOp[]) =>
+    expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
+  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
+  const inSeries: SheetOp[] = [
+    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", value: "1K", footprint },
+    { op: "disconnect", pin: "U1.7" },
+    { op: "connect", net: "GRID", pins: ["U1.7", "R9.1"] },
+    { op: "connect", net: "IN", pins: ["R1.1", "R9.2"] },
+  ];
+  await edit(one, { op: "connect", net: "SENSE", pins: ["P5.1", "P6.1"] }, ...(partly ? inSeries : []));
+  if (partly) await draw(two, { op: "move", ref: "P8", by: [0, -1] });
+  else await edit(two, { op: "set_fields", target: "C1", fields: { Value: "9uF" } });
+  await draw(two, { op: "sync" });
+  if (partly) {
+    await draw(one, { op: "remove_copper", net: "Net-(U1A-G)" });
+    await draw(one, { op: "place", ref: "R9", at: [155.5, 128] }, { op: "route_step", nets: ["/GRID", "/IN"] });
+  }
+  await draw(one, { op: "route_step", nets: ["/SENSE"] });
+  await one.stop();
+  const { to, after } = await two.stop();
+  const tracks = () => [...text(scene, pcb).matchAll(/\(segment\b.*?\(uuid "([^"]*)"/gs)].map(([, id]) => id);
+  const led = tracks();
+
+  const undone = await hub.restore(projectId, to, { after, undo: true, partly });
+  expect(undone).toMatchObject({ ok: true, ...(partly && { items: ["R9"] }) });
+  expect(text(scene, sch)).not.toContain("9uF");
+  expect([await unlike(scene), tracks()]).toEqual([[], led]);
+});

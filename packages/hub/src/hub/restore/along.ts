@@ -25,7 +25,7 @@ import type { Hub } from "../../hub.js";
 import { offThread } from "../../threads.js";
 import { drawnAt, drawnIn, inVersion } from "../drafts/effect.js";
 import { designNetlist } from "../services.js";
-import { FLAGS, markOps, marksOf, marksOn } from "./followed.js";
+import { FLAGS, isLatest, type Made, markOps, marksOf, marksOn } from "./followed.js";
 import { readLike } from "./format.js";
 import { textAfter } from "./stranded.js";
 
@@ -55,39 +55,41 @@ export async function carriedOnto(
 /**
  * Has the board follow the schematic that a plan's writes leave, in what was in step before, and answers its write if KiCad
  * has yet to judge that. What was out of step, somebody may have wanted so.
- * @param version the design as it is
- * @param to the version that the change began from
  * @param mayWrite whether a board may be written that the plan leaves alone
  */
 export async function bringAlong(
   hub: Hub,
   projectId: string,
   { writes, files }: RestorePlan,
-  { version, to, mayWrite }: { version: string; to: string; mayWrite: (pcb: string) => Promise<boolean> },
+  made: Made,
+  mayWrite: (pcb: string) => Promise<boolean>,
 ): Promise<FileWrite | null> {
   const kicad = await hub.kicad();
   const found = await hub.designOrNull(projectId);
   const pcb = found?.design.pcb;
-  if (!kicad || !found?.design.sch || !pcb || !writes.some(({ path }) => path.endsWith(".kicad_sch"))) return null;
+  if (!kicad || !found?.design.sch || !pcb) return null;
+  if (!writes.some(({ path }) => path.endsWith(".kicad_sch") || (made.isPart && path === pcb))) return null;
   const { root, design } = found;
   const write = writes.find(({ path }) => path === pcb);
+  const keepsNets = write !== undefined && !(await isLatest(hub, projectId, made));
   const left = await textAfter(root, writes, pcb);
   if (left === null || !(write || (await mayWrite(pcb)))) return null;
   const there = await readHashed(inside(root, pcb));
   const now = { board: there.text, netlist: await designNetlist(hub, projectId) };
-  const drawn = await inVersion(hub, projectId, version, writes, (folder) => drawnIn(kicad, folder, design));
+  const drawn = await inVersion(hub, projectId, made.version, writes, (folder) => drawnIn(kicad, folder, design));
   const { parts, nets } = now.netlist;
-  if (isDeepStrictEqual({ parts, nets }, { parts: drawn.parts, nets: drawn.nets })) return null;
-  const first = await readLike(hub, projectId, to, pcb, left);
-  const brought = await offThread(import.meta.url, broughtAlong, [pcb, now, { board: left, netlist: drawn }, first]);
+  if (!keepsNets && isDeepStrictEqual({ parts, nets }, { parts: drawn.parts, nets: drawn.nets })) return null;
+  const first = await readLike(hub, projectId, made.to, pcb, left);
+  const then = { board: left, netlist: drawn };
+  const brought = await offThread(import.meta.url, broughtAlong, [pcb, now, then, first, keepsNets]);
   if (!brought) return null;
-  const made = write ?? { path: pcb, data: null, expect: there.hash };
-  made.data = brought.text;
+  const board = write ?? { path: pcb, data: null, expect: there.hash };
+  board.data = brought.text;
   if (!write) {
-    writes.push(made);
+    writes.push(board);
     files.push({ status: "M", path: pcb });
   }
-  return brought.isNew ? made : null;
+  return brought.isNew ? board : null;
 }
 
 /** A part that is both on the board and in the schematic. */
@@ -161,19 +163,21 @@ export function inStep(file: string, { board, netlist }: Both): string[] {
 /**
  * A board with what the schematic says of it, where it said just so before; null where nothing is to be done. Threads call it.
  * @param first the board before the change that is taken out: what is as it was there has nothing to follow
+ * @param keepsNets also these pads are to be on the schematic's nets: others have gone on from there
  */
 export function broughtAlong(
   file: string,
   now: Both,
   then: Both,
   first: string | null,
+  keepsNets = false,
 ): { text: string; isNew: boolean } | null {
   const board = new BoardFile(file, then.board);
   const here = placedParts(now.board === then.board ? board : new BoardFile(file, now.board), now.netlist);
   const left = placedParts(board, then.netlist);
   const was = new Map(first ? new BoardFile(file, first).footprints().map((part) => [part.uuid, part]) : []);
   const marks = [...left].flatMap(([id, part]) => marksAlong(part, here.get(id), was.get(id)));
-  const nets = netsAlong(board, left, here, was);
+  const nets = netsAlong(board, left, here, was, keepsNets);
   // References last: the others go by them.
   const ops = [...nets, ...marks, ...referencesAlong(board, left, here, was)];
   return ops.length > 0 ? { text: editBoard(board, ops).text, isNew: nets.length > 0 } : null;
@@ -213,8 +217,15 @@ function marksAlong(
 /**
  * Nets keep their names, as others may have led tracks on them: one that the schematic only calls otherwise now joins the same
  * pads.
+ * @param keepsNets as `broughtAlong` has it
  */
-function netsAlong(board: BoardFile, left: Parts, here: Parts, was: ReadonlyMap<string, FootprintInfo>): BoardOp[] {
+function netsAlong(
+  board: BoardFile,
+  left: Parts,
+  here: Parts,
+  was: ReadonlyMap<string, FootprintInfo>,
+  keepsNets: boolean,
+): BoardOp[] {
   // What an Undo leaves on the board alone keeps its nets there: nobody could tell what they have become.
   const loose = new Set(
     board.footprints().flatMap(({ uuid, path, pads }) => (left.has(uuid) || !path ? [] : pads.map(({ net }) => net))),
@@ -224,7 +235,10 @@ function netsAlong(board: BoardFile, left: Parts, here: Parts, was: ReadonlyMap<
       if (number === "") return [];
       const pin = pins.get(number);
       const to = netFor(pin, net);
-      const follows = net !== to && !loose.has(net) && padFollows({ number, net, to }, here.get(id), was.get(id));
+      const [now, old] = [here.get(id), was.get(id)];
+      const wasInStep = now !== undefined && !now.astray.has(number);
+      const follows =
+        net !== to && !loose.has(net) && wasInStep && (keepsNets || isLeftBehind({ number, net, to }, now, old));
       return { ref: footprint.reference, number, net, pin, to, follows };
     }),
   );
@@ -242,19 +256,26 @@ function netsAlong(board: BoardFile, left: Parts, here: Parts, was: ReadonlyMap<
   }
   const nameOf = (to: string | undefined) => to && (known.get(to) ?? to);
   const set = pads.filter(({ net, to, follows }) => follows && net !== nameOf(to));
-  return [...groupBy(set, ({ ref }) => ref)].map(([ref, own]) => {
+  const ops = [...groupBy(set, ({ ref }) => ref)].map(([ref, own]): BoardOp => {
     const request = ({ pin, to }: (typeof own)[number]) => (pin && to ? { ...pin, net: nameOf(to)! } : null);
     return { op: "set_pad_nets", ref, padNets: new Map(own.map((pad) => [pad.number, request(pad)])) };
   });
+  if (!keepsNets) return ops;
+  // A net that had the schematic's name until now has it again, with its tracks.
+  const had = new Set([...here.values()].flatMap(({ footprint }) => footprint.pads.map(({ net }) => net)));
+  const following = new Set(pads.flatMap(({ net, follows }) => (follows ? net : [])));
+  const back = [...known].filter(([to, net]) => had.has(to) && following.has(net));
+  const renames = new Map(back.map(([to, net]) => [net, to]));
+  return renames.size > 0 ? [...ops, { op: "rename_nets", renames }] : ops;
 }
 
-/** Whether a pad is to go to the net that the schematic gives it now. */
-function padFollows(
+/** Whether the schematic has a pad on another net now, and the pad has not come back to the one that it was on before. */
+function isLeftBehind(
   { number, net, to }: { number: string; net: string | undefined; to: string | undefined },
-  here: Placed | undefined,
+  here: Placed,
   was: FootprintInfo | undefined,
 ): boolean {
-  if (!here || here.astray.has(number) || here.pins.get(number)?.net === to) return false;
+  if (here.pins.get(number)?.net === to) return false;
   const old = was?.pads.find((pad) => pad.number === number);
   return !old || old.net !== net;
 }

@@ -16,18 +16,23 @@ import { requireProject } from "../core.js";
 import { isRewritten } from "../rewritten.js";
 import { textAfter } from "./stranded.js";
 
+/** A change that is taken out of the design. */
+export interface Made {
+  /** The versions before and after it. */
+  to: string;
+  after: string;
+  /** The design as it is. */
+  version: string;
+  /** Nobody else drew anything while it was made. */
+  alone: boolean;
+  /** Some of it stays. */
+  isPart: boolean;
+}
+
 /**
  * Leaves the fields and flags on the board that the schematic still has after a plan's writes, and answers whose they are.
- * @param after the version that the change had made
- * @param version the design as it is
- * @param alone nobody else drew anything while the change was made
  */
-export async function keepFollowed(
-  hub: Hub,
-  projectId: string,
-  plan: RestorePlan,
-  { after, version, alone }: { after: string; version: string; alone: boolean },
-): Promise<string[]> {
+export async function keepFollowed(hub: Hub, projectId: string, plan: RestorePlan, made: Made): Promise<string[]> {
   const { writes, files } = plan;
   const found = await hub.designOrNull(projectId);
   const place = writes.findIndex(({ path }) => path === found?.design.pcb);
@@ -37,23 +42,32 @@ export async function keepFollowed(
   const then = Buffer.from(board.data as string).toString();
   // To read a large board takes seconds.
   if (marksAll(now) === marksAll(then)) return [];
-  // The latest change, made alone, leads back to just what was there: else, with all undone, the board would differ from
-  // the schematic.
-  const history = hub.history(projectId);
-  const drawn = (await history.diffRaw(after, version)).filter(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path));
-  const at = (version: string, path: string) => () => history.read(version, path);
-  const rewritten = await Promise.all(drawn.map(({ path }) => isRewritten(path, at(after, path), at(version, path))));
-  if (alone && rewritten.every(Boolean)) return [];
+  if (await isLatest(hub, projectId, made)) return [];
   const sheets = await listSchematics(found.root, found.design);
   const texts = await Promise.all(sheets.map((path) => textAfter(found.root, writes, path)));
   const { text: kept, refs } = await offThread(import.meta.url, withFollowed, [board.path, now, then, texts]);
   if (refs.length === 0) return [];
-  const wasLeft = requireProject(hub, projectId).restores.some(({ undid, followed }) => undid === after && followed);
+  const wasLeft = requireProject(hub, projectId).restores.some(
+    ({ undid, followed }) => undid === made.after && followed,
+  );
   if (kept !== now) board.data = kept;
   // Whoever undoes a sync and nothing else asks for just that, unless an Undo of more had left it before.
   else if (writes.length > 1 || wasLeft) for (const list of [writes, files]) list.splice(place, 1);
   else return [];
   return refs;
+}
+
+/**
+ * Whether nobody else has drawn anything while a change was made, nor since. It leads back to just what was there: else, with
+ * all undone, the board would differ from the schematic.
+ */
+export async function isLatest(hub: Hub, projectId: string, { after, version, alone }: Made): Promise<boolean> {
+  if (!alone) return false;
+  const history = hub.history(projectId);
+  const drawn = (await history.diffRaw(after, version)).filter(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path));
+  const at = (version: string, path: string) => () => history.read(version, path);
+  const rewritten = await Promise.all(drawn.map(({ path }) => isRewritten(path, at(after, path), at(version, path))));
+  return rewritten.every(Boolean);
 }
 
 /** All fields and attributes of a board's parts. */
