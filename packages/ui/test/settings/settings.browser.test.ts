@@ -67,7 +67,7 @@ test("takes a newcomer from the welcome screen to a chat with an own program", a
   await field(settings, "Simulate path").press("Escape");
   await button(rowOf(settings, "Show in Vesk"), "Add to KiCad").click();
   await rowOf(settings, "Show in Vesk").getByText("Added").waitFor();
-  expect(await settings.locator("input, [role=alert]").count()).toBe(0);
+  await expect.poll(() => settings.locator("input, [role=alert]").count()).toBe(0);
 
   const pane = await openPane(page, "Agents");
   await button(pane, "Add").click();
