@@ -9,10 +9,9 @@ import { compare } from "@gavrovesk/hub/hub/texts";
 import { leftApart, turnPlace } from "@gavrovesk/protocol/documents";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { expect, it } from "vitest";
-import { DEMOS, openEditor, press } from "../../../../testing/kicad.js";
-import { KICADS } from "../../../../testing/register.js";
-import { type Stage, stage } from "./stage.js";
-import { AMP, demo, files, ROOT, save, TABLE, text, working } from "./undoing.js";
+import { openEditor, press } from "../../../../testing/kicad.js";
+import type { Stage } from "./stage.js";
+import { AMP, demo, files, give, ROOT, save, TABLE, text, working } from "./undoing.js";
 
 it("takes back what was done to a net that has got another name since, but brings no connection back twice", async () => {
   const scene = await demo();
@@ -49,7 +48,7 @@ it("takes back what was done to a net that has got another name since, but bring
 });
 
 it("takes back the name that a change gave a net, unless others have joined the net by that", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const sheet = () => text(scene, "ecc83-pp.kicad_sch");
   const edit = async (...ops: SheetOp[]) =>
@@ -89,7 +88,7 @@ function addUse(scene: Stage): void {
 }
 
 it.each<[string, SheetOp[]]>([
-  ["a value", [{ op: "set_fields", target: "R201", fields: { Value: "1" } }]],
+  ["a value", [give("R201")]],
   ["the deletion of a part", [{ op: "delete", target: "R201" }]],
   [
     "a part and a connection",
@@ -104,7 +103,7 @@ it.each<[string, SheetOp[]]>([
   const { hub, projectId } = scene;
   const start = files(scene);
   const one = await working(scene, "One");
-  expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+  await one.edit(AMP, ...ops);
   const { to, after } = await one.stop();
   addUse(scene);
   const end = files(scene);
@@ -142,16 +141,13 @@ it.each<[string, string, SheetOp[]]>([
 ])(
   "leaves a part that a change had %s connected where others gave it a value, until that is undone",
   async (_, ref, ops) => {
-    const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+    const scene = await demo("ecc83");
     const { hub, projectId } = scene;
     const sheet = () => text(scene, "ecc83-pp.kicad_sch");
     const start = sheet();
     const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-    const edit = async (threadId: string, ...ops: SheetOp[]) =>
-      expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
-    const give = (target: string): SheetOp => ({ op: "set_fields", target, fields: { Value: "1" } });
-    await edit(one.threadId, ...ops, give("C1"));
-    await edit(two.threadId, give(ref));
+    await one.edit(null, ...ops, give("C1"));
+    await two.edit(null, give(ref));
     const joined = async () => {
       const { nets } = await designNetlist(hub, projectId);
       const own = nets.filter(({ nodes }) => nodes.some((node) => node.ref === ref));
@@ -172,21 +168,18 @@ it.each<[string, string, SheetOp[]]>([
 );
 
 it("leaves all of a change that put a part between two others, where somebody has given that a value since", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  const edit = async (threadId: string, ...ops: SheetOp[]) =>
-    expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
-  const give = (target: string): SheetOp => ({ op: "set_fields", target, fields: { Value: "1" } });
-  await edit(
-    one.threadId,
+  await one.edit(
+    null,
     { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9" },
     { op: "disconnect", pin: "U1.7" },
     { op: "connect", net: "GRID", pins: ["U1.7", "R9.1"] },
     { op: "connect", net: "IN", pins: ["R1.1", "R9.2"] },
     give("C1"),
   );
-  await edit(two.threadId, give("R9"));
+  await two.edit(null, give("R9"));
   const [{ to, after }] = [await one.stop(), await two.stop()];
   const end = files(scene);
   // With its wires and those that come back, the part would be bridged.
@@ -197,13 +190,11 @@ it("leaves all of a change that put a part between two others, where somebody ha
 });
 
 it("names what has joined a net since the change renamed it, not the net's old pins", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const reply = async (name: string, ...ops: SheetOp[]) => {
     const chat = await working(scene, name);
-    expect(await hub.editSchematic(projectId, { threadId: chat.threadId, sheet: null, ops })).toMatchObject({
-      ok: true,
-    });
+    await chat.edit(null, ...ops);
     return chat.stop();
   };
   const place = (ref: string, y: number): SheetOp => ({
@@ -228,16 +219,18 @@ it("names what has joined a net since the change renamed it, not the net's old p
 
 /** Two replies of one time, each of which went on with the other's part. */
 async function entwined() {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const start = files(scene);
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  const edit = async ({ threadId }: typeof one, ...ops: SheetOp[]) =>
-    expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
   const place = { op: "place", lib: "Device:R", value: "1K" } as const;
-  await edit(one, { ...place, at: [50.8, 50.8], ref: "R8" }, { op: "connect", net: "MID", pins: ["R8.1"] });
-  await edit(two, { ...place, at: [50.8, 76.2], ref: "R9" }, { op: "connect", net: "MID", pins: ["R9.1", "R8.2"] });
-  await edit(one, { op: "set_fields", target: "R9", fields: { Value: "2K" } });
+  await one.edit(null, { ...place, at: [50.8, 50.8], ref: "R8" }, { op: "connect", net: "MID", pins: ["R8.1"] });
+  await two.edit(
+    null,
+    { ...place, at: [50.8, 76.2], ref: "R9" },
+    { op: "connect", net: "MID", pins: ["R9.1", "R8.2"] },
+  );
+  await one.edit(null, give("R9", "2K"));
   const [first, second] = [await one.stop(), await two.stop()];
 
   const undo = ({ to, after }: typeof first, more = {}) => hub.restore(projectId, to, { after, undo: true, ...more });
@@ -277,7 +270,7 @@ it("tells of no connection with a part that another Undo has taken away", async 
 });
 
 it("takes replaced parts back in any order, and schematic and board together", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "interf_u"), kicads: KICADS });
+  const scene = await demo("interf_u");
   const { hub, projectId } = scene;
   const start = files(scene);
   const swap = async (request: PartSwapRequest) => {
@@ -315,7 +308,7 @@ it("takes replaced parts back in any order, and schematic and board together", a
 });
 
 it("brings a replaced part back on the board, too, where a try of the Undo that was cut off had taken it out there", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "interf_u"), kicads: KICADS });
+  const scene = await demo("interf_u");
   const { hub, projectId } = scene;
   const [pcb, sch] = ["interf_u.kicad_pcb", "interf_u.kicad_sch"];
   const start = files(scene);
@@ -338,14 +331,14 @@ it("brings a replaced part back on the board, too, where a try of the Undo that 
 });
 
 it("tells that a replaced part differs on the board, where an Undo that was cut off had taken it out of the schematic alone", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "interf_u"), kicads: KICADS });
+  const scene = await demo("interf_u");
   const { hub, projectId } = scene;
   const sch = "interf_u.kicad_sch";
   const { commit: to } = await hub.createCheckpoint(projectId, "");
   const start = text(scene, sch);
   const request = { ref: "C2", footprint: "Capacitor_SMD:C_0805_2012Metric", value: "180pF" };
   expect(await hub.swapPart(projectId, null, request, true)).toMatchObject({ ok: true });
-  const ops: SheetOp[] = [{ op: "set_fields", target: "R1", fields: { Value: "7K" } }];
+  const ops = [give("R1", "7K")];
   expect(await hub.editSchematic(projectId, { threadId: null, sheet: null, ops })).toMatchObject({ ok: true });
   const { commit: after } = await hub.createCheckpoint(projectId, "");
   writeFileSync(join(scene.root, sch), start.replace(/("Reference" "C2".*?"Value" )"[^"]*"/s, '$1"190pF"'));

@@ -4,7 +4,6 @@
 import { existsSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { setTimeout as wait } from "node:timers/promises";
-import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { unaskedCall } from "@gavrovesk/hub/hub/gate";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { snapshot } from "@gavrovesk/hub/hub/steps";
@@ -20,6 +19,7 @@ import {
   demo,
   draw,
   files,
+  give,
   PRO,
   ROOT,
   SET,
@@ -37,12 +37,10 @@ it("takes back a chat's own edits and leaves those of another chat and of the pe
   const one = await working(scene, "One");
   const two = await working(scene, "Two");
   const start = files(scene);
-  const edit = async (chat: string, sheet: string | null, ops: SheetOp[]) =>
-    expect(await scene.hub.editSchematic(projectId, { threadId: chat, sheet, ops })).toMatchObject({ ok: true });
-  await edit(one.threadId, AMP, wire(12.7));
-  await edit(two.threadId, null, wire(12.7));
+  await one.edit(AMP, ...wire(12.7));
+  await two.edit(null, ...wire(12.7));
   save(scene, BOARD);
-  await edit(one.threadId, AMP, wire(25.4));
+  await one.edit(AMP, ...wire(25.4));
   save(scene, TABLE);
   await two.stop();
   const { threadId, turnId, to, after } = await one.stop();
@@ -77,12 +75,7 @@ it.each([
     const one = await working(scene, "One");
     const byHand = { tool_name: "Edit", tool_input: { file_path: AMP }, tool_use_id: "by-hand" };
     if (how === "a tool at work") saveMeanwhile(scene, AMP);
-    if (how.startsWith("a tool"))
-      expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops: wire(12.7) })).toMatchObject(
-        {
-          ok: true,
-        },
-      );
+    if (how.startsWith("a tool")) await one.edit(AMP, ...wire(12.7));
     else {
       await hub.beforeTool(one.threadId, byHand);
       save(scene, AMP);
@@ -95,7 +88,7 @@ it.each([
       await two.stop();
     } else if (who === "Two") {
       const two = await working(scene, "Two");
-      await hub.editSchematic(projectId, { threadId: two.threadId, sheet: AMP, ops: wire(25.4) });
+      await two.edit(AMP, ...wire(25.4));
       await two.stop();
     } else if (how !== "a tool at work") save(scene, AMP);
     if (how.endsWith("again")) save(scene, AMP);
@@ -122,11 +115,9 @@ it("takes back all of a change but what others changed as well, once the person 
   const { hub, projectId } = scene;
   const start = files(scene);
   const [one, two] = [await working(scene, "One", SET), await working(scene, "Two")];
-  const edit = async (threadId: string, sheet: string, y: number) =>
-    expect(await hub.editSchematic(projectId, { threadId, sheet, ops: wire(y) })).toMatchObject({ ok: true });
-  await edit(one.threadId, ROOT, 12.7);
-  await edit(one.threadId, AMP, 12.7);
-  await edit(two.threadId, AMP, 25.4);
+  await one.edit(ROOT, ...wire(12.7));
+  await one.edit(AMP, ...wire(12.7));
+  await two.edit(AMP, ...wire(25.4));
   await two.stop();
   // The person moves the end of the first chat's wire.
   writeFileSync(join(scene.root, AMP), text(scene, AMP).replace("(xy 25.4 12.7)", "(xy 27.94 12.7)"));
@@ -168,17 +159,11 @@ it("takes back the value that a chat gave one part, and leaves that of another w
   const { hub, projectId } = scene;
   const start = files(scene);
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  const give = async (threadId: string, values: Record<string, string>) => {
-    const ops = Object.entries(values).map(
-      ([target, Value]): SheetOp => ({ op: "set_fields", target, fields: { Value } }),
-    );
-    expect(await hub.editSchematic(projectId, { threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
-  };
-  await give(two.threadId, { R201: "2.4K" });
+  await two.edit(AMP, give("R201", "2.4K"));
   const alone = files(scene);
   for (const file of [AMP, BOARD]) writeFileSync(join(scene.root, file), start[file]!);
-  await give(one.threadId, { R201: "2.2K", R202: "2.2K" });
-  await give(two.threadId, { R201: "2.4K" });
+  await one.edit(AMP, give("R201", "2.2K"), give("R202", "2.2K"));
+  await two.edit(AMP, give("R201", "2.4K"));
   const [{ to, after }] = [await one.stop(), await two.stop()];
   const undo = (partly: boolean) => hub.restore(projectId, to, { after, undo: true, partly });
   await expect(undo(false)).rejects.toMatchObject({
@@ -193,18 +178,16 @@ it("gives what the person saves while chats are at work an Undo of its own, whic
   const scene = await demo();
   const { hub, projectId } = scene;
   const start = files(scene);
-  const edit = async (threadId: string, sheet: string | null, ops: SheetOp[]) =>
-    expect(await hub.editSchematic(projectId, { threadId, sheet, ops })).toMatchObject({ ok: true });
   const one = await working(scene, "One");
-  await edit(one.threadId, AMP, [{ op: "set_fields", target: "R201", fields: { Value: "2.2K" } }]);
+  await one.edit(AMP, give("R201", "2.2K"));
   const { to, after } = await one.stop();
   const made = files(scene);
 
   const [two, three] = [await working(scene, "Two"), await working(scene, "Three")];
-  await edit(two.threadId, ROOT, wire(12.7));
+  await two.edit(ROOT, ...wire(12.7));
   writeFileSync(join(scene.root, AMP), made[AMP]!.replace('"2.2K"', '"3.3K"'));
-  await edit(two.threadId, ROOT, wire(25.4));
-  await edit(three.threadId, ROOT, wire(38.1));
+  await two.edit(ROOT, ...wire(25.4));
+  await three.edit(ROOT, ...wire(38.1));
   await two.stop();
   await three.stop();
   const end = files(scene);
@@ -224,8 +207,7 @@ it("tells what the person saves from another chat's edit of the file just before
   const scene = await demo();
   const { hub, projectId } = scene;
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  const ops: SheetOp[] = [{ op: "set_fields", target: "R201", fields: { Value: "2.2K" } }];
-  expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+  await one.edit(AMP, give("R201", "2.2K"));
   const made = files(scene);
   draw(scene, AMP);
   rmSync(join(scene.root, TABLE));
@@ -243,10 +225,8 @@ it("names the chat that stands in the way, and not the one whose change it is, w
   const scene = await demo();
   const { hub, projectId } = scene;
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  for (const [{ threadId }, Value] of [[one, "1"] as const, [two, "2"] as const, [one, "3"] as const]) {
-    const ops: SheetOp[] = [{ op: "set_fields", target: "R201", fields: { Value } }];
-    expect(await hub.editSchematic(projectId, { threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
-  }
+  for (const [chat, value] of [[one, "1"] as const, [two, "2"] as const, [one, "3"] as const])
+    await chat.edit(AMP, give("R201", value));
   const [{ to, after }] = [await one.stop(), await two.stop()];
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
     `Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”). Undo that first`,
@@ -257,7 +237,7 @@ it.each([
   ["units", "ecc83", "ecc83-pp.kicad_sch", "U1", "C1", ["U1"]],
   ["twin on a sheet that is used twice", "complex_hierarchy", BOARD, "R201", "R202", ["R201", "R301"]],
 ])("leaves a part of which others changed a piece as it is with its %s", async (_, name, file, part, other, stay) => {
-  const scene = await stage({ watch: false, design: join(DEMOS, name), kicads: KICADS });
+  const scene = await demo(name);
   const { hub, projectId } = scene;
   const values = (ref: string) => {
     const given = new RegExp(`"Reference" "${ref}".*?"Value" "([^"]*)"`, "gs");
@@ -265,9 +245,7 @@ it.each([
   };
   const start = values(other);
   const one = await working(scene, "One");
-  const ops = [part, other].map((target): SheetOp => ({ op: "set_fields", target, fields: { Value: "1" } }));
-  const sheet = file === BOARD ? AMP : null;
-  expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet, ops })).toMatchObject({ ok: true });
+  await one.edit(file === BOARD ? AMP : null, give(part), give(other));
   const { to, after } = await one.stop();
   const first = new RegExp(`("Reference" "${part}".*?"Value" )"1"`, "s");
   writeFileSync(join(scene.root, file), text(scene, file).replace(first, '$1"2"'));
@@ -298,7 +276,7 @@ it("leaves a part where others moved it since, but not its twin on a sheet that 
 });
 
 it("tells all changes as back that the Undo of a restore brought back, but for those of which it left a part", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   let minute = Math.floor(Date.now() / 60_000);
   vi.useFakeTimers({ toFake: ["Date"] });
@@ -511,10 +489,10 @@ it.each(["Two", "the person in KiCad"])(
     const { hub, projectId } = scene;
     const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
     const start = files(scene);
-    await hub.editSchematic(projectId, { threadId: one.threadId, sheet: AMP, ops: wire(12.7) });
+    await one.edit(AMP, ...wire(12.7));
     const call = { tool_name: "Bash", tool_input: { command: `./check.sh ${ROOT}` }, tool_use_id: "check" };
     await hub.beforeTool(one.threadId, call);
-    if (who === "Two") await hub.editSchematic(projectId, { threadId: two.threadId, sheet: null, ops: wire(12.7) });
+    if (who === "Two") await two.edit(null, ...wire(12.7));
     else {
       writeFileSync(join(scene.root, `~${ROOT}.lck`), "{}");
       save(scene, ROOT);
@@ -532,7 +510,7 @@ it.each(["Two", "the person in KiCad"])(
 );
 
 it("brings back only what an Undo took out, though the same change was undone and redone before others went on with it", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const sch = "ecc83-pp.kicad_sch";
   const value = (ref: string) => new RegExp(`("Reference" "${ref}".*?"Value" )"([^"]*)"`, "s");
@@ -553,8 +531,7 @@ it("brings back only what an Undo took out, though the same change was undone an
   await undo();
   await redo();
   const one = await working(scene, "One");
-  const ops: SheetOp[] = [{ op: "set_fields", target: "R2", fields: { Value: start[1]! } }];
-  expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: null, ops })).toMatchObject({ ok: true });
+  await one.edit(null, give("R2", start[1]));
   await one.stop();
   expect(values()).toEqual(["7K", start[1]]);
   await undo();

@@ -30,6 +30,8 @@ export const wire = (y: number): SheetOp[] => [
   },
 ];
 
+export const give = (target: string, Value = "1"): SheetOp => ({ op: "set_fields", target, fields: { Value } });
+
 export const text = ({ root }: Stage, file: string) => readFileSync(join(root, file), "utf8");
 
 /** What the person does in KiCad or an editor. */
@@ -69,10 +71,14 @@ export async function working(scene: Stage, title: string, ...steps: Step[]) {
     const [[turnId, { base, steps }]] = Object.entries(turns) as [[string, (typeof turns)[string]]];
     return { threadId, turnId, to: base!, after: steps.at(-1)! };
   };
-  return { threadId, stop };
+  /** Edits a sheet with the tool that its agent has for that. */
+  const edit = async (sheet: string | null, ...ops: SheetOp[]) =>
+    expect(await scene.hub.editSchematic(scene.projectId, { threadId, sheet, ops })).toMatchObject({ ok: true });
+  return { threadId, edit, stop };
 }
 
-export const demo = async () => stage({ watch: false, design: join(DEMOS, "complex_hierarchy"), kicads: KICADS });
+export const demo = async (name = "complex_hierarchy") =>
+  stage({ watch: false, design: join(DEMOS, name), kicads: KICADS });
 
 /** The copper that KiCad fills in, which it makes anew. */
 export const FILLS = /\n\t\t\(filled_polygon[\s\S]*?\n\t\t\)/g;
