@@ -33,7 +33,7 @@ export {
 } from "./ops/embed.js";
 export { annotate, checkSheet, type Numbering, nextRef, withoutApart } from "./ops/numbering.js";
 export * from "./ops/types.js";
-export { DRAWN, drawnAt, LABELS, onSegment, wiresOf } from "./ops/wiring.js";
+export { DRAWN, drawnAt, onSegment, wiresOf } from "./ops/wiring.js";
 
 export function editSheet(
   project: SchematicProject,

@@ -21,6 +21,7 @@ import { numberOf, once } from "./util.js";
 import { field10, flag, kicadOf, type Syntax, symbolIn, syntaxOf, unquoted } from "./versions.js";
 
 export type LabelKind = "label" | "global_label" | "hierarchical_label";
+export const LABELS: readonly LabelKind[] = ["label", "global_label", "hierarchical_label"];
 
 /** The lengths tried for a wire out of a pin, in millimetres. */
 export const STUBS: readonly number[] = [2.54, 5.08, 7.62, 10.16, 12.7];

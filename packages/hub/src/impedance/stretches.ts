@@ -8,7 +8,7 @@ import { runsBy } from "./runs.js";
 
 type Target = Pick<ControlledLine, "target" | "least">;
 
-/** A shorter stretch is a small discontinuity whatever its impedance, and gets a note at most, in mm. */
+/** In mm. A shorter stretch is a small discontinuity whatever its impedance, and gets a note at most. */
 export const LEAST = 1;
 
 export const isLong = (

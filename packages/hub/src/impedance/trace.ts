@@ -200,14 +200,19 @@ function shuntedAt(
   const shunts = new Map(pads.map(({ ref, shunt }) => [ref, shunt]));
   return samples.flatMap((sample) => {
     if (sample.gMax === undefined) return [];
-    const { at, normal, refs } = sample;
-    const [left, right] = [1, -1].map((side) => groundGaps(around, sample, refs, [side]).g ?? Number.POSITIVE_INFINITY);
-    const bare = left! > right! ? 1 : -1;
-    const isBare = (pad: Point) => bare * ((pad[0] - at[0]) * normal[0] + (pad[1] - at[1]) * normal[1]) > 0;
-    const isThere = ({ kind, net, ref = "", at }: Obstacle) =>
+    const isBare = bareSide(around, sample);
+    const keepsOff = ({ kind, net, ref = "", at }: Obstacle) =>
       kind === "pad" && isGround(net ?? "") && shunts.has(ref) && (shunts.get(ref) || isBare(at));
-    return copperBeside(board, sample).some(isThere) ? [at] : [];
+    return copperBeside(board, sample).some(keepsOff) ? [sample.at] : [];
   });
+}
+
+/** Tells which places lie on the side of a line where the ground beside it is farther off. */
+function bareSide(around: Surroundings, sample: LineSample): (place: Point) => boolean {
+  const { at, normal, refs } = sample;
+  const [left, right] = [1, -1].map((side) => groundGaps(around, sample, refs, [side]).g ?? Number.POSITIVE_INFINITY);
+  const bare = left! > right! ? 1 : -1;
+  return ([x, y]) => bare * ((x - at[0]) * normal[0] + (y - at[1]) * normal[1]) > 0;
 }
 
 const groundAt = ({ planes }: Surroundings, at: Point, refs: readonly string[]): string[] =>

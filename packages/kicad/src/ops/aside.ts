@@ -4,11 +4,11 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { key, pieces, pointAt, type SheetPoint, uuidOf, wirePoints } from "../schematic.js";
-import { classFlags, moveItem } from "../sheetitems.js";
+import { classFlags, LABELS, moveItem } from "../sheetitems.js";
 import type { Segment } from "../swap/paths.js";
 import { indexOf } from "../swap/sheetindex.js";
 import { type Call, commit, type FoundPin, spot } from "./call.js";
-import { type Drawing, draw, junctionDrawing, LABELS, onSegment, wireDrawing, wiresOf } from "./wiring.js";
+import { type Drawing, draw, junctionDrawing, onSegment, wireDrawing, wiresOf } from "./wiring.js";
 
 /** How far out from the pin the wires may meet, in mm. */
 const STEPS = [2.54, 1.27];

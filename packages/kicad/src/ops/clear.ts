@@ -4,11 +4,11 @@
 import { type Box, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { atomsOf, type CstList, child, childrenOf, readOnce } from "../cst.js";
 import { pointAt, type SheetFile } from "../schematic.js";
-import { linesOf, pointsOf } from "../sheetitems.js";
+import { LABELS, linesOf, pointsOf } from "../sheetitems.js";
 import { boxAround, fieldBoxes, labelBox, textBox } from "../sheettexts.js";
 import { bodyBox } from "../swap/paths.js";
 import { once } from "../util.js";
-import { isLabel, LABELS } from "./wiring.js";
+import { isLabel } from "./wiring.js";
 
 /** What a label covers, or a symbol with its texts. */
 export function coveredBy(item: CstList, library?: CstList): Box[] {

@@ -6,7 +6,7 @@ import { type CstList, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { key, pointAt, pointOfKey, properties, SheetFile, type SheetPoint, type SymbolPin } from "../schematic.js";
-import { classFlags, freeStubEnds, moveItem } from "../sheetitems.js";
+import { classFlags, freeStubEnds, LABELS, moveItem } from "../sheetitems.js";
 import { indexOf, isFlag, joinsItself } from "../swap/sheetindex.js";
 import { stepAside } from "./aside.js";
 import {
@@ -24,7 +24,7 @@ import {
   unitsEverywhere,
 } from "./call.js";
 import type { DisconnectOp } from "./types.js";
-import { draw, LABELS, onSegment, type StraightWire, textOfLabel, wireDrawing, wiresOf } from "./wiring.js";
+import { draw, onSegment, type StraightWire, textOfLabel, wireDrawing, wiresOf } from "./wiring.js";
 
 /** Takes a pin off its net, with what hangs on it alone. */
 export function disconnect(call: Call, op: DisconnectOp): void {

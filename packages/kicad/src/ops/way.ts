@@ -6,13 +6,13 @@ import { lastPart } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
 import { instanceRefs, pointAt, type SheetPoint } from "../schematic.js";
-import { isGlobalNet } from "../sheetitems.js";
+import { isGlobalNet, LABELS } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
 import { type Call, type Joined, lookUpPin, splitGiven } from "./call.js";
 import { hasName } from "./nets.js";
 import { currentNet, isLoose, isOnBus, labelsNamed, netAt, netText, reachedFrom } from "./trace.js";
 import type { ConnectOp } from "./types.js";
-import { LABELS, textOfLabel } from "./wiring.js";
+import { textOfLabel } from "./wiring.js";
 
 export interface Way extends Joined {
   /** The text of the labels to draw. */

@@ -6,10 +6,9 @@ import { atomsOf, type CstList, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { type KicadExpr, L, str } from "../format.js";
 import { key, pointAt, pointOfKey, type SheetFile, type SheetPoint, TYPE_ORDER, wirePoints } from "../schematic.js";
-import { insertTopLevel, type LabelKind, type LabelText, labelForm, wireForm } from "../sheetitems.js";
+import { insertTopLevel, LABELS, type LabelText, labelForm, wireForm } from "../sheetitems.js";
 import { type Call, commit } from "./call.js";
 
-export const LABELS: readonly LabelKind[] = ["label", "global_label", "hierarchical_label"];
 export const DRAWN: readonly string[] = [...LABELS, "wire", "junction", "no_connect"];
 
 export const isLabel = (item: CstList) => (LABELS as readonly string[]).includes(item.name);

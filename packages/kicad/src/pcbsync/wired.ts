@@ -5,7 +5,8 @@ import { distance } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
 import { atomsOf, type CstList, childrenOf } from "../cst.js";
 import { pointAt, properties, type SheetFile, type SheetPoint, symbolPins, uuidOf, wirePoints } from "../schematic.js";
-import { onSegment } from "../sheetitems.js";
+import { LABELS, onSegment } from "../sheetitems.js";
+import { isPower } from "../swap/sheetindex.js";
 import { touchingEnds } from "./nets.js";
 
 /** What joins others, or gives a net its name. */
@@ -78,14 +79,12 @@ function jointsOf(sheet: SheetFile): Joint[] {
       return from && to ? [{ id: uuidOf(wire), ends: [from, to] }] : [];
     }),
     ...all("junction", "no_connect").map((item) => placed(item, pointAt(item))),
-    ...all("label", "global_label", "hierarchical_label").map((item) => placed(item, pointAt(item), atomsOf(item)[0])),
+    ...all(...LABELS).map((item) => placed(item, pointAt(item), atomsOf(item)[0])),
     ...all("symbol")
-      .filter(isPower)
+      .filter((symbol) => isPower(sheet, symbol))
       .flatMap((symbol) => pinsOf(sheet, symbol).map((at) => placed(symbol, at, properties(symbol).get("Value")))),
   ];
 }
-
-const isPower = (symbol: CstList): boolean => (properties(symbol).get("Reference") ?? "").startsWith("#");
 
 const isAt = (point: SheetPoint, { ends }: Joint): boolean => onSegment(point, ...ends);
 

@@ -26,6 +26,7 @@ import {
   classFlags,
   insertLibSymbol,
   insertTopLevel,
+  LABELS,
   labelForm,
   moveItem,
   rotationFor,
@@ -282,8 +283,7 @@ function removeItems(job: Job, kinds: readonly string[], uuids: readonly string[
 }
 
 const removeWires = (job: Job, uuids: readonly string[]) => removeItems(job, ["wire"], uuids);
-const removeLabels = (job: Job, uuids: readonly string[]) =>
-  removeItems(job, ["label", "global_label", "hierarchical_label"], uuids);
+const removeLabels = (job: Job, uuids: readonly string[]) => removeItems(job, LABELS, uuids);
 
 /** Gives a wire new ends and keeps everything else of it. */
 function moveWire(job: Job, wire: Wire, a: SheetPoint, b: SheetPoint): void {

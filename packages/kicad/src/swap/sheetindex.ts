@@ -17,7 +17,7 @@ import {
   uuidOf,
   wirePoints,
 } from "../schematic.js";
-import type { LabelKind } from "../sheetitems.js";
+import { LABELS, type LabelKind } from "../sheetitems.js";
 import { lazily, once } from "../util.js";
 
 export interface Wire {
@@ -65,8 +65,6 @@ export interface SheetIndex {
   junctionsAt: ReadonlyMap<string, string[]>;
   noConnectsAt: ReadonlyMap<string, string[]>;
 }
-
-const LABELS: readonly LabelKind[] = ["label", "global_label", "hierarchical_label"];
 
 /** Its parts are made when first read: most callers need one or two, and a sheet that changes has a new index each time. */
 export const indexOf: (sheet: SheetFile) => SheetIndex = once((sheet) => {
