@@ -270,7 +270,7 @@ export function underModulesNote(
 ): string | null {
   const areas = underModules(board, settings, copperLayers(board.layers.copper));
   return crossingNote(
-    "These tracks run under modules or sockets, where only solder mask keeps them off shields and test pads, as other ways are shut or much longer",
+    "These tracks run under modules or sockets, where only solder mask keeps them off shields and test pads, as no other way was found that is about as short and has no more vias",
     routed,
     ({ net, path }) => unique(crossedBy(net, path, areas).flatMap(({ module }) => module ?? [])).join(", "),
   );
@@ -284,7 +284,7 @@ export function underNodesNote(
 ): string | null {
   const above = runsUnder(board, (net) => geometry(net).kind);
   return crossingNote(
-    "These tracks run under switch nodes or crystals, as other ways are shut or much longer",
+    "These tracks run under switch nodes or crystals, as no other way was found that is about as short and has no more vias",
     routed,
     ({ net, width = geometry(net).width, path }) => {
       const segments = path.flatMap((leg) => ("via" in leg ? [] : segmentsOf(leg, width)));

@@ -358,6 +358,20 @@ it.each([
   else expect(note).toBeNull();
 });
 
+it("leads a track round a module's corner to the pad there", () => {
+  const pads = [0, 12].flatMap((y) => [0, 1.5, 3].map((x): [string, string] => [`M${x} ${y}`, `${x} ${y}`]));
+  pads[3]![0] = "A";
+  const body = '(fp_line (start -1 0) (end -1 12) (layer "F.Fab"))';
+  const module = part("U1", "6 0", ...pads)
+    .replace('"L:P"', `"RF_Module:WROOM" ${body}`)
+    .replaceAll("(size 1 1)", "(size 0.9 1.5)");
+  const board = boardOf(edge, module, part("J1", "0 0", ["A", "0 0"]));
+  const { spec, rules } = stepSpec(namedStep(["A"], ["F.Cu"], 0), emptyLayout(), settings(), board);
+  const { routed } = routeStep(board, spec, rules);
+  expect(routed).toHaveLength(1);
+  expect(underModulesNote(routed, board, settings())).toBeNull();
+});
+
 it("tries a net, before anybody routes it, round the arms of the RF setups' antennas, too", () => {
   const ends = ["0 0", "40 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
   const ground = filled("GND", "In1.Cu", "p", -5, -10, 5, 30);

@@ -43,6 +43,11 @@ export class Grid {
     return [this.start[0] + i * this.pitch, this.start[1] + j * this.pitch];
   }
 
+  /** The cell that lies nearest to a point. */
+  nearest([x, y]: Point): [i: number, j: number] {
+    return [Math.round((x - this.start[0]) / this.pitch), Math.round((y - this.start[1]) / this.pitch)];
+  }
+
   /** Cells are numbered row by row. */
   number(i: number, j: number): number {
     return (j - this.from[1]) * this.#columns + (i - this.from[0]);

@@ -2,7 +2,7 @@
 // direction that led into them. It ends exactly on a pad, or inside the net's plane.
 
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round6 } from "@gavrovesk/protocol/rounding";
 import { type CopperShape, shapeDistance } from "../board.js";
@@ -317,7 +317,14 @@ export function search(
     return { ...found, isWalledIn: !found.from && found.cells <= most };
   };
 
-  /** Drops that would close another pin's way out wait for one that doesn't. */
+  /** What the last piece of a way, which leaves the grid's steps, adds for the areas that it cuts, in mm. */
+  const cutsAtEnd = (layer: number, piece: readonly Point[]) => {
+    const longer = cuts[layer];
+    // From its end, as the step into its first cell has counted that.
+    return longer ? pitch * sum(placesOn(piece.toReversed(), pitch).map((at) => longer(...grid.nearest(at)))) : 0;
+  };
+
+  /** Ends that cut areas, and drops that would close another pin's way out, wait for what costs less. */
   const waiting = new Set<number>();
   let taken = 0;
   let cells = 0;
@@ -342,14 +349,17 @@ export function search(
       estimate = (i, j, layer) => Math.min(haste, KNOWN_HASTE) * from(i, j, layer);
       states = noStates();
       open = new Heap();
+      waiting.clear();
       begin();
       continue;
     }
 
     const end = finish(i, j, layer, direction, run);
-    if (end && !goal && wallsIn(i, j) && !waiting.has(state)) {
+    const wall = !goal && wallsIn(i, j) ? WALL : 0;
+    const more = end && !waiting.has(state) ? wall + cutsAtEnd(layer, [grid.point(i, j), ...end]) : 0;
+    if (more > 0) {
       waiting.add(state);
-      open.push(spent + WALL, state);
+      open.push(spent + more + estimate(i, j, layer), state);
     } else if (end) {
       const trail = states.way(state).map((on) => {
         const { cell, layer } = read(on);
@@ -576,10 +586,9 @@ function readGround(obstacles: Obstacles, { connection, spec, rules, width, reac
 }
 
 /** Whether any straight run of so many steps in a direction leads to an end. One that begins at the start may be shorter. */
-function hasWayIn(grid: Grid, cells: Steps, [x, y]: Point, direction: number, steps: number): boolean {
+function hasWayIn(grid: Grid, cells: Steps, end: Point, direction: number, steps: number): boolean {
   const [dx, dy] = DIRS[direction]!;
-  const [x0, y0] = grid.point(0, 0);
-  const [i0, j0] = [Math.round((x - x0) / grid.pitch), Math.round((y - y0) / grid.pitch)];
+  const [i0, j0] = grid.nearest(end);
   const leadsIn = (i: number, j: number) => {
     for (let back = 0; back <= steps; back++) {
       const [k, l] = [i - back * dx, j - back * dy];
@@ -706,7 +715,7 @@ function pathOf(
     const { layer } = step;
     return { layer, points: tidy({ layer, points: withoutIdle(step.points) }, i === path.length - 1) };
   });
-  const length = cleaned.reduce((sum, step) => sum + ("via" in step ? 0 : lineLength(step.points)), 0);
+  const length = sum(cleaned.map((step) => ("via" in step ? 0 : lineLength(step.points))));
   const vias = cleaned.filter((step) => "via" in step).length;
   return { path: cleaned, length: round6(length), vias: vias + (drops ? 1 : 0), ...(drops && { drop }) };
 }
