@@ -159,8 +159,8 @@ R2 ns0_0 0 4.7k
 vfsense0_0 n_a_2 ns0_0 dc 0
 ARV1 n_a n_a_2 0 __RV1
 XU1 n_a n_net_u1_en_slash_uv amp params: gain=2
-B1 n_a_2 0 V=2*v(n_a,0)
 AU2 [/A] [/a] __U2
+B1 n_a_2 0 V=2*v(n_a,0)
 VIN n_a 0 dc 5 ac 1
 .options rshunt=1e12
 .temp 85
@@ -183,13 +183,14 @@ VIN n_a 0 dc 5 ac 1
 });
 
 it("reads one circuit from KiCad's netlist in whatever order that stands", () => {
-  const lines = SPICE.split("\n");
-  const [first, last] = [
-    lines.findIndex((line) => line.startsWith("R1 ")),
-    lines.findIndex((line) => line.startsWith("B1 ")),
-  ];
-  const turned = [...lines.slice(0, first), ...lines.slice(first, last).reverse(), ...lines.slice(last)].join("\n");
-  expect(render({}, null, { ...design, circuit: readCircuit(turned, netlist) }).text).toBe(render({}).text);
+  const lines = SPICE.replace("J1 __J1", "J1 __J1\nH1 __H1").split("\n");
+  const first = lines.findIndex((line) => line.startsWith("R1 "));
+  const turned = [...lines.slice(0, first), ...lines.slice(first, -1).reverse(), ".end"];
+  const [one, other] = [lines, turned].map((each) => {
+    const { text, excluded } = render({}, null, { ...design, circuit: readCircuit(each.join("\n"), netlist) });
+    return { text, excluded };
+  });
+  expect(other).toEqual(one);
 });
 
 it("says how it read a value only where the value tells more than a rating", () => {

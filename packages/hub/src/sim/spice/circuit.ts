@@ -73,6 +73,8 @@ export function readCircuit(spice: string, netlist: Netlist): KicadCircuit {
   }
   // KiCad's own order changes with parts that a bench has nothing to do with, and its run would seem to be of another circuit.
   circuit.parts.sort((a, b) => naturalOrder(a.ref, b.ref));
+  circuit.missing.sort(naturalOrder);
+  circuit.loose.sort((a, b) => naturalOrder(a.name, b.name));
   circuit.models.sort((a, b) => naturalOrder(a.tokens[1] ?? "", b.tokens[1] ?? ""));
   return circuit;
 }
