@@ -563,7 +563,7 @@ it("makes a staged board edit again on the board as saved, and clears the nets t
   expect(await hub.editPcb(projectId, { threadId: other, ops: [track, track], apply: true })).toMatchObject({
     ok: true,
   });
-  shift(scene, "P3", [1.5, 0]);
+  shift(scene, "P3", [1.4, 0.5]);
   expect(await hub.approveDraft(other)).toMatchObject({
     conflict: expect.stringMatching(
       /^Design files .* after staging \(P3\), and the board step no longer applies: track [^\n;]*$/,
