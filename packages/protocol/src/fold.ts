@@ -48,6 +48,9 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
   const { seq, at } = event;
   const inThread = (threadId: string | null, change: (thread: ThreadState) => ThreadState) =>
     threadId ? updateThread(state, threadId, at, change, copies) : state;
+  /** For what the person sets, which is no activity: the chat keeps its time, and its place in the list. */
+  const settingThread = (threadId: string, change: (thread: ThreadState) => ThreadState) =>
+    updateThread(state, threadId, entryOf(state.threads, threadId)?.updatedAt ?? at, change, copies);
   const inProject = (projectId: string, change: (project: ProjectState) => ProjectState) =>
     updateProject(state, projectId, change, copies);
   const withItem = (thread: ThreadState, item: ThreadItem): ThreadState => {
@@ -89,15 +92,15 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
       return { ...state, threads: copies.with(state.threads, thread.id, thread) };
     }
     case "ThreadRenamed":
-      return inThread(event.threadId, (thread) => ({ ...thread, title: event.title }));
+      return settingThread(event.threadId, (thread) => ({ ...thread, title: event.title }));
     case "ThreadModeSet":
-      return inThread(event.threadId, (thread) => ({
+      return settingThread(event.threadId, (thread) => ({
         ...thread,
         mode: event.mode,
         draft: thread.draft && withoutHeld(thread.draft),
       }));
     case "ThreadModelSet":
-      return inThread(event.threadId, (thread) => ({ ...thread, model: event.model }));
+      return settingThread(event.threadId, (thread) => ({ ...thread, model: event.model }));
     case "SessionBound":
       return inThread(event.threadId, (thread) => {
         // A new session counts its costs from zero.

@@ -112,6 +112,16 @@ describe("a chat", () => {
     expect(thread).toMatchObject({ runningTurn: "mine", runningSince: 3000, updatedAt: 7000 });
   });
 
+  test("a chat keeps its time when the person renames it, or chooses its mode or model", () => {
+    const { thread } = after(
+      started("mine"),
+      { type: "ThreadRenamed", ...chat, title: "Horn" },
+      { type: "ThreadModeSet", ...chat, mode: "plan" },
+      { type: "ThreadModelSet", ...chat, model: "large" },
+    );
+    expect(thread).toMatchObject({ title: "Horn", mode: "plan", model: "large", updatedAt: 3000 });
+  });
+
   test("a call that was cut off after its change was recorded did what it says", () => {
     const files = [{ status: "M" as const, path: "amp.kicad_sch" }];
     const { thread } = after(
