@@ -60,8 +60,9 @@ export function Pairing({ pairing, addresses, busy, onPair, onHide }: PairingPro
             <div>
               <code className="addresses">{addresses.join("\n")}</code>
               <p className="small muted">
-                Open {addresses.length > 1 ? "one of these" : "this"} in the other device’s browser, and type the code
-                there.
+                Open {addresses.length > 1 ? "one of these" : "this"} in the other device’s browser. It will warn that
+                the connection isn’t private, because this computer made its certificate itself. If that certificate’s
+                SHA-256 fingerprint is the one above, continue, and type the code there.
               </p>
             </div>
           </div>
