@@ -122,6 +122,7 @@ export async function gather(at: Lookout, refresh: boolean): Promise<SetupFacts>
   return {
     ...first,
     ...second,
+    // Asked last, though they wait for nothing: the person may have turned them on during the look.
     ...(await changesOf(probes, kicad)),
     platform,
     arch: at.arch,

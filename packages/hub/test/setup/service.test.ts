@@ -96,11 +96,13 @@ describe("an install", () => {
     await service.status();
     let release = () => {};
     git.hold = new Promise((resolve) => (release = resolve));
+    const look = service.status(true);
     const link = service.act("link", "turn-on");
     await expect.poll(() => rowIn(seen.told.at(-1), "link").state).toBe("On");
     const install = service.act("git", "install");
     await started();
     release();
+    expect(rowIn(await look, "link").state, "by a look that began before").toBe("On");
     expect((await link).busy).toBe("git");
     git.there = true;
     git.end({ code: 0, output: "" });
