@@ -331,6 +331,8 @@ test("a change of some objects can be taken out of a board on which others worke
   const earth = (text: string) => text.replaceAll("GND", "EARTH");
   expect(bare(withoutObjectChange(earth(plain), drawn, plain)!.text)).toBe(bare(earth(drawn)));
   expect(withoutObjectChange(earth(drawn), plain, earth(plain))?.text).toBe(drawn);
+  // The net has its old name again, but not all of the change that had renamed it is gone.
+  expect(withoutObjectChange(drawn, plain, earth(drawn))?.text).toBe(plain);
   // Without a part on both boards nobody can tell which net it is now.
   expect(withoutObjectChange(earth(board().text), drawn, plain)).toBeNull();
 });

@@ -167,11 +167,15 @@ it("names the chat that has put a part where copper would come back, also while 
 });
 
 it("takes two replies of one time back, each of which moved a part again that the other had moved", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const drawn = () => text(scene, "ecc83-pp.kicad_pcb").replace(FILLS, "");
   const start = drawn();
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  // The net has its old name again once the rest of the reply is undone.
+  await two.edit(null, { op: "connect", net: "MID", pins: ["R1.1"] });
+  const synced = await hub.editPcb(projectId, { threadId: two.threadId, ops: [{ op: "sync" }], apply: true });
+  expect(synced).toMatchObject({ ok: true });
   for (const [{ threadId }, ...refs] of [
     [one, "P4", "C1"] as const,
     [two, "P4", "R3"] as const,

@@ -218,7 +218,8 @@ const islandByPad = (islands: readonly Island[]): Pads =>
 function underOneName([now, old, made]: [BoardFile, BoardFile, BoardFile]): BoardFile[] | null {
   const own = renamedNets(made, old);
   const names = new Set(now.netNames());
-  if ([...own].some(([is, was]) => !names.has(is) || names.has(was))) return null;
+  // An Undo of the rest of the change may have given a net its old name back.
+  if ([...own].some(([is, was]) => names.has(is) === names.has(was))) return null;
   const [here, done] = [now, made].map((board) => withNames(board, own)) as [BoardFile, BoardFile];
   const since = renamedNets(done, here);
   if ([...since.values()].some((name) => old.netNames().includes(name))) return null;
