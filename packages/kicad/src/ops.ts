@@ -10,6 +10,7 @@ import { connect } from "./ops/connect.js";
 import { remove } from "./ops/delete.js";
 import { disconnect } from "./ops/disconnect.js";
 import { junction, label, noConnect, wire } from "./ops/drawing.js";
+import { placeFields } from "./ops/fields.js";
 import { landings, looksJoined, looseEnds, refuseOverlaps, refuseSharedLabels } from "./ops/landing.js";
 import { bendsOf, linksOf, passedLabels, pinlessOf, suppliesOf, takeBackOpen } from "./ops/links.js";
 import { NetsNow } from "./ops/nets.js";
@@ -69,6 +70,7 @@ export function editSheet(
     },
     elsewhere: new Map(),
     lone: new Map(),
+    turned: new Set(),
     ledAround: new Map(),
   };
   for (const op of inFewSteps(ops, context)) (OPERATIONS[op.op] as (call: Call, op: SheetOp) => void)(call, op);
@@ -79,6 +81,7 @@ export function editSheet(
     call.sheet = new SheetFile(file, numbering.text);
     call.summary.push(`annotated ${numbering.count} ${numbering.count === 1 ? "reference" : "references"}`);
   }
+  placeFields(call);
   const symbols = new Map(call.sheet.symbols().map((sym) => [firstAtom(sym, "uuid"), sym]));
   for (const part of call.placed) {
     part.refs = numbering.refs.get(part.uuid) ?? part.refs;

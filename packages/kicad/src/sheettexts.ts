@@ -5,8 +5,10 @@ import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import { atomsOf, type CstList, child, childrenOf } from "./cst.js";
 import { fieldAtoms, orientation, pointAt, properties, type SheetPoint } from "./schematic.js";
 
-/** The shown fields of a placed item. A symbol's turn and mirror with it. */
-export function fieldBoxes(item: CstList): Box[] {
+export const fieldBoxes = (item: CstList): Box[] => shownFields(item).map(({ box }) => box);
+
+/** The shown fields of a placed item, and how far they reach. A symbol's turn and mirror with it. */
+export function shownFields(item: CstList): { field: CstList; box: Box }[] {
   const turn = Number(atomsOf(child(item, "at"))[2] ?? 0);
   const mirror = atomsOf(child(item, "mirror"))[0];
   const fields = new Map([...properties(item)].map(([name, value]) => [name.toLowerCase(), value]));
@@ -15,11 +17,12 @@ export function fieldBoxes(item: CstList): Box[] {
     const value = written.replace(/\$\{([^}]*)\}/g, (all, name: string) => fields.get(name.toLowerCase()) ?? all);
     // The pages on which a label is used too are in no single file.
     if (isHidden(field) || value === "" || value === "~" || value.includes("{INTERSHEET_REFS}")) return [];
-    if (item.name !== "symbol") return textBox(field, value);
+    if (item.name !== "symbol") return { field, box: textBox(field, value) };
     const at = pointAt(field);
     const place = orientation(at, turn, mirror);
     const { x1, y1, x2, y2 } = textBox(field, value);
-    return boxAround([x1, x2].flatMap((x) => [y1, y2].map((y) => place({ x: x - at.x, y: at.y - y }))));
+    const corners = [x1, x2].flatMap((x) => [y1, y2].map((y) => place({ x: x - at.x, y: at.y - y })));
+    return { field, box: boxAround(corners) };
   });
 }
 

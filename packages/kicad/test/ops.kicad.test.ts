@@ -24,6 +24,8 @@ const DESIGNS = [
 ];
 
 const LIBRARY = librarySymbols(
+  "Device:C",
+  "Device:D_TVS",
   "Device:R",
   "Device:R_Potentiometer",
   "Amplifier_Operational:LM358",
@@ -311,6 +313,55 @@ test("the name of a supply lies beside its symbol where that is turned to its si
   expect(names.sort()).toEqual(["+3V3 lies left", "+3V3 lies right", "GND lies left", "GND lies right"]);
 });
 
+/** Where a plot's texts lie, each with its text. KiCad plots those on a symbol's pin or beside a filled body twice. */
+const textsIn = (plot: string): [text: string, box: Box][] =>
+  [...plot.matchAll(/<desc>([^<]+)<\/desc>(.*?)<\/g>/gs)].map(([, text = "", strokes = ""]) => {
+    const points = [...strokes.matchAll(/([\d.]+) ([\d.]+)\n/g)].map(([, x, y]) => ({ x: Number(x), y: Number(y) }));
+    return [text, boxAround(points)];
+  });
+
+test("the texts of parts that are turned to their side lie flat, and on nothing", () => {
+  const design = open("ecc83/ecc83-pp.kicad_sch");
+  const parts = ["C", "R", "D_TVS", "C"].flatMap((name, column) =>
+    ([90, 270] as const).flatMap((rotation, i) =>
+      [undefined, "x" as const, "y" as const].map((mirror, j) => {
+        const row = i * 3 + j;
+        const ref = `${name[0]}9${column}${row}`;
+        const at: [number, number] = [635 + 25.4 * column, 50.8 + 7.62 * row];
+        return { lib: `Device:${name}`, ref, value: `47uF ${column}${row}V`, at, rotation, mirror };
+      }),
+    ),
+  );
+  // The last column is placed upright, and turned afterwards.
+  const place = parts.map(({ rotation, ...part }): SheetOp => {
+    return { op: "place", ...part, ...(part.at[0] < 711 && { rotation }) };
+  });
+  const turn = parts.slice(-6).map(({ ref, at, rotation }): SheetOp => ({ op: "move", target: ref, at, rotation }));
+  const context = { library: LIBRARY, pinNets: netlistOf(design).pins };
+  const { project } = writeSheets(design, editSheet(design.project, design.root, [...place, ...turn], context).files);
+  kicadCli("sch", "export", "svg", "-o", design.dir, join(design.dir, design.root));
+  const plot = readFileSync(join(design.dir, "ecc83-pp.svg"), "utf8");
+  const named = new Set(parts.flatMap(({ ref, value }) => [ref, value]));
+  const texts = new Map(textsIn(plot).filter(([text]) => named.has(text)));
+  expect(texts.size).toBe(named.size);
+  const sheet = project.sheet(design.root);
+  const drawn = sheet.symbols().flatMap((symbol) => {
+    const library = sheet.placedLib(symbol)!;
+    const body = bodyBox(symbol, library)!;
+    const { x, y } = pointAt(symbol);
+    const pins = symbolPins(symbol, library).map(({ at }): Box => boxAround([at, { x: (x + at.x) / 2, y }]));
+    return x < 600 ? [] : [...pins, { x1: body.x0, y1: body.y0, x2: body.x1, y2: body.y1 }];
+  });
+  const faults = [...texts].flatMap(([name, box], i) => {
+    const over = [...[...texts.values()].slice(i + 1), ...drawn].some((other) => {
+      const { x1, y1, x2, y2 } = commonBox(box, other);
+      return Math.min(x2 - x1, y2 - y1) >= 0;
+    });
+    return [...(box.y2 - box.y1 > 2 ? [`${name} stands`] : []), ...(over ? [`${name} lies on something`] : [])];
+  });
+  expect(faults).toEqual([]);
+});
+
 test.each([
   ["GND first", [1, 0, 2, 3]],
   ["labels first", [0, 2, 1, 3]],
@@ -326,11 +377,8 @@ test.each([
   const { project } = writeSheets(design, editSheet(design.project, design.root, [supply, ...ops], context).files);
   kicadCli("sch", "export", "svg", "-o", design.dir, join(design.dir, design.root));
   const plot = readFileSync(join(design.dir, "ecc83-pp.svg"), "utf8");
-  // KiCad plots the name of a power symbol that stands on a part's pin twice.
   const drawn = new Map<string, Box>();
-  for (const [, name = "", strokes = ""] of plot.matchAll(/<desc>([^<]+)<\/desc>(.*?)<\/g>/gs)) {
-    const points = [...strokes.matchAll(/([\d.]+) ([\d.]+)\n/g)].map(([, x, y]) => ({ x: Number(x), y: Number(y) }));
-    const box = boxAround(points);
+  for (const [name, box] of textsIn(plot)) {
     if (nets.includes(name) && box.x1 > 600) drawn.set(`${name} at ${box.x1}, ${box.y1}`, box);
   }
   expect(drawn.size).toBe(16);

@@ -12,21 +12,28 @@ import { isLabel } from "./wiring.js";
 
 /** What a label covers, or a symbol with its texts. */
 export function coveredBy(item: CstList, library?: CstList): Box[] {
-  if (isLabel(item)) return [labelBox(item)];
-  const body = library && bodyBox(item, library);
-  return [...textsOf(item), ...(body ? [{ x1: body.x0, y1: body.y0, x2: body.x1, y2: body.y1 }] : [])];
+  return isLabel(item) ? [labelBox(item)] : [...textsOf(item), ...bodyOf(item, library)];
+}
+
+/** None where a symbol draws no body. */
+export function bodyOf(symbol: CstList, library: CstList | undefined): Box[] {
+  const body = library && bodyBox(symbol, library);
+  return body ? [{ x1: body.x0, y1: body.y0, x2: body.x1, y2: body.y1 }] : [];
 }
 
 const textsOf = readOnce(fieldBoxes);
 
-const coveredOn = once((sheet: SheetFile): Box[] => [
-  ...sheet.symbols().flatMap((symbol) => coveredBy(symbol, sheet.placedLib(symbol))),
+const coveredOn = once((sheet: SheetFile) => coveredBeside(sheet, new Set()));
+
+/** All that a sheet has, but for some symbols. */
+export const coveredBeside = (sheet: SheetFile, left: ReadonlySet<CstList>): Box[] => [
+  ...sheet.symbols().flatMap((symbol) => (left.has(symbol) ? [] : coveredBy(symbol, sheet.placedLib(symbol)))),
   ...LABELS.flatMap((kind) => childrenOf(sheet.root, kind)).map(labelBox),
   ...childrenOf(sheet.root, "text").map((text) => textBox(text)),
   ...childrenOf(sheet.root, "sheet").map(frameOf),
   ...linesOf(sheet).map(boxAround),
   ...pointsOf(sheet).map((point) => boxAround([point])),
-]);
+];
 
 function frameOf(subsheet: CstList): Box {
   const { x, y } = pointAt(subsheet);
@@ -41,4 +48,4 @@ export const isClear = (sheet: SheetFile, boxes: readonly Box[], planned: readon
   );
 
 /** In mm. A supply's name and the label on the next grid line touch by half of it. */
-const NEAR = 0.1;
+export const NEAR = 0.1;

@@ -196,6 +196,7 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
     const flags =
       syntax === 10 ? ["hide", "show_name", "do_not_autoplace"].map((flagName) => child(field, flagName)) : [];
     const effects = child(field, "effects");
+    const look = effects ? cstToForm(effects) : L("effects", font());
     const form = L(
       "property",
       isPrivate(field) && "private",
@@ -203,7 +204,7 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
       str(value),
       L("at", x, lies ? round4(y - RAISED) : y, angle),
       ...flags.map((list) => list && cstToForm(list)),
-      justified(effects ? cstToForm(effects) : L("effects", font()), lies),
+      lies ? justified(look, lies) : look,
     );
     fields.push(inSyntax(form, syntax));
   }
@@ -213,7 +214,6 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
 /** A label's text stands on its line: that on the next grid line would touch a name that lies level with its symbol. In mm. */
 const RAISED = 0.3;
 
-const justified = ({ name, items }: KicadExpr, side: "left" | "right" | undefined): KicadExpr =>
-  side
-    ? L(name, ...items.filter((item) => !("name" in item && item.name === "justify")), L("justify", side))
-    : { name, items };
+/** A text's effects with another justification; without one it is centred. */
+export const justified = ({ name, items }: KicadExpr, side?: "left" | "right"): KicadExpr =>
+  L(name, ...items.filter((item) => !("name" in item && item.name === "justify")), side && L("justify", side));

@@ -14,6 +14,7 @@ import {
   properties,
   USUAL_FIELDS,
   unitAndStyle,
+  uuidOf,
 } from "../schematic.js";
 import { hiddenField, insertLibSymbol, moveItem, sheetSyntax } from "../sheetitems.js";
 import { isPower } from "../swap/sheetindex.js";
@@ -76,6 +77,7 @@ export function place(call: Call, op: PlaceOp): void {
     syntax: call.syntax,
   });
   call.waiting.push({ kind: "symbol", uuid, form: () => form });
+  if ((op.rotation ?? 0) % 180 !== 0) call.turned.add(uuid);
   if (op.as !== undefined) call.handles.set(op.as, uuid);
   call.placed.push({ handle: op.as, refs, uuid });
   call.summary.push(`placed ${op.lib} as ${refs.join(" / ")} at ${spot(op.at)}`);
@@ -164,7 +166,9 @@ export function move(call: Call, op: MoveOp): void {
   const sym = findSymbol(call, op.target);
   const edit = new TextEdit(call.sheet.text);
   const mirror = child(sym, "mirror");
-  const turn = savedTurn(op.rotation ?? numberOf(atomsOf(child(sym, "at"))[2]), atomsOf(mirror)[0]);
+  const before = numberOf(atomsOf(child(sym, "at"))[2]);
+  const turn = savedTurn(op.rotation ?? before, atomsOf(mirror)[0]);
+  if (op.rotation !== undefined && op.rotation !== before) call.turned.add(uuidOf(sym));
   moveItem(edit, sym, op.at[0], op.at[1], turn.rotation);
   if (mirror && turn.mirror !== atomsOf(mirror)[0]) edit.replaceList(mirror, L("mirror", turn.mirror));
   noteMove(call, sym);
