@@ -41,8 +41,8 @@ const ROOM_GB = 5;
 /** Of the install folder's path. Windows takes 260 characters, and the packages' own paths are long. */
 const DEEP = 100;
 const VERSION = "import importlib.metadata; print(importlib.metadata.version('emerge'))";
-/** By a development Python's path. */
-const namedVersions = new Map<string, Promise<string>>();
+/** By the path of a Python that the person named. */
+const namedVersions = new Map<string, string>();
 const CHECK = "import importlib.metadata, gmsh, psutil, emerge; print(importlib.metadata.version('emerge'))";
 
 export const emHome = (dataDir: string, lock = EM_LOCK): string => join(dataDir, "em", `emerge-${lock.emerge}`);
@@ -62,10 +62,13 @@ export async function findEm(dataDir: string, lock = EM_LOCK): Promise<{ status:
   if (named) {
     if (!(await exists(named)))
       return none("error", `GAVROVESK_EM_PYTHON names ${named}, which does not exist.`, "env");
-    if (!namedVersions.has(named)) namedVersions.set(named, versionAt(named));
+    const version = namedVersions.get(named) ?? (await versionAt(named));
+    if (!version) return none("error", `GAVROVESK_EM_PYTHON names ${named}, which has no EMerge.`, "env");
+    namedVersions.set(named, version);
     // Kept solves are found by it: another solver's must not pass for this one's.
-    const version = `${await namedVersions.get(named)} (${named})`;
-    return ready({ python: named, dir: join(dataDir, "em", "scripts-env"), source: "env" }, version);
+    const env = { python: named, dir: join(dataDir, "em", "scripts-env"), source: "env" } as const;
+    const { status, env: found } = await ready(env, `${version} (${named})`);
+    return { status: { ...status, version }, env: found };
   }
   const reason = lock.unsupported[platformKey()];
   if (reason) return none("unsupported", `${reason}.`);
@@ -163,9 +166,10 @@ async function installPackages(
   succeed(installed, `Installing EMerge ${lock.emerge}`);
 }
 
-const versionAt = (python: string): Promise<string> =>
+const versionAt = (python: string): Promise<string | null> =>
   runQuiet(python, ["-I", "-c", VERSION], { cwd: tmpdir(), env: pythonEnv(), timeoutMs: MINUTE }).then(
-    ({ code, stdout }) => (code === 0 ? lastLine(stdout) : "unknown"),
+    ({ code, stdout }) => (code === 0 ? lastLine(stdout) : null),
+    () => null,
   );
 
 async function checkSolver(python: string, cwd: string, lock: EmLock): Promise<void> {

@@ -271,11 +271,23 @@ function facesOf(board: BoardFile, footprint: FootprintInfo, box: Box, pads: Box
   if (angle % 90 !== 0 || /vertical|straight/i.test(libId)) return EDGE_SIDES;
   const fed = printedCopper(board, footprint)?.fed ?? [];
   if (fed.length === 1) return [opposite(fed[0]!)];
+  const plugged = pluggedAt(board, footprint);
+  if (plugged) return [plugged];
   const isFlat = /horizontal/i.test(libId);
   if (isFlat && isTerminalBlock(footprint)) return [TURNING[(angle / 90 + wiredAt(footprint) + 4) % 4]!];
   const sides = bodySides(board, footprint, insetsOf(pads, box), isFlat);
   const across = isFlat && sides.length > 1 ? acrossRow(footprint, box) : null;
   return across ? [across] : sides;
+}
+
+/** What a footprint draws beyond its own courtyard on one side is the card or the plug that comes there. */
+function pluggedAt(board: BoardFile, footprint: FootprintInfo): EdgeSide | null {
+  const courtyard = courtyardOf(board, footprint);
+  const drawn = boxOf(bodyLines(board, footprint).flatMap(({ a, b }) => [a, b]));
+  if (!courtyard || isEmptyBox(drawn)) return null;
+  const within = insetsOf(drawn, courtyard);
+  const [side, ...others] = EDGE_SIDES.filter((side) => within[side] < -BODY);
+  return others.length === 0 ? (side ?? null) : null;
 }
 
 /** The sides to which a part's body reaches so far beyond its pads that a plug may come there. */

@@ -247,6 +247,7 @@ function emRow(facts: SetupFacts): SetupRow {
   const libraries = emLibsPlan(facts.tools, facts.osRelease, emLibs);
   if (emLibs.length > 0 && !libraries.step)
     return row("absent", "Needs libraries", { title: emLibs.join(", "), menu: copyItem(libraries.command) });
+  if (em.source === "env") return row("missing", NOT_WORKING, { title: lines(em.error) });
   const button = installButton(EMERGE);
   if (em.state === "error") return row("absent", "Install failed", { title: lines(em.error), button });
   return row("absent", `Not installed · ${plainSize(em.size)}`, { title: `Downloads ${em.download}`, button });

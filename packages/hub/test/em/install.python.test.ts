@@ -119,3 +119,16 @@ test("an agent installs only what the person has agreed to, and a failure shows 
   // Only the install's own check has run.
   expect(readFileSync(log, "utf8").match(/^end/gm)).toHaveLength(1);
 });
+
+test("a Python that the person names counts as the solver only where it has one", async () => {
+  const python = join(scratch("named"), "python");
+  writeFileSync(python, "#!/bin/sh\nexit 1\n", { mode: 0o755 });
+  vi.stubEnv("GAVROVESK_EM_PYTHON", python);
+  const error = `GAVROVESK_EM_PYTHON names ${python}, which has no EMerge.`;
+  expect(await findEm(scratch("home"), LOCK)).toMatchObject({
+    status: { state: "error", source: "env", error },
+    env: null,
+  });
+  writeFileSync(python, "#!/bin/sh\necho 2.8.8\n", { mode: 0o755 });
+  expect((await findEm(scratch("home"), LOCK)).status).toMatchObject({ state: "ready", version: "2.8.8" });
+});

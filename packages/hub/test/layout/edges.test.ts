@@ -198,6 +198,11 @@ describe("A part put at a side", () => {
     sized("X:Y", "J2", "30 20 90", "4 3"),
     part("J3", "0 0", ["", "0 0"]),
     jack,
+    // The card stands out of it, downwards.
+    sized("Connector_Card:SD", "J19", "30 20", "4 3").replace(
+      /\)$/,
+      '(fp_line (start 0 0) (end 0 6) (layer "F.Fab")))',
+    ),
     sized("TerminalBlock:T", "J5", "30 20", "4 3"),
     sized("TerminalBlock:T", "J8", "30 20", "4 3").replace('(layer "F.Cu")', '(layer "B.Cu")'),
   );
@@ -230,6 +235,7 @@ describe("A part put at a side", () => {
     [[board, { ref: "AE1", edge: "bottom", along: 20, inset: 0 }], [20, 35], 180],
     [[board, { ref: "J14", edge: "right", along: 20, inset: 0 }], [51, 18.05], 90],
     [[board, { ref: "J17", edge: "top", along: 20, inset: 0 }], [20, 2], 180],
+    [[board, { ref: "J19", edge: "top", along: 20, inset: 0 }], [20, 3], 180],
     [[board, { ref: "J16", edge: "right", along: 20, inset: 0 }], [55.5, 20], 90],
   ])("lies there by its courtyard or its own mark (%#)", (request, at, rotation) => {
     expect(edgePlacement(...request)).toEqual({ at, rotation });

@@ -99,8 +99,10 @@ function checkLines(candidate: Candidate, check: CandidateCheck): Piece[] {
 
 function evidenceReasons(candidate: Candidate, check: CandidateCheck): string {
   if (check.evidence === "none") return "";
-  if (check.evidence === "linked")
-    return `${candidate.datasheet ? "datasheet link" : "where it was found"}; not verified by Vesk`;
+  if (check.evidence === "linked") {
+    const ofItself = candidate.datasheet ? "datasheet link" : candidate.found.url && "where it was found";
+    return `${ofItself || "the datasheet that its symbol names"}; not verified by Vesk`;
+  }
   const byNumber = check.used.some(({ lcsc }) => lcsc && lcsc.toUpperCase() === candidate.lcsc?.toUpperCase());
   const ways = new Set([...waysOf(check.used), ...(byNumber ? ["LCSC"] : [])]);
   return joined(
