@@ -99,6 +99,12 @@ async function describeFootprint(id: string, libraries: DesignLibraries, index: 
     `Pads: ${scan.pads} · ${kind}${scan.pitch === null ? "" : ` · pitch ${scan.pitch} mm`}`,
     labelled("Tags: ", scan.tags),
     `3D model: ${scan.models.join(", ") || "none"}`,
-    isPrintedAntenna(own, id) ? `An antenna drawn in copper. ${toAgent(PRINTED_ANTENNA)}` : "",
+    isPrintedAntenna(own, id) ? lines([`An antenna drawn in copper. ${toAgent(PRINTED_ANTENNA)}`, untied(own)]) : "",
   ]);
 }
+
+/** Copper that no pad's net is tied to lies too near to each of them, for KiCad. */
+const untied = (footprint: string): string =>
+  footprint.includes("(net_tie_pad_groups")
+    ? ""
+    : "KiCad's DRC reports clearance errors between its copper and its own pads on every board, as it names no net tie; only the person can exclude them, in KiCad.";
