@@ -4,7 +4,7 @@
 import { createHash } from "node:crypto";
 import { mkdir, rm, stat, utimes } from "node:fs/promises";
 import { dirname, join } from "node:path";
-import { addFile, renameRetry } from "../files.js";
+import { addFile, openFile, renameRetry } from "../files.js";
 import { placesOf } from "../library/models.js";
 import { kicadVariables } from "../library/tables/read.js";
 import { MB } from "../run.js";
@@ -86,7 +86,7 @@ export class GlbCache {
     const kicad = await this.#kicad();
     const key = await modelKey(kicad, board, variant);
     const file = join(this.dir, `${key}.glb`);
-    if (await stat(file).catch(() => null)) {
+    if (await isWhole(file)) {
       const now = new Date();
       await utimes(file, now, now);
       return file;
@@ -128,8 +128,8 @@ export class GlbCache {
       const options = { timeoutMs: 600_000, maxBuffer: 16 * MB, signal: ahead, lowPriority: ahead !== undefined };
       const { error, stderr } = await kicadOnCopy(kicad, args, board, options);
       if (ahead?.aborted) return null;
-      // KiCad also ends with an error when it lacks a part's model
-      if (!(await stat(temporary).catch(() => null)))
+      // KiCad also ends with an error when it lacks a part's model, and one that is killed leaves a part of the file.
+      if (!(await isWhole(temporary)))
         throw new Error(await cliFailure("3D export", stderr || (error?.message ?? ""), board, kicad));
       if ((await modelKey(kicad, board, variant)) !== before) return null;
       await renameRetry(temporary, file);
@@ -143,6 +143,19 @@ export class GlbCache {
   /** Removes all but the most recently used models. */
   prune(): Promise<void> {
     return keepNewest(this.dir, KEEP, ".glb");
+  }
+}
+
+/** Whether a file is there and as long as its header says. */
+async function isWhole(file: string): Promise<boolean> {
+  const opened = await openFile(file).catch(() => null);
+  if (!opened) return false;
+  const { handle, found } = opened;
+  try {
+    const { buffer, bytesRead } = await handle.read(Buffer.alloc(12), 0, 12, 0);
+    return bytesRead === 12 && buffer.readUInt32LE(8) === found.size;
+  } finally {
+    await handle.close();
   }
 }
 

@@ -163,6 +163,11 @@ it.concurrent("starts a plot and a model again when the board was saved meanwhil
   await models.get(pcb);
   expect(once.runs()).toBe(4);
 
+  const killed = await kicadThat(`kicad-cli "$@"; truncate -s -1 ${join(home, "half")}/*.tmp.glb; exit 137`);
+  const half = new GlbCache(join(home, "half"), async () => killed.kicad);
+  await expect(half.get(pcb, "shell")).rejects.toThrow("3D export failed");
+  expect(readdirSync(half.dir)).toEqual([]);
+
   const always = await kicadThat(`echo >> ${pcb}`);
   await expect(new GlbCache(join(home, "glb"), async () => always.kicad).get(pcb, "shell")).rejects.toThrow(
     "kept changing",
