@@ -41,6 +41,7 @@ import * as edits from "./hub/edits.js";
 import * as gate from "./hub/gate.js";
 import { MissedReloads } from "./hub/held/missed.js";
 import * as held from "./hub/held.js";
+import { LastFound } from "./hub/lastfound.js";
 import * as parts from "./hub/parts.js";
 import * as projects from "./hub/projects.js";
 import type { Named } from "./hub/renumbered.js";
@@ -168,6 +169,7 @@ export class Hub {
   /** By board file: KiCad's copy after a write that KiCad did not reload. */
   readonly missedReloads: MissedReloads;
   heldTimer: Timer | null = null;
+  readonly lastFound: LastFound;
   /** Stops hearing of KiCad's checks. */
   readonly endChecked: () => void;
   /** By chat: how its changes that wait for KiCad last failed to go in; what their last refusal depended on. */
@@ -187,7 +189,8 @@ export class Hub {
     this.auth = opts.auth ?? Auth.ephemeral();
     this.privateDir = opts.privateDir ?? core.USER_TMP;
     if (dataDir) keepChecksIn(join(dataDir, "checks"));
-    this.endChecked = onChecked((root) => projects.checked(this, root));
+    this.lastFound = new LastFound(dataDir ? join(dataDir, "found") : null);
+    this.endChecked = onChecked((...news) => projects.checked(this, ...news));
     this.missedReloads = new MissedReloads(folder("kicad-copies"));
     this.draftsRoot = folder("drafts");
     this.restoresRoot = folder("restores");

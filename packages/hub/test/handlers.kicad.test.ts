@@ -1,4 +1,4 @@
-import { readdirSync } from "node:fs";
+import { appendFileSync, readdirSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
 import { Kicads } from "@gavrovesk/hub/kicad/register";
@@ -33,6 +33,8 @@ it("shows a client the design as KiCad reads it, now and at a version", async ()
   expect(told).toEqual(["erc", "drc"].map(() => ({ kind: "checked", projectId })));
   expect([checks.erc, checks.drc!.findings.length > 0]).toMatchObject([{ problems: [] }, true]);
   expect(await local.ask("review.known", { projectId })).toEqual(checks);
+  appendFileSync(join(hub.state.projects[projectId]!.root, "ecc83-pp.kicad_pcb"), "\n");
+  expect(await local.ask("review.known", { projectId })).toEqual({ ...checks, drc: { ...checks.drc, old: true } });
 
   const version = await hub.history(projectId).capture({ kind: "projects", id: projectId }, null);
   const now = (await local.ask("review.bom", { projectId })) as { rows: { ref: string; sourced: boolean }[] };

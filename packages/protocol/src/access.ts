@@ -21,6 +21,7 @@ export const METHOD_ACCESS = {
   "fs.folders": "local",
   "review.checks": "device",
   "review.known": "device",
+  "review.last": "device",
   "review.bom": "device",
   "design.plot": "device",
   "design.netlist": "device",

@@ -6,10 +6,12 @@ import { isText } from "@gavrovesk/protocol/json";
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
 import { isCommitId } from "../history.js";
+import { requireProject } from "../hub/core.js";
+import { knownRuns } from "../hub/lastfound.js";
 import { designNetlist, needKicad, sourcing } from "../hub/services.js";
 import type { Hub } from "../hub.js";
 import { exportBom } from "../kicad/bom.js";
-import { knownChecks, runEachCheck } from "../kicad/checks.js";
+import { runEachCheck } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { asSent, type HandlersOf, words } from "./params.js";
@@ -30,9 +32,14 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
       const { root, design } = await hub.design(asSent(projectId));
       return runEachCheck(root, design, await needKicad(hub), { fresh: true });
     },
-    "review.known": async ({ projectId }) => {
-      const [{ root, design }, kicad] = await Promise.all([hub.design(asSent(projectId)), hub.kicad()]);
-      return kicad ? knownChecks(root, design, kicad) : { erc: null, drc: null };
+    "review.known": ({ projectId }) => knownRuns(hub, asSent(projectId)),
+    "review.last": async ({ projectId }) => {
+      const { id } = requireProject(hub, asSent(projectId));
+      const [layout, impedance] = await Promise.all([
+        hub.lastFound.read(id, "layout"),
+        hub.lastFound.read(id, "impedance"),
+      ]);
+      return { layout, impedance };
     },
     "review.bom": async ({ projectId, commit }) => {
       const { root, design } = await hub.design(asSent(projectId));

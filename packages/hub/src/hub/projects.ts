@@ -3,6 +3,7 @@
 import { statSync } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
+import type { CheckRun, CheckRuns } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
 import { readFile as read } from "../files.js";
@@ -61,6 +62,7 @@ export function removeProject(hub: Hub, projectId: string): void {
   hub.watchers.get(projectId)?.stop();
   hub.watchers.delete(projectId);
   void forgetNames(hub, projectId).catch(logFailure("Forgetting whose names the documents had"));
+  void hub.lastFound.forget(projectId).catch(logFailure("Forgetting what was last found of a design"));
   for (const thread of Object.values(hub.state.threads)) if (thread.projectId === projectId) dismiss(hub, thread.id);
 }
 
@@ -133,9 +135,12 @@ function changed(hub: Hub, projectId: string, root: string, { path, version }: F
 }
 
 /** KiCad has checked a folder's files; a draft's are not the project's. */
-export function checked(hub: Hub, root: string): void {
-  for (const project of Object.values(hub.state.projects))
-    if (project.root === root) push(hub, { kind: "checked", projectId: project.id });
+export function checked(hub: Hub, root: string, check: keyof CheckRuns, run: CheckRun): void {
+  for (const project of Object.values(hub.state.projects)) {
+    if (project.root !== root) continue;
+    hub.lastFound.keep(project.id, check, run);
+    push(hub, { kind: "checked", projectId: project.id });
+  }
 }
 
 /** Records the design as found on disk, once it has been left alone for a while. */

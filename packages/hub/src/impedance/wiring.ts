@@ -18,7 +18,9 @@ export const impedanceWiring: Wiring<ImpedanceService, ImpedanceMethods> = {
     "impedance.templates": async ({ projectId }) => (await answers()).templateRows(hub, maybeText(projectId)),
     "impedance.board": async ({ projectId, nets }) => {
       const named = Array.isArray(nets) ? nets.filter(isText).slice(0, MAX_NETS) : [];
-      return (await answers()).impedanceBoard(hub, text(projectId), { nets: named, uncontrolled: true });
+      const found = await (await answers()).impedanceBoard(hub, text(projectId), { nets: named, uncontrolled: true });
+      if (named.length === 0) hub.lastFound.keep(text(projectId), "impedance", found);
+      return found;
     },
   }),
   clientLeft: (impedance, client) => impedance.drop(client),

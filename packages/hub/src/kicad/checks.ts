@@ -69,8 +69,8 @@ export async function runEachCheck(
   const ercKeyNow = () => ercKey(root, design, kicad);
   const drcKeyNow = () => drcKey(root, design, kicad);
   const runs = [
-    sch === null ? null : kept(root, ercKeyNow, fresh, () => runErc(root, sch, kicad)),
-    pcb === null ? null : kept(root, drcKeyNow, fresh, () => runDrc(root, design, pcb, kicad)),
+    sch === null ? null : kept(root, "erc", ercKeyNow, fresh, () => runErc(root, sch, kicad)),
+    pcb === null ? null : kept(root, "drc", drcKeyNow, fresh, () => runDrc(root, design, pcb, kicad)),
   ] as const;
   if (onLeft && runs[0] && runs[1])
     Promise.race([runs[0].then(() => "DRC" as const), runs[1].then(() => "ERC" as const)]).then(onLeft, () => {});
@@ -81,7 +81,8 @@ export async function runEachCheck(
 /** What is known of the files as they are now. It runs nothing, and waits for no run. */
 export async function knownChecks(root: string, design: Design, kicad: Kicad): Promise<CheckRuns> {
   // Of a run that is under way, the race is won by the null.
-  const known = async (key: string) => (await Promise.race([checked.get(key), null])) ?? readChecked(key);
+  const known = async (key: string) =>
+    failed.get(key) ?? (await Promise.race([checked.get(key), null])) ?? readChecked(key);
   const [erc, drc] = await Promise.all([
     design.sch === null ? null : ercKey(root, design, kicad).then(known),
     design.pcb === null ? null : drcKey(root, design, kicad).then(known),
@@ -100,8 +101,9 @@ export async function keepDrcReport(root: string, design: Design, kicad: Kicad, 
   const findings = inWords(await drcFindings(JSON.parse(report), root, design), root, pcb, said);
   const key = await drcKey(root, design, kicad);
   const run: CheckRun = { ranAt: Date.now(), findings: findings.sort(byWeight), problems: [] };
-  remember(key, Promise.resolve(run));
-  await saveChecked(root, key, run);
+  remember(checked, key, Promise.resolve(run));
+  await saveChecked(key, run);
+  tell(root, "drc", run);
 }
 
 /** Why DRC did not run; nothing when it did. Without it nobody knows what is wrong with a board. */
@@ -362,6 +364,8 @@ const CHECKED_KEPT = 200;
 const checked = new Map<string, Promise<CheckRun>>();
 /** The keys of those that KiCad is at work on. */
 const running = new Set<string>();
+/** The runs that somebody asked for and KiCad could not make: they are told, and made again for whoever needs them. */
+const failed = new Map<string, CheckRun>();
 let keptIn: string | undefined;
 
 /** Sets the folder in which results outlive the hub. */
@@ -369,16 +373,22 @@ export function keepChecksIn(folder: string): void {
   keptIn = folder;
 }
 
-const listeners = new Set<(root: string) => void>();
+type CheckListener = (root: string, check: keyof CheckRuns, run: CheckRun) => void;
+const listeners = new Set<CheckListener>();
 
-/** Tells the folder whose files have a new result, whoever wanted it. Answers how to stop. */
-export function onChecked(listener: (root: string) => void): () => void {
+/** Tells of each new result, whoever wanted it, and the folder that was checked. Answers how to stop. */
+export function onChecked(listener: CheckListener): () => void {
   listeners.add(listener);
   return () => void listeners.delete(listener);
 }
 
+function tell(...news: Parameters<CheckListener>): void {
+  for (const listener of listeners) listener(...news);
+}
+
 async function kept(
   root: string,
+  name: keyof CheckRuns,
   keyNow: () => Promise<string>,
   fresh: boolean,
   check: () => Promise<CheckReport>,
@@ -395,21 +405,29 @@ async function kept(
     running.add(key);
     const report = { ranAt: Date.now(), ...(await check().finally(() => running.delete(key))) };
     report.findings.sort(byWeight);
+    const isMade = report.problems.length === 0;
     // Someone may have saved a file while KiCad was reading: then nobody knows what the report is about.
-    if (report.problems.length > 0 || (await keyNow()) !== key) forget();
-    else await saveChecked(root, key, report);
+    const isSure = (await keyNow()) === key;
+    if (isMade && isSure) {
+      failed.delete(key);
+      await saveChecked(key, report);
+    } else {
+      forget();
+      if (fresh && isSure) remember(failed, key, report);
+    }
+    if (isMade || fresh) tell(root, name, report);
     return report;
   })();
-  remember(key, job);
+  remember(checked, key, job);
   job.catch(forget);
   return job;
 }
 
-function remember(key: string, report: Promise<CheckRun>): void {
-  checked.set(key, report);
-  for (const oldest of checked.keys()) {
-    if (checked.size <= CHECKED_KEPT) break;
-    checked.delete(oldest);
+function remember<Run>(runs: Map<string, Run>, key: string, run: Run): void {
+  runs.set(key, run);
+  for (const oldest of runs.keys()) {
+    if (runs.size <= CHECKED_KEPT) break;
+    runs.delete(oldest);
   }
 }
 
@@ -424,10 +442,8 @@ async function readChecked(key: string): Promise<CheckRun | null> {
   }
 }
 
-async function saveChecked(root: string, key: string, report: CheckRun): Promise<void> {
-  if (keptIn === undefined) return;
-  await save(keptIn, key, ".json", JSON.stringify(report));
-  for (const listener of listeners) listener(root);
+async function saveChecked(key: string, report: CheckRun): Promise<void> {
+  if (keptIn !== undefined) await save(keptIn, key, ".json", JSON.stringify(report));
 }
 
 async function save(folder: string, key: string, ending: string, text: string): Promise<void> {

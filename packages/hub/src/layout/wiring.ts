@@ -18,7 +18,11 @@ import { Walk } from "./walk.js";
 export const layoutWiring: Wiring<LayoutService, LayoutMethods> = {
   make: async (hub) => new (await import("./service.js")).LayoutService(hostOf(hub)),
   handlers: (hub) => ({
-    "layout.read": async ({ projectId }) => (await hub.layout()).read(text(projectId)),
+    "layout.read": async ({ projectId }) => {
+      const found = await (await hub.layout()).read(text(projectId));
+      hub.lastFound.keep(text(projectId), "layout", found);
+      return found;
+    },
     "layout.edit": async ({ projectId, ops }) => {
       const [layout, { parseLayoutOps }] = await Promise.all([hub.layout(), import("./model/opshapes.js")]);
       const read = parseLayoutOps(ops);

@@ -1,13 +1,25 @@
 // The design as it is and as it was: checks, bill of materials, plots, netlist, versions.
 
 import type { ApplySource, FileChange, PcbStep } from "../events.js";
-import type { BomRow, CheckRuns, Netlist, PlotInfo } from "../kicad/reports.js";
+import type { BomRow, CheckRun, CheckRuns, Netlist, PlotInfo } from "../kicad/reports.js";
 import type { ReloadOutcome } from "../recorded.js";
+import type { BoardImpedance } from "./impedance.js";
+import type { LayoutReading } from "./layout.js";
+
+/** The design has changed since an `old` run. */
+export type KnownRuns = Record<keyof CheckRuns, (CheckRun & { old?: true }) | null>;
+
+export interface LastFindings {
+  layout: LayoutReading | null;
+  impedance: BoardImpedance | null;
+}
 
 export interface DesignMethods {
   "review.checks": { params: { projectId: string }; result: CheckRuns };
-  /** What is known of the design as it is now, without running anything. */
-  "review.known": { params: { projectId: string }; result: CheckRuns };
+  /** What is known of the design as it is now, else what was last found. Nothing is run for it. */
+  "review.known": { params: { projectId: string }; result: KnownRuns };
+  /** What the checks last found that need KiCad's: a client asks for it while those are out of date. */
+  "review.last": { params: { projectId: string }; result: LastFindings };
   "review.bom": { params: { projectId: string; commit?: string | null }; result: { rows: SourcedBomRow[] } };
   "design.plot": { params: { projectId: string; kind: "board" | "schematic" }; result: PlotInfo | null };
   "design.netlist": { params: { projectId: string }; result: Netlist };

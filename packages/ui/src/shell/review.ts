@@ -43,17 +43,24 @@ export function useReview(
     (design?.pcb === null || checks.drc?.of === versions.design);
   const session = `${projectId} ${hellos}`;
   const readAt = useLastWhile(current || live, versions.layout, session);
-  const plan = useAsk("layout.read", readAt === null ? null : params, { version: readAt, delayMs: SETTLE_MS });
-  const answer = useLastAnswer(plan.answer, projectId);
-  const layout: ReviewSources["layout"] = answer ? answer.status.checks : plan.loading ? "loading" : null;
-
   // Reading the rules measures the same lines, so the rail asks for no work of its own.
   const measuredAt = useLastWhile(current || live || stage === "review", versions.layout, session);
+  // Until then it shows what they last found, as a page does that was open then.
+  const before = useAsk("review.last", readAt === null && !known.loading && params, { version: runs });
+
+  const plan = useAsk("layout.read", readAt === null ? null : params, { version: readAt, delayMs: SETTLE_MS });
+  const answer = useLastAnswer(plan.answer ?? before.answer?.layout ?? null, projectId);
+  const layout: ReviewSources["layout"] = answer
+    ? answer.status.checks
+    : plan.loading || before.loading
+      ? "loading"
+      : null;
+
   const measured = useAsk("impedance.board", design?.pcb != null && measuredAt !== null && params, {
     version: `${design?.pcb}|${measuredAt}`,
     delayMs: SETTLE_MS,
   });
-  const lines = useLastAnswer(measured.answer, `${projectId} ${design?.pcb}`);
+  const lines = useLastAnswer(measured.answer ?? before.answer?.impedance ?? null, `${projectId} ${design?.pcb}`);
   const impedance: ReviewSources["impedance"] =
     measured.error === null ? (lines ?? (measured.loading ? "loading" : null)) : null;
 
@@ -98,9 +105,9 @@ export function useReview(
 
   // Each source answers in its own time, and after a reconnection some are asked only once the design's checks are known:
   // the sum of old and new answers was never true, nor is that of the first few.
-  const isTold = answer !== null || plan.error !== null;
-  const isMeasured = design?.pcb === null || lines !== null || measured.error !== null;
-  const isAsking = [known, plan, measured, panel, judged].some(({ loading }) => loading);
+  const isTold = answer !== null || plan.error !== null || readAt === null;
+  const isMeasured = design?.pcb === null || lines !== null || measured.error !== null || measuredAt === null;
+  const isAsking = [known, before, plan, measured, panel, judged].some(({ loading }) => loading);
   const isWhole = isTold && isMeasured && !isAsking && !groups.some(isUnchecked);
   const { design: version } = versions;
   const whole = useMemo(() => ({ groups, version, hellos }), [groups, version, hellos]);

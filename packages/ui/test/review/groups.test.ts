@@ -212,6 +212,10 @@ test("what the hub knows of the design as it is now replaces older results, but 
   const own = withKnown(first, { erc: fresh, drc: null }, "a");
   expect(withKnown(own, { erc: old, drc: null }, "a")).toBe(own);
   expect(withKnown(own, { erc: old, drc: null }, "b").checks.erc?.ranAt).toBe(1);
+  // Of an earlier design, as a new page hears of it.
+  const stale = { erc: { ...old, old: true as const }, drc: null };
+  expect(withKnown(newReviewState(), stale, "b").checks.erc).toEqual({ ...old, of: "" });
+  expect(withKnown(first, stale, "a").checks.erc?.of).toBe("");
 });
 
 test("a check that did not run is never shown as clean", () => {

@@ -119,9 +119,14 @@ test("the counts are KiCad's, and a check that could not run is not taken for a 
   );
   await outdated.waitFor();
   await look(page, "review-outdated");
-  // A new page knows nothing of this board, and doesn't count the schematic's errors for all.
+  // A new page says the same, also where another stage is open and nothing is asked anew.
+  const stale = page.getByRole("button", { name: `Review ${errors} errors, stale` });
+  await stale.waitFor();
+  await page.getByRole("button", { name: /^Enclosure/ }).click();
   await page.reload();
-  await page.getByRole("button", { name: "Review Not run" }).waitFor();
+  await stale.waitFor();
+  await stale.click();
+  await outdated.waitFor();
   await button(page, "Run checks").click();
   await page.getByRole("alert").getByText("DRC failed · needs KiCad 99+").waitFor();
   expect(await group(page, "DRC").locator(".badge").innerText()).toBe("Failed");

@@ -1,7 +1,7 @@
 // How the Review stage was left, and what ERC and DRC last said. It lies on the desk, where the rail reads it too.
 
 import type { BomRow, CheckRun, CheckRuns } from "@gavrovesk/protocol/kicad/reports";
-import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
+import type { KnownRuns, SourcedBomRow } from "@gavrovesk/protocol/wire/design";
 
 export interface ReviewState {
   section: "checks" | "bom" | "comments";
@@ -16,7 +16,7 @@ export interface ReviewState {
 }
 
 export interface KnownRun extends CheckRun {
-  /** The version of the design that it is known to be true of. */
+  /** The version of the design that it is known to be true of; empty for an earlier one. */
   of: string;
 }
 
@@ -32,13 +32,17 @@ export const newReviewState = (): ReviewState => ({
   baseBom: null,
 });
 
-/** What the hub knows of a version of the design. A check that it knows nothing of keeps what was last shown of it. */
-export function withKnown(state: ReviewState, known: CheckRuns, of: string): ReviewState {
+/** What the hub knows, asked for a version of the design. Of what it knows nothing, it stays as it was last shown. */
+export function withKnown(state: ReviewState, known: KnownRuns, version: string): ReviewState {
   const next = (id: keyof CheckRuns): KnownRun | null => {
     const [was, now] = [state.checks[id], known[id]];
-    if (!now || (was?.of === of && was.ranAt >= now.ranAt)) return was;
+    // The answer may have been on its way while the person ran the checks.
+    if (!now || (was?.of === version && was.ranAt > now.ranAt)) return was;
+    const { old, ...run } = now;
+    const of = old ? "" : version;
+    if (was?.ranAt !== now.ranAt) return { ...run, of };
     // The findings stay the same list, of which rows were made.
-    return was?.ranAt === now.ranAt ? { ...was, of } : { ...now, of };
+    return was.of === of ? was : { ...was, of };
   };
   const checks = { erc: next("erc"), drc: next("drc") };
   const same = checks.erc === state.checks.erc && checks.drc === state.checks.drc;
