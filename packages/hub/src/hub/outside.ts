@@ -24,7 +24,7 @@ import { approvalsIn, chatsOf } from "./writers.js";
 
 /**
  * Saves within this time of the first are one change: a sheet and then its board, or somebody who saves all the time. What
- * follows a request is another.
+ * follows a request, a named version or order files is another.
  */
 const ONE_CHANGE_MS = 2 * 60_000;
 
@@ -171,7 +171,8 @@ async function changedSince(
   const { version, outside = [] } = project;
   if (!version || runningChats(hub, projectId, { recorded: true }).length > 0) return null;
   const last = outside.at(-1);
-  const since = Math.max(hub.startedAt, Date.now() - ONE_CHANGE_MS, lastTurnAt(hub, projectId));
+  const usedAt = Math.max(project.ordered?.at ?? 0, ...project.checkpoints.map(({ at }) => at));
+  const since = Math.max(hub.startedAt, Date.now() - ONE_CHANGE_MS, lastTurnAt(hub, projectId), usedAt);
   const goesOn = last?.after === version && last.at > since;
   const before = goesOn ? last.before : version;
   const files = await changedFiles(hub, projectId, before, now);

@@ -87,7 +87,7 @@ function finish(row: SetupRow, live: SetupLive): SetupRow {
   if (row.id === live.busy) return running(row, live);
   const failure = live.errors.get(row.id);
   if (!failure || (row.dot === "ready" && !failure.always)) return row;
-  return { ...row, state: failure.short, title: failure.detail };
+  return { ...row, state: failure.short, title: failure.detail, failed: true };
 }
 
 const running = (row: SetupRow, { words, progress, detail }: SetupLive): SetupRow => ({

@@ -62,7 +62,7 @@ const allGone = (pids: unknown) => expect.poll(() => (pids as number[]).filter(l
 
 test.each<[runner: string, kind: string, message: string]>([
   ["pass", "failed", "The solver finished without a result."],
-  ['print("no event"); sys.exit("a\\n\\nb\\nc\\nd")', "failed", "The solver stopped (exit 1): b c d"],
+  ['print("no event"); sys.exit("a\\n\\nb\\n\\x1b[31mc\\x1b[0m\\nd")', "failed", "The solver stopped (exit 1): b c d"],
   ['tell(event="error", message="No way."); sys.exit(3)', "failed", "No way."],
   [
     'for _ in range(3000): tell(event="chatter")\ntell(event="too-large", tets=79685, limit=76500, need=2**33); sys.exit(4)',

@@ -191,15 +191,34 @@ describe("a project", () => {
     const [live, left] = outside().slice(-2);
     expect([left!.before, left!.at <= savedAt]).toEqual([live!.after, true]);
 
-    // So does a request.
-    put("amp.kicad_sch", SHEET);
-    await look();
-    const asked = outside().at(-1)!;
-    scene.hub.commit({ type: "TurnStarted", ...turn, turnId: "idle" });
-    scene.hub.commit({ type: "TurnEnded", ...turn, turnId: "idle", status: "completed" });
-    put("amp.kicad_sch", before);
-    await look();
-    expect(outside().slice(-2)).toEqual([asked, expect.objectContaining({ before: asked.after })]);
+    // So do a request, order files and a name: whoever has used a state finds it in the list.
+    const ordered = {
+      target: "board",
+      folder: "fab",
+      files: [],
+      preview: false,
+      buildId: null,
+      errors: 0,
+      warnings: 0,
+      infos: 0,
+    } as const;
+    const uses: (() => unknown)[] = [
+      () => {
+        scene.hub.commit({ type: "TurnStarted", ...turn, turnId: "idle" });
+        scene.hub.commit({ type: "TurnEnded", ...turn, turnId: "idle", status: "completed" });
+      },
+      () => scene.hub.commit({ type: "FabOutputsWritten", projectId, threadId: null, ...ordered }),
+      () => scene.hub.createCheckpoint(projectId, "Sent"),
+    ];
+    for (const [i, use] of uses.entries()) {
+      put("amp.kicad_sch", `${SHEET.slice(0, -2)} (paper "A${i}"))\n`);
+      await look();
+      const used = outside().at(-1)!;
+      await use();
+      put("amp.kicad_sch", before);
+      await look();
+      expect(outside().slice(-2)).toEqual([used, expect.objectContaining({ before: used.after })]);
+    }
   });
 
   it("gets back a file that a killed hub had set aside, and tells the pages, which may have asked by then", async () => {

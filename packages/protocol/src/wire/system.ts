@@ -36,6 +36,8 @@ export interface SetupRow {
   detail?: string;
   /** The tooltip, of several lines. */
   title?: string;
+  /** The last attempt failed, and the tooltip says why. */
+  failed?: boolean;
   button?: SetupButton;
   menu: SetupMenuItem[];
   choose?: SetupChoice;

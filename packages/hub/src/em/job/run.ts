@@ -7,6 +7,7 @@ import { join } from "node:path";
 import { countOf, filled, isText, listOf } from "@gavrovesk/protocol/json";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
+import { stripAnsi } from "../../agents/answers.js";
 import { readJsonOrNull, renameRetry, sha256 } from "../../files.js";
 import { count, GB, secondsSince } from "../numbers.js";
 import { EM_RUNNER_VERSION } from "../scripts.js";
@@ -163,7 +164,9 @@ function failureOf(ended: Ended, peak: number, limit: number, timeoutMs: number)
     return new EmRunError("low-memory", message, low);
   }
   if (code === 0) return null;
-  const lines = ended.tail.split("\n").flatMap((line) => line.trim() || []);
+  const lines = stripAnsi(ended.tail)
+    .split("\n")
+    .flatMap((line) => line.trim() || []);
   const said = lines.length > 0 ? `: ${lines.slice(-3).join(" ").slice(0, 600)}` : ".";
   return new EmRunError("failed", messages(ended, "error").at(-1) ?? `The solver stopped (exit ${code})${said}`, {
     code,

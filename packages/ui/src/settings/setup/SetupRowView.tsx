@@ -65,11 +65,12 @@ export function SetupRowView({ row, busy, onAct, children }: SetupRowProps) {
   );
 }
 
-function Words({ row: { detail, state } }: { row: SetupRow }) {
+function Words({ row: { detail, state, failed, title } }: { row: SetupRow }) {
   return (
     <>
       {detail && <span className="faint">{state ? `${detail} · ` : detail}</span>}
       {state}
+      {failed && title && <span className="faint"> · {title}</span>}
     </>
   );
 }
