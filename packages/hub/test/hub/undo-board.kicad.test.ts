@@ -2,14 +2,11 @@
 
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
-import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
-import { DEMOS, kicadCli, kicadMajor } from "../../../../testing/kicad.js";
-import { KICADS } from "../../../../testing/register.js";
-import { stage } from "./stage.js";
-import { AMP, BOARD, demo, FILLS, files, PRO, SET, text, wire, working } from "./undoing.js";
+import { kicadCli, kicadMajor } from "../../../../testing/kicad.js";
+import { AMP, BOARD, demo, FILLS, files, give, PRO, R9, SET, text, wire, working } from "./undoing.js";
 
 it("takes back what each chat did to the objects of one board, unless KiCad finds that a fault", async () => {
   const scene = await demo();
@@ -19,13 +16,10 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
   const settings = text(scene, PRO);
   const [one, two] = [await working(scene, "One", SET), await working(scene, "Two")];
   const start = drawn();
-  const draw = async (threadId: string | null, op: object) =>
-    expect(await hub.editPcb(projectId, { threadId, ops: [op], apply: true })).toMatchObject({ ok: true });
-  await draw(one.threadId, { op: "move", ref: "C201", by: [0, 1], tracks: "remove" });
-  await draw(two.threadId, { op: "lock", refs: ["C201", "C202"] });
-  await draw(one.threadId, { op: "remove_copper", net: "/12Vext" });
-  const ops: SheetOp[] = [{ op: "set_fields", target: "C201", fields: { Value: "1" } }];
-  expect(await hub.editSchematic(projectId, { threadId: two.threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
+  await one.draw({ op: "move", ref: "C201", by: [0, 1], tracks: "remove" });
+  await two.draw({ op: "lock", refs: ["C201", "C202"] });
+  await one.draw({ op: "remove_copper", net: "/12Vext" });
+  await two.edit(AMP, give("C201"));
   const [first, second] = [await one.stop(), await two.stop()];
   const undo = ({ to, after }: typeof first, withFaults = false) =>
     hub.restore(projectId, to, { after, undo: true, withFaults });
@@ -66,21 +60,18 @@ it("takes back and does again, in any order, what one chat took off and the next
     { op: "remove_copper", net: "/12Vext" },
     { op: "route_step", nets: ["/12Vext"] },
   ];
-  const draw = async (threadId: string | null, ...ops: object[]) =>
-    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
-  const edit = async (threadId: string, ...ops: SheetOp[]) =>
-    expect(await hub.editSchematic(projectId, { threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
-  await draw(null, clear, route);
+  const ops = [clear, route];
+  expect(await hub.editPcb(projectId, { threadId: null, ops, apply: true })).toMatchObject({ ok: true });
   const design = () => [text(scene, AMP), text(scene, BOARD).replace(FILLS, "")];
   const start = design();
   // Two chats may both be done within one of git's whole seconds.
   vi.stubEnv("GIT_COMMITTER_DATE", `@${Math.floor(Date.now() / 1000)} +0000`);
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  await draw(one.threadId, clear);
+  await one.draw(clear);
   const [, cleared] = design();
-  await edit(one.threadId, { op: "place", lib: "Device:R", at: [25.4, 25.4], ref: "R299" }, ...wire(12.7));
-  await draw(two.threadId, route);
-  await edit(two.threadId, { op: "delete", target: "R299" }, ...wire(38.1));
+  await one.edit(AMP, { op: "place", lib: "Device:R", at: [25.4, 25.4], ref: "R299" }, ...wire(12.7));
+  await two.draw(route);
+  await two.edit(AMP, { op: "delete", target: "R299" }, ...wire(38.1));
   const end = design();
   const [first, second] = [await one.stop(), await two.stop()];
   vi.unstubAllEnvs();
@@ -123,17 +114,13 @@ it.runIf(kicadMajor() >= 10)(
     for (const file of [AMP, BOARD]) writeFileSync(join(scene.root, file), old[file]!);
 
     const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-    const edit = async (threadId: string, ...ops: SheetOp[]) =>
-      expect(await hub.editSchematic(projectId, { threadId, sheet: AMP, ops })).toMatchObject({ ok: true });
-    const move = { op: "move", ref: "C201", by: [0, 1], tracks: "remove" };
-    expect(await hub.editPcb(projectId, { threadId: one.threadId, ops: [move], apply: true })).toMatchObject({
-      ok: true,
-    });
-    await edit(two.threadId, { op: "set_fields", target: "R201", fields: { Value: "1" } });
-    await edit(one.threadId, { op: "place", lib: "Device:R", at: [25.4, 25.4], ref: "R299" }, ...wire(12.7));
+    await one.draw({ op: "move", ref: "C201", by: [0, 1], tracks: "remove" });
+    await two.edit(AMP, give("R201"));
+    await one.edit(AMP, { op: "place", lib: "Device:R", at: [25.4, 25.4], ref: "R299" }, ...wire(12.7));
     const changes = [await one.stop(), await two.stop()];
     const staged = hub.createThread(projectId, { mode: "review" });
-    await edit(staged, { op: "set_fields", target: "R202", fields: { Value: "2" } });
+    const edit = { threadId: staged, sheet: AMP, ops: [give("R202", "2")] };
+    expect(await hub.editSchematic(projectId, edit)).toMatchObject({ ok: true });
     upgrade();
     const end = design();
 
@@ -151,15 +138,12 @@ it.runIf(kicadMajor() >= 10)(
 );
 
 it("names the chat that has put a part where copper would come back, also while the reply went on", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  for (const [{ threadId }, op] of [
-    [one, { op: "remove_copper", net: "Net-(U1A-G)" }],
-    [two, { op: "move", ref: "P4", by: [0, 1], tracks: "remove" }],
-    [one, { op: "lock", refs: ["C1"] }],
-  ] as const)
-    expect(await hub.editPcb(projectId, { threadId, ops: [op], apply: true })).toMatchObject({ ok: true });
+  await one.draw({ op: "remove_copper", net: "Net-(U1A-G)" });
+  await two.draw({ op: "move", ref: "P4", by: [0, 1], tracks: "remove" });
+  await one.draw({ op: "lock", refs: ["C1"] });
   const [{ to, after }] = [await one.stop(), await two.stop()];
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
     /^Not undone\. ecc83-pp\.kicad_pcb would have .*\. Undoing the change of P4 by chat “Two” may help$/,
@@ -174,16 +158,11 @@ it("takes two replies of one time back, each of which moved a part again that th
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
   // The net has its old name again once the rest of the reply is undone.
   await two.edit(null, { op: "connect", net: "MID", pins: ["R1.1"] });
-  const synced = await hub.editPcb(projectId, { threadId: two.threadId, ops: [{ op: "sync" }], apply: true });
-  expect(synced).toMatchObject({ ok: true });
-  for (const [{ threadId }, ...refs] of [
-    [one, "P4", "C1"] as const,
-    [two, "P4", "R3"] as const,
-    [one, "R3"] as const,
-  ]) {
-    const ops = refs.map((ref) => ({ op: "move", ref, by: [0, 1], tracks: "leave" }) as const);
-    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
-  }
+  await two.draw({ op: "sync" });
+  const moved = (ref: string) => ({ op: "move", ref, by: [0, 1], tracks: "leave" });
+  await one.draw(moved("P4"), moved("C1"));
+  await two.draw(moved("P4"), moved("R3"));
+  await one.draw(moved("R3"));
   const [first, second] = [await one.stop(), await two.stop()];
   const undo = ({ to, after }: typeof first, more = {}) => hub.restore(projectId, to, { after, undo: true, ...more });
   await expect(undo(first)).rejects.toMatchObject({ code: "partly" });
@@ -199,7 +178,7 @@ it("takes two replies of one time back, each of which moved a part again that th
 });
 
 it("takes a replaced footprint back also where the person has moved the part onto a track since", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const [board, moved] = ["ecc83-pp.kicad_pcb", "(at 161.417 105 180)"];
   const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
@@ -213,26 +192,20 @@ it("takes a replaced footprint back also where the person has moved the part ont
 });
 
 it("leaves the tracks to a part that others gave a value with it", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const tracks = () => text(scene, "ecc83-pp.kicad_pcb").match(/\n\t\(segment/g)!.length;
   const start = tracks();
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  const edit = async (threadId: string, ...ops: SheetOp[]) =>
-    expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
-  const draw = async (...ops: object[]) =>
-    expect(await hub.editPcb(projectId, { threadId: one.threadId, ops, apply: true })).toMatchObject({ ok: true });
-  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
-  const give = (target: string): SheetOp => ({ op: "set_fields", target, fields: { Value: "1" } });
-  await edit(
-    one.threadId,
-    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", footprint },
+  await one.edit(
+    null,
+    R9,
     { op: "connect", net: "GND", pins: ["R9.2"] },
     { op: "connect", net: "MID", pins: ["R9.1", "R1.1"] },
     give("C1"),
   );
-  await draw({ op: "sync" }, { op: "place", ref: "R9", at: [157.5, 128.5] }, { op: "route_step", nets: ["/MID"] });
-  await edit(two.threadId, give("R9"));
+  await one.draw({ op: "sync" }, { op: "place", ref: "R9", at: [157.5, 128.5] }, { op: "route_step", nets: ["/MID"] });
+  await two.edit(null, give("R9"));
   const [{ to, after }, drawn] = [await one.stop(), tracks()];
   await two.stop();
   expect(drawn).toBeGreaterThan(start);

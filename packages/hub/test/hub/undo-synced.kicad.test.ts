@@ -8,10 +8,17 @@ import { settleRestore } from "@gavrovesk/hub/hub/restore/interrupted";
 import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
-import { DEMOS } from "../../../../testing/kicad.js";
-import { KICAD, KICADS } from "../../../../testing/register.js";
-import { type Stage, stage } from "./stage.js";
-import { AMP, BOARD, demo, FILLS, files, ROOT, save, text, working } from "./undoing.js";
+import { KICAD } from "../../../../testing/register.js";
+import type { Stage } from "./stage.js";
+import { AMP, BOARD, demo, FILLS, files, give, R9, ROOT, save, text, working } from "./undoing.js";
+
+/** Leads the input to the tube's grid over a part of its own. */
+const IN_SERIES: SheetOp[] = [
+  R9,
+  { op: "disconnect", pin: "U1.7" },
+  { op: "connect", net: "GRID", pins: ["U1.7", "R9.1"] },
+  { op: "connect", net: "IN", pins: ["R1.1", "R9.2"] },
+];
 
 it("takes back the values that each chat gave in one sheet and carried onto the board, whoever wrote them in between", async () => {
   const scene = await demo();
@@ -19,8 +26,7 @@ it("takes back the values that each chat gave in one sheet and carried onto the 
   const chats = [await working(scene, "One"), await working(scene, "Two")] as const;
   const start = files(scene);
   const value = async (chat: number, sheet: string | null, target: string, Value: string) => {
-    const ops: SheetOp[] = [{ op: "set_fields", target, fields: { Value } }];
-    const edit = { threadId: chats[chat]!.threadId, sheet, ops };
+    const edit = { threadId: chats[chat]!.threadId, sheet, ops: [give(target, Value)] };
     expect(await hub.editSchematic(projectId, edit)).toMatchObject({ ok: true, files: { length: 2 } });
   };
   await value(0, AMP, "R201", "1");
@@ -48,8 +54,7 @@ it("takes back the values that each chat gave in one sheet and carried onto the 
   // A value that another chat has given again stays when the Redo after that is undone, until it is undone there, too.
   const out = await undo(one);
   const again = await working(scene, "Again");
-  const ops: SheetOp[] = [{ op: "set_fields", target: "R201", fields: { Value: "1" } }];
-  await hub.editSchematic(projectId, { threadId: again.threadId, sheet: AMP, ops });
+  await again.edit(AMP, give("R201"));
   const given = await again.stop();
   await redo(out);
   await redo(both);
@@ -125,10 +130,10 @@ it("tells where an Undo or Redo leaves board and schematic apart, as KiCad finds
   ]);
   expect(await found()).toEqual(apart()![0]);
 
-  const { threadId } = await working(scene, "One");
+  const { threadId, draw } = await working(scene, "One");
   const edited = await hub.editSchematic(projectId, { threadId, sheet: AMP, ops });
   if (!edited.ok) throw new Error(edited.error);
-  expect(await hub.editPcb(projectId, { threadId, ops: [{ op: "sync" }], apply: true })).toMatchObject({ ok: true });
+  await draw({ op: "sync" });
   const own = await hub.restoreOwn(threadId, edited.saved!);
   expect(own.ok && own.facts.at(-1)).toMatch(/^Board and schematic now differ in C203 \(net of pad 1: .* on the board/);
 });
@@ -137,9 +142,9 @@ it("tells that a net has another name on the board once the sync that had brough
   const scene = await demo();
   const { hub, projectId, root } = scene;
   writeFileSync(join(root, ROOT), text(scene, ROOT).replace('(label "12Vext"', '(label "12Vin"'));
-  const { threadId, stop } = await working(scene, "One");
-  expect(await hub.editPcb(projectId, { threadId, ops: [{ op: "sync" }], apply: true })).toMatchObject({ ok: true });
-  const { to, after } = await stop();
+  const one = await working(scene, "One");
+  await one.draw({ op: "sync" });
+  const { to, after } = await one.stop();
   expect(await unlike(scene)).toEqual([]);
   expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true });
   const { parts } = hub.state.projects[projectId]!.apart![0]!;
@@ -148,27 +153,17 @@ it("tells that a net has another name on the board once the sync that had brough
 });
 
 it("takes back two replies of one time, the first of which went on with what the other had carried onto the board", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const [sch, pcb] = ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"];
   const drawn = () => [text(scene, sch), text(scene, pcb).replace(FILLS, "")];
   const start = drawn();
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  const draw = async (threadId: string, ...ops: object[]) =>
-    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
-  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
-  const inSeries: SheetOp[] = [
-    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", value: "1K", footprint },
-    { op: "disconnect", pin: "U1.7" },
-    { op: "connect", net: "GRID", pins: ["U1.7", "R9.1"] },
-    { op: "connect", net: "IN", pins: ["R1.1", "R9.2"] },
-  ];
-  const edit = { threadId: one.threadId, sheet: null, ops: inSeries };
-  expect(await hub.editSchematic(projectId, edit)).toMatchObject({ ok: true });
-  await draw(two.threadId, { op: "move", ref: "P4", by: [0, -1], tracks: "remove" }, { op: "sync" });
+  await one.edit(null, ...IN_SERIES);
+  await two.draw({ op: "move", ref: "P4", by: [0, -1], tracks: "remove" }, { op: "sync" });
   // Its tracks short the two nets now.
-  await draw(one.threadId, { op: "remove_copper", net: "Net-(U1A-G)" });
-  await draw(one.threadId, { op: "place", ref: "R9", at: [155.5, 128] }, { op: "route_step", nets: ["/GRID", "/IN"] });
+  await one.draw({ op: "remove_copper", net: "Net-(U1A-G)" });
+  await one.draw({ op: "place", ref: "R9", at: [155.5, 128] }, { op: "route_step", nets: ["/GRID", "/IN"] });
   const [first, second] = [await one.stop(), await two.stop()];
   const end = drawn();
 
@@ -183,30 +178,20 @@ it("takes back two replies of one time, the first of which went on with what the
 });
 
 it("takes back what a reply has drawn also where another chat's sync has carried that onto the board", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const [sch, pcb] = ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"];
   const drawn = () => [text(scene, sch), text(scene, pcb).replace(FILLS, "")];
   const start = drawn();
   const values = { run: `sed -i 's/"Value" "1.5K"/"Value" "7K7"/; s/"Value" "100K"/"Value" "9K9"/' ${sch}` };
   const [one, two] = [await working(scene, "One", values), await working(scene, "Two")];
-  const draw = async ({ threadId }: typeof one, ...ops: object[]) =>
-    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
-  const edit = async (...ops: SheetOp[]) =>
-    expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: null, ops })).toMatchObject({
-      ok: true,
-    });
-  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
-  await draw(two, { op: "sync" });
-  await edit(
-    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", value: "1K", footprint },
-    { op: "connect", net: "IN", pins: ["R9.2", "R1.1"] },
-  );
-  await draw(one, { op: "sync" });
+  await two.draw({ op: "sync" });
+  await one.edit(null, R9, { op: "connect", net: "IN", pins: ["R9.2", "R1.1"] });
+  await one.draw({ op: "sync" });
   // Its new part is on the board by now, and the rest comes there by the other chat.
-  await edit({ op: "disconnect", pin: "R9.2" }, { op: "connect", net: "OUT", pins: ["R9.2"] });
-  await edit({ op: "disconnect", pin: "C1.1" });
-  await draw(two, { op: "sync" }, { op: "move", ref: "P4", by: [0, -1], tracks: "remove" });
+  await one.edit(null, { op: "disconnect", pin: "R9.2" }, { op: "connect", net: "OUT", pins: ["R9.2"] });
+  await one.edit(null, { op: "disconnect", pin: "C1.1" });
+  await two.draw({ op: "sync" }, { op: "move", ref: "P4", by: [0, -1], tracks: "remove" });
   const [first, second] = [await one.stop(), await two.stop()];
   const end = drawn();
 
@@ -230,16 +215,14 @@ it("takes back what a reply has drawn also where another chat's sync has carried
 });
 
 it("has the board follow the schematic back also where the person's save passes for all that a reply did there", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const [sch, pcb] = ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"];
   const one = await working(scene, "One", { run: `sed -i 's/"Value" "1.5K"/"Value" "7K7"/' ${sch}` });
-  const ops: SheetOp[] = [{ op: "disconnect", pin: "C1.1" }];
-  expect(await hub.editSchematic(projectId, { threadId: one.threadId, ops })).toMatchObject({ ok: true });
+  await one.edit(null, { op: "disconnect", pin: "C1.1" });
   const start = text(scene, pcb);
   vi.spyOn(hub.writers, "others").mockResolvedValueOnce([{ path: pcb, by: null }]);
-  const synced = await hub.editPcb(projectId, { threadId: one.threadId, ops: [{ op: "sync" }], apply: true });
-  expect(synced).toMatchObject({ ok: true });
+  await one.draw({ op: "sync" });
   expect(text(scene, pcb)).toContain('"unconnected-(C1-Pad1)"');
   const { threadId, turnId, to, after } = await one.stop();
   expect(filesOfTurn(scene.thread(threadId), turnId)).toEqual([sch]);
@@ -249,25 +232,16 @@ it("has the board follow the schematic back also where the person's save passes 
 });
 
 it("takes a reply back to whose part another led tracks, once the person accepts that these end loose", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const drawn = () => ["sch", "pcb"].map((kind) => text(scene, `ecc83-pp.kicad_${kind}`).replace(FILLS, ""));
   const start = drawn();
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  const draw = async ({ threadId }: typeof one, ...ops: object[]) =>
-    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
-  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
-  const ops: SheetOp[] = [
-    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", value: "1K", footprint },
-    { op: "disconnect", pin: "U1.7" },
-    { op: "connect", net: "GRID", pins: ["U1.7", "R9.1"] },
-    { op: "connect", net: "IN", pins: ["R1.1", "R9.2"] },
-  ];
-  expect(await hub.editSchematic(projectId, { threadId: two.threadId, sheet: null, ops })).toMatchObject({ ok: true });
-  await draw(one, { op: "sync" });
-  await draw(two, { op: "remove_copper", net: "Net-(U1A-G)" });
-  await draw(two, { op: "place", ref: "R9", at: [155.5, 128] });
-  await draw(one, { op: "route_step", nets: ["/GRID", "/IN"] });
+  await two.edit(null, ...IN_SERIES);
+  await one.draw({ op: "sync" });
+  await two.draw({ op: "remove_copper", net: "Net-(U1A-G)" });
+  await two.draw({ op: "place", ref: "R9", at: [155.5, 128] });
+  await one.draw({ op: "route_step", nets: ["/GRID", "/IN"] });
   const [first, second] = [await one.stop(), await two.stop()];
   const end = drawn();
 
@@ -289,7 +263,7 @@ it("takes a reply back to whose part another led tracks, once the person accepts
 });
 
 it("takes back all of a reply once nothing is in the way any more, though its first Undo had left some of it", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const [sch, pcb] = ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"];
   // The person's value, which a sync carries onto the board, is no part of the reply.
@@ -298,13 +272,9 @@ it("takes back all of a reply once nothing is in the way any more, though its fi
   // Two chats may do all of it within the same of git's whole seconds.
   for (const name of ["GIT_AUTHOR_DATE", "GIT_COMMITTER_DATE"]) vi.stubEnv(name, "@1798488000 +0000");
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  const draw = async (threadId: string, ...ops: object[]) =>
-    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
-  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
-  const ops: SheetOp[] = [{ op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", value: "1K", footprint }];
-  expect(await hub.editSchematic(projectId, { threadId: one.threadId, sheet: null, ops })).toMatchObject({ ok: true });
-  await draw(two.threadId, { op: "sync" }, { op: "move", ref: "P4", by: [0, -1], tracks: "remove" });
-  await draw(one.threadId, { op: "move", ref: "R9", by: [0, 5] });
+  await one.edit(null, R9);
+  await two.draw({ op: "sync" }, { op: "move", ref: "P4", by: [0, -1], tracks: "remove" });
+  await one.draw({ op: "move", ref: "R9", by: [0, 5] });
   const [first, second] = [await one.stop(), await two.stop()];
   vi.unstubAllEnvs();
 
@@ -335,30 +305,19 @@ it.each([
   ["a reply", false],
   ["the rest of a reply", true],
 ])("undoes %s whose sync brought nets that another has gone on with, and leaves these whole", async (_, partly) => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const [sch, pcb] = ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"];
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  const draw = async ({ threadId }: typeof one, ...ops: object[]) =>
-    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
-  const edit = async ({ threadId }: typeof one, ...ops: SheetOp[]) =>
-    expect(await hub.editSchematic(projectId, { threadId, sheet: null, ops })).toMatchObject({ ok: true });
-  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
-  const inSeries: SheetOp[] = [
-    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", value: "1K", footprint },
-    { op: "disconnect", pin: "U1.7" },
-    { op: "connect", net: "GRID", pins: ["U1.7", "R9.1"] },
-    { op: "connect", net: "IN", pins: ["R1.1", "R9.2"] },
-  ];
-  await edit(one, { op: "connect", net: "SENSE", pins: ["P5.1", "P6.1"] }, ...(partly ? inSeries : []));
-  if (partly) await draw(two, { op: "move", ref: "P8", by: [0, -1] });
-  else await edit(two, { op: "set_fields", target: "C1", fields: { Value: "9uF" } });
-  await draw(two, { op: "sync" });
+  await one.edit(null, { op: "connect", net: "SENSE", pins: ["P5.1", "P6.1"] }, ...(partly ? IN_SERIES : []));
+  if (partly) await two.draw({ op: "move", ref: "P8", by: [0, -1] });
+  else await two.edit(null, give("C1", "9uF"));
+  await two.draw({ op: "sync" });
   if (partly) {
-    await draw(one, { op: "remove_copper", net: "Net-(U1A-G)" });
-    await draw(one, { op: "place", ref: "R9", at: [155.5, 128] }, { op: "route_step", nets: ["/GRID", "/IN"] });
+    await one.draw({ op: "remove_copper", net: "Net-(U1A-G)" });
+    await one.draw({ op: "place", ref: "R9", at: [155.5, 128] }, { op: "route_step", nets: ["/GRID", "/IN"] });
   }
-  await draw(one, { op: "route_step", nets: ["/SENSE"] });
+  await one.draw({ op: "route_step", nets: ["/SENSE"] });
   await one.stop();
   const { to, after } = await two.stop();
   const tracks = () => [...text(scene, pcb).matchAll(/\(segment\b.*?\(uuid "([^"]*)"/gs)].map(([, id]) => id);

@@ -32,6 +32,16 @@ export const wire = (y: number): SheetOp[] => [
 
 export const give = (target: string, Value = "1"): SheetOp => ({ op: "set_fields", target, fields: { Value } });
 
+/** A part that is not in KiCad's demo. */
+export const R9: SheetOp = {
+  op: "place",
+  lib: "Device:R",
+  at: [50.8, 50.8],
+  ref: "R9",
+  value: "1K",
+  footprint: "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal",
+};
+
 export const text = ({ root }: Stage, file: string) => readFileSync(join(root, file), "utf8");
 
 /** What the person does in KiCad or an editor. */
@@ -71,10 +81,12 @@ export async function working(scene: Stage, title: string, ...steps: Step[]) {
     const [[turnId, { base, steps }]] = Object.entries(turns) as [[string, (typeof turns)[string]]];
     return { threadId, turnId, to: base!, after: steps.at(-1)! };
   };
-  /** Edits a sheet with the tool that its agent has for that. */
+  // With the tools that its agent has for sheets and the board.
   const edit = async (sheet: string | null, ...ops: SheetOp[]) =>
     expect(await scene.hub.editSchematic(scene.projectId, { threadId, sheet, ops })).toMatchObject({ ok: true });
-  return { threadId, edit, stop };
+  const draw = async (...ops: object[]) =>
+    expect(await scene.hub.editPcb(scene.projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
+  return { threadId, edit, draw, stop };
 }
 
 export const demo = async (name = "complex_hierarchy") =>

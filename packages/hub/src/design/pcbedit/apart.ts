@@ -16,14 +16,12 @@ export function partsApart(board: BoardFile, netlist: Netlist): PartApart[] {
   const { matched } = match(parts, footprints);
   const placed = new Set(matched.values());
   const orphans = footprints.filter((each) => !placed.has(each));
-  // A net that only has another name on the board counts as another, as it does to KiCad.
-  const renamed = new Map<string, string>();
 
   const apart = parts.flatMap((part) => {
     const own = matched.get(part);
     if (!own) return { ref: part.ref, how: ["only in the schematic"] };
-    const ops = updates(part, own, pins, renamed, () => false, []);
-    const how = differences(part, own, ops);
+    // A net that only has another name on the board counts as another, as it does to KiCad.
+    const how = differences(part, own, updates(part, own, pins));
     return how.length > 0 ? { ref: part.ref, how } : [];
   });
   const alone = orphans.filter(({ path, reference }) => path && !shared.includes(reference));

@@ -60,7 +60,9 @@ export async function syncOps(
     const placed = matched.get(part);
     if (renames.dropped.has(part)) continue;
     if (placed) {
-      ops.push(...updates(part, placed, pins, nets, isOpen, notes));
+      if (itemName(placed.libId) !== itemName(part.footprint))
+        notes.push(footprintsDiffer(part.ref, placed.libId, part.footprint));
+      ops.push(...updates(part, placed, pins, nets, isOpen));
       continue;
     }
     const { ref, footprint: id, value, path } = part;
@@ -229,16 +231,19 @@ export function followedNets(matched: Matched, orphans: readonly FootprintInfo[]
   return follows;
 }
 
+/**
+ * What brings a part on the board in step with the schematic.
+ * @param nets the names that nets of the board get, by those that they have
+ * @param isOpen whether copper is missing on a net
+ */
 export function updates(
   part: NetlistPart,
   placed: FootprintInfo,
   pins: Pins,
-  nets: ReadonlyMap<string, string>,
-  isOpen: (net: string | undefined) => boolean,
-  notes: string[],
+  nets: ReadonlyMap<string, string> = new Map(),
+  isOpen: (net: string | undefined) => boolean = () => false,
 ): BoardOp[] {
-  const { ref, footprint, value } = part;
-  if (itemName(placed.libId) !== itemName(footprint)) notes.push(footprintsDiffer(ref, placed.libId, footprint));
+  const { ref, value } = part;
   const ops: BoardOp[] = [];
   const padNets = new Map<string, PadNetRequest | null>();
   const seen = new Set<string | undefined>();

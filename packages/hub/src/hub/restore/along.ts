@@ -123,7 +123,7 @@ function placedParts(board: BoardFile, netlist: Netlist): Map<string, Placed> {
   const nets = new Map([...followedNets(matched, orphans, pins)].filter(([, to]) => !names.has(to)));
   return new Map(
     [...matched].map(([part, footprint]) => {
-      const ops = updates(part, footprint, pins, nets, () => false, []);
+      const ops = updates(part, footprint, pins, nets);
       return [
         footprint.uuid,
         {
