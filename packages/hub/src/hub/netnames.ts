@@ -2,6 +2,7 @@
 // that fell apart or joined another, nobody can tell what it is called now.
 
 import { isUnconnected, isUnnamed } from "@gavrovesk/kicad/ops/nets";
+import type { NewNames } from "@gavrovesk/protocol/events";
 import type { NetlistNet, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
 
 /** A net that is gone, with the pins that it had. A later edit may join them again, under another name. */
@@ -18,19 +19,24 @@ export interface NetsSince {
 /**
  * @param parts the parts that were annotated anew between the two, by what they were called before
  * @param lost the nets that were gone before
+ * @param isNamed whether anything on record names a net
+ * @param earlier the new names that nets had got before
  */
 export function netsSince(
   before: readonly NetlistNet[],
   after: readonly NetlistNet[],
   parts: ReadonlyMap<string, string> = new Map(),
   lost: readonly LostNet[] = [],
+  isNamed: (name: string) => boolean = () => true,
+  earlier: NewNames["nets"] = [],
 ): NetsSince {
   const asNow = ({ name, nodes }: LostNet): LostNet => ({
     name,
     nodes: nodes.map(({ ref, pin }) => ({ ref: parts.get(ref) ?? ref, pin })),
   });
-  const then = before.filter(isJoined).map(asNow);
-  const [was, is] = [pinsByNet(then), pinsByNet(after.filter(isJoined))];
+  const [joined, joinedNow] = joinedNets(before, after, isNamed, earlier);
+  const then = joined.map(asNow);
+  const [was, is] = [pinsByNet(then), pinsByNet(joinedNow)];
   const known = [...lost.filter(({ name }) => !was.has(name)).map(asNow), ...then];
   const knownPins = pinsByNet(known);
   const renamed = withFreeNames(stayedWhole(knownPins, was, is), knownPins, was, is);
@@ -47,6 +53,27 @@ export function netsSince(
     renamed: [...renamed],
     lost: known.filter(({ name }) => !is.has(name) && !renamed.has(name) && isLeft(knownPins.get(name)!)),
   };
+}
+
+/**
+ * The nets before and after. A lone pin with a label counts as none where a larger net takes that name and nothing on record
+ * means the pin, nor where a net has its earlier name back, as after an Undo, and has left the pin its last one.
+ */
+function joinedNets(
+  before: readonly NetlistNet[],
+  after: readonly NetlistNet[],
+  isNamed: (name: string) => boolean,
+  earlier: NewNames["nets"],
+): [before: LostNet[], after: LostNet[]] {
+  const [here, there] = [pinsByNet(before), pinsByNet(after)];
+  const isLone = ({ nodes }: LostNet) => nodes.length === 1;
+  const isTaken = ({ name }: LostNet) => !isNamed(name) && (there.get(name)?.size ?? 0) > 1;
+  const isLeftOver = ({ name }: LostNet) =>
+    earlier.some(([was, is]) => is === name && there.has(was) && !here.has(was));
+  return [
+    before.filter((net) => isJoined(net) && !(isLone(net) && isTaken(net))),
+    after.filter((net) => isJoined(net) && !(isLone(net) && isLeftOver(net))),
+  ];
 }
 
 /** Nets with their pins. */

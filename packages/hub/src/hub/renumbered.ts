@@ -179,6 +179,7 @@ async function newNames(
   if (sheets.length === 0) return { names: null, lost };
   const kicad = await hub.kicad();
   const isNamed = await mentions(hub, projectId);
+  const netNames = earlier.flatMap(({ nets }) => nets);
   const found = await inScratchFolder(kicad ?? { scratch: tmpdir() }, "gavrovesk-names-", async (dir) => {
     const [then, here] = [join(dir, "was"), join(dir, "now")];
     await layOutSheets(history, was, design, then);
@@ -192,7 +193,10 @@ async function newNames(
     const [before, after] = await Promise.all([then, here].map((folder) => netsIn(kicad, folder, design)));
     // The next version may be whole again.
     if (before && !after) return "unsaved";
-    return { parts, ...(before && after ? netsSince(before, after, parts, lost) : { renamed: [], lost }) };
+    return {
+      parts,
+      ...(before && after ? netsSince(before, after, parts, lost, isNamed, netNames) : { renamed: [], lost }),
+    };
   });
   if (found === "unsaved") return found;
   const { parts, renamed } = found;
@@ -234,8 +238,15 @@ async function labelled(then: string, here: string, sheets: readonly string[]): 
   return !isDeepStrictEqual(await namesIn(then), await namesIn(here));
 }
 
-const namesGiven = (sheets: readonly string[]): Set<string> =>
-  new Set(sheets.flatMap((text) => [...text.matchAll(GIVES_NAME)].map(([, ...names]) => names.join(""))));
+/** Each name, and once more if it is given twice: a net that has another now may have left it to a lone pin. */
+function namesGiven(sheets: readonly string[]): Set<string> {
+  const given = new Set<string>();
+  for (const [, ...names] of sheets.flatMap((text) => [...text.matchAll(GIVES_NAME)])) {
+    const name = names.join("");
+    given.add(given.has(name) ? `${name}\n` : name);
+  }
+  return given;
+}
 
 /** A label, a sheet's pin (a symbol's has no kind behind its number) or name, or the value of a power symbol. */
 const GIVES_NAME =

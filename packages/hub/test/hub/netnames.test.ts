@@ -91,6 +91,21 @@ it.each<[string, string[][], string[][]]>([
   expect(lost).toEqual([]);
 });
 
+it("has the record stay with a net, there and back, though a lone part has its other name at times", () => {
+  const [plain, named, joined, alone] = ["/OLD R1.1 R2.1", "/NEW R1.1 R2.1", "/NEW R1.1 R2.1 R9.1", "/NEW R9.1"];
+  const states = [[plain], [plain, alone], [joined], [plain, alone], [named], [joined], [plain, alone], [plain]];
+  let [record, last] = ["/OLD", [plain]];
+  const earlier: [string, string][] = [];
+  for (const state of states) {
+    const isNamed = (name: string) => name === record;
+    const { renamed } = netsSince(nets(...last), nets(...state), new Map(), [], isNamed, earlier);
+    record = new Map(renamed).get(record) ?? record;
+    earlier.push(...renamed);
+    last = state;
+    expect(state[0]).toContain(record);
+  }
+});
+
 it("knows the nets again whose parts have exchanged their references", () => {
   const [before, after] = [nets("Net-(R1-Pad1) R1.1 C1.1", "Net-(R2-Pad1) R2.1 C2.1", "/IN R1.2")].flatMap((was) => [
     was,

@@ -15,6 +15,7 @@ import { DEMOS } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
 import { WAIT_MS } from "../../../../testing/wait.js";
 import { type Stage, stage } from "./stage.js";
+import { demo, R9, working } from "./undoing.js";
 
 const reason = "why";
 
@@ -160,6 +161,23 @@ it("has them follow a net that a chat names anew, with the project's first edit 
   const all = pins.map(({ ref, pin }) => `${ref}.${pin}`);
   expect(await edit(...all.map((pin) => ({ op: "disconnect", pin }) as const))).toEqual(["/PLATE"]);
   expect(await edit({ op: "connect", net: "ANODE", pins: all })).toEqual(["/ANODE"]);
+});
+
+it("has them follow a net whose new name a part alone had had, there and back", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const layout = await hub.layout();
+  const step = { title: "Plate", kind: "signals" as const, nets: ["Net-(P1-PM)"], reason };
+  expect(await layout.edit(projectId, [{ op: "step", ...step }], PERSON_CONTEXT)).toMatchObject({ ok: true });
+  const named = async () => (await layout.peek(projectId)).layout.steps[0]!.nets;
+  const chat = await working(scene, "One");
+  await chat.edit(null, R9, { op: "connect", net: "PLATE", pins: ["R9.1"] });
+  const alone = scene.thread(chat.threadId).steps.at(-1)!.commit;
+  await chat.edit(null, { op: "connect", net: "PLATE", pins: ["P1.2"] });
+  expect(await named()).toEqual(["/PLATE"]);
+  expect(await hub.restoreOwn(chat.threadId, alone)).toMatchObject({ ok: true });
+  await found(scene);
+  expect(await named()).toEqual(["Net-(P1-PM)"]);
 });
 
 it("has a document follow once, though it can't be read just then and the hub is ended before it tells", async () => {
