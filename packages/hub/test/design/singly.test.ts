@@ -28,9 +28,11 @@ const settings = {
   ...{ edge: 0.3, hole: 0.25, holeToHole: 0.25, minWidth: 0.1 },
 };
 const rules = { clearance: () => 0.15, edge: 0.3, hole: 0.25, holeToHole: 0.25 };
-const draw = (board: BoardFile, ops: readonly PcbOp[]) => copperOps(board, ops as CopperOp[], settings, {}).board;
+const drawnBy = (given: typeof settings) => (board: BoardFile, ops: readonly PcbOp[]) =>
+  copperOps(board, ops as CopperOp[], given, {}).board;
+const draw = drawnBy(settings);
 
-function notesOn(board: BoardFile, spec: RouteStepSpec) {
+function notesOn(board: BoardFile, spec: RouteStepSpec, given = settings, draw = drawnBy(given)) {
   const route = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
       route: async (board, spec) => routeStep(board, spec, rules),
@@ -40,7 +42,7 @@ function notesOn(board: BoardFile, spec: RouteStepSpec) {
   const { failed } = routeStep(board, spec, rules);
   expect(failed.map(({ net }) => net)).toEqual(["P", "N"]);
   const { signal } = new AbortController();
-  return singlyNotes({ board, failed }, [], spec, rules, settings, { route, draw }, signal);
+  return singlyNotes({ board, failed }, [], spec, rules, given, { route, draw }, signal);
 }
 
 const front = part("U1", "0 0", ["P", "0 0.5", 0.4], ["N", "0 -0.5", 0.4]);
@@ -54,6 +56,21 @@ it("names the single tracks of a pair whose parts lie on both sides, as operatio
   const ops = JSON.parse(/pcb_edit \{ops: (.*)\}\.$/.exec(notes[0]!)![1]!);
   expect(connectivity(draw(behind, parsePcbOps(ops)), ["P", "N"]).unrouted).toEqual([]);
   expect(await notesOn(behind, pair(0.1)), "too small a gap has another cure").toEqual([]);
+});
+
+it("finds them ways as wide as they are drawn by hand, past what is beside them", async () => {
+  const wide = { ...usb, pair: { width: 0.5, gap: 0.15 } };
+  const given = { ...settings, geometry: () => ({ ...wide, kind: "diff" as const, row: { target } as ClassRow }) };
+  const walls = ["F.Cu", "B.Cu"].map((layer) => track("X", "7 -3", "7 3", { layer }));
+  const board = boardOf(
+    EDGE,
+    front,
+    part("U2", "15 0", ["P", "0 0.5", 0.4, BACK], ["N", "0 -0.5", 0.4, BACK]),
+    ...walls,
+  );
+  const geometry = new Map(["P", "N"].map((net) => [net, { width: 0.2, via, paired: 0.5 }]));
+  const notes = await notesOn(board, { ...pair(0.15), geometry }, given);
+  expect(notes).toEqual([expect.stringMatching(/its tracks have ways one by one/)]);
 });
 
 it("says so where the search for single tracks fails by itself", async () => {

@@ -32,7 +32,7 @@ export async function singlyNotes(
   more: readonly PcbOp[],
   { pairs = [], yielding: _, drops: __, stood: ___, until = Number.POSITIVE_INFINITY, ...plain }: RouteStepSpec,
   rules: ClearanceRules,
-  { geometry }: Pick<CopperSettings, "geometry">,
+  settings: Pick<CopperSettings, "geometry">,
   { route, draw }: Tools,
   signal: AbortSignal,
 ): Promise<string[]> {
@@ -48,7 +48,11 @@ export async function singlyNotes(
   try {
     const nets = unique(open.flatMap((pair) => pair.nets));
     const start = draw(board, more);
-    const found = await route(start, { ...plain, nets, until: Math.min(until, Date.now() + SINGLY_MS) });
+    // Drawn by hand, each is as wide as beside its partner.
+    const geometry = new Map(
+      [...plain.geometry].map(([net, { paired, ...size }]) => [net, { ...size, width: paired ?? size.width }] as const),
+    );
+    const found = await route(start, { ...plain, nets, geometry, until: Math.min(until, Date.now() + SINGLY_MS) });
     // What else these nets lack is told already.
     const links = open.flatMap(({ nets, a, b }) => nets.map((net, i) => nameOf({ net, from: a[i]!, to: b[i]! })));
     const told = failed.map(nameOf).filter((name) => !links.includes(name));
@@ -66,7 +70,7 @@ export async function singlyNotes(
     if (ways.length === 0) return notes;
     const ops = routedOps({ routed: found.drawn.filter(isWhole) }, "").map(byHand);
     draw(start, ops);
-    const ohms = unique(ways.flatMap(({ net }) => geometry(net).row?.target?.ohms ?? []));
+    const ohms = unique(ways.flatMap(({ net }) => settings.geometry(net).row?.target?.ohms ?? []));
     const price = ohms.length > 0 ? `, and so without their ${ohms.join(" and ")} Ω` : "";
     return [
       `Where a pair can’t run side by side, its tracks have ways one by one, uncoupled${price}: ${ways.map(wayText).join("; ")}. If they may run so, draw them: pcb_edit {ops: ${JSON.stringify(ops)}}.`,
