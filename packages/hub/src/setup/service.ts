@@ -109,6 +109,8 @@ export class SystemService {
    * looks anew once KiCad itself is another, or git is there.
    */
   async status(refresh = false): Promise<SetupState> {
+    // What kept it from being turned on may be done by now.
+    if (refresh) this.#errors.delete("link");
     if (refresh || !this.#facts || (await this.#outdated(this.#facts))) await this.#look(refresh);
     else {
       const kicadRunning = await or(this.#facts.kicadRunning, this.#machine.probes.kicadRunning);

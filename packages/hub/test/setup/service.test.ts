@@ -324,7 +324,10 @@ it("notices what was installed or upgraded by hand, and tells it", async () => {
   expect(await states()).toEqual(["9.0.7", "2.47.3"]);
 
   await service.act("link", "turn-on");
-  expect(rowIn(service.state(), "link").title).toMatch("/settings/9.0/kicad_common.json does not exist");
+  const refusal = "/settings/9.0/kicad_common.json does not exist";
+  expect(rowIn(service.state(), "link").title).toMatch(refusal);
+  expect(rowIn(await service.status(true), "link").title).not.toMatch(refusal);
+  await service.act("link", "turn-on");
   seen.found[0] = kicadAt("/kicad/10.0.7");
   await service.kicadChanged();
   expect(rowIn(seen.told.at(-1), "link")).toMatchObject({ state: "Off", title: "/settings/10.0/kicad_common.json" });
