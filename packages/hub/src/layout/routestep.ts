@@ -296,6 +296,18 @@ export function underNodesNote(
   );
 }
 
+/** So many times as long as straight, and so many mm, a way may be before it is told. */
+const ROUNDABOUT = { times: 4, mm: 20 };
+
+/** The tracks whose way is many times the distance of their ends; null for none. */
+export const roundaboutNote = (routed: readonly RoutedConnection[]): string | null =>
+  crossingNote("These ways go far round, as nothing shorter is free", routed, ({ path, length }) => {
+    const points = path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points));
+    const straight = distance(points[0]!, points.at(-1)!);
+    const isFar = length > ROUNDABOUT.times * straight + ROUNDABOUT.mm;
+    return isFar ? `${Math.round(length)} mm for ${Math.round(straight)}` : "";
+  });
+
 /** Lists the tracks that cross something, by what `crossed` tells of each; null for none. */
 function crossingNote(
   lead: string,

@@ -12,6 +12,7 @@ import {
   belowLinesNote,
   hangingNote,
   namedStep,
+  roundaboutNote,
   routedOps,
   routeNotes,
   signalLayers,
@@ -26,7 +27,7 @@ import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
 import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
-import type { Point } from "@gavrovesk/protocol/point";
+import { lineLength, type Point } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
 import { boardOf, corners, filled, part, track, via } from "../../../kicad/test/copper.js";
 
@@ -719,5 +720,17 @@ it("tells and draws what the router found", () => {
   const many = { ...result, routed: [{ ...line, vias: 4 }, { ...line, vias: 6, fewer }, result.routed[2]!] };
   expect(routeNotes(namedStep(["S"], [], 2), many)[1]).toMatch(
     /budget of 2 per connection, .*: S U1\.1 → U2\.1 \(4\); S U1\.1 → U2\.1 \(6; with 2 it would cut 64 mm into the plane on B\.Cu\)\.$/,
+  );
+});
+
+it("tells the ways that go far round", () => {
+  const way = (net: string, ...points: [number, number][]) => ({
+    ...{ net, from: "R1.1", to: "R2.1", vias: 0 },
+    path: [{ layer: "F.Cu", points }],
+    length: lineLength(points),
+  });
+  const round = way("A", [0, 0], [0, 30], [8, 30], [8, 0]);
+  expect(roundaboutNote([round, way("B", [0, 0], [0, 9], [8, 9], [8, 0])])).toMatch(
+    /: A R1\.1 → R2\.1 \(68 mm for 8\)\.$/,
   );
 });

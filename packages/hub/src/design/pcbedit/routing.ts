@@ -34,6 +34,7 @@ import {
   hangingNote,
   NAMED,
   namedStep,
+  roundaboutNote,
   routedOps,
   routeNotes,
   stepGeometry,
@@ -210,6 +211,7 @@ async function draw(
     underModulesNote([...routed, ...rejoined], board, settings),
     underNodesNote([...routed, ...rejoined], result.board, settings),
     throughPadsNote(routed, spec),
+    roundaboutNote(routed),
     hangingNote(result.board, step.nets),
     call.nets !== undefined && planNote(step, layout, result.board),
     unknown !== null &&
