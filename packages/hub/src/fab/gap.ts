@@ -1,26 +1,48 @@
-// How a board that is to be ordered differs from its schematic. Order files go by the board, so a fab would mount the old
-// part, or none, where the schematic was changed and the board not updated from it.
+// What is wrong with an order by the schematic. Order files go by the board, so a fab would mount the old part, or none,
+// where the schematic was changed and the board not updated from it. The schematic may change, and change back, while the
+// files stay what they are: so all of this is found anew whenever it is told.
 
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
-import { partNumber } from "./assembly.js";
+import { partNumber, valueFindings } from "./assembly.js";
 import type { BoardPart } from "./board.js";
+import type { GivenNumbers, NumberHolder } from "./numbers.js";
 import { type Fab, sourcingLabel } from "./registry.js";
-import { fewOf, firstOf, veskFinding } from "./rules.js";
+import { asInfo, fewOf, firstOf, veskFinding } from "./rules.js";
 
-/** The rule of all these findings: the order notes take them from the board as it is now. */
-export const GAP_RULE = "F-footprints";
+const GAP_RULE = "F-footprints";
 
 /** Its board editor refuses the update when it was opened by itself. */
 export const IN_KICAD = "in KiCad (F8 in the board editor, opened from the project manager)";
 
 const UPDATE = `update it from the schematic ${IN_KICAD}, then write them`;
 
+export interface OrderedDesign {
+  netlist: Pick<Netlist, "parts">;
+  /** Of all the board's footprints. */
+  refs: readonly string[];
+  /** The parts of what is ordered, but for those on the leave-off list. */
+  placed: readonly BoardPart[];
+  fab: Fab;
+  /** Bare boards are ordered. */
+  bare: boolean;
+  given(holder: NumberHolder): GivenNumbers;
+}
+
+export function bySchematic({ netlist, refs, placed, fab, bare, given }: OrderedDesign): FabFinding[] {
+  const values = valueFindings(netlist.parts, placed, given, fab);
+  return [
+    ...notOnBoard(netlist, refs),
+    ...behindSchematic(netlist, placed, fab, bare),
+    ...(bare ? values.map(asInfo) : values),
+  ];
+}
+
 /** The schematic's fitted parts that have no footprint among `refs`. */
-export function notOnBoard({ parts }: Netlist, refs: readonly string[]): FabFinding[] {
+function notOnBoard({ parts }: OrderedDesign["netlist"], refs: readonly string[]): FabFinding[] {
   const placed = new Set(refs);
   const wanted = parts.filter(({ ref, dnp, excludeFromBom }) => !dnp && !excludeFromBom && !ref.startsWith("#"));
   const lacking = wanted.flatMap(({ ref }) => (placed.has(ref) ? [] : [ref])).sort(naturalOrder);
@@ -31,9 +53,9 @@ export function notOnBoard({ parts }: Netlist, refs: readonly string[]): FabFind
   return [veskFinding(GAP_RULE, "outputs", "error", `${text} ${advice}`, `Not on board: ${fewOf(lacking)}`)];
 }
 
-/** `placed` are the board's parts but for those on the leave-off list. Of a bare board only the pads count. */
-export function behindSchematic(
-  { parts }: Netlist,
+/** Of a bare board only the pads count. */
+function behindSchematic(
+  { parts }: OrderedDesign["netlist"],
   placed: readonly BoardPart[],
   fab: Fab,
   bare: boolean,

@@ -46,6 +46,9 @@ export function veskFinding(
   return { severity, stage, text, ...(short && { short }), rule: id };
 }
 
+/** Bare boards are made whatever their parts lack. */
+export const asInfo = (finding: FabFinding): FabFinding => ({ ...finding, severity: "info" });
+
 export function countFindings(findings: readonly FabFinding[]): { errors: number; warnings: number; infos: number } {
   const count = (wanted: FabSeverity) => findings.filter(({ severity }) => severity === wanted).length;
   return { errors: count("error"), warnings: count("warning"), infos: count("info") };

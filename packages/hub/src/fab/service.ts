@@ -25,9 +25,9 @@ import { readPanelFile } from "../panel/settings.js";
 import { panelHashes } from "../panel/source.js";
 import { boughtSha, withoutNumber } from "./assembly.js";
 import { checked } from "./entry.js";
-import { behindSchematic, notOnBoard } from "./gap.js";
+import { bySchematic } from "./gap.js";
 import { orderNotes } from "./notes.js";
-import { noteNumbers } from "./numbers.js";
+import { givenNumbers, noteNumbers } from "./numbers.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
 import { judgedNow, orderedPanel } from "./outputs/panel.js";
 import { orderFilesIn, savedPanel } from "./outputs/places.js";
@@ -164,8 +164,8 @@ export class FabOutputs {
     const profile = await this.#status(read);
     const panel = target === "panel" ? await this.#host.panels.status(projectId) : null;
     const fab = fabOf(profile.fab.id);
-    // Files of an older board's panel have the gaps that were found when they were written.
-    const gaps = panel?.stale ? null : this.#gaps(read, profile);
+    // An older board's panel may have other parts.
+    const compared = panel?.stale ? null : this.#bySchematic(projectId, read, profile);
     const last = await lastWritten(this.#host.dataDir, projectId, target, root);
     const saved = panel && (await savedPanel(root, panel, asked ?? lastTaken(panel, last)));
     const build = panel && (await orderedPanel(panel, saved, fab, reading?.src.rules));
@@ -174,6 +174,7 @@ export class FabOutputs {
     const { outputs } = await readFabSettings(root, fab);
     // A folder that is set outside the project holds no order files.
     const others = last ? [] : await orderFilesIn(root, design, outputs.folder[target], panel).catch(() => []);
+    const filesFault = last && (await this.#faultIn(last, read, profile.profile, panel, saved));
     const previewed = written?.files.map(({ path }) => path).filter((path) => !path.endsWith("/")) ?? [];
     return orderNotes({
       target,
@@ -187,14 +188,14 @@ export class FabOutputs {
       build,
       panelFindings: (isLast ? panel.lastBuild!.findings : planned) ?? [],
       files: last?.there ?? others,
-      filesFault: last && (await this.#faultIn(last, read, profile.profile, panel, saved)),
+      filesFault,
       filesChanged: last?.changed ?? others,
       filesMissing: last?.missing ?? [],
       filesElsewhere: Object.entries(last?.earlier ?? {}).flatMap(([path, sha]) =>
         reading && ![reading.src.sha, ...reading.src.former].includes(sha) && existsSync(join(root, path)) ? path : [],
       ),
       written: last?.answer ?? null,
-      gaps: await gaps,
+      compared: (await compared) ?? (filesFault ? [] : (last?.compared ?? [])),
       design: (await findings) ?? null,
       preview: written?.preview ? { folder: written.folder, files: previewed } : null,
     });
@@ -215,7 +216,7 @@ export class FabOutputs {
   /** `saved` is the panel that would be plotted, if that is the saved one. */
   async #faultIn(
     last: WrittenOrder,
-    { root, design, reading }: ProjectReading,
+    { root, reading }: ProjectReading,
     profile: FabProfile,
     panel: PanelStatus | null,
     saved: { file: string; buildId: string } | null,
@@ -230,7 +231,6 @@ export class FabOutputs {
       plottedSha: saved && (await panelHashes(saved.file, panel!.saved!.written)).sha,
       buildId: saved?.buildId ?? (panel?.buildCurrent ? panel.lastBuild!.id : null),
       chosen: chosenIn((await readFabSettings(root, fab)).outputs, reading?.refs ?? []),
-      parts: (design.sch && (await this.#host.netlist(root, design.sch).catch(() => null))?.parts) || null,
     });
   }
 
@@ -246,18 +246,25 @@ export class FabOutputs {
     return writeOrderFiles(this.#host, projectId, asked, by, profile.assembly.type === "none", tell);
   }
 
-  /** How the board differs from its schematic; null where that can't be known. */
-  async #gaps({ root, design, reading }: ProjectReading, { profile }: ProfileStatus): Promise<FabFinding[] | null> {
-    if (design.sch === null || !reading) return null;
-    const netlist = await this.#host.netlist(root, design.sch).catch(() => null);
+  /** What is wrong with an order by the schematic as it is now; null where that can't be known. */
+  async #bySchematic(
+    projectId: string,
+    { root, design, reading }: ProjectReading,
+    { profile }: ProfileStatus,
+  ): Promise<FabFinding[] | null> {
+    if (!reading) return null;
+    const netlist = design.sch === null ? { parts: [] } : await this.#host.netlist(root, design.sch).catch(() => null);
     if (!netlist) return null;
     const fab = fabOf(profile.fab);
     const leaveOff = tidyRefs((await readFabSettings(root, fab)).outputs.leaveOff);
-    const parts = reading.allParts.filter(({ ref }) => !leaveOff.includes(ref));
-    return [
-      ...notOnBoard(netlist, reading.refs),
-      ...behindSchematic(netlist, parts, fab, profile.assembly.type === "none"),
-    ];
+    return bySchematic({
+      netlist,
+      refs: reading.refs,
+      placed: reading.allParts.filter(({ ref }) => !leaveOff.includes(ref)),
+      fab,
+      bare: profile.assembly.type === "none",
+      given: (holder) => givenNumbers(this.#host.dataDir, projectId, holder),
+    });
   }
 
   /** A board that can't be read counts as none. */

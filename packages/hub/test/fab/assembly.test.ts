@@ -2,10 +2,10 @@
 
 import { mkdirSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { assemblyFiles, bomCsv, cplCsv, type DrawnPart } from "@gavrovesk/hub/fab/assembly";
-import { assembledParts, boughtParts } from "@gavrovesk/hub/fab/board";
+import { assemblyFiles, bomCsv, cplCsv, valueFindings } from "@gavrovesk/hub/fab/assembly";
+import { assembledParts, boardParts, boughtParts } from "@gavrovesk/hub/fab/board";
 import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
-import { outgrownParts, toldOnce } from "@gavrovesk/hub/fab/outputs/findings";
+import type { GivenNumbers, NumberedPart } from "@gavrovesk/hub/fab/numbers";
 import { checkFolder, folderIn } from "@gavrovesk/hub/fab/outputs/places";
 import { seedProfile } from "@gavrovesk/hub/fab/profile";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
@@ -45,15 +45,19 @@ function part(
     ${properties.map(([key, text]) => `(property "${key}" ${JSON.stringify(text)})`).join(" ")})`;
 }
 
-function files(
-  parts: string[],
-  { fab = JLC, panel = false, leaveOff = [] as string[], rotations = {}, drawn = new Map<string, DrawnPart>() } = {},
-) {
-  const text = `(kicad_pcb (version 20260206) (layers (0 "F.Cu" signal) (2 "B.Cu" signal)) ${parts.join("\n")})`;
-  const footprints = new BoardFile("a.kicad_pcb", text).footprints();
+function files(parts: string[], { fab = JLC, panel = false, leaveOff = [] as string[], rotations = {} } = {}) {
   const rules = rulesFrom(rotations, "asked");
-  return assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab, drawn });
+  return assemblyFiles({ footprints: placed(parts), panel, leaveOff: new Set(leaveOff), rules, fab });
 }
+
+function placed(parts: string[]) {
+  const text = `(kicad_pcb (version 20260206) (layers (0 "F.Cu" signal) (2 "B.Cu" signal)) ${parts.join("\n")})`;
+  return new BoardFile("a.kicad_pcb", text).footprints();
+}
+
+/** Of numbers that are not for their parts' values, for a fab that buys by MPN. */
+const ofValues = (parts: string[], drawn: NumberedPart[] = [], given: GivenNumbers = new Map()) =>
+  valueFindings(drawn, boardParts(placed(parts)), () => given, fabOf());
 
 describe("the assembly files", () => {
   it("place each part at its pads' centre, leave it off with a reason, or name it", () => {
@@ -100,7 +104,6 @@ describe("the assembly files", () => {
     expect(rotated).toEqual([{ footprint: "SOT-23", degrees: 180, from: "asked: /^sot/i", count: 1 }]);
     expect(findings.map(({ rule, text }) => `${rule}: ${text}`)).toEqual([
       "F-lcsc: Not assembled, no LCSC part number: R3. Add an LCSC field to each, or put them on the leave-off list. A part’s “Replace…” › “Another value or part number” sets the field on the board, too. 1 of them has an MPN: LCSC’s catalogue finds the number by it, and fabs that buy by MPN (Generic in the profile) need none.",
-      'F-lcsc: C1 is used with different values (1,5", 10k): R2, R10.',
       expect.stringMatching(/^F-rotation: No rotation correction for QFN-16: packages JLCPCB often turns\./),
       "F-sides: Parts on both sides (1 on the bottom: Q1): double-sided assembly; Economic PCBA places one side only. Check bottom rotations in JLCPCB's placement preview.",
       expect.stringMatching(/^F-outputs: Not in the BOM or the placement file: I2C1\. /),
@@ -123,9 +126,8 @@ describe("the assembly files", () => {
 
   it("take the values of connectors for their names", () => {
     const pumps = ["Pump 2", "Pump 1", "Pump 2"].map((value, i) => part(`J${4 - i}`, { MPN: "X1", value }));
-    const { bom, findings } = files(pumps, { fab: fabOf() });
-    expect(bom.map(({ comment }) => comment)).toEqual(["Pump 2, Pump 1"]);
-    expect(findings).toEqual([]);
+    expect(files(pumps, { fab: fabOf() }).bom.map(({ comment }) => comment)).toEqual(["Pump 2, Pump 1"]);
+    expect(ofValues(pumps)).toEqual([]);
   });
 
   it.each([
@@ -153,52 +155,50 @@ describe("the assembly files", () => {
   ])("call it an error when parts of different values share a number that %s", (_, fields, values, short, text) => {
     const parts = Object.entries(values).map(([ref, value]) => part(ref, { ...fields, value }));
     const zero = ["L4", "R5"].map((ref) => part(ref, { MPN: "X0", value: "0R" }));
-    const { findings, bom } = files([...parts, ...zero], { fab: fabOf() });
-    expect(findings).toMatchObject([{ severity: "error", short, text: expect.stringMatching(text) }]);
-    expect(bom.map(({ comment }) => comment)).toContain([...new Set(Object.values(values))].join(", "));
+    const all = [...parts, ...zero];
+    expect(ofValues(all)).toMatchObject([{ severity: "error", short, text: expect.stringMatching(text) }]);
+    expect(files(all, { fab: fabOf() }).bom.map(({ comment }) => comment)).toContain(
+      [...new Set(Object.values(values))].join(", "),
+    );
   });
 
   it("take a number for the value of the schematic's part, which may not be on the board yet", () => {
     const parts = [part("C1", { MPN: "CL21A106", value: "10u" }), part("C9", { MPN: "CL21A106", value: "22u" })];
-    const shorts = (value: string, number: string) =>
-      files(parts, { fab: fabOf(), drawn: new Map([["C9", { value, part: number }]]) }).findings.map(
-        (one) => one.short,
-      );
+    const shorts = (value: string, MPN: string) =>
+      ofValues(parts, [{ ref: "C9", value, fields: { MPN } }]).map((one) => one.short);
     expect(shorts("10u", "CL21A106")).toEqual([]);
     expect([shorts("22u", "CL21A106"), shorts("10u", "X1")]).toEqual(Array(2).fill(["MPN of another value: C9"]));
   });
 
   it("tell once of a part whose value alone has changed since it got the number that it shares", () => {
     const values = { R1: "10k", R2: "4k7", R3: "10K 1%" };
-    const made = files(
-      Object.entries(values).map(([ref, value]) => part(ref, { MPN: "X1", value })),
-      { fab: fabOf() },
-    );
-    const errors = (was: string) => toldOnce(made, [{ ref: "R2", was }]).map(({ short }) => short);
-    for (const was of ["10k", "RC0402FR-0710KL"]) expect(errors(was)).toEqual([]);
-    expect(errors("22k")).toEqual(["One MPN for different values: R1, R2, R3"]);
+    const parts = Object.entries(values).map(([ref, value]) => part(ref, { MPN: "X1", value }));
+    const errors = (was: string) => ofValues(parts, [], new Map([["R2 MPN", ["X1", was]]])).map(({ short }) => short);
+    for (const was of ["10k", "RC0402FR-0710KL"]) expect(errors(was)).toEqual(["MPN of another value: R2"]);
+    expect(errors("22k")).toEqual(["One MPN for different values: R1, R2, R3", "MPN of another value: R2"]);
   });
 
   it.each([
     ["one link stands for a resistor and an inductor", { L1: "0R", R2: "0" }],
     ["what is bought is as good as what is drawn", { R1: "50", R2: "49.9R" }],
   ])("only warn where %s", (_, values) => {
+    const text = `X0 is used with different values (${Object.values(values).join(", ")}): ${Object.keys(values).join(", ")}.`;
     const parts = Object.entries(values).map(([ref, value]) => part(ref, { MPN: "X0", value }));
-    expect(files(parts, { fab: fabOf() }).findings).toMatchObject([{ severity: "warning", short: "X0: mixed values" }]);
+    expect(ofValues(parts)).toMatchObject([{ severity: "warning", short: "X0: mixed values", text }]);
   });
 
   it("say nothing where one value is written in several ways", () => {
     const parts = Object.entries({ C1: "0.1u", C2: "100n", C3: "100nF 16V" }).map(([ref, value]) =>
       part(ref, { MPN: "X0", value }),
     );
-    expect(files(parts, { fab: fabOf() }).findings).toEqual([]);
+    expect(ofValues(parts)).toEqual([]);
     const [other, ntc] = [part("C4", { MPN: "X0", value: "100nF 50V" }), part("C5", { MPN: "X0", value: "100n NTC" })];
     for (const mixed of [
       [parts[2]!, other],
       [...parts, other],
       [parts[1]!, ntc],
     ])
-      expect(files(mixed, { fab: fabOf() }).findings).toMatchObject([{ short: "X0: mixed values" }]);
+      expect(ofValues(mixed)).toMatchObject([{ short: "X0: mixed values" }]);
   });
 
   it("number a panel's copies from the top left", () => {
@@ -345,7 +345,7 @@ describe("the order notes", () => {
     filesMissing: [],
     filesElsewhere: [],
     written: null,
-    gaps: null,
+    compared: [],
     design: { errors: new Map(), conflicts: 0, analyses: [], unrun: [], running: new Set(), emerge: true },
     preview: null,
   };
@@ -511,12 +511,11 @@ Before ordering
 });
 
 it("keeps a holder's number when its fuse gets another value, but not that of a fuse in its holder", () => {
-  const ordered = (number: string, footprint: string) => {
-    const part = { ref: "F1", value: "7.5A", fields: new Map([["MPN", number]]), footprint };
-    const given = new Map([["F1 MPN", [number, "10A"] as const]]);
-    return outgrownParts([part], [], new Map([["F1", number]]), () => given, fabOf()).map(({ was }) => was);
+  const isKept = (number: string, name: string) => {
+    const fuse = part("F1", { MPN: number, value: "7.5A", name });
+    return ofValues([fuse], [], new Map([["F1 MPN", [number, "10A"]]])).length === 0;
   };
-  expect(ordered("3568", "Fuse:Fuse_1812")).toEqual(["10A"]);
-  expect(ordered("0031.8201", "Fuse:Fuseholder_Cylinder-5x20mm_Schurter_0031_8201_Horizontal_Open")).toEqual([]);
-  expect(ordered("0154010.DRT", "Fuse:Fuseholder_Littelfuse_Nano2_154x")).toEqual(["10A"]);
+  expect(isKept("3568", "Fuse_1812")).toBe(false);
+  expect(isKept("0031.8201", "Fuseholder_Cylinder-5x20mm_Schurter_0031_8201_Horizontal_Open")).toBe(true);
+  expect(isKept("0154010.DRT", "Fuseholder_Littelfuse_Nano2_154x")).toBe(false);
 });

@@ -310,13 +310,20 @@ test("a number that stayed behind as its part's value changed is an error of the
   const after = before.replace('"Value" "100K"', '"Value" "47K"');
   writeFileSync(sheet, after);
   expect(await outgrown()).toMatchObject([{ severity: "error", short: "MPN of another value: R3" }]);
-  // Once the value is taken back, the files' error is no longer so.
-  expect(await todos(made, "board")).toContain("MPN of another value: R3");
+  // The files are the board's: it is told of them for as long as the schematic has it so.
+  const now = async () => {
+    const { missing, written, outdated } = await notesOf(made, "board");
+    const isTold = ({ short }: { short?: string }) => short === "MPN of another value: R3";
+    return { isStale: outdated !== null, told: [missing.some(isTold), written!.findings.some(isTold)] };
+  };
+  expect(await now()).toEqual({ isStale: false, told: [true, true] });
   writeFileSync(sheet, before);
-  const undone = await todos(made, "board");
-  expect(undone).toContain("Order files stale");
-  expect(undone).not.toContain("MPN of another value: R3");
+  expect(await now()).toEqual({ isStale: false, told: [false, false] });
   writeFileSync(sheet, after);
+  const asPlotted = readFileSync(board, "utf8");
+  thicken(board);
+  expect(await now()).toEqual({ isStale: true, told: [true, true] });
+  writeFileSync(board, asPlotted);
   // Only the value had been wrong.
   const setNumber = (from: string, to: string) =>
     writeFileSync(sheet, readFileSync(sheet, "utf8").replace(`"MPN" "${from}"`, `"MPN" "${to}"`));

@@ -32,7 +32,7 @@ export function useProjectDesign({ project }: Place) {
   const panel = useAsk("panel.get", board ? params : null, { version: versions.fab });
   const { ordered } = project ?? {};
   const ordersFault = useAsk("fab.outdated", board && ordered ? { projectId, target: ordered.target } : null, {
-    version: `${versions.fab} ${versions.sheets} ${ordered?.at}`,
+    version: `${versions.fab} ${ordered?.at}`,
     delayMs: SETTLE_MS,
   });
 

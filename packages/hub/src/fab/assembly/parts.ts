@@ -5,7 +5,7 @@ import { type FootprintInfo, norm180, norm360 } from "@gavrovesk/kicad/board";
 import { boxOf, fabAttributes } from "@gavrovesk/kicad/geometry";
 import { boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { distributorPart, MANUFACTURER_FIELD_NAMES, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
-import { sortedNames, unique } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder, plainOrder } from "@gavrovesk/protocol/order";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -17,10 +17,10 @@ import { padBoxes } from "../../panel/facts.js";
 import { assembled, type BoughtPart, isBare, keptOut } from "../board.js";
 import { type Fab, sourcingNumber } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
-import { assemblyFindings, type PlacedPart, type SharedNumber, sharedNumber, strayParts } from "./findings.js";
+import { assemblyFindings, type PlacedPart } from "./findings.js";
 
-/** A part's reference: R1, SW_A3, Q1A; not #PWR01, REF** or LOGO. */
-const REF = /^[A-Za-z][A-Za-z_]*\d+[A-Za-z]?$/;
+/** R1, SW_A3, Q1A; not #PWR01, REF** or LOGO. */
+export const isPartRef = (ref: string): boolean => /^[A-Za-z][A-Za-z_]*\d+[A-Za-z]?$/.test(ref);
 
 const MISNAMED: LeftOffReason = "a reference unlike a part’s";
 
@@ -32,23 +32,11 @@ export interface AssemblyInput {
   /** The first that fits counts. */
   rules: readonly RotationRule[];
   fab: Fab;
-  /** The schematic's parts, by their references. */
-  drawn?: ReadonlyMap<string, DrawnPart>;
-}
-
-export interface DrawnPart {
-  value: string;
-  /** The number that the fab buys it by. */
-  part: string;
 }
 
 export interface AssemblyResult extends Pick<OrderFilesResult, "boards" | "leftOff" | "rotated"> {
   bom: BomLine[];
   cpl: PlacementRow[];
-  /** The references of parts that the findings call ordered as another value. */
-  strays: string[];
-  /** Those numbers of which the findings may tell that they can't be for all their parts. */
-  shared: SharedNumber[];
   findings: FabFinding[];
 }
 
@@ -77,14 +65,14 @@ export interface PlacementRow {
   value: string;
 }
 
-export function assemblyFiles({ footprints, panel, leaveOff, rules, fab, drawn }: AssemblyInput): AssemblyResult {
+export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: AssemblyInput): AssemblyResult {
   const copies = panel ? panelCopies(footprints) : null;
   const noNumber: LeftOffReason = `no ${sourcingNumber(fab)}`;
   const reasons = new Map<string, Set<LeftOffReason>>();
   const placed: PlacedPart[] = [];
   for (const footprint of footprints) {
     const { reference: ref, value, libId, properties } = footprint;
-    const isNamed = REF.test(ref);
+    const isNamed = isPartRef(ref);
     if ((panel && isKikitFeature(footprint)) || (!isNamed && assembled([footprint]).length === 0)) continue;
     const part = partNumber(properties, fab);
     if (part === "" && isBare(footprint)) continue;
@@ -101,30 +89,32 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab, drawn }
     }
     const name = footprintName(libId);
     const correction = correctionFor(properties, name, libId, rules, fab.outputs.rotations.fields);
-    placed.push({ footprint, ref, designator: copy ? `${ref}_${copy.index}` : ref, value, name, part, correction });
+    placed.push({
+      footprint,
+      ref,
+      designator: copy ? `${ref}_${copy.index}` : ref,
+      value,
+      fields: properties,
+      name,
+      part,
+      correction,
+    });
   }
 
-  // A number may have reached the board before its part's new value did: it is for that.
-  const valued = placed.map((one) => {
-    const own = drawn?.get(one.ref);
-    return own?.part === one.part ? { ...one, value: own.value } : one;
-  });
-  const lines = byLine(valued, fab);
+  const lines = byLine(placed, fab);
   const leftOff = [...reasons].map(([ref, whys]) => ({ ref, why: [...whys].join(", ") }));
   const unnumbered = [...reasons].flatMap(([ref, whys]) => (whys.has(noNumber) ? [ref] : []));
   const known = new Set(footprints.flatMap(({ reference, properties }) => (mpnOf(properties) ? reference : [])));
   const withMpn = unnumbered.filter((ref) => known.has(ref)).length;
   const misnamed = [...reasons].flatMap(([ref, whys]) => (whys.has(MISNAMED) ? [ref] : []));
   return {
-    bom: sortedBy(byLine(placed, fab).map(bomLine), ({ designators }) => designators[0]!),
+    bom: sortedBy(lines.map(bomLine), ({ designators }) => designators[0]!),
     cpl: sortedBy(
       placed.map((one) => placement(one, fab)),
       ({ designator }) => designator,
     ),
     boards: copies?.copies.length ?? 1,
     leftOff: sortedBy(leftOff, ({ ref }) => ref),
-    strays: lines.flatMap((line) => strayParts(line).parts.map(({ ref }) => ref)),
-    shared: lines.flatMap((line) => sharedNumber(line) ?? []),
     rotated: sortedBy(rotationUses(placed), ({ footprint }) => footprint),
     findings: assemblyFindings({ placed, lines, unnumbered, misnamed, withMpn }, fab),
   };
@@ -148,7 +138,7 @@ export function boughtSha(parts: readonly BoughtPart[], fab: Fab): string {
 
 /** The references of those that the fab could not buy. */
 export const withoutNumber = (parts: readonly BoughtPart[], fab: Fab): string[] =>
-  sortedNames(parts.flatMap(({ ref, fields }) => (REF.test(ref) && partNumber(fields, fab) === "" ? ref : [])));
+  sortedNames(parts.flatMap(({ ref, fields }) => (isPartRef(ref) && partNumber(fields, fab) === "" ? ref : [])));
 
 /** The number that the fab buys a part by, or an empty text. */
 export const partNumber = (fields: PartFields, { sourcing }: Fab): string =>
@@ -164,29 +154,28 @@ export function padCentre(footprint: FootprintInfo): Point {
   return corners.length === 0 ? footprint.at : centreOf(boxOf(corners));
 }
 
+interface BoughtByNumber {
+  part: string;
+  fields: ReadonlyMap<string, string>;
+}
+
 /** The same MPN from two makers is two parts. */
-function byLine(placed: readonly PlacedPart[], fab: Fab): PlacedPart[][] {
-  const lines = new Map<string, PlacedPart[]>();
-  for (const one of placed) {
-    const key =
-      fab.sourcing.by === "mpn" ? `${one.part}\n${makerOf(one.footprint.properties).toLowerCase()}` : one.part;
-    if (!lines.has(key)) lines.set(key, []);
-    lines.get(key)!.push(one);
-  }
-  return [...lines.values()];
+export function byLine<Part extends BoughtByNumber>(parts: readonly Part[], fab: Fab): Part[][] {
+  const makerIn = (fields: Part["fields"]) => (fab.sourcing.by === "mpn" ? makerOf(fields).toLowerCase() : "");
+  return [...groupBy(parts, ({ part, fields }) => `${part}\n${makerIn(fields)}`).values()];
 }
 
 function bomLine(parts: readonly PlacedPart[]): BomLine {
-  const { part, footprint } = parts[0]!;
+  const { part, fields } = parts[0]!;
   const sorted = sortedBy([...parts], ({ designator }) => designator);
   return {
     comment: unique(sorted.map(({ value }) => value)).join(", "),
     designators: sorted.map(({ designator }) => designator),
     footprint: unique(sorted.map(({ name }) => name)).join(", "),
     part,
-    lcsc: distributorPart(footprint.properties, "LCSC"),
-    mpn: mpnOf(footprint.properties),
-    manufacturer: makerOf(footprint.properties),
+    lcsc: distributorPart(fields, "LCSC"),
+    mpn: mpnOf(fields),
+    manufacturer: makerOf(fields),
   };
 }
 

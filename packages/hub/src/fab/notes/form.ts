@@ -64,10 +64,10 @@ export interface NotesInput {
   filesElsewhere: readonly string[];
   /** Those that were written with them and are gone. */
   filesMissing: readonly string[];
-  /** What their making answered, where that is known. */
+  /** What their making answered, where that is known; but for `compared`. */
   written: OrderFilesResult | null;
-  /** How the board differs from its schematic now; null where that isn't known. */
-  gaps: readonly FabFinding[] | null;
+  /** What is wrong with the order by the schematic. */
+  compared: readonly FabFinding[];
   /** Null when it can't be read. */
   design: DesignFindings | null;
   /** Order files just written into the cache instead of the project. */

@@ -4,7 +4,6 @@ import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { joined, percent } from "@gavrovesk/protocol/text";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
-import { GAP_RULE } from "../gap.js";
 import { beforeEdits } from "../outputs/findings.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { fewOf, firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
@@ -38,7 +37,7 @@ const TOPIC: ReadonlyMap<string, string> = new Map([
 ]);
 
 export function orderNotes(input: NotesInput): OrderNotesResult {
-  const { target, board } = input;
+  const { target, board, written, compared } = input;
   const { quantity, assembly, fab: id } = input.profile.profile;
   const fab = fabOf(id);
   const form: Form = { fab, lines: [], missing: [] };
@@ -65,7 +64,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   if (build && assembly.type !== "none") panelTooling(form, build);
   if (build) panelContents(form, build);
   orderFiles(form, input);
-  form.missing.push(...(input.gaps?.flatMap(asAction) ?? []));
+  form.missing.push(...compared.flatMap(asAction));
 
   const confirm = rulesToConfirm(fab, input.panelFindings, target === "panel" && assembly.type !== "none");
   // The order files' findings name the parts without the fab's number, too.
@@ -73,6 +72,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   const ofProfile = input.profile.findings.flatMap(asAction).filter(({ short }) => !short || !told.has(short));
   form.missing.push(...panelFaults(form, input), ...ofProfile);
   const { lines, missing } = form;
+  const isWhole = input.filesChanged.length + input.filesMissing.length === 0;
   return {
     target,
     fab: fab.name,
@@ -80,7 +80,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
     confirm,
     text: notesText(input, form, confirm, build && buildName(build)),
     missing,
-    written: input.filesChanged.length + input.filesMissing.length > 0 ? null : input.written,
+    written: isWhole && written ? { ...written, findings: [...written.findings, ...compared] } : null,
     outdated: input.filesFault,
   };
 }
@@ -220,7 +220,7 @@ function orderFiles(form: Form, input: NotesInput): void {
           short: "No parts to assemble",
         });
       const before = theirs && "Before the order files were changed: ";
-      const found = written?.findings.filter(({ rule }) => !input.gaps || rule !== GAP_RULE).flatMap(asAction) ?? [];
+      const found = written?.findings.flatMap(asAction) ?? [];
       form.missing.push(...found.map((action) => ({ ...action, text: before + action.text })));
     }
   }

@@ -1,15 +1,11 @@
 // What the person should know about order files that could be made all the same.
 
 import { posix } from "node:path";
-import { type PartFields, partNumbers } from "@gavrovesk/protocol/fabs";
-import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { isBoughtAlike, outgrownOf, quantity, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
+import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FabFinding, OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { PIECES } from "../../panel/tabs.js";
-import { ofAnotherValue, partNumber } from "../assembly.js";
-import type { GivenNumbers, NumberedPart, NumberHolder } from "../numbers.js";
-import { type Fab, sourcingLabel } from "../registry.js";
+import type { Fab } from "../registry.js";
 import { fewOf, finding, firstOf, hasRule, veskFinding } from "../rules.js";
 import { FAB_PATH } from "../settings.js";
 import type { OrderReading } from "./jobs.js";
@@ -161,98 +157,4 @@ export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly
     const text = `${ref} is on the leave-off list but not on the board.`;
     yield veskFinding("F-leaveoff", "outputs", "warning", text, `Leave-off ${ref} not on board`);
   }
-}
-
-interface Outgrown {
-  ref: string;
-  value: string;
-  number: string;
-  /** The value that the number was for. */
-  was: string;
-  /** The number came with the library symbol, and that has the value. */
-  ofSymbol: boolean;
-}
-
-/**
- * Those whose value has changed since they got the number that `ordered` has for them, or since that came with their library
- * symbol. It is the schematic's, or where this has none what stands on the board.
- */
-export function outgrownParts(
-  drawn: readonly NumberedPart[],
-  placed: readonly NumberedPart[],
-  ordered: ReadonlyMap<string, string>,
-  given: (holder: NumberHolder) => GivenNumbers,
-  fab: Fab,
-): Outgrown[] {
-  const own = drawn.filter(({ fields }) => partNumber(fields, fab) !== "");
-  const numbered = new Set(own.map(({ ref }) => ref));
-  const others = placed.filter(({ ref }) => !numbered.has(ref));
-  const kept = [...keptNumbers(own, given("schematic"), fab), ...keptNumbers(others, given("board"), fab)];
-  const known = new Set(kept.map(({ ref }) => ref));
-  const brought = broughtNumbers(own, fab).filter(({ ref }) => !known.has(ref));
-  return [...kept, ...brought].filter(({ ref, number }) => ordered.get(ref) === number);
-}
-
-export function outgrownNumbers(outgrown: readonly Outgrown[], fab: Fab): FabFinding[] {
-  const alike = groupBy(outgrown, ({ ref, ...rest }) => JSON.stringify(rest));
-  return [...alike.values()].map((same) => {
-    const { value, number, was, ofSymbol } = same[0]!;
-    const [whose, advice] = ofSymbol
-      ? [`the number that the library symbol has for ${was}`, SYMBOLS_ADVICE]
-      : [`the number from when the value was ${was}`, CHANGED_ADVICE];
-    return ofAnotherValue({ number: `${number}, ${whose}`, value, refs: same.map(({ ref }) => ref) }, advice, fab);
-  });
-}
-
-const CHANGED_ADVICE =
-  "If the number is right, and only the old value was wrong: remove the number, write the files, and enter it again.";
-const SYMBOLS_ADVICE =
-  "If the number is right, correct the value; if that is right too, correct the library symbol’s, and update the symbol in the schematic.";
-
-type Found = Pick<OrderReading, "findings" | "shared">;
-
-/** The findings but for those of numbers that were for all their parts before some outgrew them: these are told of by name. */
-export function toldOnce({ findings, shared }: Found, outgrown: readonly Pick<Outgrown, "ref" | "was">[]) {
-  const before = new Map(outgrown.map(({ ref, was }) => [ref, was]));
-  const again = shared.filter(({ parts }) => {
-    // What a maker's number stood for is not known.
-    const sure = parts.filter(({ ref }) => quantity(before.get(ref) ?? "0") !== null);
-    const amounts = sure.map(({ ref, value }) => quantity(before.get(ref) ?? value));
-    const [first] = amounts;
-    return amounts.every((amount) => amount !== null && isBoughtAlike(amount, first!));
-  });
-  return findings.filter(({ text }) => !again.some((number) => number.text === text));
-}
-
-function keptNumbers(parts: readonly NumberedPart[], given: GivenNumbers, fab: Fab) {
-  const label = sourcingLabel(fab);
-  return parts.flatMap(({ ref, value, fields, footprint = "" }) => {
-    const [number = "", was = ""] = given.get(`${ref} ${label}`) ?? [];
-    if (!was || isHolders(fields, footprint)) return [];
-    const sinceThen = partNumbers(fields).filter(([name, now]) => {
-      const [same, when] = given.get(`${ref} ${name}`) ?? [];
-      return same === now && when === was;
-    });
-    return outgrownOf(sinceThen, was, value, ref).some(([name]) => name === label)
-      ? { ref, value, number, was, ofSymbol: false }
-      : [];
-  });
-}
-
-/**
- * Whether a part is bought as the holder that its footprint names, which takes another fuse or battery, too. Any other number
- * may be the fuse's, alone or with a holder round it.
- */
-function isHolders(fields: PartFields, footprint: string): boolean {
-  const bare = (text: string) => text.toLowerCase().replace(/[^a-z0-9]/g, "");
-  return /holder/i.test(footprint) && partNumbers(fields).some(([, number]) => bare(footprint).includes(bare(number)));
-}
-
-function broughtNumbers(parts: readonly NumberedPart[], fab: Fab): Outgrown[] {
-  const label = sourcingLabel(fab);
-  return parts.flatMap((part) => {
-    const { ref, value, symbol } = part;
-    const brought = symbol && symbolsNumbers(part, symbol).find(([name]) => name === label);
-    return brought ? { ref, value, number: brought[1], was: symbol.value, ofSymbol: true } : [];
-  });
 }

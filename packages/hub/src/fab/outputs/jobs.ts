@@ -17,15 +17,7 @@ import { readFile } from "../../files.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { isPanelBoard } from "../../panel/copies.js";
 import { readSource } from "../../panel/source.js";
-import {
-  type AssemblyResult,
-  assemblyFiles,
-  bomCsv,
-  boughtSha,
-  cplCsv,
-  type DrawnPart,
-  partNumber,
-} from "../assembly.js";
+import { type AssemblyResult, assemblyFiles, bomCsv, boughtSha, cplCsv, partNumber } from "../assembly.js";
 import { type BoardPart, type BoughtPart, boardParts, boughtParts } from "../board.js";
 import type { Fab } from "../registry.js";
 import { pluginTable, rulesFrom, tryRules } from "../rotations.js";
@@ -42,7 +34,6 @@ export interface OrderAsked {
   corrections: { from: RotationSource; degrees: Record<string, number> }[];
   /** The board's, whose fields a panel's parts take: they may be newer than the panel. */
   parts: BoughtPart[] | null;
-  drawn: Map<string, DrawnPart>;
   /** Where this machine's KiCads keep the person's plugins, by version. */
   kicadData: string[];
 }
@@ -63,8 +54,6 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   renumbered: string[];
   /** Of all its footprints. */
   refs: string[];
-  /** What its assembled parts are bought by, by their references; but for `strays` and those on the leave-off list. */
-  numbers: Map<string, string>;
   /** Also those that are not to be placed; but for those on the leave-off list. */
   allParts: BoardPart[];
   /** The net of each connection that is not routed, whether there is an outline, and what is placed off it; not of a panel. */
@@ -84,7 +73,7 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
 /** Reads the board that is to be plotted, and makes its assembly files. */
 export async function readOrder(
   file: string,
-  { fab, target, leaveOff, corrections, parts, drawn, kicadData }: OrderAsked,
+  { fab, target, leaveOff, corrections, parts, kicadData }: OrderAsked,
 ): Promise<OrderReading> {
   const { src, board, text } = await readSource(file);
   const own = board.footprints();
@@ -101,7 +90,7 @@ export async function readOrder(
   );
   const rules = [...given, ...(table?.rules ?? [])];
   const outline = target === "board" ? boardOutline(board).box : null;
-  const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab, drawn });
+  const { bom, cpl, ...rest } = assemblyFiles({ footprints, panel, leaveOff: new Set(leaveOff), rules, fab });
   return {
     ...rest,
     sha: src.sha,
@@ -114,11 +103,6 @@ export async function readOrder(
     panel,
     renumbered: sortedNames(new Set(renumbered.map(({ reference }) => reference))),
     refs: footprints.map(({ reference }) => reference),
-    numbers: new Map(
-      boughtParts(footprints).flatMap(({ ref, fields }) =>
-        leaveOff.includes(ref) || rest.strays.includes(ref) ? [] : [[ref, partNumber(fields, fab)]],
-      ),
-    ),
     allParts: boardParts(footprints).filter(({ ref }) => !leaveOff.includes(ref)),
     open: target === "board" ? openConnections(board) : [],
     outlined: target === "panel" || outline !== null,

@@ -13,10 +13,9 @@ import { type Kicad, majorOf, ofMajor } from "../../kicad/register.js";
 import { recheckPanel } from "../../panel/recheck.js";
 import { NO_BOARD } from "../../panel/source.js";
 import { named } from "../../threads.js";
-import { partNumber } from "../assembly.js";
-import { behindSchematic, notOnBoard } from "../gap.js";
-import { givenNumbers, type NumberHolder } from "../numbers.js";
-import { countFindings, veskFinding } from "../rules.js";
+import { bySchematic } from "../gap.js";
+import { givenNumbers } from "../numbers.js";
+import { asInfo, countFindings, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
 import { fabThread } from "../thread.js";
 import {
@@ -30,10 +29,7 @@ import {
   orderFindings,
   otherNumbers,
   otherPlots,
-  outgrownNumbers,
-  outgrownParts,
   panelOpen,
-  toldOnce,
   UNSAVED,
   withoutTeardrops,
 } from "./findings.js";
@@ -42,7 +38,7 @@ import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
 import { judgedNow } from "./panel.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, savedBoard, savedPanel } from "./places.js";
 import { GERBER_FILE, plot } from "./plot.js";
-import { chosenIn, drawnValues, earlierThan, keepWritten, readWritten } from "./written.js";
+import { chosenIn, earlierThan, keepWritten, readWritten } from "./written.js";
 
 const JOBS = new URL("./jobs.js", import.meta.url).href;
 
@@ -95,32 +91,32 @@ export async function writeOrderFiles(
     { from: "asked", degrees: request.rotations ?? {} },
     { from: FAB_PATH, degrees: outputs.rotations },
   ];
-  // Without one, the schematic is not compared.
   const netlist = design.sch === null ? null : await host.netlist(root, design.sch).catch(() => null);
   const ofBoard = target === "panel" ? await host.panels.board(projectId) : null;
   const { order, files, plotted, ...made } = await make(host, projectId, source, tell, {
     fab,
     target,
     parts: ofBoard && ofBoard.src.sha === source.sourceSha ? ofBoard.parts : null,
-    drawn: new Map(netlist?.parts.map(({ ref, value, fields }) => [ref, { value, part: partNumber(fields, fab) }])),
     leaveOff,
     corrections,
     kicadData: (await host.kicads.all()).map(({ data }) => dirname(data)),
   });
-  const { refs, allParts } = ofBoard ?? order;
-  const given = (holder: NumberHolder) => givenNumbers(host.dataDir, projectId, holder);
-  const outgrown = bare ? [] : outgrownParts(netlist?.parts ?? [], allParts, order.numbers, given, fab);
+  const { refs } = ofBoard ?? order;
   const findings = [
     ...source.findings,
     ...(stored.broken ? [BROKEN_SETTINGS] : []),
     ...made.findings,
-    // Bare boards are made whatever their parts lack.
-    ...(bare ? order.findings.map(asInfo) : toldOnce(order, outgrown)),
+    ...(bare ? order.findings.map(asInfo) : order.findings),
     ...orderFindings(order, fab, leaveOff),
-    ...(netlist ? notOnBoard(netlist, refs) : []),
-    ...(netlist ? behindSchematic(netlist, order.allParts, fab, bare) : []),
-    ...outgrownNumbers(outgrown, fab),
   ];
+  const compared = bySchematic({
+    netlist: netlist ?? { parts: [] },
+    refs,
+    placed: order.allParts,
+    fab,
+    bare,
+    given: (holder) => givenNumbers(host.dataDir, projectId, holder),
+  });
 
   const gerbers = { path: "gerber/", bytes: plotted.reduce((sum, { data }) => sum + data.length, 0) };
   const answer: OrderFilesResult = {
@@ -148,6 +144,7 @@ export async function writeOrderFiles(
     if (strays.length > 0) findings.push(otherPlots(posix.join(folder, "gerber"), strays));
     keepWritten(host.dataDir, projectId, target, {
       answer,
+      compared,
       fab: fab.id,
       buildId: source.buildId,
       sourceSha: source.sourceSha ?? order.sha,
@@ -155,10 +152,6 @@ export async function writeOrderFiles(
       boughtSha: order.boughtSha,
       files: hashes(files),
       bare,
-      drawn: drawnValues(netlist?.parts ?? [], [
-        ...order.strays,
-        ...[...outgrown, ...order.shared.flatMap(({ parts }) => parts)].map(({ ref }) => ref),
-      ]),
       boardSha: source.boardSha,
       chosen: chosenIn(outputs, refs),
       ours: { ...kept, ...hashes(all) },
@@ -174,14 +167,12 @@ export async function writeOrderFiles(
     files: files.map(({ path }) => path),
     preview,
     buildId: source.buildId,
-    ...countFindings(findings),
+    ...countFindings([...findings, ...compared]),
   });
-  return answer;
+  return { ...answer, findings: [...findings, ...compared] };
 }
 
 const ofOutputs = (finding: FabFinding): FabFinding => ({ ...finding, stage: "outputs" });
-
-const asInfo = (finding: FabFinding): FabFinding => ({ ...finding, severity: "info" });
 
 /** Trimmed, each once, in natural order. */
 export const tidyRefs = (refs: readonly string[]): string[] =>

@@ -2,14 +2,16 @@
 // the hub's home, and counts only while the files in the project are still those.
 
 import { join } from "node:path";
-import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import type { OrderFilesResult, OrderTarget, OutputSettings } from "@gavrovesk/protocol/wire/fab";
+import type { FabFinding, OrderFilesResult, OrderTarget, OutputSettings } from "@gavrovesk/protocol/wire/fab";
 import { hashFile, nullIfMissing, readJsonOrNull, replacePrivate } from "../../files.js";
 import { type Fab, fabOf } from "../registry.js";
 
 export interface WrittenOrder {
+  /** But for `compared`. */
   answer: OrderFilesResult;
+  /** What was found by the schematic as it was then. */
+  compared?: FabFinding[];
   /** Its id. */
   fab: string;
   /** The panel build that was plotted. */
@@ -25,8 +27,6 @@ export interface WrittenOrder {
   boughtSha?: string;
   /** For bare boards, whose findings ask for less. */
   bare?: boolean;
-  /** The schematic's values of the parts that were found to be ordered as another value: an undo may take them back. */
-  drawn?: Record<string, string>;
   /** The hash of the board's files when a saved panel was plotted, which may have been of older ones. */
   boardSha?: string | null | undefined;
   /** What was to be left off and turned, by the settings. */
@@ -49,8 +49,6 @@ export interface OrderNow {
   /** That of the panel. */
   buildId: string | null;
   chosen: string;
-  /** The schematic's parts; null where they can't be read. */
-  parts: readonly Pick<NetlistPart, "ref" | "value">[] | null;
 }
 
 /** `refs` are the board's: to leave off a part that it lacks changes nothing. */
@@ -60,17 +58,23 @@ export const chosenIn = ({ leaveOff, rotations }: OutputSettings, refs: readonly
     Object.entries(rotations).sort(([a], [b]) => naturalOrder(a, b)),
   ]);
 
-export const drawnValues = (parts: NonNullable<OrderNow["parts"]>, refs: readonly string[]): Record<string, string> =>
-  Object.fromEntries(parts.flatMap(({ ref, value }) => (refs.includes(ref) ? [[ref, value]] : [])));
-
 const place = (dataDir: string, projectId: string, target: OrderTarget) =>
   join(dataDir, "cache", "fab", projectId, `${target}.json`);
 
 export const keepWritten = (dataDir: string, projectId: string, target: OrderTarget, written: WrittenOrder): void =>
   replacePrivate(place(dataDir, projectId, target), JSON.stringify(written));
 
-export const readWritten = (dataDir: string, projectId: string, target: OrderTarget) =>
-  readJsonOrNull(place(dataDir, projectId, target)) as Promise<WrittenOrder | null>;
+export async function readWritten(
+  dataDir: string,
+  projectId: string,
+  target: OrderTarget,
+): Promise<WrittenOrder | null> {
+  const written = (await readJsonOrNull(place(dataDir, projectId, target))) as WrittenOrder | null;
+  if (!written || written.compared) return written;
+  // Older versions kept it in the answer.
+  const findings = written.answer.findings.filter(({ rule }) => rule !== "F-footprints" && rule !== "F-number");
+  return { ...written, answer: { ...written.answer, findings } };
+}
 
 const isArchive = (path: string) => path.endsWith(".zip");
 
@@ -107,9 +111,7 @@ export function faultOf(written: WrittenOrder, now: OrderNow): string | null {
   if (now.buildId !== null && written.buildId !== now.buildId) return `written before panel build ${now.buildId}`;
   if (now.plottedSha !== null && plottedSha !== now.plottedSha) return "written before the saved panel’s last change";
   if (bare !== now.bare) return `written for ${bare ? "bare" : "assembled"} boards`;
-  const { boughtSha = now.boughtSha, chosen = now.chosen, drawn = {} } = written;
-  if (now.parts?.some(({ ref, value }) => Object.hasOwn(drawn, ref) && drawn[ref] !== value))
-    return "written before the schematic’s last change";
+  const { boughtSha = now.boughtSha, chosen = now.chosen } = written;
   if (!bare && chosen !== now.chosen) return "written before the last change of what is left off or turned";
   if (bare || now.boughtSha === null || boughtSha === now.boughtSha) return null;
   return "written before the part numbers’ last change";
