@@ -56,6 +56,10 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
       return hub.plots().info(await hub.kicad(), root, design, kind === "board" ? "board" : "schematic");
     },
     "design.netlist": ({ projectId }) => designNetlist(hub, asSent(projectId)),
+    "design.schematicSha": async ({ projectId }) => {
+      const { root, design } = await hub.design(asSent(projectId));
+      return (await import("../sim/design.js")).schematicSha(root, design);
+    },
     "design.apply": ({ projectId, source, known }) =>
       hub.applyDesign(asSent(projectId), source, typeof known === "number" ? known : undefined),
     "history.restore": ({ projectId, commit, force, threadId, undo, after, partly, withFaults, known }) =>

@@ -23,6 +23,8 @@ export interface DesignMethods {
   "review.bom": { params: { projectId: string; commit?: string | null }; result: { rows: SourcedBomRow[] } };
   "design.plot": { params: { projectId: string; kind: "board" | "schematic" }; result: PlotInfo | null };
   "design.netlist": { params: { projectId: string }; result: Netlist };
+  /** Tells whether the schematic says what it said earlier; null without one. */
+  "design.schematicSha": { params: { projectId: string }; result: string | null };
   /** `known`: as of "history.restore", how many results were known to be applied. */
   "design.apply": { params: { projectId: string; source: ApplySource; known?: number }; result: ApplyOutcome };
   /** With `after`, only the change that led from `commit` to it is taken out. */

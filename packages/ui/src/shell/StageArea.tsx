@@ -177,7 +177,6 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
           baseCommit={place.thread?.steps[0]?.commit ?? null}
           {...shell.review}
           designVersion={versions.design}
-          sheetsVersion={versions.sheets}
           onOpen={views.openTarget}
         />
       );

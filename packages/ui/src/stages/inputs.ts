@@ -147,8 +147,7 @@ export interface ReviewStageProps extends StageProps {
   asking: boolean;
   groups: readonly CheckGroup[];
   analyses: ResultOf<"sim.judged"> | null;
-  /** Of all that ERC and DRC read, and of the sheets alone. */
+  /** Of all that ERC and DRC read. */
   designVersion: string;
-  sheetsVersion: string;
   onOpen(target: ReviewTarget): void;
 }

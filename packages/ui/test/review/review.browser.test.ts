@@ -171,6 +171,21 @@ test("a change waits while KiCad has the sheet open and is applied anyway; the b
   await look(page, "review-bom");
 });
 
+test("a bill of materials is out of date for as long as the schematic is another", async () => {
+  const { page, root } = await openWorkbench({ demo: "ecc83", stage: "review" });
+  await tab(page, "Bill of materials").click();
+  await button(page, "Generate").last().click();
+  await page.getByRole("row", { name: /^1 R3 100K / }).waitFor();
+  const changed = page.getByText("The schematic has changed since this list was made.");
+  expect(await changed.count()).toBe(0);
+  const sheet = join(root, "ecc83-pp.kicad_sch");
+  const before = readFileSync(sheet, "utf8");
+  writeFileSync(sheet, before.replace('"Value" "100K"', '"Value" "47K"'));
+  await changed.waitFor();
+  writeFileSync(sheet, before);
+  await changed.waitFor({ state: "detached" });
+});
+
 test("what KiCad found while another view asked shows by itself", async () => {
   const { page } = await openWorkbench({ demo: "ecc83", stage: "review" });
   // The impedance of the board's lines needs a DRC.

@@ -2,7 +2,7 @@
 
 import { joined } from "@gavrovesk/protocol/text";
 import { useMemo } from "react";
-import { useClient } from "../../client.js";
+import { useAsk, useClient } from "../../client.js";
 import { CommentsSection } from "../../comments.js";
 import { useKept, useWork } from "../../desk.js";
 import {
@@ -44,6 +44,10 @@ export function ReviewStage(inputs: ReviewStageProps) {
   const oldRuns = (inputs.analyses ?? []).flatMap(({ last }) =>
     last.changed && last.changed !== "bench" ? [last.at] : [],
   );
+  // A change may have been taken back, and a reconnection changes every version.
+  const schematic = useAsk("design.schematicSha", section === "bom" && bom && { projectId: project.id }, {
+    version: designVersion,
+  });
   const problems = useMemo(() => CHECKS.flatMap((id) => checks[id]?.problems ?? []), [checks]);
   const [historyOpen, setHistoryOpen] = useKept("review history", false);
   const history = historyPanel();
@@ -135,7 +139,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
       </StageBar>
       <ErrorNotice error={running.error ?? generating.error ?? waiving.error} />
       {section === "checks" && !asking && <Outdated checks={checks} now={designVersion} oldRuns={oldRuns} />}
-      {section === "bom" && bom && state.bomOf !== inputs.sheetsVersion && (
+      {section === "bom" && bom && schematic.answer && !schematic.loading && schematic.answer !== state.bomOf && (
         <Notice tone="warn" text="The schematic has changed since this list was made." />
       )}
       <div className="stage-body wordy">
@@ -166,7 +170,7 @@ function Outdated(props: { checks: ReviewState["checks"]; now: string; oldRuns: 
 
 /** What the person can ask of the hub here. */
 function useReviewActions(
-  { project, baseCommit, designVersion, sheetsVersion }: ReviewStageProps,
+  { project, baseCommit, designVersion }: ReviewStageProps,
   setState: (change: (state: ReviewState) => ReviewState) => void,
 ) {
   const projectId = project.id;
@@ -188,11 +192,12 @@ function useReviewActions(
       }),
     generateBom: () =>
       generating.run("Generating", async () => {
+        const bomOf = await client.request("design.schematicSha", { projectId });
         const [now, base] = await Promise.all([
           client.request("review.bom", { projectId }),
           baseCommit === null ? null : client.request("review.bom", { projectId, commit: baseCommit }),
         ]);
-        merge({ bom: now.rows, bomOf: sheetsVersion, baseBom: base?.rows ?? null });
+        merge({ bom: now.rows, bomOf, baseBom: base?.rows ?? null });
       }),
     waive: (rule: string, target: string, reason: string) =>
       waiving.save(() => client.request("layout.waive", { projectId, rule, target, reason })),

@@ -9,8 +9,8 @@ export interface ReviewState {
   /** The person ran the checks here: from then on the layout rules follow each change of the design. */
   live: boolean;
   bom: readonly SourcedBomRow[] | null;
-  /** The sheets' version when the bill of materials was asked for. */
-  bomOf: string;
+  /** The hash of the schematic that it was made of. */
+  bomOf: string | null;
   /** As the open chat found it. */
   baseBom: readonly BomRow[] | null;
 }
@@ -28,7 +28,7 @@ export const newReviewState = (): ReviewState => ({
   checks: { erc: null, drc: null },
   live: false,
   bom: null,
-  bomOf: "",
+  bomOf: null,
   baseBom: null,
 });
 
