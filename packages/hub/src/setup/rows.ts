@@ -132,6 +132,7 @@ function kicadRow(facts: SetupFacts): SetupRow {
   return row("ready", kicad.version, { choose, menu, title: lines(place, why, lacks) });
 }
 
+const NEEDS_KICAD = "Needs KiCad";
 const NEWER_KICAD = "KiCad 9 or later";
 
 const NO_PYTHON =
@@ -204,13 +205,15 @@ const PANELS = "Panels (KiKit)";
 
 /** One for each major version of KiCad, whose Python KiKit runs in. */
 function kikitRows({ kikits, kicad, installs, kikitSize }: SetupFacts): SetupRow[] {
-  if (kikits.length === 0) {
+  const hosts = kikits.filter(({ kicad }) => !isTooOld(kicad));
+  if (hosts.length === 0) {
     const row = rowOf("kikit", "optional", PANELS);
-    if (!kicad) return [row("absent", "Needs KiCad")];
+    if (!kicad) return [row("absent", NEEDS_KICAD)];
+    if (isTooOld(kicad)) return [row("absent", NEEDS_KICAD, { title: NEWER_KICAD })];
     return [row("absent", "Unavailable", { title: whyNoHost(installs) })];
   }
-  return kikits
-    .filter(({ kicad }, i) => kikits.findIndex((other) => other.kicad.major === kicad.major) === i)
+  return hosts
+    .filter(({ kicad }, i) => hosts.findIndex((other) => other.kicad.major === kicad.major) === i)
     .map((kikit) => kikitRow(kikit, kikitSize));
 }
 
@@ -267,14 +270,14 @@ function spiceRow(facts: SetupFacts): SetupRow {
       menu,
     });
   }
-  if (facts.platform !== "linux") return row("absent", facts.kicad ? "Missing" : "Needs KiCad", { menu });
+  if (facts.platform !== "linux") return row("absent", facts.kicad ? "Missing" : NEEDS_KICAD, { menu });
   const plan = ngspicePlan(facts.tools, facts.osRelease);
   return row("absent", "Missing", { title: lines(facts.ngspiceWhy), ...offer(plan, false, menu) });
 }
 
 function linkRow({ kicad, api, kicadCommon, kicadRunning }: SetupFacts): SetupRow {
   const row = rowOf("link", "optional", "KiCad live link");
-  if (!kicad?.version) return row("absent", "Needs KiCad");
+  if (!kicad?.version) return row("absent", NEEDS_KICAD);
   if (isTooOld(kicad)) return row("absent", "Unavailable", { title: NEWER_KICAD });
   const title = lines(shown(kicadCommon));
   if (api) return row("ready", "On", { title });
@@ -284,7 +287,8 @@ function linkRow({ kicad, api, kicadCommon, kicadRunning }: SetupFacts): SetupRo
 
 function pluginRow({ kicad, api, plugin }: SetupFacts): SetupRow {
   const row = rowOf("plugin", "optional", "Show in Vesk");
-  if (!kicad?.version) return row("absent", "Needs KiCad");
+  if (!kicad?.version) return row("absent", NEEDS_KICAD);
+  if (isTooOld(kicad)) return row("absent", NEEDS_KICAD, { title: NEWER_KICAD });
   const title = "A button in KiCad’s board editor, which opens the desktop application";
   // KiCad shows no such button while its API server is off.
   if (plugin) return row("ready", "Added", { title, detail: api ? undefined : "Needs the live link" });
