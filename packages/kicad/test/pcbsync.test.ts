@@ -125,6 +125,11 @@ test("a change of fields and flags can be taken out of a board that went on, and
     [field("12k"), null],
   ] as const)
     expect(withoutFieldChange(now, field("10k"), field("11k"))).toBe(left);
+  // A field that the change removed comes back in its place.
+  const part = (...fields: string[]) =>
+    sheet(`(symbol\n\t\t(uuid "r1")${fields.map((field) => `\n\t\t(property ${field})`).join("")}\n\t)`);
+  const [old, now, note, size] = ['"Value" "10k"', '"Value" "11k"', '"Note" "new"', '"Size" "1"'] as const;
+  expect(withoutFieldChange(part(now, size), part(old, note, size), part(old, size))).toBe(part(now, note, size));
   // A datasheet that came since is the new part's, if there is one.
   type Diode = [value: string, mpn: string];
   const diode = ([value, mpn]: Diode, datasheet = "") => {

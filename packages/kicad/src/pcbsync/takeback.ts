@@ -4,6 +4,7 @@ import { isSourcingField } from "@gavrovesk/protocol/fabs";
 import { sameValue, tellsPart } from "@gavrovesk/protocol/partvalue";
 import { atomsOf, type CstList, type CstNode, firstOf, glance, parseCst, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
+import { toForm } from "../format.js";
 
 /**
  * The `text` without the change that led from `before` to `after`. Null when that changed more than fields and
@@ -75,13 +76,24 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
     if (now?.text === is?.text) {
       if (now && was) edit.replace(now.node, was.text);
       else if (now) edit.remove(now.node);
-      return now !== undefined;
+      else return putBack(edit, name, here, old);
+      return true;
     }
     // It was only given another value, and was moved or hidden since.
     if (!now?.value || !was?.value || was.rest !== is?.rest || now.value.text !== is.value?.text) return false;
     edit.replace(now.value.node, was.value.text);
     return true;
   });
+}
+
+/** Gives a part a field back that it has lost, after the one that it had followed. Flags have other places. */
+function putBack(edit: TextEdit, name: string, here: Fields, old: Fields): boolean {
+  const fields = [...old.keys()].filter((each) => each.startsWith("property "));
+  const last = fields.slice(0, Math.max(0, fields.indexOf(name))).findLast((each) => here.has(each));
+  if (last === undefined) return false;
+  const { text } = old.get(name)!;
+  edit.insertAfter(here.get(last)!.node, toForm(text, parseCst(text)));
+  return true;
 }
 
 /** Whether a field says which part is bought. */
