@@ -215,6 +215,11 @@ export function obstacles(kind: TextKind, text: string, before: string, after: s
     : [];
   const clashes = [...clashesOf(back, since), ...replaced.filter(({ key }) => gone.has(key)).map(whole)];
   if (clashes.length > 0) return clashes;
+  // A sheet has one reference for several units, a board for one part.
+  const refs = new Set(back.flatMap((change) => (change.type === "added" ? (change.after.ref ?? []) : [])));
+  const taken = since.flatMap((change) => (change.type === "removed" ? [] : change.after));
+  const namesakes = kind === "pcb" ? taken.filter(({ ref }) => ref && refs.has(ref)) : [];
+  if (namesakes.length > 0) return namesakes.map(whole);
   // They may lie deeper, such as in a pad. Zones are filled anew all the time.
   const changed = new Set(since.map(keyOf));
   const both = back.flatMap((change) => (change.type === "added" ? [] : change.before));

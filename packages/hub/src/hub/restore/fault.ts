@@ -67,7 +67,7 @@ export async function faultAfter(
     inVersion(hub, projectId, version, writes, async (then) => {
       const [before, after] = await Promise.all([drawnIn(kicad, now, design), drawnIn(kicad, then, design)]);
       const twice = newlyTwice(before, after);
-      if (twice.length > 0) return refusing(`${someFiles(twice)} would be used twice`);
+      if (twice.length > 0) return refusing(`${someFiles(twice)} would be used twice. ${RENUMBER}`);
       const lacks = await faultBetween(kicad, design, { now, then, parts: after.parts });
       if (lacks !== null) return refusing(lacks);
       const drawn = ({ version, writes }: Drawing) =>
@@ -88,6 +88,8 @@ export async function faultAfter(
 }
 
 const refusing = (text: string): Fault => ({ text, mayStay: false });
+
+const RENUMBER = "Another part has that reference by now: undo what brought it, or renumber it in KiCad, first";
 
 /** Why a change is not taken out unasked: these pins, parts or nets. */
 export const connectedLater = (names: readonly string[]): Fault => ({
