@@ -34,6 +34,7 @@ import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
 import { tellSaved } from "./outside.js";
+import { errorsAgain } from "./restore/again.js";
 import { bringAlong } from "./restore/along.js";
 import { partsLeftApart } from "./restore/apart.js";
 import { finishBoard } from "./restore/board.js";
@@ -107,8 +108,11 @@ export async function restore(
         ...request,
         after: change.after,
       });
-      if (result.ok) await compareRestored(hub, projectId, result);
-      return result.ok && kicad !== null ? { ...result, kicad, reload } : result;
+      if (!result.ok) return result;
+      await compareRestored(hub, projectId, result);
+      const isRedo = asked !== undefined && !request.undo;
+      const errors = isRedo ? await errorsAgain(hub, projectId, result) : [];
+      return { ...result, ...(errors.length > 0 && { errors }), ...(kicad !== null && { kicad, reload }) };
     },
     request.undo ? "an Undo" : "a restore",
   );

@@ -101,7 +101,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       return toasts.show({ ...heldInKicad(answer.openInKicad, verb, anyway), holds });
     }
     views.showNow();
-    const { files, before, left = [], unsure, items = [], stranded = [], fullLists = [] } = answer;
+    const { files, before, left = [], unsure, items = [], stranded = [], fullLists = [], errors = [] } = answer;
     const project = entryOf(client.snapshot.state.projects, projectId);
     // One whose answer was lost may have been told late.
     const lost = project && overKicad(project, answer.after)?.lost;
@@ -113,9 +113,11 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       left.length > 0 && leftText(left, unsure),
       stranded.length > 0 && `${firstFew(stranded, 4, ", ")} kept on the board`,
       apartText(apart),
+      errors.length > 0 && `${plural(errors.length, "KiCad error")} back`,
       listed("DRC list full: ", fullLists),
     ];
-    const detail = [...(left.length > 1 ? left : []), ...apartLines(apart), ...doubtOf(fullLists)].join("\n");
+    const lines = [...(left.length > 1 ? left : []), ...apartLines(apart), ...errors, ...doubtOf(fullLists)];
+    const detail = lines.join("\n");
     const back = before &&
       files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };
     toasts.show({

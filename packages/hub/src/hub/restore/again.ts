@@ -1,0 +1,54 @@
+// The errors that a Redo brings back with its change. The design had them once before, but nobody may remember.
+
+import type { FileChange } from "@gavrovesk/protocol/events";
+import { type Finding, isDrcError } from "@gavrovesk/protocol/kicad/reports";
+import type { Hub } from "../../hub.js";
+import { drcProblems, knownChecks, runChecks } from "../../kicad/checks.js";
+import type { Kicad } from "../../kicad/register.js";
+import { logFailure } from "../core.js";
+import { inVersion } from "../drafts/effect.js";
+import { checksKicad, versionDrc } from "../edits/faults.js";
+import * as pipelines from "../pipelines.js";
+
+interface Redone {
+  before: string | null;
+  after: string | null;
+  files: readonly FileChange[];
+}
+
+/** A line for each error that KiCad finds in the design after a Redo, and did not before it. */
+export async function errorsAgain(hub: Hub, projectId: string, { before, after, files }: Redone): Promise<string[]> {
+  if (!before || !after || !(await hub.kicad())) return [];
+  const isWritten = (kind: string) => files.some(({ path }) => path.endsWith(kind));
+  try {
+    const kicad = await checksKicad(hub, projectId);
+    const errors = [
+      ...(isWritten(".kicad_sch") ? await ercErrors(hub, projectId, kicad, [before, after]) : []),
+      ...(isWritten(".kicad_pcb") ? await drcErrors(hub, projectId, kicad, before) : []),
+    ];
+    return errors.map(({ description, items }) => [description, ...items.map((item) => item.description)].join(" · "));
+  } catch (error) {
+    logFailure("Looking for errors that a Redo brings back")(error);
+    return []; // it is done all the same
+  }
+}
+
+async function ercErrors(hub: Hub, projectId: string, kicad: Kicad, versions: [string, string]): Promise<Finding[]> {
+  const { design } = await hub.design(projectId);
+  const runs = versions.map((version) =>
+    inVersion(hub, projectId, version, [], (root) => runChecks(root, { ...design, pcb: null }, kicad)),
+  );
+  const [was, is] = await Promise.all(runs);
+  if (was!.problems.length + is!.problems.length > 0) return [];
+  return pipelines.compareFindings(was!.findings, is!.findings).fresh.filter(({ severity }) => severity === "error");
+}
+
+/** To check a large board takes minutes: nobody waits for that unless the one that is back is known to have errors. */
+async function drcErrors(hub: Hub, projectId: string, kicad: Kicad, before: string): Promise<Finding[]> {
+  const { root, design } = await hub.design(projectId);
+  const known = await Promise.all([design, { ...design, sch: null }].map((part) => knownChecks(root, part, kicad)));
+  const errors = known.find(({ drc }) => drc)?.drc?.findings.filter(isDrcError) ?? [];
+  if (errors.length === 0) return [];
+  const was = await versionDrc(hub, projectId, before);
+  return drcProblems(was).length > 0 ? [] : pipelines.compareFindings(was.findings, errors).fresh;
+}

@@ -1,0 +1,61 @@
+// What a Redo brings back into a design: errors that the change had from the start, and references that others have by now.
+
+import type { SheetOp } from "@gavrovesk/hub/design/types";
+import { expect, it } from "vitest";
+import { demo, working } from "./undoing.js";
+
+const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
+const place = (y: number): SheetOp => ({
+  op: "place",
+  lib: "Device:R",
+  at: [50.8, y],
+  ref: "R9",
+  value: "1K",
+  footprint,
+});
+
+it("tells the errors of ERC and DRC that come back with a change", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const one = await working(scene, "One");
+  await one.edit(null, place(50.8));
+  const ops = [{ op: "move", ref: "P4", by: [0, -3], tracks: "leave" }];
+  expect(await hub.editPcb(projectId, { threadId: one.threadId, ops, apply: true })).toMatchObject({ ok: true });
+  const { to, after } = await one.stop();
+  const undone = await hub.restore(projectId, to, { after, undo: true });
+  if (!undone.ok) throw new Error("Not undone.");
+  expect(undone).not.toHaveProperty("errors");
+  const redone = await hub.restore(projectId, undone.before!, { after: undone.after! });
+  expect(redone).toMatchObject({
+    errors: expect.arrayContaining([
+      expect.stringMatching(/^Pin not connected · .*R9/),
+      expect.stringMatching(/^Courtyards overlap · .*P4/),
+    ]),
+  });
+});
+
+it.each([
+  ["in the schematic", false, "R9 would be used twice. Another part has that reference by now: undo what brought it"],
+  ["on the board, too", true, "Changed since: ecc83-pp.kicad_pcb (R9 by chat “Two”). Undo that first"],
+])("names a reference that others have taken %s, and the way out", async (_, isSynced, words) => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const reply = async (title: string, y: number) => {
+    const chat = await working(scene, title);
+    await chat.edit(null, place(y));
+    const sync = { threadId: chat.threadId, ops: [{ op: "sync" }], apply: true };
+    if (isSynced) expect(await hub.editPcb(projectId, sync)).toMatchObject({ ok: true });
+    return chat.stop();
+  };
+  const undo = async ({ to, after }: { to: string; after: string }) => {
+    const undone = await hub.restore(projectId, to, { after, undo: true });
+    if (!undone.ok) throw new Error("Not undone.");
+    return undone;
+  };
+  const { before, after } = await undo(await reply("One", 50.8));
+  const redo = () => hub.restore(projectId, before!, { after: after! });
+  const two = await reply("Two", 76.2);
+  await expect(redo()).rejects.toThrow(`Not redone. ${words}`);
+  await undo(two);
+  expect(await redo()).toMatchObject({ ok: true });
+});
