@@ -320,6 +320,15 @@ test("a change of some objects can be taken out of a board on which others worke
   const after = named(board(via(0, 1), via(5, 2).replace('"v"', '"w"')).text, "GND", "NEW");
   const now = named(board(via(0, 2), via(5, 1).replace('"v"', '"w"')).text, "NEW", "GND");
   expect(withoutObjectChange(now, before, after)?.text).toBe(before);
+  // The change took off the last of a net, and another has cleared the table of it since.
+  const ground = (net: number) => via(5, net).replace('"v"', '"w"');
+  const bared = named(board(ground(2)).text, "A", "GND");
+  const back = withoutObjectChange(
+    named(board(ground(1)).text, "GND"),
+    named(board(via(0, 1), ground(2)).text, "A", "GND"),
+    bared,
+  );
+  expect(bare(back!.text)).toBe(bare(named(board(ground(1), via(0, 2)).text, "GND", "A")));
 
   // A connection was taken off, and others have led their own: a part of the way, and all of it.
   const parts = [PART, PART.replaceAll("1", "2").replace("(at 20 20)", "(at 10 20)")];

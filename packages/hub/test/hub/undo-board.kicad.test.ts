@@ -42,7 +42,7 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
   await expect(undo(first)).rejects.toMatchObject({
     code: "faults",
     message: expect.stringMatching(
-      /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end.*\. Undoing the change of C202 by you may help$/,
+      /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end.*\. Undoing the change of C202 by you may help, before or after this$/,
     ),
   });
   expect(files(scene)).toEqual(end);
@@ -146,7 +146,7 @@ it("names the chat that has put a part where copper would come back, also while 
   await one.draw({ op: "lock", refs: ["C1"] });
   const [{ to, after }] = [await one.stop(), await two.stop()];
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
-    /^Not undone\. ecc83-pp\.kicad_pcb would have .*\. Undoing the change of P4 by chat “Two” may help$/,
+    /^Not undone\. ecc83-pp\.kicad_pcb would have .*\. Undoing the change of P4 by chat “Two” may help, before or after this$/,
   );
 });
 

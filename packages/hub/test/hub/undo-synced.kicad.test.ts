@@ -249,7 +249,9 @@ it("takes a reply back to whose part another led tracks, once the person accepts
     hub.restore(projectId, to, { after, undo: true, withFaults });
   await expect(undo(second)).rejects.toMatchObject({
     code: "faults",
-    message: expect.stringMatching(/ would have .*unconnected end: Track \[\/IN\].* by chat “One” may help$/),
+    message: expect.stringMatching(
+      / would have .*unconnected end: Track \[\/IN\].* by chat “One” may help, before or after this$/,
+    ),
   });
   expect(drawn()).toEqual(end);
   const undone = [await undo(second, true), await undo(first)];

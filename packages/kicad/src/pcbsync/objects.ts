@@ -98,8 +98,11 @@ export function withoutObjectChange(
     commit((edit) => insertAll(edit, board, category, items));
   }
   if (isOther && board.syntax === 9) board = new BoardFile(board.file, unusedNets(board)?.text ?? board.text);
-  const isGone = (name: string) => !names.has(name) && made.netNames().includes(name);
-  return board.netNames().some(isGone) || isTwice(board, [now, old]) ? null : { text: board.text, anew };
+  // Nets that come back though others have done away with them. One without pads and tracks has only left the table.
+  const returned = board.netNames().filter((name) => !names.has(name) && made.netNames().includes(name));
+  const unused = (returned.length > 0 && unusedNets(made)?.dropped) || [];
+  const isBack = returned.some((name) => !unused.includes(name));
+  return isBack || isTwice(board, [now, old]) ? null : { text: board.text, anew };
 }
 
 /** Whether a reference is on a board twice that none of the others has twice. */
@@ -242,8 +245,9 @@ function renamedNets(board: BoardFile, other: BoardFile): Map<string, string> {
         apart.add(net);
       else renamed.set(net, there.net);
     }
-  const joined = [...renamed.values()].filter((name, i, all) => all.indexOf(name) !== i);
-  return new Map([...renamed].filter(([from, to]) => !apart.has(from) && !joined.includes(to)));
+  const whole = [...renamed].filter(([from]) => !apart.has(from));
+  const joined = whole.map(([, to]) => to).filter((name, i, all) => all.indexOf(name) !== i);
+  return new Map(whole.filter(([, to]) => !joined.includes(to)));
 }
 
 function withNames(board: BoardFile, names: ReadonlyMap<string, string>): BoardFile {

@@ -6,6 +6,8 @@ import { isDeepStrictEqual } from "node:util";
 import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { atomsOf, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { type BoardOp, editBoard, type PadNetRequest } from "@gavrovesk/kicad/pcbsync";
+import { copperItems } from "@gavrovesk/kicad/route";
+import { zones } from "@gavrovesk/kicad/zones";
 import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import {
@@ -215,8 +217,8 @@ function marksAlong(
 }
 
 /**
- * Nets keep their names, as others may have led tracks on them: one that the schematic only calls otherwise now joins the same
- * pads.
+ * Nets on which others may have led tracks, or that keep some pads, keep their names: one that the schematic only calls
+ * otherwise now joins the same pads.
  * @param keepsNets as `broughtAlong` has it
  */
 function netsAlong(
@@ -245,14 +247,18 @@ function netsAlong(
   if (!pads.some(({ follows }) => follows)) return [];
 
   const names = new Set(board.netNames());
+  const staying = pads.flatMap(({ net, follows }) => (follows ? [] : { net }));
+  const inUse = new Set([...copperItems(board), ...zones(board), ...staying].map(({ net }) => net));
+  const kept = new Set(pads.flatMap(({ net, to }) => (net === to ? net : [])));
   /** What the board calls the schematic's nets, where it has none of their names. */
   const known = new Map<string, string>();
-  const largest = <Key, T>(groups: ReadonlyMap<Key, T[]>) => [...groups].sort(([, a], [, b]) => b.length - a.length);
-  for (const [net, joined] of largest(groupBy(pads, ({ net }) => net))) {
-    const wanted = largest(groupBy(joined, ({ to }) => to)).map(([to]) => to);
-    if (net === undefined || wanted.includes(net)) continue;
-    const anew = wanted.find((to) => to !== undefined && !names.has(to) && !known.has(to));
-    if (anew !== undefined) known.set(anew, net);
+  const shares = [...groupBy(pads, ({ net }) => net)].flatMap(([net, joined]) =>
+    [...groupBy(joined, ({ to }) => to)].map(([to, { length }]) => ({ net, to, length })),
+  );
+  for (const { net, to } of shares.sort((a, b) => b.length - a.length)) {
+    if (net === undefined || to === undefined || names.has(to) || known.has(to)) continue;
+    if (!inUse.has(net)) known.set(to, to);
+    else if (!kept.has(net) && ![...known.values()].includes(net)) known.set(to, net);
   }
   const nameOf = (to: string | undefined) => to && (known.get(to) ?? to);
   const set = pads.filter(({ net, to, follows }) => follows && net !== nameOf(to));

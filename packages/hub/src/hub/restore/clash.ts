@@ -158,7 +158,9 @@ export async function undoFirst(
     changed.length > 0
       ? await lastChanged(hub, projectId, path, { version: change.after, now: text }, changed)
       : await changedMeanwhile(hub, projectId, path, change, words);
-  return by === null ? "" : `. Undoing the change of ${someFiles(namesIn(items))} by ${by} may help`;
+  return by === null
+    ? ""
+    : `. Undoing the change of ${someFiles(namesIn(items))} by ${by} may help, before or after this`;
 }
 
 interface Ours {
