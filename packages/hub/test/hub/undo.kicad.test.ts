@@ -225,12 +225,32 @@ it("names the chat that stands in the way, and not the one whose change it is, w
   const scene = await demo();
   const { hub, projectId } = scene;
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  for (const [chat, value] of [[one, "1"] as const, [two, "2"] as const, [one, "3"] as const])
-    await chat.edit(AMP, give("R201", value));
+  for (const [chat, ref, value] of [
+    [one, "R201", "1"] as const,
+    [two, "R201", "2"] as const,
+    [one, "R202", "3"] as const,
+  ])
+    await chat.edit(AMP, give(ref, value));
   const [{ to, after }] = [await one.stop(), await two.stop()];
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
-    `Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”). Undo that first`,
+    `Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”)`,
   );
+});
+
+it("takes two replies of one time back, one of which gave a value again that the other had changed", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const start = files(scene);
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  for (const [chat, value] of [[one, "1"] as const, [two, "2"] as const, [one, "3"] as const])
+    await chat.edit(AMP, give("R201", value));
+  const [first, second] = [await one.stop(), await two.stop()];
+  const undo = ({ to, after }: typeof first) => hub.restore(projectId, to, { after, undo: true });
+  await expect(undo(second)).rejects.toThrow("(R201 and R301 by chat “One”). Undo that first");
+  expect(await undo(first)).toMatchObject({ ok: true });
+  expect(text(scene, AMP)).toBe(start[AMP]!.replace(/("Reference" "R201".*?"Value" )"[^"]*"/s, '$1"2"'));
+  expect(await undo(second)).toMatchObject({ ok: true });
+  expect(files(scene)).toEqual(start);
 });
 
 it.each([

@@ -12,7 +12,7 @@ import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { offThread } from "../../threads.js";
 import { requireProject } from "../core.js";
-import { beforeAllBut, type Clash, inTheWay, itemChanges, type Left, withoutChange } from "../texts.js";
+import { beforeAllBut, type Clash, differingIn, inTheWay, itemChanges, type Left, withoutChange } from "../texts.js";
 import type { ChangedItem, DesignChange } from "../types.js";
 import { afterRestore, changeBetween, type Extent } from "../writers.js";
 import { carriedOnto } from "./along.js";
@@ -125,7 +125,11 @@ export async function fileWithout(
       const after = await at(to);
       const before = await butKept(from === null ? null : await at(from), after);
       if (before === null || after === null) return null;
-      const rest = await without(left.text, before, after);
+      const rest =
+        (await without(left.text, before, after)) ??
+        ((await isAgain(kind, text, left.text, before, after))
+          ? await withoutChange(kind, left.text, before, after, true)
+          : null);
       if (!rest) return { now: order ? now.text : left.text, text: left.text, before, after, to };
       // It may have gone already.
       const isNew = left.isNew || (rest.isNew && rest.text !== left.text);
@@ -151,6 +155,23 @@ export async function fileWithout(
   const left = first === null ? null : await without(now.text, first, more.text, true);
   if (!left) return { now: now.text, text: now.text, before: less.text, after: more.text, to: order.version };
   return { ...written({ ...left, ...both(less, left) }), states: [first!, more.text] };
+}
+
+/**
+ * Whether all that others made of a change in between, the change made anew after that: without its later parts, these things
+ * are as others had them.
+ * @param text the file, and what is `left` of it without the later parts
+ */
+async function isAgain(
+  kind: "pcb" | "pro" | "sch",
+  text: string,
+  left: string,
+  before: string,
+  after: string,
+): Promise<boolean> {
+  if (kind === "pro" || text === left) return false;
+  const items = await inTheWay(kind, left, before, after);
+  return items.length > 0 && (await differingIn(kind, text, left, items)).length === items.length;
 }
 
 /**
