@@ -602,7 +602,10 @@ export async function createCheckpoint(
     async () => {
       const history = hub.history(projectId);
       const chain = projectChain(projectId);
-      if (commit === null) await history.capture(chain, null, `checkpoint: ${name}`);
+      if (commit === null) {
+        await tellSaved(hub, projectId);
+        await history.capture(chain, null, `checkpoint: ${name}`);
+      }
       const version = commit ?? (await history.head(chain));
       if (version === null || !(await history.has(version))) throw new Error("No design files to save.");
       const checkpointId = shortId();

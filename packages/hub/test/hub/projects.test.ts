@@ -219,6 +219,13 @@ describe("a project", () => {
       await look();
       expect(outside().slice(-2)).toEqual([used, expect.objectContaining({ before: used.after })]);
     }
+    // One that is named as soon as it is saved was not looked at until then.
+    put("amp.kicad_sch", `${SHEET.slice(0, -2)} (paper "A5"))\n`);
+    await eventually(() => expect(scene.hub.observing.has(projectId)).toBe(true));
+    const { commit } = await scene.hub.createCheckpoint(projectId, "At once");
+    put("amp.kicad_sch", before);
+    await look();
+    expect(outside().slice(-2)).toMatchObject([{ after: commit }, { before: commit }]);
   });
 
   it("gets back a file that a killed hub had set aside, and tells the pages, which may have asked by then", async () => {
