@@ -1,12 +1,15 @@
-import { appendFileSync, readdirSync } from "node:fs";
+import { appendFileSync, mkdirSync, readdirSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { keepChecksIn, keepDrcReport, knownChecks } from "@gavrovesk/hub/kicad/checks";
 import { Kicads } from "@gavrovesk/hub/kicad/register";
 import type { CheckRuns } from "@gavrovesk/protocol/kicad/reports";
 import type { HubMessage } from "@gavrovesk/protocol/wire";
 import { expect, it, vi } from "vitest";
 import { DEMOS, scratch } from "../../../testing/kicad.js";
 import { ask, bearing, client, served } from "./server/clients.js";
+
+const DESIGN = { pro: "ecc83-pp.kicad_pro", pcb: "ecc83-pp.kicad_pcb", sch: "ecc83-pp.kicad_sch" };
 
 it("shows a client the design as KiCad reads it, now and at a version", async () => {
   // KiCad's scratch folders get one of their own, since other tests read versions too.
@@ -33,8 +36,22 @@ it("shows a client the design as KiCad reads it, now and at a version", async ()
   expect(told).toEqual(["erc", "drc"].map(() => ({ kind: "checked", projectId })));
   expect([checks.erc, checks.drc!.findings.length > 0]).toMatchObject([{ problems: [] }, true]);
   expect(await local.ask("review.known", { projectId })).toEqual(checks);
-  appendFileSync(join(hub.state.projects[projectId]!.root, "ecc83-pp.kicad_pcb"), "\n");
+  // Those of many other designs push these out.
+  const { root } = hub.state.projects[projectId]!;
+  const [kicad, others] = [(await hub.kicad())!, scratch("others")];
+  keepChecksIn(scratch("checks"));
+  for (let i = 0; i < 200; i++)
+    await keepDrcReport(others, { pro: `${i}.kicad_pro`, pcb: `${i}.kicad_pcb`, sch: null }, kicad, "{}");
+  expect(await knownChecks(root, DESIGN, kicad)).toEqual({ erc: null, drc: null });
+  expect(await local.ask("review.known", { projectId })).toEqual(checks);
+  appendFileSync(join(root, "ecc83-pp.kicad_pcb"), "\n");
   expect(await local.ask("review.known", { projectId })).toEqual({ ...checks, drc: { ...checks.drc, old: true } });
+  // Another design of the folder comes first.
+  const choice = join(root, ".gavrovesk/project.json");
+  mkdirSync(join(root, ".gavrovesk"), { recursive: true });
+  writeFileSync(choice, '{ "project": "ecc83-pp_v2.kicad_pro" }');
+  expect(await local.ask("review.known", { projectId })).toEqual({ erc: null, drc: null });
+  rmSync(choice);
 
   const version = await hub.history(projectId).capture({ kind: "projects", id: projectId }, null);
   const now = (await local.ask("review.bom", { projectId })) as { rows: { ref: string; sourced: boolean }[] };

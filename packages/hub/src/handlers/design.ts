@@ -6,7 +6,6 @@ import { isText } from "@gavrovesk/protocol/json";
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
 import { isCommitId } from "../history.js";
-import { requireProject } from "../hub/core.js";
 import { knownRuns } from "../hub/lastfound.js";
 import { designNetlist, needKicad, sourcing } from "../hub/services.js";
 import type { Hub } from "../hub.js";
@@ -34,10 +33,10 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
     },
     "review.known": ({ projectId }) => knownRuns(hub, asSent(projectId)),
     "review.last": async ({ projectId }) => {
-      const { id } = requireProject(hub, asSent(projectId));
+      const { design } = await hub.design(asSent(projectId));
       const [layout, impedance] = await Promise.all([
-        hub.lastFound.read(id, "layout"),
-        hub.lastFound.read(id, "impedance"),
+        hub.lastFound.read(asSent(projectId), design, "layout"),
+        hub.lastFound.read(asSent(projectId), design, "impedance"),
       ]);
       return { layout, impedance };
     },

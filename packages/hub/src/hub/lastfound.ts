@@ -3,11 +3,12 @@
 
 import { mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import type { CheckRun } from "@gavrovesk/protocol/kicad/reports";
+import type { CheckRun, Design } from "@gavrovesk/protocol/kicad/reports";
 import type { KnownRuns, LastFindings } from "@gavrovesk/protocol/wire/design";
 import { readFile, replaceWith } from "../files.js";
 import type { Hub } from "../hub.js";
-import { knownChecks } from "../kicad/checks.js";
+import { drcKey, ercKey } from "../kicad/checks/keys.js";
+import { knownChecks, saveChecked } from "../kicad/checks.js";
 import { logFailure } from "./core.js";
 
 interface Found extends LastFindings {
@@ -25,9 +26,14 @@ export class LastFound {
     this.#folder = folder;
   }
 
-  keep<What extends keyof Found>(projectId: string, what: What, found: NonNullable<Found[What]>): void {
+  keep<What extends keyof Found>(
+    projectId: string,
+    { pro }: Design,
+    what: What,
+    found: NonNullable<Found[What]>,
+  ): void {
     const name = join(projectId, `${what}.json`);
-    const text = JSON.stringify(found);
+    const text = JSON.stringify({ pro, found });
     if (this.#texts.get(name) === text) return;
     this.#texts.set(name, text);
     const folder = this.#folder;
@@ -40,11 +46,13 @@ export class LastFound {
     write().catch(logFailure("Keeping what was last found of a design"));
   }
 
-  async read<What extends keyof Found>(projectId: string, what: What): Promise<Found[What] | null> {
+  /** A folder may hold several designs, and another may have come first since. */
+  async read<What extends keyof Found>(projectId: string, { pro }: Design, what: What): Promise<Found[What] | null> {
     const name = join(projectId, `${what}.json`);
     try {
       const kept = this.#texts.get(name) ?? (this.#folder && (await readFile(join(this.#folder, name), "utf8")));
-      return kept ? JSON.parse(kept) : null;
+      const last = kept ? JSON.parse(kept) : null;
+      return last?.pro === pro ? last.found : null;
     } catch {
       return null; // nothing was found yet
     }
@@ -56,17 +64,32 @@ export class LastFound {
   }
 }
 
+export async function keepFound<What extends keyof LastFindings>(
+  hub: Hub,
+  projectId: string,
+  what: What,
+  found: NonNullable<Found[What]>,
+): Promise<void> {
+  const { design } = await hub.design(projectId);
+  hub.lastFound.keep(projectId, design, what, found);
+}
+
 /** KiCad's checks of a design as it is now, else the last that were made of it. Nothing is run. */
 export async function knownRuns(hub: Hub, projectId: string): Promise<KnownRuns> {
   const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
   const now = kicad ? await knownChecks(root, design, kicad) : { erc: null, drc: null };
-  const known = async (check: "erc" | "drc", file: string | null) => {
+  const known = async (check: "erc" | "drc", file: string | null, keyOf: typeof ercKey) => {
     const run = now[check];
-    if (run) hub.lastFound.keep(projectId, check, run);
+    if (run) hub.lastFound.keep(projectId, design, check, run);
     if (run || file === null) return run;
-    const last = await hub.lastFound.read(projectId, check);
-    return last && { ...last, old: true as const };
+    const last = await hub.lastFound.read(projectId, design, check);
+    if (!last) return null;
+    const key = kicad && (await keyOf(root, design, kicad));
+    if (key === null || key !== last.key || last.problems.length > 0) return { ...last, old: true as const };
+    // Nothing has changed: the newer results of other designs had pushed this one out.
+    await saveChecked(key, last);
+    return last;
   };
-  const [erc, drc] = await Promise.all([known("erc", design.sch), known("drc", design.pcb)]);
+  const [erc, drc] = await Promise.all([known("erc", design.sch, ercKey), known("drc", design.pcb, drcKey)]);
   return { erc, drc };
 }

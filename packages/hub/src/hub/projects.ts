@@ -3,7 +3,7 @@
 import { statSync } from "node:fs";
 import { realpath, stat } from "node:fs/promises";
 import { basename, dirname, join, relative, resolve, sep } from "node:path";
-import type { CheckRun, CheckRuns } from "@gavrovesk/protocol/kicad/reports";
+import type { CheckRun, CheckRuns, Design } from "@gavrovesk/protocol/kicad/reports";
 import { entryOf } from "@gavrovesk/protocol/state";
 import { inside, recoverWrites } from "../design/write.js";
 import { readFile as read } from "../files.js";
@@ -135,10 +135,10 @@ function changed(hub: Hub, projectId: string, root: string, { path, version }: F
 }
 
 /** KiCad has checked a folder's files; a draft's are not the project's. */
-export function checked(hub: Hub, root: string, check: keyof CheckRuns, run: CheckRun): void {
+export function checked(hub: Hub, root: string, design: Design, check: keyof CheckRuns, run: CheckRun): void {
   for (const project of Object.values(hub.state.projects)) {
     if (project.root !== root) continue;
-    hub.lastFound.keep(project.id, check, run);
+    hub.lastFound.keep(project.id, design, check, run);
     push(hub, { kind: "checked", projectId: project.id });
   }
 }

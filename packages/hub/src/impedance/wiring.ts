@@ -3,6 +3,7 @@
 import { isText } from "@gavrovesk/protocol/json";
 import type { ImpedanceMethods } from "@gavrovesk/protocol/wire/impedance";
 import { maybeText, text } from "../handlers/params.js";
+import { keepFound } from "../hub/lastfound.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { ImpedanceService } from "./service.js";
 
@@ -19,7 +20,7 @@ export const impedanceWiring: Wiring<ImpedanceService, ImpedanceMethods> = {
     "impedance.board": async ({ projectId, nets }) => {
       const named = Array.isArray(nets) ? nets.filter(isText).slice(0, MAX_NETS) : [];
       const found = await (await answers()).impedanceBoard(hub, text(projectId), { nets: named, uncontrolled: true });
-      if (named.length === 0) hub.lastFound.keep(text(projectId), "impedance", found);
+      if (named.length === 0) await keepFound(hub, text(projectId), "impedance", found);
       return found;
     },
   }),

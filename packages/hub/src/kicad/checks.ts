@@ -69,8 +69,8 @@ export async function runEachCheck(
   const ercKeyNow = () => ercKey(root, design, kicad);
   const drcKeyNow = () => drcKey(root, design, kicad);
   const runs = [
-    sch === null ? null : kept(root, "erc", ercKeyNow, fresh, () => runErc(root, sch, kicad)),
-    pcb === null ? null : kept(root, "drc", drcKeyNow, fresh, () => runDrc(root, design, pcb, kicad)),
+    sch === null ? null : kept(root, design, "erc", ercKeyNow, fresh, () => runErc(root, sch, kicad)),
+    pcb === null ? null : kept(root, design, "drc", drcKeyNow, fresh, () => runDrc(root, design, pcb, kicad)),
   ] as const;
   if (onLeft && runs[0] && runs[1])
     Promise.race([runs[0].then(() => "DRC" as const), runs[1].then(() => "ERC" as const)]).then(onLeft, () => {});
@@ -100,10 +100,10 @@ export async function keepDrcReport(root: string, design: Design, kicad: Kicad, 
   const said = (text: string) => text.replaceAll(real, () => root);
   const findings = inWords(await drcFindings(JSON.parse(report), root, design), root, pcb, said);
   const key = await drcKey(root, design, kicad);
-  const run: CheckRun = { ranAt: Date.now(), findings: findings.sort(byWeight), problems: [] };
+  const run: CheckRun = { ranAt: Date.now(), key, findings: findings.sort(byWeight), problems: [] };
   remember(checked, key, Promise.resolve(run));
   await saveChecked(key, run);
-  tell(root, "drc", run);
+  tell(root, design, "drc", run);
 }
 
 /** Why DRC did not run; nothing when it did. Without it nobody knows what is wrong with a board. */
@@ -373,7 +373,7 @@ export function keepChecksIn(folder: string): void {
   keptIn = folder;
 }
 
-type CheckListener = (root: string, check: keyof CheckRuns, run: CheckRun) => void;
+type CheckListener = (root: string, design: Design, check: keyof CheckRuns, run: CheckRun) => void;
 const listeners = new Set<CheckListener>();
 
 /** Tells of each new result, whoever wanted it, and the folder that was checked. Answers how to stop. */
@@ -388,6 +388,7 @@ function tell(...news: Parameters<CheckListener>): void {
 
 async function kept(
   root: string,
+  design: Design,
   name: keyof CheckRuns,
   keyNow: () => Promise<string>,
   fresh: boolean,
@@ -403,19 +404,19 @@ async function kept(
     const stored = fresh ? null : await readChecked(key);
     if (stored) return stored;
     running.add(key);
-    const report = { ranAt: Date.now(), ...(await check().finally(() => running.delete(key))) };
+    const report: CheckRun = { ranAt: Date.now(), ...(await check().finally(() => running.delete(key))) };
     report.findings.sort(byWeight);
     const isMade = report.problems.length === 0;
     // Someone may have saved a file while KiCad was reading: then nobody knows what the report is about.
     const isSure = (await keyNow()) === key;
+    if (isSure) report.key = key;
     if (isMade && isSure) {
-      failed.delete(key);
       await saveChecked(key, report);
     } else {
       forget();
       if (fresh && isSure) remember(failed, key, report);
     }
-    if (isMade || fresh) tell(root, name, report);
+    if (isMade || fresh) tell(root, design, name, report);
     return report;
   })();
   remember(checked, key, job);
@@ -442,7 +443,9 @@ async function readChecked(key: string): Promise<CheckRun | null> {
   }
 }
 
-async function saveChecked(key: string, report: CheckRun): Promise<void> {
+/** The next check of the same files answers with it, also after a restart. */
+export async function saveChecked(key: string, report: CheckRun): Promise<void> {
+  failed.delete(key);
   if (keptIn !== undefined) await save(keptIn, key, ".json", JSON.stringify(report));
 }
 

@@ -9,6 +9,7 @@ import { revision, text } from "../handlers/params.js";
 import { logFailure } from "../hub/core.js";
 import { followPlan } from "../hub/edits/follow.js";
 import { reasonedPlaces } from "../hub/edits/reasons.js";
+import { keepFound } from "../hub/lastfound.js";
 import { fabOf } from "../hub/services.js";
 import { documentHost, type Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
@@ -20,7 +21,7 @@ export const layoutWiring: Wiring<LayoutService, LayoutMethods> = {
   handlers: (hub) => ({
     "layout.read": async ({ projectId }) => {
       const found = await (await hub.layout()).read(text(projectId));
-      hub.lastFound.keep(text(projectId), "layout", found);
+      await keepFound(hub, text(projectId), "layout", found);
       return found;
     },
     "layout.edit": async ({ projectId, ops }) => {

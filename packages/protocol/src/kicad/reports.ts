@@ -116,6 +116,8 @@ export interface CheckReport {
 /** One check's answer, and when it began. */
 export interface CheckRun extends CheckReport {
   ranAt: number;
+  /** A hash of all that KiCad read for it; none where a file was saved meanwhile. */
+  key?: string;
 }
 
 /** Null for a check that has not run. */

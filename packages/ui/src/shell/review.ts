@@ -41,7 +41,9 @@ export function useReview(
   const current =
     (design?.sch === null || checks.erc?.of === versions.design) &&
     (design?.pcb === null || checks.drc?.of === versions.design);
-  const session = `${projectId} ${hellos}`;
+  // Another design of the folder may come first some day: then nothing that was found of this one is shown for it.
+  const subject = `${projectId} ${design?.pro}`;
+  const session = `${subject} ${hellos}`;
   const readAt = useLastWhile(current || live, versions.layout, session);
   // Reading the rules measures the same lines, so the rail asks for no work of its own.
   const measuredAt = useLastWhile(current || live || stage === "review", versions.layout, session);
@@ -49,7 +51,7 @@ export function useReview(
   const before = useAsk("review.last", readAt === null && !known.loading && params, { version: runs });
 
   const plan = useAsk("layout.read", readAt === null ? null : params, { version: readAt, delayMs: SETTLE_MS });
-  const answer = useLastAnswer(plan.answer ?? before.answer?.layout ?? null, projectId);
+  const answer = useLastAnswer(plan.answer ?? before.answer?.layout ?? null, subject);
   const layout: ReviewSources["layout"] = answer
     ? answer.status.checks
     : plan.loading || before.loading
@@ -60,7 +62,7 @@ export function useReview(
     version: `${design?.pcb}|${measuredAt}`,
     delayMs: SETTLE_MS,
   });
-  const lines = useLastAnswer(measured.answer ?? before.answer?.impedance ?? null, `${projectId} ${design?.pcb}`);
+  const lines = useLastAnswer(measured.answer ?? before.answer?.impedance ?? null, `${subject} ${design?.pcb}`);
   const impedance: ReviewSources["impedance"] =
     measured.error === null ? (lines ?? (measured.loading ? "loading" : null)) : null;
 

@@ -207,7 +207,8 @@ test("what the hub knows of the design as it is now replaces older results, but 
   const first = withKnown(newReviewState(), { erc: old, drc: null }, "a");
   expect(first.checks).toEqual({ erc: { ...old, of: "a" }, drc: null });
   expect(withKnown(first, { erc: { ...old }, drc: null }, "a")).toBe(first);
-  expect(withKnown(first, { erc: null, drc: null }, "b")).toBe(first);
+  expect(withKnown(first, { erc: null, drc: null }, "a")).toBe(first);
+  expect(withKnown(first, { erc: null, drc: null }, "b").checks.erc, "another design comes first").toBeNull();
   expect(withKnown(first, { erc: { ...old }, drc: null }, "b").checks.erc?.findings).toBe(old.findings);
   const own = withKnown(first, { erc: fresh, drc: null }, "a");
   expect(withKnown(own, { erc: old, drc: null }, "a")).toBe(own);

@@ -32,12 +32,13 @@ export const newReviewState = (): ReviewState => ({
   baseBom: null,
 });
 
-/** What the hub knows, asked for a version of the design. Of what it knows nothing, it stays as it was last shown. */
+/** What the hub knows, asked for a version of the design. */
 export function withKnown(state: ReviewState, known: KnownRuns, version: string): ReviewState {
   const next = (id: keyof CheckRuns): KnownRun | null => {
     const [was, now] = [state.checks[id], known[id]];
     // The answer may have been on its way while the person ran the checks.
-    if (!now || (was?.of === version && was.ranAt > now.ranAt)) return was;
+    if (was?.of === version && (!now || was.ranAt > now.ranAt)) return was;
+    if (!now) return null;
     const { old, ...run } = now;
     const of = old ? "" : version;
     if (was?.ranAt !== now.ranAt) return { ...run, of };
