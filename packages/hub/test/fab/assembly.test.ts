@@ -7,6 +7,7 @@ import { assembledParts, boardParts, boughtParts } from "@gavrovesk/hub/fab/boar
 import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
 import type { GivenNumbers, NumberedPart } from "@gavrovesk/hub/fab/numbers";
 import { checkFolder, folderIn } from "@gavrovesk/hub/fab/outputs/places";
+import { keepWritten, readWritten, type WrittenOrder } from "@gavrovesk/hub/fab/outputs/written";
 import { seedProfile } from "@gavrovesk/hub/fab/profile";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { correctionFor, pluginTable, rulesFrom, tryRules } from "@gavrovesk/hub/fab/rotations";
@@ -15,7 +16,7 @@ import { zip } from "@gavrovesk/hub/fab/zip";
 import type { DesignCheck, ErrorCount } from "@gavrovesk/hub/hub/findings";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import type { BoardFab } from "@gavrovesk/protocol/wire/fab";
+import type { BoardFab, FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
 import { describe, expect, it } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
@@ -508,6 +509,20 @@ Before ordering
     const edited = orderNotes({ ...ordered, build: { ...build, edited: true } }).missing;
     expect(edited).toContainEqual({ text: "Before the panel was edited: The panel is too large." });
   });
+});
+
+it("tells what an older version found by the schematic from what is wrong with the order files themselves", async () => {
+  const home = scratch("home");
+  const error = (rule: string, text: string): FabFinding => ({ severity: "error", stage: "outputs", rule, text });
+  const own = error("F-mpn", "Not assembled, no MPN: R3.");
+  const bySchematic = [
+    error("F-number", "Ordered as X1, but drawn as 47K: R3."),
+    error("F-mpn", "X1 is ordered for different values: 10k (R1), 47k (R2)."),
+    error("F-mpn", "X1 is used with different values (10k, NTC): R1, R2."),
+  ];
+  keepWritten(home, "p", "board", { answer: { findings: [own, ...bySchematic] } } as WrittenOrder);
+  const read = await readWritten(home, "p", "board");
+  expect(read).toEqual({ answer: { findings: [own] }, compared: bySchematic });
 });
 
 it("keeps a holder's number when its fuse gets another value, but not that of a fuse in its holder", () => {

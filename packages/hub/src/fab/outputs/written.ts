@@ -71,10 +71,13 @@ export async function readWritten(
 ): Promise<WrittenOrder | null> {
   const written = (await readJsonOrNull(place(dataDir, projectId, target))) as WrittenOrder | null;
   if (!written || written.compared) return written;
-  // Older versions kept it in the answer.
-  const findings = written.answer.findings.filter(({ rule }) => rule !== "F-footprints" && rule !== "F-number");
-  return { ...written, answer: { ...written.answer, findings } };
+  const findings = written.answer.findings.filter((finding) => !isCompared(finding));
+  return { ...written, answer: { ...written.answer, findings }, compared: written.answer.findings.filter(isCompared) };
 }
+
+/** Older versions kept what they found by the schematic in the answer. */
+const isCompared = ({ rule, text }: FabFinding): boolean =>
+  rule === "F-footprints" || rule === "F-number" || / is (?:ordered for|used with) different values[ :]/.test(text);
 
 const isArchive = (path: string) => path.endsWith(".zip");
 
