@@ -153,20 +153,23 @@ function lastMade({ restores }: ProjectState, { after }: Redo): string | null | 
   return made.at(-1);
 }
 
-/** The files that an Undo leaves alone, as others changed them; `unsure` are those of them that it may have had to change. */
+/**
+ * The files that an Undo leaves alone, as they have other changes, the person's or a chat's, made meanwhile or since; `unsure`
+ * are those of them that it may have had to change.
+ */
 export function leftText(files: readonly string[], unsure: readonly string[] = []): string {
   const told = (some: readonly string[], why: string) =>
     some.length > 0 ? [`${some.length === 1 ? some[0] : plural(some.length, "file")} ${why}`] : [];
   const sure = files.filter((file) => !unsure.includes(file));
   return [
-    ...told(sure, "left out: changed by others"),
-    ...told(unsure, "not undone: maybe also changed by others"),
+    ...told(sure, "left out: other changes there"),
+    ...told(unsure, "not undone: maybe other changes there"),
   ].join(" · ");
 }
 
 /** What an Undo or Redo left as it is in the files that it wrote; empty for nothing. */
 export const itemsText = (items: readonly string[] = []): string =>
-  items.length > 0 ? `${firstFew(items, 4, ", ")} left out: changed by others` : "";
+  items.length > 0 ? `${firstFew(items, 4, ", ")} left out: other changes there` : "";
 
 /** Who made a change. */
 export function authorText(by: Author | null | undefined, threads: ById<ThreadState>): string {

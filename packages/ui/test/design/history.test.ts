@@ -486,7 +486,7 @@ test("a change that is undone in part offers to undo the rest, until that is don
   // Its own row says what stayed, as the answer to the click did.
   const left = { ...part, items: ["R1", "R2"], kept: ["amp.kicad_pcb"] };
   expect(rows(project({ restores: [left] }))[0]).toBe(
-    "Undone · 1 file | R1, R2 left out: changed by others · amp.kicad_pcb left out: changed by others | Redo b6",
+    "Undone · 1 file | R1, R2 left out: other changes there · amp.kicad_pcb left out: other changes there | Redo b6",
   );
 });
 
