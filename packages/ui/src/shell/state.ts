@@ -1,9 +1,10 @@
 // The state that several views share, one hook for each topic. A topic is given the topics that it builds on.
 
+import { type ById, entryOf } from "@gavrovesk/protocol/state";
 import { useState } from "react";
 import { useClient, useSnapshot } from "../client.js";
 import { Desk } from "../desk.js";
-import { useKeyedState, useOnChange, useStable } from "../kit.js";
+import { useOnChange, useStable } from "../kit.js";
 import type { SettingsPane } from "../settings/panes.js";
 import { type ProjectDesign, useProjectDesign } from "./design.js";
 import { useFolders } from "./folders.js";
@@ -67,11 +68,13 @@ export function useShell() {
 /** The Parts stage counts what the libraries lack. With another netlist the count is out of date. */
 function useGaps({ projectId }: Place, { versions: { sheets }, index }: ProjectDesign) {
   type Counted = { count: number; sheets: string; index: typeof index };
-  const [counted, setCounted] = useKeyedState<Counted | null>(projectId, null);
-  // It may come before the netlist of the same sheets.
-  if (counted && counted.sheets === sheets && counted.index !== index) setCounted({ ...counted, index });
+  const [known, setKnown] = useState<ById<Counted>>({});
+  const counted = projectId === null ? undefined : entryOf(known, projectId);
+  const setCounted = (news: Counted) => projectId !== null && setKnown((all) => ({ ...all, [projectId]: news }));
+  // It may come before the netlist of the same sheets, which is read anew when the project is opened again.
+  if (counted && index && counted.sheets === sheets && counted.index !== index) setCounted({ ...counted, index });
   return {
-    gaps: counted && { count: counted.count, stale: counted.index !== index },
+    gaps: counted ? { count: counted.count, stale: index !== null && counted.index !== index } : null,
     setGaps: (count: number) => setCounted({ count, sheets, index }),
   };
 }

@@ -365,3 +365,19 @@ test("a schematic that KiCad can't read is said so, not shown as an empty design
   expect(await page.getByRole("table").count()).toBe(0);
   await look(page, "nets-failed");
 });
+
+test("the rail goes on counting library gaps while other stages and projects are open", async () => {
+  const root = copyOf("ecc83");
+  const sheet = join(root, "ecc83-pp.kicad_sch");
+  writeFileSync(sheet, readFileSync(sheet, "utf8").replace(/("Reference" "R3".*?"Footprint" ")[^"]*/s, "$1Gone:R_old"));
+  const { page, ask, projectId } = await openWorkbench({ root, stage: "parts" });
+  const gap = page.getByRole("button", { name: "Parts 1 gap", exact: true });
+  await gap.waitFor();
+  await page.getByRole("button", { name: /^Enclosure/ }).click();
+  const { projectId: other } = await ask("project.add", { root: scratch() });
+  const open = page.getByLabel("Project", { exact: true });
+  await open.selectOption(other);
+  await gap.waitFor({ state: "detached" });
+  await open.selectOption(projectId);
+  await gap.waitFor();
+});
