@@ -50,6 +50,7 @@ import {
   resumedTurns,
   revisionLabel,
   revisionSourceText,
+  shortDate,
   stagedFiles,
   turnRequests,
   wayBack,
@@ -443,8 +444,11 @@ const applyTitle = ({ label }: ProjectApply): string => `${capitalize(label)} ap
 
 function madeTitle(change: NonNullable<Made["change"]>): string {
   if ("ref" in change) return swapTitle(change);
-  return "label" in change ? applyTitle(change) : CHANGED_OUTSIDE;
+  return "label" in change ? applyTitle(change) : outsideTitle(change);
 }
+
+/** All saves from outside have one name: what speaks of one of them tells it by its time. */
+const outsideTitle = ({ at }: { at: number }): string => `${CHANGED_OUTSIDE}, ${shortDate(at)}`;
 
 /**
  * What a restore was of: a chat's reply, what was applied or replaced outside one, or a version of the whole design; else
@@ -498,7 +502,8 @@ function changeFrom(project: ProjectState, threads: ById<ThreadState>, { to, thr
   const isIt = ({ before }: NonNullable<Made["change"]>) => before === to;
   const made = swaps.find(isIt) ?? applies.find(isIt);
   if (made) return madeTitle(made);
-  return found || (outside.some(isIt) ? `“${CHANGED_OUTSIDE}”` : "");
+  const saved = outside.find(isIt);
+  return found || (saved ? `“${outsideTitle(saved)}”` : "");
 }
 
 const askedFor = (chat: ThreadState, made: Pick<Made, "at">): string =>

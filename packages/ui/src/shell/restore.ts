@@ -35,7 +35,8 @@ export interface Restore {
   withFaults?: boolean;
 }
 
-const WHAT_LENGTH = 36;
+/** Takes “Before” a change from outside, which only its time at the end tells from others. */
+const WHAT_LENGTH = 46;
 
 /** A large board takes half a minute; what is soon done needs no word. */
 const LONG_MS = 1000;

@@ -16,6 +16,7 @@ import {
 import { expect, test } from "vitest";
 import { historyVersions, projectHistoryEntries } from "../../src/history/entries.js";
 import { boardEditWork, replyWork } from "../../src/history/work.js";
+import { shortDate } from "../../src/lib/history.js";
 import {
   addedFaults,
   approvedTurns,
@@ -512,14 +513,14 @@ test("what was saved in KiCad while no agent worked has a row of its own, and ca
     "Changed outside Gavro Vesk | 3 files · Took back some of your Undo | Undo c4",
   );
   expect(rows(project({ outside, restores })).slice(0, 2)).toEqual([
-    "Undone · 1 file | Changed outside Gavro Vesk | Redo b8",
+    `Undone · 1 file | Changed outside Gavro Vesk, ${shortDate(7)} | Redo b8`,
     "Changed outside Gavro Vesk | 3 files | Redo b8",
   ]);
   expect(rows(project({ outside: [{ ...outside[0]!, maybe: ["t"] }] }))[0]).toBe(
     "Changed outside Gavro Vesk | Maybe by Chat “Route” · 3 files | Undo c4",
   );
   const older = project({ outside, restores: [restore(8, { to: "c4" })] });
-  expect(rows(older)[0]).toBe("Restored · 1 file | Before “Changed outside Gavro Vesk” | Undo b8");
+  expect(rows(older)[0]).toBe(`Restored · 1 file | Before “Changed outside Gavro Vesk, ${shortDate(7)}” | Undo b8`);
   expect(historyVersions(project({ outside }), [])).toMatchObject([{ commit: "c5", before: "c4" }]);
 });
 
