@@ -12,7 +12,7 @@ import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { refused } from "../design/refused.js";
 import { planRestore, type RestorePlan } from "../design/restore.js";
 import type { EditorBoard } from "../design/types.js";
-import { ConflictError, inside, PartialWriteError, writeFiles } from "../design/write.js";
+import { ConflictError, type FileWrite, inside, PartialWriteError, writeFiles } from "../design/write.js";
 import { copyFile, readOrNull } from "../files.js";
 import { briefChain, isCommitId, layoutChain, projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
@@ -40,7 +40,7 @@ import { partsLeftApart } from "./restore/apart.js";
 import { finishBoard } from "./restore/board.js";
 import { undoFirst } from "./restore/clash.js";
 import { connectedLater, faultAfter } from "./restore/fault.js";
-import { keepFollowed } from "./restore/followed.js";
+import { keepFollowed, type Made } from "./restore/followed.js";
 import {
   compareRestored,
   type Restoring,
@@ -236,130 +236,34 @@ async function restoreLeaving(
   leaving: Leaving,
   isTrial: boolean,
 ): Promise<RestoreResult> {
-  const { root } = requireProject(hub, projectId);
-  const history = hub.history(projectId);
-  const chain = projectChain(projectId);
-  await history.capture(chain, null, "before restore");
-  let before = await history.head(chain);
-  const change =
-    request.after === undefined
-      ? null
-      : await changeOnly(hub, projectId, { ...request, to, after: request.after, before }, viaKicad, board, leaving);
-  // What was saved since in a mixed file is in its new text, and would pass for this change's own.
-  const mixed = change?.mixed.map(({ path }) => path) ?? [];
-  const saved = mixed.length > 0 ? await history.capture(chain, null, "before restore") : null;
-  const late = mixed.filter((mine) => saved?.files.some(({ path }) => path === mine));
-  if (late.length > 0)
-    throw new ConflictError(late, "Changed on disk during restore (nothing was restored; try again)");
-  const base = before ?? (await history.emptyTree());
-  const plan = await planRestore(history, root, base, to, { chain, ...(change && { only: change.files }) });
-  for (const write of change?.mixed ?? []) {
-    plan.writes.push(write);
-    plan.files.push({ status: "M", path: write.path });
-  }
+  const planned = await planLeaving(hub, projectId, to, request, viaKicad, board, leaving);
+  const { plan, change, taken } = planned;
+  let { before } = planned;
   if (plan.writes.length === 0 && plan.renames.length === 0) {
     const told =
       !isTrial && change?.isOver && before ? await tellNothingLeft(hub, projectId, to, before, request) : null;
     return { ok: true, files: [], before, after: before, ...told, ...leftBy(change) };
   }
 
-  const isJudged = change && before && !request.step;
-  const taken = isJudged && {
-    to,
-    after: request.after!,
-    version: before!,
-    alone: change.alone,
-    isPart: change.keys.length > 0,
-  };
-  // It must keep nobody from going back.
-  let followed: string[] = [];
-  if (taken)
-    try {
-      followed = await keepFollowed(hub, projectId, plan, taken);
-    } catch (error) {
-      logFailure("Keeping the board’s values as the schematic’s")(error);
-    }
-
-  if (isJudged && change.redrawn)
-    await numberReturned(hub, projectId, plan.writes).catch(logFailure("Numbering the parts that an Undo brings back"));
   const mayWrite = async (pcb: string) => {
     if ((await kicadHolds(hub, projectId, [pcb])).length === 0) return true;
     return viaKicad.includes(pcb) && board !== null && !(await board.read()).unsaved;
   };
-  const hadBoard = plan.writes.some(({ path }) => path.endsWith(".kicad_pcb"));
-  const brought = taken
-    ? await bringAlong(hub, projectId, plan, taken, mayWrite).catch((error) => {
-        logFailure("Having the board follow the schematic that an Undo leaves")(error);
-        return null;
-      })
-    : null;
-
+  const along = taken ? await followSchematic(hub, projectId, plan, taken, mayWrite) : NOT_ALONG;
   const heldNow = async () => {
     const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
     return (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));
   };
   const held = await heldNow();
   if (held.length > 0 && !request.force && !isTrial) return { ok: false, openInKicad: held };
-  const fault = isJudged ? await faultAfter(hub, projectId, before!, to, plan.writes, change.redrawn) : null;
-  if (fault?.mayStay === false) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault.text}`);
-  const made = plan.writes.find((write) => write === change?.made) ?? brought;
-  const nets = change?.anew ?? [];
-  const anew = nets.length > 0 && {
-    ...connectedLater(nets),
-    words: nets.map((net) => `(net ${JSON.stringify(net)})`),
-  };
-  let finished =
-    made && before
-      ? await finishBoard(hub, projectId, { version: before, from: [to, ...change!.begun] }, plan.writes, made)
-      : null;
-  if (brought && !hadBoard && finished?.flaw) {
-    // Tracks lead where the schematic joins nothing any more: the board stays as it is, and that it differs is told.
-    plan.writes = plan.writes.filter((write) => write !== brought);
-    plan.files = plan.files.filter(({ path }) => path !== brought.path);
-    finished = null;
-  }
-  const flaw = finished && (finished.flaw ?? (anew || null));
-  const isWanted = request.withFaults && flaw?.mayStay !== false;
-  if ((fault || flaw) && !isWanted) {
-    const ours = { to, after: request.after!, own: change!.own };
-    const hint = flaw ? await undoFirst(hub, projectId, made!.path, ours, before!, flaw.words) : "";
-    const code = flaw?.mayStay === false ? "changed-since" : "faults";
-    throw new CodedError(code, `${refusalOf(request)}. ${joined([fault?.text, flaw?.text], ". ")}${hint}`);
-  }
+  const fullLists = await judge(hub, projectId, to, request, planned, along);
   if (isTrial) return { ok: true, files: plan.files, before, after: before };
+
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
   if (open) before = (await board.keep()) ?? before;
-
-  const beforeTree = await history.treeOf(before).catch(() => null);
-  const toAt = change ? undefined : await recordedAt(hub, projectId, to);
-  const undidAt = await madeAt(hub, projectId, request.after);
-  const tried = triedBefore(requireProject(hub, projectId), { to, undid: request.after });
-  const isInPart = change && !request.step && (change.kept.length > 0 || change.items.length > 0);
-  const leftOf = isInPart
-    ? await changesLeft(hub, projectId, { to, after: request.after! }, change).catch((error) => {
-        logFailure("Finding whose changes an Undo leaves")(error);
-        return undefined; // all of them may be
-      })
-    : undefined;
-  const restoring: Restoring = {
-    type: "DesignRestored",
-    projectId,
-    to,
-    ...(toAt && { toAt }),
-    before,
-    threadId: request.threadId ?? null,
-    beforeTree,
-    undo: request.undo ?? false,
-    ...(request.after !== undefined && { undid: request.after }),
-    ...(undidAt && { undidAt }),
-    ...(change && change.kept.length > 0 && { kept: change.kept }),
-    ...(change && change.items.length > 0 && { items: change.items }),
-    ...(leftOf && { leftOf }),
-    ...(followed.length > 0 && { followed }),
-    ...(tried && { tried }),
-  };
+  const restoring = await restoringOf(hub, projectId, to, request, change, before, along.followed);
   const note = { ...(await underWay(before, plan, plan.writes)), restoring };
-  const stranded = isJudged
+  const stranded = taken
     ? await strandedParts(hub, projectId, plan.writes).catch(() => []) // it must keep nobody from going back
     : [];
   // All that takes seconds, in which the person may have gone on in KiCad.
@@ -374,7 +278,6 @@ async function restoreLeaving(
   // A chat's own restore is followed once KiCad has checked the board.
   if (!request.step && plan.files.some(({ path }) => path.endsWith(".kicad_pcb")))
     await followFor(hub, projectId, null);
-  const fullLists = finished?.fullLists ?? [];
   return {
     ok: true,
     files: plan.files,
@@ -383,6 +286,171 @@ async function restoreLeaving(
     ...leftBy(change),
     ...(stranded.length > 0 && { stranded }),
     ...(fullLists.length > 0 && { fullLists }),
+  };
+}
+
+interface Planned {
+  plan: RestorePlan;
+  /** The design as it is. */
+  before: string | null;
+  /** What is taken out, unless the whole design goes back. */
+  change: TakenOut | null;
+  /** That change where KiCad is to judge what is left: an agent's own restore only takes back its latest steps. */
+  taken: (Made & Pick<TakenOut, "redrawn">) | null;
+}
+
+async function planLeaving(
+  hub: Hub,
+  projectId: string,
+  to: string,
+  request: RestoreRequest,
+  viaKicad: readonly string[],
+  board: EditorBoard | null,
+  leaving: Leaving,
+): Promise<Planned> {
+  const { root } = requireProject(hub, projectId);
+  const { after, step } = request;
+  const history = hub.history(projectId);
+  const chain = projectChain(projectId);
+  await history.capture(chain, null, "before restore");
+  const before = await history.head(chain);
+  const change =
+    after === undefined
+      ? null
+      : await changeOnly(hub, projectId, { ...request, to, after, before }, viaKicad, board, leaving);
+  // What was saved since in a mixed file is in its new text, and would pass for this change's own.
+  const mixed = change?.mixed.map(({ path }) => path) ?? [];
+  const saved = mixed.length > 0 ? await history.capture(chain, null, "before restore") : null;
+  const late = mixed.filter((mine) => saved?.files.some(({ path }) => path === mine));
+  if (late.length > 0)
+    throw new ConflictError(late, "Changed on disk during restore (nothing was restored; try again)");
+  const base = before ?? (await history.emptyTree());
+  const plan = await planRestore(history, root, base, to, { chain, ...(change && { only: change.files }) });
+  for (const write of change?.mixed ?? []) {
+    plan.writes.push(write);
+    plan.files.push({ status: "M", path: write.path });
+  }
+  if (!change || !before || step) return { plan, before, change, taken: null };
+  const { alone, keys, redrawn } = change;
+  const taken = { to, after: after!, version: before, alone, isPart: keys.length > 0, redrawn };
+  return { plan, before, change, taken };
+}
+
+/** How a plan has the board follow the schematic that it leaves. */
+interface Along {
+  /** The parts whose fields and flags stay on the board, as the schematic has them. */
+  followed: readonly string[];
+  /** The board's write, if KiCad has yet to judge that for it. */
+  brought: FileWrite | null;
+  /** The plan had left the board alone. */
+  isExtra: boolean;
+}
+
+const NOT_ALONG: Along = { followed: [], brought: null, isExtra: false };
+
+/** Whatever fails here must keep nobody from going back. */
+async function followSchematic(
+  hub: Hub,
+  projectId: string,
+  plan: RestorePlan,
+  taken: NonNullable<Planned["taken"]>,
+  mayWrite: (pcb: string) => Promise<boolean>,
+): Promise<Along> {
+  const followed = await keepFollowed(hub, projectId, plan, taken).catch((error) => {
+    logFailure("Keeping the board’s values as the schematic’s")(error);
+    return [];
+  });
+  if (taken.redrawn)
+    await numberReturned(hub, projectId, plan.writes).catch(logFailure("Numbering the parts that an Undo brings back"));
+  const isExtra = !plan.writes.some(({ path }) => path.endsWith(".kicad_pcb"));
+  const brought = await bringAlong(hub, projectId, plan, taken, mayWrite).catch((error) => {
+    logFailure("Having the board follow the schematic that an Undo leaves")(error);
+    return null;
+  });
+  return { followed, brought, isExtra };
+}
+
+/**
+ * Has KiCad judge the schematic and the board that a plan leaves, and fill the board. Fails for what speaks against them,
+ * unless the person wants them so. Answers the types of DRC faults of which KiCad's list was full.
+ */
+async function judge(
+  hub: Hub,
+  projectId: string,
+  to: string,
+  request: RestoreRequest,
+  { plan, before, change, taken }: Planned,
+  { brought, isExtra }: Along,
+): Promise<readonly string[]> {
+  const fault = taken ? await faultAfter(hub, projectId, taken.version, to, plan.writes, taken.redrawn) : null;
+  if (fault?.mayStay === false) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault.text}`);
+  const made = plan.writes.find((write) => write === change?.made) ?? brought;
+  let finished =
+    made && before
+      ? await finishBoard(hub, projectId, { version: before, from: [to, ...change!.begun] }, plan.writes, made)
+      : null;
+  if (brought && isExtra && finished?.flaw) {
+    // Tracks lead where the schematic joins nothing any more: the board stays as it is, and that it differs is told.
+    plan.writes = plan.writes.filter((write) => write !== brought);
+    plan.files = plan.files.filter(({ path }) => path !== brought.path);
+    finished = null;
+  }
+  const nets = change?.anew ?? [];
+  const anew = nets.length > 0 && {
+    ...connectedLater(nets),
+    words: nets.map((net) => `(net ${JSON.stringify(net)})`),
+  };
+  const flaw = finished && (finished.flaw ?? (anew || null));
+  const isWanted = request.withFaults && flaw?.mayStay !== false;
+  if ((fault || flaw) && !isWanted) {
+    const ours = { to, after: request.after!, own: change!.own };
+    const hint = flaw ? await undoFirst(hub, projectId, made!.path, ours, before!, flaw.words) : "";
+    const code = flaw?.mayStay === false ? "changed-since" : "faults";
+    throw new CodedError(code, `${refusalOf(request)}. ${joined([fault?.text, flaw?.text], ". ")}${hint}`);
+  }
+  return finished?.fullLists ?? [];
+}
+
+/** @param followed as `Along` has it */
+async function restoringOf(
+  hub: Hub,
+  projectId: string,
+  to: string,
+  { after: undid, undo = false, step, threadId = null }: RestoreRequest,
+  change: TakenOut | null,
+  before: string | null,
+  followed: readonly string[],
+): Promise<Restoring> {
+  const beforeTree = await hub
+    .history(projectId)
+    .treeOf(before)
+    .catch(() => null);
+  const toAt = change ? undefined : await recordedAt(hub, projectId, to);
+  const undidAt = await madeAt(hub, projectId, undid);
+  const tried = triedBefore(requireProject(hub, projectId), { to, undid });
+  const isInPart = change && !step && (change.kept.length > 0 || change.items.length > 0);
+  const leftOf = isInPart
+    ? await changesLeft(hub, projectId, { to, after: undid! }, change).catch((error) => {
+        logFailure("Finding whose changes an Undo leaves")(error);
+        return undefined; // all of them may be
+      })
+    : undefined;
+  return {
+    type: "DesignRestored",
+    projectId,
+    to,
+    ...(toAt && { toAt }),
+    before,
+    threadId,
+    beforeTree,
+    undo,
+    ...(undid !== undefined && { undid }),
+    ...(undidAt && { undidAt }),
+    ...(change && change.kept.length > 0 && { kept: change.kept }),
+    ...(change && change.items.length > 0 && { items: change.items }),
+    ...(leftOf && { leftOf }),
+    ...(followed.length > 0 && { followed }),
+    ...(tried && { tried }),
   };
 }
 
