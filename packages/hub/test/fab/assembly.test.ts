@@ -325,14 +325,19 @@ describe("the order notes", () => {
     },
     board: { name: "amp", width: 30.004, height: 20 },
     controlled: [
-      { id: "gnd", kicad: "Default", target: null, width: null, pair: null, layers: null },
+      { id: "gnd", kicad: "Default", target: null, width: null, pair: null, pairs: [], layers: null },
       {
         ...{ id: "rf", kicad: "RF_50", target: { mode: "single", ohms: 50, tolerance: 0.1 } },
-        ...{ width: 0.8, pair: null, layers: ["F.Cu"], beside: 0.2 },
+        ...{ width: 0.8, pair: null, pairs: [], layers: ["F.Cu"], beside: 0.2 },
       },
       {
         ...{ id: "usb", kicad: "", target: { mode: "diff", ohms: 90, tolerance: 0.15 } },
-        ...{ width: null, pair: { width: 0.3, gap: 0.2 }, layers: null },
+        ...{ width: null, pair: { width: 0.3, gap: 0.2 }, pairs: [["USB_D+", "USB_D-"]], layers: null },
+      },
+      // It works however its tracks run.
+      {
+        ...{ id: "bus", kicad: "RS485", target: { mode: "diff", ohms: 120, tolerance: 0.1 } },
+        ...{ width: null, pair: { width: 0.25, gap: 0.28 }, pairs: [["RS485_A", "RS485_B"]], layers: null },
       },
     ],
     markers: ["JLCJLCJLCJLC"],

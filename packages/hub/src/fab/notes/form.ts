@@ -33,7 +33,8 @@ export interface MeasuredPanel {
   otherVesk: boolean;
 }
 
-export interface ControlledClass extends Pick<ClassRow, "id" | "kicad" | "target" | "width" | "pair" | "layers"> {
+export interface ControlledClass
+  extends Pick<ClassRow, "id" | "kicad" | "target" | "width" | "pair" | "pairs" | "layers"> {
   /** The gap to the ground poured beside its lines, in mm: without that, the same width has another impedance. */
   beside?: number | null;
 }

@@ -4,6 +4,7 @@ import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { joined, percent } from "@gavrovesk/protocol/text";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
+import { isFree } from "../../layout/classify.js";
 import { beforeEdits } from "../outputs/findings.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { fewOf, firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
@@ -148,7 +149,7 @@ function controlledLines(form: Form, { controlled, profile: { profile, board } }
     return;
   }
   const targets = controlled.flatMap((row) => {
-    if (!row.target) return [];
+    if (!row.target || isFree(row)) return [];
     const { mode, ohms, tolerance } = row.target;
     const asked = `${ohms} Ω${mode === "diff" ? " differential" : ""} ±${percent(tolerance)}`;
     const name = `${row.kicad || row.id} ${asked}`;
