@@ -302,6 +302,11 @@ test("a change of some objects can be taken out of a board on which others worke
   for (const [now, before, after, left] of rows)
     expect(without(now, before, after)).toBe(left ? bare(board(...left).text) : undefined);
 
+  // A part that is gone stays away when its move is undone. Without it, the move can't be done again.
+  const [there, placed] = [board(PART).text, board(moved(PART)).text];
+  expect(bare(withoutObjectChange(board().text, there, placed)!.text)).toBe(bare(board().text));
+  expect(withoutObjectChange(board().text, placed, there, [], new Set(), true)).toBeNull();
+
   // A part whose pad a sync has put on another net since.
   const padOn = (net: string) => board(PART.replace('(net 3 "GND")', `(net ${net}) (uuid "p1")`)).text;
   const synced = padOn('1 "A"');

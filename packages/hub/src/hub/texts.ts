@@ -299,7 +299,7 @@ export interface Left {
  * A board, a sheet or a project file without the change from `before` to `after`. Null when that can't be taken out
  * alone.
  * @param leavesTheirs also what others have decided anew since, of fields, whole parts and settings
- * @param carried as `withoutObjectChange` has it
+ * @param carried as `withoutObjectChange` has it, and `isRedo`
  */
 export async function withoutChange(
   kind: "pcb" | "sch" | "pro",
@@ -308,12 +308,13 @@ export async function withoutChange(
   after: string,
   leavesTheirs = false,
   carried: readonly string[] = [],
+  isRedo = false,
 ): Promise<Left | null> {
   if (kind === "pro") {
     const left = withoutSettings(text, before, after, leavesTheirs);
     return left === null ? null : { text: left, isNew: false };
   }
-  const args = [kind, text, before, after, leavesTheirs, carried] as const;
+  const args = [kind, text, before, after, leavesTheirs, carried, isRedo] as const;
   return text.length > LARGE ? offThread(import.meta.url, takenOut, [...args]) : takenOut(...args);
 }
 
@@ -351,13 +352,16 @@ export const takenOut = (
   after: string,
   leavesTheirs = false,
   carried: readonly string[] = [],
+  isRedo = false,
 ): Left | null =>
   readable(() => {
     const [was, is] = leavesTheirs ? lessDecidedSince(text, before, after) : [before, after];
     const fields = withoutFieldChange(text, was, is);
     if (fields !== null) return { text: fields, isNew: false };
     const left =
-      kind === "pcb" ? withoutObjectChange(text, was, is, [], new Set(carried)) : withoutItemChange(text, was, is);
+      kind === "pcb"
+        ? withoutObjectChange(text, was, is, [], new Set(carried), isRedo)
+        : withoutItemChange(text, was, is);
     return left && { ...left, isNew: true };
   });
 

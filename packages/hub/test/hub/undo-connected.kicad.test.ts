@@ -301,7 +301,7 @@ it("takes replaced parts back in any order, and schematic and board together", a
       });
     expect(files(scene)).toEqual(end);
   };
-  await refuses(0, `${pcb} and ${sch} (R1 by your Undo of R1)`);
+  await refuses(0, `${pcb} and ${sch} (R1 by your Undo of R1). Redo that first`);
   const valued = text(scene, sch).replace(/("Reference" "C2".*?"Value" )"[^"]*"/s, '$1"2"');
   writeFileSync(join(scene.root, sch), valued);
   await refuses(1, `${sch} (C2; file last changed by you)`);

@@ -37,6 +37,7 @@ export interface BoardWithout {
  * @param kept the objects, by their uuids, that stay as they are
  * @param carried the pads, fields and footprints, by their uuids, whose nets, words and flags follow from the schematic: where
  * others have brought these in step since, they stay, and keep nothing from going
+ * @param isRedo the change is an Undo that is taken back: it can't give an object back its place, say, while that isn't there
  */
 export function withoutObjectChange(
   text: string,
@@ -44,6 +45,7 @@ export function withoutObjectChange(
   after: string,
   kept: readonly string[] = [],
   carried: ReadonlySet<string> = new Set(),
+  isRedo = false,
 ): BoardWithout | null {
   const given = [text, before, after].map((each) => new BoardFile("the board", each));
   // Its objects may have no uuids.
@@ -60,7 +62,8 @@ export function withoutObjectChange(
   const back: CstList[] = [];
   for (const key of new Set([...was.keys(), ...is.keys()])) {
     const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
-    if (same(first, second) || same(left, first) || (!left && second)) continue;
+    if (same(first, second) || same(left, first)) continue;
+    if (!left && second && !(first && isRedo)) continue;
     if (kept.includes(idOf((first ?? second)!))) continue;
     const node = (first ?? second)!.node as CstList;
     if (FRAME.has(node.name)) return null;

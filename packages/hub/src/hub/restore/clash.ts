@@ -19,6 +19,8 @@ export interface Reason {
   text: string;
   /** How many changes are to be undone first, if that is the way out. */
   first: number;
+  /** How many Undos are to be taken back first, if a Redo meets these alone. */
+  redo: number;
 }
 
 /** The change that is to be taken out. */
@@ -52,13 +54,14 @@ export async function changesInTheWay(
       const items = namesIn(all.flatMap(({ items }) => items));
       return `${items.length > 0 ? someFiles(items) : "saved"} by ${by}`;
     });
-    return { text: told.join("; "), first: found.every(({ canUndo }) => canUndo) ? byWriter.length : 0 };
+    const ways = (way: "canUndo" | "canRedo") => (found.every((each) => each[way]) ? byWriter.length : 0);
+    return { text: told.join("; "), first: ways("canUndo"), redo: ways("canRedo") };
   }
   const items = namesIn(found.flatMap(({ items }) => items));
   const names = await changedBy(hub, projectId, now, paths);
   // Who wrote a file last need not have changed these in it.
   const last = items.length > 0 ? `${paths.length === 1 ? "file" : "files"} last changed ` : "";
-  return { text: joined([someFiles(items), names && `${last}by ${names}`], "; "), first: 0 };
+  return { text: joined([someFiles(items), names && `${last}by ${names}`], "; "), first: 0, redo: 0 };
 }
 
 interface Obstacle {
@@ -68,6 +71,8 @@ interface Obstacle {
   by: string | null;
   /** It is a change that has an Undo. */
   canUndo?: boolean;
+  /** It is an Undo, which has a Redo. */
+  canRedo?: boolean;
 }
 
 const NO_NAMES: Obstacle = { items: [], by: null };
@@ -132,8 +137,8 @@ export async function lastChanged(
     if (later.length > 0) [last, low] = [later, middle];
     else high = middle;
   }
-  const { by, canUndo, isOwn } = since[high]!;
-  return isOwn ? { items: last, by: null } : { items: last, by, canUndo };
+  const { by, canUndo, canRedo, isOwn } = since[high]!;
+  return isOwn ? { items: last, by: null } : { items: last, by, canUndo, canRedo };
 }
 
 /**
@@ -202,6 +207,7 @@ interface Made {
   at: number;
   by: string;
   canUndo: boolean;
+  canRedo: boolean;
   isOwn: boolean;
 }
 
@@ -224,13 +230,14 @@ async function madeSince(
     by: string,
     canUndo = true,
     isOwn = false,
+    canRedo = false,
   ) => {
     const isIn = files.some((file) => (typeof file === "string" ? file : file.path) === path);
-    if (commit && at > start && isIn) made.push({ commit, at, by, canUndo, isOwn });
+    if (commit && at > start && isIn) made.push({ commit, at, by, canUndo, canRedo, isOwn });
   };
   for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
   for (const restore of restores)
-    add(restore.after, restore.at, restore.files, `your ${wordsOf(hub, project, restore)}`, false);
+    add(restore.after, restore.at, restore.files, `your ${wordsOf(hub, project, restore)}`, false, false, restore.undo);
   for (const { id, steps, items } of chatsOf(hub, projectId)) {
     for (const { commit, at = 0, files, others = [] } of steps) {
       const other = others.find((other) => other.path === path);

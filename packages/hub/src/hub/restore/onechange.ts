@@ -109,7 +109,7 @@ export async function changeOnly(
   const { before, step } = asked;
   const scope = await scopeOf(hub, projectId, asked, viaKicad, board);
   const { extent, all, own, since, unsaved } = scope;
-  const staying = await staysWith(hub, projectId, leaving.items, scope.steps);
+  const staying = await staysWith(hub, projectId, leaving.items, scope.steps, isRedo(asked) ? asked.to : null);
   const { done, blocked, ...taken } = await takenApart(hub, projectId, asked, scope, staying);
   const rest = await leftAlone(hub, projectId, asked, scope);
 
@@ -151,13 +151,16 @@ export async function changeOnly(
     );
   if (lost.length > 0) {
     const made = { by: extent.by, versions: mine };
-    const { text, first } = await changesInTheWay(hub, projectId, before, lost, blocked, made);
+    const { text, first, redo } = await changesInTheWay(hub, projectId, before, lost, blocked, made);
+    const way = isRedo(asked) && redo > 0 ? `. Redo ${redo === 1 ? "that" : "those"} first` : "";
     const isTold = lost.every((path) => blocked.get(path)?.isTold);
     const items = isTold ? [...blocked].flatMap(([path, { ways }]) => clashesIn(path, ways)) : [];
-    throw new Blocking(`${refusalOf(asked)}. Changed since: ${someFiles(lost)}${bracketed(text)}`, items, first);
+    throw new Blocking(`${refusalOf(asked)}. Changed since: ${someFiles(lost)}${bracketed(text)}${way}`, items, first);
   }
   return without([]);
 }
+
+const isRedo = ({ undo, step }: Asked): boolean => !undo && !step;
 
 export const refusalOf = ({ undo }: Pick<RestoreRequest, "undo">): string => (undo ? "Not undone" : "Not redone");
 
@@ -247,10 +250,11 @@ interface Apart extends Pick<TakenOut, "mixed" | "made" | "begun" | "anew" | "re
 async function takenApart(
   hub: Hub,
   projectId: string,
-  { to, after, step }: Asked,
+  asked: Asked,
   { extent, steps, order, own, since, unsaved }: Scope,
   staying: Staying,
 ): Promise<Apart> {
+  const { to, after, step } = asked;
   // KiCad judges only the design's own board and sheets.
   const design = (await hub.kicad()) && (await hub.designOrNull(projectId))?.design;
   const sheets = design?.sch ? await designSheets(requireProject(hub, projectId).root, design, design.sch) : [];
@@ -276,14 +280,14 @@ async function takenApart(
     // Somebody may have made anew what an earlier Undo has taken out: that is theirs.
     const keys = gone.length > 0 && !path.endsWith(".kicad_pro") ? [...staying.keys, ...gone] : staying.keys;
     // Whoever has synced the board since did no more to the change than carry over what the schematic said.
-    const follows = blocked.size === 0;
-    const without = (kept: readonly string[]) => fileWithout(hub, projectId, path, steps, order, { kept, follows });
+    const taking = { follows: blocked.size === 0, isRedo: isRedo(asked) };
+    const without = (kept: readonly string[]) => fileWithout(hub, projectId, path, steps, order, { ...taking, kept });
     let left = await without(keys);
     if (left) stays = unique([...stays, ...keys]);
     else if (keys !== staying.keys) left = await without(staying.keys);
     if (left && isStuck(left)) {
       if (theirs.length > 0 || since.includes(path))
-        blocked.set(path, await blockedIn(hub, projectId, path, steps, order, left, gone, follows));
+        blocked.set(path, await blockedIn(hub, projectId, path, steps, order, left, gone, taking));
       continue;
     }
     if (!left || (left.isNew && !judged.includes(path))) continue;

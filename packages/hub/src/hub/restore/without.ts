@@ -1,5 +1,6 @@
 // One change, taken out of a file that others have changed as well.
 
+import { rm } from "node:fs/promises";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { connectionsOf, tracksFrom } from "@gavrovesk/kicad/pcbsync";
 import { ownRefs, type SchematicProject, uuidOf } from "@gavrovesk/kicad/schematic";
@@ -85,6 +86,8 @@ export interface Taking {
   leavesTheirs?: boolean;
   /** A board's schematic goes back, and the board follows it in what others have synced since. */
   follows?: boolean;
+  /** The change is an Undo that is taken back. */
+  isRedo?: boolean;
 }
 
 /**
@@ -98,7 +101,7 @@ export async function fileWithout(
   path: string,
   steps: Extent["steps"],
   order: Reordered | null,
-  { kept = [], leavesTheirs = false, follows = false }: Taking = {},
+  { kept = [], leavesTheirs = false, follows = false, isRedo = false }: Taking = {},
 ): Promise<FileWithout | Stuck | null> {
   const now = await readHashed(inside(requireProject(hub, projectId).root, path)).catch(nullIfMissing);
   if (!now) return null;
@@ -109,11 +112,11 @@ export async function fileWithout(
       : before;
   const leaves = kind === "pro" ? kept.length > 0 : leavesTheirs;
   const without = async (text: string, before: string, after: string, isNow = !order): Promise<Left | null> => {
-    const left = await withoutChange(kind, text, before, after, leaves);
+    const left = await withoutChange(kind, text, before, after, leaves, [], isRedo && isNow);
     if (left || !follows || kind !== "pcb") return left;
     const board = isNow ? { text: now.text } : { text: (await at(order!.version)) ?? "", version: order!.version };
     const carried = await carriedOnto(hub, projectId, path, board);
-    return carried.length > 0 ? withoutChange(kind, text, before, after, leaves, carried) : null;
+    return carried.length > 0 ? withoutChange(kind, text, before, after, leaves, carried, isRedo && isNow) : null;
   };
   const at = (version: string) => readLike(hub, projectId, version, path, now.text);
 
@@ -177,7 +180,7 @@ async function isAgain(
 /**
  * What keeps a change in a file.
  * @param gone the items, by their uuids, that it is no longer in
- * @param follows as `fileWithout` has it
+ * @param taking as `fileWithout` has it
  */
 export async function blockedIn(
   hub: Hub,
@@ -187,7 +190,7 @@ export async function blockedIn(
   order: Reordered | null,
   stuck: Stuck,
   gone: readonly string[],
-  follows: boolean,
+  taking: Taking,
 ): Promise<Blocked> {
   const kind = kindOf(path);
   const ways: InTheWay[] = [];
@@ -206,7 +209,7 @@ export async function blockedIn(
     if (items.length === 0) return { ways, newer, isTold: false };
     ways.push({ now, version, items });
     const kept = [...known, ...items.map(({ key }) => key)];
-    left = await fileWithout(hub, projectId, path, steps, order, { kept, follows });
+    left = await fileWithout(hub, projectId, path, steps, order, { ...taking, kept });
   }
   return { ways, newer: false, isTold: left !== null };
 }
@@ -236,22 +239,31 @@ export interface Staying {
  * These items, and with each all of its part that the change touched: neither its footprint and symbol nor its units would
  * fit each other, one as it was and one as it is. A sheet that is used twice has one symbol for two parts, which go apart
  * where only the board was changed. What the change drew to connect the part stays, too.
+ * @param undone the version that has the change, if the design lacks it: a Redo leaves these out
  */
 export async function staysWith(
   hub: Hub,
   projectId: string,
   items: readonly Clash[],
   steps: Extent["steps"],
+  undone: string | null,
 ): Promise<Staying> {
   const stays = { keys: items.map(({ key }) => key), names: namesIn(items) };
   const found = items.length > 0 ? await hub.designOrNull(projectId) : null;
   if (!found) return stays;
-  const { root: folder, design } = found;
-  const sheets = design.sch === null ? [] : await designSheets(folder, design, design.sch);
-  const copy = { folder, design, sheets: "error" in sheets ? [] : sheets };
-  const touched = await itemsChanged(hub, projectId, steps);
-  const { keys, names } = await offThread(import.meta.url, withWholeParts, [copy, stays, touched]);
-  return { keys, names: names.filter((name) => stays.names.includes(name) || touched.refs.has(name)) };
+  const { root, design } = found;
+  const { removed, ...changed } = await itemsChanged(hub, projectId, steps);
+  const touched = undone === null ? changed : { ...changed, added: removed };
+  const version = undone === null ? null : await hub.history(projectId).checkout(undone);
+  try {
+    const folder = version?.root ?? root;
+    const sheets = design.sch === null ? [] : await designSheets(folder, design, design.sch);
+    const copy = { folder, design, sheets: "error" in sheets ? [] : sheets };
+    const { keys, names } = await offThread(import.meta.url, withWholeParts, [copy, stays, touched]);
+    return { keys, names: names.filter((name) => stays.names.includes(name) || touched.refs.has(name)) };
+  } finally {
+    if (version) await rm(version.dir, { recursive: true, force: true });
+  }
 }
 
 /**
@@ -301,7 +313,7 @@ async function itemsChanged(
   projectId: string,
   steps: Extent["steps"],
   some?: readonly string[],
-): Promise<Touched> {
+): Promise<Touched & { removed: ReadonlySet<string> }> {
   const all: DesignChange[] = [];
   for (const path of unique(steps.flatMap(({ files }) => files))) {
     const kind = kindOf(path);
@@ -315,7 +327,13 @@ async function itemsChanged(
   const items = all.flatMap(statesOf);
   const refs = items.flatMap(({ refs, ref = "" }) => refs ?? [ref]);
   const added = all.flatMap((change) => (change.type === "added" ? change.after.key : []));
-  return { ids: new Set(items.map(({ key }) => key)), added: new Set(added), refs: new Set(refs) };
+  const removed = all.flatMap((change) => (change.type === "removed" ? change.before.key : []));
+  return {
+    ids: new Set(items.map(({ key }) => key)),
+    added: new Set(added),
+    removed: new Set(removed),
+    refs: new Set(refs),
+  };
 }
 
 /** Whether the item with an id, as KiCad writes it, has the same text twice; false also where that can't be told. */

@@ -1,0 +1,59 @@
+// Redo of what a reply did to a part that is not there any more.
+
+import { join } from "node:path";
+import type { SheetOp } from "@gavrovesk/hub/design/types";
+import { turnPlace } from "@gavrovesk/protocol/documents";
+import { expect, it } from "vitest";
+import { DEMOS } from "../../../../testing/kicad.js";
+import { KICADS } from "../../../../testing/register.js";
+import { stage } from "./stage.js";
+import { FILLS, text, working } from "./undoing.js";
+
+it("leaves out a part whose footprint came with another undone reply, says so, and brings it back after that one", async () => {
+  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const { hub, projectId } = scene;
+  const drawn = () => ["sch", "pcb"].map((kind) => text(scene, `ecc83-pp.kicad_${kind}`).replace(FILLS, ""));
+  const start = drawn();
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const draw = async ({ threadId }: typeof one, ...ops: object[]) =>
+    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
+  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
+  const ops: SheetOp[] = [
+    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", value: "1K", footprint },
+    { op: "connect", net: "MID", pins: ["R9.1", "R1.1"] },
+    { op: "set_fields", target: "C1", fields: { Value: "9uF" } },
+  ];
+  await one.edit(null, { op: "set_fields", target: "R3", fields: { Value: "2K2" } });
+  await two.edit(null, ...ops);
+  await draw(one, { op: "sync" });
+  await draw(two, { op: "place", ref: "R9", at: [157.5, 128.5] }, { op: "route_step", nets: ["/MID"] });
+  const [first, second] = [await one.stop(), await two.stop()];
+  // The first Undo takes R3's value back for good.
+  const end = drawn().map((each) => each.replace('"2K2"', '"100K"'));
+
+  const take = async ({ to, after, threadId }: typeof first, more: { undo?: boolean; partly?: boolean }) => {
+    const taken = await hub.restore(projectId, to, { after, threadId, ...more });
+    if (!taken.ok) throw new Error();
+    return { ...taken, redo: { ...first, threadId, to: taken.before!, after: taken.after! } };
+  };
+  // What is undone in part has each change taken from the files as they are.
+  expect(await take(first, { undo: true, partly: true })).toMatchObject({ items: ["R9"] });
+  const undone = [await take(second, { undo: true }), await take(first, { undo: true })] as const;
+  expect(drawn()).toEqual(start);
+
+  await expect(take(undone[0].redo, {})).rejects.toMatchObject({
+    code: "partly",
+    message: "Not redone. Changed since: ecc83-pp.kicad_pcb (R9 by your Undo in chat “One”). Redo that first",
+  });
+  expect(await take(undone[0].redo, { partly: true })).toMatchObject({ items: ["R9"] });
+  expect(drawn()[0]).toContain('"9uF"');
+  const { threadId, turnId } = second;
+  const { at } = scene.thread(threadId).items.findLast(({ kind }) => kind === "turn-end")!;
+  const place = () => turnPlace(hub.state.projects[projectId]!, scene.thread(threadId), turnId, at);
+  const { to: commit, after } = undone[0].redo;
+  expect(place()).toEqual({ place: "undone", part: true, redo: { commit, after } });
+  await take(undone[1].redo, {});
+  await take(undone[0].redo, {});
+  expect(drawn()).toEqual(end);
+  expect(place()).toMatchObject({ place: "in-place" });
+});
