@@ -16,6 +16,7 @@ import type { CopperSettings } from "../design/copper/types.js";
 import { coilAreas, copperAreas, mayPass } from "./checks/routing/crossings.js";
 import { referenceLayers, referencesOf } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
+import { isOnlyReported } from "./classify/interfaces.js";
 import { isCrystal } from "./classify/names.js";
 import { type EdgeSide, insetsOf } from "./floorplan/boxes.js";
 import { CARRYING } from "./ipc.js";
@@ -72,7 +73,7 @@ export function returnPaths(
   const planeOn = referencesOf(board);
   const radio = radioLines(board, geometry);
   const isControlled = (net: string | null | undefined) =>
-    typeof net === "string" && (radio.has(net) || geometry(net).controlled);
+    typeof net === "string" && (radio.has(net) || (geometry(net).controlled && !isOnlyReported([net])));
   const tracks = copperItems(board).flatMap(({ kind, net, layers: [own], points, width }) =>
     kind !== "via" && isControlled(net) ? { nets: [net!], own: own!, a: points[0]!, b: points.at(-1)!, width } : [],
   );

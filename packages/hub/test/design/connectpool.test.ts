@@ -407,6 +407,15 @@ it.each([
   else expect(note).toBeNull();
 });
 
+it("keeps the ground whole under lines that need it, not under a bus that works however it runs", () => {
+  const lines = ["RS485_A", "CLK"].map((net, i) => track(net, `0 ${i}`, `10 ${i}`));
+  const board = boardOf(edge, part("U1", "0 5", ["A", "0 0"]), ...lines, filled("GND", "In1.Cu", "p", -5, -10, 45, 30));
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), controlled: net !== "A" });
+  const { spec } = stepSpec(namedStep(["A"], ["In1.Cu"], null), emptyLayout(), { ...own, geometry }, board);
+  expect(new Set(spec.returns!.map(({ net }) => net))).toEqual(new Set(["CLK"]));
+});
+
 it.each([
   ["round a switch node", 5, 0, null],
   ["below it where nothing else goes, and tells of that", 40, 2, /: A U1\.1 → U2\.1 \(switch node SW\)\.$/],
