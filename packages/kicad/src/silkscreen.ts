@@ -15,7 +15,7 @@ import { boardOutline, boxOf, type Chord, isEmptyBox, isWithin, rectGap, xy } fr
 import { joinLooseEnds } from "./outline.js";
 import { boxOfShape, shapeGap, stroke } from "./route/distance.js";
 import { type Drawing, drawingsOn } from "./route/drawings.js";
-import { centredLine, textShape } from "./route/textshape.js";
+import { centredLine, drawnAngle, textShape } from "./route/textshape.js";
 import { SpatialIndex } from "./spatial.js";
 import { numberOf } from "./util.js";
 
@@ -223,7 +223,13 @@ const isSame = (a: Print, b: Print) => a.height === b.height && a.pen === b.pen;
 
 // Which have to move
 
-/** The references of placed parts that don't lie free or read as another's, and others that the placed parts cover. */
+/** A few libraries have KiCad turn the reference with its part, wherever it reads from then. */
+const isUpsideDown = ({ field }: Label) => drawnAngle(field) > 90 && drawnAngle(field) <= 270;
+
+/**
+ * The references of placed parts that don't lie free, are upside down or read as another's, and others that the placed parts
+ * cover.
+ */
 function inTheWay({ obstacles, parts, labels, edge }: Scene, placed: ReadonlySet<string>): Label[] {
   const texts = new SpatialIndex<Label>();
   for (const label of labels) if (label.shape) texts.add(label, boxOfShape(label.shape), [label.side]);
@@ -247,7 +253,8 @@ function inTheWay({ obstacles, parts, labels, edge }: Scene, placed: ReadonlySet
     // Farther away, somebody has put it in order with others.
     const isMisread = () =>
       rectGap(box, own) <= OFF.at(-1)! && readsAsOthers(box, label, parts.query(grow(box, OFF.at(-1)!), side));
-    if (isHit || (isPlaced && (!isWithin(centreOf(box), edge) || isMisread()))) moving.add(label);
+    const isWrong = () => isUpsideDown(label) || !isWithin(centreOf(box), edge) || isMisread();
+    if (isHit || (isPlaced && isWrong())) moving.add(label);
   }
   for (const label of labels) {
     const { part, side, shape } = label;

@@ -53,6 +53,16 @@ it("puts what a placed part covers to the nearest free place, read from below or
   expect(settle(done.board, "R1", "R2", "R3")).toEqual({ board: done.board, moved: 0, hidden: [] });
 });
 
+it("has one read from below that its library turns with the part", () => {
+  const board = boardOf(
+    EDGE,
+    part("F1", "10 10 180", "0 1.3 180", { more: "(unlocked yes)" }),
+    part("F2", "20 10 180", "0 1.3 180"),
+  );
+  const done = settle(board, "F1", "F2");
+  expect([done.moved, textOf(done.board, "F1").angle, textOf(done.board, "F2")]).toEqual([1, 0, textOf(board, "F2")]);
+});
+
 it("moves a reference that stands nearer to another part, on a board whose outline has gaps that KiCad closes", () => {
   const corners = ["0 0", "40 0", "40 9.997", "40 10.003", "40 30", "0 30", "0 10.003", "0 9.997", "0 0"];
   const lines = corners

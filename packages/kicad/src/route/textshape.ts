@@ -93,7 +93,7 @@ function shownText(item: CstList, fields: ReadonlyMap<string, string> | undefine
 }
 
 /** KiCad turns a footprint's text so that it reads from below or from the right, unless it is "unlocked". */
-function drawnAngle(item: CstList): number {
+export function drawnAngle(item: CstList): number {
   const at = atomsOf(child(item, "at"));
   const angle = ((numberOf(at[2]) % 360) + 360) % 360;
   const isFree = item.name === "gr_text" || at.includes("unlocked") || firstOf(item, "unlocked") === "yes";
