@@ -317,8 +317,7 @@ function round9(value: number): number {
 
 /** The `orientation` of a placed symbol. */
 export function placement(sym: CstList): (point: SheetPoint) => SheetPoint {
-  const angle = numberOf(atomsOf(child(sym, "at"))[2]);
-  return orientation(pointAt(sym), angle, atomsOf(child(sym, "mirror"))[0]);
+  return orientation(pointAt(sym), angleAt(sym), atomsOf(child(sym, "mirror"))[0]);
 }
 
 /** The graphics and pins of one unit and body style, those common to all units or styles included. */
@@ -355,7 +354,7 @@ function readPins(sym: CstList, lib: CstList, unit: number): SymbolPin[] {
     .filter((item) => item.name === "pin")
     .map((pin) => {
       const point = pointAt(pin);
-      const angle = (numberOf(atomsOf(child(pin, "at"))[2]) * Math.PI) / 180;
+      const angle = (angleAt(pin) * Math.PI) / 180;
       const at = place(point);
       const toward = place({ x: point.x + Math.cos(angle), y: point.y + Math.sin(angle) });
       const dx = toward.x - at.x;
@@ -423,6 +422,9 @@ export const pointAt: (item: CstList) => SheetPoint = readOnce((item) => {
   const [x, y] = atomsOf(child(item, "at"));
   return { x: numberOf(x), y: numberOf(y) };
 });
+
+/** An item's turn, in degrees. */
+export const angleAt = (item: CstList): number => numberOf(atomsOf(child(item, "at"))[2]);
 
 /** A wire's points, which stand in its `pts` list or directly in the wire. */
 export const wirePoints: (wire: CstList) => readonly SheetPoint[] = readOnce((wire) =>

@@ -238,12 +238,12 @@ async function labelled(then: string, here: string, sheets: readonly string[]): 
   return !isDeepStrictEqual(await namesIn(then), await namesIn(here));
 }
 
-/** Each name, and once more if it is given twice: a net that has another now may have left it to a lone pin. */
-function namesGiven(sheets: readonly string[]): Set<string> {
-  const given = new Set<string>();
+/** Each name, and whether it is given more than once: a net that has another now may have left it to a lone pin. */
+function namesGiven(sheets: readonly string[]): Map<string, boolean> {
+  const given = new Map<string, boolean>();
   for (const [, ...names] of sheets.flatMap((text) => [...text.matchAll(GIVES_NAME)])) {
     const name = names.join("");
-    given.add(given.has(name) ? `${name}\n` : name);
+    given.set(name, given.has(name));
   }
   return given;
 }

@@ -4,6 +4,7 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstList, child, childrenOf, parseCst } from "../cst.js";
 import { isFList, type KicadExpr, type KicadItem, L, str, toForm } from "../format.js";
 import {
+  angleAt,
   fieldAtoms,
   fieldName,
   firstAtom,
@@ -16,7 +17,6 @@ import {
   unitItems,
 } from "../schematic.js";
 import { cstToForm, font, hiddenField, inSyntax, settingOf } from "../sheetitems.js";
-import { numberOf } from "../util.js";
 import { type Syntax, unquoted, word } from "../versions.js";
 import type { LibrarySymbolText } from "./types.js";
 
@@ -192,7 +192,7 @@ function placedFields(lib: CstList, part: PartToPlace): KicadExpr[] {
     wanted.delete(name);
     const { x, y } = place(pointAt(field));
     const lies = name === "Value" ? part.valueLies : undefined;
-    const angle = lies ? 90 : numberOf(atomsOf(child(field, "at"))[2]);
+    const angle = lies ? 90 : angleAt(field);
     const flags =
       syntax === 10 ? ["hide", "show_name", "do_not_autoplace"].map((flagName) => child(field, flagName)) : [];
     const effects = child(field, "effects");

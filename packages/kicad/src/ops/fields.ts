@@ -8,10 +8,9 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstList, child } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { L } from "../format.js";
-import { orientation, pointAt, type SheetFile, symbolPins, uuidOf } from "../schematic.js";
+import { angleAt, orientation, pointAt, type SheetFile, symbolPins, uuidOf } from "../schematic.js";
 import { cstToForm } from "../sheetitems.js";
 import { boxAround, shownFields } from "../sheettexts.js";
-import { numberOf } from "../util.js";
 import { type Call, commit } from "./call.js";
 import { bodyOf, coveredBeside, NEAR } from "./clear.js";
 import { justified } from "./embed.js";
@@ -50,8 +49,8 @@ export function placeFields(call: Call): void {
     const fields = shownFields(sym);
     const boxes = fields.map(({ box }) => box);
     const [body] = bodyOf(sym, sheet.placedLib(sym));
-    const isSideways = numberOf(atomsOf(child(sym, "at"))[2]) % 180 !== 0;
-    const stands = isSideways && fields.some(({ field }) => numberOf(atomsOf(child(field, "at"))[2]) % 180 === 0);
+    const isSideways = angleAt(sym) % 180 !== 0;
+    const stands = isSideways && fields.some(({ field }) => angleAt(field) % 180 === 0);
     if (body && (stands || overlaps(boxes) > 0)) {
       const boxesAt = (spots: readonly Spot[]) => spots.map((spot, i) => boxAt(spot, boxes[i]!));
       const spots = greatest(spotsAround(body, fields.length), (some) => -overlaps(boxesAt(some))) ?? [];
@@ -109,7 +108,7 @@ function boxAt({ x, y, side }: Spot, { x1, y1, x2, y2 }: Box): Box {
 
 /** KiCad turns and mirrors the text with its symbol, but never draws it upside down: then its ends change places. */
 function putField(edit: TextEdit, sym: CstList, field: CstList, { x, y, side }: Spot): void {
-  const turn = numberOf(atomsOf(child(sym, "at"))[2]);
+  const turn = angleAt(sym);
   const isSideways = turn % 180 !== 0;
   const along = orientation(
     { x: 0, y: 0 },

@@ -5,6 +5,7 @@ import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { L, quote } from "../format.js";
 import {
+  angleAt,
   embeddedName,
   fieldName,
   firstAtom,
@@ -166,7 +167,7 @@ export function move(call: Call, op: MoveOp): void {
   const sym = findSymbol(call, op.target);
   const edit = new TextEdit(call.sheet.text);
   const mirror = child(sym, "mirror");
-  const before = numberOf(atomsOf(child(sym, "at"))[2]);
+  const before = angleAt(sym);
   const turn = savedTurn(op.rotation ?? before, atomsOf(mirror)[0]);
   if (op.rotation !== undefined && op.rotation !== before) call.turned.add(uuidOf(sym));
   moveItem(edit, sym, op.at[0], op.at[1], turn.rotation);

@@ -74,9 +74,9 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
     const [now, was, is] = [here.get(name), old.get(name), made.get(name)];
     if (was?.text === is?.text || now?.text === was?.text) return true;
     if (now?.text === is?.text) {
-      if (now && was) edit.replace(now.node, was.text);
-      else if (now) edit.remove(now.node);
-      else return putBack(edit, name, here, old);
+      if (!now) return putBack(edit, name, here, old);
+      if (was) edit.replace(now.node, was.text);
+      else edit.remove(now.node);
       return true;
     }
     // It was only given another value, and was moved or hidden since.

@@ -11,6 +11,7 @@ import { EditError } from "../errors.js";
 import { format, type KicadExpr, L, quote, str, toForm } from "../format.js";
 import { allUnitPins, embeddable, type LibrarySymbolText } from "../ops.js";
 import {
+  angleAt,
   embeddedName,
   fieldAtoms,
   fieldName,
@@ -101,7 +102,7 @@ export function libraryPins(lib: CstList): LibraryPin[] {
     const [unit, style] = unitAndStyle(drawing) ?? [0, -1];
     if (style !== 0 && style !== 1) return [];
     return childrenOf(drawing, "pin").map((pin): LibraryPin => {
-      const angle = Math.round(numberOf(atomsOf(child(pin, "at"))[2]));
+      const angle = Math.round(angleAt(pin));
       const side = SIDES[((angle % 360) + 360) % 360];
       return {
         number: firstAtom(pin, "number"),

@@ -47,7 +47,7 @@ export function useReview(
   const readAt = useLastWhile(current || live, versions.layout, session);
   // Reading the rules measures the same lines, so the rail asks for no work of its own.
   const measuredAt = useLastWhile(current || live || stage === "review", versions.layout, session);
-  // Until then it shows what they last found, as a page does that was open then.
+  // Until the rules are read, the stage shows what they last found, like a page that was open then.
   const before = useAsk("review.last", readAt === null && !known.loading && params, { version: runs });
 
   const plan = useAsk("layout.read", readAt === null ? null : params, { version: readAt, delayMs: SETTLE_MS });
