@@ -214,6 +214,10 @@ export function keepEnd(text: string, piece: string, kept: number): string {
   return all.length > 2 * kept ? all.slice(-kept) : all;
 }
 
+/** Text without what a terminal would not show. */
+export const stripAnsi = (text: string): string =>
+  text.replace(/\x1b\[[\d;?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)/g, "");
+
 function lowerPriority(pid: number): void {
   try {
     setPriority(pid, Math.max(getPriority(), constants.priority.PRIORITY_BELOW_NORMAL));

@@ -4,6 +4,7 @@
 import { isRecord, isText, type Json, listOf, recordOf } from "@gavrovesk/protocol/json";
 import { capitalize } from "@gavrovesk/protocol/text";
 import type { AgentNaming, AgentTemplate, Choice } from "@gavrovesk/protocol/wire/agents";
+import { stripAnsi } from "../run.js";
 import { isTexts, textValues } from "./templates.js";
 
 type Variants = NonNullable<AgentNaming["modelVariants"]>;
@@ -46,10 +47,6 @@ export function statusOf(template: AgentTemplate | null | undefined): StatusSpec
     ...(isTexts(signIn) && { signIn }),
   };
 }
-
-/** Text without what a terminal would not show. */
-export const stripAnsi = (text: string): string =>
-  text.replace(/\x1b\[[\d;?]*[ -/]*[@-~]|\x1b\][^\x07\x1b]*(?:\x07|\x1b\\)/g, "");
 
 /** An answer short enough to be shown as an error. */
 export const short = (text: string): string => stripAnsi(text).replace(/\s+/g, " ").trim().slice(0, 120) || "no answer";

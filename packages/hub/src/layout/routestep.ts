@@ -254,7 +254,7 @@ export function hangingNote(board: BoardFile, nets: readonly string[]): string |
 /** The tracks that had to cut the ground below lines with an impedance to keep; null for none. */
 export function belowLinesNote(routed: readonly RoutedConnection[], { returns = [] }: RouteStepSpec): string | null {
   const closed = returns.filter(({ isClosed }) => isClosed);
-  return crossingNote(
+  return detourNote(
     "These tracks cut the ground below lines with an impedance target, as no other way was found",
     routed,
     ({ net, path }) =>
@@ -269,7 +269,7 @@ export function underModulesNote(
   settings: CopperSettings,
 ): string | null {
   const areas = underModules(board, settings, copperLayers(board.layers.copper));
-  return crossingNote(
+  return detourNote(
     "These tracks run under modules or sockets, where only solder mask keeps them off shields and test pads, as no other way was found that is about as short and has no more vias",
     routed,
     ({ net, path }) => unique(crossedBy(net, path, areas).flatMap(({ module }) => module ?? [])).join(", "),
@@ -283,7 +283,7 @@ export function underNodesNote(
   { geometry }: Pick<CopperSettings, "geometry">,
 ): string | null {
   const above = runsUnder(board, (net) => geometry(net).kind);
-  return crossingNote(
+  return detourNote(
     "These tracks run under switch nodes or crystals, as no other way was found that is about as short and has no more vias",
     routed,
     ({ net, width = geometry(net).width, path }) => {
@@ -301,22 +301,22 @@ const ROUNDABOUT = { times: 4, mm: 20 };
 
 /** The tracks whose way is many times the distance of their ends; null for none. */
 export const roundaboutNote = (routed: readonly RoutedConnection[]): string | null =>
-  crossingNote("These ways go far round, as nothing shorter is free", routed, ({ path, length }) => {
+  detourNote("These ways go far round, as nothing shorter is free", routed, ({ path, length }) => {
     const points = path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points));
     const straight = distance(points[0]!, points.at(-1)!);
     const isFar = length > ROUNDABOUT.times * straight + ROUNDABOUT.mm;
     return isFar ? `${Math.round(length)} mm for ${Math.round(straight)}` : "";
   });
 
-/** Lists the tracks that cross something, by what `crossed` tells of each; null for none. */
-function crossingNote(
+/** Lists the tracks that want another way, by what `why` tells of each; null for none. */
+function detourNote(
   lead: string,
   routed: readonly RoutedConnection[],
-  crossed: (track: RoutedConnection) => string,
+  why: (track: RoutedConnection) => string,
 ): string | null {
   const found = routed.flatMap((track) => {
     const { net, from, to } = track;
-    const what = crossed(track);
+    const what = why(track);
     return what ? `${net} ${from} → ${to || "its plane"} (${what})` : [];
   });
   return found.length > 0

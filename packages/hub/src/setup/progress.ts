@@ -1,6 +1,6 @@
 // What an installer's output says: how far it is, and its last words.
 
-import { stripAnsi } from "../agents/answers.js";
+import { stripAnsi } from "../run.js";
 
 export interface InstallProgress {
   phase: "downloading" | "installing";

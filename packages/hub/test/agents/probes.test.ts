@@ -1,9 +1,10 @@
 import { existsSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
-import { parseVersion, readJson, readText, ruleLabel, short, stripAnsi } from "@gavrovesk/hub/agents/answers";
+import { parseVersion, readJson, readText, ruleLabel, short } from "@gavrovesk/hub/agents/answers";
 import { AgentConnections, runCommand } from "@gavrovesk/hub/agents/probes";
 import { fromTemplate, harnessOf } from "@gavrovesk/hub/agents/store";
 import { templateById } from "@gavrovesk/hub/agents/templates";
+import { stripAnsi } from "@gavrovesk/hub/run";
 import { expect, onTestFinished, test, vi } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
 import { eventually } from "../../../../testing/wait.js";

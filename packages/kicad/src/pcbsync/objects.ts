@@ -101,11 +101,15 @@ export function withoutObjectChange(
     commit((edit) => insertAll(edit, board, category, items));
   }
   if (isOther && board.syntax === 9) board = new BoardFile(board.file, unusedNets(board)?.text ?? board.text);
-  // Nets that come back though others have done away with them. One without pads and tracks has only left the table.
-  const returned = board.netNames().filter((name) => !names.has(name) && made.netNames().includes(name));
+  return hasNetBack(board, now, made) || isTwice(board, [now, old]) ? null : { text: board.text, anew };
+}
+
+/** Whether a net of `made` is back that others have done away with. One without pads and tracks has only left the table. */
+function hasNetBack(board: BoardFile, now: BoardFile, made: BoardFile): boolean {
+  const [known, own] = [now, made].map((each) => new Set(each.netNames())) as [Set<string>, Set<string>];
+  const returned = board.netNames().filter((name) => !known.has(name) && own.has(name));
   const unused = (returned.length > 0 && unusedNets(made)?.dropped) || [];
-  const isBack = returned.some((name) => !unused.includes(name));
-  return isBack || isTwice(board, [now, old]) ? null : { text: board.text, anew };
+  return returned.some((name) => !unused.includes(name));
 }
 
 /** Whether a reference is on a board twice that none of the others has twice. */
