@@ -65,14 +65,16 @@ export function settleReferences(
   const scene = sceneOf(board);
   const moving = inTheWay(scene, placed);
   const staying = scene.labels.filter((label) => !moving.includes(label));
-  const doubtful = staying.filter((label) => isDoubtful(scene, label, placed));
+  const upsideDown = staying.filter((label) => isUpsideDown(scene, label, placed));
+  const doubtful = staying.filter((label) => upsideDown.includes(label) || isDoubtful(scene, label, placed));
   if (moving.length + doubtful.length === 0) return { board, moved: 0, hidden: [] };
   for (const { part, side, shape } of staying) if (shape) put(scene.obstacles, "text", part.reference, shape, [side]);
   const small = smallPrint(project);
   const seekers = [...moving, ...doubtful].map((label): Seeker => {
     const places = placesFor(scene, label, small);
     const mayStay = doubtful.includes(label);
-    return { label, places: mayStay ? places.filter((place) => place.isClear) : places, mayStay, place: null };
+    const needsClear = mayStay && !upsideDown.includes(label);
+    return { label, places: needsClear ? places.filter((place) => place.isClear) : places, mayStay, place: null };
   });
   settle(seekers);
 
@@ -223,13 +225,7 @@ const isSame = (a: Print, b: Print) => a.height === b.height && a.pen === b.pen;
 
 // Which have to move
 
-/** A few libraries have KiCad turn the reference with its part, wherever it reads from then. */
-const isUpsideDown = ({ field }: Label) => drawnAngle(field) > 90 && drawnAngle(field) <= 270;
-
-/**
- * The references of placed parts that don't lie free, are upside down or read as another's, and others that the placed parts
- * cover.
- */
+/** The references of placed parts that don't lie free or read as another's, and others that the placed parts cover. */
 function inTheWay({ obstacles, parts, labels, edge }: Scene, placed: ReadonlySet<string>): Label[] {
   const texts = new SpatialIndex<Label>();
   for (const label of labels) if (label.shape) texts.add(label, boxOfShape(label.shape), [label.side]);
@@ -253,8 +249,7 @@ function inTheWay({ obstacles, parts, labels, edge }: Scene, placed: ReadonlySet
     // Farther away, somebody has put it in order with others.
     const isMisread = () =>
       rectGap(box, own) <= OFF.at(-1)! && readsAsOthers(box, label, parts.query(grow(box, OFF.at(-1)!), side));
-    const isWrong = () => isUpsideDown(label) || !isWithin(centreOf(box), edge) || isMisread();
-    if (isHit || (isPlaced && isWrong())) moving.add(label);
+    if (isHit || (isPlaced && (!isWithin(centreOf(box), edge) || isMisread()))) moving.add(label);
   }
   for (const label of labels) {
     const { part, side, shape } = label;
@@ -265,6 +260,15 @@ function inTheWay({ obstacles, parts, labels, edge }: Scene, placed: ReadonlySet
     if (isHit) moving.add(label);
   }
   return [...moving].filter(({ part }) => isOnBoard(edge, part));
+}
+
+/**
+ * Whether a placed part's reference lies free, but upside down: a few libraries have KiCad turn it with its part, wherever it
+ * reads from then. Where it has no other place, it is better read so than hidden.
+ */
+function isUpsideDown({ edge }: Scene, { part, field, shape }: Label, placed: ReadonlySet<string>): boolean {
+  const angle = drawnAngle(field);
+  return shape !== null && placed.has(part.reference) && angle > 90 && angle <= 270 && isOnBoard(edge, part);
 }
 
 /** Whether a reference lies free, but between its part and a much smaller one, where one of the two was placed. */
@@ -326,7 +330,7 @@ interface Place {
 
 interface Seeker {
   label: Label;
-  /** One that lies free moves only to where it is clear whose it is. */
+  /** One that lies free moves only to where it is clear whose it is, unless it is upside down. */
   mayStay: boolean;
   /** The best first. */
   places: Place[];

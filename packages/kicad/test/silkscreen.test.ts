@@ -54,13 +54,14 @@ it("puts what a placed part covers to the nearest free place, read from below or
 });
 
 it("has one read from below that its library turns with the part", () => {
-  const board = boardOf(
-    EDGE,
-    part("F1", "10 10 180", "0 1.3 180", { more: "(unlocked yes)" }),
-    part("F2", "20 10 180", "0 1.3 180"),
-  );
+  const turned = part("F1", "10 10 180", "0 1.3 180", { more: "(unlocked yes)" });
+  const board = boardOf(EDGE, turned, part("F2", "20 10 180", "0 1.3 180"));
   const done = settle(board, "F1", "F2");
   expect([done.moved, textOf(done.board, "F1").angle, textOf(done.board, "F2")]).toEqual([1, 0, textOf(board, "F2")]);
+
+  // Where it has no other place, it stays as it is.
+  const tight = boardOf('(gr_rect (start 9 8) (end 11 10.6) (layer "Edge.Cuts"))', turned);
+  expect(settle(tight, "F1")).toEqual({ board: tight, moved: 0, hidden: [] });
 });
 
 it("moves a reference that stands nearer to another part, on a board whose outline has gaps that KiCad closes", () => {
