@@ -72,8 +72,11 @@ export function returnPaths(
   const { margin } = rule("LW-613").params;
   const planeOn = referencesOf(board);
   const radio = radioLines(board, geometry);
-  const isControlled = (net: string | null | undefined) =>
-    typeof net === "string" && (radio.has(net) || (geometry(net).controlled && !isOnlyReported([net])));
+  const isControlled = (net: string | null | undefined) => {
+    if (typeof net !== "string") return false;
+    const { controlled, kind } = geometry(net);
+    return radio.has(net) || (controlled && !(kind === "diff" && isOnlyReported([net])));
+  };
   const tracks = copperItems(board).flatMap(({ kind, net, layers: [own], points, width }) =>
     kind !== "via" && isControlled(net) ? { nets: [net!], own: own!, a: points[0]!, b: points.at(-1)!, width } : [],
   );

@@ -408,12 +408,15 @@ it.each([
 });
 
 it("keeps the ground whole under lines that need it, not under a bus that works however it runs", () => {
-  const lines = ["RS485_A", "CLK"].map((net, i) => track(net, `0 ${i}`, `10 ${i}`));
+  const lines = ["RS485_A", "SCAN_CLK"].map((net, i) => track(net, `0 ${i}`, `10 ${i}`));
   const board = boardOf(edge, part("U1", "0 5", ["A", "0 0"]), ...lines, filled("GND", "In1.Cu", "p", -5, -10, 45, 30));
   const own = settings();
-  const geometry = (net: string | null) => ({ ...own.geometry(net), controlled: net !== "A" });
+  const geometry = (net: string | null) => {
+    const kind = net === "RS485_A" ? ("diff" as const) : ("clock" as const);
+    return { ...own.geometry(net), kind, controlled: net !== "A" };
+  };
   const { spec } = stepSpec(namedStep(["A"], ["In1.Cu"], null), emptyLayout(), { ...own, geometry }, board);
-  expect(new Set(spec.returns!.map(({ net }) => net))).toEqual(new Set(["CLK"]));
+  expect(new Set(spec.returns!.map(({ net }) => net))).toEqual(new Set(["SCAN_CLK"]));
 });
 
 it.each([

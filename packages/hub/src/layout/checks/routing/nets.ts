@@ -97,9 +97,9 @@ export const lengthOf = (segs: readonly Seg[]): number => sum(segs.map(({ length
 
 /** Whether its return current keeps close under it. */
 export function isFast({ name, row, pads }: RoutedNet): boolean {
-  if (isOnlyReported([name]) || pads.some(({ part }) => isClockCrystal(part))) return false;
+  if (pads.some(({ part }) => isClockCrystal(part))) return false;
   if (row?.kind === "clock") return !/debug/i.test(row.id) && !/SWD|JTAG|debug/i.test(row.rate ?? "");
-  return row?.kind === "rf" || row?.kind === "diff";
+  return row?.kind === "rf" || (row?.kind === "diff" && !isOnlyReported([name]));
 }
 
 /** One of 32.768 kHz, whose current finds its way back however the plane is cut. */
