@@ -2,6 +2,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import {
   editBoard,
   fieldStyle,
+  lessDecidedSince,
   touchingEnds,
   unusedNets,
   withAllUses,
@@ -130,6 +131,19 @@ test("a change of fields and flags can be taken out of a board that went on, and
     sheet(`(symbol\n\t\t(uuid "r1")${fields.map((field) => `\n\t\t(property ${field})`).join("")}\n\t)`);
   const [old, now, note, size] = ['"Value" "10k"', '"Value" "11k"', '"Note" "new"', '"Size" "1"'] as const;
   expect(withoutFieldChange(part(now, size), part(old, note, size), part(old, size))).toBe(part(now, note, size));
+  // What others have decided anew can stay; a part number only with all that the change said of which part is bought.
+  const bought = (value: string, mpn: string, size = "0603") =>
+    part(`"Value" "${value}"`, `"MPN" "${mpn}"`, `"Footprint" "${size}"`);
+  const anew = '"Note" "other"';
+  for (const [here, was, is, stays] of [
+    [bought("2k", "B"), bought("10k", ""), bought("1k", "A"), true],
+    [bought("1k", "B"), bought("10k", ""), bought("1k", "A"), false],
+    [bought("2k", "B", "0805"), bought("10k", ""), bought("1k", "A", "0805"), false],
+    [part(old, anew), part(old), part(old, note), true],
+    [part(old, anew), part(old, note), part(old), true],
+    [part(old), part(old, note), part(old, anew), true],
+  ] as const)
+    expect(withoutFieldChange(here, ...lessDecidedSince(here, was, is))).toBe(stays ? here : null);
   // A datasheet that came since is the new part's, if there is one.
   type Diode = [value: string, mpn: string];
   const diode = ([value, mpn]: Diode, datasheet = "") => {

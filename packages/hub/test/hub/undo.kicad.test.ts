@@ -237,18 +237,21 @@ it("names the chat that stands in the way, and not the one whose change it is, w
   );
 });
 
-it("takes two replies of one time back, one of which gave a value again that the other had changed", async () => {
+it("takes two replies of one time back, one of which gave a value and part number again that the other had changed", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;
   const start = files(scene);
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
   for (const [chat, value] of [[one, "1"] as const, [two, "2"] as const, [one, "3"] as const])
-    await chat.edit(AMP, give("R201", value));
+    await chat.edit(AMP, { op: "set_fields", target: "R201", fields: { Value: value, MPN: `M${value}` } });
   const [first, second] = [await one.stop(), await two.stop()];
   const undo = ({ to, after }: typeof first) => hub.restore(projectId, to, { after, undo: true });
   await expect(undo(second)).rejects.toThrow("(R201 and R301 by chat “One”). Undo that first");
   expect(await undo(first)).toMatchObject({ ok: true });
-  expect(text(scene, AMP)).toBe(start[AMP]!.replace(/("Reference" "R201".*?"Value" )"[^"]*"/s, '$1"2"'));
+  for (const file of [AMP, BOARD])
+    expect(text(scene, file)).toMatch(
+      /"Reference" "R201"(?:(?!"Reference").)*"Value" "2"(?:(?!"Reference").)*"MPN" "M2"/s,
+    );
   expect(await undo(second)).toMatchObject({ ok: true });
   expect(files(scene)).toEqual(start);
 });

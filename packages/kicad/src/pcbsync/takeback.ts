@@ -30,7 +30,8 @@ export function withoutFieldChange(text: string, before: string, after: string):
 
 /**
  * A change, `before` and `after` it, less what others have decided anew in the `text` since: they gave a field yet another
- * value, or removed the part. Taken out, it leaves that. A part number goes with the rest of the part as they saw it.
+ * value, or removed the field or the part. Taken out, it leaves that. A part number goes with the rest of the part as they saw
+ * it: it only stays where they decided anew all that the change said of which part is bought.
  */
 export function lessDecidedSince(text: string, before: string, after: string): [before: string, after: string] {
   const [now, old] = [text, before].map((each) => partsIn(each)) as [Parts, Parts];
@@ -42,13 +43,19 @@ export function lessDecidedSince(text: string, before: string, after: string): [
       is.replace(made, textOf(before, first));
       continue;
     }
-    const [here, then] = [fieldsOf(text, left), fieldsOf(before, first)];
-    for (const [name, { value: second }] of fieldsOf(after, made)) {
-      const [theirs, value] = [here.get(name)?.value, then.get(name)?.value];
-      if (!theirs || !value || !second || isForBuying(name)) continue;
-      if (new Set([theirs.text, value.text, second.text]).size < 3) continue;
-      was.replace(value.node, theirs.text);
-      is.replace(second.node, theirs.text);
+    const [here, then, since] = [fieldsOf(text, left), fieldsOf(before, first), fieldsOf(after, made)];
+    const own = [...new Set([...then.keys(), ...since.keys()])].filter((name) => differs(name, then, since));
+    const decided = own.filter((name) => differs(name, since, here) && differs(name, then, here));
+    const isTheirPart = own.every((name) => !(isOrdered(name) || name === FOOTPRINT) || decided.includes(name));
+    for (const name of decided) {
+      if (isForBuying(name) && !isTheirPart) continue;
+      const [theirs, value, second] = [here, then, since].map((fields) => fields.get(name));
+      if (theirs?.value && value?.value && second?.value) {
+        was.replace(value.value.node, theirs.value.text);
+        is.replace(second.value.node, theirs.value.text);
+      } else if (value && second) is.replace(second.node, value.text);
+      else if (second) is.remove(second.node);
+      else was.remove(value!.node);
     }
   }
   return [was.apply(), is.apply()];
@@ -59,14 +66,12 @@ export function lessDecidedSince(text: string, before: string, after: string): [
  * value's text, say, or used the part's sheet once more. Answers whether that can be told apart.
  */
 function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): boolean {
-  const differs = (name: string, one: Fields, other: Fields) =>
-    one.get(name)?.value?.text !== other.get(name)?.value?.text;
   const names = [...new Set([...here.keys(), ...old.keys(), ...made.keys()])];
   const own = names.filter((name) => differs(name, old, made));
   const since = names.filter((name) => differs(name, made, here) && differs(name, old, here));
   // A part number that came since is for the new value and footprint: with the old ones, the wrong part would be bought.
   if (own.some(isOrdered) && since.some(isOrdered)) return false;
-  if (own.includes("property Footprint") && since.some(isForBuying)) return false;
+  if (own.includes(FOOTPRINT) && since.some(isForBuying)) return false;
   // So is a datasheet, unless the part only got its first number, or its value in other words.
   const isOther = own.some((name) => namesAnother(name, wordsIn(old, name), wordsIn(made, name)));
   if (isOther && since.some((name) => tellsPart(fieldName(name)) && !/^~?$/.test(wordsIn(here, name)))) return false;
@@ -86,6 +91,9 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
   });
 }
 
+const differs = (name: string, one: Fields, other: Fields): boolean =>
+  one.get(name)?.value?.text !== other.get(name)?.value?.text;
+
 /** Gives a part a field back that it has lost, after the one that it had followed. Flags have other places. */
 function putBack(edit: TextEdit, name: string, here: Fields, old: Fields): boolean {
   const fields = [...old.keys()].filter((each) => each.startsWith("property "));
@@ -95,6 +103,8 @@ function putBack(edit: TextEdit, name: string, here: Fields, old: Fields): boole
   edit.insertAfter(here.get(last)!.node, toForm(text, parseCst(text)));
   return true;
 }
+
+const FOOTPRINT = "property Footprint";
 
 /** Whether a field says which part is bought. */
 const isOrdered = (name: string): boolean => name === "property Value" || isForBuying(name);

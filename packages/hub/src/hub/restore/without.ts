@@ -111,12 +111,20 @@ export async function fileWithout(
       ? beforeAllBut(kind, before, after, kept)
       : before;
   const leaves = kind === "pro" ? kept.length > 0 : leavesTheirs;
-  const without = async (text: string, before: string, after: string, isNow = !order): Promise<Left | null> => {
-    const left = await withoutChange(kind, text, before, after, leaves, [], isRedo && isNow);
+  const without = async (
+    text: string,
+    before: string,
+    after: string,
+    isNow: boolean,
+    whole = text,
+  ): Promise<Left | null> => {
+    const less = (leaves: boolean, carried: readonly string[] = []) =>
+      withoutChange(kind, text, before, after, leaves, carried, isRedo && isNow);
+    const left = (await less(leaves)) ?? ((await isAgain(kind, whole, text, before, after)) ? await less(true) : null);
     if (left || !follows || kind !== "pcb") return left;
     const board = isNow ? { text: now.text } : { text: (await at(order!.version)) ?? "", version: order!.version };
     const carried = await carriedOnto(hub, projectId, path, board);
-    return carried.length > 0 ? withoutChange(kind, text, before, after, leaves, carried, isRedo && isNow) : null;
+    return carried.length > 0 ? less(leaves, carried) : null;
   };
   const at = (version: string) => readLike(hub, projectId, version, path, now.text);
 
@@ -128,11 +136,7 @@ export async function fileWithout(
       const after = await at(to);
       const before = await butKept(from === null ? null : await at(from), after);
       if (before === null || after === null) return null;
-      const rest =
-        (await without(left.text, before, after)) ??
-        ((await isAgain(kind, text, left.text, before, after))
-          ? await withoutChange(kind, left.text, before, after, true)
-          : null);
+      const rest = await without(left.text, before, after, !order, text);
       if (!rest) return { now: order ? now.text : left.text, text: left.text, before, after, to };
       // It may have gone already.
       const isNew = left.isNew || (rest.isNew && rest.text !== left.text);
