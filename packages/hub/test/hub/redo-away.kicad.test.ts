@@ -1,4 +1,4 @@
-// Redo of what a reply did to a part that is not there any more.
+// Redo of what a reply did to a part that is not there any more, or that others have changed since.
 
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
@@ -7,7 +7,7 @@ import { expect, it } from "vitest";
 import { DEMOS } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
 import { stage } from "./stage.js";
-import { FILLS, text, working } from "./undoing.js";
+import { BOARD, demo, FILLS, text, working } from "./undoing.js";
 
 it("leaves out a part whose footprint came with another undone reply, says so, and brings it back after that one", async () => {
   const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
@@ -56,4 +56,21 @@ it("leaves out a part whose footprint came with another undone reply, says so, a
   await take(undone[0].redo, {});
   expect(drawn()).toEqual(end);
   expect(place()).toMatchObject({ place: "in-place" });
+});
+
+it("leaves a part that others have moved since with its tracks, which the reply had removed", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const tracks = () => text(scene, BOARD).match(/\n\t\((?:segment|via)[\s\S]*?\n\t\)/g);
+  const one = await working(scene, "One");
+  await one.draw({ op: "move", ref: "C201", by: [0, 1], tracks: "remove" }, { op: "lock", refs: ["C202"] });
+  const { to, after } = await one.stop();
+  const undone = await hub.restore(projectId, to, { after, undo: true });
+  if (!undone.ok) throw new Error();
+  const ops = [{ op: "move", ref: "C201", by: [0, 0.01], tracks: "leave" }];
+  expect(await hub.editPcb(projectId, { threadId: null, ops, apply: true })).toMatchObject({ ok: true });
+  const start = tracks();
+  const redo = { after: undone.after!, partly: true };
+  expect(await hub.restore(projectId, undone.before!, redo)).toMatchObject({ ok: true, items: ["C201"] });
+  expect(tracks()).toEqual(start);
 });

@@ -243,7 +243,7 @@ export interface Staying {
  * These items, and with each all of its part that the change touched: neither its footprint and symbol nor its units would
  * fit each other, one as it was and one as it is. A sheet that is used twice has one symbol for two parts, which go apart
  * where only the board was changed. What the change drew to connect the part stays, too.
- * @param undone the version that has the change, if the design lacks it: a Redo leaves these out
+ * @param undone for a Redo, the version that has what it would bring back: that stays away with its part
  */
 export async function staysWith(
   hub: Hub,
@@ -256,18 +256,22 @@ export async function staysWith(
   const found = items.length > 0 ? await hub.designOrNull(projectId) : null;
   if (!found) return stays;
   const { root, design } = found;
-  const { removed, ...changed } = await itemsChanged(hub, projectId, steps);
-  const touched = undone === null ? changed : { ...changed, added: removed };
-  const version = undone === null ? null : await hub.history(projectId).checkout(undone);
-  try {
-    const folder = version?.root ?? root;
+  const { removed, ...touched } = await itemsChanged(hub, projectId, steps);
+  const staysIn = async (folder: string, stays: Staying, touched: Touched): Promise<Staying> => {
     const sheets = design.sch === null ? [] : await designSheets(folder, design, design.sch);
     const copy = { folder, design, sheets: "error" in sheets ? [] : sheets };
-    const { keys, names } = await offThread(import.meta.url, withWholeParts, [copy, stays, touched]);
-    return { keys, names: names.filter((name) => stays.names.includes(name) || touched.refs.has(name)) };
-  } finally {
-    if (version) await rm(version.dir, { recursive: true, force: true });
+    return offThread(import.meta.url, withWholeParts, [copy, stays, touched]);
+  };
+  let { keys, names } = await staysIn(root, stays, touched);
+  if (undone !== null) {
+    const version = await hub.history(projectId).checkout(undone);
+    try {
+      ({ keys, names } = await staysIn(version.root, { keys, names }, { ...touched, added: removed }));
+    } finally {
+      await rm(version.dir, { recursive: true, force: true });
+    }
   }
+  return { keys, names: names.filter((name) => stays.names.includes(name) || touched.refs.has(name)) };
 }
 
 /**
