@@ -10,6 +10,7 @@ import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import type { Fab } from "../fab/registry.js";
+import { isFree } from "./classify/interfaces.js";
 import { outlineJoints } from "./edges.js";
 import { overlaps } from "./floorplan/boxes.js";
 import type { ClassRow, LayerPlan } from "./model.js";
@@ -172,7 +173,7 @@ export function recommendLayers(
   { call, capabilities: { impedance }, stackups }: Pick<Fab, "call" | "capabilities" | "stackups">,
 ): LayerAdvice {
   const { two, six } = rule("LW-205").params;
-  const controlled = rows.filter(({ kind, target }) => (kind === "rf" || kind === "diff") && target);
+  const controlled = rows.filter((row) => (row.kind === "rf" || row.kind === "diff") && row.target && !isFree(row));
   const power = rows.filter(({ kind }) => kind === "switching" || kind === "high-current");
   const ids = (some: typeof rows) => some.map(({ id }) => id).join(", ");
   const reasons: string[] = [];

@@ -73,6 +73,15 @@ it.each<[Partial<PadDensity>, number[], number, string]>([
   const pads = { pads: 0, areaCm2: null, perCm2: null, finePitch: [], bgaRows: 0, ...given };
   const advice = recommendLayers(pads, rows, fabOf("jlcpcb"));
   expect([advice.count, advice.reasons.at(-1)]).toEqual([count, reason]);
+  // A bus that works at any impedance asks for no plane.
+  const pair: [string, string] = ["CAN_H", "CAN_L"];
+  const bus = {
+    id: "can",
+    kind: "diff" as const,
+    pairs: [pair],
+    target: { mode: "diff" as const, ohms: 120, tolerance: 0.1 },
+  };
+  expect(recommendLayers(pads, [...rows, bus], fabOf("jlcpcb"))).toEqual(advice);
   // The generic fab promises nothing.
   expect(recommendLayers(pads, rows, fabOf()).reasons.join()).not.toContain("JLCPCB");
 });
