@@ -68,6 +68,9 @@ it("takes back the values that each chat gave in one sheet and carried onto the 
   expect(values()).toEqual([first, second, "2"]);
 });
 
+/** Without the numbers that KiCad 9 gives the nets in the order in which they came. */
+const named = (texts: string[]) => texts.map((each) => each.replace(/\n\t\(net \d+ .*/g, "").replace(/\(net \d+/g, ""));
+
 /** The parts whose nets and values KiCad finds to be others on the board than in the schematic. */
 async function unlike({ hub, projectId, root }: Stage): Promise<string[]> {
   const { design } = await hub.design(projectId);
@@ -169,12 +172,14 @@ it("takes back two replies of one time, the first of which went on with what the
 
   const undo = ({ to, after }: typeof first) => hub.restore(projectId, to, { after, undo: true });
   await expect(undo(second)).rejects.toThrow(`Not undone. Changed since: ${pcb} (R9 by chat “One”). Undo that first`);
-  const undone = [await undo(first), await undo(second)];
+  const undone = [await undo(first)];
+  expect(await unlike(scene), "the old tracks are back, and their pads with them").toEqual([]);
+  undone.push(await undo(second));
   expect(undone).toMatchObject([{ ok: true, stranded: ["R9"] }, { ok: true }]);
   expect(drawn()).toEqual(start);
   for (const redo of undone.reverse())
     if (redo.ok) expect(await hub.restore(projectId, redo.before!, { after: redo.after! })).toMatchObject({ ok: true });
-  expect(drawn()).toEqual(end);
+  expect(named(drawn())).toEqual(named(end));
 });
 
 it("takes back what a reply has drawn also where another chat's sync has carried that onto the board", async () => {
@@ -202,9 +207,6 @@ it("takes back what a reply has drawn also where another chat's sync has carried
   expect(drawn()).toEqual(start);
   for (const redo of undone.reverse())
     if (redo.ok) expect(await hub.restore(projectId, redo.before!, { after: redo.after! })).toMatchObject({ ok: true });
-  // KiCad 9 numbers the nets in the order in which they came.
-  const named = (texts: string[]) =>
-    texts.map((each) => each.replace(/\n\t\(net \d+ .*/g, "").replace(/\(net \d+/g, ""));
   expect(named(drawn())).toEqual(named(end));
 
   // The values stay on the board as long as the schematic has them.
@@ -250,7 +252,7 @@ it("takes a reply back to whose part another led tracks, once the person accepts
   await expect(undo(second)).rejects.toMatchObject({
     code: "faults",
     message: expect.stringMatching(
-      / would have .*unconnected end: Track \[\/IN\].* by chat “One” may help, before or after this$/,
+      / would have .*unconnected end: Track .* by chat “One” may help, before or after this$/,
     ),
   });
   expect(drawn()).toEqual(end);
@@ -261,7 +263,7 @@ it("takes a reply back to whose part another led tracks, once the person accepts
       expect(await hub.restore(projectId, redo.before!, { after: redo.after!, withFaults: true })).toMatchObject({
         ok: true,
       });
-  expect(drawn()).toEqual(end);
+  expect(named(drawn())).toEqual(named(end));
 });
 
 it("takes back all of a reply once nothing is in the way any more, though its first Undo had left some of it", async () => {

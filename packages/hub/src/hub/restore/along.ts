@@ -228,10 +228,6 @@ function netsAlong(
   was: ReadonlyMap<string, FootprintInfo>,
   keepsNets: boolean,
 ): BoardOp[] {
-  // What an Undo leaves on the board alone keeps its nets there: nobody could tell what they have become.
-  const loose = new Set(
-    board.footprints().flatMap(({ uuid, path, pads }) => (left.has(uuid) || !path ? [] : pads.map(({ net }) => net))),
-  );
   const pads = [...left].flatMap(([id, { footprint, pins }]) =>
     footprint.pads.flatMap(({ number, net }) => {
       if (number === "") return [];
@@ -239,8 +235,7 @@ function netsAlong(
       const to = netFor(pin, net);
       const [now, old] = [here.get(id), was.get(id)];
       const wasInStep = now !== undefined && !now.astray.has(number);
-      const follows =
-        net !== to && !loose.has(net) && wasInStep && (keepsNets || isLeftBehind({ number, net, to }, now, old));
+      const follows = net !== to && wasInStep && (keepsNets || isLeftBehind({ number, net, to }, now, old));
       return { ref: footprint.reference, number, net, pin, to, follows };
     }),
   );
