@@ -250,6 +250,9 @@ async function restoreLeaving(
     return viaKicad.includes(pcb) && board !== null && !(await board.read()).unsaved;
   };
   const along = taken ? await followSchematic(hub, projectId, plan, taken, mayWrite) : NOT_ALONG;
+  // Others have gone on with all that could have been taken out alone.
+  if (taken?.isPart && plan.writes.length === 0 && plan.renames.length === 0)
+    return { ok: true, files: [], before, after: before, ...leftBy(change) };
   const heldNow = async () => {
     const touched = [...plan.writes.map(({ path }) => path), ...plan.renames.map((renamed) => renamed.to)];
     return (await kicadHolds(hub, projectId, touched)).filter((file) => !viaKicad.includes(file));

@@ -332,3 +332,23 @@ it.each([
   expect(text(scene, sch)).not.toContain("9uF");
   expect([await unlike(scene), tracks()]).toEqual([[], led]);
 });
+
+it("has nothing to undo alone of a sync that another has gone on with", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const pcb = "ecc83-pp.kicad_pcb";
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  await one.edit(null, ...IN_SERIES);
+  await two.draw({ op: "sync" });
+  await one.draw({ op: "remove_copper", net: "Net-(U1A-G)" });
+  await one.draw({ op: "place", ref: "R9", at: [155.5, 128] }, { op: "route_step", nets: ["/GRID", "/IN"] });
+  await one.stop();
+  const { to, after } = await two.stop();
+  const end = text(scene, pcb);
+  for (const partly of [false, true])
+    await expect(hub.restore(projectId, to, { after, undo: true, partly })).rejects.toMatchObject({
+      code: "changed-since",
+      message: `Not undone. Changed since: ${pcb} (R9 by chat “One”). Undo that first`,
+    });
+  expect(text(scene, pcb)).toBe(end);
+});

@@ -85,6 +85,11 @@ export async function bringAlong(
   const then = { board: left, netlist: drawn };
   const brought = await offThread(import.meta.url, broughtAlong, [pcb, now, then, first, keepsNets]);
   if (!brought) return null;
+  if (write && brought.isSame) {
+    const place = writes.indexOf(write);
+    for (const list of [writes, files]) list.splice(place, 1);
+    return null;
+  }
   const board = write ?? { path: pcb, data: null, expect: there.hash };
   board.data = brought.text;
   if (!write) {
@@ -173,7 +178,7 @@ export function broughtAlong(
   then: Both,
   first: string | null,
   keepsNets = false,
-): { text: string; isNew: boolean } | null {
+): { text: string; isNew: boolean; isSame: boolean } | null {
   const board = new BoardFile(file, then.board);
   const here = placedParts(now.board === then.board ? board : new BoardFile(file, now.board), now.netlist);
   const left = placedParts(board, then.netlist);
@@ -182,7 +187,20 @@ export function broughtAlong(
   const nets = netsAlong(board, left, here, was, keepsNets);
   // References last: the others go by them.
   const ops = [...nets, ...marks, ...referencesAlong(board, left, here, was)];
-  return ops.length > 0 ? { text: editBoard(board, ops).text, isNew: nets.length > 0 } : null;
+  if (ops.length === 0) return null;
+  const { text } = editBoard(board, ops);
+  // The schematic may have put back all that was taken out.
+  const isSame = keepsNets && withNetNames(text) === withNetNames(now.board);
+  return { text, isNew: nets.length > 0, isSame };
+}
+
+/** A board's text without its fills, and without the numbers that KiCad 9 gives nets: they change when another net goes. */
+function withNetNames(board: string): string {
+  const names = new Map([...board.matchAll(/^\t\(net (\d+) (".*")\)$/gm)].map(([, number, name]) => [number, name]));
+  return board
+    .replace(/^\t\(net \d+ ".*"\)\n/gm, "")
+    .replace(/\(net (\d+)/g, (_, number) => `(net ${names.get(number)}`)
+    .replace(/^\t\t\(filled_polygon\n[\s\S]*?^\t\t\)\n/gm, "");
 }
 
 type Parts = ReadonlyMap<string, Placed>;
