@@ -454,7 +454,7 @@ const outsideTitle = ({ at }: { at: number }): string => `${CHANGED_OUTSIDE}, ${
  * What a restore was of: a chat's reply, what was applied or replaced outside one, or a version of the whole design; else
  * empty.
  */
-export function restoredWhat(
+function restoredWhat(
   project: ProjectState,
   threads: ById<ThreadState>,
   restore: RestoreRecord,
@@ -476,6 +476,14 @@ export function restoredWhat(
   if (chat) return joined([made && askedFor(chat, made), chatLabel(chat)], " · ");
   if (made?.change) return madeTitle(made.change);
   return earlier ? restoredWhat(project, threads, earlier, origins) : "";
+}
+
+const SHORT_LENGTH = 36;
+
+/** The same for a note, which has less room. A save from outside is told from others by its time, at the very end. */
+export function restoredInShort(project: ProjectState, threads: ById<ThreadState>, restore: RestoreRecord): string {
+  const what = restoredWhat(project, threads, restore);
+  return what.includes(CHANGED_OUTSIDE) ? what : clipLine(what, SHORT_LENGTH);
 }
 
 function savedName({ checkpoints }: ProjectState, { to, threadId }: RestoreRecord): string {

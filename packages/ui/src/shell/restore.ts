@@ -6,12 +6,12 @@ import { failureCode } from "@gavrovesk/protocol/failure";
 import { fullListsText } from "@gavrovesk/protocol/kicad/reports";
 import { differencesIn, type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
 import { entryOf, type HubState } from "@gavrovesk/protocol/state";
-import { capitalize, clipLine, firstFew, joined, labelled, listed, messageOf, plural } from "@gavrovesk/protocol/text";
+import { capitalize, firstFew, joined, labelled, listed, messageOf, plural } from "@gavrovesk/protocol/text";
 import type { ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
 import { useRef, useState } from "react";
 import { useClient, useSnapshot } from "../client.js";
-import { restoredWhat } from "../history/entries.js";
+import { restoredInShort } from "../history/entries.js";
 import { useActions, useSettled } from "../kit.js";
 import { apartLines, apartText, chatsText, itemsText, leftText, restoreToast, withPerson } from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
@@ -34,9 +34,6 @@ export interface Restore {
   /** Leaves also what KiCad finds fault with. */
   withFaults?: boolean;
 }
-
-/** Takes “Before” a change from outside, which only its time at the end tells from others. */
-const WHAT_LENGTH = 46;
 
 /** A large board takes half a minute; what is soon done needs no word. */
 const LONG_MS = 1000;
@@ -138,7 +135,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     const chats = Object.values(threads).filter((thread) => thread.projectId === projectId);
     const moved = chatsMovedBy(project!, chats, made);
     if (moved.length > 0 && movesPersons(project!, made)) return withPerson(moved);
-    return moved.length > 1 ? chatsText(moved) : clipLine(restoredWhat(project!, threads, made), WHAT_LENGTH);
+    return moved.length > 1 ? chatsText(moved) : restoredInShort(project!, threads, made);
   }
 
   async function approve(threadId: string, force: boolean, head: string | undefined): Promise<void> {

@@ -14,7 +14,7 @@ import {
   type ThreadState,
 } from "@gavrovesk/protocol/state";
 import { expect, test } from "vitest";
-import { historyVersions, projectHistoryEntries } from "../../src/history/entries.js";
+import { historyVersions, projectHistoryEntries, restoredInShort } from "../../src/history/entries.js";
 import { boardEditWork, replyWork } from "../../src/history/work.js";
 import { shortDate } from "../../src/lib/history.js";
 import {
@@ -521,6 +521,10 @@ test("what was saved in KiCad while no agent worked has a row of its own, and ca
   );
   const older = project({ outside, restores: [restore(8, { to: "c4" })] });
   expect(rows(older)[0]).toBe(`Restored · 1 file | Before “Changed outside Gavro Vesk, ${shortDate(7)}” | Undo b8`);
+  // A note has room for less, but only the time at the end tells these saves apart.
+  const back = restore(9, { to: "b8", undid: "a8" });
+  const both = project({ outside, restores: [...older.restores, back] });
+  expect(restoredInShort(both, {}, back)).toBe(`All since “Changed outside Gavro Vesk, ${shortDate(7)}”`);
   expect(historyVersions(project({ outside }), [])).toMatchObject([{ commit: "c5", before: "c4" }]);
 });
 
