@@ -48,7 +48,7 @@ export interface Settled {
   board: BoardFile;
   /** How many references have another place now. */
   moved: number;
-  /** Those of placed parts that found none and are hidden now. A part's assembly drawing still has its name. */
+  /** Those of placed parts that found none: they are hidden, or stay so. A part's assembly drawing still has its name. */
   hidden: string[];
 }
 
@@ -84,11 +84,19 @@ export function settleReferences(
   for (const { label, mayStay, place } of seekers) {
     if (place) moved++;
     // Others' stay covered where there is no room: they may have been before, as those of parts below a module.
-    else if (label.shape && !mayStay && placed.has(label.part.reference)) hidden.push(label.part.reference);
+    else if (!mayStay && placed.has(label.part.reference)) hidden.push(label.part.reference);
     else continue;
-    edit.replaceList(label.field, place ? shownAt(board, label, place) : setAside(board, label));
+    if (place || label.shape)
+      edit.replaceList(label.field, place ? shownAt(board, label, place) : setAside(board, label));
   }
   return { board: edit.changed ? new BoardFile(board.file, edit.apply()) : board, moved, hidden };
+}
+
+/** The parts on the board whose references were hidden here for want of room, and still are. */
+export function hiddenReferences(board: BoardFile): string[] {
+  const found = board.footprints().filter((part) => labelOf(board, part, looked(part))?.shape === null);
+  const edge = found.length > 0 ? joinLooseEnds(boardOutline(board).chords) : [];
+  return found.filter((part) => isOnBoard(edge, part)).map(({ reference }) => reference);
 }
 
 type Print = typeof SMALL;
@@ -143,9 +151,7 @@ function sceneOf(board: BoardFile): Scene {
   for (const { layer, shape } of drawingsOn(board, null, PRINTED)) put(obstacles, "print", null, shape, sideOf(layer));
   const labels = board.footprints().flatMap((part) => {
     const { reference: ref, side, at, angle, properties } = part;
-    // Each look at the list itself would read its items anew.
-    const { start, end, name, items } = glance(part.node);
-    const node: CstList = { kind: "list", start, end, name, items };
+    const node = looked(part);
     const label = labelOf(board, part, node);
     const drawn = drawingsOn(board, { node, at, angle, reference: ref, properties }, DRAWN).filter(
       (each) => each.node.start !== label?.field.start,
@@ -167,6 +173,12 @@ function sceneOf(board: BoardFile): Scene {
     return label ? { ...known, ...label } : [];
   });
   return { obstacles, parts, labels, edge: chords };
+}
+
+/** A part's list with its items, which each look at the list itself would read anew. */
+function looked({ node }: FootprintInfo): CstList {
+  const { start, end, name, items } = glance(node);
+  return { kind: "list", start, end, name, items };
 }
 
 function put(

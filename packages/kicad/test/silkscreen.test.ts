@@ -1,6 +1,6 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, firstOf } from "@gavrovesk/kicad/cst";
-import { settleReferences } from "@gavrovesk/kicad/silkscreen";
+import { hiddenReferences, settleReferences } from "@gavrovesk/kicad/silkscreen";
 import { expect, it } from "vitest";
 import { boardOf } from "./copper.js";
 
@@ -103,7 +103,8 @@ it("hides a reference that finds no room, and shows it again once its part has s
   const tight = settle(board, "R1");
   expect(tight).toMatchObject({ moved: 0, hidden: ["R1"] });
   expect(textOf(tight.board, "R1").hidden).toBe(true);
-  expect(settle(tight.board, "R1")).toMatchObject({ moved: 0, hidden: [] });
+  expect(settle(tight.board, "R1")).toEqual({ ...tight, board: tight.board });
+  expect([board, tight.board].map(hiddenReferences)).toEqual([[], ["R1"]]);
 
   const alone = boardOf(
     EDGE,
@@ -112,4 +113,5 @@ it("hides a reference that finds no room, and shows it again once its part has s
   const shown = settle(alone, "R1");
   expect(shown.moved).toBe(1);
   expect(textOf(shown.board, "R1")).toMatchObject({ size: 1, hidden: false });
+  expect(hiddenReferences(shown.board)).toEqual([]);
 });

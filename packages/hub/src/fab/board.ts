@@ -3,6 +3,7 @@
 import { type BoardFile, type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
 import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { boardOutline, fabAttributes, holes } from "@gavrovesk/kicad/geometry";
+import { hiddenReferences } from "@gavrovesk/kicad/silkscreen";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { DISTRIBUTORS, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
@@ -23,6 +24,7 @@ export function boardFab(board: BoardFile): BoardFab {
   const stackup = fabStackup(read);
   const thickness = read.thickness ?? USUAL_THICKNESS;
   const match = matchTemplate(stackup, read.copper, thickness);
+  const unprinted = hiddenReferences(board);
   return {
     copperLayers: read.copper,
     thickness,
@@ -32,6 +34,7 @@ export function boardFab(board: BoardFile): BoardFab {
     fingers: cardEdges(board),
     ...maskColour(board),
     ...(hasHalfHoles(board) && { castellated: true }),
+    ...(unprinted.length > 0 && { unprinted }),
     kicad: boardMajor(board),
   };
 }

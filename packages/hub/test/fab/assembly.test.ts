@@ -320,7 +320,10 @@ describe("the order notes", () => {
     target: "board",
     profile: {
       profile: { ...seed, quantity: 20, impedance: true },
-      board: { stackup: { gaps: [{ thickness: 1.51, er: 4.5 }] }, mask: "Blue", castellated: true } as BoardFab,
+      board: {
+        ...{ stackup: { gaps: [{ thickness: 1.51, er: 4.5 }] }, mask: "Blue", castellated: true },
+        unprinted: ["R10", "R2"],
+      } as BoardFab,
       findings: [],
     },
     board: { name: "amp", width: 30.004, height: 20 },
@@ -369,6 +372,7 @@ Controlled lines     RF_50 50 Ω ±10%, 0.8 mm wide on F.Cu with ground 0.2 mm b
 Outer copper weight  1 oz
 PCB color            Blue
 Castellated holes    Yes
+Not printed          References hidden for want of room on the silkscreen: R2, R10
 Order number         Not printed: JLCPCB stopped printing order numbers in May 2026; do not add JLCJLCJLCJLC
 PCB assembly         Standard PCBA · top side
 Order files          jlcpcb/amp-bom.csv

@@ -66,6 +66,8 @@ export interface BoardFab {
   mask?: string;
   /** It has plated half holes on its edge. */
   castellated?: true;
+  /** The parts whose references are hidden, as they found no room on the silkscreen. */
+  unprinted?: string[];
   /** The major version of the KiCad that wrote the board. */
   kicad: number;
 }

@@ -25,4 +25,4 @@ export function settlePlaced(edited: Edited): void {
 }
 
 export const hiddenNotes = (refs: readonly string[]): string[] =>
-  refs.length > 0 ? [`No room for ${plural(refs.length, "reference")}, now hidden: ${firstOf(refs, SHOWN)}.`] : [];
+  refs.length > 0 ? [`No room for ${plural(refs.length, "reference")}, hidden: ${firstOf(refs, SHOWN)}.`] : [];

@@ -1,6 +1,7 @@
 // Fills in the order form from top to bottom, and writes the notes as text.
 
 import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { joined, percent } from "@gavrovesk/protocol/text";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
@@ -117,9 +118,14 @@ function layerBuild(form: Form, input: NotesInput): void {
   if (layers > 2 && innerOz !== null) answer(form, "innerCopper", `${innerOz} oz`, "profile");
   if (finish) answer(form, "finish", FINISH_LABEL[finish], "profile");
   else todo(form, "Surface finish: not chosen in the profile.", "Finish unset");
-  const { mask, castellated } = input.profile.board ?? {};
+  const { mask, castellated, unprinted } = input.profile.board ?? {};
   if (mask) answer(form, "mask", mask, "board setup");
   if (castellated) answer(form, "castellated", "Yes", "board");
+  if (unprinted) {
+    const refs = sortedNames(unprinted);
+    const value = `References hidden for want of room on the silkscreen: ${firstOf(refs)}`;
+    form.lines.push({ label: "Not printed", value, source: "board", short: `References: ${fewOf(refs)}` });
+  }
 }
 
 function impedanceControl(form: Form, { profile: { profile, board } }: NotesInput): void {
