@@ -21,6 +21,9 @@ import { boardOf, corners, filled, part, STACKUP, track, via } from "../../../ki
 import { check, factsOf, finding, item, OUTLINE, ohms, planOf, row, saidBy } from "./checked.js";
 import { netlistOf } from "./circuit.js";
 
+/** In a chip's thermal pad. */
+const thermalHole = (drill: number) => `thru_hole circle (drill ${drill}) (layers "*.Cu")`;
+
 const META = { at: 1, kicad: null, boardSha: null };
 
 describe("A phase's check", () => {
@@ -679,6 +682,7 @@ describe("The review", () => {
       part("J1", "9 0", ["VIN", "0 0"]),
       track("A", "0 0", "1 0", { width: 0.08 }),
       via("A", "1 0").replace("0.6", "0.35"),
+      part("U2", "20 0", ["GND", "0 0", 0.5, thermalHole(0.2)], ["GND", "1 0", 0.5, thermalHole(0.1)]),
     );
     const classes = [row("rails", "power", ["VCC", "VIN"]), row("rf", "rf", [], ohms(50))];
     const { said, fact } = check("review", { board, checks: { findings, problems: [] } }, { classes });
@@ -689,18 +693,24 @@ describe("The review", () => {
       "info VCC: VCC has no test point, connector pin or through-hole pad to probe.",
       "error tracks: The narrowest track is 0.08 mm; JLCPCB's minimum is 0.09 mm on multilayer boards.",
       "error vias: 1 via under 0.25 mm, drilled under 0.15 mm or with a ring under 0.05 mm (JLCPCB’s smallest via is 0.25/0.15 mm).",
+      "error holes: 1 hole in the footprints of U2 drilled under 0.15 mm (JLCPCB’s smallest drill).",
     ]);
     expect(fact("DRC")).toBe("3 errors, 1 unconnected, 0 parity");
+    expect(fact("Fab minimums")).toBe("track 0.08 mm; vias 0.35/0.3; footprints' holes from 0.1 mm");
   });
 
   it("has only typical figures while no fab is chosen", () => {
     const facts = {
-      board: boardOf(track("A", "0 0", "1 0", { width: 0.1 }), via("A", "1 0").replace("0.3)", "0.2)")),
+      board: boardOf(
+        track("A", "0 0", "1 0", { width: 0.1 }),
+        via("A", "1 0").replace("0.3)", "0.2)"),
+        ...["U1", "U2"].map((ref) => part(ref, "9 0", ["GND", "0 0", 0.5, thermalHole(0.2)])),
+      ),
       fab: fabOf(),
       copperEdge: 0,
     };
     expect([check("review", facts).said(706), check("edges", facts).said(303)].flat()).toEqual([
-      "warning minimums: The narrowest track is 0.1 mm; 1 via under 0.6 mm, drilled under 0.3 mm or with a ring under 0.15 mm. No particular fab is chosen; typical is 0.15 mm, 0.6/0.3 mm.",
+      "warning minimums: The narrowest track is 0.1 mm; 1 via under 0.6 mm, drilled under 0.3 mm or with a ring under 0.15 mm; 2 holes in the footprints of U1, U2 drilled under 0.3 mm. No particular fab is chosen; typical is 0.15 mm, 0.6/0.3 mm, a drill of 0.3 mm.",
       "warning board: The copper-to-edge rule is 0 mm. No particular fab is chosen; typical is 0.3 mm to a routed edge (0.5 mm to a V-cut). Set it in Board Setup › Constraints.",
     ]);
   });

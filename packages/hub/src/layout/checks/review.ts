@@ -2,9 +2,10 @@
 // (LW-701 to LW-706).
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { holes } from "@gavrovesk/kicad/geometry";
 import { copperItems } from "@gavrovesk/kicad/route";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
-import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
@@ -182,6 +183,17 @@ function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts, layout
       `${via.pad}/${via.drill} mm`,
     );
 
+  // Chips' footprints have the vias of their thermal pads, often of 0.2 mm.
+  const inPads = holes(board.footprints());
+  const fine = inPads.filter(({ drill }) => below(drill, via.drill));
+  if (fine.length > 0)
+    tell(
+      "holes",
+      `${plural(fine.length, "hole")} in the footprints of ${firstFew(sortedNames(fine.map(({ ref }) => ref)), 4, ", ")} drilled under ${via.drill} mm`,
+      ` (${possessive(fab)} smallest drill).`,
+      `a drill of ${via.drill} mm`,
+    );
+
   // Without a fab they are one question: who makes so fine a board?
   tellOnce(
     out,
@@ -200,5 +212,7 @@ function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts, layout
     vias.map(({ width, drill }) => `${width}/${drill}`),
     4,
   );
-  out.fact("Fab minimums", `track ${tracks.length > 0 ? figure(narrowest, 3) : "—"} mm; vias ${sizes || "none"}`);
+  const drills = inPads.length > 0 && `footprints' holes from ${mm(Math.min(...inPads.map(({ drill }) => drill)), 3)}`;
+  const narrow = `track ${tracks.length > 0 ? figure(narrowest, 3) : "—"} mm`;
+  out.fact("Fab minimums", joined([narrow, `vias ${sizes || "none"}`, drills], "; "));
 }
