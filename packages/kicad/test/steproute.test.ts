@@ -681,6 +681,21 @@ test("a track passes under another net's area, not through it", () => {
   expect(drawn(board(EDGE, ...TWO, plane), step(["A"]), rules).routed).toEqual(["U1.1 U2.1 0"]);
 });
 
+test.each([
+  ["beside its straight way", 3, 7, 13],
+  ["farther off", 5, 7, 17],
+  ["round a narrow one", 7, 4, 19],
+])("a track goes round a supply's area that an earlier one has cut apart: %s", (_, y2, x2, most) => {
+  const supply = filled("VIN", "F.Cu", "supply", 3, -9, x2, y2);
+  const lengthOf = (spared: string[]) => {
+    const { routed } = routeStep(board(EDGE, ...TWO, supply), step(["A"], { layers: ["F.Cu"], spared }), rules);
+    return routed[0]!.length;
+  };
+  expect(lengthOf([])).toBe(10);
+  expect(lengthOf(["VIN"])).toBeGreaterThan(12);
+  expect(lengthOf(["VIN"])).toBeLessThan(most);
+});
+
 test("the pieces of a plane are linked, the smaller one's pad to the larger one's edge", () => {
   const pieces = [filled("A", "F.Cu", "left", -2, -2, 2, 2), filled("A", "F.Cu", "right", 8, -2, 13, 2)];
   const { routed } = routeStep(board(EDGE, ...TWO, ...pieces), step(["A"]), rules);

@@ -5,7 +5,7 @@ import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
 import { clearanceHits } from "../route/obstacles.js";
 import { passDrops } from "./passdrops.js";
-import { CORRIDORS, crossedBy, ROUND, sizeOf } from "./search.js";
+import { CORRIDORS, crossedBy, isClosed, lengthWithin, ROUND, sizeOf } from "./search.js";
 import { openPins } from "./shutin.js";
 import {
   areMade,
@@ -134,7 +134,7 @@ function hopsOver(one: RoutedConnection, other: RoutedConnection): boolean {
  */
 function linkBeside(work: Work, made: readonly number[]): void {
   const { spec, connections, firstMissing, routes } = work;
-  const closed = (spec.returns ?? []).filter(({ isClosed }) => isClosed);
+  const closed = (spec.returns ?? []).filter(isClosed);
   if (closed.length === 0) return;
   for (const [i, { net, path }] of routes.inOrder()) {
     const { meant, wider, orDrop } = connections[i]!;
@@ -159,23 +159,27 @@ function linkBeside(work: Work, made: readonly number[]): void {
 
 /**
  * Looks farther off for a way round what tracks keep from, such as the copper below a switch node, where one leads through:
- * that was the best near its straight way.
+ * that was the best near its straight way. Round a closed area it may be as long as it takes.
  */
 function leadRound(work: Work, made: readonly number[]): void {
   const { spec, connections, firstMissing, routes } = work;
   // To cross a fine pin's way out is worth no long way: only a via closes it.
-  const areas = (spec.returns ?? []).filter(({ isClosed, isWayOut }) => !isClosed && !isWayOut);
+  const areas = (spec.returns ?? []).filter(({ isWayOut }) => !isWayOut);
   if (areas.length === 0) return;
   for (const [i, route] of routes.inOrder()) {
     const connection = connections[i]!;
     const { net, b, meant, wider, orDrop } = connection;
-    const crosses = ({ path }: Pick<RoutedConnection, "path">) => crossedBy(net, path, areas).length > 0;
-    if (i < firstMissing || !b || meant || wider || orDrop || !crosses(route)) continue;
+    const isClear = ({ path }: Pick<RoutedConnection, "path">) => crossedBy(net, path, areas).length === 0;
+    if (i < firstMissing || !b || meant || wider || orDrop || isClear(route)) continue;
     if (isSpent(work)) return;
+    const throughClosed = ({ path }: Pick<RoutedConnection, "path">) => lengthWithin(net, path, areas.filter(isClosed));
+    const through = throughClosed(route);
     routes.attempt(() => {
       routes.remove([i]);
       const found = search(work, connection, FAR, { budget: LEVEL_BUDGET });
-      if (!found.ok || found.length > route.length + ROUND || found.vias > route.vias || crosses(found)) return false;
+      if (!found.ok) return false;
+      const isShort = found.length <= route.length + ROUND && found.vias <= route.vias;
+      if (through > 0 ? throughClosed(found) >= through / 2 : !isShort || !isClear(found)) return false;
       place(work, i, connection, found);
       return areMade(work, made);
     });

@@ -59,6 +59,8 @@ export function planes(board: BoardFile, nets: readonly string[]): Planes {
 const PLANE_SHARE = 0.25;
 /** How many times its length a track of another net counts there. */
 const IN_SUPPLY = 8;
+/** The same in the areas of a net that such a track has cut apart. */
+const IN_SPARED = 50;
 
 /**
  * The filled areas that a track of another net would cut in two. The small pieces of a plane are none, unless its net is
@@ -66,15 +68,17 @@ const IN_SUPPLY = 8;
  */
 export function areasOn(board: BoardFile, outline: Box | null, spared: readonly string[] = []): FilledArea[] {
   const least = PLANE_SHARE * (outline ? areaOf(outline) : 0);
-  // Once some nets are to be spared, all areas count more than that.
+  // Once some nets are to be spared, the others' areas count more than that, too.
   const price = spared.length === 0 && { cost: IN_SUPPLY };
-  return pours(board).flatMap(({ net, fills }) =>
-    [...fills].flatMap(([layer, polygons]) =>
-      spared.includes(net) || polygons.reduce((sum, polygon) => sum + polygonArea(polygon), 0) < least
-        ? polygons.map((polygon) => ({ net, layer, polygon, box: boxOf(polygon), ...price }))
+  return pours(board).flatMap(({ net, fills }) => {
+    const isSpared = spared.includes(net);
+    const priced = isSpared ? { cost: IN_SPARED, isClosed: true } : price;
+    return [...fills].flatMap(([layer, polygons]) =>
+      isSpared || polygons.reduce((sum, polygon) => sum + polygonArea(polygon), 0) < least
+        ? polygons.map((polygon) => ({ net, layer, polygon, box: boxOf(polygon), ...priced }))
         : [],
-    ),
-  );
+    );
+  });
 }
 
 /** Whether a net's zones fill most of every one of some layers, so that no way leads round them. */

@@ -92,11 +92,16 @@ const HEARD = 20;
 export const ROUND = 15;
 /** How closely a way is looked over for them, in mm. */
 const LOOK = 0.25;
+/** The same to tell how far it runs through them. */
+const FINE_LOOK = 0.05;
 /** How much dearer vias are when a way has too many. */
 const DEAR = 10;
 /** How much longer a way may be for a via that closes no pin's way out, in mm. */
 const WALL = 3;
-/** What is worst of a way that can't keep off all: it runs beside what disturbs it, through an area, or through a closed one. */
+/**
+ * What is worst of a way that can't keep off all: it runs beside what disturbs it, through an area, or through a closed one,
+ * where each mm counts.
+ */
 const [BESIDE_LOUD, CROSSING, CLOSED] = [1, 2, 3];
 const SAME = 1e-9;
 /** The most that the way over a cell may count longer: a grid keeps bytes. */
@@ -158,8 +163,9 @@ export function route(
       return { ...result, states };
     }
     // A wider corridor may lead round it.
-    const harm = crossed.some((area) => area.isClosed) ? CLOSED : crossed.length > 0 ? CROSSING : BESIDE_LOUD;
-    if (!across || (harm < across.harm && (!isFar || across.harm === CLOSED))) across = { ...result, harm };
+    const through = lengthWithin(connection.net, result.path, crossed.filter(isClosed));
+    const harm = through > 0 ? CLOSED + through : crossed.length > 0 ? CROSSING : BESIDE_LOUD;
+    if (!across || (isLess(harm, across.harm) && (!isFar || across.harm > CLOSED))) across = { ...result, harm };
   }
   if (!across) return { ...result!, states };
   const { harm: _, ...found } = across;
@@ -184,6 +190,22 @@ export function crossedBy<Area extends FilledArea>(
     return there.filter(({ box, polygon }) => places.some((at) => boxHolds(box, at) && fillHolds(polygon, at)));
   });
 }
+
+export const isClosed = (area: FilledArea): boolean => area.isClosed === true;
+
+/** How much of a way runs through areas of other nets, in mm. */
+export function lengthWithin(net: string, path: readonly RouteLeg[], areas: readonly FilledArea[]): number {
+  const places = path.flatMap((step) => {
+    const there = "via" in step ? [] : areas.filter((area) => area.layer === step.layer && isForeign(area, net));
+    if ("via" in step || there.length === 0) return [];
+    const isWithin = (at: Point) => there.some(({ box, polygon }) => boxHolds(box, at) && fillHolds(polygon, at));
+    return placesOn(step.points, FINE_LOOK).filter(isWithin);
+  });
+  return places.length * FINE_LOOK;
+}
+
+/** Through closed areas a way has to run half as far: one that leads round them on a grid may still cut their corners. */
+const isLess = (harm: number, than: number) => harm < (than > CLOSED ? (than + CLOSED) / 2 : than);
 
 /** Searches one corridor. */
 export function search(

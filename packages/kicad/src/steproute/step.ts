@@ -17,7 +17,7 @@ import { foldsBack, longest, type PairResult, ROUND, routeApart, routePair } fro
 import { inParts, noteParted } from "./parted.js";
 import { drawPast } from "./past.js";
 import { add, over, Routes, standingFor } from "./routes.js";
-import { sizeOf } from "./search.js";
+import { isClosed, sizeOf } from "./search.js";
 import { type Across, acrossOf, isOver, MOST_NAMED, newCopper, notTried, type Work } from "./single.js";
 import type { FailedConnection, RoutedConnection, RouteStepResult, RouteStepSpec, StepConnection } from "./types.js";
 
@@ -29,8 +29,9 @@ export function routeStep(
   onMade: (made: number, of: number) => void = () => {},
 ): RouteStepResult {
   const outline = boardOutline(board).box;
-  const returns = [...(given.returns ?? []), ...escapes(board)];
-  const spec = { ...given, returns, areas: [...areasOn(board, outline, given.spared), ...returns] };
+  const poured = areasOn(board, outline, given.spared);
+  const returns = [...(given.returns ?? []), ...escapes(board), ...poured.filter(isClosed)];
+  const spec = { ...given, returns, areas: unique([...poured, ...returns]) };
   const { routes: earlier, copper } = given.earlier ?? { routes: [], copper: [] };
   const movable = earlier.filter(({ connection }) => connection);
   const planesOf = planes(board, unique([...spec.nets, ...movable.map(({ net }) => net)]));
