@@ -129,6 +129,8 @@ export class Hub {
   readonly watchers = new Map<string, ProjectWatcher>();
   readonly observing = new Map<string, Timer>();
   readonly boardTouched = new Set<string>();
+  /** By project: when its board was last read for order files. */
+  readonly ordered = new Map<string, number>();
   /** By project: whose names of parts and nets its documents have. */
   readonly named = new Map<string, Named>();
   /** The chats that the last hub's end cut off, until the design is recorded as that left it. */

@@ -4,6 +4,7 @@ import { isText } from "@gavrovesk/protocol/json";
 import type { FabMethods } from "@gavrovesk/protocol/wire/fab";
 import { maybeText, PERSON, text } from "../handlers/params.js";
 import { commit, exclusive } from "../hub/core.js";
+import { tellOrdered } from "../hub/outside.js";
 import type { Wiring } from "../hub/wiring.js";
 import { openInKicad } from "../kicad/held.js";
 import type { FabOutputs } from "./service.js";
@@ -26,6 +27,7 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
       },
       kicads: hub.kicads,
       panels: await hub.panels(),
+      tellOrdered: (projectId) => tellOrdered(hub, projectId),
       unsavedInKicad: (projectId) => hub.unsavedNow(projectId),
       openInKicad: (root, paths) => openInKicad(root, paths, hub.opts.kicadRunning),
       exclusive: (projectId, job, what) => exclusive(hub, projectId, job, what),

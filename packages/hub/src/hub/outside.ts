@@ -65,6 +65,12 @@ export async function tellSaved(hub: Hub, projectId: string): Promise<void> {
   if (hub.observing.has(projectId)) await tellFound(hub, projectId).catch(logFailure("Telling what was saved outside"));
 }
 
+/** The same before the board is read for order files: what is saved from now on, while they are made, is another change. */
+export async function tellOrdered(hub: Hub, projectId: string): Promise<void> {
+  await tellSaved(hub, projectId);
+  hub.ordered.set(projectId, Date.now());
+}
+
 /**
  * Tells what the person saved while a chat is at work, as its new version has it: to undo the chat's reply leaves that, and it
  * may stand in the way of undoing another. Never fails.
@@ -171,7 +177,7 @@ async function changedSince(
   const { version, outside = [] } = project;
   if (!version || runningChats(hub, projectId, { recorded: true }).length > 0) return null;
   const last = outside.at(-1);
-  const usedAt = Math.max(project.ordered?.at ?? 0, ...project.checkpoints.map(({ at }) => at));
+  const usedAt = Math.max(hub.ordered.get(projectId) ?? 0, ...project.checkpoints.map(({ at }) => at));
   const since = Math.max(hub.startedAt, Date.now() - ONE_CHANGE_MS, lastTurnAt(hub, projectId), usedAt);
   const goesOn = last?.after === version && last.at > since;
   const before = goesOn ? last.before : version;

@@ -192,22 +192,16 @@ describe("a project", () => {
     expect([left!.before, left!.at <= savedAt]).toEqual([live!.after, true]);
 
     // So do a request, order files and a name: whoever has used a state finds it in the list.
-    const ordered = {
-      target: "board",
-      folder: "fab",
-      files: [],
-      preview: false,
-      buildId: null,
-      errors: 0,
-      warnings: 0,
-      infos: 0,
-    } as const;
     const uses: (() => unknown)[] = [
       () => {
         scene.hub.commit({ type: "TurnStarted", ...turn, turnId: "idle" });
         scene.hub.commit({ type: "TurnEnded", ...turn, turnId: "idle", status: "completed" });
       },
-      () => scene.hub.commit({ type: "FabOutputsWritten", projectId, threadId: null, ...ordered }),
+      // Without KiCad it ends once it has read the board: what is saved while the files are made is another change.
+      async () =>
+        expect((await scene.hub.fab()).write(projectId, { target: "board" }, { kind: "person" })).rejects.toThrow(
+          "No KiCad",
+        ),
       () => scene.hub.createCheckpoint(projectId, "Sent"),
     ];
     for (const [i, use] of uses.entries()) {

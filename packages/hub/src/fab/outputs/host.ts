@@ -19,6 +19,8 @@ export interface FabOutputsOptions extends SettingsHost {
   classes(projectId: string): Promise<readonly ControlledClass[] | null>;
   kicads: Pick<Register, "all" | "current" | "forBoard">;
   panels: Pick<PanelService, "board" | "fab" | "status" | "file" | "builds">;
+  /** Has History show the design as it is now by itself; asked inside the project's section. Never fails. */
+  tellOrdered(projectId: string): Promise<void>;
   /** Whether KiCad's editor holds unsaved work on the board; asked inside the project's section. */
   unsavedInKicad(projectId: string): Promise<boolean | null>;
   /** Those of the paths that a KiCad editor holds. */

@@ -251,6 +251,7 @@ async function make(
     const board = join(scratch, "board", basename(source));
     await mkdir(join(scratch, "board"));
     const copy = async () => {
+      await host.tellOrdered(projectId);
       const unsaved = await host.unsavedInKicad(projectId).catch(() => null);
       await copyFile(source, board);
       for (const kind of ["pro", "dru"]) {
