@@ -30,10 +30,12 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
   await button(page, "Add elements").click();
   await button(page, "Save").click();
   // The schematic has a V1, of which the page may not know yet.
-  await page
-    .getByRole("alert")
-    .getByText(/^V[12]: net is empty$/)
-    .waitFor();
+  const refusal = page.getByRole("alert").getByText(/^V[12]: net is empty$/);
+  await refusal.waitFor();
+  // Run is always in sight, and must not seem dead.
+  await field(page, "Name").scrollIntoViewIfNeeded();
+  await button(page, "Run").click();
+  await expect.poll(() => refusal.evaluate((e) => e.getBoundingClientRect().bottom <= innerHeight)).toBe(true);
   await field(page, "Id").fill("VIN");
   await enter(combo(page, "Net +"), "/in");
   await field(group("Elements"), "Value").fill("ac 1");
@@ -78,6 +80,11 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
   await page.locator(".setup").getByText("1/3 fail").waitFor();
   await area.hover();
   await look(page, "bench-sweep");
+  await button(page, "Edit").click();
+  await page.getByRole("checkbox", { name: "Judge the design with R1’s own value alone" }).check();
+  await look(page, "bench-sweep-form");
+  await button(page, "Run").click();
+  await page.locator(".setup").getByText("1 pass").waitFor();
 
   // A point that fails takes neither the others' curves nor what is in doubt.
   const measures = [{ id: "corner", of: OUT, fn: "f3db" as const, to: "1M" }];

@@ -305,6 +305,12 @@ test("impedance, panel and simulation each lead to their place", () => {
       { severity: "info", text: "Antenna: S11 −12.0 dB", meta: "stale · RF-2 LoRa" },
     ],
   });
+  const points = ["1k", "2k"].map((value, i) => ({
+    value,
+    checks: [{ id: "corner", pass: i === 0, text: "1.6 MHz" }],
+  }));
+  const swept = { ...run("SB-1"), sweep: { target: "R2", points } } as unknown as SimRunSummary;
+  expect(group("sim", { runs: [swept] }).rows.map(({ text }) => text)).toEqual(["corner with R2 2k: 1.6 MHz"]);
   const doubtful = { ...run("SB-1"), error: "U1: ad8051.lib is missing", doubts: ["No source has an AC value"] };
   expect(group("sim", { runs: [doubtful] })).toMatchObject({ errors: 1, warnings: 2, state: null });
 });

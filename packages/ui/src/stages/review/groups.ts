@@ -381,11 +381,14 @@ function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGr
   const rows = runs.flatMap((run) => {
     const { benchId } = run;
     const own = ownPoint(run);
-    const checks = judgedPoints(run).flatMap(({ value, checks }) =>
-      checks.map((check) => (value && !own ? { ...check, id: `${check.id} @${value}` } : check)),
-    );
     const bench = `${benchId} ${benches?.get(benchId) ?? ""}`.trim();
-    const failed = checks.filter(({ pass }) => pass === false).map((check) => ({ ...check, severity: "error" }));
+    const failed = judgedPoints(run).flatMap(({ value, checks }) =>
+      checks.flatMap(({ id, pass, text, requirement }) => {
+        if (pass !== false) return [];
+        const swept = value && !own && `with ${run.sweep!.target} ${value}`;
+        return [{ severity: "error", text: `${joined([id, swept], " ")}: ${text}`, requirement }];
+      }),
+    );
     const { error } = own ?? run;
     const doubts = [...(error ? [error] : []), ...(run.doubts ?? [])];
     const warnings = doubts.map((text) => ({ severity: "warning", text, requirement: undefined }));

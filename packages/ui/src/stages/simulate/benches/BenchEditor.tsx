@@ -81,7 +81,7 @@ export function BenchEditor({ state, onChange, onSave, onCancel }: BenchEditorPr
           onChange={(event) => onChange({ ...state, text: event.target.value, error: null })}
         />
       )}
-      {state.error && <Refusal error={state.error} />}
+      {state.error && <Refusal state={state} />}
       <div className="end">
         <button type="button" className="button primary" onClick={onSave}>
           Save
@@ -94,13 +94,13 @@ export function BenchEditor({ state, onChange, onSave, onCancel }: BenchEditorPr
   );
 }
 
-/** The form is long, and Run, which saves it too, is above it. */
-function Refusal({ error }: { error: string }) {
+/** The form is long, and Run, which saves it too, is above it. Each refusal makes a new state, also for the same reason. */
+function Refusal({ state }: { state: BenchEditState }) {
   const notice = useRef<HTMLDivElement>(null);
-  useOnChange(error, () => notice.current?.scrollIntoView({ block: "nearest" }));
+  useOnChange(state, () => notice.current?.scrollIntoView({ block: "nearest" }));
   return (
     <div ref={notice}>
-      <ErrorNotice error={error} />
+      <ErrorNotice error={state.error} />
     </div>
   );
 }
@@ -318,7 +318,9 @@ function Readings({ form, change }: FormProps) {
   );
 }
 
-function Sweep({ form: { sweep }, change }: FormProps) {
+function Sweep({ form: { sweep, elements }, change }: FormProps) {
+  const { index } = useDesign();
+  const isPart = (name: string) => index?.parts.has(name) && !elements.some(({ id }) => id === name);
   return (
     <Entries
       name="Sweep"
@@ -328,10 +330,19 @@ function Sweep({ form: { sweep }, change }: FormProps) {
       nameOf={() => "sweep"}
       onChange={([sweep = null]) => change({ sweep })}
     >
-      {({ target, values }, set) => (
+      {({ target, values, trial = false }, set) => (
         <>
           <BenchField label="Target" value={target} onChange={(target) => set({ target })} />
           <BenchField wide label="Values" value={values} onChange={(values) => set({ values })} />
+          {isPart(target.trim()) && (
+            <div className="wide">
+              <CheckField
+                label={`Judge the design with ${target.trim()}’s own value alone`}
+                checked={trial}
+                onChange={(trial) => set({ trial })}
+              />
+            </div>
+          )}
         </>
       )}
     </Entries>
