@@ -99,7 +99,7 @@ export function ConfirmButton({ label, title, icon, question, disabled, onConfir
   };
   if (!asking && icon) return <IconButton c={icon} sm disabled={disabled} onClick={ask} />;
   return (
-    <span className="row end">
+    <span className="end">
       {asking && question && <span className="small muted">{question}</span>}
       <button
         type="button"

@@ -7,7 +7,7 @@ import { plural } from "@gavrovesk/protocol/text";
 import { useMemo } from "react";
 import { InspectorComments } from "../comments.js";
 import { AgentButton, Breakable, Loading, NetChip, RefChip, useDesign, useGrowingList } from "../kit.js";
-import { type DesignIndex, isSinglePinNet, sheetsOfNet } from "../lib/design-index.js";
+import { type DesignIndex, groundNet, isSinglePinNet, sheetsOfNet } from "../lib/design-index.js";
 import type { NetInspectorProps } from "../shell/pieces.js";
 import { Fact, SheetFact, ShowInKicad } from "./pieces.js";
 
@@ -37,7 +37,8 @@ export function NetInspectorView({ project, name, chat, onAskAbout, onPlot, onSh
                 title="Highlight the net in the KiCad board editor and select its pads"
                 onClick={onShowInKicad}
               />
-              {net.nodes.length > 0 && (
+              {/* A bench measures against the ground. */}
+              {net.nodes.length > 0 && name !== groundNet(index.nets.keys()) && (
                 <button type="button" className="button sm" onClick={() => onPlot(`V(${name})`)}>
                   Plot
                 </button>
