@@ -108,15 +108,22 @@ class Story {
     return turnPlace(projects.amp!, threads[threadId]!, "turn", end.at)!;
   }
 
-  /** Each restore that the design is wholly as it left, or not at all; and whether that is told. */
+  /**
+   * Each restore that the design is wholly as it left, or not at all; and whether that is told. Where an Undo or Redo of a
+   * reply was taken back, it stays so when an older version does the same: that has its own Undo.
+   */
   restoresTold() {
     const { projects, threads } = foldAll(this.events);
     const project = projects.amp!;
     const origins = originsOf(project, threads);
-    return project.restores.flatMap((restore) => {
+    return project.restores.flatMap((restore, place) => {
       const made = this.designOf(restore.after!);
       const changed = differing(this.designOf(restore.before!), made);
-      const standing = changed.filter((file) => this.design.has(file) === made.has(file)).length;
+      const older = project.restores.slice(place + 1).filter(({ undid }) => restore.undid && !undid);
+      const isIn = (design: ReadonlySet<string>, file: string) => design.has(file) === made.has(file);
+      const wasIn = (file: string) =>
+        file.startsWith("by") || older.every(({ before }) => isIn(this.designOf(before!), file));
+      const standing = changed.filter((file) => isIn(this.design, file) && wasIn(file)).length;
       if (standing > 0 && standing < changed.length) return [];
       return { isGone: standing === 0, isTold: isTakenBack(project, origins, restore) };
     });

@@ -42,7 +42,10 @@ export interface TakenOut {
 /** What became of a change. */
 export interface Tale {
   now: Standing;
-  /** Whether to take a restore back would still take some of the change out, or bring some back; null if it did neither. */
+  /**
+   * Whether to take a restore back would still take some of the change out, or bring some back; null if it did neither. What
+   * had been taken back when an older version of the whole design came doesn't count: that has its own Undo.
+   */
   isLeft(restore: RestoreRecord): boolean | null;
 }
 
@@ -74,6 +77,13 @@ export function taleOf(project: ProjectState, change: Change): Tale {
   const without = (place: number, by: RestoreRecord): Standing =>
     place === ITSELF ? takenOutBy(by, start) : after(place - 1);
   const movedBy = (place: number): Held => (place === ITSELF ? start.held : after(place - 1).held ^ after(place).held);
+  /** What a restore did and had been taken back when an older version of the whole design came. */
+  const takenBackOf = (place: number): Held => {
+    let back = 0n;
+    for (const [later, { undid }] of restores.entries())
+      if (later > place && !undid) back |= movedBy(place) & ~(after(place - 1).held ^ after(later - 1).held);
+    return back;
+  };
 
   /** Without all that is undone, as it was when that stood, the latest first. */
   const withoutAll = (undone: ReadonlyMap<number, RestoreRecord>, then: Standing): Standing => {
@@ -160,7 +170,8 @@ export function taleOf(project: ProjectState, change: Change): Tale {
       if (!moving.has(restore)) return null;
       const { kept: _, items: __, ...made } = restore;
       const back = { ...made, to: restore.before!, undid: restore.after ?? restore.to };
-      return !isBack && takeBack(back, restores.length).held !== last.held;
+      const moves = takeBack(back, restores.length).held ^ last.held;
+      return !isBack && (moves & ~takenBackOf(restores.indexOf(restore))) !== 0n;
     },
   };
 }

@@ -226,6 +226,18 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
   ]);
 });
 
+test("an Undo that was redone offers no Redo after an older version was restored, which has its own Undo", () => {
+  const undo = restore(6, { to: "c0", undid: "c2", undo: true, threadId: "t" });
+  const redo = restore(7, { to: "b6", undid: "a6", threadId: "t" });
+  const older = restore(8, { to: "v", toAt: -1000 });
+  const ways = (...restores: RestoreRecord[]) =>
+    rows(project({ restores })).map((row) => row.split(" | ").at(-1)!.replace("undefined undefined", "-"));
+  expect(ways(undo, redo, older)).toEqual(["Undo b8", "-", "-", "Redo all b8", "Redo all b8"]);
+  expect(ways(undo, older)).toEqual(["Undo b8", "Redo b6", "Redo all b8", "Redo b6"]);
+  const back = restore(9, { to: "b8", undid: "a8", undo: true });
+  expect(ways(undo, redo, older, back)).toEqual(["Redo b9", "-", "Undo b7", "-", "Undo c2", "Undo c0"]);
+});
+
 test("a change that was taken back by hand offers nothing once that was found, until what came after it is undone", () => {
   const made = { before: "o0", after: "o1", files: ["a.kicad_sch"], at: 50_000, tree: "t" };
   const idle = { files: [], beforeTree: "t", afterTree: "t" };
