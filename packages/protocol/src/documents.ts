@@ -5,6 +5,7 @@ import {
   type Change,
   foundNothing,
   type Held,
+  isIdleRedo,
   overKicad,
   restoresInEffect,
   SOME,
@@ -533,9 +534,16 @@ function redoOf(project: ProjectState, out: readonly TakenOut[], change: Change,
   return null;
 }
 
-function redoOfOne({ restores }: ProjectState, restore: RestoreRecord, change: Change, mixed: boolean): Redo | null {
+function redoOfOne(
+  { restores, tree }: ProjectState,
+  restore: RestoreRecord,
+  change: Change,
+  mixed: boolean,
+): Redo | null {
   const { to, before, after, undid, beforeTree, afterTree } = restore;
   if (!before || !after) return null;
+  // It had nothing to do, and would have nothing again.
+  if (restores.some((redo) => isIdleRedo(redo) && redo.undid === after && redo.afterTree === tree)) return null;
   if (foundNothing(restore)) {
     const isThere = ({ files }: RestoreRecord) => change.inFiles(files.map(({ path }) => path)) !== 0n;
     const since = restores.slice(restores.indexOf(restore) + 1);
@@ -548,8 +556,8 @@ function redoOfOne({ restores }: ProjectState, restore: RestoreRecord, change: C
 }
 
 /**
- * The restores since an Undo or Redo that found nothing to do, after which there may be something: others had changed the
- * same since the change was made, and that may be undone now.
+ * The restores since an Undo that found nothing to do, after which there may be something: others had changed the same
+ * since the change was made, and that may be undone now.
  */
 function uncovering(restores: readonly RestoreRecord[], idle: RestoreRecord): RestoreRecord[] {
   const madeAt = (restore: RestoreRecord): number | undefined => {
@@ -562,15 +570,6 @@ function uncovering(restores: readonly RestoreRecord[], idle: RestoreRecord): Re
   // Versions are known to the second.
   const isBetween = (at = from) => at + 1000 > from && at <= idle.at;
   return restores.slice(restores.indexOf(idle) + 1).filter((later) => !later.undid || isBetween(madeAt(later)));
-}
-
-/**
- * Whether the last that was tried with a change, which led to the version `after`, found nothing of it to do, and would
- * again: somebody else had taken it back.
- */
-export function isIdle({ restores }: ProjectState, after: string | null | undefined): boolean {
-  const last = restores.find((restore) => restore.undid && restore.after === after);
-  return !!last && foundNothing(last) && uncovering(restores, last).every(({ files }) => files.length === 0);
 }
 
 export function stepsOfTurn({ turns, steps }: ThreadState, turnId: string): Step[] {

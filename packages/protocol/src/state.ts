@@ -140,7 +140,7 @@ export interface RestoreRecord {
   /** The trees of `before` and `after`, where known. */
   beforeTree: string | null;
   afterTree: string | null;
-  /** An Undo or a Redo, not a saved version or a partial approval. */
+  /** An Undo; a Redo has `undid` alone, and what puts the whole design back has neither. */
   undo: boolean;
   /** For an Undo or Redo of one change: the version that the change had made, starting from `to`. */
   undid?: string;

@@ -481,7 +481,7 @@ async function tellNothingLeft(
     ...(tried && { tried }),
   };
   const files: FileChange[] = (await followTargets(hub, change, after)) ? [{ status: "M", path: IMPEDANCE_JSON }] : [];
-  hub.commit({ type: "DesignRestored", ...change, after, files: [], threadId, undo, ...trees });
+  hub.commit({ type: "DesignRestored", ...change, after, files, threadId, undo, ...trees });
   return { after, files };
 }
 

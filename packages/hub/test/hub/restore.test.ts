@@ -252,13 +252,16 @@ it("takes a change for undone that somebody has taken back since, and brings it 
   await doAgain();
   expect(settings()).toEqual({ a: 2 });
 
-  // The Redo finds it done again by somebody else, whose it is from then on.
+  // The Redo finds it done again by somebody else, whose it stays: it goes with their Undo.
   await undo(first, second);
+  const { commit: before } = await hub.createCheckpoint(projectId, "");
   put(scene, { "amp.kicad_pro": '{"a": 2}' });
-  await doAgain();
-  expect(await undo(first, second)).toMatchObject({ ok: true, files: [] });
-  expect(settings()).toEqual({ a: 2 });
-  put(scene, { "amp.kicad_pro": '{"a": 1}' });
+  const { commit: after } = await hub.createCheckpoint(projectId, "");
+  hub.commit({ ...applied, source, before, after });
+  expect(await hub.restore(projectId, redo()!.commit, { after: redo()!.after! })).toMatchObject({ files: [] });
+  expect(redo()).toBeNull();
+  await undo(before, after);
+  expect(settings()).toEqual({ a: 1 });
   await doAgain();
   expect(settings()).toEqual({ a: 2 });
 });

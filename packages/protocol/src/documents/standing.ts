@@ -205,8 +205,8 @@ function takenLast(by: RestoreRecord, last: Standing, now: Standing): Standing {
 }
 
 /** Whether nothing was left to undo or to do again. */
-export const foundNothing = ({ beforeTree, afterTree, tried }: RestoreRecord): boolean =>
-  beforeTree !== null && beforeTree === afterTree && !tried;
+export const foundNothing = ({ files, beforeTree, afterTree, tried }: RestoreRecord): boolean =>
+  files.length === 0 && beforeTree !== null && beforeTree === afterTree && !tried;
 
 /** The one standing, but in some parts the other. */
 function partly(one: Standing, other: Standing, parts: Held): Standing {
@@ -238,12 +238,18 @@ export function lackingFiles(project: ProjectState, after: string | null | undef
   return lost.filter((path) => !anew.includes(path));
 }
 
-/** Without those that KiCad's save took back: what they took out is there again. */
+/**
+ * Without those that KiCad's save took back, as what they took out is there again, and without each Redo that had nothing to
+ * do: others had made the same by then. It is theirs, and goes with their Undo.
+ */
 export const restoresInEffect = (
   project: ProjectState,
   restores: readonly RestoreRecord[] = project.restores,
 ): readonly RestoreRecord[] =>
-  project.overKicad ? restores.filter(({ after }) => !overKicad(project, after)?.gone) : restores;
+  restores.filter((restore) => !overKicad(project, restore.after)?.gone && !isIdleRedo(restore));
+
+export const isIdleRedo = (restore: RestoreRecord): boolean =>
+  restore.undid !== undefined && !restore.undo && foundNothing(restore);
 
 /** The files in which several changes can be told apart, and one be taken out alone. */
 export const TOLD_APART = /\.kicad_(?:pcb|pro|sch)$/;

@@ -1,6 +1,6 @@
 // The words of the design's history and its versions.
 
-import { isIdle, leftApart, overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
+import { leftApart, overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
 import {
   type Author,
   type ById,
@@ -133,8 +133,7 @@ export function wayBack(project: ProjectState, change: Redo, undone: Undone | nu
   const over = found && undone && !undone.part ? { ...found, lost: [] } : found;
   const redoes = undone !== null && !over?.lost.length;
   const rest = redoes && undone.part ? change : null;
-  const undo = undone || !isIdle(project, last) ? change : null;
-  return { redoes, way: redoes ? undone.redo : undo, rest, over, apart: leftApart(project, last) };
+  return { redoes, way: redoes ? undone.redo : change, rest, over, apart: leftApart(project, last) };
 }
 
 /** The parts of which a restore has left one thing on the board and another in the schematic; empty for none. */

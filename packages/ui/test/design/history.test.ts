@@ -244,16 +244,17 @@ test("a change that was taken back by hand offers nothing once that was found, u
   const undo = restore(100_000, { to: "o0", undid: "o1", undidAt: 50_000, undo: true, ...idle });
   const redo = restore(102_000, { to: undo.before!, undid: undo.after!, undidAt: 100_000, ...idle });
   const other = (at: number, undidAt: number) => restore(at, { to: `p${at}`, undid: `q${at}`, undidAt, undo: true });
-  const offered = (...restores: RestoreRecord[]) =>
-    projectHistoryEntries(project({ outside: [made], restores }), {}).find(({ id }) => id === "outside-50000")?.act
-      ?.label;
+  const offered = (...restores: RestoreRecord[]) => {
+    const tree = restores.at(-1)?.afterTree ?? "changed";
+    const entries = projectHistoryEntries(project({ outside: [made], restores, tree }), {});
+    return entries.find(({ id }) => id === "outside-50000")?.act?.label;
+  };
   expect(offered()).toBe("Undo");
   expect(offered(undo)).toBeUndefined();
   expect(offered(undo, other(101_000, 10_000))).toBeUndefined();
   expect(offered(undo, other(101_000, 60_000))).toBe("Redo");
   expect(offered(undo, other(101_000, 60_000), redo)).toBeUndefined();
-  expect(offered(undo, other(101_000, 60_000), redo, other(103_000, 10_000))).toBeUndefined();
-  expect(offered(undo, other(101_000, 60_000), redo, other(103_000, 60_000))).toBe("Undo");
+  expect(offered(undo, other(101_000, 60_000), redo, other(103_000, 60_000))).toBe("Redo");
 });
 
 test("an undone reply tells what of its work is still there", () => {
