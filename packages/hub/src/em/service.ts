@@ -81,6 +81,7 @@ export interface EmServiceOptions {
   parts(): Promise<PartSource | null>;
   fab(projectId: string): Promise<Fab | undefined>;
   consent: Consent;
+  installEnded(): void;
   run: TellRun;
   /** The project's RF setups; it never fails. */
   setups(projectId: string): Promise<{ rf: readonly RfSetup[] }>;
@@ -115,7 +116,7 @@ export class EmService implements KeptResults {
     this.#store = new EmStore(join(host.dataDir, "em"));
     // Folders that could not be pruned only take room until the next check.
     this.#queue = new EmQueue(host.run, () => this.prune().catch(() => {}));
-    this.#solver = new EmSolver(host.dataDir, host.consent, (work) => this.#queue.prepare(work));
+    this.#solver = new EmSolver(host.dataDir, host, (work) => this.#queue.prepare(work));
   }
 
   // The solver

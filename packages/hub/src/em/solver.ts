@@ -40,7 +40,7 @@ export class EmSolver {
 
   constructor(
     private readonly dataDir: string,
-    private readonly consent: Consent,
+    private readonly host: { consent: Consent; installEnded(): void },
     /** Has solves wait for each other. */
     private readonly inTurn: (work: () => Promise<void>) => Promise<void>,
   ) {}
@@ -62,7 +62,7 @@ export class EmSolver {
   /** Ends with the solver prepared; once that has begun, the solver can be used, and a stop leaves it as it is. */
   async install(onProgress?: Progress, signal?: AbortSignal): Promise<EmStatus> {
     try {
-      this.consent.record();
+      this.host.consent.record();
     } catch (error) {
       console.error("Recording the consent to install EMerge failed:", error);
     }
@@ -80,7 +80,7 @@ export class EmSolver {
   async installForAgent(onProgress?: Progress): Promise<EmStatus> {
     const { status } = await findEm(this.dataDir);
     if (status.state !== "missing") return status;
-    if (!this.#installing && !this.consent.given()) throw new EmConsent(status);
+    if (!this.#installing && !this.host.consent.given()) throw new EmConsent(status);
     await this.#installNow({ onProgress });
     return (await this.find()).status;
   }
@@ -107,6 +107,7 @@ export class EmSolver {
   #installNow(options: InstallOptions): Promise<EmEnv | null> {
     this.#installing ??= this.#install(options).finally(() => {
       this.#installing = null;
+      this.host.installEnded();
     });
     return this.#installing;
   }

@@ -6,6 +6,7 @@ import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { EmMethods } from "@gavrovesk/protocol/wire/em";
 import { readFile } from "../files.js";
 import { text } from "../handlers/params.js";
+import { logFailure } from "../hub/core.js";
 import { fabOf, layoutRecord, libraryIndex, tellRun } from "../hub/services.js";
 import type { Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
@@ -24,6 +25,10 @@ export const emWiring: Wiring<EmService, EmMethods> = {
       parts: () => libraryIndex(hub).then((index) => index && indexParts(index)),
       fab: (projectId) => fabOf(hub, projectId),
       consent: { given: () => emConsented(dataDir), record: () => setEmConsent(dataDir, true) },
+      installEnded() {
+        const told = hub.outside(async () => hub.services.system.made?.solverChanged());
+        told.catch(logFailure("Looking at this computer"));
+      },
       run: (projectId, runId, progress) => tellRun(hub, projectId, runId, progress),
       setups: (projectId) => rfSetups(hub, projectId),
       lines: (projectId) => linesOf(hub, projectId).catch(() => []),

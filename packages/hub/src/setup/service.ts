@@ -106,7 +106,7 @@ export class SystemService {
 
   /**
    * Without `refresh` it asks only whether KiCad runs, so that a client may poll it while it waits for KiCad's end. It
-   * looks anew once KiCad itself is another, or git is there.
+   * looks anew once KiCad itself is another, git is there, or the RF solver was installed from elsewhere, or was not.
    */
   async status(refresh = false): Promise<SetupState> {
     // What kept it from being turned on may be done by now.
@@ -131,6 +131,13 @@ export class SystemService {
   async kicadChanged(): Promise<void> {
     for (const row of ["kicad", "link", "plugin"]) this.#errors.delete(row);
     if (!this.#facts) return;
+    await this.status();
+    this.#emit();
+  }
+
+  /** An install of it from Simulate, or for an agent, has ended. */
+  async solverChanged(): Promise<void> {
+    if (!this.#facts || this.#job?.id === "em") return;
     await this.status();
     this.#emit();
   }
@@ -225,9 +232,10 @@ export class SystemService {
     await this.#look(true);
   }
 
-  async #outdated({ kicad, git }: SetupFacts): Promise<boolean> {
+  async #outdated({ kicad, git, em }: SetupFacts): Promise<boolean> {
     const now = await this.#machine.kicads.current();
     if ((now && keyOf(now)) !== (kicad && keyOf(kicad))) return true;
+    if ((await or(em, this.#machine.probes.emStatus)).state !== em.state) return true;
     return !git.ok && (await or(git, this.#machine.probes.git)).ok;
   }
 

@@ -14,7 +14,7 @@ import type { SystemService } from "./service.js";
 
 export const systemWiring: Wiring<SystemService, SystemMethods> = {
   async make(hub) {
-    const { SystemService } = await import("./service.js");
+    const [{ SystemService }, { findEm }] = await Promise.all([import("./service.js"), import("../em/install.js")]);
     const { kicadRunning } = hub.opts;
     const system = new SystemService({
       home: homeOf(hub),
@@ -34,6 +34,8 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
         void hub.outside(() => hub.discoverAgents());
       },
       probes: {
+        // Only the service knows of an install that is under way or has failed, and without it there is none.
+        emStatus: async () => hub.services.em.made?.installStatus() ?? (await findEm(homeOf(hub))).status,
         simulator: async () => (await hub.sim()).engine.status(),
         plugin: async () => (await hub.kicadPlugin()).installed,
         installPlugin: () => hub.installKicadPlugin(),

@@ -88,7 +88,9 @@ test("an agent installs only what the person has agreed to, and a failure shows 
   const calls = standInUv("exit 2");
   let given = false;
   const home = scratch("home");
-  const solver = new EmSolver(home, { given: () => given, record: () => (given = true) }, (work) => work());
+  const installEnded = vi.fn();
+  const consent = { given: () => given, record: () => (given = true) };
+  const solver = new EmSolver(home, { consent, installEnded }, (work) => work());
   await expect(solver.installForAgent()).rejects.toThrow("Vesk installs it only when the person agrees");
   expect(existsSync(calls)).toBe(false);
   expect(await solver.install(undefined, AbortSignal.abort())).toMatchObject({ state: "missing" });
@@ -96,6 +98,7 @@ test("an agent installs only what the person has agreed to, and a failure shows 
     state: "error",
     error: "Installing EMerge 2.8.9 failed: uv exited with 2",
   });
+  expect(installEnded).toHaveBeenCalledTimes(2);
 
   // The person's own install ends with a small solve of each kind, once for all who wait for it.
   standInUv();
@@ -110,7 +113,7 @@ test("an agent installs only what the person has agreed to, and a failure shows 
   // Whoever sees it being prepared may stop that.
   const [another, log] = [scratch("home"), join(home, "stopped")];
   vi.stubEnv("EMERGE_STAND_IN", JSON.stringify({ log }));
-  const stopped = new EmSolver(another, { given: () => true, record: () => {} }, async (work) => {
+  const stopped = new EmSolver(another, { consent, installEnded }, async (work) => {
     expect((await stopped.find()).status).toMatchObject({ state: "ready", preparing: true });
     stopped.stopPreparing();
     await work();

@@ -179,6 +179,18 @@ describe("an install", () => {
   });
 });
 
+it("tells of an RF solver that was installed from elsewhere, or was not", async () => {
+  let state: Parameters<typeof solver>[0] = "missing";
+  const { service, seen } = machine({ probes: { emStatus: async () => solver(state) } });
+  const said = (told: unknown) => rowIn(told, "em").state;
+  expect(said(await service.status())).toMatch(/^Not installed/);
+  state = "error";
+  expect(said(await service.status())).toBe("Install failed");
+  state = "ready";
+  await service.solverChanged();
+  expect(said(seen.told.at(-1))).toMatch(/^EMerge/);
+});
+
 it("lists what lies in the hub's own folders after the record's valid entries", async () => {
   const kikits = async () => [kikit("10.0.7", "1.8.0"), kikit("9.0.7", "1.8.0"), kikit("9.0.2", "1.8.0")];
   const { service, home } = machine({ probes: { kikits, emStatus: async () => solver("ready") } });
