@@ -36,6 +36,8 @@ export { withNecks } from "./route/necked.js";
 export {
   type ClearanceHit,
   type ClearanceRules,
+  type Coupled,
+  clearanceBetween,
   clearanceHits,
   edgeObstacles,
   HOLE_TO_HOLE,

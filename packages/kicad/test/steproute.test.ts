@@ -511,6 +511,21 @@ test("a pair that is wider than a chip's fine pins necks in front of them", () =
   expect(necks).toEqual([[0.3, 0.3], []]);
 });
 
+test("a pair's nets keep their own gap from each other where the rules let that be less than their clearance", () => {
+  const file = board(EDGE, pairPart("U1", 0, [0, 0.4], [0, -0.4]), pairPart("U2", 15, [0, 0.4], [0, -0.4]));
+  const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.12 }] });
+  const keeping = (clearance: number) => {
+    const coupled = (net: string) => ({ net: net === "P" ? "N" : "P", clearance });
+    const { routed, failed } = routeStep(file, spec, { ...rules, clearance: () => 0.2, coupled });
+    return [routed.length, failed[0]?.why];
+  };
+  expect(keeping(0.12)).toEqual([2, undefined]);
+  expect(keeping(0.15)).toEqual([
+    0,
+    expect.stringContaining("gap (0.12 mm) is under the board's least clearance (0.15 mm)"),
+  ]);
+});
+
 test("the doubled pads of a socket are joined singly", () => {
   const socket = part("J1", 0, 0, ["P", 0, 0, "A6"], ["N", 1, 0, "A7"], ["P", 2, 0, "B6"], ["N", 3, 0, "B7"]);
   const spec = step(["P", "N"], { pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.15 }] });

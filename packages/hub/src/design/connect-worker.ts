@@ -6,16 +6,18 @@ import {
   type ClearanceRules,
   type ConnectResult,
   type ConnectSpec,
+  type Coupled,
   connectPath,
   obstacles,
 } from "@gavrovesk/kicad/route";
 import { type RouteStepResult, type RouteStepSpec, routeStep } from "@gavrovesk/kicad/steproute";
 
-interface JobBoard extends Omit<ClearanceRules, "clearance"> {
+interface JobBoard extends Omit<ClearanceRules, "clearance" | "coupled"> {
   /** How messages name the board. */
   file: string;
   /** What each net of the board keeps, in mm. Rules are functions and can't cross into a thread. */
   clearances: ReadonlyMap<string, number>;
+  pairs?: ReadonlyMap<string, Coupled | undefined>;
   /** What copper without a net keeps, and a net that the table lacks. */
   clearance: number;
 }
@@ -43,8 +45,9 @@ export function searchBoard(job: ConnectJob, text: string, onMade?: (made: numbe
   }
 }
 
-const rulesOf = ({ clearances, clearance, edge, holeToHole, hole }: ConnectJob): ClearanceRules => ({
+const rulesOf = ({ clearances, pairs, clearance, edge, holeToHole, hole }: ConnectJob): ClearanceRules => ({
   clearance: (net) => (net === null ? undefined : clearances.get(net)) ?? clearance,
+  coupled: (net) => pairs?.get(net),
   edge,
   ...(holeToHole !== undefined && { holeToHole }),
   ...(hole !== undefined && { hole }),

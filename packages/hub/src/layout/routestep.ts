@@ -119,11 +119,15 @@ export function stepSpec(
   const layers = step.layers.length === 0 && board ? signalLayers(board, layout) : step.layers;
   const refs = board ? [...(stepParts(board, layout, step) ?? [])].sort(plainOrder) : step.refs;
   const pairs = pairsAmong(nets, layout).map((pair) => {
-    const { width, clearance, pair: own, controlled, row } = settings.geometry(pair[0]);
+    const { width, clearance, pair: own, coupled, controlled, row } = settings.geometry(pair[0]);
     const size = own ?? { width, gap: clearance };
     if (row && isUsb(row)) return { nets: pair, ...size, skew: rule("LW-609").params.skew };
     // Where the gap is too small, that is to be told instead.
-    return { nets: pair, ...size, ...(!controlled && size.gap >= clearance && { mayPart: true }) };
+    return {
+      nets: pair,
+      ...size,
+      ...(!controlled && size.gap >= (coupled?.clearance ?? clearance) && { mayPart: true }),
+    };
   });
   const returns = board
     ? [returnPaths, quietAreas, underModules, underSwitchNodes, hotGrounds].flatMap((areas) =>
@@ -165,6 +169,7 @@ export function stepSpec(
     },
     rules: {
       clearance: (net) => settings.geometry(net).clearance,
+      coupled: (net) => settings.geometry(net).coupled,
       edge: settings.edge,
       hole: settings.hole,
       holeToHole: settings.holeToHole,

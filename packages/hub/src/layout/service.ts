@@ -128,6 +128,7 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
       kicadNames: facts?.kicadNames,
       classWidths: facts?.classWidths,
       groundClearances: facts?.groundClearances,
+      clearances: facts?.clearances,
       edges: facts?.edgeReadings,
       proposal: facts?.proposal ?? [],
     };

@@ -82,6 +82,26 @@ it("says that a controlled line's gap can't be had where the ground's own class 
   expect([notes(0.15), notes(0.2), notes(0.15, ground)]).toEqual([1, 0, 0]);
 });
 
+it.each([
+  ["USB_D+", "USB_D-", 0.15, []],
+  ["USB_D+", "USB_D-", 0.1, [/^usb: DRC faults a gap of 0\.1 mm, as all of the board’s copper keeps 0\.12 mm;/]],
+  ["CANH", "CANL", 0.15, [/^usb: KiCad doesn’t know CANH and CANL as a pair .* the clearance of 0\.2 mm between them/]],
+  ["CANH", "CANL", 0.2, []],
+])("tells as it is set where the gap of %s and %s can't be %s mm", (p, n, gap, told) => {
+  const row = {
+    op: "class",
+    id: "usb",
+    kind: "diff",
+    kicad: "USB",
+    nets: [p, n],
+    pairs: [[p, n]],
+    pair: { width: 0.2, gap },
+  };
+  const clearances = { least: 0.12, usual: 0.25, ofClass: new Map([["USB", 0.2]]) };
+  const { notes } = apply(emptyLayout(), [row], { clearances, names: null });
+  expect(notes).toEqual(told.map((text) => expect.stringMatching(text)));
+});
+
 describe("the file", () => {
   it("reads back as it was written, and fills in what it leaves out", () => {
     expect(FULL).toMatchObject({ errors: [], notes: ["rail: width 1 mm from 2 A (IPC-2221, warming by 20 °C)."] });

@@ -88,7 +88,7 @@ async function ownBoard(pads: Record<string, [net: string, at: string, kind?: st
       kicadMajor() >= 10 ? name : `(net ${nets.indexOf(net) + 1} "${net}")`,
     );
   const design = scratch("supply");
-  writeFileSync(join(design, "supply.kicad_pro"), "{}\n");
+  writeFileSync(join(design, "supply.kicad_pro"), '{"net_settings": {"classes": [], "meta": {"version": 4}}}\n');
   const pcb = "supply.kicad_pcb";
   writeFileSync(join(design, pcb), emptyBoard(2, nets).replace(/\)\s*$/, `${parts.map(named).join("\n")}\n)\n`));
   const { call, stage } = await chat({ design, kicads: KICADS });
@@ -183,6 +183,28 @@ test("a pad that tracks leave too few spokes into its pour gets a piece of track
   expect(await open()).toEqual([]);
   const again = await edit({ op: "zone_edit", zone: `${plain}@F.Cu`, set: { priority: 1 } });
   expect(again).toMatch(/^Saved(?!.*Warning: )/s);
+});
+
+test.each([
+  ["D+", "D-", /^Saved(?!.*[Cc]learance)/s],
+  ["CANH", "CANL", /^✗.*needs 0\.2/s],
+])("%s and %s run at a pair's gap under their clearance only where KiCad knows them as a pair", async (p, n, told) => {
+  const { call, edit } = await ownBoard({ J1: [p, "5 10"], J2: [p, "35 10"], J3: [n, "5 13"], J4: [n, "35 13"] });
+  const size = { width: 0.2, clearance: 0.2, pair: { width: 0.2, gap: 0.12 } };
+  const row = {
+    ...size,
+    id: "pair",
+    kind: "signal",
+    kicad: "PAIR",
+    nets: [p, n],
+    pairs: [[p, n]],
+    reason: "for the test",
+  };
+  await call("layout_edit", { ops: [{ op: "class", ...row }] });
+  expect(await edit({ op: "netclasses" })).toMatch(/^Saved/);
+  const track = (net: string, points: number[][]) => ({ op: "track", net, layer: "F.Cu", points });
+  const beside = [[5, 13], [7.68, 10.32], [32.32, 10.32], [35, 13]]; // biome-ignore format: a line's corners
+  expect(await edit(track(p, [[5, 10], [35, 10]]), track(n, beside))).toMatch(told); // biome-ignore format: a line's ends
 });
 
 test("a call's own via budget is told to be unknown to the plan, which allows fewer vias", async () => {

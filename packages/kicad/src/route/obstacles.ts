@@ -39,10 +39,17 @@ export interface Obstacle {
   joins?: readonly string[];
 }
 
+export interface Coupled {
+  net: string;
+  clearance: number;
+}
+
 /** The distances that copper keeps, in mm. */
 export interface ClearanceRules {
   /** What copper of a net needs; null stands for copper without one. */
   clearance(net: string | null): number;
+  /** The other net of a pair, and what the two keep from each other where that is less than both need. */
+  coupled?(net: string): Coupled | undefined;
   /** From copper to the board's edge. */
   edge: number;
   /** Between the walls of two drilled holes; `HOLE_TO_HOLE` when absent. */
@@ -315,6 +322,12 @@ function keepoutObstacles(board: BoardFile): Placed[] {
 export const ownCopper = (net: string, { kind, net: other, joins }: Obstacle): boolean =>
   (other === net && kind !== "hole") || joins?.includes(net) === true;
 
+/** What the copper of two nets keeps from each other. */
+export function clearanceBetween(net: string | null, other: string | null, rules: ClearanceRules): number {
+  const pair = net === null ? undefined : rules.coupled?.(net);
+  return pair && pair.net === other ? pair.clearance : Math.max(rules.clearance(net), rules.clearance(other));
+}
+
 /** The distance that copper of a net needs from an obstacle. */
 export function needFrom(
   net: string | null,
@@ -326,7 +339,7 @@ export function needFrom(
   if (kind === "hole") return rules.holeToHole ?? HOLE_TO_HOLE;
   // KiCad takes the wall of an unplated slot for an edge of the board
   const bore = unplated ? Math.max(rules.hole ?? 0, unplated === "slot" ? rules.edge : 0) : 0;
-  return Math.max(rules.clearance(net), rules.clearance(other), margin, bore);
+  return Math.max(clearanceBetween(net, other, rules), margin, bore);
 }
 
 interface Breach {

@@ -7,7 +7,7 @@ import { distance, dot, lineLength, offset, type Point } from "@gavrovesk/protoc
 import { round6 } from "@gavrovesk/protocol/rounding";
 import type { BoardFile } from "../board.js";
 import { toPoint } from "../formvalues.js";
-import { type ClearanceRules, clearanceHits, Obstacles } from "../route/obstacles.js";
+import { type ClearanceRules, clearanceBetween, clearanceHits, Obstacles } from "../route/obstacles.js";
 import { offsetLine } from "../route/pair.js";
 import { along, back, cellsIn, DIRS, octant, roundPoint, unit } from "../route/points.js";
 import type { LayerStep } from "../route/tracks.js";
@@ -94,7 +94,7 @@ export function routeFanned(
   const layer = pads && layerOf(pads, spec);
   if (!layer) return { ok: false, why: "", obstacles: [], states: 0 };
   const [start, goal] = [pads.slice(0, 2) as PadPair, pads.slice(2) as PadPair];
-  const clearance = Math.max(...pair.nets.map((net) => rules.clearance(net)));
+  const clearance = clearanceBetween(...pair.nets, rules);
   const offPads = withPads(around, [start, goal], layer, clearance);
   const fan: Fan = { pair, layer, spec, rules, outline, around, offPads, states: 0 };
   const goals = mouthsOf(fan, goal, middle(start));

@@ -11,7 +11,7 @@ import { toPoint } from "../formvalues.js";
 import { boxOf } from "../geometry.js";
 import { boxOfShape } from "../route/distance.js";
 import { placesOn } from "../route/neck.js";
-import { type ClearanceRules, Obstacles } from "../route/obstacles.js";
+import { type ClearanceRules, clearanceBetween, Obstacles } from "../route/obstacles.js";
 import { type PadRef, padByName, padsOf } from "../route/pads.js";
 import { type FittedPair, fittedPair } from "../route/pair.js";
 import { along, back, DIRS, intersect, mmOf, roundPoint, unit } from "../route/points.js";
@@ -67,12 +67,12 @@ export function routePair(
   if (off !== undefined) return fail(`${off} is not on the board yet`);
   const layer = layerOf(pads, spec);
   if (layer === undefined) return fail(`no layer of the step's (${spec.layers.join(", ")}) holds all four of its pads`);
-  const clearance = Math.max(...nets.map((net) => rules.clearance(net)));
+  const clearance = clearanceBetween(...nets, rules);
   if (gap < clearance - SAME) {
-    return fail(
-      `its gap (${gap} mm) is under its nets' clearance (${clearance} mm), so its own tracks would fail DRC; ` +
-        "set the class's clearance to the gap or less",
-    );
+    const [whose, remedy] = rules.coupled?.(nets[0])
+      ? ["the board's least clearance", "give the pair that gap or more"]
+      : ["its nets' clearance", "set the class's clearance to the gap or less"];
+    return fail(`its gap (${gap} mm) is under ${whose} (${clearance} mm), so its own tracks would fail DRC; ${remedy}`);
   }
 
   const [start, goal] = [pads.slice(0, 2) as PadPair, pads.slice(2) as PadPair];

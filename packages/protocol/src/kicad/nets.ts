@@ -43,6 +43,14 @@ export function lastSegment(name: string): string {
   return name.split("/").findLast((part) => part !== "") ?? name;
 }
 
+const OTHER_HALF: Readonly<Record<string, string>> = { "+": "-", "-": "+", P: "N", N: "P" };
+
+/** What the other net of a pair is called that KiCad knows as one: D+ and D-, TX_P1 and TX_N1. Null where no pair has such a name. */
+export function otherHalf(net: string): string | null {
+  const [, base, half, rest] = /^(.*)([+\-PN])([\d_]*)$/s.exec(net) ?? [];
+  return half === undefined ? null : `${base}${OTHER_HALF[half]}${rest}`;
+}
+
 /** The grounds that are never taken for isolated ones, those of KiCad's own power symbols among them. */
 export const PLAIN_GROUND = /^(?:[ADPSC]?GND\d*|GND(?:A|D|PWR|REF))$/i;
 const GROUND = new RegExp(`${PLAIN_GROUND.source}|^VSS|^0V$|^GND_|_GND$`, "i");

@@ -55,10 +55,12 @@ export function routeOffLoop(
 
 /** The rules as a table: no function crosses into a thread. */
 function jobBoard(board: BoardFile, rules: ClearanceRules) {
-  const { clearance: _, ...distances } = rules;
+  const { clearance: _, coupled, ...distances } = rules;
+  const names = board.netNames();
   return {
     file: board.file,
-    clearances: new Map(board.netNames().map((net) => [net, rules.clearance(net)])),
+    clearances: new Map(names.map((net) => [net, rules.clearance(net)])),
+    pairs: new Map(names.map((net) => [net, coupled?.(net)])),
     clearance: rules.clearance(null),
     ...distances,
   };

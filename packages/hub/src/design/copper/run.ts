@@ -42,6 +42,7 @@ export interface CopperStep {
 /** How far copper keeps from other copper and from the board's edge. */
 export const rulesOf = (settings: CopperSettings): ClearanceRules => ({
   clearance: (net) => (net === null ? 0 : settings.geometry(net).clearance),
+  coupled: (net) => settings.geometry(net).coupled,
   edge: settings.edge,
   hole: settings.hole,
   holeToHole: settings.holeToHole,

@@ -1,7 +1,7 @@
 // What copper operations work from and answer. Lengths are in mm, in board coordinates.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { ViaSize } from "@gavrovesk/kicad/route";
+import type { Coupled, ViaSize } from "@gavrovesk/kicad/route";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { ClassRow } from "../../layout/model.js";
@@ -15,6 +15,8 @@ export interface NetGeometry {
   clearance: number;
   via: ViaSize;
   pair: { width: number; gap: number } | null;
+  /** What it keeps from the other net of its pair, where KiCad lets that be less than its clearance. */
+  coupled?: Coupled;
   /** Whether the row has an impedance target, so that nobody may draw the net wider or narrower. */
   controlled: boolean;
 }

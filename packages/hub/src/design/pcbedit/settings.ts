@@ -2,6 +2,7 @@
 // may ask for less than the board's own minimums, and then those hold, as in KiCad's router and its DRC.
 
 import { HOLE_TO_HOLE, type ViaSize } from "@gavrovesk/kicad/route";
+import { otherHalf } from "@gavrovesk/protocol/kicad/nets";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { LayoutRecord } from "../../layout/model.js";
 import { parse } from "../../layout/netclasses.js";
@@ -39,11 +40,15 @@ export function copperSettings(
     const row = layout.classes.find(({ nets }) => net !== null && nets.includes(net)) ?? null;
     const own = classOf(net, row?.kicad || undefined);
     const length = (key: string, usual: number) => mm(own, key) ?? mm(defaults, key) ?? usual;
+    const clearance = Math.max(row?.clearance ?? length("clearance", 0.2), minClearance ?? 0);
+    const pair =
+      row?.pair ?? both(mm(own, "diff_pair_width"), mm(own, "diff_pair_gap"), (width, gap) => ({ width, gap })) ?? null;
+    const other = net === null ? null : otherHalf(net);
     return {
       kind: row?.kind ?? null,
       row,
       width: row?.width ?? Math.max(length("track_width", 0.2), minTrack ?? 0),
-      clearance: Math.max(row?.clearance ?? length("clearance", 0.2), minClearance ?? 0),
+      clearance,
       via:
         row?.via ??
         allowed(
@@ -53,10 +58,11 @@ export function copperSettings(
               drill: mm(defaults, "via_drill") ?? 0.3,
             },
         ),
-      pair:
-        row?.pair ??
-        both(mm(own, "diff_pair_width"), mm(own, "diff_pair_gap"), (width, gap) => ({ width, gap })) ??
-        null,
+      pair,
+      // KiCad takes a pair's gap for the clearance between its two nets, down to the board's own.
+      ...(other !== null &&
+        pair !== null &&
+        pair.gap < clearance && { coupled: { net: other, clearance: Math.max(pair.gap, minClearance ?? 0) } }),
       controlled: Boolean(row?.target),
     };
   };

@@ -2,7 +2,7 @@
 // its impedance is for whoever asked for it to settle.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { ClearanceRules } from "@gavrovesk/kicad/route";
+import { type ClearanceRules, clearanceBetween } from "@gavrovesk/kicad/route";
 import { isOver, pairConnections, planes, type RoutedConnection, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -40,7 +40,7 @@ export async function singlyNotes(
     ({ nets, gap }) =>
       nets.every((net) => failed.some((each) => each.net === net)) &&
       // Where the gap is too small, a larger one helps, as the failure says.
-      nets.every((net) => gap >= rules.clearance(net) - SAME),
+      gap >= clearanceBetween(...nets, rules) - SAME,
   );
   if (left.length === 0 || isOver({ until })) return [];
   const open = pairConnections(board, { ...plain, pairs: left }, planes(board, plain.nets));

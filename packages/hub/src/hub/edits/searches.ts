@@ -48,7 +48,10 @@ function trial(board: BoardFile, { layout, project, classes, antennas }: CopperR
   const nets = [...new Set([...unrouted, ...floating].map((link) => link.net))];
   const settings = copperSettings(layout, project, classes);
   const { spec, rules } = stepSpec(namedStep(nets, layers, null), layout, settings, board, antennas);
-  const clearances = [null, ...board.netNames()].map((name) => rules.clearance(name));
+  const clearances = [null, ...board.netNames()].map((name) => [
+    rules.clearance(name),
+    name === null ? undefined : rules.coupled?.(name),
+  ]);
   const input = JSON.stringify({ spec, rules, clearances }, (_, value) => (value instanceof Map ? [...value] : value));
   const key = createHash("sha256").update(textHash(board)).update(input).digest("hex");
   return { layers, nets: nets.length, key, spec, rules };

@@ -1,5 +1,6 @@
 // The operations on class rows and on groups of nets.
 
+import { otherHalf } from "@gavrovesk/protocol/kicad/nets";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -195,6 +196,32 @@ export function tellGaps({ layout, context, notes }: Draft, ops: readonly Layout
       notes.push(
         `${id}: ground poured beside it stands ${ground.gap} mm away, not ${clearance}: ${ground.net} keeps that by its own class, and KiCad takes the larger. Calculate the width with that gap, or give ${ground.net} a class row with a clearance of ${clearance} mm.`,
       );
+}
+
+/**
+ * Tells of pairs whose gap can't be had: KiCad takes it for the clearance between their nets, if their names tell it that
+ * they are a pair, but never less than the board's own.
+ */
+export function tellPairs({ layout, context: { clearances }, notes }: Draft, ops: readonly LayoutOp[]): void {
+  if (!clearances) return;
+  const given = ops.flatMap((op) => (op.op === "class" && (op.pair || op.pairs || op.clearance) ? op.id : []));
+  for (const { id, kicad, pairs, pair, clearance } of layout.classes) {
+    if (!given.includes(id) || !pair) continue;
+    const { gap } = pair;
+    const { least, usual, ofClass } = clearances;
+    if (gap < least) {
+      notes.push(
+        `${id}: DRC faults a gap of ${gap} mm, as all of the board’s copper keeps ${least} mm; give its pairs that, or lower the board’s minimum clearance in KiCad.`,
+      );
+      continue;
+    }
+    const kept = clearance ?? ofClass.get(kicad) ?? usual;
+    const unknown = pairs.find(([p, n]) => otherHalf(p) !== n);
+    if (unknown && gap < kept)
+      notes.push(
+        `${id}: KiCad doesn’t know ${unknown.join(" and ")} as a pair by their names, so DRC asks for the clearance of ${kept} mm between them, not the gap of ${gap}; give the row a clearance of ${gap} mm.`,
+      );
+  }
 }
 
 /** The nets that a change has put into two rows. Rows that shared a net before, by an edit of the file, may go on so. */

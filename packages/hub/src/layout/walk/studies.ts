@@ -17,7 +17,7 @@ export { groundBeside } from "../checks/layers.js";
 export { floorplanFor, overlays } from "../checks.js";
 
 export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: readonly ProposedClass[]): WalkFacts {
-  const { design, major, kicadClasses, defaults, netlist, board, classes } = facts;
+  const { design, major, kicadClasses, defaults, netlist, board, classes, boardRules } = facts;
   const places: Map<string, FootprintPlace> = board ? footprintPlaces(board) : new Map();
   const candidates = board ? edgesOf(board).candidates : [];
   const ofClass = clearanceOf(facts, { classes: [] });
@@ -31,6 +31,13 @@ export function walkFacts(facts: LayoutFacts, _layout: LayoutRecord, proposal: r
     groundClearances: new Map(
       proposal.flatMap(({ kind, nets }) => (kind === "ground" ? nets.map((net) => [net, ofClass(net)] as const) : [])),
     ),
+    clearances: {
+      least: boardRules.minClearance ?? 0,
+      usual: defaults.clearance,
+      ofClass: new Map(
+        classes.flatMap(({ name, clearance }) => (typeof clearance === "number" ? [[name, clearance] as const] : [])),
+      ),
+    },
     defaultWidth: defaults.width,
     edges: candidates.map(({ ref, kind, edge, inset, box }) => ({ ref, kind, edge, inset, box: toBox(box) })),
     edgeReadings: new Map(

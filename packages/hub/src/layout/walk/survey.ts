@@ -34,6 +34,7 @@ export interface WalkFacts extends BoardFormat {
   classWidths: ReadonlyMap<string, number>;
   /** What the classes of the ground nets keep from other copper, in mm. */
   groundClearances: ReadonlyMap<string, number>;
+  clearances: NonNullable<LayoutOpsContext["clearances"]>;
   defaultWidth: number;
   edges: EdgePartBox[];
   edgeReadings: ReadonlyMap<string, EdgeReading>;
