@@ -142,6 +142,8 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
   expect(told([])).toMatch(
     'remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}. If that leaves some, move C1, or',
   );
+  const late = /^Tracks that stood before leave these no way, and the step’s time was over before .* route_step/;
+  expect([told([]), told([], null, [], true)]).toEqual([expect.not.stringMatching(late), expect.stringMatching(late)]);
   // Without A's tracks out of the way the same places are taken as before.
   expect(told(["A"], null, ["GND"])).toMatch(
     'in one call: remove_copper {net: "A"}, route_step {nets: ["B","GND","A"], layers: ["F.Cu"]}. If that',

@@ -200,5 +200,6 @@ export function closedNote(
       : `Other tracks leave these no way: ${room}`;
   const byHand = plain.filter((net) => !has.get(net)!.every(isRouted));
   const own = byHand.length > 0 ? ` Some of ${byHand.join(", ")} was drawn by hand, and would be drawn anew.` : "";
-  return `Tracks that stood before leave these no way. To have places looked for that leave room for all, in one call: ${anew(plain, together)}${own} If that leaves some, ${room}`;
+  const late = isCutShort ? ", and the step’s time was over before others’ places were tried" : "";
+  return `Tracks that stood before leave these no way${late}. To have places looked for that leave room for all, in one call: ${anew(plain, together)}${own} If that leaves some, ${room}`;
 }
