@@ -123,16 +123,30 @@ it.each([true, false])(
   },
 );
 
-it("lets the router move the step's earlier routes to join what they cut off of its own nets", async () => {
+it.each([
+  ["", Number.POSITIVE_INFINITY],
+  [", also once its time is over", 0],
+])("lets the router move the step's earlier routes to join what they cut off of its own nets%s", async (_, until) => {
   const across = line("LONG", [10, -10], [10, 10]);
   const round = line("LONG", [-4, -10], [-4, 10]);
-  const result = await routeWhole(whole, specOf(["GND", "LONG"]), {
-    route: async (_, { earlier }) =>
-      earlier ? { ...none, routed: [round], moved: [earlier.routes.indexOf(across)] } : { ...none, routed: [across] },
-    draw: async (routes) => (routes.includes(across) ? halves : whole),
-    specOf,
-  });
-  expect([result.routed, result.failed]).toEqual([[round], []]);
+  const drawn = (isFree: boolean) =>
+    routeWhole(
+      whole,
+      { ...specOf(["GND", "LONG"]), until },
+      {
+        async route(_, { earlier }) {
+          if (!earlier) return { ...none, routed: [across] };
+          return isFree ? { ...none, routed: [round], moved: [earlier.routes.indexOf(across)] } : none;
+        },
+        draw: async (routes) => (routes.includes(across) ? halves : whole),
+        specOf,
+      },
+    );
+  const { routed, failed } = await drawn(true);
+  expect([routed, failed]).toEqual([[round], []]);
+  expect((await drawn(false)).failed).toMatchObject([
+    { net: "GND", why: expect.stringMatching(until ? "open again" : "time was over") },
+  ]);
 });
 
 it("tells of no connection as failed that a later one has made", async () => {

@@ -105,8 +105,8 @@ export const isLost = ({ lostAt = Number.POSITIVE_INFINITY }: RouteStepSpec, fai
 /** Whether a step takes up nothing more: it has looked at enough, or its time is over. */
 export const isSpent = ({ states, spec }: Work): boolean => states >= ENOUGH || isOver(spec);
 
-export const notTried = (ends: Pick<FailedConnection, "net" | "from" | "to">): FailedConnection => ({
-  ...ends,
+export const notTried = ({ net, from, to }: Pick<FailedConnection, "net" | "from" | "to">): FailedConnection => ({
+  ...{ net, from, to },
   why: "the step’s time was over before its turn",
   late: true,
   obstacles: [],

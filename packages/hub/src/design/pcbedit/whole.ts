@@ -18,6 +18,7 @@ import {
   isBlocked,
   isLost,
   isOver,
+  notTried,
   planes,
   type RoutedConnection,
   type RouteStepResult,
@@ -53,6 +54,8 @@ const ROUNDS = 3;
 const BOARDS = 30;
 /** So many of them may tell which routes cut nothing apart, as long as there is a round to draw the others anew. */
 const BACK = 6;
+/** What a step whose time is over still gets to join what its own tracks have cut apart, in ms: pads side by side, mostly. */
+const MENDING_MS = 20_000;
 
 interface Counted extends Tools {
   isSpent(): boolean;
@@ -82,12 +85,15 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   let open: FailedConnection[] = [];
   const short = () => spec.nets.filter((net) => countOn(open, net) > countOn(all.failed, net));
   let again = spec.nets;
-  for (let round = 1; round <= ROUNDS && (round === 1 || !tools.isSpent()); round++) {
-    const nets = unique([...again, ...linkedElsewhere(now, spec, all.failed, blocked)]);
+  let isMending = false;
+  for (let round = 1; round <= ROUNDS && !isMending; round++) {
+    isMending = round > 1 && isOver(spec);
+    if (round > 1 && !isMending && tools.isSpent()) break;
+    const nets = isMending ? short() : unique([...again, ...linkedElsewhere(now, spec, all.failed, blocked)]);
     if (nets.length === 0) break;
     const avoided = [...spared];
     const found = await tools.route(now, {
-      ...{ ...spec, nets, blocked },
+      ...{ ...spec, nets, blocked, ...(isMending && { until: Date.now() + MENDING_MS }) },
       ...(avoided.length > 0 && { spared: avoided }),
       ...(all.routed.length > 0 && {
         earlier: earlierOn(now, start, all.routed, [...tools.ahead, ...rejoined], spec.nets),
@@ -139,7 +145,10 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     }
   }
   const more = short();
-  const left = open.filter(({ net }) => more.includes(net)).map((each) => all.failed.find(isSame(each)) ?? each);
+  const untried = (each: FailedConnection) => (isOver(spec) ? notTried(each) : each);
+  const left = open
+    .filter(({ net }) => more.includes(net))
+    .map((each) => all.failed.find(isSame(each)) ?? untried(each));
   const failed = [...all.failed.filter(({ net }) => !more.includes(net)), ...left];
   const isOpen = apartOn(now, unique(failed.map(({ net }) => net)));
   all.failed = failed.filter(isOpen).map((each) => ({ ...each, ...reasons.get(nameOf(each)) }));
@@ -239,7 +248,7 @@ const openOn = (board: BoardFile, spec: RouteStepSpec): FailedConnection[] =>
   connections(board, spec, planes(board, spec.nets)).map(({ net, a, b, isThin }) =>
     failedOf(
       { net, from: a.name, to: b?.name ?? "" },
-      isThin ? THIN : "it is open again on the board as KiCad fills its zones",
+      isThin ? THIN : "it is open again on the board as KiCad fills its zones; another call looks for its way",
     ),
   );
 
