@@ -510,6 +510,27 @@ it("leaves on the board what a change had carried there of the schematic's, unle
   ]);
 });
 
+it("names the older version in the way of a Redo, and that to undo its restore is the way out", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const versions: string[] = [];
+  for (const value of ["1k", "2k", "3k"]) {
+    put(scene, { "amp.kicad_sch": sheet(value) });
+    versions.push((await hub.createCheckpoint(projectId, value)).commit);
+  }
+  const [first, to, after] = versions as [string, string, string];
+  const undone = await hub.restore(projectId, to, { after, undo: true });
+  const older = await hub.restore(projectId, first);
+  if (!undone.ok || !older.ok) throw new Error("Not restored.");
+  const redo = () => hub.restore(projectId, undone.before!, { after: undone.after! });
+  await expect(redo()).rejects.toThrow(
+    "Not redone. Changed since: amp.kicad_sch (R1 by your restore). Undo that first",
+  );
+  await hub.restore(projectId, older.before!, { after: older.after!, undo: true });
+  await redo();
+  expect(design(root)["amp.kicad_sch"]).toBe(sheet("3k"));
+});
+
 it("takes no setting back that is saved while an Undo works on the project file", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;

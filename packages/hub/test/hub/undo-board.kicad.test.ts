@@ -144,9 +144,16 @@ it("names the chat that has put a part where copper would come back, also while 
   await one.draw({ op: "remove_copper", net: "Net-(U1A-G)" });
   await two.draw({ op: "move", ref: "P4", by: [0, 1], tracks: "remove" });
   await one.draw({ op: "lock", refs: ["C1"] });
-  const [{ to, after }] = [await one.stop(), await two.stop()];
-  await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
+  const [first, second] = [await one.stop(), await two.stop()];
+  const undo = ({ to, after, threadId }: typeof first) => hub.restore(projectId, to, { after, threadId, undo: true });
+  await expect(undo(first)).rejects.toThrow(
     /^Not undone\. ecc83-pp\.kicad_pcb would have .*\. Undoing the change of P4 by chat “Two” may help, before or after this$/,
+  );
+  const undone = await undo(second);
+  if (!undone.ok) throw new Error("Not undone.");
+  await undo(first);
+  await expect(hub.restore(projectId, undone.before!, { after: undone.after! })).rejects.toThrow(
+    /^Not redone\. .*\. Redoing the change of .* after your Undo in chat “One” may help, before or after this$/,
   );
 });
 

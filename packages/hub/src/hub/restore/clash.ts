@@ -142,8 +142,8 @@ export async function lastChanged(
 }
 
 /**
- * What to undo first where KiCad finds fault with a board that an Undo would leave, as the end of the refusal; empty where
- * nothing tells.
+ * What to undo, or do again, where KiCad finds fault with a board that an Undo or Redo would leave, as the end of the refusal;
+ * empty where nothing tells.
  * @param change the versions before and after it, and its own between them
  * @param now the version that the design is at
  * @param words what stands in the items at fault
@@ -159,13 +159,13 @@ export async function undoFirst(
   const [made, text] = await readAlike(hub, projectId, [change.after, now], path);
   if (!made || !text) return "";
   const changed = await changedWith("pcb", made, text, words);
-  const { items, by } =
+  const { items, by, canRedo } =
     changed.length > 0
       ? await lastChanged(hub, projectId, path, { version: change.after, now: text }, changed)
       : await changedMeanwhile(hub, projectId, path, change, words);
-  return by === null
-    ? ""
-    : `. Undoing the change of ${someFiles(namesIn(items))} by ${by} may help, before or after this`;
+  if (by === null) return "";
+  const theirs = `the change of ${someFiles(namesIn(items))}`;
+  return `. ${canRedo ? `Redoing ${theirs} after` : `Undoing ${theirs} by`} ${by} may help, before or after this`;
 }
 
 interface Ours {
@@ -236,8 +236,10 @@ async function madeSince(
     if (commit && at > start && isIn) made.push({ commit, at, by, canUndo, canRedo, isOwn });
   };
   for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
-  for (const restore of restores)
-    add(restore.after, restore.at, restore.files, `your ${wordsOf(hub, project, restore)}`, false, false, restore.undo);
+  for (const restore of restores) {
+    const { after, at, files, undo } = restore;
+    add(after, at, files, `your ${wordsOf(hub, project, restore)}`, !undo, false, undo);
+  }
   for (const { id, steps, items } of chatsOf(hub, projectId)) {
     for (const { commit, at = 0, files, others = [] } of steps) {
       const other = others.find((other) => other.path === path);
