@@ -271,8 +271,12 @@ test.each([
 ])("the calculator says why it differs from the board's check: %s beside the line, mask %s", (gMax, er, note) => {
   const section = { kind: "line", structure: "cpwg", layer: "F.Cu", w: 0.3, s: null, g: 0.2, gMax, z: 52.3, length: 9 };
   const stackup = { copper: 2, top: { thickness: 0.01, er }, bottom: null } as BoardStackup;
-  const said = calcNote({ line: { pair: null }, sections: [section] } as unknown as LineReport, stackup);
-  expect(said).toEqual(note && expect.stringMatching(note));
+  const said = (...sections: object[]) =>
+    calcNote({ line: { pair: null, nets: ["/SDI"] }, sections } as unknown as LineReport, stackup, String);
+  expect(said(section)).toEqual(note && expect.stringMatching(note));
+  expect(said(section, { ...section, layer: "B.Cu", length: 4 })).toMatch(
+    /^This is the longest even stretch of SDI: 9 mm on F\.Cu\./,
+  );
 });
 
 test("a line that lies wholly by its pads has a figure, and opens in the calculator as the longest section of its track", () => {

@@ -79,13 +79,15 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
     line: "",
     typedAt: null,
   });
+  const layerLabel = useLayerLabel();
   const line = JSON.stringify(own);
   const calculate = () => own && setCalculation({ form: { ...CALC_DEFAULTS, ...own }, line, typedAt: null });
   // What the person has typed stays until they pick another line: agents change this one, and point at others.
   useOnChange(line, () => line !== calculation.line && calculation.typedAt !== picks && calculate());
 
   const ownStackup = calculation.line === line ? board.answer?.stackup : undefined;
-  const note = shown ? (ownStackup ? calcNote(shown, ownStackup) : notItsOwn(shown)) : null;
+  const measuring = !shown && (all.loading || alone.loading);
+  const note = ownStackup && shown ? calcNote(shown, ownStackup, layerLabel) : lit.length > 0 && notOf(lit, measuring);
 
   const pick = (line: LineReport) => {
     props.onNet(line.line.nets[0]!);
@@ -100,7 +102,7 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
           projectId={projectId}
           board={board}
           typed={calculation.form}
-          note={note}
+          note={note || null}
           setForm={(form) => setCalculation({ form, line: "", typedAt: picks })}
         />
       )}
@@ -133,7 +135,7 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
           )}
           {!shown && net !== null && (all.answer || all.loading) && (
             <p className="row faint">
-              {all.loading || alone.loading ? (
+              {measuring ? (
                 <>
                   <Spinner /> Measuring…
                 </>
@@ -151,7 +153,10 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
 }
 
 /** The line is lit on the board, so the figure would be read as its own. */
-const notItsOwn = ({ line }: LineReport) => `Not ${line.nets.map(netShortName).join(" / ")} as it is on the board.`;
+function notOf(lit: readonly string[], measuring: boolean): string {
+  const line = lit.map(netShortName).join(" / ");
+  return measuring ? `Not ${line} yet, which is still being measured.` : `Not ${line} as it is on the board.`;
+}
 
 const UNJUDGED = "Such a pair works at any impedance on its short way to the cable: the target is the cable’s";
 

@@ -77,11 +77,27 @@ export function lineSeed(report: LineReport, copper: number): Partial<CalcForm> 
 }
 
 /**
- * Why the calculator gives a line another impedance than the board's check: it takes the same gap on both sides, and the
- * stackup's own solder mask.
+ * Which of a line's sections the calculator has, where they differ, and why it gives another impedance than the board's check:
+ * it takes the same gap on both sides, and the stackup's own solder mask.
  */
-export function calcNote(report: LineReport, stackup: BoardStackup): string | null {
-  const { structure, layer, s, gMax, z } = mainSection(report) ?? {};
+export function calcNote(
+  report: LineReport,
+  stackup: BoardStackup,
+  layerLabel: (layer: string) => string,
+): string | null {
+  const main = mainSection(report);
+  const differs = ({ structure, layer, w }: SectionReport) =>
+    structure !== "none" && (layer !== main?.layer || w !== main.w);
+  const names = report.line.nets.map(netShortName).join(" / ");
+  const which =
+    main &&
+    report.sections.some(differs) &&
+    `This is the longest even stretch of ${names}: ${rounded(main.length, 1)} mm on ${layerLabel(main.layer)}.`;
+  return joined([which, whyOther(main, stackup)], " ") || null;
+}
+
+function whyOther(main: SectionReport | undefined, stackup: BoardStackup): string | null {
+  const { structure, layer, s, gMax, z } = main ?? {};
   if (!structure || structure === "none" || !z) return null;
   const other = gMax ? `${rounded(gMax, 4)} mm` : "no ground beside it";
   const isUneven = structure === "cpwg" && !s && gMax !== undefined;

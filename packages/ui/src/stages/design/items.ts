@@ -64,7 +64,7 @@ export class FileItems {
     const hit = this.items.find(({ key }) => key === id);
     const track = this.kind === "pcb" && point && (!hit || hit.kind === "footprint");
     const item = (track && nearestTrack(this.items, point, point.tol)) || hit;
-    return item ? { key: item.key, label: item.label, ref: item.ref, net: item.net } : null;
+    return item ? { key: item.key, label: labelOnNet(item), ref: item.ref, net: item.net } : null;
   }
 
   boxesOf(picks: readonly { ref?: string; uuid?: string }[]): Box[] {
