@@ -76,7 +76,9 @@ function curvesOf(runs: readonly PlottedRun[]): Curve[] {
       if (!series) return [];
       const shade = runs.length > 1 ? k / (runs.length - 1) : 0;
       const look = { color, shade, axis: "left", dashed: false, points: false } as const;
-      const values = { unit: series.unit, x: v.x.values, y: series.values, imag: series.imag };
+      // Input and output noise are compared, so they share an axis.
+      const unit = series.unit.replace(" (input)", "");
+      const values = { unit, x: v.x.values, y: series.values, imag: series.imag };
       // Its flat 0 V would pass for a voltage.
       const name = joined([unescapeNet(probe), label, series.undriven && "(not driven)"], " ");
       return [{ id: `${probe}|${k}`, label: name, ...values, ...look }];
@@ -106,13 +108,13 @@ function byUnit(curves: readonly Curve[], log: boolean): Drawn {
   const [left, right] = new Set(curves.map(({ unit }) => unit));
   return {
     y: axisOf(left!, log),
-    y2: right === undefined ? null : axisOf(right, false),
+    y2: right === undefined ? null : axisOf(right, log),
     drawn: curves.map(({ imag: _imag, ...curve }) => ({ ...curve, axis: curve.unit === right ? "right" : "left" })),
   };
 }
 
 function axisOf(unit: string, log: boolean): PlotAxis {
-  if (unit.includes("/√Hz")) return { label: "Noise", unit: unit.replace(" (input)", ""), log };
+  if (unit.includes("/√Hz")) return { label: "Noise", unit, log };
   return { label: unit === "V" ? "Voltage" : unit === "A" ? "Current" : "Value", unit, log };
 }
 

@@ -32,3 +32,19 @@ it("draws 40 runs of 5 probes in under 3 MB, with the peak of each", async () =>
   expect(said).toEqual(["V(e) R1=7 (not driven)"]);
   expect(JSON.stringify(plot).length).toBeLessThan(3e6);
 });
+
+it("draws output and input noise on one axis, unless the input is a current", async () => {
+  const at = Float64Array.of(10, 100);
+  const axesOf = async (unit: "V" | "A") => {
+    const folder = scratch("noise");
+    const vectors = ["onoise_spectrum", "inoise_spectrum"].map((name) => ({ name, re: at, im: null }));
+    const about = { type: "done", plot: "noise1", ok: true, error: null, version: null, ms: 0 } as const;
+    const reply = { ...about, missing: [], output: [], scale: { name: "frequency", re: at, im: null }, vectors };
+    const index = await keep(folder, reply, { probes: [], analysis: "noise", names: new Map(), input: unit });
+    const plot = (await plotOf("noise", [{ label: null, run: { id: "1", folder, index } }], "Noise"))!;
+    return [plot.y, plot.y2, ...plot.series.map(({ axis }) => axis)];
+  };
+  const axis = (unit: string) => ({ label: "Noise", unit, log: true });
+  expect(await axesOf("V")).toEqual([axis("V/√Hz"), null, "left", "left"]);
+  expect(await axesOf("A")).toEqual([axis("V/√Hz"), axis("A/√Hz"), "left", "right"]);
+});
