@@ -226,7 +226,11 @@ test("an end that names no pad stays on its own layer", () => {
       },
       items,
     ),
-  ).toEqual(["B.Cu 0,0 6,0"]);
+    "a large pad takes it anywhere",
+  ).toEqual(["B.Cu 1.1,0 6,0"]);
+  const chip = boardOf(part("U1", "0 0", ["A", "1 0", 0.5], ["A", "0 0", 3], ["A", "-3 0.1", 0.5]));
+  const inward = { net: "A", path: path([-3, 0.1], [0.9, 0.1]), from: "U1.3", width: 0.2 };
+  expect(buildTrack(chip, { ...inward, via: { size: 0.6, drill: 0.3 } }).segments).toMatchObject([{ to: [0.9, 0.1] }]);
 });
 
 test.each([
@@ -249,7 +253,9 @@ test.each([
 
 test("the knee that a refusal names may be the first point", () => {
   const draw = (...points: Point[]) => built({ path: path(...points), from: "U1.1" });
-  expect(() => draw([0.1, 0], [0.7, 0.8], [3, 0.8])).toThrow("A knee at 0, 0.1 fixes it.");
+  expect(() => draw([0.1, 0], [0.7, 0.8], [3, 0.8])).toThrow(
+    "A knee at 0, 0.1 fixes it. 0.1, 0 snapped to the copper at 0, 0.",
+  );
   expect(draw([0, 0.1], [0.7, 0.8], [3, 0.8])).toEqual(["F.Cu 0,0 0,0.1", "F.Cu 0,0.1 0.7,0.8", "F.Cu 0.7,0.8 3,0.8"]);
 });
 

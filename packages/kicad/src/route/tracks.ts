@@ -10,7 +10,7 @@ import { toPoint } from "../formvalues.js";
 import { outlineHolds, zones } from "../zones.js";
 import { copperItems, toItem } from "./copper.js";
 import { type Necks, segmentsOf } from "./neck.js";
-import { netText, padByName, padsOf } from "./pads.js";
+import { type BoardPad, netText, padByName, padsOf } from "./pads.js";
 import { angleOf, back, DIRS, fmt, intersect, knee, mmOf, octant, turn } from "./points.js";
 
 /** Where a track passes through the board. */
@@ -85,10 +85,12 @@ export function buildTrack(board: BoardFile, spec: TrackSpec): BuiltTrack {
   const { at } = snapEnd(board, spec, "first", first.layer, start);
   first.points.splice(0, 1, ...(!any && isCorner(at, start, first.points[1]) ? [at, start] : [at]));
   const end = last.points.length - 1;
+  const moved: Moved[] = [{ from: start, to: at }];
   let pad: CopperShape | undefined;
   // A path that ends in a via of its own ends there.
   if (vias.length < legs.length || namesPad(spec.to)) {
     const snapped = snapEnd(board, spec, "last", last.layer, last.points[end]!);
+    moved.push({ from: last.points[end]!, to: snapped.at });
     last.points[end] = snapped.at;
     pad = snapped.pad;
   }
@@ -96,7 +98,7 @@ export function buildTrack(board: BoardFile, spec: TrackSpec): BuiltTrack {
   for (const leg of legs) {
     if (leg.points.length < 2) continue;
     const name = `track ${net} on ${leg.layer}`;
-    if (!any) snapAngles(name, leg.points, leg === last ? pad : undefined);
+    if (!any) snapAngles(name, leg.points, moved, leg === last ? pad : undefined);
     leg.points = cleanLeg(name, leg.points);
   }
 
@@ -167,6 +169,12 @@ function joinAtVias(legs: readonly Leg[], vias: readonly NmPoint[]): void {
 
 const namesPad = (end: string | undefined): end is string => end !== undefined && end !== "via" && end !== "zone";
 
+/** An end of the path as it was given, and where it was put. */
+interface Moved {
+  from: NmPoint;
+  to: NmPoint;
+}
+
 interface Snapped {
   at: NmPoint;
   /** The copper of the pad that the end names. */
@@ -198,8 +206,12 @@ function snapEnd(board: BoardFile, spec: TrackSpec, which: "first" | "last", lay
       `start or end on the pad (within ${SNAP} mm of its center, or inside its copper).`,
     );
   }
-  return { at: off > SNAP && pad.narrow >= LARGE ? end : toPoint(pad.at), pad: pad.shape };
+  return { at: toPoint(endOn(pad, point)), pad: pad.shape };
 }
+
+/** Where a track ends that leads to some place on a pad. */
+const endOn = ({ at, narrow }: Pick<BoardPad, "at" | "narrow">, point: Point): Point =>
+  distance(point, at) > SNAP && narrow >= LARGE ? point : at;
 
 /** How far from a track's middle a rounded point of it may lie, in mm. */
 const ROUNDED = 2e-6;
@@ -222,7 +234,7 @@ const isInZone = (board: BoardFile, net: string, layer: string, point: Point) =>
     (zone) => !zone.keepout && zone.net === net && zone.layers.includes(layer) && outlineHolds(zone, point),
   );
 
-/** The pad centre, via or track end of a net that a point on a layer is meant for. */
+/** The place on a pad, the via or the track end of a net that a point on a layer is meant for. */
 export function ownCopperAt(
   board: BoardFile,
   net: string,
@@ -236,11 +248,13 @@ export function ownCopperAt(
   const via = viaFirst && items.find(holds);
   if (via) return via.points[0];
 
-  const pad = padsOf(board).find(
+  const pads = padsOf(board).filter(
     ({ net: own, layers, at, shape }) =>
       own === net && layers.includes(layer) && (distance(at, point) <= SNAP || shapeDistance(shape, point) === 0),
   );
-  if (pad) return pad.at;
+  // An exposed pad has small ones for its vias in it.
+  const pad = greatest(pads, ({ narrow }) => narrow);
+  if (pad) return endOn(pad, point);
   // Wide tracks hold the ends of several short ones.
   const near = items.flatMap((item) => {
     if (item.kind === "via") return holds(item) ? [item.points[0]!] : [];
@@ -274,7 +288,7 @@ export function project(a: NmPoint, b: NmPoint, direction: number): NmPoint {
  * Moves a leg's inner points so that its segments run at exact multiples of 45°. Its ends stay, but on a named pad or where
  * they were only rounded.
  */
-function snapAngles(name: string, points: NmPoint[], pad: CopperShape | undefined): void {
+function snapAngles(name: string, points: NmPoint[], moved: readonly Moved[], pad: CopperShape | undefined): void {
   for (let i = 1; i < points.length; i++) {
     const a = points[i - 1]!;
     const b = points[i]!;
@@ -291,7 +305,7 @@ function snapAngles(name: string, points: NmPoint[], pad: CopperShape | undefine
     if (!isAlmost && !onPad) {
       throw new EditError({
         text: `${name}: the segment ${step} runs at ${degrees(angle)}° (${degrees(off)}° off a multiple of 45°)`,
-        help: `tracks run at multiples of 45°.${bend ? ` A knee at ${fmt(bend)} fixes it.` : ""}`,
+        help: `tracks run at multiples of 45°.${bend ? ` A knee at ${fmt(bend)} fixes it.` : ""}${movedNote(moved, [a, b])}`,
       });
     }
     if (!isAlmost || !isLast) {
@@ -308,6 +322,14 @@ function snapAngles(name: string, points: NmPoint[], pad: CopperShape | undefine
       );
     }
   }
+}
+
+/** Tells of a segment's ends that are not where the path had them. */
+function movedNote(moved: readonly Moved[], ends: readonly NmPoint[]): string {
+  const own = moved.filter(
+    ({ from, to }) => distance(from, to) > TO_MICROMETRE && ends.some((end) => samePoint(end, to)),
+  );
+  return own.map(({ from, to }) => ` ${fmt(mmOf(from))} snapped to the copper at ${fmt(mmOf(to))}.`).join("");
 }
 
 /** Moves `a` along the segment that reaches it from `before`, until the way on to `b` runs exactly in the direction. */
