@@ -133,7 +133,11 @@ test("brings a board back in step with its schematic", async () => {
   project.net_settings.netclass_patterns = [{ netclass: "Core", pattern: "+1V*" }];
   writeFileSync(join(root, design.pro), JSON.stringify(project));
   const classes = rows.map((row) => ({ ...row, pairs: [] })) as unknown as ClassRow[];
-  const result = done(await edit([{ op: "sync" }], { layout: { ...emptyLayout(), classes } }));
+  const layout = { ...emptyLayout(), classes };
+  const classless = ({ warnings }: PcbEditDone) => warnings.filter((text) => text.includes("in no class"));
+  expect(classless(done(await edit([{ op: "sync" }, { op: "netclasses" }], { layout, apply: false })))).toEqual([]);
+  const result = done(await edit([{ op: "sync" }], { layout }));
+  expect(classless(result)).toEqual(["KiCad has GND in no class: write the class table (netclasses)."]);
   expect(result.warnings.filter((text) => text.includes("doesn’t have the class"))).toEqual([
     expect.stringMatching(/^\+3\.3V doesn’t have the class .* as \+3V \(tracks 1\.5 mm/),
   ]);

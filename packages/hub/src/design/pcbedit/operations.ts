@@ -25,6 +25,7 @@ import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { clearInset, leftByOutline, roomForPads, shoulderInset } from "../../layout/edges.js";
 import { movesFixed, oneSideDecision } from "../../layout/gate.js";
+import type { ClassRow } from "../../layout/model.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { openingOps } from "../../layout/place/walled.js";
 import { rule } from "../../layout/rules.js";
@@ -204,7 +205,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     for (const op of openingOps(edited.board, arrangedIn(job), { layout, settings: run.settings }))
       edited.ops.push(await run.carryOut({ ...op, arranged: true }));
   refuseDrilled(edited);
-  edited.warnings.push(...strayHoles(edited), ...shorts(edited), ...behindPins(edited, layout));
+  edited.warnings.push(...run.unclassed(), ...strayHoles(edited), ...shorts(edited), ...behindPins(edited, layout));
   return edited;
 }
 
@@ -375,6 +376,8 @@ class Operations {
   /** A block's parts go one by one, and most of them change no antenna's arm. */
   #arms: readonly ArmField[] | null = null;
   #cleared: Cleared | null = null;
+  /** Nets that got a new name, which KiCad has in none of its classes, with their rows of the class table. */
+  readonly #unclassed = new Map<string, ClassRow>();
 
   constructor(
     readonly job: EditJob,
@@ -619,14 +622,26 @@ class Operations {
       const [was, is] = [this.settings.geometry(from), this.settings.geometry(to)];
       const isUsual = (classes.get(to) ?? "Default") === "Default";
       // The plan has followed the net, while KiCad knows its class by the old name.
-      if (is.row && is.row.kicad !== "Default" && classes.has(to) && isUsual)
-        return `KiCad has ${to} in no class any more, which it had as ${from}: write the class table (netclasses).`;
+      if (is.row && is.row.kicad !== "Default" && classes.has(to) && isUsual) {
+        this.#unclassed.set(to, is.row);
+        return [];
+      }
       if (is.row || is.width !== usual.width || is.clearance !== usual.clearance) return [];
       if (!isUsual) return [];
       if (was.width === is.width && was.clearance === is.clearance && !was.row?.kind) return [];
       const widths = was.width === is.width ? "" : ` (tracks ${was.width} mm wide, ${is.width} mm now)`;
       return `${to} doesn’t have the class that it had as ${from}${widths}: name it in the class’s row (layout_edit class), then write that (netclasses).`;
     });
+  }
+
+  /** Asked at the end of a call, which may have written the class table, too. */
+  unclassed(): string[] {
+    const written = this.edited.classes;
+    const isWritten = ({ id }: ClassRow) => written !== null && (written.ids?.includes(id) ?? true);
+    const nets = [...this.#unclassed].flatMap(([net, row]) => (isWritten(row) ? [] : net));
+    return nets.length > 0
+      ? [`KiCad has ${firstFew(nets, 8, ", ")} in no class: write the class table (netclasses).`]
+      : [];
   }
 
   async #classes({ classes: ids }: NetclassesOp): Promise<void> {
