@@ -42,6 +42,9 @@ export function randomUuid(): string {
   return crypto.randomUUID();
 }
 
+/** Whether a reference is that of one part. "R?" waits for its number, and any hole or logo may be called "REF**". */
+export const isNumbered = (reference: string): boolean => /\d$/.test(reference);
+
 /** The natural order of pin and pad numbers: digit runs by value, the rest by character code. */
 export function strNumCmp(a: string, b: string): -1 | 0 | 1 {
   let i = 0;

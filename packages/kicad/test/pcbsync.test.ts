@@ -280,6 +280,7 @@ test("a change of some objects can be taken out of a board on which others worke
   const lettered = (part: string, at: number) => part.replace('"R1")', `"R1" (at 0 ${at} 0))`);
   const other = via(5).replace('"v"', '"w"');
   const third = via(7).replace('"v"', '"x"');
+  const hole = PART.replace('"R1"', '"REF**"');
   const pour = zone(3, "(fill yes)");
   const bare = (text: string | null) => text?.replace(/\s+/g, "");
   const without = (now: string[], before: string[], after: string[]) =>
@@ -309,6 +310,8 @@ test("a change of some objects can be taken out of a board on which others worke
     [[moved(lettered(PART, 3))], [lettered(PART, 1)], [moved(lettered(PART, 2))], [lettered(PART, 3)]],
     // one takes a part off, another places it anew
     [[PART.replace('"f1"', '"f2"')], [PART], [], null],
+    // which goes beside another hole or logo
+    [[hole.replace('"f1"', '"f2"')], [hole], [], [hole, hole.replace('"f1"', '"f2"')]],
     // fills follow from the rest
     [[other, zone(3, "(fill yes)", 7)], [zone(3, "(fill)", 8)], [pour], [other, zone(3, "(fill yes)", 7)]],
     [[other], [pour], [], [other, pour]],

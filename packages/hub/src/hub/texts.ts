@@ -11,6 +11,7 @@ import {
   withoutItemChange,
   withoutObjectChange,
 } from "@gavrovesk/kicad/pcbsync";
+import { isNumbered } from "@gavrovesk/kicad/util";
 import {
   type CompareItem,
   compareTexts,
@@ -218,7 +219,7 @@ export function obstacles(kind: TextKind, text: string, before: string, after: s
   // A sheet has one reference for several units, a board for one part.
   const refs = new Set(back.flatMap((change) => (change.type === "added" ? (change.after.ref ?? []) : [])));
   const taken = since.flatMap((change) => (change.type === "removed" ? [] : change.after));
-  const namesakes = kind === "pcb" ? taken.filter(({ ref }) => ref && refs.has(ref)) : [];
+  const namesakes = kind === "pcb" ? taken.filter(({ ref }) => ref && isNumbered(ref) && refs.has(ref)) : [];
   if (namesakes.length > 0) return namesakes.map(whole);
   // They may lie deeper, such as in a pad. Zones are filled anew all the time.
   const changed = new Set(since.map(keyOf));

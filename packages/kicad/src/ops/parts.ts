@@ -19,7 +19,7 @@ import {
 } from "../schematic.js";
 import { hiddenField, insertLibSymbol, moveItem, sheetSyntax } from "../sheetitems.js";
 import { isPower } from "../swap/sheetindex.js";
-import { numberOf } from "../util.js";
+import { isNumbered, numberOf } from "../util.js";
 import {
   alsoOn,
   type Call,
@@ -48,7 +48,7 @@ export function place(call: Call, op: PlaceOp): void {
 
   const uuid = call.uuid();
   const prefix = (properties(lib).get("Reference") ?? "U").replace(/\?+$/, "");
-  const wanted = op.ref && /\d$/.test(op.ref) ? op.ref : undefined;
+  const wanted = op.ref && isNumbered(op.ref) ? op.ref : undefined;
   const base = op.ref?.replace(wanted ? /\d+$/ : /\?+$/, "") || prefix;
   const sibling = wanted && op.unit !== undefined ? unitsLacking(call, wanted, op.lib, unit) : undefined;
   if (wanted && call.used.has(wanted) && !sibling && isDrawn(call, wanted))

@@ -8,7 +8,7 @@ import { kw, L, str, toForm } from "../format.js";
 import { categoryOf, insertAll, keyOf, netCodes } from "../pcbops/order.js";
 import { takeOff } from "../pcbops/run.js";
 import { copperItems } from "../route/copper.js";
-import { numberOf } from "../util.js";
+import { isNumbered, numberOf } from "../util.js";
 import { refuseOlder } from "../versions.js";
 import { isReplaced } from "./items.js";
 import { nameNets } from "./netops.js";
@@ -124,7 +124,7 @@ function isTwice(board: BoardFile, others: readonly BoardFile[]): boolean {
 }
 
 function repeated(board: BoardFile): string[] {
-  const refs = board.footprints().map(({ reference }) => reference);
+  const refs = board.footprints().flatMap(({ reference }) => (isNumbered(reference) ? reference : []));
   return refs.filter((ref, i) => refs.indexOf(ref) < i);
 }
 

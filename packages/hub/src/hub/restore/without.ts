@@ -4,6 +4,7 @@ import { rm } from "node:fs/promises";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { connectionsOf, tracksFrom } from "@gavrovesk/kicad/pcbsync";
 import { ownRefs, type SchematicProject, uuidOf } from "@gavrovesk/kicad/schematic";
+import { isNumbered } from "@gavrovesk/kicad/util";
 import { changesMovedBy, restoresInEffect } from "@gavrovesk/protocol/documents";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
@@ -396,18 +397,17 @@ function piecesOfParts(
   project: SchematicProject | undefined,
   touched: ReadonlySet<string>,
 ): { ids: string[]; refs: string[] }[] {
-  const numbered = (refs: readonly string[]) => refs.filter((ref) => /\d$/.test(ref));
   return [
     ...(board?.footprints() ?? []).map(({ uuid, path, reference }) => ({
       ids: [uuid, ...(path?.split("/").slice(-1) ?? []).filter((id) => touched.has(id))],
-      refs: numbered([reference]),
+      refs: [reference].filter(isNumbered),
     })),
     ...[...(project?.sheets.values() ?? [])].flatMap((sheet) => {
       const paths = project!.instancePaths(sheet.file);
       return sheet
         .symbols()
         .filter((symbol) => touched.has(uuidOf(symbol)))
-        .map((symbol) => ({ ids: [uuidOf(symbol)], refs: numbered(ownRefs(symbol, paths)) }));
+        .map((symbol) => ({ ids: [uuidOf(symbol)], refs: ownRefs(symbol, paths).filter(isNumbered) }));
     }),
   ];
 }
