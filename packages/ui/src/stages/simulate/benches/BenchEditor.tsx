@@ -320,13 +320,15 @@ function Readings({ form, change }: FormProps) {
 
 function Sweep({ form: { sweep, elements }, change }: FormProps) {
   const { index } = useDesign();
-  const isPart = (name: string) => index?.parts.has(name) && !elements.some(({ id }) => id === name);
+  // The design has to stand all values of a source.
+  const isPart = (name: string) =>
+    index?.parts.has(name) && !/^[VI]\d/.test(name) && !elements.some(({ id }) => id === name);
   return (
     <Entries
       name="Sweep"
       most={1}
       items={sweep ? [sweep] : []}
-      fresh={{ target: "", values: "" }}
+      fresh={{ target: "", values: "", trial: true }}
       nameOf={() => "sweep"}
       onChange={([sweep = null]) => change({ sweep })}
     >
