@@ -523,6 +523,11 @@ it("says how each part is simulated", () => {
   ]);
   expect(directives).toEqual([".tran 1u 1m", "1 ngspice .control section (never run by Vesk)"]);
   expect(genericParts(circuit)).toEqual(["D1", "Q1"]);
+  // From the person's own library, and under a reference of their own
+  const hole = { ...netlist.parts[0]!, ref: "MT1", lib: "Shop:MountingHole_Pad" };
+  const holed = { ...netlist, parts: [hole] };
+  const { rows: holes } = modelHealth({ ...design, netlist: holed, circuit: readCircuit("MT1 __MT1", holed) });
+  expect(holes).toMatchObject([{ kind: "excluded", detail: "Needs no model" }]);
 });
 
 it.each([

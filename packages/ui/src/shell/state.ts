@@ -1,7 +1,7 @@
 // The state that several views share, one hook for each topic. A topic is given the topics that it builds on.
 
 import { type ById, entryOf } from "@gavrovesk/protocol/state";
-import { useState } from "react";
+import { useMemo, useState } from "react";
 import { useClient, useSnapshot } from "../client.js";
 import { Desk } from "../desk.js";
 import { useOnChange, useStable } from "../kit.js";
@@ -65,17 +65,19 @@ export function useShell() {
   };
 }
 
-/** The Parts stage counts what the libraries lack. With another netlist the count is out of date. */
-function useGaps({ projectId }: Place, { versions: { sheets }, index }: ProjectDesign) {
-  type Counted = { count: number; sheets: string; index: typeof index };
+/** The Parts stage counts what the libraries lack. With another netlist the count is out of date, until an Undo brings that back. */
+function useGaps({ projectId }: Place, { versions: { sheets }, netlist: { answer } }: ProjectDesign) {
+  type Counted = { count: number; sheets: string; netlist: string | null };
+  const netlist = useMemo(() => answer && JSON.stringify(answer), [answer]);
   const [known, setKnown] = useState<ById<Counted>>({});
   const counted = projectId === null ? undefined : entryOf(known, projectId);
   const setCounted = (news: Counted) => projectId !== null && setKnown((all) => ({ ...all, [projectId]: news }));
   // It may come before the netlist of the same sheets, which is read anew when the project is opened again.
-  if (counted && index && counted.sheets === sheets && counted.index !== index) setCounted({ ...counted, index });
+  if (counted && netlist && counted.sheets === sheets && counted.netlist !== netlist)
+    setCounted({ ...counted, netlist });
   return {
-    gaps: counted ? { count: counted.count, stale: index !== null && counted.index !== index } : null,
-    setGaps: (count: number) => setCounted({ count, sheets, index }),
+    gaps: counted ? { count: counted.count, stale: netlist !== null && counted.netlist !== netlist } : null,
+    setGaps: (count: number) => setCounted({ count, sheets, netlist }),
   };
 }
 

@@ -380,4 +380,9 @@ test("the rail goes on counting library gaps while other stages and projects are
   await gap.waitFor({ state: "detached" });
   await open.selectOption(projectId);
   await gap.waitFor();
+  const before = readFileSync(sheet, "utf8");
+  writeFileSync(sheet, before.replace(/("Reference" "R3".*?"Value" ")[^"]*/s, "$1" + "47K"));
+  await page.getByRole("button", { name: "Parts 1 gap, stale", exact: true }).waitFor();
+  writeFileSync(sheet, before);
+  await gap.waitFor();
 });

@@ -33,7 +33,7 @@ export const isRelay = told(["K"], /Relay/);
 export const isJumper = told(["JP", "NT"], /\bJumper:|\bNetTie/);
 export const isTestPoint = told(["TP"], /TestPoint/i);
 /** Holes, fiducials, heatsinks and housings. */
-export const isMechanical = told(["H", "MH", "FID"], /\bMechanical:/);
+export const isMechanical = told(["H", "MH", "FID"], /\bMechanical:|:MountingHole/);
 export const isFuse = told(["F"], /Fuse|Polyfuse/);
 
 export const isFerrite = (part: Told): boolean =>

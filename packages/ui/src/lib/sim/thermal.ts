@@ -10,9 +10,16 @@ export function heatGradient(): string {
   return `linear-gradient(to right, ${stops.join(", ")})`;
 }
 
+interface Heated {
+  tj: number | null;
+  max: number;
+}
+
 /** A junction is at least as hot as its pads, whatever its θJB gives. */
-export const junctionText = ({ tj, max }: { tj: number | null; max: number }): string =>
-  tj === null ? "—" : tj < max ? `> ${celsius(max)}` : celsius(tj);
+export const isBelowPads = ({ tj, max }: Heated): boolean => tj !== null && tj < max;
+
+export const junctionText = (part: Heated): string =>
+  part.tj === null ? "—" : isBelowPads(part) ? `> ${celsius(part.max)}` : celsius(part.tj);
 
 export const powerText = (watts: number): string =>
   watts > 0 && watts < 1 ? `${rounded(watts * 1000, 1)} mW` : `${rounded(watts, 3)} W`;

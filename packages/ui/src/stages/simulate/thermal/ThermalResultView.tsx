@@ -11,7 +11,7 @@ import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
 import { NumberTable } from "../../../analysis/NumberTable.js";
 import { Collapsed, Notice, RefChip, useLayerLabel } from "../../../kit.js";
 import { RUN_TONES } from "../../../lib/sim/runs.js";
-import { junctionText, powerText } from "../../../lib/sim/thermal.js";
+import { isBelowPads, junctionText, powerText } from "../../../lib/sim/thermal.js";
 
 export function ThermalResultView({ result, stale }: JudgedThermal) {
   const { max, parts, layers, stats, bench, left } = result;
@@ -37,7 +37,10 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
               junctionText(part),
             ])}
           />
-          <p className="small muted">Tj is the board 1 mm outside the part + W · θJB.</p>
+          <p className="small muted">
+            Tj is the board 1 mm outside the part + W · θJB
+            {parts.some(isBelowPads) && ", or more where its pads are hotter than that"}.
+          </p>
         </>
       )}
       {parts.filter(isTjTooLow).map(({ ref, tj, mean }) => (
