@@ -5,6 +5,7 @@ import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { isOutputPin } from "./classify/names.js";
 import { isFuse, isHighOhmic, isInductor, isJumper, isLed, isRes, isSwitch, isTvs } from "./roles/parts.js";
 import {
+  drawnDownAt,
   isControl,
   isNamedInput,
   isSupply,
@@ -65,7 +66,7 @@ export function powerChain(t: NetTopology): string[] {
   let best: string[] = [];
   let fewest = Number.POSITIVE_INFINITY;
   for (const entry of parts.filter((ref) => /^(?:J|P|CN|BT)\d/.test(ref))) {
-    for (const start of liveNets(t, entry).filter((net) => isSupply(t, net) && !isMade(t, net))) {
+    for (const start of liveNets(t, entry).filter((net) => isSupply(t, net) && !isMade(t, net) && !isSunk(t, net))) {
       for (const [net, way] of powerWays(start, onwards)) {
         const regulator = regulatorOn.get(net);
         if (regulator === undefined) continue;
@@ -136,6 +137,10 @@ function isMade(t: NetTopology, net: string): boolean {
   ];
   return makers.some(({ ref }) => !inputsOf(t, ref).includes(net));
 }
+
+/** Whether the current of a load comes in on a line, to a transistor or a driver: the diode across the load is no way in. */
+const isSunk = (t: NetTopology, net: string): boolean =>
+  drawnDownAt(t, net) !== undefined || t.on(net).some(({ ref, node }) => isIc(ref) && node.type === "open_collector");
 
 const isConverter = (ref: string): boolean => isIc(ref) || prefixOf(ref) === "PS";
 

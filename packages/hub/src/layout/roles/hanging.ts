@@ -9,6 +9,7 @@ import { ANALOG_PIN, fnMatches } from "../classify/names.js";
 import { farads, isCap, isConnector, isLed, isRelay, isRes, isSounder, isSwitch } from "./parts.js";
 import { FEEDBACK, type PassiveRole } from "./passives.js";
 import {
+  drawnDownAt,
   isControl,
   isSupply,
   type NetPin,
@@ -56,11 +57,7 @@ export function coilPin(t: NetTopology, ref: string): NetPin | undefined {
 export function freewheelPin(t: NetTopology, ref: string): NetPin | undefined {
   const nets = prefixOf(ref) === "D" && !partIs(t, ref, isLed) ? netsOf(t, ref) : [];
   if (nets.some(t.isGround)) return;
-  const isGrounded = (transistor: string) =>
-    pinsOfPart(t, transistor).some((pin) => !isControl(pin) && t.isGround(pin.net));
-  const switching = nets
-    .flatMap(t.on)
-    .find((pin) => prefixOf(pin.ref) === "Q" && !isControl(pin) && isGrounded(pin.ref));
+  const [switching] = nets.flatMap((net) => drawnDownAt(t, net) ?? []);
   return switching && (coilPin(t, ref) ?? switching);
 }
 

@@ -171,6 +171,17 @@ export function boostOutput(t: NetTopology, ic: string): NetPin | undefined {
 /** Whether a transistor is switched by a pin. */
 export const isControl = ({ fn }: PinRef): boolean => /^(?:G|GATE|B|BASE)\d*$/i.test(fn);
 
+/** The pin of a transistor that draws a line to ground. */
+export const drawnDownAt = (t: NetTopology, net: string): NetPin | undefined =>
+  t
+    .on(net)
+    .find(
+      (pin) =>
+        prefixOf(pin.ref) === "Q" &&
+        !isControl(pin) &&
+        pinsOfPart(t, pin.ref).some((other) => !isControl(other) && t.isGround(other.net)),
+    );
+
 /** The distance; infinite when a point is missing. */
 export const apart = (a: Point | null | undefined, b: Point | null | undefined): number =>
   a && b ? distance(a, b) : Number.POSITIVE_INFINITY;
