@@ -263,28 +263,41 @@ it("keeps the two halves of a divider together", () => {
   expect(made.ops.map(({ ref, anchor }) => `${ref} ${anchor ?? ""}`.trim())).toEqual(["U1", "R1 U1.1", "R2 R1.2"]);
 });
 
-it("stands what clamps a supply before the next part in its way", () => {
+it.each([
+  ["a linear regulator", { VIN: "D1.2 U1.1:VIN:power_in", "+5V": "U1.2:VOUT:power_out U2.1:VDD:power_in" }],
+  [
+    "a converter",
+    { VIN: "D1.2 U1.3:VIN:power_in C1.1", SW: "U1.5:SW:output L1.1", "+12V": "L1.2 C2.1 U2.1:VDD:power_in" },
+  ],
+])("stands what a supply passes on its way in between its terminal and %s", (_, fed) => {
   const nets = {
-    "+24V": "J1.1 F1.1",
+    "+48V": "J1.1 F1.1",
     FUSED: "F1.2 D1.1 D2.1",
-    VIN: "D1.2 U1.1:VIN:power_in",
-    "+5V": "U1.2:VOUT:power_out U2.1:VDD:power_in",
-    GND: "J1.2 D2.2 U1.3:GND:power_in U2.2:GND:power_in",
+    ...fed,
+    GND: "J1.2 D2.2 U1.4:GND:power_in U2.2:GND:power_in C1.2 C2.2",
   };
-  const netlist = netlistOf(nets, { D2: { value: "SMAJ33A" } });
-  const parts = standing(
-    inARow(netlist, () => 0.8),
-    { J1: "1 20" },
+  const values = { C1: { value: "10u" }, C2: { value: "22u" }, D2: { value: "SMBJ58A" } };
+  const netlist = netlistOf(nets, values);
+  const parts = inARow(
+    netlist,
+    (ref) => (/^[FDL]/.test(ref) ? 3 : 0.8),
+    (ref) => (/^[FDL]/.test(ref) ? 2 : 0),
   );
-  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
-  const { ops } = madeBy(
-    blockOps(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf({ regions }), modelsOf(netlist).rows, "r"),
+  const board = boardOf(OUTLINE, ...standing(parts, { J1: "2 20", U2: "57 5" }));
+  const box: LayoutRegion["box"] = [5, 5, 55, 22];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const { ops, notes } = madeBy(
+    blockOps(factsOf({ netlist, board }), planOf({ regions }), modelsOf(netlist).rows, "r"),
   );
-  expect(ops.flatMap(({ ref, anchor }) => (/^[DF]/.test(`${ref}`) ? `${ref} ${anchor}` : []))).toEqual([
-    "F1 J1.1",
-    "D2 F1.2",
-    "D1 F1.2",
-  ]);
+  const made = tryOut(board, ops as unknown as SpotOp[], fromBox(box), { avoid: [] }).board;
+  const padOf = (ref: string, net: string) => made.footprint(ref)!.pads.find((pad) => pad.net === net)!.at;
+  const from = (ref: string, net: string) => distance(padOf(ref, net), padOf("J1", "+48V"));
+  expect(from("F1", "+48V")).toBeLessThan(from("D2", "FUSED"));
+  expect(from("D2", "FUSED")).toBeLessThan(from("D1", "VIN"));
+  expect(from("D1", "VIN")).toBeLessThan(from("U1", "VIN"));
+  expect(distance(padOf("D2", "FUSED"), padOf("F1", "FUSED"))).toBeLessThan(5);
+  expect(distance(padOf("D1", "VIN"), padOf("U1", "VIN"))).toBeLessThan(7);
+  expect(notes.filter((note) => note.includes("the supply passes"))).toEqual([]);
 });
 
 it("takes along what waits at a connector in no region, and the places in an RF line that stay empty", () => {

@@ -341,7 +341,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
         new Map([...cores, ...(isolation?.spots ?? [])]),
         (settled) => placing().run(settled),
       );
-    const cores = hotLoops.length > 0 ? placing().cores(hotLoops) : placing().inLine();
+    const cores = hotLoops.length > 0 ? placing().cores(hotLoops, { withEntry: true }) : placing().inLine();
     const box = fromBox(region.box);
     if (board.text.length < LARGE)
       isolation = isolationOf(
@@ -350,9 +350,14 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
       );
     let best = plan(cores);
     if (cores.size > 0 && best.spilt > 0 && board.text.length < LARGE) {
-      // A row's parts then go one by one.
-      const atOneEnd = plan(placing().cores(hotLoops, true));
-      if (atOneEnd.spilt < best.spilt) best = atOneEnd;
+      const tryWith = (spots: Spots) => {
+        const other = plan(spots);
+        if (other.spilt < best.spilt) best = other;
+      };
+      // A row's parts then go one by one, as do those that a supply passes on its way in.
+      const alone = placing().cores(hotLoops);
+      if (alone.size < cores.size) tryWith(alone);
+      if (best.spilt > 0 && hotLoops.length > 0) tryWith(placing().cores(hotLoops, { pack: true }));
       // A core that is torn apart is as bad as one outside.
       const torn = hotLoops.length > 0 && best.spilt > 0 && plan(new Map());
       if (torn && torn.spilt + sum([...cores.keys()].map((ref) => areaOfPart(board, ref))) < best.spilt) best = torn;
@@ -494,6 +499,7 @@ interface Placed {
 }
 
 type Spots = ReadonlyMap<string, Spot>;
+const NOWHERE: Spots = new Map();
 
 /**
  * The designer's order as long as it fits the region; else the large parts first, if that leaves less outside. A roomy region
@@ -652,21 +658,31 @@ class Placing {
   /**
    * Where the converters' cores go, each with its share of the region round it, or packed at one end; none where there is no
    * room for it whole. If that leaves room for more cores, the regulators that they feed stay out, then the resistors that set
-   * something, then the small parts at the other pins, then the capacitors that only smooth.
+   * something, then the small parts at the other pins, then the capacitors that only smooth. `withEntry` puts what the supply
+   * passes on its way in before them: it would else find room only behind.
    */
-  cores(loops: readonly HotLoop[], pack = false): Spots {
+  cores(loops: readonly HotLoop[], { pack = false, withEntry = false } = {}): Spots {
+    const entry = withEntry ? this.#entry(loops) : NOWHERE;
+    for (const [ref, spot] of entry) this.#plan(ref, spot);
+    const start = this.#withPlanned();
     let most: Spots[] = [];
     for (const without of STAGES) {
-      const placed = most.length < loops.length ? this.#coresIn(loops, pack, without) : [];
+      const placed = most.length < loops.length ? this.#coresIn(start, loops, pack, without) : [];
       if (placed.length > most.length) most = placed;
     }
-    return new Map(most.flatMap((core) => [...core]));
+    const cores = new Map(most.flatMap((core) => [...core]));
+    if (entry.size > 0 && most.length < loops.length) {
+      for (const ref of entry.keys()) this.#planned.delete(ref);
+      const alone = this.cores(loops, { pack });
+      if (alone.size > cores.size) return alone;
+    }
+    return new Map([...entry, ...cores]);
   }
 
   /** Where parts go that have their order at a connector: the equal ones at its pins, else those in the supply's way. */
   inLine(): Spots {
     const row = this.#row();
-    return row.size > 0 ? row : this.#entry();
+    return row.size > 0 ? row : this.#entry([]);
   }
 
   /** Where equal parts go that carry heavy lines of a connector beside the region; none where there is no room for them so. */
@@ -685,26 +701,43 @@ class Placing {
     return spots && [...spots].every(([ref, spot]) => this.#isFree(ref, spot)) ? spots : new Map();
   }
 
-  /** Where what a supply passes on its way in goes, in a region without chips; none where there is no room for it so. */
-  #entry(): Spots {
+  /** Where what a supply passes on its way in goes; none where there is no room for it so. */
+  #entry(loops: readonly HotLoop[]): Spots {
     const { t } = this.shared;
-    const refs = this.#supplyWay([...this.#toPlace]);
-    const chain = this.#chain;
-    const source = this.#footprints.get(chain[chain.indexOf(refs[0]!) - 1] ?? "");
-    if (refs.length < 2 || this.#refs.some(isIc) || !source || !this.#stands(source.reference)) return new Map();
-    const last = refs.findLast((ref) => chain.includes(ref))!;
-    const fed = chain[chain.indexOf(last) + 1] ?? last;
+    const entry = this.#wayIn(loops);
+    if (!entry) return NOWHERE;
+    const { refs, source, last, fed } = entry;
     const pin = pinsOfPart(t, fed).find(({ net }) => !t.isGround(net) && netsOf(t, last).includes(net))!;
     const boxed = (part: FootprintInfo) => ({ part, box: boxTaken(this.board, part)! });
     const spots = entrySpots({
       source: boxed(source),
       parts: refs.map((ref) => boxed(this.#footprints.get(ref)!)),
-      to: this.#stands(fed) ? this.#pointOf(pin) : this.#otherRegionOf(fed),
+      to: this.#canAnchor(pin) ? this.#pointOf(pin) : (this.#otherRegionOf(fed) ?? centreOf(this.#box)),
       room: this.#box,
       blockers: inTheWay(this.board, refs[0]!, this.#toPlace, CORE_GAP),
       isGround: t.isGround,
     });
-    return [...spots].every(([ref, spot]) => this.#isFree(ref, spot)) ? spots : new Map();
+    return [...spots].every(([ref, spot]) => this.#isFree(ref, spot)) ? spots : NOWHERE;
+  }
+
+  /**
+   * The parts that a supply passes, if there are several, between one that stands and the first chip or converter. None before
+   * a chip of the region that stays: its own parts come first then, and these find their places on the way to it.
+   */
+  #wayIn(loops: readonly HotLoop[] = []) {
+    const chain = this.#chain;
+    const end = chain.findIndex((ref) => isIc(ref) || loops.some(({ refs }) => refs.has(ref)));
+    const chip = chain[end];
+    const isHere = chip !== undefined && this.#refs.includes(chip);
+    if (isHere && (!this.#toPlace.has(chip) || this.#keepsPlace(chip) || this.board.text.length >= LARGE)) return;
+    const way = end < 0 ? chain : chain.slice(0, end);
+    const refs = this.#supplyWay([...this.#toPlace]).filter((ref) =>
+      way.includes(this.#isClamp(ref) ? this.#feederOf(ref)! : ref),
+    );
+    const source = this.#footprints.get(chain[chain.indexOf(refs[0]!) - 1] ?? "");
+    if (refs.length < 2 || !source || !this.#stands(source.reference)) return;
+    const last = refs.findLast((ref) => chain.includes(ref))!;
+    return { refs, source, last, fed: chain[chain.indexOf(last) + 1] ?? last };
   }
 
   /** A part's lines with wide tracks to connectors that stand. */
@@ -753,9 +786,10 @@ class Placing {
     return weight > 0 ? [mean(0), mean(1)] : [this.#box.x2, this.#box.y2];
   }
 
-  #coresIn(loops: readonly HotLoop[], pack: boolean, without: (typeof STAGES)[number]): Spots[] {
+  #coresIn(start: BoardFile, loops: readonly HotLoop[], pack: boolean, without: (typeof STAGES)[number]): Spots[] {
     this.#done.clear();
-    let board = this.board;
+    for (const ref of this.#planned.keys()) this.#done.add(ref);
+    let board = start;
     return loops.flatMap((whole) => {
       const more = [...(without === "all" ? [] : whole.smoothing), ...(without === "nothing" ? whole.fed : [])];
       const smoothing = more.filter(({ ref }) => this.#waits(ref));
@@ -873,6 +907,12 @@ class Placing {
   run(settled: Spots = new Map()): Placed {
     const notes = this.#notes;
     for (const [ref, spot] of settled) this.#put(ref, spot);
+    const entry = this.#wayIn();
+    const left = entry?.refs.filter((ref) => this.#waits(ref)) ?? [];
+    if (left.length > 0)
+      notes.push(
+        `${left.join(", ")} found no room between ${entry!.source.reference} and ${entry!.fed} in the order in which the supply passes them: see where they stand.`,
+      );
     for (const ref of this.#refs)
       if (!this.#footprints.has(ref)) notes.push(`${ref} is not on the board; sync brings it.`);
     // What the plan gives to a chip's pin goes there.
@@ -1142,6 +1182,10 @@ class Placing {
 
   #put(ref: string, spot: Spot): void {
     this.#ops.push(placeOp(ref, spot));
+    this.#plan(ref, spot);
+  }
+
+  #plan(ref: string, spot: Spot): void {
     this.#planned.set(ref, spot);
     this.#done.add(ref);
   }
@@ -1470,7 +1514,8 @@ class Placing {
       else if (!this.#isRail(net)) others = this.#beyond(net, ref);
       if (t.isGround(net)) return [];
       const known = (point: Point | null) => point !== null;
-      let targets = others.map((other) => (this.#stands(other.ref) ? this.#pointOf(other) : null)).filter(known);
+      const isThere = ({ ref }: NetPin) => this.#stands(ref) || (this.#planned.has(ref) && this.#chain.includes(ref));
+      let targets = others.map((other) => (isThere(other) ? this.#pointOf(other) : null)).filter(known);
       if (targets.length === 0) targets = others.map((other) => this.#otherRegionOf(other.ref)).filter(known);
       if (targets.length === 0 && feeding.length > 0) targets = [this.#sourceOf(ref)].filter(known);
       if (targets.length === 0) return [];
