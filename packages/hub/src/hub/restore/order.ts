@@ -63,7 +63,10 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
     filesIn(stepsOf(originOf(undoneIn(undo), later))).some((path) => files.includes(path)),
   );
   const [first] = since.map((undo) => startOf(undo, start)).sort((a, b) => a.at - b.at);
-  if (!first?.before || since.some(isInPart) || madeBy(since.at(-1)!, asked)) return null;
+  // What stays of others was in somebody's way, and would be here, too. Of the change itself, the rest can go all the same.
+  const isOwn = (undo: RestoreRecord) => !again && keyOf(originOf(undoneIn(undo), later)) === keyOf(change);
+  const leavesSome = since.some((undo) => isInPart(undo) && !isOwn(undo));
+  if (!first?.before || leavesSome || madeBy(since.at(-1)!, asked)) return null;
 
   const out = new Map<string, Change>();
   for (const undo of since) {
