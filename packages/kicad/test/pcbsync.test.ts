@@ -144,6 +144,13 @@ test("a change of fields and flags can be taken out of a board that went on, and
     [part(old), part(old, note), part(old, anew), true],
   ] as const)
     expect(withoutFieldChange(here, ...lessDecidedSince(here, was, is))).toBe(stays ? here : null);
+  const placed = (y: number, value: string) =>
+    sheet(
+      `(symbol\n\t\t(at 1 ${y})\n\t\t(uuid "r1")\n\t\t(property "Value" "${value}"\n\t\t\t(at 1 ${y + 1})\n\t\t)\n\t)`,
+    );
+  const elsewhere = placed(9, "1k");
+  const value = lessDecidedSince(elsewhere, placed(1, "10k"), placed(2, "1k"));
+  expect(withoutFieldChange(elsewhere, ...value)).toBe(placed(9, "10k"));
   // A datasheet that came since is the new part's, if there is one.
   type Diode = [value: string, mpn: string];
   const diode = ([value, mpn]: Diode, datasheet = "") => {

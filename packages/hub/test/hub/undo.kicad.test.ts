@@ -18,6 +18,7 @@ import {
   BOARD,
   demo,
   draw,
+  FILLS,
   files,
   give,
   PRO,
@@ -237,23 +238,40 @@ it("names the chat that stands in the way, and not the one whose change it is, w
   );
 });
 
-it("takes two replies of one time back, one of which gave a value and part number again that the other had changed", async () => {
+it.each([
+  ["", false],
+  [", after the rest of the other", true],
+])("takes two replies of one time back, one of which went on with the other's parts%s", async (_, isApart) => {
   const scene = await demo();
   const { hub, projectId } = scene;
-  const start = files(scene);
+  const drawn = () => ({ ...files(scene), [BOARD]: text(scene, BOARD).replace(FILLS, "") });
+  const start = drawn();
+  const place = () => /\n\t\t(\(at [^)]*\))(?:(?!\n\t\)).)*?"Reference" "C201"/s.exec(text(scene, BOARD))![1];
+  const places = [place()];
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  for (const [chat, value] of [[one, "1"] as const, [two, "2"] as const, [one, "3"] as const])
-    await chat.edit(AMP, { op: "set_fields", target: "R201", fields: { Value: value, MPN: `M${value}` } });
+  for (const [chat, fields] of [
+    [one, { Value: "1", MPN: "M1" }] as const,
+    [two, { Value: "2", MPN: "M2" }] as const,
+    [one, { MPN: "M3" }] as const,
+  ]) {
+    await chat.edit(AMP, { op: "set_fields", target: "R201", fields });
+    await chat.draw({ op: "move", ref: "C201", by: [0, 0.01], tracks: "leave" });
+    places.push(place());
+  }
+  if (isApart) await two.edit(AMP, give("R202"));
   const [first, second] = [await one.stop(), await two.stop()];
-  const undo = ({ to, after }: typeof first) => hub.restore(projectId, to, { after, undo: true });
-  await expect(undo(second)).rejects.toThrow("(R201 and R301 by chat “One”). Undo that first");
+  const undo = ({ to, after }: typeof first, partly = false) =>
+    hub.restore(projectId, to, { after, undo: true, partly });
+  if (isApart) expect(await undo(second, true)).toMatchObject({ items: expect.arrayContaining(["R201", "C201"]) });
+  else await expect(undo(second)).rejects.toThrow("(R201, C201 and 1 more by chat “One”). Undo that first");
   expect(await undo(first)).toMatchObject({ ok: true });
   for (const file of [AMP, BOARD])
     expect(text(scene, file)).toMatch(
       /"Reference" "R201"(?:(?!"Reference").)*"Value" "2"(?:(?!"Reference").)*"MPN" "M2"/s,
     );
+  expect(place()).toBe(places[2]);
   expect(await undo(second)).toMatchObject({ ok: true });
-  expect(files(scene)).toEqual(start);
+  expect(drawn()).toEqual(start);
 });
 
 it.each([

@@ -2,7 +2,7 @@
 // depends on these: a part's place, its copper and its wires are another matter.
 import { isSourcingField } from "@gavrovesk/protocol/fabs";
 import { sameValue, tellsPart } from "@gavrovesk/protocol/partvalue";
-import { atomsOf, type CstList, type CstNode, firstOf, glance, parseCst, textOf } from "../cst.js";
+import { atomsOf, type CstList, type CstNode, child, childrenOf, firstOf, glance, parseCst, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { toForm } from "../format.js";
 
@@ -29,11 +29,12 @@ export function withoutFieldChange(text: string, before: string, after: string):
 }
 
 /**
- * A change, `before` and `after` it, less what others have decided anew in the `text` since: they gave a field yet another
- * value, or removed the field or the part. Taken out, it leaves that. A part number goes with the rest of the part as they saw
- * it: it only stays where they decided anew all that the change said of which part is bought.
+ * A change, from `start` to `end`, less what others have decided anew in the `text` since: they gave a field yet another value,
+ * put the part elsewhere, or removed the field or the part. Taken out, it leaves that. A part number goes with the rest of the
+ * part as they saw it: it only stays where they decided anew all that the change said of which part is bought.
  */
-export function lessDecidedSince(text: string, before: string, after: string): [before: string, after: string] {
+export function lessDecidedSince(text: string, start: string, end: string): [before: string, after: string] {
+  const [before, after] = lessPlacedSince(text, start, end);
   const [now, old] = [text, before].map((each) => partsIn(each)) as [Parts, Parts];
   const [was, is] = [new TextEdit(before), new TextEdit(after)];
   for (const [id, made] of partsIn(after)) {
@@ -59,6 +60,36 @@ export function lessDecidedSince(text: string, before: string, after: string): [
     }
   }
   return [was.apply(), is.apply()];
+}
+
+/** The same of the places of parts alone. On a sheet, fields have places of their own, which go with the part's. */
+function lessPlacedSince(text: string, before: string, after: string): [before: string, after: string] {
+  const [now, old] = [text, before].map((each) => partsIn(each)) as [Parts, Parts];
+  const [was, is] = [new TextEdit(before), new TextEdit(after)];
+  for (const [id, made] of partsIn(after)) {
+    const [left, first] = [now.get(id), old.get(id)];
+    if (!left || !first || textOf(before, first) === textOf(after, made)) continue;
+    const [here, then, since] = [placesOf(text, left), placesOf(before, first), placesOf(after, made)];
+    if (new Set([here, then, since].map((places) => places.get("")?.text)).size < 3) continue;
+    for (const [edit, places] of [[was, then] as const, [is, since] as const])
+      for (const [name, { node }] of places) if (here.has(name)) edit.replace(node, here.get(name)!.text);
+  }
+  return [was.apply(), is.apply()];
+}
+
+/** Where a part stands, under no name, and its fields. */
+function placesOf(text: string, part: CstList): ReadonlyMap<string, Words> {
+  const own = glance(part);
+  const lists = [
+    ["", own] as const,
+    ...childrenOf(own, "property").map((list) => [atomsOf(list)[0] ?? "", list] as const),
+  ];
+  return new Map(
+    lists.flatMap(([name, list]) => {
+      const node = child(list, "at");
+      return node ? [[name, { node, text: textOf(text, node) }] as const] : [];
+    }),
+  );
 }
 
 /**

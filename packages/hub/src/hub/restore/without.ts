@@ -166,8 +166,8 @@ export async function fileWithout(
 }
 
 /**
- * Whether all that others made of a change in between, the change made anew after that: without its later parts, these things
- * are as others had them.
+ * Whether the change went on with all things that others had changed in between: without its later parts, these are as others
+ * had them.
  * @param text the file, and what is `left` of it without the later parts
  */
 async function isAgain(
@@ -178,7 +178,7 @@ async function isAgain(
   after: string,
 ): Promise<boolean> {
   if (kind === "pro" || text === left) return false;
-  const items = await inTheWay(kind, left, before, after);
+  const items = (await inTheWay(kind, left, before, after)).map((item) => ({ ...item, parts: [] }));
   return items.length > 0 && (await differingIn(kind, text, left, items)).length === items.length;
 }
 
