@@ -123,24 +123,30 @@ function sourceOf(
   const footprint = footprints.find(({ reference }) => reference === ref);
   if (!footprint) throw new Error(`No footprint ${ref} on the board`);
   const layer = footprint.side === "back" ? names.length - 1 : 0;
-
-  const byNumber = new Map<string, { rings: Ring[]; isHeatsink: boolean }>();
-  for (const { number, layers, rings, isHeatsink } of copperPads(footprint)) {
-    if (!layers.includes(names[layer]!)) continue;
-    const known = byNumber.get(number);
-    byNumber.set(number, { rings: [...(known?.rings ?? []), ...rings], isHeatsink: known?.isHeatsink || isHeatsink });
-  }
-  const groups = [...byNumber.values()].sort((a, b) => areaOf(b.rings) - areaOf(a.rings));
-  const [largest, second] = groups;
-  if (!largest) throw new Error(`${ref} has no copper pads on ${names[layer]}`);
-  const standsOut = second && areaOf(largest.rings) >= 2 * areaOf(second.rings);
-  const exposed = groups.find(({ isHeatsink }) => isHeatsink) ?? (standsOut ? largest : null);
+  const { groups, exposed } = padsByNumber(footprint, names[layer]!);
+  if (groups.length === 0) throw new Error(`${ref} has no copper pads on ${names[layer]}`);
   const others = groups.filter((group) => group !== exposed).flatMap(({ rings }) => rings);
   const share = areaOf(others) > 0 ? EXPOSED : 1;
   const pads = exposed
     ? [...sharing(exposed.rings, share), ...sharing(others, 1 - share)]
     : others.map((ring) => ({ shape: [ring] }));
   return { id: ref, watts, layer, pads };
+}
+
+/** A part's pads on a layer, those of one number together, and those among them that take most of its heat. */
+export function padsByNumber(footprint: FootprintInfo, layer: string) {
+  const byNumber = new Map<string, { number: string; rings: Ring[]; isHeatsink: boolean }>();
+  for (const { number, layers, rings, isHeatsink } of copperPads(footprint)) {
+    if (!layers.includes(layer)) continue;
+    const known = byNumber.get(number);
+    const all = [...(known?.rings ?? []), ...rings];
+    byNumber.set(number, { number, rings: all, isHeatsink: known?.isHeatsink || isHeatsink });
+  }
+  const groups = [...byNumber.values()].sort((a, b) => areaOf(b.rings) - areaOf(a.rings));
+  const [largest, second] = groups;
+  const standsOut = largest && second && areaOf(largest.rings) >= 2 * areaOf(second.rings);
+  const exposed = groups.find(({ isHeatsink }) => isHeatsink) ?? (standsOut ? largest : null);
+  return { groups, exposed };
 }
 
 const areaOf = (rings: readonly Ring[]) => rings.reduce((sum, ring) => sum + polygonArea(ring), 0);

@@ -54,6 +54,7 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
         from: power.parts[i]!.from,
         layer: layers[part.layer]!.name,
         at: part.at,
+        ...(part.onSpokes && { onSpokes: true }),
       }))
       .filter(({ ref }) => !refs.includes(ref)),
     stats: {

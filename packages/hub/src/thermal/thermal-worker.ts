@@ -7,7 +7,8 @@ import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
 import { cellAt, gridOver } from "@gavrovesk/thermal/grid";
 import { solveThermal, type ThermalSolve } from "@gavrovesk/thermal/solve";
 import { handOver } from "../threads/crossing.js";
-import { type HeatedPart, type ModelOptions, partBox, thermalInput } from "./model.js";
+import { type HeatedPart, type ModelOptions, padsByNumber, partBox, thermalInput } from "./model.js";
+import { isOnSpokes } from "./spokes.js";
 import type { ThermalStack } from "./stack.js";
 import { takenHash } from "./taken.js";
 
@@ -31,6 +32,8 @@ export interface PartHeat {
   /** The board 1 mm outside it. */
   edge: number;
   tj: number | null;
+  /** Whether thermal spokes join its exposed pad to a pour. */
+  onSpokes: boolean;
 }
 
 export interface BoardSolve extends Pick<ThermalSolve, "grid" | "layers" | "max" | "stats" | "left"> {
@@ -75,6 +78,7 @@ export function solveBoard(
     );
     const edge = ringMean(grid, layers[layer]!.t, ring) ?? mean;
     const { thetaJB } = job.parts[i]!;
+    const { exposed } = padsByNumber(footprint, input.layers[layer]!.name);
     return {
       ref,
       watts,
@@ -84,6 +88,7 @@ export function solveBoard(
       max,
       edge,
       tj: thetaJB === undefined ? null : edge + watts * thetaJB,
+      onSpokes: exposed !== null && isOnSpokes(board, footprint, exposed.number),
     };
   });
   const heated = parts.flatMap(({ ref, watts }) => (watts > 0 ? ref : []));

@@ -7,6 +7,7 @@ import { rampAt } from "@gavrovesk/hub/heatmap";
 import { describeThermal } from "@gavrovesk/hub/mcp/thermal-tools/describe";
 import type { ThermalCase, ThermalServiceHost } from "@gavrovesk/hub/thermal/host";
 import { ThermalService } from "@gavrovesk/hub/thermal/service";
+import { isOnSpokes } from "@gavrovesk/hub/thermal/spokes";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { childrenOf, textOf } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
@@ -14,7 +15,7 @@ import type { EventBody } from "@gavrovesk/protocol/events";
 import { distance } from "@gavrovesk/protocol/point";
 import { createCanvas, loadImage } from "@napi-rs/canvas";
 import { expect, it } from "vitest";
-import { copyOf, scratch } from "../../../../testing/kicad.js";
+import { copyOf, DEMOS, scratch } from "../../../../testing/kicad.js";
 
 const CHAT = { ...PERSON_CONTEXT, threadId: "chat", turnId: "turn" };
 const ONE_WATT = { ref: "U1", watts: 1, thetaJB: 20 };
@@ -79,6 +80,9 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
   );
   const tooLow = { ...still, parts: still.parts.map((part) => ({ ...part, tj: part.mean - 1 })) };
   expect(describeThermal(tooLow, "Busy", false)).toContain("Warning: U1’s Tj is too low");
+  expect(describeThermal(still, "Busy", false)).not.toContain("spokes");
+  const spoked = { ...still, parts: still.parts.map((part) => ({ ...part, onSpokes: true })) };
+  expect(describeThermal(spoked, "Busy", false)).toContain("Thermal spokes join the exposed pad of U1 to the pour");
   expect((await thermal.run("p", "TH-2", PERSON_CONTEXT)).max.t).toBeLessThan(still.max.t - 5);
   // KiCad 10 saves the same items in another order, and a part's value is no copper.
   const track = textOf(board.text, childrenOf(board.root, "segment")[0]!);
@@ -105,6 +109,18 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
 
   host.read = async () => ({ doc, invalid: { error: "cut short" } });
   expect(await thermal.latest("p")).toMatchObject({ name: "Busy" });
+});
+
+it("tells the exposed pads that KiCad has joined to their pour by spokes", () => {
+  const file = join(DEMOS, "tiny_tapeout/tinytapeout-demo.kicad_pcb");
+  const text = readFileSync(file, "utf8");
+  const isTold = (text: string) => {
+    const board = new BoardFile(file, text);
+    return isOnSpokes(board, board.footprint("U6")!, "57");
+  };
+  const solidPads = text.replace(/(?=\(net \d+ "GND"\)\s+\(pinfunction)/g, "(zone_connect 2) ");
+  const solidZones = text.replace(/\(connect_pads(?=\s+\(clearance)/g, "(connect_pads yes");
+  expect([text, solidPads, solidZones].map(isTold)).toEqual([true, false, false]);
 });
 
 it("does not call a part cool that lies outside the outline", async () => {

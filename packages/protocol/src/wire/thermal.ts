@@ -56,6 +56,8 @@ export interface ThermalPart {
   from: "case" | "bench";
   layer: string;
   at: Point;
+  /** Thermal spokes join its exposed pad to a pour. */
+  onSpokes?: boolean;
 }
 
 /** `stale` says that the board, the case or its bench has changed since. */

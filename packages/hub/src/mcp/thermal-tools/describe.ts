@@ -2,6 +2,7 @@
 
 import { digits } from "@gavrovesk/protocol/spice";
 import type { StackupPly } from "@gavrovesk/protocol/stackup";
+import { firstFew } from "@gavrovesk/protocol/text";
 import { celsius as c, degrees, hottestFirst, isTjTooLow } from "@gavrovesk/protocol/thermal";
 import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { table } from "../design.js";
@@ -16,6 +17,7 @@ export function describeThermal(result: ThermalResult, name: string, stale: bool
     ...(stale ? ["The board or the case has changed since this solve: run thermal_run again."] : []),
     partsTable(result),
     ...result.parts.filter(isTjTooLow).map(tooLow),
+    ...onSpokes(result.parts.flatMap((part) => (part.onSpokes ? part.ref : []))),
     `Layers: ${layers.map((layer) => `${layer.name} ${degrees(layer.min)}–${c(layer.max)}`).join(", ")}.`,
     `Stack (from KiCad): ${plies.map(plyText).join(" · ")}.`,
     `${grid}, ${(stats.ms / 1000).toFixed(1)} s; energy balance within ${(stats.balance * 100).toPrecision(2)} %.`,
@@ -27,6 +29,14 @@ export function describeThermal(result: ThermalResult, name: string, stale: bool
 /** θJB is measured on a board with planes; with little copper the pads are far warmer than the board beside them. */
 const tooLow = ({ ref, mean }: ThermalPart) =>
   `Warning: ${ref}’s Tj is too low: its junction is hotter than the board under its pads (${c(mean)}). Its θJB does not hold on this copper.`;
+
+const onSpokes = (refs: readonly string[]): string[] => {
+  if (refs.length === 0) return [];
+  const pads = `the exposed ${refs.length === 1 ? "pad" : "pads"} of ${firstFew(refs, 8, ", ")}`;
+  return [
+    `Thermal spokes join ${pads} to the pour, and hold heat back. A pad is joined solidly by its own setting in KiCad (Pad Properties, Pad connection: Solid), or by a zone whose connect is "solid".`,
+  ];
+};
 
 const partsTable = ({ parts, bench }: ThermalResult) =>
   table(

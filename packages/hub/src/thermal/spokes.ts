@@ -1,0 +1,35 @@
+// Finds exposed pads that thermal spokes join to their pours. Most of KiCad's footprints ask for a solid joint there; the others
+// leave it to the zone, whose spokes are for pads that an iron must heat.
+
+import { type BoardFile, expandLayers, type FootprintInfo, padShape } from "@gavrovesk/kicad/board";
+import { atomsOf, child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
+import { boxOfShape, segmentShape } from "@gavrovesk/kicad/route";
+import { someEdge } from "@gavrovesk/kicad/spatial";
+import { type Pour, poursOf } from "@gavrovesk/kicad/zones";
+
+/** How KiCad writes a pad's or footprint's own joint to zones; the zone decides where there is none. */
+const THERMAL = "1";
+const INHERITED = "-1";
+
+/** Whether this is so of one of the footprint's SMD pads of a number. */
+export function isOnSpokes(board: BoardFile, footprint: FootprintInfo, number: string): boolean {
+  const node = glance(footprint.node);
+  const lists = childrenOf(node, "pad");
+  return footprint.pads.some((pad, i) => {
+    if (pad.number !== number || pad.type !== "smd" || !pad.net) return false;
+    const own = [lists[i]!, node].map((list) => firstOf(list, "zone_connect") ?? INHERITED);
+    const joint = own.find((each) => each !== INHERITED);
+    const shape = padShape(footprint, lists[i]!);
+    const box = boxOfShape(shape);
+    // A spoke runs on into its pad, while a solid fill covers that.
+    const isReached = ({ fills }: Pour) =>
+      expandLayers(pad.layers).some((layer) =>
+        fills.get(layer)?.some((polygon) => someEdge(polygon, box, (a, b) => segmentShape(a, b, shape) === 0)),
+      );
+    return poursOf(board, pad.net).some(
+      (pour) => (joint === undefined ? hasSpokes(pour) : joint === THERMAL) && isReached(pour),
+    );
+  });
+}
+
+const hasSpokes = ({ node }: Pour): boolean => atomsOf(child(glance(node), "connect_pads")).length === 0;
