@@ -1447,12 +1447,13 @@ it("moves a part a little that leaves a pin beside it no way out", () => {
   const column = (net: string, x: number, from: number, count: number, size: number) =>
     Array.from({ length: count }, (_, i): [string, string, number] => [net, `${x} ${from + i * size}`, size]);
   const pins = ["A", "B", "OUT", "D"].map((net, i): [string, string, number] => [net, `0 ${1.27 * i}`, 0.6]);
-  const board = boardOf(
+  const items = [
     OUTLINE,
     part("U1", "20 20", ...pins, ...column("GND", 1.2, -0.6, 5, 1.3)),
     part("D1", "18.05 20", ...column("X", 0, -0.1, 3, 2)),
     part("C1", "26 28", ["OUT", "0 0"]),
-  );
+  ];
+  const board = boardOf(...items);
   const layout = planOf({ classes: [row("out", "signal", ["OUT"], { width: 0.9 })] });
   const drawn = { layout, settings: copperSettings(layout, null) };
   const opened = editItems(board, openingOps(board, ["D1"], drawn) as Parameters<typeof editItems>[1], {}).board;
@@ -1461,6 +1462,29 @@ it("moves a part a little that leaves a pin beside it no way out", () => {
     [],
   ]);
   expect(distance(opened.footprint("D1")!.at, [18.05, 20])).toBeLessThan(1.6);
+  // It would lose its tracks, which the call may not have asked for.
+  const routed = boardOf(...items, track("X", "18.05 20", "10 20"));
+  expect(openingOps(routed, ["D1"], drawn)).toEqual([]);
+});
+
+it("leaves the parts that have tracks where others of their block wait, unless the call says what becomes of these", () => {
+  const nets = { VDD: "U1.1:VDD:power_in C1.1 C2.1", OUT: "U1.2:OUT R1.1", GND: "U1.3:GND:power_in C1.2 C2.2 R1.2" };
+  const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "10u" } });
+  const parts = inARow(netlist, () => 0.8);
+  const placed = { U1: "40 12", C1: "30 12", C2: "30 20" };
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
+  const tracks = [track("VDD", "37.5 10.1", "29.2 12"), track("VDD", "29.2 12", "29.2 20")];
+  const made = (more: Parameters<typeof blockOps>[4], at: Record<string, string> = placed) => {
+    const board = boardOf(OUTLINE, ...standing(parts, at), ...tracks);
+    const { ops, notes } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions }), [], "r", more));
+    return { refs: sortedNames(ops.map(({ ref }) => `${ref}`)), notes };
+  };
+  expect(made({})).toEqual({
+    refs: ["R1"],
+    notes: ['C1, C2, U1 stay where they are, with their tracks; tracks: "remove" has all placed anew.'],
+  });
+  expect(made({ also: ["C2"] }).refs).toEqual(["C2", "R1"]);
+  expect(made({ tracks: "remove" }).refs).toContain("C2");
 });
 
 it("tells which of a block's parts stand too far from their pins, but not from those of a chip that waits", () => {

@@ -95,7 +95,7 @@ function expand(
     case "place_block":
       return survey.askOnce(PLACE, named<typeof place.blockOps>("blockOps"), layout, [
         call.region,
-        { antennas, reasoned, also: call.also ?? [] },
+        { antennas, reasoned, also: call.also ?? [], tracks: call.tracks },
       ]);
     case "replicate":
       return survey.askOnce(PLACE, named<typeof place.replicateOps>("replicateOps"), layout, [call.from, call.to]);

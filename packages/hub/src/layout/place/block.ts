@@ -16,8 +16,8 @@ import { greatest, groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
-import { standsAt } from "../../design/pcbops/items.js";
-import type { PlaceInOp, PlaceNearOp } from "../../design/pcbops/types.js";
+import { copperOn, standsAt } from "../../design/pcbops/items.js";
+import type { PlaceInOp, PlaceNearOp, Tracks } from "../../design/pcbops/types.js";
 import { copperGoing } from "../../em/arms.js";
 import { type BoardBlock, type BoardModel, blockSlug, WEIGHT } from "../blocks.js";
 import { padOn } from "../checks/placed.js";
@@ -144,6 +144,8 @@ interface Known {
   /** Parts that the same call placed for a reason, and those that are to be placed anew all the same. */
   reasoned?: readonly string[];
   also?: readonly string[];
+  /** What the call says becomes of the tracks of parts that move. */
+  tracks?: Tracks | undefined;
 }
 
 export function blockOps(
@@ -151,7 +153,7 @@ export function blockOps(
   recorded: LayoutRecord,
   proposal: readonly ProposedClass[],
   id: string,
-  { antennas = [], reasoned = [], also = [] }: Known = {},
+  { antennas = [], reasoned = [], also = [], tracks }: Known = {},
 ): Expansion {
   const { board } = facts;
   const model = modelFrom(facts, recorded, proposal);
@@ -186,7 +188,7 @@ export function blockOps(
       (ref) => !also.includes(ref),
     ),
   );
-  const site = { facts, layout, proposal, board, model, region, regionOf, antennas, meant, also };
+  const site = { facts, layout, proposal, board, model, region, regionOf, antennas, meant, also, tracks };
   const { notes, ...rest } = arranged(site, members);
   return { ...rest, notes: [...notes, ...lentNotes(lent)] };
 }
@@ -249,6 +251,7 @@ interface Site {
   meant: ReadonlySet<string>;
   /** The parts that the call names to be placed anew. */
   also: readonly string[];
+  tracks: Known["tracks"];
   /** Keeps parts off the tracks that stay. */
   offCopper?: OffCopper | undefined;
   /** Of parts on two grounds that nothing joins. */
@@ -262,6 +265,8 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   const pinned = pinnedParts(given.board, layout);
   const { left, called } = leftInPlace(given, members, pinned);
   for (const ref of left) pinned.add(ref);
+  const routed = keepingTracks(given, refs, pinned);
+  for (const ref of routed) pinned.add(ref);
   const offCopper = offTracks(
     given,
     refs.filter((ref) => !pinned.has(ref)),
@@ -292,13 +297,16 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   // A copy that reaches over its region's edge would be repeated onto its neighbour.
   const isCopy = members.some(({ copies }) => copies !== null);
   const avoid = layout.regions.filter((other) => isCopy || other !== region).map(({ box }) => fromBox(box));
-  const held = refs.filter((ref) => pinned.has(ref) && !left.has(ref) && partsOf(board).has(ref));
+  const held = refs.filter(
+    (ref) => pinned.has(ref) && !left.has(ref) && !routed.includes(ref) && partsOf(board).has(ref),
+  );
   const answer = ({ ops, notes }: Placed): Expanded => ({
     ops: [...recorded, ...flips, ...guards, ...ops],
     notes: [
       ...notes,
       ...alongNotes(along),
       ...stayingNotes(held, [...left], refsOf(planned), refsOf(cards)),
+      ...routedNotes(routed),
       ...calledNotes(called),
     ],
     ...(hotLoops.length > 0 && { hotLoops }),
@@ -404,6 +412,20 @@ function leftInPlace(
   return { left, called: put.filter((ref) => !left.has(ref)) };
 }
 
+/**
+ * The parts that would lose their tracks to others which wait for their places, though the call says nothing of tracks: a block
+ * that is routed gets a new part without being placed anew.
+ */
+function keepingTracks(
+  { board, also, tracks }: Omit<Site, "offCopper">,
+  refs: readonly string[],
+  pinned: ReadonlySet<string>,
+): string[] {
+  const free = refs.filter((ref) => partsOf(board).has(ref) && !pinned.has(ref) && !also.includes(ref));
+  if (tracks !== undefined || hasPlaces(board, free)) return [];
+  return free.filter((ref) => hasPlaces(board, [ref]) && copperOn(board, ref) > 0);
+}
+
 /** Whether a part stands at a pin of one of these parts that it may serve. */
 function standsAtOne(known: PlacementFacts, part: string, isOne: (ref: string) => boolean): boolean {
   const { t, pad } = known;
@@ -452,6 +474,13 @@ const alongNotes = (refs: readonly string[]): string[] =>
   refs.length > 0
     ? [
         `${refs.join(", ")} of another region ${refs.length === 1 ? "is" : "are"} placed as well: what protects lines that lead here stands in them, at their connector.`,
+      ]
+    : [];
+
+const routedNotes = (refs: readonly string[]): string[] =>
+  refs.length > 0
+    ? [
+        `${firstFew(refs, 8, ", ")} ${stay(refs)}, with ${refs.length > 1 ? "their" : "its"} tracks; tracks: "remove" has all placed anew.`,
       ]
     : [];
 
@@ -634,7 +663,7 @@ class Placing {
       offCopper,
       isolation,
       also,
-    }: Omit<Site, "facts" | "proposal" | "antennas" | "meant">,
+    }: Omit<Site, "facts" | "proposal" | "antennas" | "meant" | "tracks">,
     private readonly members: readonly BoardBlock[],
     private readonly shared: PlacementFacts,
     staying: ReadonlySet<string>,

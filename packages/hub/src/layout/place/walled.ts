@@ -9,6 +9,7 @@ import { sum } from "@gavrovesk/protocol/lists";
 import { distance, offset } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../../design/copper/types.js";
 import { rulesOf } from "../../design/copper.js";
+import { copperOn } from "../../design/pcbops/items.js";
 import type { PlaceOp } from "../../design/pcbops/types.js";
 import { padsByNet, partsOf } from "../checks/survey.js";
 import { overlaps } from "../floorplan/boxes.js";
@@ -46,14 +47,15 @@ export const walledNotes = (board: BoardFile, placed: readonly string[], drawn: 
 
 /**
  * What turns small parts round, or moves them a little, where that gives the pins beside them their ways out. One whose place
- * the plan records stays there.
+ * the plan records stays there, and so does one that has tracks.
  */
 export function openingOps(start: BoardFile, placed: readonly string[], drawn: Drawn): PlaceOp[] {
   if (start.text.length >= LARGE) return [];
   const planned = drawn.layout.anchors.flatMap(({ ref, position }) => (position ? ref : []));
   let board = start;
   return walledIn(start, placed, drawn).flatMap(({ by }) => {
-    const isFree = !planned.includes(by) && partsOf(board).get(by)!.pads.length <= FEW_PADS;
+    const isFree =
+      !planned.includes(by) && partsOf(board).get(by)!.pads.length <= FEW_PADS && copperOn(board, by) === 0;
     const spot = isFree && openSpot(board, by, drawn);
     if (!spot) return [];
     board = withPart(board, by, spot);
