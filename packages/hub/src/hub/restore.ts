@@ -37,7 +37,7 @@ import { tellSaved } from "./outside.js";
 import { errorsAgain } from "./restore/again.js";
 import { bringAlong } from "./restore/along.js";
 import { partsLeftApart } from "./restore/apart.js";
-import { finishBoard } from "./restore/board.js";
+import { type Finished, finishBoard } from "./restore/board.js";
 import { undoFirst } from "./restore/clash.js";
 import { connectedLater, faultAfter } from "./restore/fault.js";
 import { keepFollowed, type Made } from "./restore/followed.js";
@@ -259,7 +259,7 @@ async function restoreLeaving(
   };
   const held = await heldNow();
   if (held.length > 0 && !request.force && !isTrial) return { ok: false, openInKicad: held };
-  const fullLists = await judge(hub, projectId, to, request, planned, along);
+  const { fullLists, opened: loose } = await judge(hub, projectId, to, request, planned, along);
   if (isTrial) return { ok: true, files: plan.files, before, after: before };
 
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
@@ -289,6 +289,7 @@ async function restoreLeaving(
     ...leftBy(change),
     ...(stranded.length > 0 && { stranded }),
     ...(fullLists.length > 0 && { fullLists }),
+    ...(loose.length > 0 && { opened: loose }),
   };
 }
 
@@ -375,7 +376,7 @@ async function followSchematic(
 
 /**
  * Has KiCad judge the schematic and the board that a plan leaves, and fill the board. Fails for what speaks against them,
- * unless the person wants them so. Answers the types of DRC faults of which KiCad's list was full.
+ * unless the person wants them so.
  */
 async function judge(
   hub: Hub,
@@ -384,7 +385,7 @@ async function judge(
   request: RestoreRequest,
   { plan, before, change, taken }: Planned,
   { brought, isExtra }: Along,
-): Promise<readonly string[]> {
+): Promise<Omit<Finished, "flaw">> {
   const fault = taken ? await faultAfter(hub, projectId, taken.version, to, plan.writes, taken.redrawn) : null;
   if (fault?.mayStay === false) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault.text}`);
   const made = plan.writes.find((write) => write === change?.made) ?? brought;
@@ -411,7 +412,7 @@ async function judge(
     const code = flaw?.mayStay === false ? "changed-since" : "faults";
     throw new CodedError(code, `${refusalOf(request)}. ${joined([fault?.text, flaw?.text], ". ")}${hint}`);
   }
-  return finished?.fullLists ?? [];
+  return finished ?? { fullLists: [], opened: [] };
 }
 
 /** @param followed as `Along` has it */

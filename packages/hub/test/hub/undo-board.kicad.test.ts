@@ -220,3 +220,15 @@ it("leaves the tracks to a part that others gave a value with it", async () => {
   expect(undone).toMatchObject({ ok: true, items: ["R9"] });
   expect(tracks()).toBe(drawn);
 });
+
+it("tells which connections of another's part are open without the tracks that a reply had led there", async () => {
+  const scene = await demo("ecc83");
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  await two.edit(null, R9, { op: "connect", net: "MID", pins: ["R9.1", "R1.1"] });
+  await two.draw({ op: "sync" }, { op: "place", ref: "R9", at: [157.5, 128.5] });
+  await one.draw({ op: "route_step", nets: ["/MID"] });
+  const { to, after } = await one.stop();
+  await two.stop();
+  const undone = await scene.hub.restore(scene.projectId, to, { after, undo: true });
+  expect(undone).toMatchObject({ ok: true, opened: ["/MID"] });
+});

@@ -2,8 +2,9 @@
 // root with "/" between folders, lengths are millimetres, y grows downwards.
 
 import type { Box } from "../box.js";
-import { groupBy } from "../lists.js";
+import { groupBy, sortedNames } from "../lists.js";
 import type { SymbolPart } from "../partvalue.js";
+import { plural } from "../text.js";
 
 /** A KiCad design: three files with one stem. */
 export interface Design {
@@ -74,6 +75,10 @@ export const partIn = ({ description }: Pick<FindingItem, "description">): strin
 /** The net of an item of the DRC, "Track [/D[0]] on F.Cu, length 3 mm" for one. */
 export const netIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>
   /\[(.*?)\](?=[\s,]|$)/.exec(description)?.[1];
+
+/** "3 connections open: GND, VCC", of the net of each. */
+export const openedText = (nets: readonly string[]): string =>
+  `${plural(nets.length, "connection")} open: ${sortedNames(nets).join(", ")}`;
 
 /** What KiCad places at its first point: that of an edge or a zone may lie farther off than a track's. */
 const BEGIN_AFAR = [/^(?:Zone|Rule Area|Track)\b|\bEdge\.Cuts\b/, /^(?:Zone|Rule Area)\b|\bEdge\.Cuts\b/];

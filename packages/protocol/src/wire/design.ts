@@ -107,6 +107,8 @@ export type RestoreResult =
       stranded?: readonly string[];
       /** The types of DRC faults of which it may have added some: KiCad's list of them was full. */
       fullLists?: readonly string[];
+      /** The net of each connection that it left open on a board on which others have worked since. */
+      opened?: readonly string[];
       /** What ERC and DRC find wrong again, a line each, where a Redo brought that back. */
       errors?: readonly string[];
       /** What became of the change in KiCad's board editor, if that has the board open. */

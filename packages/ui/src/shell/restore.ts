@@ -3,7 +3,7 @@
 
 import { chatsMovedBy, leftApart, movesPersons, overKicad } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
-import { fullListsText } from "@gavrovesk/protocol/kicad/reports";
+import { fullListsText, openedText } from "@gavrovesk/protocol/kicad/reports";
 import { differencesIn, type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
 import { entryOf, type HubState } from "@gavrovesk/protocol/state";
 import { capitalize, firstFew, joined, labelled, listed, messageOf, plural } from "@gavrovesk/protocol/text";
@@ -99,7 +99,17 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       return toasts.show({ ...heldInKicad(answer.openInKicad, verb, anyway), holds });
     }
     views.showNow();
-    const { files, before, left = [], unsure, items = [], stranded = [], fullLists = [], errors = [] } = answer;
+    const {
+      files,
+      before,
+      left = [],
+      unsure,
+      items = [],
+      stranded = [],
+      fullLists = [],
+      errors = [],
+      opened = [],
+    } = answer;
     const project = entryOf(client.snapshot.state.projects, projectId);
     // One whose answer was lost may have been told late.
     const lost = project && overKicad(project, answer.after)?.lost;
@@ -111,6 +121,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       left.length > 0 && leftText(left, unsure),
       stranded.length > 0 && `${firstFew(stranded, 4, ", ")} kept on the board`,
       apartText(apart),
+      opened.length > 0 && openedText(opened),
       errors.length > 0 && `${plural(errors.length, "KiCad error")} back`,
       listed("DRC list full: ", fullLists),
     ];

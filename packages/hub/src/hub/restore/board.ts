@@ -1,7 +1,9 @@
 // The board that is left when a change is taken out of one on which others have worked since. Nobody has seen it yet, so
 // KiCad fills its zones and checks it before it is written.
 
-import { partIn } from "@gavrovesk/protocol/kicad/reports";
+import { type CheckReport, isLive, netIn, openedText, partIn } from "@gavrovesk/protocol/kicad/reports";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import { joined } from "@gavrovesk/protocol/text";
 import type { endBoard } from "../../design/boardend.js";
 import { fillZones } from "../../design/refill.js";
 import type { FileWrite } from "../../design/write.js";
@@ -34,12 +36,14 @@ export interface Finished {
   flaw: Flaw | null;
   /** The types of DRC faults of which there may be more new ones, since KiCad's list of them was full. */
   fullLists: readonly string[];
+  /** The net of each connection that is open then, and was not before, nor when the change began. */
+  opened: readonly string[];
 }
 
 /**
  * Gives one of the writes, a board, its fills. Answers what speaks against the result.
  * @param version the design that the writes go into
- * @param from the versions that the change and its parts began from, whose own faults may come back
+ * @param from the version that the change began from and those of its parts, whose own faults may come back
  */
 export async function finishBoard(
   hub: Hub,
@@ -96,9 +100,32 @@ export async function finishBoard(
     added = beyond(all, known);
   }
   const { faults, full } = added;
-  if (faults.length === 0) return { flaw: null, fullLists: full };
+  let opened = openedBeyond([now], made.report);
+  if (opened.length > 0) opened = openedBeyond([now, await versionDrc(hub, projectId, from[0]!)], made.report);
+  if (faults.length === 0) return { flaw: null, fullLists: full, opened };
   const words = faults.flatMap(({ items }) => items.flatMap(({ uuid }) => uuid ?? []));
-  return { flaw: { text: `${pcb} would have ${faultsText(faults)}`, mayStay: true, words }, fullLists: full };
+  const text = joined([`${pcb} would have ${faultsText(faults)}`, opened.length > 0 && openedText(opened)], "; ");
+  return { flaw: { text, mayStay: true, words }, fullLists: full, opened };
 }
 
-const unjudged = (text: string): Finished => ({ flaw: { text, mayStay: false, words: [] }, fullLists: [] });
+/**
+ * The nets of the connections that a board has open beyond what any of these had. Each net's are counted: which of its pads KiCad
+ * calls unconnected may change with any of them.
+ */
+function openedBeyond(earlier: readonly CheckReport[], report: CheckReport): string[] {
+  const openIn = ({ findings }: CheckReport) =>
+    groupBy(
+      findings.flatMap((finding) =>
+        finding.source === "unconnected" && isLive(finding)
+          ? finding.items.slice(0, 1).flatMap((item) => netIn(item) ?? [])
+          : [],
+      ),
+      (net) => net,
+    );
+  const known = earlier.map(openIn);
+  return [...openIn(report)].flatMap(([net, open]) =>
+    open.slice(Math.max(...known.map((nets) => nets.get(net)?.length ?? 0))),
+  );
+}
+
+const unjudged = (text: string): Finished => ({ flaw: { text, mayStay: false, words: [] }, fullLists: [], opened: [] });
