@@ -35,7 +35,9 @@ export function HistoryPanel(props: HistoryPanelProps) {
     done();
     const went =
       naming?.mode === "fork" ? actions.fork(naming.commit, name) : actions.checkpoint(name, naming?.commit ?? null);
-    if (!(await went)) setNaming((now) => now ?? naming);
+    if (!(await went)) return setNaming((now) => now ?? naming);
+    // Its row is one of the design’s.
+    if (naming?.mode === "name" && filter !== "design") setFilter("all");
   };
 
   return (
@@ -61,6 +63,9 @@ export function HistoryPanel(props: HistoryPanelProps) {
           onSubmit={submit}
           onCancel={done}
         />
+      )}
+      {naming?.mode === "name" && (
+        <p className="history-head small muted">Restore takes the KiCad files back to it, not the Brief.</p>
       )}
       {entries.length === 0 ? (
         <p className="group faint">No versions</p>

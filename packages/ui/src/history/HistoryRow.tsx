@@ -79,8 +79,9 @@ export function HistoryRow(props: HistoryRowProps) {
       </Line>
       {props.confirming && (
         <p className="asking small">
-          Back to {entry.checkpoint ? "this version: all since" : "the version before this: all since it began"} goes,
-          too, yours and the chats’. Your files are saved first.
+          The KiCad files go back to {entry.checkpoint ? "this version" : "the version before this"}, without all that
+          you and the chats did {entry.checkpoint ? "since" : "since it began"}. They are saved first. The Brief stays
+          as it is.
         </p>
       )}
       {unfolded && steps && (

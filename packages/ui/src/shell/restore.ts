@@ -88,7 +88,8 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       const title = "Replace your files with the version before this change: what came later goes, too";
       const restoring = { label: "Restore", title, run: () => actions.runRestore({ projectId, commit, threadId }) };
       // The refusal names only what is in the way, and the person's own saves would go without a word.
-      const text = "All since that change began goes, too: yours and other chats’. Your files are saved first.";
+      const text =
+        "The KiCad files lose all since that change began, yours and other chats’, too. They are saved first.";
       const run = () => toasts.show({ text, action: restoring, holds });
       toasts.show({ text: messageOf(error), error: true, action: { label: "Restore version", title, run }, holds });
     });

@@ -163,12 +163,19 @@ test("the person writes a Brief from nothing", async () => {
 });
 
 test("a past revision and a broken file are read-only, and both can be restored", async () => {
-  const { page, edit, file, onDisk } = await openBrief([{ op: "summary", text: "First." }]);
+  const { page, edit, file, onDisk, root } = await openBrief([{ op: "summary", text: "First." }]);
+  writeFileSync(join(root, "a.kicad_pro"), "{}");
   const editable = () => button(page, "Edit title").isVisible();
   await edit({ op: "summary", text: "Second." });
   await page.getByText("Second.").waitFor();
 
   await button(page, "History").click();
+  // A named version is one of the design, which this list leaves out at first.
+  await button(page, "Name current version").click();
+  await field(page, "Version name").fill("First look");
+  await look(page, "brief-naming");
+  await page.keyboard.press("Enter");
+  await page.getByText("“First look”").waitFor();
   await page
     .getByRole("complementary", { name: "History" })
     .getByRole("button", { name: /summary/i })

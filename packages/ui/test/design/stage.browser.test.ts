@@ -235,7 +235,7 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await expect.poll(() => colorAt(page, x, y)).toBe(HOLE);
   await look(page, "history");
   await button("Restore").click();
-  await page.getByText(/^Back to .* goes, too/).waitFor();
+  await page.getByText(/^The KiCad files go back to this version,/).waitFor();
   await look(page, "history-restore-asks");
   await button("Restore").click();
   await page.getByText("Your files", { exact: true }).waitFor();
