@@ -260,13 +260,17 @@ test("impedance, panel and simulation each lead to their place", () => {
   const having = (...stages: FabFinding["stage"][]) => ({
     findings: stages.map((stage) => ({ severity: "error", text: stage, stage, short: "Short" })),
   });
-  const panel = { defaults: true, plan: having("plan"), lastBuild: having("built", "drc") };
+  const panel = { saved: null, plan: having("plan"), lastBuild: having("built", "drc") };
   const titles = (buildCurrent: boolean, drcCurrent: boolean) =>
     group("panel", { panel: { ...panel, buildCurrent, drcCurrent } }).rows.map(({ title, meta }) => title + meta);
   expect(titles(true, true)).toEqual(["built", "drc"]);
   expect(titles(false, false)).toEqual(["plan", "builtout of date", "drcout of date"]);
   // Another fab has other rules for the panel, but KiCad's DRC goes by the board's.
   expect(titles(false, true)).toEqual(["plan", "builtout of date", "drc"]);
+  // Settings that nobody has built a panel with are no fault of the design, unless it has a panel already.
+  const unbuilt = { ...panel, lastBuild: null, buildCurrent: false, drcCurrent: false };
+  const errors = [null, {}].map((saved) => group("panel", { panel: { ...unbuilt, saved } }).errors);
+  expect(errors).toEqual([0, 1]);
 
   const checks = [true, null, false].map((pass) => ({ id: "c", pass, text: "Low", requirement: "REQ-3" }));
   const run = (benchId: string) => ({ benchId, checks, error: null }) as unknown as SimRunSummary;

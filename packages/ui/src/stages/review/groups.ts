@@ -96,7 +96,8 @@ type PanelProblems = {
 };
 
 interface PanelFindings {
-  defaults: boolean;
+  /** Null while no panel is in the project. */
+  saved: object | null;
   plan: PanelProblems | null;
   lastBuild: PanelProblems | null;
   buildCurrent: boolean;
@@ -336,7 +337,8 @@ function impedanceGroup(report: ReviewSources["impedance"], hits: readonly Layou
 }
 
 function panelGroup(status: ReviewSources["panel"]): CheckGroup {
-  if (!status || (status.defaults && !status.lastBuild)) return checkGroup("panel", [], "—");
+  // Settings alone make no panel: somebody may only be trying them.
+  if (!status?.lastBuild && !status?.saved) return checkGroup("panel", [], "—");
   const rows = problemRows(panelFindings(status), ({ text, short, rule, outdated }) => ({
     ...(short && { text: short, title: text }),
     meta: joined([rule, outdated && "out of date"], " · "),
