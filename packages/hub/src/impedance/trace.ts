@@ -295,6 +295,18 @@ function geometryOf(sample: LineSample, gaps: readonly number[]): string {
   return JSON.stringify([layer, refs, sizes, farther, launch, problem !== null]);
 }
 
+/** Some three degrees. */
+const TURN = 0.05;
+
+function turnsOf(run: readonly LineSample[]): Point[] {
+  let heading = run[0]!.normal;
+  return run.flatMap(({ at, normal }) => {
+    if (distance(normal, heading) < TURN) return [];
+    heading = normal;
+    return [at];
+  });
+}
+
 function sectionOf(run: readonly LineSample[], isPair: boolean, gaps: readonly number[]): SectionReport {
   const first = run[0]!;
   const { layer, refs, covered, launch, problem } = first;
@@ -303,12 +315,14 @@ function sectionOf(run: readonly LineSample[], isPair: boolean, gaps: readonly n
     round3(run.reduce((sum, sample) => sum + size(sample) * sample.step, 0) / length);
   const coupled = isCoupled(first, gaps);
   const single = refs.length > 1 ? "stripline" : first.g === null ? "microstrip" : "cpwg";
+  const turns = turnsOf(run);
   return {
     layer,
     refs,
     structure: refs.length === 0 ? "none" : coupled ? `diff-${single}` : single,
     from: first.at,
     to: run.at(-1)!.at,
+    ...(turns.length > 0 && { turns }),
     length: round3(length),
     w: mean(({ w }) => w),
     ...(covered && { onPad: true }),

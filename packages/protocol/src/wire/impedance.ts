@@ -96,6 +96,8 @@ export interface SectionReport extends Gaps {
   structure: LineStructure | "none";
   from: Point;
   to: Point;
+  /** Where the track turns between them, to within half a step. */
+  turns?: Point[];
   length: number;
   w: number;
   /** A pad lies over the track, and `w` is the pad's. */

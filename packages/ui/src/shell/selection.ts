@@ -95,7 +95,7 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
     },
     /** A click in a design view. The view does not move: the thing is under the pointer. */
     pick({ ref, uuid, file, label, net }: PickedItem, shift: boolean) {
-      attach(ref ? attachmentOf({ ref }) : { key: `item:${file}:${uuid}`, label, uuid, file }, shift);
+      attach(ref ? attachmentOf({ ref }) : { key: `item:${file}:${uuid}`, label, uuid, file, net }, shift);
       if (shift) return;
       // What the inspector showed is picked no more.
       if (!ref) return setTarget((last) => (last && net ? { kind: "net", name: net } : null));

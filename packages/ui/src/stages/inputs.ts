@@ -5,7 +5,7 @@
 import type { ById, ProjectState, ThreadState } from "@gavrovesk/protocol/state";
 import type { ResultOf } from "@gavrovesk/protocol/wire";
 import type { Dispatch, ReactNode, SetStateAction } from "react";
-import type { IsWaived } from "../lib/impedance/lines.js";
+import type { IsWaived, TrackPlace } from "../lib/impedance/lines.js";
 import type { DesignViewState } from "../lib/view-state.js";
 import type { RfApi } from "../shell/analysis.js";
 import type { Attachment } from "../shell/attachments.js";
@@ -85,6 +85,8 @@ export interface PickedItem {
   file?: string;
   /** Of a track or a via. */
   net?: string;
+  /** Where a track was clicked. */
+  place?: TrackPlace;
 }
 
 export interface DesignStageProps extends StageProps, InspectorProps {

@@ -254,7 +254,7 @@ test.each([
     "a board that tells none",
     { layers: [] },
     undefined,
-    "15.0 µm on copper, 25.0 µm on laminate, εr 3.5 (assumed: the stackup gives no εr for its own)",
+    "15.0 µm on copper, 25.0 µm on laminate, εr 3.5 (assumed, the thickness too: the stackup gives no εr for its own)",
   ],
   ["a board’s own", { layers: [] }, { onCopper: 0.01, onLaminate: 0.01, er: 3.3 }, "10.0 µm, εr 3.3"],
 ])("whose mask a line is solved under: %s", (_, stackup, mask, text) => {
@@ -271,12 +271,8 @@ test.each([
 ])("the calculator says why it differs from the board's check: %s beside the line, mask %s", (gMax, er, note) => {
   const section = { kind: "line", structure: "cpwg", layer: "F.Cu", w: 0.3, s: null, g: 0.2, gMax, z: 52.3, length: 9 };
   const stackup = { copper: 2, top: { thickness: 0.01, er }, bottom: null } as BoardStackup;
-  const said = (...sections: object[]) =>
-    calcNote({ line: { pair: null, nets: ["/SDI"] }, sections } as unknown as LineReport, stackup, String);
-  expect(said(section)).toEqual(note && expect.stringMatching(note));
-  expect(said(section, { ...section, layer: "B.Cu", length: 4 })).toMatch(
-    /^This is the longest even stretch of SDI: 9 mm on F\.Cu\./,
-  );
+  const report = { line: { pair: null, nets: ["/SDI"] }, sections: [section] } as unknown as LineReport;
+  expect(calcNote(report, stackup, String)).toEqual(note && expect.stringMatching(note));
 });
 
 test("a line that lies wholly by its pads has a figure, and opens in the calculator as the longest section of its track", () => {
@@ -291,6 +287,26 @@ test("a line that lies wholly by its pads has a figure, and opens in the calcula
   expect(zRangeText(report)).toBe("≈ 52 Ω");
   expect(lineSeed(report, 2)).toMatchObject({ structure: "cpwg", layer: 1, w: "0.91", g: "0.2" });
   expect(zRangeText({ ...report, status: "unrouted", gone: ["/CAN/CAN_H"] })).toBe("No net CAN_H");
+});
+
+test.each([
+  ["its longest stretch", null, "0.2", /^This is the longest even stretch of SDI: 20 mm on F\.Cu\.$/],
+  ["the picked one, which turns a corner", { x: 20.1, y: 6 }, "0.3", /^This is the picked stretch of SDI: 19 mm on B/],
+  ["the longest for a branch", { x: 5, y: 6 }, "0.2", /^The picked place lies on a branch\. This is the longest/],
+  ["the longest for a track without a plane", { x: 30, y: 9 }, "0.2", /^The picked place has no plane\. .* longest/],
+])("the calculator has of a line %s", (_, at, w, note) => {
+  const section = { kind: "line", structure: "microstrip", layer: "B.Cu", s: null, g: null, z: 50 };
+  const sections = [
+    { ...section, layer: "F.Cu", from: [0, 9], to: [20, 9], length: 20, w: 0.2 },
+    { ...section, from: [10, 0], turns: [[20, 0]], to: [20, 9], length: 19, w: 0.3 },
+    { ...section, structure: "none", from: [20, 9], to: [40, 9], length: 20, w: 0.4, z: null },
+  ];
+  const report = { line: { pair: null, target: null, nets: ["/SDI"] }, sections } as unknown as LineReport;
+  const place = at && { ...at, layer: "B.Cu", tol: 0.1 };
+  const layer = w === "0.3" ? 2 : 1;
+  expect(lineSeed(report, 2, place)).toMatchObject({ w, layer });
+  const stackup = { copper: 2, top: null, bottom: null } as unknown as BoardStackup;
+  expect(calcNote(report, stackup, String, place)).toMatch(note);
 });
 
 test.each<[pair: string[] | null, stubs: LineReport["stubs"], said: string[]]>([

@@ -84,7 +84,7 @@ test("a track near a click wins over a footprint and over nothing, but not over 
     picked(null, 10.31),
     picked("via", 10),
   ]).toEqual(["track", "track", "part", undefined, "via"]);
-  expect(items.pick("track", null)).toEqual({ key: "track", label: "Track on F.Cu of A", net: "A" });
+  expect(items.pick("track", null)).toEqual({ key: "track", label: "Track on F.Cu of A", net: "A", layer: "F.Cu" });
 });
 
 test("a net is framed by its pads, else by its parts", () => {

@@ -12,6 +12,8 @@ import { camera, colorAt, markedAt, near, onScreen, openDesign, sharp } from "./
 const DEMO = "pic_programmer";
 const BOARD = "pic_programmer.kicad_pcb";
 const PICKED: [number, number, number] = [0xe0, 0x8a, 0x4c];
+/** A pad of a lit net. */
+const LIT: [number, number, number] = [0x3f, 0xb3, 0x7f];
 /** A finding’s place. */
 const FOUND: [number, number, number] = [0xe5, 0x53, 0x4b];
 const CHANGED: [number, number, number] = [0xe0, 0xa6, 0x3a];
@@ -38,10 +40,13 @@ test("a click picks a footprint, a track and a symbol; wheel, drag and Layers ch
   const onTrack = [(x1 + x2) / 2, (y1 + y2) / 2] as const;
   await click(...onTrack);
   await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...onTrack, 1));
+  // Also while no inspector tells it.
+  await page.getByRole("main").getByRole("button", { name: track!.net, exact: true }).waitFor();
+  await expect.poll(() => markedAt(page, LIT)).not.toBeNull();
   await click(...middleOf("P101"));
   await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...middleOf("P101"), 1));
   await click(...onTrack);
-  await page.getByRole("main").getByText(track!.net!, { exact: true }).first().waitFor();
+  await page.getByRole("complementary").getByText(track!.net!, { exact: true }).first().waitFor();
   await click(...middleOf("P101"));
 
   await page.getByRole("button", { name: "Layers" }).click();

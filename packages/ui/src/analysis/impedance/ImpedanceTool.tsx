@@ -17,6 +17,7 @@ import {
   lineSeed,
   netShortName,
   openStatus,
+  type TrackPlace,
   targetLabel,
   unmeasuredText,
   zRangeText,
@@ -31,6 +32,7 @@ export interface ImpedanceToolProps {
   projectId: string;
   rf: RfApi;
   net: string | null;
+  place: TrackPlace | null;
   /** How often the person has picked another line here. */
   picks: number;
   pane: DesignViewState["impPane"];
@@ -60,7 +62,7 @@ interface Calculation {
 }
 
 export function ImpedanceTool(props: ImpedanceToolProps) {
-  const { projectId, net, picks, pane, boardVersion: version, onPane } = props;
+  const { projectId, net, place, picks, pane, boardVersion: version, onPane } = props;
   const board = useAsk("design.stackup", { projectId }, { version });
   const all = useAsk("impedance.board", { projectId }, { version });
   const listed = lineForNet(all.answer, net);
@@ -73,7 +75,7 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
 
   const lit = shown?.line.nets ?? (net === null ? [] : [net]);
   useOnChange(JSON.stringify(lit), () => props.onLit(lit));
-  const own = shown && board.answer ? lineSeed(shown, board.answer.stackup.copper) : null;
+  const own = shown && board.answer ? lineSeed(shown, board.answer.stackup.copper, place) : null;
   const [calculation, setCalculation] = useKept<Calculation>("impedance calculator", {
     form: CALC_DEFAULTS,
     line: "",
@@ -87,7 +89,8 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
 
   const ownStackup = calculation.line === line ? board.answer?.stackup : undefined;
   const measuring = !shown && (all.loading || alone.loading);
-  const note = ownStackup && shown ? calcNote(shown, ownStackup, layerLabel) : lit.length > 0 && notOf(lit, measuring);
+  const note =
+    ownStackup && shown ? calcNote(shown, ownStackup, layerLabel, place) : lit.length > 0 && notOf(lit, measuring);
 
   const pick = (line: LineReport) => {
     props.onNet(line.line.nets[0]!);

@@ -3,7 +3,7 @@
 import type { Box } from "@gavrovesk/protocol/box";
 import { gapsOf, gapText, isPair, isStripline } from "@gavrovesk/protocol/impedance";
 import { lastSegment, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
-import { groupBy, sum } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
 import { capitalize, joined } from "@gavrovesk/protocol/text";
@@ -14,6 +14,8 @@ import type {
   LineReport,
   SectionReport,
 } from "@gavrovesk/protocol/wire/impedance";
+import { distanceToPath } from "@gavrovesk/viewer/geometry";
+import type { PickPoint } from "../../viewer/ViewerHost.js";
 import { type Figure, figuresOf } from "../figure.js";
 import { unionBox } from "../marks.js";
 import { BOARD_STACKUP_ID, type CalcForm, defaultTarget, ownMask, STRUCTURE_WORDS } from "./calculator.js";
@@ -50,15 +52,48 @@ export function mainSection({ line, sections }: LineReport): SectionReport | und
   );
 }
 
+/** Where a person clicked a track. */
+export interface TrackPlace extends PickPoint {
+  /** Its uuid. */
+  track?: string | undefined;
+  layer: string;
+}
+
+/** The section that lies there: none on a branch. */
+function sectionAt({ line, sections }: LineReport, { x, y, tol, layer }: TrackPlace): SectionReport | undefined {
+  const off = ({ from, turns = [], to, w }: SectionReport) => distanceToPath([from, ...turns, to].flat(), x, y) - w / 2;
+  const nearest = greatest(
+    sections.filter((section) => section.layer === layer),
+    (section) => -off(section),
+  );
+  // A pair's sections follow its first net.
+  return nearest && (line.pair || off(nearest) <= tol + SECTION_GAP) ? nearest : undefined;
+}
+
+/** Sections end half a step short of each other, in mm. */
+const SECTION_GAP = 0.25;
+
+/** What the calculator has of a line: the section that was picked where that has a cross-section, else the main one. */
+function calculated(report: LineReport, place: TrackPlace | null) {
+  const picked = place && sectionAt(report, place);
+  if (picked && picked.structure !== "none" && !picked.onPad) return { section: picked, isPicked: true, why: null };
+  const lies = !picked ? "lies on a branch" : picked.onPad ? "lies on a pad" : "has no plane";
+  return { section: mainSection(report), isPicked: false, why: place && `The picked place ${lies}.` };
+}
+
 /** 1 is the top. */
 export function copperIndex(layer: string, copper: number): number | null {
   const inner = /^In(\d+)\.Cu$/.exec(layer);
   return inner ? Number(inner[1]) + 1 : layer === "F.Cu" ? 1 : layer === "B.Cu" ? copper : null;
 }
 
-/** The calculator's form for a line's main section. */
-export function lineSeed(report: LineReport, copper: number): Partial<CalcForm> | null {
-  const section = mainSection(report);
+/** The calculator's form for a line. */
+export function lineSeed(
+  report: LineReport,
+  copper: number,
+  place: TrackPlace | null = null,
+): Partial<CalcForm> | null {
+  const { section } = calculated(report, place);
   const layer = section && copperIndex(section.layer, copper);
   if (!section || !layer || section.structure === "none") return null;
   const { structure, w, s, g } = section;
@@ -77,6 +112,7 @@ export function lineSeed(report: LineReport, copper: number): Partial<CalcForm> 
 }
 
 /**
+/**
  * Which of a line's sections the calculator has, where they differ, and why it gives another impedance than the board's check:
  * it takes the same gap on both sides, and the stackup's own solder mask.
  */
@@ -84,21 +120,21 @@ export function calcNote(
   report: LineReport,
   stackup: BoardStackup,
   layerLabel: (layer: string) => string,
+  place: TrackPlace | null = null,
 ): string | null {
-  const main = mainSection(report);
+  const { section, isPicked, why } = calculated(report, place);
+  if (!section) return null;
   const differs = ({ structure, layer, w }: SectionReport) =>
-    structure !== "none" && (layer !== main?.layer || w !== main.w);
+    structure !== "none" && (layer !== section.layer || w !== section.w);
   const names = report.line.nets.map(netShortName).join(" / ");
   const which =
-    main &&
-    report.sections.some(differs) &&
-    `This is the longest even stretch of ${names}: ${rounded(main.length, 1)} mm on ${layerLabel(main.layer)}.`;
-  return joined([which, whyOther(main, stackup)], " ") || null;
+    (why || report.sections.some(differs)) &&
+    `This is the ${isPicked ? "picked" : "longest even"} stretch of ${names}: ${rounded(section.length, 1)} mm on ${layerLabel(section.layer)}.`;
+  return joined([why, which, whyOther(section, stackup)], " ") || null;
 }
 
-function whyOther(main: SectionReport | undefined, stackup: BoardStackup): string | null {
-  const { structure, layer, s, gMax, z } = main ?? {};
-  if (!structure || structure === "none" || !z) return null;
+function whyOther({ structure, layer, s, gMax, z }: SectionReport, stackup: BoardStackup): string | null {
+  if (structure === "none" || !z) return null;
   const other = gMax ? `${rounded(gMax, 4)} mm` : "no ground beside it";
   const isUneven = structure === "cpwg" && !s && gMax !== undefined;
   const isUnderOwn = !isStripline(structure) && ownMask(stackup, layer === "F.Cu" ? 1 : stackup.copper);

@@ -8,7 +8,16 @@ import { type ReactNode, useMemo, useRef } from "react";
 import { useAsk, useFileKey } from "../../client.js";
 import { type CameraTarget, useWaiting } from "../../desk.js";
 import { historyVersions } from "../../history/entries.js";
-import { CanvasCorner, Segmented, Select, ToolButton, useDesign, useKeyedState, useOnChange } from "../../kit.js";
+import {
+  CanvasCorner,
+  NetChip,
+  Segmented,
+  Select,
+  ToolButton,
+  useDesign,
+  useKeyedState,
+  useOnChange,
+} from "../../kit.js";
 import type { DesignIndex } from "../../lib/design-index.js";
 import { changedView, type DesignViewState, type DrawerTab } from "../../lib/view-state.js";
 import { Board3DLazy, CameraChoices, type LayerRow, type SceneControls, ZoomButtons3D } from "../../viewer.js";
@@ -141,9 +150,11 @@ function Stage(props: DesignStageProps & { file: string }) {
       history: () => props.historyPanel({ shown: version?.id, onShow: (row) => change(rowView(view, row)) }),
     });
 
+  const pickedNet = props.picked.findLast(({ uuid }) => uuid)?.net;
   const corners = board && (
     <CanvasCorner at="tl">
       <Segmented label="Picture" options={MODES} value={view.mode} onChange={(mode) => change({ mode })} />
+      {!solid && pickedNet && <NetChip name={pickedNet} />}
       {solid && <CameraChoices controls={controls} ortho={view.ortho} onOrtho={(ortho) => change({ ortho })} />}
     </CanvasCorner>
   );

@@ -98,8 +98,9 @@ export function FileView(props: FileViewProps) {
   const select = useStable(async (id: string | null, shift: boolean, point: PickPoint | null) => {
     const item = await open?.thread.ask("pick", id, point);
     if (!item) return;
-    const { key: uuid, label, ref, net } = item;
-    props.onPick(ref ? { ref, label } : { uuid, label, file, ...(net && { net }) }, shift);
+    const { key: uuid, label, ref, net, layer } = item;
+    const place = layer && point && { track: uuid, layer, ...point };
+    props.onPick(ref ? { ref, label } : { uuid, label, file, ...(net && { net }), ...(place && { place }) }, shift);
   });
   useEffect(() => host?.onSelect(select), [host, select]);
   useEffect(() => {

@@ -5,6 +5,7 @@ import { RangeLegend } from "../../analysis/RangeLegend.js";
 import { useAsk } from "../../client.js";
 import { useKept, useRequest, useRequester } from "../../desk.js";
 import { lazyView, useOnChange } from "../../kit.js";
+import type { TrackPlace } from "../../lib/impedance/lines.js";
 import { type Mark, resultMarks } from "../../lib/marks.js";
 import type { DesignViewState, DrawerTab } from "../../lib/view-state.js";
 import type { DesignStageProps, PickedItem } from "../inputs.js";
@@ -16,20 +17,29 @@ const ImpedanceTool = lazyView(() => import("../../analysis/impedance/ImpedanceT
 export function useAnalyses(props: DesignStageProps, file: string, boardVersion: string, tab: DrawerTab | null) {
   const { project, view, setView, nets, picked, rf, onOpenInKicad } = props;
   const [rfMarks, setRfMarks] = useState<readonly Mark[]>([]);
-  const [{ net, picks }, setSubject] = useKept("impedance", {
+  const [{ net, place, picks }, setSubject] = useKept("impedance", {
     net: null as string | null,
+    /** Null for a net that was not picked by a track. */
+    place: null as TrackPlace | null,
     lit: undefined as string | undefined,
     picks: 0,
   });
   const [lit, setLit] = useState<readonly string[]>([]);
-  // To pick a net of the line that shows already is to pick none.
-  const setNet = (net: string) =>
-    setSubject((now) => ({ ...now, net, picks: now.picks + (net === now.net || lit.includes(net) ? 0 : 1) }));
+  // To pick a net of the line that shows already, or the same track of it, is to pick none.
+  const setNet = (net: string, place: TrackPlace | null = null) =>
+    setSubject((now) => {
+      const isSame = (net === now.net || lit.includes(net)) && (!place || place.track === now.place?.track);
+      return { ...now, net, place, picks: now.picks + (isSame ? 0 : 1) };
+    });
   const request = useRequester();
   // A net that is newly lit takes the place of the one picked here; one that is still lit at the next visit does not.
   const newest = nets.at(-1);
   useOnChange(newest, () =>
-    setSubject((now) => (newest === now.lit ? now : { ...now, net: newest ?? now.net, lit: newest })),
+    setSubject((now) => {
+      if (newest === now.lit) return now;
+      const net = newest ?? now.net;
+      return { ...now, net, place: net === now.net ? now.place : null, lit: newest };
+    }),
   );
   useRequest("impedance", props.kind === "pcb", ({ net }) => setNet(net));
   const { heat, layer, overlay } = useHeat(props, boardVersion, tab === "layers");
@@ -42,7 +52,7 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
     marks: useMemo(() => [...resultMarks(overlay), ...rfMarks], [overlay, rfMarks]),
     nets: useMemo(() => (tab === "impedance" ? [...new Set([...nets, ...lit])] : nets), [tab, nets, lit]),
     onPick(item: PickedItem, shift: boolean) {
-      if (item.net) setNet(item.net);
+      if (item.net) setNet(item.net, item.place);
       props.onPick(item, shift);
     },
     rfTool: () => (
@@ -62,6 +72,7 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
         pane={view.impPane}
         onPane={(impPane) => change({ impPane })}
         net={net}
+        place={place}
         picks={picks}
         onNet={setNet}
         onLit={setLit}

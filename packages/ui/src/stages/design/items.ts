@@ -14,6 +14,7 @@ import {
   isTeardrop,
   itemsOf,
   labelOnNet,
+  layerOf,
   partLabel,
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
@@ -25,7 +26,10 @@ import { nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js"
 import { hasRef, type PlacedChange, unionBox } from "../../lib/marks.js";
 import type { PickPoint } from "../../viewer/ViewerHost.js";
 
-export type Found = Pick<CompareItem, "key" | "label" | "ref" | "net">;
+export interface Found extends Pick<CompareItem, "key" | "label" | "ref" | "net"> {
+  /** Of a track. */
+  layer?: string;
+}
 
 /** A row of a comparison, with where the item was and is. */
 export interface ChangeRow extends PlacedChange {
@@ -64,7 +68,9 @@ export class FileItems {
     const hit = this.items.find(({ key }) => key === id);
     const track = this.kind === "pcb" && point && (!hit || hit.kind === "footprint");
     const item = (track && nearestTrack(this.items, point, point.tol)) || hit;
-    return item ? { key: item.key, label: labelOnNet(item), ref: item.ref, net: item.net } : null;
+    if (!item) return null;
+    const { key, ref, net, form } = item;
+    return { key, label: labelOnNet(item), ref, net, ...(trackPath(item) && { layer: layerOf(form) }) };
   }
 
   boxesOf(picks: readonly { ref?: string; uuid?: string }[]): Box[] {
