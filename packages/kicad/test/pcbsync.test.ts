@@ -349,6 +349,13 @@ test("a change of some objects can be taken out of a board on which others worke
   const after = named(board(via(0, 1), via(5, 2).replace('"v"', '"w"')).text, "GND", "NEW");
   const now = named(board(via(0, 2), via(5, 1).replace('"v"', '"w"')).text, "NEW", "GND");
   expect(withoutObjectChange(now, before, after)?.text).toBe(before);
+  // It put another part on a net, which got a new name. Its first Undo has left that part there, and the rest is back.
+  const onNet = (id: string, net: string) => PART.replace("f1", id).replace('"R1"', `"${id}"`).replace('3 "GND"', net);
+  const joined = named(board(onNet("a", '2 "NEW"'), onNet("b", '2 "NEW"')).text, "OLD", "NEW");
+  const [first, half] = [[], [onNet("b", '2 "NEW"')]].map((more) =>
+    named(board(onNet("a", '1 "OLD"'), ...more).text, "OLD", ...more.map(() => "NEW")),
+  ) as [string, string];
+  expect(bare(withoutObjectChange(half, first, joined)!.text)).toBe(bare(first));
   // The change took off the last of a net, and another has cleared the table of it since.
   const ground = (net: number) => via(5, net).replace('"v"', '"w"');
   const bared = named(board(ground(2)).text, "A", "GND");

@@ -226,14 +226,28 @@ const islandByPad = (islands: readonly Island[]): Pads =>
  * when others have renamed the same.
  */
 function underOneName([now, old, made]: [BoardFile, BoardFile, BoardFile]): BoardFile[] | null {
-  const own = renamedNets(made, old);
   const names = new Set(now.netNames());
+  const own = new Map([...renamedNets(made, old)].filter(([is, was]) => !isNameBack(now, old, names, is, was)));
   // An Undo of the rest of the change may have given a net its old name back.
   if ([...own].some(([is, was]) => names.has(is) === names.has(was))) return null;
   const [here, done] = [now, made].map((board) => withNames(board, own)) as [BoardFile, BoardFile];
   const since = renamedNets(done, here);
   if ([...since.values()].some((name) => old.netNames().includes(name))) return null;
   return [here, ...[old, done].map((board) => withNames(board, since))];
+}
+
+/**
+ * Whether an Undo of the rest of a change has given a net its old name back, while what stays of the change keeps the new one:
+ * all that is left of the old net's pads has the old name.
+ */
+function isNameBack(now: BoardFile, old: BoardFile, names: ReadonlySet<string>, is: string, was: string): boolean {
+  if (!names.has(is) || !names.has(was)) return false;
+  const first = new Map(old.footprints().map(({ uuid, pads }) => [uuid, pads]));
+  const left = now.footprints().flatMap(({ uuid, pads }) => {
+    const then = first.get(uuid) ?? [];
+    return pads.filter(({ number }) => then.some((pad) => pad.number === number && pad.net === was));
+  });
+  return left.length > 0 && left.every(({ net }) => net === was);
 }
 
 /** The nets that another board has by a name of its own, going by the pads of the parts on both. */
