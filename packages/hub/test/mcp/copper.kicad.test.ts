@@ -122,6 +122,15 @@ test("a step draws no route that cuts another net's supply area apart, and says 
   expect(await open()).toEqual([]);
 });
 
+test("a step draws a route far round another net's supply area where a way past it is open", async () => {
+  const { edit, open } = await ownBoard({
+    ...{ J1: ["VIN", "20 6"], J2: ["VIN", "20 18"], U1: ["A", "12 13"], U2: ["A", "28 13"] },
+  });
+  await edit(area("VIN", ["F.Cu"], [16, 4], [8, 16]));
+  expect(await edit({ op: "route_step", nets: ["A"], layers: ["F.Cu"] })).toContain("1 of 1 connection drawn");
+  expect(await open()).toEqual([]);
+});
+
 test("a step is not done while a ground pour of its net floats, which KiCad counts as no open connection", async () => {
   const { call, edit, open } = await ownBoard({ J1: ["GND", "5 10"], J2: ["GND", "35 10"] });
   const step = { op: "step", title: "Ground", kind: "signals", nets: ["GND"], reason: "for the test" };
