@@ -1,14 +1,17 @@
 // Where copper of other nets detunes an antenna. Rule areas round antennas let tracks pass, for the feed: KiCad's DRC says
 // nothing of a supply that runs through. The router keeps off, and LW-305 tells of what does.
 
-import { type BoardFile, copperLayers, expandLayers, type FootprintInfo } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, expandLayers, type FootprintInfo, sideLayer } from "@gavrovesk/kicad/board";
 import { boxOf, pointInPolygon, type RuleArea } from "@gavrovesk/kicad/geometry";
-import { arcPoints, copperItems, type Placed } from "@gavrovesk/kicad/route";
+import { arcPoints, copperItems, type Placed, placesOn } from "@gavrovesk/kicad/route";
+import type { FilledArea } from "@gavrovesk/kicad/steproute";
 import { boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { armsOn } from "../em/arms.js";
+import { isPlane, mainFills, planesOf } from "./checks/routing/planes.js";
 import { edgesOf, padsByNet, partsOf } from "./checks/survey.js";
 import { edgeKind } from "./edges.js";
 import { armFields, boxTaken, printedRoom } from "./slots.js";
@@ -34,9 +37,13 @@ export function antennaFields(board: BoardFile, recorded: readonly string[] = []
   const { candidates, areas } = edgesOf(board);
   const free = areas.filter(({ no, points }) => no.pour && no.vias && points.length > 2);
   const every = copperLayers(board.layers.copper);
-  const drawn = (antenna: string, nets: readonly string[], isRound: (area: RuleArea) => boolean): AntennaField[] =>
+  const drawn = (
+    antenna: string,
+    feeding: (points: readonly Point[]) => string[],
+    isRound: (area: RuleArea) => boolean,
+  ): AntennaField[] =>
     free.filter(isRound).map((area) => {
-      const own = leadingTo(board, nets, area.points);
+      const own = leadingTo(board, feeding(area.points), area.points);
       return { antenna, polygon: area.points, layers: keptFree(board, area), own, isDrawn: true };
     });
 
@@ -44,7 +51,9 @@ export function antennaFields(board: BoardFile, recorded: readonly string[] = []
     const part = partsOf(board).get(ref);
     if (kind !== "antenna" || !part) return [];
     const isOwn = (area: RuleArea) => area.ref === ref;
-    const nets = part.pads.flatMap(({ net }) => net ?? []);
+    // A module's is fed inside it: only pads that lie there lead in.
+    const nets = (points: readonly Point[]) =>
+      part.pads.flatMap(({ net, at }) => (net && (!isIc(ref) || pointInPolygon(at, points)) ? net : []));
     // Of a module only the end is one.
     const inner = edgeKind(part, 0)?.kind === "antenna" ? innerField(board, part) : null;
     if (!inner) return drawn(ref, nets, isOwn);
@@ -61,7 +70,11 @@ export function antennaFields(board: BoardFile, recorded: readonly string[] = []
   );
   const ofArms = [...copper].flatMap(([net, items]) => {
     const points = items.flatMap((item) => arcPoints(item.points));
-    return drawn(net, [net], (area) => area.ref === null && points.some((at) => pointInPolygon(at, area.points)));
+    return drawn(
+      net,
+      () => [net],
+      (area) => area.ref === null && points.some((at) => pointInPolygon(at, area.points)),
+    );
   });
   const open = armFields(board, recorded).map(({ net: antenna, box }): AntennaField => {
     const polygon = boxCorners(box);
@@ -127,5 +140,40 @@ export function offFields(board: BoardFile, recorded?: readonly string[]): Place
       },
       layers,
     };
+  });
+}
+
+/** How far beside an antenna's field the ground belongs to the antenna, in mm: more takes the ways out of a module's pins. */
+export const GROUND_DEPTH = 4;
+/** How many times its length a track of another net counts there. */
+const IN_GROUND = 6;
+/** How closely that ground is looked for, in mm. */
+const LOOK = 1;
+
+export interface AntennaGround extends FilledArea {
+  antenna: string;
+}
+
+/**
+ * The ground beside antennas' fields, on some layers: their current flows back along its rim, and a track cuts that off from
+ * the rest. Where inner planes hold it, what the outer layers have there matters little.
+ */
+export function antennaGrounds(board: BoardFile, on: readonly string[], recorded?: readonly string[]): AntennaGround[] {
+  const fields = antennaFields(board, recorded).filter(({ isInner }) => !isInner);
+  if (fields.length === 0) return [];
+  const groundOn = planesOf(board, isGround);
+  const every = copperLayers(board.layers.copper);
+  const planes = every.filter((layer) => isPlane(board, layer) && isGround(mainFills(board).get(layer)!.net));
+  return fields.flatMap(({ antenna, polygon, own }) => {
+    const part = partsOf(board).get(antenna);
+    const holding = planes.length > 0 ? planes : every.filter((layer) => !part || layer !== sideLayer(part.side));
+    const rim = grow(boxOf(polygon), LOOK);
+    const box = grow(boxOf(polygon), GROUND_DEPTH);
+    return holding.flatMap((layer): AntennaGround[] => {
+      const ground = on.includes(layer) ? groundOn(layer) : null;
+      const round = ground ? placesOn([...boxCorners(rim), [rim.x1, rim.y1]], LOOK) : [];
+      const [net] = round.flatMap((at) => ground!.netAt(at) ?? []);
+      return net ? [{ antenna, net, also: [...own], layer, polygon: boxCorners(box), box, cost: IN_GROUND }] : [];
+    });
   });
 }

@@ -9,6 +9,7 @@ import {
   CROSSED,
   crossedBy,
   type FailedConnection,
+  lengthWithin,
   type RoutedConnection,
   type RouteStepResult,
   type RouteStepSpec,
@@ -25,7 +26,7 @@ import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
 import { singly } from "../design/copper/width.js";
 import type { PcbOp } from "../design/types.js";
-import { offFields } from "./antennafields.js";
+import { antennaGrounds, GROUND_DEPTH, offFields } from "./antennafields.js";
 import { runsUnder } from "./checks/routing/crossings.js";
 import { isUsb } from "./checks/routing/nets.js";
 import { hangingPads } from "./hanging.js";
@@ -130,9 +131,12 @@ export function stepSpec(
     };
   });
   const returns = board
-    ? [returnPaths, quietAreas, underModules, underSwitchNodes, hotGrounds].flatMap((areas) =>
-        areas(board, settings, layers),
-      )
+    ? [
+        ...[returnPaths, quietAreas, underModules, underSwitchNodes, hotGrounds].flatMap((areas) =>
+          areas(board, settings, layers),
+        ),
+        ...antennaGrounds(board, layers, antennas),
+      ]
     : [];
   const quiet = board && feedbackPads(board, settings);
   const planes = [...plannedPlanes(layout)].filter((layer) => layers.includes(layer));
@@ -278,6 +282,24 @@ export function underModulesNote(
     "These tracks run under modules or sockets, where only solder mask keeps them off shields and test pads, as no other way was found that is about as short and has no more vias",
     routed,
     ({ net, path }) => unique(crossedBy(net, path, areas).flatMap(({ module }) => module ?? [])).join(", "),
+  );
+}
+
+/** The tracks that had to run along antennas through their ground, not only across it; null for none. */
+export function alongAntennasNote(
+  routed: readonly RoutedConnection[],
+  board: BoardFile,
+  antennas?: readonly string[],
+): string | null {
+  const grounds = antennaGrounds(board, copperLayers(board.layers.copper), antennas);
+  return detourNote(
+    "These tracks cut the ground along antennas, which is part of them, as no other way was found that is about as short",
+    routed,
+    ({ net, path }) => {
+      // Between two pads in it, a way leads out of it and back in.
+      const cut = grounds.filter((ground) => lengthWithin(net, path, [ground]) > 2 * GROUND_DEPTH);
+      return unique(cut.map(({ antenna, layer }) => `${antenna}’s on ${layer}`)).join(", ");
+    },
   );
 }
 

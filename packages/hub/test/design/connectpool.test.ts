@@ -9,6 +9,7 @@ import { padCurrents } from "@gavrovesk/hub/layout/padvias";
 import { hotGrounds } from "@gavrovesk/hub/layout/returns";
 import { returnVias } from "@gavrovesk/hub/layout/returnvias";
 import {
+  alongAntennasNote,
   belowLinesNote,
   hangingNote,
   namedStep,
@@ -29,7 +30,7 @@ import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import { lineLength, type Point } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
-import { boardOf, corners, filled, part, track, via } from "../../../kicad/test/copper.js";
+import { boardOf, corners, filled, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
 
 const edge = '(gr_rect (start -5 -10) (end 45 30) (layer "Edge.Cuts"))';
 const rules = { clearance: () => 0.2, edge: 0.3 };
@@ -371,6 +372,28 @@ it("leads a track round a module's corner to the pad there", () => {
   const { routed } = routeStep(board, spec, rules);
   expect(routed).toHaveLength(1);
   expect(underModulesNote(routed, board, settings())).toBeNull();
+});
+
+it.each([
+  ["round the ground along it", [], null],
+  [
+    "through that where nothing else goes, and tells of it",
+    [track("B", "-4 4.2", "44 4.2", { layer: "B.Cu" })],
+    /: A J1\.1 → U1\.1 \(U1’s on B\.Cu\)\.$/,
+  ],
+])("leads a module's supply along its antenna %s", (_, others, told) => {
+  const bars = "(keepout (tracks not_allowed) (vias not_allowed) (copperpour not_allowed))";
+  const area = `(zone (layers "*.Cu") ${bars} (polygon ${corners(0, -10, 40, 0)}))`;
+  const pads = [part("U1", "0 2", ["A", "0 0", 1, THROUGH]), part("J1", "40 2", ["A", "0 0", 1, THROUGH])];
+  const module = pads[0]!.replace('"L:P"', '"RF_Module:WROOM"').replace(/\)$/, `${area})`);
+  const ground = filled("GND", "B.Cu", "p", -5, 0, 45, 30);
+  const board = boardOf(edge, module, pads[1]!, ground, ...others);
+  const { spec, rules } = stepSpec(namedStep(["A"], ["B.Cu"], null), emptyLayout(), settings(), board);
+  const { routed } = routeStep(board, spec, rules);
+  expect(routed).toHaveLength(1);
+  const note = alongAntennasNote(routed, board);
+  if (told) expect(note).toMatch(told);
+  else expect(note).toBeNull();
 });
 
 it("tries a net, before anybody routes it, round the arms of the RF setups' antennas, too", () => {

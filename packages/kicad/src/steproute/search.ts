@@ -99,8 +99,7 @@ const DEAR = 10;
 /** How much longer a way may be for a via that closes no pin's way out, in mm. */
 const WALL = 3;
 /**
- * What is worst of a way that can't keep off all: it runs beside what disturbs it, through an area, or through a closed one,
- * where each mm counts.
+ * What is worst of a way that can't keep off all: it runs beside what disturbs it, through an area, or through a closed one.
  */
 const [BESIDE_LOUD, CROSSING, CLOSED] = [1, 2, 3];
 const SAME = 1e-9;
@@ -141,7 +140,7 @@ export function route(
   const width = connection.width ?? sizeOf(spec, connection.net).width;
   let states = 0;
   let result: SearchResult | undefined;
-  let across: (Found & { harm: number }) | undefined;
+  let across: (Found & { harm: Harm }) | undefined;
   const attempt = (corridor: Corridor, viaPenalty: number) => {
     const found = search(obstacles, connection, spec, rules, corridor, viaPenalty, plane);
     states += found.states;
@@ -159,13 +158,14 @@ export function route(
     const isNear = isHeard(obstacles, connection, spec, width, result.path, LOOK);
     const isFar = across && (result.length > across.length + ROUND || (isOver(result) && !isOver(across)));
     if (crossed.length === 0 && !isNear) {
-      if (isFar && across!.harm < CLOSED) break;
+      if (isFar && across!.harm.kind < CLOSED) break;
       return { ...result, states };
     }
-    // A wider corridor may lead round it.
-    const through = lengthWithin(connection.net, result.path, crossed.filter(isClosed));
-    const harm = through > 0 ? CLOSED + through : crossed.length > 0 ? CROSSING : BESIDE_LOUD;
-    if (!across || (isLess(harm, across.harm) && (!isFar || across.harm > CLOSED))) across = { ...result, harm };
+    // A wider corridor may lead round it, or through less of it.
+    const closed = crossed.filter(isClosed);
+    const kind = closed.length > 0 ? CLOSED : crossed.length > 0 ? CROSSING : BESIDE_LOUD;
+    const harm = { kind, through: lengthWithin(connection.net, result.path, closed.length > 0 ? closed : crossed) };
+    if (!across || (isLess(harm, across.harm) && (!isFar || across.harm.kind === CLOSED))) across = { ...result, harm };
   }
   if (!across) return { ...result!, states };
   const { harm: _, ...found } = across;
@@ -204,8 +204,15 @@ export function lengthWithin(net: string, path: readonly RouteLeg[], areas: read
   return places.length * FINE_LOOK;
 }
 
-/** Through closed areas a way has to run half as far: one that leads round them on a grid may still cut their corners. */
-const isLess = (harm: number, than: number) => harm < (than > CLOSED ? (than + CLOSED) / 2 : than);
+interface Harm {
+  kind: number;
+  /** How far the way runs through such areas, in mm. */
+  through: number;
+}
+
+/** Through the same kind of areas a way has to run half as far: one that leads round them on a grid may still cut their corners. */
+const isLess = (harm: Harm, than: Harm) =>
+  harm.kind < than.kind || (harm.kind === than.kind && harm.through < than.through / 2);
 
 /** Searches one corridor. */
 export function search(

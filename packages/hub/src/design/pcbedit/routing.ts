@@ -30,6 +30,7 @@ import { matchNote, matchVias } from "../../layout/matchvias.js";
 import type { LayoutRecord, RoutingStep } from "../../layout/model.js";
 import { returnNote, returnVias } from "../../layout/returnvias.js";
 import {
+  alongAntennasNote,
   belowLinesNote,
   hangingNote,
   NAMED,
@@ -210,6 +211,7 @@ async function draw(
     belowLinesNote([...routed, ...rejoined], spec),
     underModulesNote([...routed, ...rejoined], board, settings),
     underNodesNote([...routed, ...rejoined], result.board, settings),
+    alongAntennasNote([...routed, ...rejoined], board, antennas),
     throughPadsNote(routed, spec),
     roundaboutNote(routed),
     hangingNote(result.board, step.nets),
