@@ -768,6 +768,18 @@ test("a tap gets a thin track, from which nothing else is fed", () => {
   expect(routed).toMatchObject([{ from: "R1.1", width: 0.2 }]);
 });
 
+test("a tap hangs on a track of its supply that passes near, rather than on a pad that its way would run along to", () => {
+  const geometry = new Map([["A", { width: 0.8, via: { size: 0.6, drill: 0.3 } }]]);
+  const more = { geometry, taps: new Map([["R1.1", []]]), thin: new Map([["R1.1", 0.2]]) };
+  const parts = [part("L1", 0, 0, ["A", 0, 0]), part("R1", 10, 3, ["A", 0, 0]), part("U1", 22, 0, ["A", 0, 0])];
+  const { routed, failed } = routeStep(board(EDGE, ...parts), step(["A"], more), rules);
+  expect(failed).toEqual([]);
+  expect(routed.map(({ from, onto, width, length }) => [from, onto, width, Math.round(length)])).toEqual([
+    ["R1.1", { to: "zone" }, 0.2, 3],
+    ["L1.1", undefined, undefined, 22],
+  ]);
+});
+
 test("a track is thin only where nothing but taps hangs on one side of it, whichever pad it ends on", () => {
   const at = { R1: [12, 0], C1: [14, 3], U1: [16, 0], R2: [12, -3] };
   const parts = Object.entries(at).map(([ref, [x, y]]) => part(ref, x!, y!, ["A", 0, 0]));

@@ -4,6 +4,7 @@
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
 import { clearanceHits } from "../route/obstacles.js";
+import { hangTaps } from "./hang.js";
 import { passDrops } from "./passdrops.js";
 import { CORRIDORS, crossedBy, isClosed, lengthWithin, ROUND, sizeOf } from "./search.js";
 import { openPins } from "./shutin.js";
@@ -59,6 +60,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   leadRound(work, made);
   lessenVias(work, made);
   openPins(work, made);
+  hangTaps(work, made);
   widenLines(work);
   return failed;
 }

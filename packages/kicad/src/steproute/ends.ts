@@ -113,7 +113,7 @@ function lineOf(item: NetItem, width: number): Line[] {
 const endOn = (board: BoardFile, item: NetItem, at: Point): ConnectionEnd =>
   item.kind === "pad" ? padEnd(board, item.id, at) : onCopper(item, at);
 
-function onCopper({ kind, layers }: NetItem, at: Point): ConnectionEnd {
+export function onCopper({ kind, layers }: Pick<NetItem, "kind" | "layers">, at: Point): ConnectionEnd {
   const place = roundPoint(at);
   return {
     name: `the ${kind} at ${place.join(", ")}`,

@@ -202,7 +202,7 @@ export const areMade = (work: Work, made: readonly number[]): boolean =>
   made.every((i) => isMade(work, work.connections[i]!));
 
 /** What the step's routes have drawn of a net. Thin tracks join nothing that is to carry its current. */
-function copperOn({ spec, routes }: Work, net: string, width: number | undefined): Placed[] {
+export function copperOn({ spec, routes }: Work, net: string, width: number | undefined): Placed[] {
   const earlier = (spec.earlier?.routes ?? []).filter(({ connection }) => !connection);
   const all = [...earlier, ...routes.inOrder().map(([, route]) => route)];
   const isThin = (own?: number) => width === undefined && own !== undefined && own < sizeOf(spec, net).width;
@@ -210,7 +210,7 @@ function copperOn({ spec, routes }: Work, net: string, width: number | undefined
 }
 
 /** The pieces of a net in which some ends lie, with what is drawn of it. */
-function piecesWith(
+export function piecesWith(
   { board, spec }: Work,
   { net, width }: Pick<StepConnection, "net" | "width">,
   drawn: readonly Placed[],
