@@ -34,7 +34,7 @@ import {
   type TurnRecord,
 } from "@gavrovesk/protocol/state";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
-import { clipLine, joined, plural } from "@gavrovesk/protocol/text";
+import { clipLine, firstFew, joined, lastPart, plural } from "@gavrovesk/protocol/text";
 import {
   apartLines,
   apartText,
@@ -303,21 +303,34 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
     version: { id, name: clipLine(title, NAME_LENGTH), commit: last, before: turn.base, at, ...meanwhileOf(steps) },
     steps:
       turn.steps.length > 1
-        ? steps.map((step, i) => stepEntry(step, i + 1, reply, steps[i - 1]?.commit ?? turn.base!, at))
+        ? steps.map((step, i) => {
+            const uncalled = atWork || i < steps.length - 1 ? changedText(step) : "End of reply";
+            return stepEntry(step, i + 1, reply, steps[i - 1]?.commit ?? turn.base!, at, uncalled);
+          })
         : undefined,
     ...(!atWork && back),
   };
 }
 
-function stepEntry(step: Step, number: number, { calls }: Reply, before: string, at: number): StepEntry {
+/** Of a step that no call is known to have made: not every agent announces its calls. */
+const changedText = (step: Step): string => `Changed ${firstFew(ownFiles([step]).map(lastPart), 2, ", ")}`;
+
+/** @param uncalled what the agent's own work is called that no call is known to have made */
+function stepEntry(
+  step: Step,
+  number: number,
+  { calls }: Reply,
+  before: string,
+  at: number,
+  uncalled: string,
+): StepEntry {
   const { commit, toolId, files } = step;
   const isOwn = ownFiles([step]).length > 0;
   // Others may have saved while a call ran that changed nothing itself.
   const call = isOwn ? calls.get(toolId ?? "") : undefined;
   const id = stepVersion(commit);
-  const uncalled = isOwn ? "End of reply" : byOthers([step]);
   // A reply may have many steps by one tool: what it was called for tells them apart.
-  const what = call ? activityWords(call.name, call.input) : uncalled;
+  const what = call ? activityWords(call.name, call.input) : isOwn ? uncalled : byOthers([step]);
   return {
     id,
     title: `${number} · ${what}`,

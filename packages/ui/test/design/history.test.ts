@@ -140,7 +140,14 @@ test("a shown version is called by its own name, and knows what it started from"
     historyVersions(project(), [chat]).map(({ name, before, commit }) => `${name}: ${before} to ${commit}`);
   const reply = ["Move R1: c0 to c2", "Step 1 · Running DRC: c0 to c1", "Step 2 · End of reply: c1 to c2"];
   expect(shown(CHAT)).toEqual([...reply, "Move R1 · Applied · 1 file: c2 to c3"]);
-  expect(shown({ ...CHAT, items: CHAT.items.slice(0, 2), runningTurn: "one" })).toEqual(reply);
+  // Nor has a reply at work ended, or one whose agent doesn't announce its calls with each of them.
+  const changed = "Step 2 · Changed a.kicad_pcb: c1 to c2";
+  expect(shown({ ...CHAT, items: CHAT.items.slice(0, 2), runningTurn: "one" })).toEqual([
+    ...reply.slice(0, 2),
+    changed,
+  ]);
+  const unannounced = { ...CHAT, steps: [CHAT.steps[0]!, step("c1"), step("c2")] };
+  expect(shown(unannounced).slice(1, 3)).toEqual(["Step 1 · Changed a.kicad_pcb: c0 to c1", reply[2]]);
 });
 
 test("a card's View tells which work it shows, and shows nothing else in its place", () => {
