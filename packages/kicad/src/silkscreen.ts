@@ -92,6 +92,28 @@ export function settleReferences(
   return { board: edit.changed ? new BoardFile(board.file, edit.apply()) : board, moved, hidden };
 }
 
+/**
+ * A board on which no reference lies under some parts, by their uuids, that another version of it had moved out of their way:
+ * it is where that has it.
+ */
+export function keepClear(board: BoardFile, other: BoardFile, parts: readonly string[]): BoardFile {
+  const footprints = board.footprints();
+  const refs = new Set(footprints.flatMap(({ uuid, reference }) => (parts.includes(uuid) ? reference : [])));
+  if (refs.size === 0) return board;
+  const others = new Map(other.footprints().map((part) => [part.uuid, part]));
+  const edit = new TextEdit(board.text);
+  for (const { part, field } of inTheWay(sceneOf(board), refs)) {
+    const there = others.get(part.uuid);
+    if (refs.has(part.reference) || !there || !isAt(part, there)) continue;
+    const moved = referenceField(looked(there));
+    if (moved) edit.replaceList(field, toForm(other.text, moved));
+  }
+  return edit.changed ? new BoardFile(board.file, edit.apply()) : board;
+}
+
+const isAt = (one: FootprintInfo, other: FootprintInfo): boolean =>
+  one.side === other.side && one.angle === other.angle && String(one.at) === String(other.at);
+
 /** The parts on the board whose references were hidden here for want of room, and still are. */
 export function hiddenReferences(board: BoardFile): string[] {
   const found = board.footprints().filter((part) => labelOf(board, part, looked(part))?.shape === null);
@@ -214,9 +236,12 @@ function bodyOf({ at, angle }: FootprintInfo, drawn: readonly Drawing[]): Copper
   return { parts: box ? [{ pts: boxCorners(box).map((point) => onBoard(at, angle, point)), radius: 0 }] : [] };
 }
 
+const referenceField = (node: CstList): CstList | undefined =>
+  childrenOf(node, "property").find((property) => atomsOf(property)[0] === "Reference");
+
 /** A part's reference where it is printed, or was. None that somebody has hidden, locked or put onto another layer. */
 function labelOf(board: BoardFile, part: FootprintInfo, node: CstList): Omit<Label, keyof Known> | null {
-  const field = childrenOf(node, "property").find((property) => atomsOf(property)[0] === "Reference");
+  const field = referenceField(node);
   if (!field || part.locked || firstOf(field, "locked") === "yes") return null;
   const side = SIDES.find((side) => board.layer(firstOf(field, "layer") ?? "") === `${side}.SilkS`);
   const font = child(child(field, "effects") ?? field, "font");

@@ -1,6 +1,6 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, firstOf } from "@gavrovesk/kicad/cst";
-import { hiddenReferences, settleReferences } from "@gavrovesk/kicad/silkscreen";
+import { hiddenReferences, keepClear, settleReferences } from "@gavrovesk/kicad/silkscreen";
 import { expect, it } from "vitest";
 import { boardOf } from "./copper.js";
 
@@ -90,6 +90,20 @@ it("leads a large part's reference away from a small part that came beside it, a
   expect(settle(done.board, "U1", "R1")).toEqual({ board: done.board, moved: 0, hidden: [] });
   const full = boardOf('(gr_rect (start 8.9 5.4) (end 11.1 15) (layer "Edge.Cuts"))', ...parts);
   expect(settle(full, "U1", "R1")).toEqual({ board: full, moved: 0, hidden: [] });
+});
+
+it("leaves a reference where another version of the board has it clear of a part, unless its own part goes elsewhere", () => {
+  const [below, above] = ["0 1.3 0", "0 -1.3 0"];
+  const rows = [
+    ["R1", "10 10", "10 10"],
+    ["R2", "20 10", "20 10.5"],
+    ["R3", "30 10", "30 10"],
+  ] as const;
+  const parts = [part("C1", "10 8.7"), part("C2", "20 8.7"), part("C3", "30 8.7")];
+  const board = boardOf(EDGE, ...parts, ...rows.map(([ref, at]) => part(ref, at, above)));
+  const other = boardOf(EDGE, ...parts, ...rows.map(([ref, , at]) => part(ref, at, below)));
+  const clear = keepClear(board, other, ["C1", "C2"]);
+  expect(rows.map(([ref]) => textOf(clear, ref).y)).toEqual([1.3, -1.3, -1.3]);
 });
 
 it("hides a reference that finds no room, and shows it again once its part has some", () => {

@@ -1,6 +1,7 @@
 // What the hub reads in KiCad's texts while agents and clients wait: in a thread of its own when the text is large.
 
 import { stat } from "node:fs/promises";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError, KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import { classesChangedSince, withoutJsonChange } from "@gavrovesk/kicad/jsontakeback";
@@ -11,6 +12,7 @@ import {
   withoutItemChange,
   withoutObjectChange,
 } from "@gavrovesk/kicad/pcbsync";
+import { keepClear } from "@gavrovesk/kicad/silkscreen";
 import { isNumbered } from "@gavrovesk/kicad/util";
 import {
   type CompareItem,
@@ -333,10 +335,13 @@ export async function beforeAllBut(
   return after.length > LARGE ? offThread(import.meta.url, takenBut, [...args]) : takenBut(...args);
 }
 
-export function takenBut(kind: TextKind, before: string, after: string, kept: readonly string[]): string | null {
-  const without = kind === "pcb" ? withoutObjectChange : withoutItemChange;
-  return readable(() => without(after, before, after, kept)?.text ?? null);
-}
+export const takenBut = (kind: TextKind, before: string, after: string, kept: readonly string[]): string | null =>
+  readable(() => {
+    if (kind !== "pcb") return withoutItemChange(after, before, after, kept)?.text ?? null;
+    const left = withoutObjectChange(after, before, after, kept);
+    // Whoever places a part clears the references that it covers: they stay clear of one that stays.
+    return left && keepClear(new BoardFile("the board", left.text), new BoardFile("the board", after), kept).text;
+  });
 
 function withoutSettings(text: string, before: string, after: string, leavesTheirs = false): string | null {
   try {

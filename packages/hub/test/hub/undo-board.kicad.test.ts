@@ -198,11 +198,13 @@ it("takes a replaced footprint back also where the person has moved the part ont
   expect(text(scene, board)).not.toContain("P10.16mm");
 });
 
-it("leaves the tracks to a part that others gave a value with it", async () => {
+it("leaves the tracks to a part that others gave a value with it, and the references that made room for it", async () => {
   const scene = await demo("ecc83");
   const { hub, projectId } = scene;
-  const tracks = () => text(scene, "ecc83-pp.kicad_pcb").match(/\n\t\(segment/g)!.length;
-  const start = tracks();
+  const board = () => text(scene, "ecc83-pp.kicad_pcb");
+  const drawn = () =>
+    [board().match(/\n\t\(segment/g)!.length, board().match(/"Reference" "R4"\s+\(at .*?\)/)![0]] as const;
+  const start = drawn();
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
   await one.edit(
     null,
@@ -211,14 +213,19 @@ it("leaves the tracks to a part that others gave a value with it", async () => {
     { op: "connect", net: "MID", pins: ["R9.1", "R1.1"] },
     give("C1"),
   );
-  await one.draw({ op: "sync" }, { op: "place", ref: "R9", at: [157.5, 128.5] }, { op: "route_step", nets: ["/MID"] });
+  const at = [156.85, 121.92];
+  await one.draw({ op: "sync" }, { op: "place", ref: "R9", at }, { op: "route_step", nets: ["/MID"] });
   await two.edit(null, give("R9"));
-  const [{ to, after }, drawn] = [await one.stop(), tracks()];
-  await two.stop();
-  expect(drawn).toBeGreaterThan(start);
-  const undone = await hub.restore(projectId, to, { after, undo: true, partly: true });
-  expect(undone).toMatchObject({ ok: true, items: ["R9"] });
-  expect(tracks()).toBe(drawn);
+  const [{ to, after }, theirs, made] = [await one.stop(), await two.stop(), drawn()];
+  expect(made[0]).toBeGreaterThan(start[0]);
+  expect(made[1]).not.toBe(start[1]);
+  const undo = (change: { to: string; after: string }, partly = false) =>
+    hub.restore(projectId, change.to, { after: change.after, undo: true, partly });
+  expect(await undo({ to, after }, true)).toMatchObject({ ok: true, items: ["R9"] });
+  expect(drawn()).toEqual(made);
+  await undo(theirs);
+  await undo({ to, after });
+  expect(drawn()).toEqual(start);
 });
 
 it("tells which connections of another's part are open without the tracks that a reply had led there", async () => {
