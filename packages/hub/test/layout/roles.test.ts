@@ -251,6 +251,14 @@ describe("what parts are for", () => {
     const boost = { "+12V": "J1.1 L1.1", "/SW": "L1.2 D1.2:A Q1.3:D", "+24V": "D1.1:K U2.1:VIN:power_in" };
     const boosted = { ...boost, "+3V3": lock["+3V3"], GND: "J1.2 Q1.2:S U2.3:GND U3.2:GND" };
     expect(powerChain(modelsOf(netlistOf(boosted)).t).slice(0, 4)).toEqual(["J1", "L1", "D1", "U2"]);
+    // A half bridge in one part draws its output down, not its supply.
+    const bridge = {
+      "+24V": "J1.1 Q1.1:D1 U1.1:VIN:power_in",
+      "/OUT": "Q1.2:S1/D2 J2.1",
+      "+3V3": "U1.2:VOUT:power_out U2.1:VDD:power_in",
+      GND: "J1.2 J2.2 Q1.3:S2 U1.3:GND U2.2:GND",
+    };
+    expect(powerChain(modelsOf(netlistOf(bridge)).t)).toEqual(["J1", "U1", "U2"]);
     const fromModule = {
       "+12V": "PS1.1:VOUT:power_out J1.1 U1.1:VIN:power_in",
       "+3V3": "U1.2:VOUT:power_out U2.1:VDD:power_in",

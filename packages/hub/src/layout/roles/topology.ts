@@ -179,8 +179,16 @@ export const drawnDownAt = (t: NetTopology, net: string): NetPin | undefined =>
       (pin) =>
         prefixOf(pin.ref) === "Q" &&
         !isControl(pin) &&
-        pinsOfPart(t, pin.ref).some((other) => !isControl(other) && t.isGround(other.net)),
+        pinsOfPart(t, pin.ref).some((other) => !isControl(other) && t.isGround(other.net) && isSameOfTwo(pin, other)),
     );
+
+/** Whether pins belong to the same transistor where a part holds two: a half bridge has its supply at one, its ground at the other. */
+function isSameOfTwo(...pins: [PinRef, PinRef]): boolean {
+  const [own, others] = pins.map(({ fn }) =>
+    fn.split("/").flatMap((name) => /^[CDES]([12NP])$/i.exec(name)?.[1] ?? []),
+  );
+  return own!.length === 0 || others!.length === 0 || own!.some((each) => others!.includes(each));
+}
 
 /** The distance; infinite when a point is missing. */
 export const apart = (a: Point | null | undefined, b: Point | null | undefined): number =>
