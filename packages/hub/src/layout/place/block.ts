@@ -940,7 +940,7 @@ class Placing {
     const left = entry?.refs.filter((ref) => this.#waits(ref)) ?? [];
     if (left.length > 0)
       notes.push(
-        `${left.join(", ")} found no room between ${entry!.source.reference} and ${entry!.fed} in the order in which the supply passes them: see where they stand.`,
+        `Placed one by one, not in a row from ${entry!.source.reference} to ${entry!.fed} as the supply passes them: ${left.join(", ")}. See where they stand.`,
       );
     for (const ref of this.#refs)
       if (!this.#footprints.has(ref)) notes.push(`${ref} is not on the board; sync brings it.`);
