@@ -13,6 +13,7 @@ import type { Grid, Reading, Square } from "./grid.js";
 import { cutLine, isInRoom, NECK_STEP, type Neck, type NeckRoom, type Necks, placesOn } from "./neck.js";
 import {
   type ClearanceRules,
+  clearanceBetween,
   LEAST_REACH,
   largestNeed,
   needFrom,
@@ -173,7 +174,7 @@ export class Surroundings {
     );
     const isBetterIn = (place: Point) =>
       near.some((way) => {
-        const off = shapeDistance(way.shape, place) - Math.max(rules.clearance(net), rules.clearance(way.net));
+        const off = shapeDistance(way.shape, place) - clearanceBetween(net, way.net, rules);
         return off < width / 2 - ROUNDED && off >= own.width / 2 - ROUNDED;
       });
     return (end < 0 ? places : places.slice(0, end)).findLastIndex(isBetterIn) + 1;
