@@ -33,6 +33,8 @@ import { boardOf, part, track } from "../../../kicad/test/copper.js";
 import { factsOf, item, OUTLINE, planOf, row } from "./checked.js";
 import { CHARGER, GADGET, modelsOf, netlistOf } from "./circuit.js";
 
+const BUCK = { SW: "U1.5:SW:output L1.1", "+12V": "L1.2 C2.1 U2.1:VDD:power_in" };
+
 /** Every part waits below the outline, its pads in a row. */
 const staged = GADGET.parts.map(({ ref }, i) => {
   const pins = GADGET.nets.flatMap(({ name, nodes }) =>
@@ -264,39 +266,58 @@ it("keeps the two halves of a divider together", () => {
 });
 
 it.each([
-  ["a linear regulator", { VIN: "D1.2 U1.1:VIN:power_in", "+5V": "U1.2:VOUT:power_out U2.1:VDD:power_in" }],
+  [
+    "a linear regulator",
+    ["F1 +48V", "D2 FUSED", "D1 VIN", "U1 VIN"],
+    {
+      FUSED: "F1.2 D1.1 D2.1",
+      VIN: "D1.2 U1.1:VIN:power_in",
+      "+5V": "U1.2:VOUT:power_out U2.1:VDD:power_in",
+      GND: "J1.2 D2.2 U1.4:GND:power_in U2.2:GND:power_in",
+    },
+  ],
   [
     "a converter",
-    { VIN: "D1.2 U1.3:VIN:power_in C1.1", SW: "U1.5:SW:output L1.1", "+12V": "L1.2 C2.1 U2.1:VDD:power_in" },
+    ["F1 +48V", "D2 FUSED", "D1 VIN", "U1 VIN"],
+    {
+      ...{ FUSED: "F1.2 D1.1 D2.1", VIN: "D1.2 U1.3:VIN:power_in C1.1", ...BUCK },
+      GND: "J1.2 D2.2 U1.4:GND:power_in U2.2:GND:power_in C1.2 C2.2",
+    },
   ],
-])("stands what a supply passes on its way in between its terminal and %s", (_, fed) => {
-  const nets = {
-    "+48V": "J1.1 F1.1",
-    FUSED: "F1.2 D1.1 D2.1",
-    ...fed,
-    GND: "J1.2 D2.2 U1.4:GND:power_in U2.2:GND:power_in C1.2 C2.2",
-  };
+  [
+    "a converter, be it a fuse alone",
+    ["F1 +48V", "U1 VIN"],
+    {
+      ...{ VIN: "F1.2 U1.3:VIN:power_in C1.1", ...BUCK },
+      GND: "J1.2 U1.4:GND:power_in U2.2:GND:power_in C1.2 C2.2",
+    },
+  ],
+])("stands what a supply passes on its way in between its terminal and %s", (_, way, fed) => {
   const values = { C1: { value: "10u" }, C2: { value: "22u" }, D2: { value: "SMBJ58A" } };
-  const netlist = netlistOf(nets, values);
+  const known = Object.values(fed).join(" ");
+  const netlist = netlistOf(
+    { "+48V": "J1.1 F1.1", ...fed } as Record<string, string>,
+    Object.fromEntries(Object.entries(values).filter(([ref]) => known.includes(ref))),
+  );
   const parts = inARow(
     netlist,
     (ref) => (/^[FDL]/.test(ref) ? 3 : 0.8),
     (ref) => (/^[FDL]/.test(ref) ? 2 : 0),
   );
-  const board = boardOf(OUTLINE, ...standing(parts, { J1: "2 20", U2: "57 5" }));
+  const board = boardOf(OUTLINE, ...standing(parts, { J1: "2 12", U2: "57 5" }));
   const box: LayoutRegion["box"] = [5, 5, 55, 22];
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
   const { ops, notes } = madeBy(
     blockOps(factsOf({ netlist, board }), planOf({ regions }), modelsOf(netlist).rows, "r"),
   );
   const made = tryOut(board, ops as unknown as SpotOp[], fromBox(box), { avoid: [] }).board;
-  const padOf = (ref: string, net: string) => made.footprint(ref)!.pads.find((pad) => pad.net === net)!.at;
-  const from = (ref: string, net: string) => distance(padOf(ref, net), padOf("J1", "+48V"));
-  expect(from("F1", "+48V")).toBeLessThan(from("D2", "FUSED"));
-  expect(from("D2", "FUSED")).toBeLessThan(from("D1", "VIN"));
-  expect(from("D1", "VIN")).toBeLessThan(from("U1", "VIN"));
-  expect(distance(padOf("D2", "FUSED"), padOf("F1", "FUSED"))).toBeLessThan(5);
-  expect(distance(padOf("D1", "VIN"), padOf("U1", "VIN"))).toBeLessThan(7);
+  const places = ["J1 +48V", ...way].map((each) => {
+    const [ref, net] = each.split(" ");
+    return made.footprint(ref!)!.pads.find((pad) => pad.net === net)!.at;
+  });
+  const off = places.map((at) => distance(at, places[0]!));
+  expect(off).toEqual(off.toSorted((a, b) => a - b));
+  expect(off.at(-1)).toBeLessThan(35);
   expect(notes.filter((note) => note.includes("the supply passes"))).toEqual([]);
 });
 

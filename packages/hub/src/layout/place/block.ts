@@ -750,8 +750,9 @@ class Placing {
   }
 
   /**
-   * The parts that a supply passes, if there are several, between one that stands and the first chip or converter. None before
-   * a chip of the region that stays: its own parts come first then, and these find their places on the way to it.
+   * The parts that a supply passes between one that stands and the first chip or converter. None before a chip of the region
+   * that stays: its own parts come first then, and these find their places on the way to it. In a region without that chip, one
+   * alone finds its place by its pin.
    */
   #wayIn(loops: readonly HotLoop[] = []) {
     const chain = this.#chain;
@@ -764,7 +765,7 @@ class Placing {
       way.includes(this.#isClamp(ref) ? this.#feederOf(ref)! : ref),
     );
     const source = this.#footprints.get(chain[chain.indexOf(refs[0]!) - 1] ?? "");
-    if (refs.length < 2 || !source || !this.#stands(source.reference)) return;
+    if (refs.length < (isHere ? 1 : 2) || !source || !this.#stands(source.reference)) return;
     const last = refs.findLast((ref) => chain.includes(ref))!;
     return { refs, source, last, fed: chain[chain.indexOf(last) + 1] ?? last };
   }
@@ -938,7 +939,7 @@ class Placing {
     for (const [ref, spot] of settled) this.#put(ref, spot);
     const entry = this.#wayIn();
     const left = entry?.refs.filter((ref) => this.#waits(ref)) ?? [];
-    if (left.length > 0)
+    if (left.length > 1)
       notes.push(
         `Placed one by one, not in a row from ${entry!.source.reference} to ${entry!.fed} as the supply passes them: ${left.join(", ")}. See where they stand.`,
       );
@@ -1543,7 +1544,7 @@ class Placing {
       else if (!this.#isRail(net)) others = this.#beyond(net, ref);
       if (t.isGround(net)) return [];
       const known = (point: Point | null) => point !== null;
-      const isThere = ({ ref }: NetPin) => this.#stands(ref) || (this.#planned.has(ref) && this.#chain.includes(ref));
+      const isThere = ({ ref }: NetPin) => this.#stands(ref) || (ref === feeder && this.#planned.has(ref));
       let targets = others.map((other) => (isThere(other) ? this.#pointOf(other) : null)).filter(known);
       if (targets.length === 0) targets = others.map((other) => this.#otherRegionOf(other.ref)).filter(known);
       if (targets.length === 0 && feeding.length > 0) targets = [this.#sourceOf(ref)].filter(known);
