@@ -510,7 +510,7 @@ it("leaves on the board what a change had carried there of the schematic's, unle
   ]);
 });
 
-it("names the older version in the way of a Redo, and that to undo its restore is the way out", async () => {
+it("names the person's own restore or Undo that is in the way of another, and the way out", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;
   const versions: string[] = [];
@@ -529,6 +529,17 @@ it("names the older version in the way of a Redo, and that to undo its restore i
   await hub.restore(projectId, older.before!, { after: older.after!, undo: true });
   await redo();
   expect(design(root)["amp.kicad_sch"]).toBe(sheet("3k"));
+
+  // The next change gives the value of the first anew, and the two others are undone.
+  put(scene, { "amp.kicad_sch": sheet("2k") });
+  const { commit: last } = await hub.createCheckpoint(projectId, "2k");
+  const undo = (to: string, after: string) => hub.restore(projectId, to, { after, undo: true });
+  await undo(to, after);
+  const gone = await undo(first, to);
+  if (!gone.ok) throw new Error("Not undone.");
+  await expect(undo(after, last)).rejects.toThrow("(R1 by your Undo). Redo that first");
+  await hub.restore(projectId, gone.before!, { after: gone.after! });
+  expect(await undo(after, last)).toMatchObject({ ok: true });
 });
 
 it("takes no setting back that is saved while an Undo works on the project file", async () => {

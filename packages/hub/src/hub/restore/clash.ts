@@ -19,7 +19,7 @@ export interface Reason {
   text: string;
   /** How many changes are to be undone first, if that is the way out. */
   first: number;
-  /** How many Undos are to be taken back first, if a Redo meets these alone. */
+  /** How many Undos are to be taken back first, if these alone are in the way. */
   redo: number;
 }
 

@@ -152,7 +152,7 @@ export async function changeOnly(
   if (lost.length > 0) {
     const made = { by: extent.by, versions: mine };
     const { text, first, redo } = await changesInTheWay(hub, projectId, before, lost, blocked, made);
-    const way = isRedo(asked) && redo > 0 ? `. Redo ${redo === 1 ? "that" : "those"} first` : "";
+    const way = redo > 0 ? `. Redo ${redo === 1 ? "that" : "those"} first` : "";
     const isTold = lost.every((path) => blocked.get(path)?.isTold);
     const items = isTold ? [...blocked].flatMap(([path, { ways }]) => clashesIn(path, ways)) : [];
     throw new Blocking(`${refusalOf(asked)}. Changed since: ${someFiles(lost)}${bracketed(text)}${way}`, items, first);
