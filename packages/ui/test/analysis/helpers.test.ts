@@ -220,7 +220,10 @@ test("a sweep's verdict and table count all of its points", () => {
   expect(runOutcome({ ...passes, excluded })).toMatchObject({ status: "warn", verdict: "1 pass · left out: K1" });
   expect(measuresTable(run)).toMatchObject({
     head: ["R1 1k", "R1 2k"],
-    rows: [{ of: "max of V(A/B) to 1 s", cells: ["a@1k", "a@2k"] }, { cells: ["—", "b@2k"] }],
+    rows: [
+      { of: "max of V(A/B) to 1 s", cells: [{ text: "a@1k" }, { text: "a@2k" }] },
+      { cells: [{ text: "—" }, { text: "b@2k" }] },
+    ],
   });
 });
 

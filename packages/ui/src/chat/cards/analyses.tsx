@@ -17,7 +17,9 @@ export function SimCard({ item: { benchId, benchName, run }, actions }: CardProp
   const unmodelled = partsWithoutModel(run);
   const title = linesOf(
     !run.ok && run.error,
-    ...(run.ok ? measuresTable(run).rows : []).map(({ id, cells }) => `${id}: ${cells.join(" · ")}`),
+    ...(run.ok ? measuresTable(run).rows : []).map(
+      ({ id, cells }) => `${id}: ${cells.map(({ text }) => text).join(" · ")}`,
+    ),
     ...pointsOf(run).flatMap(({ value, checks }) =>
       checks.map(({ id, pass, text }) => pass === false && `${id}${value ? ` @${value}` : ""} ✕ ${text}`),
     ),

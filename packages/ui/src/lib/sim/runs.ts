@@ -37,6 +37,8 @@ export const shortCheckText = (verdict: string): string =>
     .replace(/^(\d+) of (\d+) fail/, "$1/$2 fail")
     .replace(/(\d+) not measured\b/, "$1 unmeasured");
 
+const NOT_MEASURED = { text: "—", error: undefined };
+
 /** A row for each measure, a column for each point. */
 export function measuresTable(run: SimRunSummary) {
   const points = pointsOf(run);
@@ -48,7 +50,7 @@ export function measuresTable(run: SimRunSummary) {
       .map(({ id, of, ...how }) => ({
         id,
         of: measuredText({ ...how, of: unescapeNet(of) }),
-        cells: points.map(({ measures }) => measures.find((measure) => measure.id === id)?.text ?? "—"),
+        cells: points.map(({ measures }) => measures.find((measure) => measure.id === id) ?? NOT_MEASURED),
       })),
   };
 }

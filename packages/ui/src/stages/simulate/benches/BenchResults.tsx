@@ -8,7 +8,7 @@ import type { SetupOutcome, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { ReactNode } from "react";
 import { NumberTable } from "../../../analysis/NumberTable.js";
 import { useAsk } from "../../../client.js";
-import { BriefChip, Collapsed, ErrorNotice, Notice, RefChip } from "../../../kit.js";
+import { BriefChip, Collapsed, classes, ErrorNotice, Notice, RefChip } from "../../../kit.js";
 import { changedText, measuresTable, opPointRows } from "../../../lib/sim/runs.js";
 import { PlotOf } from "../../../plots.js";
 import { type PaneProps, useTrouble } from "../pane.js";
@@ -130,8 +130,8 @@ function Measures({ run }: { run: SimRunSummary }) {
             <td className="mono">{id}</td>
             <td className="faint">{of}</td>
             {columns.map(({ at, key }) => (
-              <td key={key} className="num">
-                {cells[at]}
+              <td key={key} className={classes("num", cells[at]!.error && "reason")}>
+                {cells[at]!.text}
               </td>
             ))}
           </tr>
