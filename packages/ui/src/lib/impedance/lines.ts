@@ -112,7 +112,6 @@ export function lineSeed(
 }
 
 /**
-/**
  * Which of a line's sections the calculator has, where they differ, and why it gives another impedance than the board's check:
  * it takes the same gap on both sides, and the stackup's own solder mask.
  */
