@@ -327,10 +327,10 @@ it("says that KiCad's list of a fault is full, where it can't tell whether a cha
   const [agent, review] = [hub.createThread(projectId), hub.createThread(projectId, { mode: "review" })];
   const edit = (threadId: string, op: object) => hub.editPcb(projectId, { threadId, ops: [op], apply: true });
   expect(await edit(review, TRACK)).toMatchObject({ ok: true });
-  const thin = Array.from({ length: 200 }, (_, i) => {
+  const thin = Array.from({ length: 500 }, (_, i) => {
     const [x, y] = [20 + (i % 20), 20 + Math.floor(i / 20)];
     const uuid = `00000000-0000-4000-8000-${String(i).padStart(12, "0")}`;
-    return `\t(segment (start ${x} ${y}) (end ${x + 0.5} ${y}) (width 0.01) (layer "F.Cu") (uuid "${uuid}"))\n`;
+    return `\t(segment (start ${x} ${y}) (end ${x + 0.5} ${y}) (width 0.01) (layer "F.Cu") (net 1) (uuid "${uuid}"))\n`;
   });
   writeFileSync(file, readFileSync(file, "utf8").replace(/\)\s*$/, `${thin.join("")})\n`));
 
@@ -343,7 +343,11 @@ it("says that KiCad's list of a fault is full, where it can't tell whether a cha
     facts: expect.arrayContaining([expect.stringMatching(/list was full for .*track_width.* can’t tell whether/)]),
   });
   const { before, after } = approved as Extract<typeof approved, { ok: true }>;
-  expect(await hub.restore(projectId, before!, { after: after!, undo: true })).toMatchObject({ ok: true, fullLists });
+  // Which connections an Undo leaves open nobody knows then, either.
+  expect(await hub.restore(projectId, before!, { after: after!, undo: true })).toMatchObject({
+    ok: true,
+    fullLists: expect.arrayContaining(["track_width", "unconnected_items"]),
+  });
 });
 
 it("puts staged net classes in as reviewed, and has them reviewed again where others changed them or the board", async () => {

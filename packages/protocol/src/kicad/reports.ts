@@ -4,7 +4,7 @@
 import type { Box } from "../box.js";
 import { groupBy, sortedNames } from "../lists.js";
 import type { SymbolPart } from "../partvalue.js";
-import { plural } from "../text.js";
+import { firstFew, plural } from "../text.js";
 
 /** A KiCad design: three files with one stem. */
 export interface Design {
@@ -76,9 +76,9 @@ export const partIn = ({ description }: Pick<FindingItem, "description">): strin
 export const netIn = ({ description }: Pick<FindingItem, "description">): string | undefined =>
   /\[(.*?)\](?=[\s,]|$)/.exec(description)?.[1];
 
-/** "3 connections open: GND, VCC", of the net of each. */
+/** "3 connections open: GND, VCC", by the net of each. */
 export const openedText = (nets: readonly string[]): string =>
-  `${plural(nets.length, "connection")} open: ${sortedNames(nets).join(", ")}`;
+  `${plural(nets.length, "connection")} open: ${firstFew(sortedNames(nets), 4, ", ")}`;
 
 /** What KiCad places at its first point: that of an edge or a zone may lie farther off than a track's. */
 const BEGIN_AFAR = [/^(?:Zone|Rule Area|Track)\b|\bEdge\.Cuts\b/, /^(?:Zone|Rule Area)\b|\bEdge\.Cuts\b/];

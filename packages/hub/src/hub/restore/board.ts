@@ -1,10 +1,10 @@
 // The board that is left when a change is taken out of one on which others have worked since. Nobody has seen it yet, so
 // KiCad fills its zones and checks it before it is written.
 
-import { type CheckReport, isLive, netIn, openedText, partIn } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { type CheckReport, openedText, partIn } from "@gavrovesk/protocol/kicad/reports";
 import { joined } from "@gavrovesk/protocol/text";
 import type { endBoard } from "../../design/boardend.js";
+import { listsFullOpens, openCounts } from "../../design/pcbedit/findings.js";
 import { fillZones } from "../../design/refill.js";
 import type { FileWrite } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
@@ -34,7 +34,7 @@ export interface Flaw extends Fault {
 
 export interface Finished {
   flaw: Flaw | null;
-  /** The types of DRC faults of which there may be more new ones, since KiCad's list of them was full. */
+  /** The types of DRC findings of which there may be more new ones, since KiCad's list of them was full. */
   fullLists: readonly string[];
   /** The net of each connection that is open then, and was not before, nor when the change began. */
   opened: readonly string[];
@@ -99,33 +99,27 @@ export async function finishBoard(
     known = { faults: [...known.faults, ...more.faults], full: [...known.full, ...more.full] };
     added = beyond(all, known);
   }
-  const { faults, full } = added;
+  const { faults } = added;
   let opened = openedBeyond([now], made.report);
-  if (opened.length > 0) opened = openedBeyond([now, await versionDrc(hub, projectId, from[0]!)], made.report);
-  if (faults.length === 0) return { flaw: null, fullLists: full, opened };
+  if (opened?.length) opened = openedBeyond([now, await versionDrc(hub, projectId, from[0]!)], made.report);
+  const told = { fullLists: opened ? added.full : [...added.full, "unconnected_items"], opened: opened ?? [] };
+  if (faults.length === 0) return { flaw: null, ...told };
   const words = faults.flatMap(({ items }) => items.flatMap(({ uuid }) => uuid ?? []));
-  const text = joined([`${pcb} would have ${faultsText(faults)}`, opened.length > 0 && openedText(opened)], "; ");
-  return { flaw: { text, mayStay: true, words }, fullLists: full, opened };
+  const text = joined(
+    [`${pcb} would have ${faultsText(faults)}`, told.opened.length > 0 && openedText(told.opened)],
+    "; ",
+  );
+  return { flaw: { text, mayStay: true, words }, ...told };
 }
 
-/**
- * The nets of the connections that a board has open beyond what any of these had. Each net's are counted: which of its pads KiCad
- * calls unconnected may change with any of them.
- */
-function openedBeyond(earlier: readonly CheckReport[], report: CheckReport): string[] {
-  const openIn = ({ findings }: CheckReport) =>
-    groupBy(
-      findings.flatMap((finding) =>
-        finding.source === "unconnected" && isLive(finding)
-          ? finding.items.slice(0, 1).flatMap((item) => netIn(item) ?? [])
-          : [],
-      ),
-      (net) => net,
-    );
-  const known = earlier.map(openIn);
-  return [...openIn(report)].flatMap(([net, open]) =>
-    open.slice(Math.max(...known.map((nets) => nets.get(net)?.length ?? 0))),
-  );
+/** The net of each connection that a board has open beyond what any of these had; null when a list of them was full. */
+function openedBeyond(earlier: readonly CheckReport[], report: CheckReport): string[] | null {
+  if ([...earlier, report].some(({ findings }) => listsFullOpens(findings))) return null;
+  const known = earlier.map(({ findings }) => openCounts(findings));
+  return [...openCounts(report.findings)].flatMap(([net, open]) => {
+    const had = Math.max(...known.map((counts) => counts.get(net) ?? 0));
+    return Array<string>(Math.max(0, open - had)).fill(net);
+  });
 }
 
 const unjudged = (text: string): Finished => ({ flaw: { text, mayStay: false, words: [] }, fullLists: [], opened: [] });
