@@ -563,11 +563,11 @@ it("makes a staged board edit again on the board as saved, and clears the nets t
   const net = "Net-(P3-P1)";
   const pad = new BoardFile(pcb, saved).footprint("P3")!.pads.find((pad) => pad.net === net)!;
   const [x, y] = pad.at;
-  const track = { op: "track", net, layer: "B.Cu", points: [pad.at, [x, y + 2.5]] };
+  const track = { op: "track", net, layer: "B.Cu", points: [pad.at, [x, y + 2.5]], from: `P3.${pad.number}` };
   expect(await hub.editPcb(projectId, { threadId: other, ops: [track, track], apply: true })).toMatchObject({
     ok: true,
   });
-  shift(scene, "P3", [1.4, 0.5]);
+  shift(scene, "P3", [4, 0.5]);
   expect(await hub.approveDraft(other)).toMatchObject({
     conflict: expect.stringMatching(
       /^Design files .* after staging \(P3\), and the board step no longer applies: track [^\n;]*$/,
