@@ -46,8 +46,8 @@ const PLACES = 60;
 
 export interface Settled {
   board: BoardFile;
-  /** How many references have another place now. */
-  moved: number;
+  /** The parts whose references have another place now. */
+  moved: string[];
   /** Those of placed parts that found none: they are hidden, or stay so. A part's assembly drawing still has its name. */
   hidden: string[];
 }
@@ -67,7 +67,7 @@ export function settleReferences(
   const staying = scene.labels.filter((label) => !moving.includes(label));
   const upsideDown = staying.filter((label) => isUpsideDown(scene, label, placed));
   const doubtful = staying.filter((label) => upsideDown.includes(label) || isDoubtful(scene, label, placed));
-  if (moving.length + doubtful.length === 0) return { board, moved: 0, hidden: [] };
+  if (moving.length + doubtful.length === 0) return { board, moved: [], hidden: [] };
   for (const { part, side, shape } of staying) if (shape) put(scene.obstacles, "text", part.reference, shape, [side]);
   const small = smallPrint(project);
   const seekers = [...moving, ...doubtful].map((label): Seeker => {
@@ -80,9 +80,9 @@ export function settleReferences(
 
   const edit = new TextEdit(board.text);
   const hidden: string[] = [];
-  let moved = 0;
+  const moved: string[] = [];
   for (const { label, mayStay, place } of seekers) {
-    if (place) moved++;
+    if (place) moved.push(label.part.reference);
     // Others' stay covered where there is no room: they may have been before, as those of parts below a module.
     else if (!mayStay && placed.has(label.part.reference)) hidden.push(label.part.reference);
     else continue;

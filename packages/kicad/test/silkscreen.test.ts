@@ -33,35 +33,39 @@ it.each<[string, string[], string[]]>([
   ["waits with its part beside the board", [part("R1", "10 50"), part("R2", "10 48.7")], ["R1", "R2"]],
 ])("leaves a reference alone that %s", (_, parts, placed) => {
   const board = boardOf(EDGE, ...parts, part("R3", "30 20"));
-  expect(settle(board, ...placed)).toEqual({ board, moved: 0, hidden: [] });
+  expect(settle(board, ...placed)).toEqual({ board, moved: [], hidden: [] });
 });
 
 it("lets all references wait until the board has an edge", () => {
   const board = boardOf(part("R1", "10 10"), part("R2", "10 8.7"));
-  expect(settle(board, "R1", "R2")).toEqual({ board, moved: 0, hidden: [] });
+  expect(settle(board, "R1", "R2")).toEqual({ board, moved: [], hidden: [] });
 });
 
 it("puts what a placed part covers to the nearest free place, read from below or from the right", () => {
   const board = boardOf(EDGE, part("R1", "10 10"), part("R2", "10 8.7"), part("R3", "20 0.9"));
   const done = settle(board, "R2", "R3");
-  expect([done.moved, done.hidden]).toEqual([2, []]);
+  expect([done.moved, done.hidden]).toEqual([["R1", "R3"], []]);
   // R2 covers the place above R1, and the edge cuts that above R3.
   for (const ref of ["R1", "R3"]) expect(textOf(done.board, ref)).toMatchObject({ angle: 0, size: 1, hidden: false });
   expect(textOf(done.board, "R1").y).toBeGreaterThan(1);
   expect(textOf(done.board, "R3").y).toBeGreaterThan(1);
   expect(textOf(done.board, "R2")).toEqual(textOf(board, "R2"));
-  expect(settle(done.board, "R1", "R2", "R3")).toEqual({ board: done.board, moved: 0, hidden: [] });
+  expect(settle(done.board, "R1", "R2", "R3")).toEqual({ board: done.board, moved: [], hidden: [] });
 });
 
 it("has one read from below that its library turns with the part", () => {
   const turned = part("F1", "10 10 180", "0 1.3 180", { more: "(unlocked yes)" });
   const board = boardOf(EDGE, turned, part("F2", "20 10 180", "0 1.3 180"));
   const done = settle(board, "F1", "F2");
-  expect([done.moved, textOf(done.board, "F1").angle, textOf(done.board, "F2")]).toEqual([1, 0, textOf(board, "F2")]);
+  expect([done.moved, textOf(done.board, "F1").angle, textOf(done.board, "F2")]).toEqual([
+    ["F1"],
+    0,
+    textOf(board, "F2"),
+  ]);
 
   // Where it has no other place, it stays as it is.
   const tight = boardOf('(gr_rect (start 9 8) (end 11 10.6) (layer "Edge.Cuts"))', turned);
-  expect(settle(tight, "F1")).toEqual({ board: tight, moved: 0, hidden: [] });
+  expect(settle(tight, "F1")).toEqual({ board: tight, moved: [], hidden: [] });
 });
 
 it("moves a reference that stands nearer to another part, on a board whose outline has gaps that KiCad closes", () => {
@@ -71,10 +75,10 @@ it("moves a reference that stands nearer to another part, on a board whose outli
     .flatMap((to, i) => (i % 4 === 2 ? [] : `(gr_line (start ${corners[i]}) (end ${to}) (layer "Edge.Cuts"))`));
   const board = boardOf(...lines, part("R1", "10 10", "0 -2 0"), part("R2", "10 6.3", "0 -1.3 0"));
   const done = settle(board, "R1");
-  expect([done.moved, done.hidden]).toEqual([1, []]);
+  expect([done.moved, done.hidden]).toEqual([["R1"], []]);
   const { x, y } = textOf(done.board, "R1");
   expect(Math.hypot(x, y)).toBeLessThan(2);
-  expect(settle(done.board, "R1")).toEqual({ board: done.board, moved: 0, hidden: [] });
+  expect(settle(done.board, "R1")).toEqual({ board: done.board, moved: [], hidden: [] });
 });
 
 it("leads a large part's reference away from a small part that came beside it, as long as there is a clear place", () => {
@@ -87,9 +91,9 @@ it("leads a large part's reference away from a small part that came beside it, a
   const done = settle(board, "R1");
   expect(textOf(done.board, "U1").y).toBeLessThan(0.5);
   expect(textOf(done.board, "R1")).toEqual(textOf(board, "R1"));
-  expect(settle(done.board, "U1", "R1")).toEqual({ board: done.board, moved: 0, hidden: [] });
+  expect(settle(done.board, "U1", "R1")).toEqual({ board: done.board, moved: [], hidden: [] });
   const full = boardOf('(gr_rect (start 8.9 5.4) (end 11.1 15) (layer "Edge.Cuts"))', ...parts);
-  expect(settle(full, "U1", "R1")).toEqual({ board: full, moved: 0, hidden: [] });
+  expect(settle(full, "U1", "R1")).toEqual({ board: full, moved: [], hidden: [] });
 });
 
 it("leaves a reference where another version of the board has it clear of a part, unless its own part goes elsewhere", () => {
@@ -115,7 +119,7 @@ it("hides a reference that finds no room, and shows it again once its part has s
   const beside = settle(board, "C01.1", "C0-1.1");
   expect([beside.hidden, textOf(beside.board, "R1")]).toEqual([[], textOf(board, "R1")]);
   const tight = settle(board, "R1");
-  expect(tight).toMatchObject({ moved: 0, hidden: ["R1"] });
+  expect(tight).toMatchObject({ moved: [], hidden: ["R1"] });
   expect(textOf(tight.board, "R1").hidden).toBe(true);
   expect(settle(tight.board, "R1")).toEqual({ ...tight, board: tight.board });
   expect([board, tight.board].map(hiddenReferences)).toEqual([[], ["R1"]]);
@@ -125,7 +129,7 @@ it("hides a reference that finds no room, and shows it again once its part has s
     tight.board.text.slice(tight.board.footprint("R1")!.node.start, tight.board.footprint("R1")!.node.end),
   );
   const shown = settle(alone, "R1");
-  expect(shown.moved).toBe(1);
+  expect(shown.moved).toEqual(["R1"]);
   expect(textOf(shown.board, "R1")).toMatchObject({ size: 1, hidden: false });
   expect(hiddenReferences(shown.board)).toEqual([]);
 });

@@ -1,5 +1,6 @@
 import type { EditJob, HubCalls } from "@gavrovesk/hub/design/pcbedit/job";
 import { carryOut } from "@gavrovesk/hub/design/pcbedit/operations";
+import { settlePlaced } from "@gavrovesk/hub/design/pcbedit/references";
 import type { PcbOp } from "@gavrovesk/hub/design/types";
 import { emptyLayout, type LayoutRecord } from "@gavrovesk/hub/layout/model";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -53,6 +54,18 @@ it("takes a net by the name that KiCad's reports have for it", async () => {
   const on = boardOf(part("U1", "0 0", ["/D{slash}N", "0 0"]), part("U2", "10 0", ["/D{slash}N", "0 0"]));
   const { board: after, nets } = await run([track("/D/N", 0)], emptyLayout(), on);
   expect([copperItems(after!).map(({ net }) => net), [...nets]]).toEqual([["/D{slash}N"], ["/D{slash}N"]]);
+});
+
+it("tells whose references made room for a part that was placed beside theirs", async () => {
+  const resistor = (ref: string, at: string) =>
+    `(footprint "L:R" (layer "F.Cu") (uuid "${ref}") (at ${at})
+      (property "Reference" "${ref}" (at 0 -1.3 0) (layer "F.SilkS") (effects (font (size 1 1) (thickness 0.15))))
+      (fp_rect (start -1 -0.5) (end 1 0.5) (stroke (width 0.1) (type solid)) (fill no) (layer "F.Fab")))`;
+  const edge = '(gr_rect (start 0 0) (end 40 30) (layer "Edge.Cuts"))';
+  const on = boardOf(edge, resistor("R1", "10 10"), resistor("R2", "30 20"));
+  const edited = await run([{ op: "place", ref: "R2", at: [10, 8.7] }], emptyLayout(), on);
+  settlePlaced(edited);
+  expect(edited.summary).toEqual(["placed R2 at 10, 8.7", "reference text moved clear of other parts: R1"]);
 });
 
 it("draws tracks as the classes are that the same call has changed", async () => {

@@ -133,6 +133,15 @@ test("what others did while a chat worked is told apart, also of an item that bo
   expect(told()).toEqual(["R1 moved", "R2 moved", "R3 moved", "Track on F.Cu of A added"]);
 });
 
+test("a part that stands as it stood tells which of its texts were changed", () => {
+  const part = (at: string, more = "") =>
+    board(PART.replace('"R1")', `"R1" (at ${at}) ${more}) (property "Value" "1k" (at 0 1 0) (effects (hide yes)))`));
+  const told = (now: string) => new FileItems("pcb", now).changesSince(part("0 -1 0"))?.map(({ detail }) => detail);
+  expect(told(part("2 0 90"))).toEqual(["Reference text moved"]);
+  expect(told(part("2 0 90", "(hide yes)"))).toEqual(["Reference text hidden"]);
+  expect(told(part("2 0 90").replace("10 10", "12 10"))).toEqual(["moved"]);
+});
+
 test("teardrops have one row", () => {
   const drop = (x: number) => `(zone (net 1) (uuid d${x}) (attr (teardrop (type padvia))) (polygon (pts (xy ${x} 0))))`;
   const rows = new FileItems("pcb", board(drop(1), drop(2), TRACK)).changesSince(board(drop(3), PART));

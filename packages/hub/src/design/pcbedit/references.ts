@@ -20,7 +20,10 @@ export function settlePlaced(edited: Edited): void {
   const settled = settleReferences(board, placed, project);
   edited.board = settled.board;
   const { moved, hidden } = settled;
-  if (moved > 0 && board.text === start?.text) edited.summary.unshift(`${plural(moved, "reference")} moved clear`);
+  if (moved.length > 0 && board.text === start?.text)
+    edited.summary.unshift(`${plural(moved.length, "reference")} moved clear`);
+  const others = moved.filter((ref) => !placed.has(ref));
+  if (others.length > 0) edited.summary.push(`reference text moved clear of other parts: ${firstOf(others, SHOWN)}`);
   edited.warnings.push(...hiddenNotes(hidden));
 }
 

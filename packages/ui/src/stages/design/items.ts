@@ -19,7 +19,7 @@ import {
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
-import { atoms, child, isList, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
+import { atoms, child, children, isList, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
@@ -182,7 +182,7 @@ function rowsOf(all: readonly ItemChange[]): ChangeRow[] {
     .map((change) => ({
       type: change.type,
       label: rowLabel(itemOf(change)),
-      detail: change.type === "changed" ? change.detail : change.type,
+      detail: change.type === "changed" ? detailOf(change) : change.type,
       ...("before" in change && { before: spotOf(change.before) }),
       ...("after" in change && { after: spotOf(change.after) }),
     }));
@@ -198,6 +198,33 @@ function rowsOf(all: readonly ItemChange[]): ChangeRow[] {
   });
   return [...rows, ...common("Uses of the sheet", references), ...common("Teardrops", counts)];
 }
+
+/** Of a part that stands as it stood, its texts may have changed alone: a reference makes room for a part beside its own. */
+function detailOf({ before, after, detail }: ItemChange & { type: "changed" }): string {
+  if (detail !== EDITED) return detail;
+  const [was, is] = [before, after].map(({ form }) => textsOf(unread(form))) as [PartTexts, PartTexts];
+  const changes = [...is].flatMap(([name, { at, hidden }]) => {
+    const old = was.get(name);
+    if (!old || (old.hidden && hidden)) return [];
+    if (old.hidden !== hidden) return `${name} text ${hidden ? "hidden" : "shown"}`;
+    return old.at === at ? [] : `${name} text moved`;
+  });
+  return firstFew(changes, 4, ", ") || detail;
+}
+
+type PartTexts = ReadonlyMap<string, { at: string; hidden: boolean }>;
+
+const textsOf = (part: SexprList): PartTexts =>
+  new Map(
+    children(part, "property").map((field) => {
+      const effects = child(field, "effects");
+      // Older KiCads hide a text in its effects, and by the word alone.
+      const hidden =
+        atoms(effects).includes("hide") ||
+        [field, effects].some((list) => list && atoms(child(list, "hide"))[0] === "yes");
+      return [atoms(field)[0] ?? "", { at: atoms(child(field, "at")).map(Number).join(" "), hidden }];
+    }),
+  );
 
 /** A symbol on a sheet that stands in the design several times is as many parts. */
 const rowLabel = ({ ref, refs, ...item }: CompareItem): string =>
