@@ -12,7 +12,7 @@ import { zone, zoneDelete, zoneEdit } from "./copper/zones.js";
 import type { CopperOp } from "./pcbops/types.js";
 
 export { connectJob, connectLayer } from "./copper/connect.js";
-export { inBoardNames, shortNet } from "./copper/names.js";
+export { fullName, inBoardNames, shortNet } from "./copper/names.js";
 export { type CopperStep, refuseHits, rulesOf } from "./copper/run.js";
 export { settleCopper } from "./copper/settle.js";
 export type { CopperExpectation, CopperPlan, CopperSettings, NetGeometry } from "./copper/types.js";

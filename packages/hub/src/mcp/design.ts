@@ -3,7 +3,7 @@
 import { once } from "@gavrovesk/kicad/util";
 import type { PointTarget, ThreadMode } from "@gavrovesk/protocol/events";
 import { DISTRIBUTORS, distributorPart, mpnOf, type PartFields } from "@gavrovesk/protocol/fabs";
-import { netAliases } from "@gavrovesk/protocol/kicad/nets";
+import { netsNamed } from "@gavrovesk/protocol/kicad/nets";
 import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sheetLabel, sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
 import { entryOf } from "@gavrovesk/protocol/state";
@@ -95,18 +95,17 @@ export function findNet<Net extends { name: string }>(nets: readonly Net[], name
   return found[0] ?? `No net named “${name}”. Try nets_find.`;
 }
 
-/** Every net that a name can mean. GND is the one of that full name, also when a sheet has a /Power/GND of its own. */
+/** Every net that a name can mean. */
 export function netsMeant<Net extends { name: string }>(nets: readonly Net[], name: string): Net[] {
-  const wanted = name.trim();
-  const names = aliasesOf(nets).get(wanted) ?? [];
-  return nets.filter((net) => (names.includes(wanted) ? net.name === wanted : names.includes(net.name)));
+  const names = finderOf(nets)(name);
+  return nets.filter((net) => names.includes(net.name));
 }
 
 export const severalNets = (name: string, found: readonly { name: string }[]): string =>
   `“${name}” names ${found.length} nets: ${found.map((net) => net.name).join(", ")}. Use the full name.`;
 
 /** A netlist is kept as long as its design stays, and so are its names. */
-const aliasesOf = once(netAliases);
+const finderOf = once(netsNamed);
 
 /** "U4.15", "U4:15" or "U4 pin 15". */
 const PIN = /^([A-Za-z#]+\d+[A-Za-z]?)(?:[.:]| pin )([A-Za-z0-9]+)$/;

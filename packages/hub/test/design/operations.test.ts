@@ -56,6 +56,14 @@ it("takes a net by the name that KiCad's reports have for it", async () => {
   expect([copperItems(after!).map(({ net }) => net), [...nets]]).toEqual([["/D{slash}N"], ["/D{slash}N"]]);
 });
 
+it("takes a net without its sheet's path where only one can be meant", async () => {
+  const ends = (net: string, y: number) => ["0", "10"].map((x) => part(`J${x}${y}`, `${x} ${y}`, [net, "0 0"]));
+  const on = boardOf(...ends("/io/VBUS", 0), ...ends("/a/EN", 3), ...ends("/b/EN", 6));
+  const { board: after } = await run([track("VBUS", 0)], emptyLayout(), on);
+  expect(copperItems(after!).map(({ net }) => net)).toEqual(["/io/VBUS"]);
+  await expect(run([track("EN", 3)], emptyLayout(), on)).rejects.toThrow("has no net EN");
+});
+
 it("tells whose references made room for a part that was placed beside theirs", async () => {
   const resistor = (ref: string, at: string) =>
     `(footprint "L:R" (layer "F.Cu") (uuid "${ref}") (at ${at})

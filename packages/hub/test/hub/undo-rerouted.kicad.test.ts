@@ -25,7 +25,7 @@ it.each([
   ];
   await one.edit(null, ...moved, give("R4", "1K"));
   const rip = { op: "remove_copper", net: "Net-(U1A-G)" };
-  for (const ops of [[{ op: "sync" }], [rip], [{ op: "route_step", nets: ["/IN"] }]])
+  for (const ops of [[{ op: "sync" }], [rip], [{ op: "route_step", nets: ["IN"] }]])
     expect(await hub.editPcb(projectId, { threadId: two.threadId, ops, apply: true })).toMatchObject({ ok: true });
   // It also clears the board of nets that nothing is on any more.
   await one.edit(null, give("R4", "2K"));

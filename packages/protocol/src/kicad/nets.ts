@@ -112,6 +112,19 @@ export function netAliases(nets: readonly { name: string }[]): Map<string, strin
   return new Map([...written, ...unescaped].map(([alias, names]) => [alias, [...names]]));
 }
 
+/**
+ * Finds every net that somebody can mean by a name. A full name always means that net: GND does, also when a sheet has a
+ * /Power/GND of its own.
+ */
+export function netsNamed(nets: readonly { name: string }[]): (written: string) => string[] {
+  const aliases = netAliases(nets);
+  return (written) => {
+    const name = written.trim();
+    const found = aliases.get(name) ?? aliases.get(unescapeNet(name)) ?? [];
+    return found.includes(name) ? [name] : found;
+  };
+}
+
 function add(aliases: Map<string, Set<string>>, alias: string, names: Iterable<string>): void {
   const known = aliases.get(alias);
   if (!known) aliases.set(alias, new Set(names));

@@ -2,32 +2,43 @@
 // reports do.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { netAliases, netSpelling } from "@gavrovesk/protocol/kicad/nets";
+import { EditError } from "@gavrovesk/kicad/errors";
+import { once } from "@gavrovesk/kicad/util";
+import { netsNamed } from "@gavrovesk/protocol/kicad/nets";
 import type { PcbOp } from "../pcbops/types.js";
+
+const finderOf = once((board: BoardFile) => netsNamed(board.netNames().map((name) => ({ name }))));
 
 /** The sentence on the first net that the board has only under a longer name, or null. */
 export function shortNet(board: BoardFile, nets: readonly string[]): string | null {
-  const names = new Set(board.netNames());
-  const short = nets.filter((net) => !names.has(net));
-  if (short.length === 0) return null;
-  const aliases = netAliases([...names].map((name) => ({ name })));
-  const net = short.find((each) => aliases.has(each));
-  return net === undefined
-    ? null
-    : `${board.file} has no net ${net}; give its full name (${aliases.get(net)!.join(", ")}).`;
+  for (const net of nets) {
+    const meant = finderOf(board)(net);
+    if (meant.length > 0 && !meant.includes(net))
+      return `${board.file} has no net ${net}; give its full name (${meant.join(", ")}).`;
+  }
+  return null;
 }
 
-/** The operations with their nets as the board writes them. */
-export function inBoardNames(board: BoardFile, ops: readonly PcbOp[]): PcbOp[] {
-  let spelling: ((net: string) => string) | undefined;
-  const spelt = (net: string) => (spelling ??= netSpelling(board.netNames()))(net);
-  return ops.map((op) => {
-    if ("zone" in op) return { ...op, zone: op.zone.replace(/^.+(?=@[^@]*$)/, spelt) };
-    if (op.op === "pair") return { ...op, nets: [spelt(op.nets[0]), spelt(op.nets[1])] };
-    if (!("net" in op) || op.net === undefined) return op;
-    const named = { ...op, net: spelt(op.net) };
-    return named.op === "stitch" && named.along
-      ? { ...named, along: { ...named.along, net: spelt(named.along.net) } }
-      : named;
-  });
+/** A net as the board writes it. A name that can mean several nets, or none, stays as it is. */
+export function fullName(board: BoardFile, net: string): string {
+  const [name = net, ...others] = finderOf(board)(net);
+  return others.length === 0 ? name : net;
+}
+
+/** The operation with its nets as the board writes them. */
+export function inBoardNames(board: BoardFile, op: PcbOp): PcbOp {
+  const full = (written: string) => {
+    const net = fullName(board, written);
+    const short = shortNet(board, [net]);
+    // A KiCad 10 board takes any name for a new net.
+    if (short !== null) throw new EditError(short);
+    return net;
+  };
+  if ("zone" in op) return { ...op, zone: op.zone.replace(/^.+(?=@[^@]*$)/, (net) => fullName(board, net)) };
+  if (op.op === "pair") return { ...op, nets: [full(op.nets[0]), full(op.nets[1])] };
+  if (!("net" in op) || op.net === undefined) return op;
+  const named = { ...op, net: full(op.net) };
+  return named.op === "stitch" && named.along
+    ? { ...named, along: { ...named.along, net: full(named.along.net) } }
+    : named;
 }

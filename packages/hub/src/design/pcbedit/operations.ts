@@ -186,10 +186,13 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
   const run = new Operations(job, edited, hub, settings, signal);
   // What else can't be drawn is told in the same answer.
   const refused = new Map<string, Reason>();
-  for (const op of read ? inBoardNames(read, job.ops) : job.ops) {
+  // Of the operations, only a sync changes which nets there are.
+  let named = read;
+  for (const op of job.ops) {
     if (refused.size > 0 && op.op === "connect") continue;
     try {
-      edited.ops.push(await run.carryOut(op));
+      edited.ops.push(await run.carryOut(named ? inBoardNames(named, op) : op));
+      if (op.op === "sync") named = edited.board;
     } catch (error) {
       const isDrawn = DRAWN.has(op.op);
       // It may only follow from what was refused before.

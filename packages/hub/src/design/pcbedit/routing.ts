@@ -16,7 +16,7 @@ import {
   spokesOn,
 } from "@gavrovesk/kicad/steproute";
 import { toAgent } from "@gavrovesk/protocol/advice";
-import { isGround, netSpelling } from "@gavrovesk/protocol/kicad/nets";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
@@ -49,7 +49,7 @@ import { planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, routeOffLoop } from "../connectpool.js";
 import { doubledOn, overlaidOn } from "../copper/clear.js";
 import { isRouted } from "../copper/routed.js";
-import { copperOps, shortNet } from "../copper.js";
+import { copperOps, fullName, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { longerNote } from "./longer.js";
@@ -394,7 +394,7 @@ function stepOf(
 ): RoutingStep {
   if (asked) {
     const names = board.netNames();
-    const nets = asked.map(netSpelling(names));
+    const nets = unique(asked.map((net) => fullName(board, net)));
     const missing = nets.filter((net) => !names.includes(net));
     if (missing.length > 0)
       refuse(`Not done: ${shortNet(board, missing) ?? `${board.file} has no net ${missing.join(", ")}.`}`);

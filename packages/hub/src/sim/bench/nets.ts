@@ -1,20 +1,18 @@
 // Which of KiCad's nets a bench's text means.
 
-import { netAliases, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { netsNamed, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { labelled } from "@gavrovesk/protocol/text";
 import type { Reason } from "./values.js";
 
 /** `ground` is the bench's own text: "0" means the same net. */
 export function netFinder({ nets }: Pick<Netlist, "nets">, ground: string): (text: string) => string | Reason {
-  const aliases = netAliases(nets);
+  const named = netsNamed(nets);
   return (text) => {
     const name = (text.trim() === "0" ? ground : text).trim();
-    const found = aliases.get(name) ?? [];
+    const found = named(name);
     if (found.length === 0) return { reason: `No net named “${name}”${labelled("; ", pinNow(nets, name))}` };
-    // A net's full name always means that net, also where it is the end of another's.
-    const net = found.length === 1 ? found[0] : found.find((full) => full === name);
-    return net ?? { reason: `“${name}” names ${found.length} nets: ${found.join(", ")}` };
+    return found.length === 1 ? found[0]! : { reason: `“${name}” names ${found.length} nets: ${found.join(", ")}` };
   };
 }
 
