@@ -348,6 +348,20 @@ test("the large pad under a small chip, among its pins, is led out below", () =>
   expect([routed, why]).toEqual([["U1.9 U2.1 2"], []]);
 });
 
+test("a ground pin runs to the exposed pad of its own chip, not to a via outside", () => {
+  const pins = [-0.8, 0, 0.8].map((y, i): Pad => [["B", "A", "C"][i]!, -1.5, y, `${i + 1}`, 0.3]);
+  const chip = part("U1", 0, 0, ["A", 0, 0, "9", 1.6], ...pins);
+  const plane = filled("A", "In1.Cu", "plane", -9, -9, 29, 9);
+  const on = (more: Partial<RouteStepSpec>, ...items: string[]) =>
+    drawn(board(EDGE, chip, plane, ...items), step(["A"], more), rules).routed;
+  expect(on({})).toEqual(["U1.9  1", "U1.2 U1.9 0"]);
+  const joined = ['(via (at 0 0) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "A"))'];
+  expect(on({ cutOff: ["U1.2"] }, ...joined)).toEqual(["U1.2 U1.9 0"]);
+  const leftOver = filled("A", "F.Cu", "scrap", -2.2, -0.3, -1.2, 0.3);
+  expect(on({ cutOff: ["U1.2"] }, ...joined, leftOver)).toEqual(["U1.2 U1.9 0"]);
+  expect(on({}, ...joined, wall(-1.05, -5, 5))).toEqual(["U1.2  1"]);
+});
+
 test("each of a push button's pads of one number drops to the plane", () => {
   const button = part("SW1", 0, 0, ["A", 0, 0], ["A", 0, 5]);
   const { routed } = routeStep(board(EDGE, button, filled("A", "In1.Cu", "plane", -9, -9, 29, 9)), step(["A"]), rules);

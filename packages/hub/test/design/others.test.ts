@@ -106,24 +106,31 @@ test("the ways that were short before their net made room are told", () => {
   expect(longerNote(after, before, ["A"])).toBe(null);
 });
 
-test("a pad's via to its plane makes room", async () => {
-  const ground = boardOf(part("C1", "0 0", ["GND", "0 0"]), filled("GND", "B.Cu", "plane", -5, -10, 25, 10));
+test("a pad's via to its plane makes room, and no net does where that is enough", async () => {
+  const parts = [part("C1", "0 0", ["GND", "0 0"]), part("C2", "0 5", ["A", "0 0"])];
+  const ground = boardOf(...parts, filled("GND", "B.Cu", "plane", -5, -10, 25, 10));
   const settings = drawnAt(0.2);
   const path = [{ layer: "F.Cu", points: [[0, 0], [1, 0]] as [number, number][] }, { via: [1, 0] as [number, number] }]; // biome-ignore format: a line's ends
-  const { board } = copperOps(ground, [{ op: "track", net: "GND", path, from: "C1.1", routed: true }], settings);
+  const other = [{ layer: "F.Cu", points: [[0, 5], [5, 5]] as [number, number][] }]; // biome-ignore format: a line's ends
+  const tracks = [
+    { op: "track", net: "GND", path, from: "C1.1", routed: true } as const,
+    { op: "track", net: "A", path: other, from: "C2.1", routed: true } as const,
+  ];
+  const { board } = copperOps(ground, tracks, settings);
   const { spec } = stepSpec(namedStep(["B"], ["F.Cu"], null), emptyLayout(), settings, board);
   const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
   const drops = dropsOn(board, ["B"]);
   const tools: RoomTools = {
     route: async (_, { yielding = [] }) => ({
       ...drawn,
-      failed: yielding.length > 0 ? [] : [{ ...failed[0]!, closedBy: ["GND"] }],
+      failed: yielding.length > 0 ? [] : [{ ...failed[0]!, closedBy: ["GND", "A"] }],
     }),
-    ...{ drops, without: () => Promise.reject(new Error("no net was taken off")), specOf: () => spec },
+    ...{ drops, without: async () => board, specOf: () => spec },
   };
   const tried = (drops: RoomTools["drops"]) =>
     routeWithRoom(board, spec, settings, emptyLayout(), { ...tools, drops }, new AbortController().signal);
-  expect([(await tried(drops)).result.failed.length, (await tried([])).result.failed.length]).toEqual([0, 1]);
+  const [best, without] = [await tried(drops), await tried([])];
+  expect([best.result.failed.length, best.moved, without.result.failed.length]).toEqual([0, [], 1]);
 });
 
 test("an agent is told how tracks that close a way in are drawn again with it", () => {

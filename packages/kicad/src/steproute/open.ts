@@ -2,10 +2,10 @@
 import { areaOf, type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sum } from "@gavrovesk/protocol/lists";
-import { naturalOrder } from "@gavrovesk/protocol/order";
+import { clamp, naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, lineLength, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import type { BoardFile } from "../board.js";
+import { type BoardFile, shapeDistance } from "../board.js";
 import {
   type Apart,
   connectivity,
@@ -20,6 +20,7 @@ import {
   type UnroutedLink,
 } from "../connectivity.js";
 import { boardOutline, boxOf, polygonArea } from "../geometry.js";
+import { roundPoint } from "../route/points.js";
 import { fillHolds, someEdge } from "../spatial.js";
 import { pours, poursOf } from "../zones.js";
 import { farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
@@ -112,7 +113,7 @@ export function connections(board: BoardFile, spec: RouteStepSpec, planes: Plane
     }
     return links(board, spec, net, islands);
   });
-  const wanted = spec.cutOff ? open.filter(({ b }) => !b) : open;
+  const wanted = spec.cutOff ? open.filter(({ b, orDrop }) => !b || orDrop) : open;
   const comesFirst = ({ a, b }: StepConnection) => Number(isFirst(spec, a.name, b?.name));
   const waits = ({ net, length }: StepConnection) => Number(length > BY_PIN && !!spec.moved?.includes(net));
   return wanted.sort(
@@ -390,6 +391,13 @@ function toPlane(
     });
     if (!way) continue;
     above.add(piece.items);
+    const inwards = piece.pads
+      .filter(({ id }) => serves(spec, id))
+      .flatMap((pad) => toExposed(board, [main!.items], pad, vias(piece.pads)) ?? []);
+    if (inwards.length > 0) {
+      open.push(inwards[0]!);
+      continue;
+    }
     const plane = planeOf(way.fills);
     open.push({ net, a: padEnd(board, way.pad.id, way.pad.at), length: 0, plane, vias: vias(piece.pads) });
   }
@@ -429,9 +437,20 @@ function toPlane(
   );
   const others = [...beside.flatMap(({ pads }) => pads), ...bare.flatMap(({ pad, width }) => (width ? [] : pad))];
   const nearer = nearerWays(board, spec, { net, islands, plane }, bare);
+  const leading = islands.filter((items) => items.some(isPour) || bare.some((one) => one.items === items));
   for (const one of bare) {
     const { pad, pads, items, width } = one;
     const a = padEnd(board, pad.id, pad.at);
+    const inwards = toExposed(
+      board,
+      leading.filter((each) => each !== items),
+      pad,
+      viasAt(pads),
+    );
+    if (inwards) {
+      open.push({ ...inwards, ...(thinlyJoined.has(items) && { isThin: true }) });
+      continue;
+    }
     const capacitor = led.includes(one) ? one.capacitor : undefined;
     const joining = led.filter((other) => items.includes(other.capacitor!)).flatMap((other) => other.pads);
     const vias = viasAt([...pads, ...joining]);
@@ -537,8 +556,47 @@ function dropsAhead(board: BoardFile, spec: RouteStepSpec, net: string, islands:
     const others = planes.map((plane) => plane.filter(({ layer }) => !item.layers.has(layer)));
     const plane = others.find(({ length }) => length > 0);
     const vias = viasThrough(spec, [item]);
+    const inwards = toExposed(board, islands, item, vias);
+    if (inwards) return [{ ...inwards, ...(plane && { plane }) }];
     return plane ? [{ net, a: padEnd(board, item.id, item.at), length: 0, plane, vias }] : [];
   });
+}
+
+/** How far from a pin its chip's exposed pad may begin, in mm. */
+const INWARDS = 1.2;
+/** From so many times a pin's area on a pad of its chip is such a one. */
+const EXPOSED = 4;
+/** How far into it a track runs, in mm. */
+const ONTO = 0.25;
+
+/**
+ * A pin's way to the exposed pad of its own chip, which vias join to the plane anyway: one outside takes the place of the
+ * lines from the pins beside it.
+ */
+function toExposed(
+  board: BoardFile,
+  islands: readonly NetItem[][],
+  pin: PadItem,
+  vias: number,
+): StepConnection | undefined {
+  const part = refOf(pin.id);
+  if (!isIc(part)) return undefined;
+  const isExposed = (item: NetItem): item is PadItem =>
+    item.kind === "pad" &&
+    refOf(item.id) === part &&
+    areaOf(item.box) >= EXPOSED * areaOf(pin.box) &&
+    boxesMeet(item.box, grow(pin.box, INWARDS)) &&
+    [...pin.layers].some((layer) => item.layers.has(layer));
+  const exposed = greatest(islands.flat().filter(isExposed), ({ box }) => areaOf(box));
+  if (!exposed) return undefined;
+  const { id, shape, box, layers } = exposed;
+  const { x1, y1, x2, y2 } = grow(box, -ONTO);
+  const inner = roundPoint([clamp(pin.at[0], x1, x2), clamp(pin.at[1], y1, y2)]);
+  // A turned pad does not fill its box.
+  const at = shapeDistance(shape, inner) === 0 ? inner : exposed.at;
+  const b: ConnectionEnd = { name: id, onto: "zone", at, shape, layers: [...layers] };
+  const a = padEnd(board, pin.id, pin.at);
+  return { net: pin.net, a, b, length: round3(distance(a.at, b.at)), orDrop: true, vias };
 }
 
 const planeOf = (fills: readonly FillItem[]): Plane =>

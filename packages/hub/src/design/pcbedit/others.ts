@@ -72,8 +72,9 @@ export async function routeWithRoom(
   for (let given = 0; last.result.failed.length > 0 && last.result.states <= ENOUGH && !isOver(spec); ) {
     // What has made room may find itself closed in by others.
     for (const { closedBy = [] } of last.result.failed) for (const net of closedBy) closing.add(net);
-    const moved = makingRoom(board, closing, settings);
     const yielding = drops.flat().flatMap(({ net, uuid }) => (closing.has(net!) ? uuid : []));
+    // Where vias to planes are enough, no net has to be drawn again.
+    const moved = given === 0 && yielding.length > 0 ? [] : makingRoom(board, closing, settings);
     if (moved.length + yielding.length === given) break;
     given = moved.length + yielding.length;
     const more = {

@@ -177,7 +177,7 @@ async function leadAhead(board: BoardFile, out: readonly Removed[], tools: Count
   const nets = unique(lacking.map(({ net }) => net));
   const cutOff = unique(lacking.flatMap(({ pads }) => pads));
   const { routed } = await tools.route(board, { ...tools.specOf(nets), cutOff, ahead: true });
-  const vias = routed.filter(({ drop, length }) => drop && length <= BESIDE);
+  const vias = routed.filter(isBeside);
   tools.ahead.push(...vias);
   return vias.map(({ from }) => from);
 }
@@ -368,7 +368,7 @@ async function withRejoined(
   const cutOff = cuts.flatMap(({ pads }) => pads);
   if (cutOff.length === 0) return { board, kept, rejoined: [], cuts };
   const { routed } = await tools.route(board, { ...tools.specOf(unique(cuts.map(({ net }) => net))), cutOff });
-  const rejoined = routed.filter(({ drop, length }) => drop && length <= BESIDE);
+  const rejoined = routed.filter(isBeside);
   if (rejoined.length === 0) return { board, kept, rejoined, cuts };
   const whole = await tools.draw([...kept, ...rejoined]);
   return { board: whole, kept, rejoined, cuts: cutsBy(start, whole, kept, own) };
@@ -376,11 +376,18 @@ async function withRejoined(
 
 /** The longest track to a via that leads a pad to its plane again, in mm. */
 const BESIDE = 3;
+/** Whether a way leads a pad to its plane again, by a via of its own or by its chip's exposed pad. */
+const isBeside = ({ drop, to, length }: RoutedConnection) => (!!drop || to !== "") && length <= BESIDE;
 
 export function rejoinedNote(rejoined: readonly RoutedConnection[]): string {
   const isMore = rejoined.some(({ vias }) => vias > 1);
-  const pads = rejoined.map(({ net, from, vias }) => `${from} (${net}${isMore ? `, ${plural(vias, "via")}` : ""})`);
-  const back = isMore ? "vias lead them there again" : "a via leads each there again";
+  const pads = rejoined.map(({ net, from, to, vias }) => {
+    const how = vias === 0 ? `, on ${to}` : isMore ? `, ${plural(vias, "via")}` : "";
+    return `${from} (${net}${how})`;
+  });
+  const isInwards = rejoined.some(({ vias }) => vias === 0);
+  const by = isMore ? "vias lead them there again" : "a via leads each there again";
+  const back = isInwards ? `${by}, or a track to the exposed pad of its chip` : by;
   return `The new tracks cut these pads off from their planes; ${back}: ${pads.join(", ")}.`;
 }
 
