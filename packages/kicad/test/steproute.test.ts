@@ -1228,6 +1228,26 @@ test("a connection that finds no way names the tracks that close it, not what li
   expect(failed).toMatchObject([{ obstacles: ["track on F.Cu at 5, -10 (WALL)"] }]);
 });
 
+test("a connection that finds no way names the part that keeps another's track in front of it", () => {
+  // B leads up through A's track, which could only go round B's upper pad, and past C9.
+  const walls = [
+    ["-0.6 -4.1", "10.6 -4.1"],
+    ["-0.6 6", "10.6 6"],
+    ["-0.6 -4.1", "-0.6 6"],
+    ["10.6 -4.1", "10.6 6"],
+    ["5.2 2.8", "7.3 2.8"],
+    ["8.7 2.8", "10.6 2.8"],
+  ].map(([from, to]) => `(segment (start ${from}) (end ${to}) (width 0.3) (layer "F.Cu") (net "WALL"))`);
+  const pads = [
+    part("U3", 5, -3.3, ["B", 0, 0, "1", 1]),
+    part("U4", 5, 3.6, ["B", 0, 0, "1", 1]),
+    part("C9", 8, 2.8, ["C", 0, 0, "1", 1]),
+  ];
+  const spec = step(["A", "B"], { layers: ["F.Cu"], first: ["U1.1", "U2.1"] });
+  const { failed } = routeStep(board(EDGE, ...TWO, ...walls, ...pads), spec, rules);
+  expect(failed).toMatchObject([{ net: "B", closedBy: expect.arrayContaining(["A"]), without: ["C9"] }]);
+});
+
 test("a net that makes room is led far only after what it makes room for", () => {
   const own = [part("U1", 0, 0, ["A", 0, 0]), part("C1", 1, 0, ["A", 0, 0]), part("J1", 6, 0, ["A", 0, 0])];
   const file = board(EDGE, ...own, part("U3", 0, 5, ["B", 0, 0]), part("U4", 9, 5, ["B", 0, 0]));

@@ -180,7 +180,8 @@ export function drawMissing(work: Work, i: number): FailedConnection | null {
   const near = across.size > 0 ? [...across.values()].slice(0, MOST_NAMED) : found.obstacles;
   const nets = unique([...across.keys(), ...beside]).filter((net) => net !== null);
   const avoid = endsToAvoid(work.spec, connection);
-  const parts = mayLook ? barredBy(work, connection, across.size > 0) : [];
+  const barring = mayLook ? barredBy(work, connection, across.size > 0) : [];
+  const parts = barring.length === 0 && across.size > 0 ? barredInTurn(work, i) : barring;
   return {
     ...{ ...ends, why: connection.isThin ? `${found.why}; ${THIN}` : found.why, obstacles: near },
     ...(parts.length > 0 && { without: parts }),
@@ -558,6 +559,45 @@ function barredBy(work: Work, connection: StepConnection, isClosed: boolean): st
   if (!found.ok) return [];
   const copper = newCopper(connection, found, spec);
   return parts.filter((_, i) => piecesAt(copper, crossing[i]!.copper, rules).length > 0);
+}
+
+/**
+ * The parts that bar the step's own ways which a connection could take the place of: where a part pushes one track in front
+ * of the next pin, and that the next one, the last has no way, though nothing but tracks is in its way.
+ */
+function barredInTurn(work: Work, i: number): string[] {
+  const { spec, rules, connections, routes } = work;
+  const placed: number[] = [];
+  const waiting = [i];
+  const enough = Math.min(ENOUGH, work.states + MOST_STATES);
+  let parts: string[] = [];
+  routes.attempt(() => {
+    while (waiting.length > 0 && parts.length === 0 && work.states < enough && !isOver(spec)) {
+      const j = waiting.shift()!;
+      const connection = fromFinest(connections[j]!);
+      const { net } = connection;
+      const all = routes.inOrder().filter(([, route]) => route.net !== net);
+      const others = all.filter(([k]) => !placed.includes(k));
+      const crossing = others.map(([, route]) => ({ copper: routes.copperOf(route), price: PRICE }));
+      const stay = all.flatMap(([k, route]) => (placed.includes(k) ? route : []));
+      const around = over(routes.aroundOwn(net), stay, spec);
+      const found = search(work, { ...connection, crossing }, FINE, { budget: LEVEL_BUDGET }, around);
+      if (!found.ok) {
+        parts = barredBy(work, connection, true);
+        continue;
+      }
+      const copper = newCopper(connection, found, spec);
+      const crossed = others.flatMap(([k, route]) =>
+        piecesAt(copper, routes.copperOf(route), rules).length > 0 ? k : [],
+      );
+      routes.remove(crossed);
+      place(work, j, connection, found);
+      placed.push(j);
+      waiting.push(...crossed);
+    }
+    return false;
+  });
+  return parts;
 }
 
 /** What the best way would run across if all tracks and vias gave way, by its net. */

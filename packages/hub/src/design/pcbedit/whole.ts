@@ -218,7 +218,12 @@ function leftOf(net: string, before: readonly FailedConnection[], { routed, fail
   ];
   if (were.length !== are.length || routed.some((route) => route.net === net)) return are;
   const closedBy = unique([...were, ...are].flatMap((each) => each.closedBy ?? []));
-  return were.map((each) => ({ ...each, ...(closedBy.length > 0 && { closedBy }) }));
+  const without = unique([...were, ...are].flatMap((each) => each.without ?? []));
+  return were.map((each) => ({
+    ...each,
+    ...(closedBy.length > 0 && { closedBy }),
+    ...(without.length > 0 && { without }),
+  }));
 }
 
 /** What the step has drawn so far, which may move; but not what leads pads to their planes again. */
