@@ -156,7 +156,7 @@ async function restoreThroughKicad(
     async (held, _heldNow, board): Promise<RestoreResult> => {
       const viaKicad = all.filter((file) => !held.includes(file));
       try {
-        return await restoreNow(hub, projectId, to, request, viaKicad, board);
+        return await restoreNow(hub, projectId, { to, request, viaKicad, board });
       } catch (error) {
         if (!(error instanceof UnrecordedRestore)) throw error;
         // The files are written, so KiCad has to reload the board all the same.
@@ -185,21 +185,21 @@ export async function changeFrom(hub: Hub, projectId: string, before: string): P
 
 // The restore itself
 
+interface Asked {
+  to: string;
+  request: RestoreRequest;
+  /** The files that KiCad reloads after. */
+  viaKicad: readonly string[];
+  board: EditorBoard | null;
+}
+
 /**
- * For a caller that holds the project's section; `viaKicad` are files that KiCad reloads after. A refusal says whether the
- * rest of a change can be taken out, which is tried, and what else there is to do.
+ * For a caller that holds the project's section. A refusal says whether the rest of a change can be taken out, which is
+ * tried, and what else there is to do.
  */
-async function restoreNow(
-  hub: Hub,
-  projectId: string,
-  to: string,
-  request: RestoreRequest,
-  viaKicad: readonly string[],
-  board: EditorBoard | null,
-): Promise<RestoreResult> {
-  const { partly, after, undo, step } = request;
-  const attempt = (leaving: Leaving, isTrial = false) =>
-    restoreLeaving(hub, projectId, to, request, viaKicad, board, leaving, isTrial);
+async function restoreNow(hub: Hub, projectId: string, asked: Asked): Promise<RestoreResult> {
+  const { partly, after, undo, step } = asked.request;
+  const attempt = (leaving: Leaving, isTrial = false) => restoreLeaving(hub, projectId, asked, leaving, isTrial);
   try {
     return await attempt(NOTHING);
   } catch (error) {
@@ -229,14 +229,12 @@ async function restoreNow(
 async function restoreLeaving(
   hub: Hub,
   projectId: string,
-  to: string,
-  request: RestoreRequest,
-  viaKicad: readonly string[],
-  board: EditorBoard | null,
+  asked: Asked,
   leaving: Leaving,
   isTrial: boolean,
 ): Promise<RestoreResult> {
-  const planned = await planLeaving(hub, projectId, to, request, viaKicad, board, leaving);
+  const { to, request, viaKicad, board } = asked;
+  const planned = await planLeaving(hub, projectId, asked, leaving);
   const { plan, change, taken } = planned;
   let { before } = planned;
   if (plan.writes.length === 0 && plan.renames.length === 0) {
@@ -306,10 +304,7 @@ interface Planned {
 async function planLeaving(
   hub: Hub,
   projectId: string,
-  to: string,
-  request: RestoreRequest,
-  viaKicad: readonly string[],
-  board: EditorBoard | null,
+  { to, request, viaKicad, board }: Asked,
   leaving: Leaving,
 ): Promise<Planned> {
   const { root } = requireProject(hub, projectId);

@@ -222,23 +222,22 @@ async function madeSince(
   const project = requireProject(hub, projectId);
   const { applies = [], swaps = [], outside = [], restores } = project;
   const start = await timing(hub, projectId)(version);
-  const made: Partial<Made>[] = [];
+  const made: Made[] = [];
   const add = (
     commit: string | null | undefined,
     at: number,
     files: readonly (string | FileChange)[],
     by: string,
-    canUndo = true,
-    isOwn = false,
-    canRedo = false,
+    more: Partial<Pick<Made, "canUndo" | "canRedo" | "isOwn">> = {},
   ) => {
     const isIn = files.some((file) => (typeof file === "string" ? file : file.path) === path);
-    if (commit && at > start && isIn) made.push({ commit, at, by, canUndo, canRedo, isOwn });
+    if (commit && at > start && isIn)
+      made.push({ commit, at, by, canUndo: true, canRedo: false, isOwn: false, ...more });
   };
   for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
   for (const restore of restores) {
     const { after, at, files, undo } = restore;
-    add(after, at, files, `your ${wordsOf(hub, project, restore)}`, !undo, false, undo);
+    add(after, at, files, `your ${wordsOf(hub, project, restore)}`, { canUndo: !undo, canRedo: undo });
   }
   for (const { id, steps, items } of chatsOf(hub, projectId)) {
     for (const { commit, at = 0, files, others = [] } of steps) {
@@ -247,10 +246,10 @@ async function madeSince(
       if (other && other.by === own.by && !other.too) continue;
       const by = other ? [other.by, ...(other.too ? [id] : [])] : [id];
       const isOwn = !other && (own.by ?? id) === id && own.versions.includes(commit);
-      add(commit, at, files, namesOf(hub, by), true, isOwn);
+      add(commit, at, files, namesOf(hub, by), { isOwn });
     }
     for (const item of items)
       if (item.kind === "draft" && item.outcome === "approved") add(item.step, item.at, item.files, namesOf(hub, [id]));
   }
-  return (made as Made[]).sort((a, b) => a.at - b.at);
+  return made.sort((a, b) => a.at - b.at);
 }
