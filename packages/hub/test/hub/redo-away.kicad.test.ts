@@ -1,32 +1,19 @@
 // Redo of what a reply did to a part that is not there any more, or that others have changed since.
 
-import { join } from "node:path";
-import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it } from "vitest";
-import { DEMOS } from "../../../../testing/kicad.js";
-import { KICADS } from "../../../../testing/register.js";
-import { stage } from "./stage.js";
-import { BOARD, demo, FILLS, text, working } from "./undoing.js";
+import { BOARD, demo, FILLS, give, R9, text, working } from "./undoing.js";
 
 it("leaves out a part whose footprint came with another undone reply, says so, and brings it back after that one", async () => {
-  const scene = await stage({ watch: false, design: join(DEMOS, "ecc83"), kicads: KICADS });
+  const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const drawn = () => ["sch", "pcb"].map((kind) => text(scene, `ecc83-pp.kicad_${kind}`).replace(FILLS, ""));
   const start = drawn();
   const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
-  const draw = async ({ threadId }: typeof one, ...ops: object[]) =>
-    expect(await hub.editPcb(projectId, { threadId, ops, apply: true })).toMatchObject({ ok: true });
-  const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
-  const ops: SheetOp[] = [
-    { op: "place", lib: "Device:R", at: [50.8, 50.8], ref: "R9", value: "1K", footprint },
-    { op: "connect", net: "MID", pins: ["R9.1", "R1.1"] },
-    { op: "set_fields", target: "C1", fields: { Value: "9uF" } },
-  ];
-  await one.edit(null, { op: "set_fields", target: "R3", fields: { Value: "2K2" } });
-  await two.edit(null, ...ops);
-  await draw(one, { op: "sync" });
-  await draw(two, { op: "place", ref: "R9", at: [157.5, 128.5] }, { op: "route_step", nets: ["/MID"] });
+  await one.edit(null, give("R3", "2K2"));
+  await two.edit(null, R9, { op: "connect", net: "MID", pins: ["R9.1", "R1.1"] }, give("C1", "9uF"));
+  await one.draw({ op: "sync" });
+  await two.draw({ op: "place", ref: "R9", at: [157.5, 128.5] }, { op: "route_step", nets: ["/MID"] });
   const [first, second] = [await one.stop(), await two.stop()];
   // The first Undo takes R3's value back for good.
   const end = drawn().map((each) => each.replace('"2K2"', '"100K"'));

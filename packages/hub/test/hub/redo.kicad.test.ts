@@ -2,25 +2,14 @@
 
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { expect, it } from "vitest";
-import { demo, working } from "./undoing.js";
-
-const footprint = "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal";
-const place = (y: number): SheetOp => ({
-  op: "place",
-  lib: "Device:R",
-  at: [50.8, y],
-  ref: "R9",
-  value: "1K",
-  footprint,
-});
+import { demo, R9, working } from "./undoing.js";
 
 it("tells the errors of ERC and DRC that come back with a change", async () => {
   const scene = await demo("ecc83");
   const { hub, projectId } = scene;
   const one = await working(scene, "One");
-  await one.edit(null, place(50.8));
-  const ops = [{ op: "move", ref: "P4", by: [0, -3], tracks: "leave" }];
-  expect(await hub.editPcb(projectId, { threadId: one.threadId, ops, apply: true })).toMatchObject({ ok: true });
+  await one.edit(null, R9);
+  await one.draw({ op: "move", ref: "P4", by: [0, -3], tracks: "leave" });
   const { to, after } = await one.stop();
   const undone = await hub.restore(projectId, to, { after, undo: true });
   if (!undone.ok) throw new Error("Not undone.");
@@ -40,11 +29,10 @@ it.each([
 ])("names a reference that others have taken %s, and the way out", async (_, isSynced, words) => {
   const scene = await demo("ecc83");
   const { hub, projectId } = scene;
-  const reply = async (title: string, y: number) => {
+  const reply = async (title: string, part: SheetOp) => {
     const chat = await working(scene, title);
-    await chat.edit(null, place(y));
-    const sync = { threadId: chat.threadId, ops: [{ op: "sync" }], apply: true };
-    if (isSynced) expect(await hub.editPcb(projectId, sync)).toMatchObject({ ok: true });
+    await chat.edit(null, part);
+    if (isSynced) await chat.draw({ op: "sync" });
     return chat.stop();
   };
   const undo = async ({ to, after }: { to: string; after: string }) => {
@@ -52,9 +40,9 @@ it.each([
     if (!undone.ok) throw new Error("Not undone.");
     return undone;
   };
-  const { before, after } = await undo(await reply("One", 50.8));
+  const { before, after } = await undo(await reply("One", R9));
   const redo = () => hub.restore(projectId, before!, { after: after! });
-  const two = await reply("Two", 76.2);
+  const two = await reply("Two", { ...R9, at: [50.8, 76.2] });
   await expect(redo()).rejects.toThrow(`Not redone. ${words}`);
   await undo(two);
   expect(await redo()).toMatchObject({ ok: true });

@@ -24,9 +24,9 @@ it.each([
     { op: "connect", net: "IN", pins: ["U1.7", "R4.1"] },
   ];
   await one.edit(null, ...moved, give("R4", "1K"));
-  const rip = { op: "remove_copper", net: "Net-(U1A-G)" };
-  for (const ops of [[{ op: "sync" }], [rip], [{ op: "route_step", nets: ["IN"] }]])
-    expect(await hub.editPcb(projectId, { threadId: two.threadId, ops, apply: true })).toMatchObject({ ok: true });
+  await two.draw({ op: "sync" });
+  await two.draw({ op: "remove_copper", net: "Net-(U1A-G)" });
+  await two.draw({ op: "route_step", nets: ["IN"] });
   // It also clears the board of nets that nothing is on any more.
   await one.edit(null, give("R4", "2K"));
   const [first, second] = [await one.stop(), await two.stop()];

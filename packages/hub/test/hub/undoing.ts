@@ -33,14 +33,14 @@ export const wire = (y: number): SheetOp[] => [
 export const give = (target: string, Value = "1"): SheetOp => ({ op: "set_fields", target, fields: { Value } });
 
 /** A part that is not in KiCad's demo. */
-export const R9: SheetOp = {
+export const R9 = {
   op: "place",
   lib: "Device:R",
   at: [50.8, 50.8],
   ref: "R9",
   value: "1K",
   footprint: "Resistor_THT:R_Axial_DIN0207_L6.3mm_D2.5mm_P10.16mm_Horizontal",
-};
+} satisfies SheetOp;
 
 export const text = ({ root }: Stage, file: string) => readFileSync(join(root, file), "utf8");
 
