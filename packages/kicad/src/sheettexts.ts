@@ -3,13 +3,13 @@
 
 import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
 import { atomsOf, type CstList, child, childrenOf } from "./cst.js";
-import { fieldAtoms, orientation, pointAt, properties, type SheetPoint } from "./schematic.js";
+import { angleAt, fieldAtoms, orientation, pointAt, properties, type SheetPoint } from "./schematic.js";
 
 export const fieldBoxes = (item: CstList): Box[] => shownFields(item).map(({ box }) => box);
 
 /** The shown fields of a placed item, and how far they reach. A symbol's turn and mirror with it. */
 export function shownFields(item: CstList): { field: CstList; box: Box }[] {
-  const turn = Number(atomsOf(child(item, "at"))[2] ?? 0);
+  const turn = angleAt(item);
   const mirror = atomsOf(child(item, "mirror"))[0];
   const fields = new Map([...properties(item)].map(([name, value]) => [name.toLowerCase(), value]));
   return childrenOf(item, "property").flatMap((field) => {
@@ -50,7 +50,7 @@ export function textBox(text: CstList, written = atomsOf(text)[0] ?? ""): Box {
     : { x1: x + below, y1: y - along - long, x2: x + below + high, y2: y - along };
 }
 
-const isFlat = (text: CstList): boolean => Number(atomsOf(child(text, "at"))[2] ?? 0) % 180 === 0;
+const isFlat = (text: CstList): boolean => angleAt(text) % 180 === 0;
 
 /** How much further than its text a label reaches above and below, in mm at the usual size. */
 const AROUND = new Map([

@@ -70,7 +70,7 @@ export function routePair(
   const clearance = clearanceBetween(...nets, rules);
   if (gap < clearance - SAME) {
     const [whose, remedy] = rules.coupled?.(nets[0])
-      ? ["the board's least clearance", "give the pair that gap or more"]
+      ? ["the board's least clearance", "give the pair a gap of that or more"]
       : ["its nets' clearance", "set the class's clearance to the gap or less"];
     return fail(`its gap (${gap} mm) is under ${whose} (${clearance} mm), so its own tracks would fail DRC; ${remedy}`);
   }

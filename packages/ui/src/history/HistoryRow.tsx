@@ -1,7 +1,7 @@
 import { joined } from "@gavrovesk/protocol/text";
 import type { ReactNode } from "react";
 import { Chevron, classes, type MenuItem, MoreMenu } from "../kit.js";
-import { shortDate, UNDO_REST } from "../lib/history.js";
+import { restoreAsks, shortDate, UNDO_REST } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
 import type { DesignVersion, HistoryEntry } from "./entries.js";
 import type { Naming } from "./HistoryPanel.js";
@@ -77,13 +77,7 @@ export function HistoryRow(props: HistoryRowProps) {
           )}
         </span>
       </Line>
-      {props.confirming && (
-        <p className="asking small">
-          The KiCad files go back to {entry.checkpoint ? "this version" : "the version before this"}, without all that
-          you and the chats did {entry.checkpoint ? "since" : "since it began"}. They are saved first. The Brief stays
-          as it is.
-        </p>
-      )}
+      {props.confirming && <p className="asking small">{restoreAsks(entry.checkpoint !== undefined)}</p>}
       {unfolded && steps && (
         <div className="steps">
           {steps.map((step) => (

@@ -99,6 +99,11 @@ export const keptFiles = (files: number, lost: readonly string[] = []): string =
 export const restoreToast = (undo: boolean, files: number, lost?: readonly string[]): string =>
   `${undo ? "Undone" : "Restored"} · ${keptFiles(files, lost)}`;
 
+/** What a person is told before the whole design goes back to a saved version, or to that before a change. */
+export const restoreAsks = (isSaved: boolean): string =>
+  `The KiCad files go back to ${isSaved ? "this version" : "the version before this change"}, without all that you and the ` +
+  `chats did since${isSaved ? "" : " it began"}. They are saved first. The Brief stays as it is.`;
+
 /** The files of a change that KiCad's save took it back in; after an Undo nobody asks. */
 export const lostFiles = (
   project: ProjectState,

@@ -13,7 +13,16 @@ import { useRef, useState } from "react";
 import { useClient, useSnapshot } from "../client.js";
 import { restoredInShort } from "../history/entries.js";
 import { useActions, useSettled } from "../kit.js";
-import { apartLines, apartText, chatsText, itemsText, leftText, restoreToast, withPerson } from "../lib/history.js";
+import {
+  apartLines,
+  apartText,
+  chatsText,
+  itemsText,
+  leftText,
+  restoreAsks,
+  restoreToast,
+  withPerson,
+} from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
 import { approveVerb, MADE_ALREADY, REDO_LABEL } from "../lib/turns.js";
 import type { Place } from "./route.js";
@@ -88,9 +97,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       const title = "Replace your files with the version before this change: what came later goes, too";
       const restoring = { label: "Restore", title, run: () => actions.runRestore({ projectId, commit, threadId }) };
       // The refusal names only what is in the way, and the person's own saves would go without a word.
-      const text =
-        "The KiCad files lose all since that change began, yours and other chats’, too. They are saved first.";
-      const run = () => toasts.show({ text, action: restoring, holds });
+      const run = () => toasts.show({ text: restoreAsks(false), action: restoring, holds });
       toasts.show({ text: messageOf(error), error: true, action: { label: "Restore version", title, run }, holds });
     });
     if (!answer) return;

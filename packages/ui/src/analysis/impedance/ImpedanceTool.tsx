@@ -158,7 +158,7 @@ export function ImpedanceTool(props: ImpedanceToolProps) {
 /** The line is lit on the board, so the figure would be read as its own. */
 function notOf(lit: readonly string[], measuring: boolean): string {
   const line = lit.map(netShortName).join(" / ");
-  return measuring ? `Not ${line} yet, which is still being measured.` : `Not ${line} as it is on the board.`;
+  return measuring ? `Not ${line} yet: it is still being measured.` : `Not ${line} as it is on the board.`;
 }
 
 const UNJUDGED = "Such a pair works at any impedance on its short way to the cable: the target is the cable’s";
