@@ -51,8 +51,11 @@ export function designIndex({ parts, nets }: Netlist): DesignIndex {
   };
 }
 
-export const netByAlias = (index: DesignIndex, text: string): string | null =>
-  index.aliases.get(text.trim())?.[0] ?? null;
+/** A net's full name means that net, also where a sheet has one of its own whose name ends so. */
+export function netByAlias(index: DesignIndex, text: string): string | null {
+  const name = text.trim();
+  return index.nets.has(name) ? name : (index.aliases.get(name)?.[0] ?? null);
+}
 
 /** Reads "U1", "U1.3", "U1:3" or "U1 pin 3". The part must exist; the pin is not looked up. */
 export function partPin(index: DesignIndex, text: string): { ref: string; pin?: string } | null {

@@ -4,7 +4,7 @@ import { chipLinker, type MarkdownNode } from "../../src/chat/markdown/chips.js"
 import { diagramId } from "../../src/chat/markdown/SaveDiagramBox.js";
 import { withInstructions } from "../../src/chat/sending.js";
 import { groupTimeline, splitDetails } from "../../src/chat/timeline/entries.js";
-import { designIndex } from "../../src/lib/design-index.js";
+import { designIndex, netByAlias } from "../../src/lib/design-index.js";
 import { toolSummary, toolTarget } from "../../src/lib/tool-calls.js";
 import { toolTitle } from "../../src/lib/tool-words.js";
 
@@ -46,6 +46,17 @@ test("running text gives chips only for references, upper-case nets and known Br
   chipLinker(index, brief)(tree);
   const written = tree.children!.map(({ type, value }) => (type === "text" ? value : `<${value ?? type}>`));
   expect(written.join("")).toBe("A LED reset of /power/<VBUS>, R5.1, <Q-3>, Q-4 and <R5>.<link>");
+});
+
+test("a net's full name means that net, though a sheet has one of its own whose name ends so", () => {
+  const nets = ["/Power/GND", "GND", "/Power/EN"].map((name) => ({ name, nodes: [] }));
+  const index = designIndex({ parts: [], nets } as never);
+  expect(["GND", "Power/GND", "EN", "SW"].map((name) => netByAlias(index, name))).toEqual([
+    "GND",
+    "/Power/GND",
+    "/Power/EN",
+    null,
+  ]);
 });
 
 test.each([
