@@ -34,6 +34,8 @@ test("each method is there, and answers a device only as its level allows", asyn
   expect(await local.ask("layout.check", { group: "soldering" })).toBe("Unknown group of checks.");
   expect(await local.ask("brief.restore", { commit: "a".repeat(39) })).toBe("Not a Brief revision.");
   expect(await local.ask("layout.read", { projectId: "x" })).toBe("Project not found.");
+  // No KiCad project lies in that folder yet.
+  expect(await local.ask("layout.read", { projectId: site.stage.projectId })).toHaveProperty("layout");
   expect(await local.ask("devices.status")).toMatchObject({ enabled: true, devices: [{}, {}] });
   expect(local.stray).toBe(0);
 });

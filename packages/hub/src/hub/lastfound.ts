@@ -70,8 +70,9 @@ export async function keepFound<What extends keyof LastFindings>(
   what: What,
   found: NonNullable<Found[What]>,
 ): Promise<void> {
-  const { design } = await hub.design(projectId);
-  hub.lastFound.keep(projectId, design, what, found);
+  // A folder may hold a Brief and a plan, and no design yet.
+  const design = (await hub.designOrNull(projectId))?.design;
+  if (design) hub.lastFound.keep(projectId, design, what, found);
 }
 
 /** KiCad's checks of a design as it is now, else the last that were made of it. Nothing is run. */
