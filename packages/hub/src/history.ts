@@ -8,7 +8,7 @@ import { tmpdir } from "node:os";
 import { join, sep } from "node:path";
 import type { FileChange, Step } from "@gavrovesk/protocol/state";
 import { whyUnwritable } from "./design/write/unwritable.js";
-import { type CaptureOptions, capture, type GivenFile } from "./history/capture.js";
+import { type CaptureOptions, capture, type Given } from "./history/capture.js";
 import {
   type Chain,
   type ChainKind,
@@ -59,7 +59,7 @@ import {
 } from "./history/versions.js";
 
 export type { Step } from "@gavrovesk/protocol/state";
-export type { GivenFile } from "./history/capture.js";
+export type { Given, GivenFile } from "./history/capture.js";
 export {
   briefChain,
   type Chain,
@@ -181,7 +181,7 @@ export class DesignHistory {
     toolId: string | null,
     message?: string,
     workTree?: string,
-    given?: readonly GivenFile[],
+    given?: Given,
   ): Promise<Step | null> {
     return this.#capture(chain, { toolId, message, workTree, given });
   }

@@ -78,7 +78,9 @@ export const writeCheck = new AsyncLocalStorage<
 >();
 
 /** Told of every write made within its context as soon as the files are in place. */
-export const writeWitness = new AsyncLocalStorage<(root: string, paths: string[]) => Promise<void>>();
+export const writeWitness = new AsyncLocalStorage<
+  (root: string, paths: string[], writes: readonly FileWrite[]) => Promise<void>
+>();
 
 interface Planned {
   write: FileWrite;
@@ -137,6 +139,7 @@ export async function writeFiles(
   await writeWitness.getStore()?.(
     root,
     writes.map((write) => write.path),
+    writes,
   );
   for (const step of steps) if (step.did === "replaced") await forget(step.file, step.old, trash).catch(() => {});
   return { trash: trash.folder };

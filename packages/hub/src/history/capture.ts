@@ -21,12 +21,15 @@ export interface GivenFile {
   isGone?: true;
 }
 
+/** A function is asked once the disk has been read: what it knows of the files by then holds for what was read. */
+export type Given = readonly GivenFile[] | (() => Promise<readonly GivenFile[]>);
+
 export interface CaptureOptions {
   toolId: string | null;
   message?: string | undefined;
   /** A folder laid out like the work tree, recorded instead of the project. */
   workTree?: string | undefined;
-  given?: readonly GivenFile[] | undefined;
+  given?: Given | undefined;
   /** Records an unchanged design, too. */
   always?: boolean;
 }
@@ -146,17 +149,21 @@ async function stage(
     paths.add(to);
   }
 
+  const inPlaceOfDisk = async () => (typeof given === "function" ? given() : given);
   const last = staged.get(index);
   const isUntouched =
-    given.length + beyond.length + renames.length === 0 && lines.every((line) => line.startsWith("H "));
-  if (isUntouched && last?.stamp === (await stampOf(index)) && last.tree === (await newest).tree) return last.tree;
+    beyond.length + renames.length === 0 &&
+    lines.every((line) => line.startsWith("H ")) &&
+    last?.stamp === (await stampOf(index)) &&
+    last.tree === (await newest).tree;
+  if (isUntouched && (await inPlaceOfDisk()).length === 0) return last.tree;
 
   await requireNoPipes(folder, paths);
   // Named files that are gone leave the index without `--all`, which with no names would add every file there is.
   await withPaths(["add", "--force"], [...paths]);
   if (renames.length > 0) await unstageExcluded();
 
-  for (const { path, data, isGone } of given) {
+  for (const { path, data, isGone } of await inPlaceOfDisk()) {
     const name = repo.prefix + path.split(sep).join("/");
     const entry = await call(["ls-files", "-s", "-z", "--", name], LITERAL);
     if (entry === "" && !isGone) continue;

@@ -8,7 +8,6 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import { isDesignFile } from "../design/gate.js";
 import { refused } from "../design/refused.js";
 import type { EditorBoard, PcbEditDone, PcbEditInput, PcbOp, SchEditInput } from "../design/types.js";
-import { projectChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { majorOf, NO_KICAD_CLI } from "../kicad/register.js";
 import type { LayoutRecord } from "../layout/model.js";
@@ -21,6 +20,7 @@ import { draftChanged, draftEdited } from "./drafts/record.js";
 import { amissOn, workedOut } from "./edits/expand.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "./gate.js";
 import { heldBeforeWriting, waitsForKicad } from "./held.js";
+import { recordWritten } from "./parts/record.js";
 import * as pipelines from "./pipelines.js";
 import { followNames, hasLostNets, passOver } from "./renumbered.js";
 import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
@@ -350,9 +350,8 @@ async function recordEdit(
     if (kept !== null) await keepUnsaved(hub, projectId, threadId, kept, files);
     return ownStep(hub, threadId);
   }
-  await hub
-    .history(projectId)
-    .capture(projectChain(projectId), null, `vesk edit: ${summary.join("; ").slice(0, 200)}`)
-    .catch(logFailure("Recording an edit of the design"));
+  await recordWritten(hub, projectId, `vesk edit: ${summary.join("; ").slice(0, 200)}`).catch(
+    logFailure("Recording an edit of the design"),
+  );
   return undefined;
 }

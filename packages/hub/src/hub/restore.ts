@@ -34,6 +34,7 @@ import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
 import { tellSaved } from "./outside.js";
+import { recordWritten } from "./parts/record.js";
 import { errorsAgain } from "./restore/again.js";
 import { bringAlong } from "./restore/along.js";
 import { partsLeftApart } from "./restore/apart.js";
@@ -520,14 +521,13 @@ async function writeAndTell(
 ): Promise<string | null> {
   const { projectId, to, before } = restoring;
   const { root } = requireProject(hub, projectId);
-  const record = (as: string) => hub.history(projectId).capture(projectChain(projectId), null, as);
   const tell = async (after: string | null, files: readonly FileChange[]) =>
     isStep || (await tellRestored(hub, restoring, after, files));
   try {
     await writeFiles(root, plan.writes);
   } catch (error) {
     if (error instanceof PartialWriteError) {
-      const step = await record(`unfinished restore to ${to}`).catch(() => null);
+      const step = await recordWritten(hub, projectId, `unfinished restore to ${to}`).catch(() => null);
       await tell(step?.commit ?? before, filesOf(plan, error.paths)).catch((untold) => {
         logFailure("Telling a restore that was written in part")(untold);
         throw new Untold(error);
@@ -536,16 +536,14 @@ async function writeAndTell(
     throw error;
   }
   let after: string | null;
-  let written: readonly FileChange[];
   try {
     for (const { from, to: name } of plan.renames) await rename(inside(root, from), inside(root, name)).catch(() => {});
-    after = (await record(`restore to ${to}`))?.commit ?? before;
-    written = await hub.writers.asWritten(root, plan.files);
+    after = (await recordWritten(hub, projectId, `restore to ${to}`))?.commit ?? before;
   } catch (error) {
     await tell(null, plan.files);
     throw new UnrecordedRestore(error, plan.files);
   }
-  await tell(after, written);
+  await tell(after, plan.files);
   return after;
 }
 

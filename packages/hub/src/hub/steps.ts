@@ -53,8 +53,12 @@ export async function snapshot(
   const { projectId, mode } = thread;
   if (byTool && quiet(hub, thread)) return null;
   let captured: Step | null;
+  let isOwn: (path: string) => boolean;
   try {
-    captured = await hub.history(projectId).capture(threadChain(threadId), toolId);
+    const history = hub.history(projectId);
+    ({ step: captured, isAsWritten: isOwn } = await hub.writers.record(threadId, project.root, (given) =>
+      history.capture(threadChain(threadId), toolId, undefined, undefined, given),
+    ));
   } catch (error) {
     console.error(`Recording the design for chat ${threadId} failed:`, error);
     const message = messageOf(error);
@@ -70,7 +74,8 @@ export async function snapshot(
     if (told?.threadId === threadId) hub.commit({ type: "HistoryWorks", projectId });
     return null;
   }
-  const others = await hub.writers.others(threadId, project.root, captured.files, () => allHeld(hub, projectId));
+  const rest = captured.files.filter(({ path }) => !isOwn(path));
+  const others = await hub.writers.others(threadId, project.root, rest, () => allHeld(hub, projectId));
   // Between turns all is somebody else's but what an approval wrote, and may be a whole library.
   const step = withOthers(captured, runningRecord(hub, threadId) ? others : others.filter(({ too }) => too));
   commitOrKeep(hub, { type: "StepRecorded", threadId, step });

@@ -70,10 +70,10 @@ export function notingWrites<T>(
 export function notingWritten<T>(hub: Hub, projectId: string, id: string, run: () => Promise<T>): Promise<T> {
   const { root } = requireProject(hub, projectId);
   const witness = writeWitness.getStore();
-  return writeWitness.run(async (folder, paths) => {
+  return writeWitness.run(async (folder, paths, writes) => {
     const note = folder === root ? await readNote(hub, id).catch(() => null) : null;
     if (note?.writes.every(({ path }) => paths.includes(path))) await writeNote(hub, id, { ...note, isWritten: true });
-    await witness?.(folder, paths);
+    await witness?.(folder, paths, writes);
   }, run);
 }
 

@@ -5,10 +5,17 @@ import { lstat } from "node:fs/promises";
 import { join } from "node:path";
 import { overKicad, TOLD_APART } from "@gavrovesk/protocol/documents";
 import type { FileChange, OthersFile } from "@gavrovesk/protocol/events";
-import { ownFiles, type RestoreRecord, type ThreadItemOf, type ThreadState } from "@gavrovesk/protocol/state";
+import {
+  ownFiles,
+  type RestoreRecord,
+  type Step,
+  type ThreadItemOf,
+  type ThreadState,
+} from "@gavrovesk/protocol/state";
 import type { Naming } from "../design/gate.js";
 import { type Identity, idAt, same } from "../design/write/disk.js";
-import { writeWitness } from "../design/write.js";
+import { type FileWrite, writeWitness } from "../design/write.js";
+import type { Given, GivenFile } from "../history.js";
 import type { Hub } from "../hub.js";
 import { requireProject } from "./core.js";
 import { mayHold } from "./held/files.js";
@@ -62,8 +69,8 @@ async function savedLate(file: string, calls: readonly Call[]): Promise<boolean>
 
 export class Writers {
   readonly #left = new Map<string, Left>();
-  /** By chat: the files that the hub wrote for it since its last version. */
-  readonly #fresh = new Map<string, Set<string>>();
+  /** By chat, or by project for the person: what the hub wrote since the last version that `record` made for them. */
+  readonly #fresh = new Map<string, Map<string, FileWrite>>();
   /** By chat: its agent's calls of tools that are not ours, by their ids; also those that ended while another ran. */
   readonly #calls = new Map<string, Map<string, Call>>();
   /** The files that chats wrote by hand, as they were soon after: this tells names, not who may take them back. */
@@ -72,15 +79,53 @@ export class Writers {
 
   /** Runs a change of the hub's and remembers what it writes in the project. */
   noting<T>(by: string | null, project: string, change: () => Promise<T>): Promise<T> {
-    return writeWitness.run(async (root, paths) => {
+    const whose = by ?? project;
+    // What the person's last change left unrecorded is in a version by now, as it was found.
+    this.#fresh.delete(project);
+    return writeWitness.run(async (root, _paths, writes) => {
       // The rest are scratch copies.
       if (root !== project) return;
-      for (const path of paths) {
-        const file = join(root, path);
+      for (const write of writes) {
+        const file = join(root, write.path);
         this.#left.set(keyOf(file), { by, as: await found(file), place: ++this.#places });
-        if (by !== null) this.#fresh.set(by, (this.#fresh.get(by) ?? new Set()).add(keyOf(file)));
+        this.#fresh.set(whose, (this.#fresh.get(whose) ?? new Map()).set(keyOf(file), write));
       }
     }, change);
+  }
+
+  /**
+   * Records what the hub has written for a chat, or for the person, as it was written: somebody may have saved over it by now,
+   * which is a change of its own.
+   * @param capture records the design with these files in place of the disk's
+   * @returns the version, and whether what it holds of a file is what the hub wrote
+   */
+  async record(
+    by: string | null,
+    root: string,
+    capture: (given: Given) => Promise<Step | null>,
+  ): Promise<{ step: Step | null; isAsWritten: (path: string) => boolean }> {
+    const whose = by ?? root;
+    let seen = new Map<string, FileWrite>();
+    const made = new Set<string>();
+    const step = await capture(async () => {
+      seen = new Map(this.#fresh.get(whose));
+      made.clear();
+      const savedOver: GivenFile[] = [];
+      for (const [key, write] of seen) {
+        const file = join(root, write.path);
+        const left = await this.#asLeft(file);
+        if (left?.by !== by) {
+          // A version can't be given a link, and who has removed a file may want it out of the history.
+          if (write.link || (write.data !== null && (await found(file)) === null)) continue;
+          savedOver.push({ path: write.path, data: write.data });
+        }
+        made.add(key);
+      }
+      return savedOver;
+    });
+    const fresh = this.#fresh.get(whose);
+    for (const [key, write] of seen) if (fresh?.get(key) === write) fresh.delete(key);
+    return { step, isAsWritten: (path) => made.has(keyOf(join(root, path))) };
   }
 
   /** An agent is going to write by hand. What changes before the call begins is somebody else's. */
@@ -148,13 +193,10 @@ export class Writers {
     const calls = [...(this.#calls.get(threadId)?.values() ?? [])].filter(
       ({ openBefore, ended }) => openBefore && ended === null,
     );
-    const fresh = this.#fresh.get(threadId);
-    this.#fresh.delete(threadId);
     let open: Promise<Files> | undefined;
     const others: OthersFile[] = [];
     for (const { path } of files) {
-      const isFresh = fresh?.has(keyOf(join(root, path))) ?? false;
-      const told = await this.#shared(threadId, root, path, calls, isFresh, () => (open ??= openNow()));
+      const told = await this.#shared(threadId, root, path, calls, () => (open ??= openNow()));
       if (told) others.push({ path, ...told });
     }
     return others;
@@ -166,14 +208,13 @@ export class Writers {
     root: string,
     path: string,
     calls: readonly Call[],
-    isFresh: boolean,
     openNow: () => Promise<Files>,
   ): Promise<Omit<OthersFile, "path"> | null> {
     const file = join(root, path);
     const left = await this.#asLeft(file);
     if (left?.by === threadId) return null;
     const mine = calls.filter(({ names, began }) => names(path) && (!left || left.place > began));
-    const wrote = isFresh || mine.some(({ names }) => names(path) === "writes");
+    const wrote = mine.some(({ names }) => names(path) === "writes");
     const since = Math.min(...mine.map(({ began }) => began));
     const other = left ? { by: left.by, unsure: false } : this.#another(threadId, root, path, since);
     if (mine.length === 0 || other?.unsure === false) {

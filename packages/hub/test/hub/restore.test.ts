@@ -202,19 +202,26 @@ it("says that a restore failed halfway, not that the log had no room for it, and
 it("counts what is saved while a restore is recorded for nobody's but the person's", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;
-  const { first, before } = await changedOnce(scene);
+  const { first, before, after } = await changedOnce(scene);
   const history = hub.history(projectId);
   const capture = history.capture.bind(history);
-  vi.spyOn(history, "capture").mockImplementation(async (...args) => {
+  const recording = vi.spyOn(history, "capture").mockImplementation(async (...args) => {
     if (args[2]?.startsWith("restore to")) put(scene, { "amp.kicad_pcb": "saved" });
     return capture(...args);
   });
   const restored = await hub.restore(projectId, first);
+  recording.mockRestore();
   if (!restored.ok) throw new Error();
-  const back = await hub.restore(projectId, restored.before!, { after: restored.after!, undo: true });
-  expect(back).toMatchObject({ ok: true, left: ["amp.kicad_pcb"] });
-  expect(design(root)).toMatchObject({ "amp.kicad_pcb": "saved", "c.kicad_sch": "2" });
-  expect(before).not.toHaveProperty("c.kicad_sch");
+  await hub.exclusive(projectId, () => tellFound(hub, projectId));
+  const [theirs] = hub.state.projects[projectId]!.outside!;
+  expect(theirs).toMatchObject({ before: restored.after, files: ["amp.kicad_pcb"] });
+  const undo = ({ before, after }: { before?: string | null; after?: string | null }) =>
+    hub.restore(projectId, before!, { after: after!, undo: true });
+  await expect(undo(restored)).rejects.toThrow("Changed since: amp.kicad_pcb (by you)");
+  expect(await undo(theirs!)).toMatchObject({ ok: true, files: [{ path: "amp.kicad_pcb" }] });
+  expect(design(root)).toEqual(before);
+  expect(await undo(restored)).toMatchObject({ ok: true });
+  expect(design(root)).toEqual(after);
 });
 
 it("takes a change for undone that somebody has taken back since, and brings it back once that is undone, too", async () => {

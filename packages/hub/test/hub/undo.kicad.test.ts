@@ -25,10 +25,12 @@ import {
   ROOT,
   SET,
   save,
+  saveAtOnce,
   saveMeanwhile,
   TABLE,
   text,
   wire,
+  withValue,
   working,
 } from "./undoing.js";
 
@@ -327,8 +329,7 @@ it("tells all changes as back that the Undo of a restore brought back, but for t
     vi.setSystemTime(minute * 60_000);
     vi.stubEnv("GIT_COMMITTER_DATE", `@${minute * 60} +0000`);
     let sheet = text(scene, "ecc83-pp.kicad_sch");
-    for (const [ref, value] of Object.entries(values))
-      sheet = sheet.replace(new RegExp(`("Reference" "${ref}".*?"Value" )"[^"]*"`, "s"), `$1"${value}"`);
+    for (const [ref, value] of Object.entries(values)) sheet = withValue(sheet, ref, value);
     writeFileSync(join(scene.root, "ecc83-pp.kicad_sch"), sheet);
     await hub.exclusive(projectId, () => tellFound(hub, projectId));
   };
@@ -362,6 +363,44 @@ it("tells all changes as back that the Undo of a restore brought back, but for t
   vi.useRealTimers();
   vi.unstubAllEnvs();
 });
+
+it.each(["a tool", "an approval", "the person's own replacement"])(
+  "tells what the person saves right after %s has written the same file as theirs, with an Undo of its own",
+  async (how) => {
+    const scene = await demo();
+    const { hub, projectId } = scene;
+    const start = files(scene);
+    const change = async () => {
+      if (how === "a tool") {
+        const one = await working(scene, "One");
+        saveAtOnce(scene, AMP, "R202", "3.3K");
+        await one.edit(AMP, give("R201", "2.2K"));
+        const { to, after } = await one.stop();
+        return [to, after] as const;
+      }
+      const threadId = hub.createThread(projectId, { mode: "review" });
+      const edit = { threadId, sheet: AMP, ops: [give("R201", "2.2K")] };
+      if (how === "an approval") expect(await hub.editSchematic(projectId, edit)).toMatchObject({ ok: true });
+      saveAtOnce(scene, AMP, "R202", "3.3K");
+      const made =
+        how === "an approval"
+          ? await hub.approveDraft(threadId)
+          : await hub.swapPart(projectId, null, { ref: "R201", value: "2.2K" }, true);
+      if (!made.ok) throw new Error(JSON.stringify(made));
+      return [made.before!, made.after!] as const;
+    };
+    const [to, after] = await change();
+    await hub.exclusive(projectId, () => tellFound(hub, projectId));
+    const { outside = [] } = hub.state.projects[projectId]!;
+    expect(outside).toMatchObject([{ files: [AMP] }]);
+
+    expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true });
+    expect(files(scene)).toEqual({ ...start, [AMP]: withValue(start[AMP]!, "R202", "3.3K") });
+    const theirs = { after: outside[0]!.after, undo: true };
+    expect(await hub.restore(projectId, outside[0]!.before, theirs)).toMatchObject({ ok: true });
+    expect(files(scene)).toEqual(start);
+  },
+);
 
 it("takes back a part that the person replaced, and not what was saved while that was at work", async () => {
   const scene = await demo();

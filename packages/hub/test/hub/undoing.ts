@@ -58,6 +58,23 @@ export const saveMeanwhile = (scene: Stage, file: string) =>
     return [];
   });
 
+/** Saves a part's value once the next change has written the file, and before that is recorded. */
+export function saveAtOnce(scene: Stage, file: string, ref: string, value: string) {
+  const start = text(scene, file);
+  const history = scene.hub.history(scene.projectId);
+  const capture = history.capture.bind(history);
+  const recording = vi.spyOn(history, "capture").mockImplementation(async (...args) => {
+    if (text(scene, file) !== start) {
+      recording.mockRestore();
+      writeFileSync(join(scene.root, file), withValue(text(scene, file), ref, value));
+    }
+    return capture(...args);
+  });
+}
+
+export const withValue = (sheet: string, ref: string, value: string) =>
+  sheet.replace(new RegExp(`("Reference" "${ref}".*?"Value" )"[^"]*"`, "s"), `$1"${value}"`);
+
 export const files = ({ root }: Stage) =>
   Object.fromEntries(
     readdirSync(root, { withFileTypes: true })

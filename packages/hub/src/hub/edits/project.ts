@@ -4,11 +4,11 @@ import { readdir } from "node:fs/promises";
 import { entryOf } from "@gavrovesk/protocol/state";
 import type { NewProject } from "../../design/types.js";
 import { writeFiles } from "../../design/write.js";
-import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { discoverDesigns } from "../../kicad/designs.js";
 import { logFailure, requireProject } from "../core.js";
 import { mayWrite, PLAN_REFUSALS, runningTurn } from "../gate.js";
+import { recordWritten } from "../parts/record.js";
 import { makeNewProject } from "../pipelines.js";
 import { needKicad } from "../services.js";
 import { rememberOwn, snapshot, writingCall } from "../steps.js";
@@ -65,10 +65,7 @@ async function create(
     rememberOwn(hub, threadId, step, { project: true });
     return { ...made, saved: step.commit.slice(0, 7) };
   }
-  await hub
-    .history(projectId)
-    .capture(projectChain(projectId), null, `vesk: ${summary}`)
-    .catch(logFailure("Recording a new KiCad project"));
+  await recordWritten(hub, projectId, `vesk: ${summary}`).catch(logFailure("Recording a new KiCad project"));
   return made;
 }
 

@@ -108,8 +108,8 @@ class EditorChange implements EditorBoard {
       const write = writes.find(({ path }) => isBoard(root, path));
       if (write) this.#wrote = write.data && Buffer.from(write.data as string).toString();
     };
-    const written: typeof witness = async (root, paths) => {
-      await witness?.(root, paths);
+    const written: typeof witness = async (root, paths, writes) => {
+      await witness?.(root, paths, writes);
       const copy = paths.some((path) => isBoard(root, path)) && (await this.#earlier());
       if (copy) await this.#misses(copy);
     };

@@ -74,7 +74,6 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
 }
 
 async function applyPlanned(hub: Hub, projectId: string, source: ApplySource, plan: ApplyStep): Promise<ApplyOutcome> {
-  const { root } = requireProject(hub, projectId);
   const { label } = plan;
   const history = hub.history(projectId);
   const chain = projectChain(projectId);
@@ -99,7 +98,7 @@ async function applyPlanned(hub: Hub, projectId: string, source: ApplySource, pl
       projectId,
       source,
       label,
-      files: await hub.writers.asWritten(root, files),
+      files,
       summary: summary.slice(0, 20),
       before,
       ...(version.after !== null && { after: version.after }),

@@ -1,24 +1,41 @@
 // How a change that the person makes outside any chat is recorded: on the project's own chain.
 
 import { entryOf } from "@gavrovesk/protocol/state";
-import { type GivenFile, projectChain } from "../../history.js";
+import { type Given, type GivenFile, projectChain, type Step } from "../../history.js";
 import type { Hub } from "../../hub.js";
+import { requireProject } from "../core.js";
 
 export interface PersonsVersion {
   after: string | null;
   afterTree: string | null;
 }
 
-/** Records the design as it is now, or with no message takes what is recorded already. */
+/** Records what the hub has just written for the person; what somebody has saved over that since is left to be told. */
+export async function recordWritten(
+  hub: Hub,
+  projectId: string,
+  message: string,
+  settled?: readonly GivenFile[],
+): Promise<Step | null> {
+  const capture = (given: Given) =>
+    hub.history(projectId).capture(projectChain(projectId), null, message, undefined, given);
+  if (settled) return capture(settled);
+  return (await hub.writers.record(null, requireProject(hub, projectId).root, capture)).step;
+}
+
+/**
+ * The same, and tells the version as the newest; with no message takes what is recorded already.
+ * @param settled of a change that was cut off: the files that the version is to hold in place of the disk's
+ */
 export async function recordForPerson(
   hub: Hub,
   projectId: string,
   message: string | null,
-  given?: readonly GivenFile[],
+  settled?: readonly GivenFile[],
 ): Promise<PersonsVersion> {
   const history = hub.history(projectId);
   const chain = projectChain(projectId);
-  const step = message === null ? null : await history.capture(chain, null, message, undefined, given);
+  const step = message === null ? null : await recordWritten(hub, projectId, message, settled);
   const after = step?.commit ?? (await history.head(chain));
   const afterTree = step?.tree ?? (await history.treeOf(after).catch(() => null));
   if (afterTree !== null && afterTree !== entryOf(hub.state.projects, projectId)?.tree)

@@ -119,7 +119,7 @@ async function swapNow(
   if (files.some((path) => path.endsWith(".kicad_pcb"))) await followFor(hub, projectId, threadId);
   if (threadId === null) {
     const version = await recordForPerson(hub, projectId, `vesk edit: ${summary.join("; ").slice(0, 200)}`);
-    tell(await hub.writers.asWritten(root, files), version.after);
+    tell(files, version.after);
     return { ...answer, ...version };
   }
   if (kept !== null) await keepUnsaved(hub, projectId, threadId, kept, files);
