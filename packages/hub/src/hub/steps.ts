@@ -37,6 +37,7 @@ import { tellMeanwhile } from "./outside.js";
 import { itemChanges } from "./texts.js";
 import type { DesignChanges, KicadOutcome, OwnStep, SheetChanges, ThroughKicad } from "./types.js";
 import { dropNote, notingWrites } from "./underway.js";
+import type { Wrote } from "./writers.js";
 
 // Recording
 
@@ -53,10 +54,10 @@ export async function snapshot(
   const { projectId, mode } = thread;
   if (byTool && quiet(hub, thread)) return null;
   let captured: Step | null;
-  let isOwn: (path: string) => boolean;
+  let wrote: Wrote;
   try {
     const history = hub.history(projectId);
-    ({ step: captured, isAsWritten: isOwn } = await hub.writers.record(threadId, project.root, (given) =>
+    ({ step: captured, wrote } = await hub.writers.record(threadId, project.root, (given) =>
       history.capture(threadChain(threadId), toolId, undefined, undefined, given),
     ));
   } catch (error) {
@@ -74,8 +75,9 @@ export async function snapshot(
     if (told?.threadId === threadId) hub.commit({ type: "HistoryWorks", projectId });
     return null;
   }
-  const rest = captured.files.filter(({ path }) => !isOwn(path));
-  const others = await hub.writers.others(threadId, project.root, rest, () => allHeld(hub, projectId));
+  const rest = captured.files.filter(({ path }) => wrote(path) !== "all");
+  const open = () => allHeld(hub, projectId);
+  const others = await hub.writers.others(threadId, project.root, rest, open, (path) => wrote(path) === "some");
   // Between turns all is somebody else's but what an approval wrote, and may be a whole library.
   const step = withOthers(captured, runningRecord(hub, threadId) ? others : others.filter(({ too }) => too));
   commitOrKeep(hub, { type: "StepRecorded", threadId, step });

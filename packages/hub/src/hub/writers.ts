@@ -67,10 +67,15 @@ async function savedLate(file: string, calls: readonly Call[]): Promise<boolean>
   return calls.some(({ beganAt }) => written - beganAt > LONG_MS);
 }
 
+export type Wrote = (path: string) => "all" | "some" | undefined;
+
 export class Writers {
   readonly #left = new Map<string, Left>();
-  /** By chat, or by project for the person: what the hub wrote since the last version that `record` made for them. */
-  readonly #fresh = new Map<string, Map<string, FileWrite>>();
+  /**
+   * By chat, or by project for the person: what the hub wrote since the last version that `record` made for them. Null where
+   * that failed.
+   */
+  readonly #fresh = new Map<string, Map<string, FileWrite | null>>();
   /** By chat: its agent's calls of tools that are not ours, by their ids; also those that ended while another ran. */
   readonly #calls = new Map<string, Map<string, Call>>();
   /** The files that chats wrote by hand, as they were soon after: this tells names, not who may take them back. */
@@ -97,35 +102,44 @@ export class Writers {
    * Records what the hub has written for a chat, or for the person, as it was written: somebody may have saved over it by now,
    * which is a change of its own.
    * @param capture records the design with these files in place of the disk's
-   * @returns the version, and whether what it holds of a file is what the hub wrote
+   * @returns the version, and how much of a file's change in it the hub wrote for them
    */
   async record(
     by: string | null,
     root: string,
     capture: (given: Given) => Promise<Step | null>,
-  ): Promise<{ step: Step | null; isAsWritten: (path: string) => boolean }> {
-    const whose = by ?? root;
-    let seen = new Map<string, FileWrite>();
-    const made = new Set<string>();
-    const step = await capture(async () => {
-      seen = new Map(this.#fresh.get(whose));
-      made.clear();
-      const savedOver: GivenFile[] = [];
-      for (const [key, write] of seen) {
+  ): Promise<{ step: Step | null; wrote: Wrote }> {
+    const fresh = this.#fresh.get(by ?? root);
+    // What is written from now on may come too late for this version, and is the next one's.
+    const noted = [...(fresh ?? [])];
+    const stillFresh = () => noted.filter(([key, write]) => fresh?.get(key) === write);
+    const wrote = new Map<string, "all" | "some">();
+    const savedOver = async () => {
+      wrote.clear();
+      const given: GivenFile[] = [];
+      for (const [key, write] of stillFresh()) {
+        wrote.set(key, "some");
+        if (!write) continue;
         const file = join(root, write.path);
-        const left = await this.#asLeft(file);
-        if (left?.by !== by) {
+        if ((await this.#asLeft(file))?.by !== by) {
           // A version can't be given a link, and who has removed a file may want it out of the history.
           if (write.link || (write.data !== null && (await found(file)) === null)) continue;
-          savedOver.push({ path: write.path, data: write.data });
+          given.push({ path: write.path, data: write.data });
         }
-        made.add(key);
+        wrote.set(key, "all");
       }
-      return savedOver;
-    });
-    const fresh = this.#fresh.get(whose);
-    for (const [key, write] of seen) if (fresh?.get(key) === write) fresh.delete(key);
-    return { step, isAsWritten: (path) => made.has(keyOf(join(root, path))) };
+      return given;
+    };
+    let step: Step | null;
+    try {
+      step = await capture(savedOver);
+    } catch (error) {
+      // By the time of the next version, the file may have been changed for long.
+      for (const [key] of stillFresh()) fresh?.set(key, null);
+      throw error;
+    }
+    for (const [key] of stillFresh()) fresh?.delete(key);
+    return { step, wrote: (path) => wrote.get(keyOf(join(root, path))) };
   }
 
   /** An agent is going to write by hand. What changes before the call begins is somebody else's. */
@@ -183,12 +197,14 @@ export class Writers {
   /**
    * Of what a chat's new version changed, the files that others wrote. Asked once the version is recorded.
    * @param openNow the files that KiCad has open
+   * @param hubWrote whether the hub wrote some of a file's change for the chat
    */
   async others(
     threadId: string,
     root: string,
     files: readonly FileChange[],
     openNow: () => Promise<Files>,
+    hubWrote: (path: string) => boolean = () => false,
   ): Promise<OthersFile[]> {
     const calls = [...(this.#calls.get(threadId)?.values() ?? [])].filter(
       ({ openBefore, ended }) => openBefore && ended === null,
@@ -196,7 +212,7 @@ export class Writers {
     let open: Promise<Files> | undefined;
     const others: OthersFile[] = [];
     for (const { path } of files) {
-      const told = await this.#shared(threadId, root, path, calls, () => (open ??= openNow()));
+      const told = await this.#shared(threadId, root, path, calls, hubWrote(path), () => (open ??= openNow()));
       if (told) others.push({ path, ...told });
     }
     return others;
@@ -208,13 +224,14 @@ export class Writers {
     root: string,
     path: string,
     calls: readonly Call[],
+    hubWrote: boolean,
     openNow: () => Promise<Files>,
   ): Promise<Omit<OthersFile, "path"> | null> {
     const file = join(root, path);
     const left = await this.#asLeft(file);
     if (left?.by === threadId) return null;
     const mine = calls.filter(({ names, began }) => names(path) && (!left || left.place > began));
-    const wrote = mine.some(({ names }) => names(path) === "writes");
+    const wrote = hubWrote || mine.some(({ names }) => names(path) === "writes");
     const since = Math.min(...mine.map(({ began }) => began));
     const other = left ? { by: left.by, unsure: false } : this.#another(threadId, root, path, since);
     if (mine.length === 0 || other?.unsure === false) {

@@ -114,6 +114,34 @@ it("tells every chat at work the person's save from what another chat writes nex
   expect(by.slice(-2)).toEqual([[null], [one]]);
 });
 
+it.each(["could not be recorded", "was removed at once"])(
+  "tells that the person changed a tool's file as well, and records it as it is, where what the tool wrote %s",
+  async (how) => {
+    const scene = await stage({ watch: false, script: waits });
+    const { hub, root, projectId } = scene;
+    const path = "amp.kicad_sch";
+    writeFileSync(join(root, path), "(kicad_sch (before))");
+    const threadId = await working(scene);
+    expect(await beforeWrite(hub, threadId)).toBeNull();
+    await hub.writers.noting(threadId, root, () => writeFiles(root, [{ path, data: "(kicad_sch)" }]));
+    if (how === "was removed at once") rmSync(join(root, path));
+    else {
+      vi.spyOn(console, "error").mockImplementation(() => {});
+      vi.spyOn(hub.history(projectId), "capture").mockRejectedValueOnce(new Error("full"));
+      expect(await ownStep(hub, threadId)).toBeUndefined();
+      writeFileSync(join(root, path), "(kicad_sch (saved))");
+    }
+    expect(await beforeWrite(hub, threadId)).toBeNull();
+    const { commit, others } = scene.thread(threadId).steps.at(-1)!;
+    expect(others).toEqual([{ path, by: null, too: true }]);
+    const found = await hub
+      .history(projectId)
+      .read(commit, path)
+      .then(String, () => null);
+    expect(found).toBe(how === "was removed at once" ? null : "(kicad_sch (saved))");
+  },
+);
+
 it("starts a turn from the board as KiCad held it when the turn's first change went through KiCad", async () => {
   const scene = await stage({ watch: false, script: waits });
   const { hub, root, projectId } = scene;
