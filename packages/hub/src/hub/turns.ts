@@ -407,7 +407,15 @@ async function driverFor(hub: Hub, threadId: string, turn: TurnOptions): Promise
     env,
   });
   const idle = hub.outside(() => setTimeout(() => endIdle(hub, threadId, live), hub.opts.agentIdleMs ?? IDLE_MS));
-  const live: LiveDriver = { driver, turnId: null, hooked: new Set(), model: null, startedWith, idle: idle.unref() };
+  const live: LiveDriver = {
+    driver,
+    turnId: null,
+    hooked: new Set(),
+    recorded: Promise.resolve(),
+    model: null,
+    startedWith,
+    idle: idle.unref(),
+  };
   const failed = logFailure(`Recording what the agent of chat ${threadId} did`);
   driver.onEvent((event) => {
     if (!live.ending) idle.refresh();
@@ -490,7 +498,11 @@ export async function onDriverEvent(hub: Hub, threadId: string, live: LiveDriver
           ...(reason !== undefined && { reason }),
           ...idle,
         });
-        if (!hooked) await snapshot(hub, threadId, toolId, true);
+        if (!hooked) {
+          const version = snapshot(hub, threadId, toolId, true);
+          live.recorded = Promise.allSettled([live.recorded, version]);
+          await version;
+        }
       } finally {
         if (!hooked) hub.writers.ended(threadId, toolId);
       }
@@ -548,6 +560,7 @@ async function turnEnded(
     });
     await closeEmpty(hub, threadId).catch(logFailure(`Ending the staged changes of chat ${threadId}`));
   };
+  await live.recorded;
   await (thread && !quiet(hub, thread) ? hub.exclusive(thread.projectId, close, "the end of a chat’s reply") : close());
   if (turnId !== null) afterTurn(hub, threadId, { status, limit: limit !== undefined });
   if (thread && !hub.closed && entryOf(hub.state.projects, thread.projectId))

@@ -91,6 +91,8 @@ export interface LiveDriver {
   turnId: string | null;
   /** Tool calls after which the hook has recorded the design already. */
   hooked: Set<string>;
+  /** Settles once the version after each call that has ended is told: a turn has no other after its end. */
+  recorded: Promise<unknown>;
   /** What the running turn was sent with; null leaves it to the program. */
   model: string | null;
   /** Program, arguments, environment and folder, to be held against what the chat would be started with now. */
