@@ -79,10 +79,13 @@ test("new parts, a mounting hole and a new edge leave no faults of their own", a
   expect(await call("checks_run")).toContain("No DRC ran: the design has no board.");
 });
 
-/** A board of 40 by 20 mm with a pad for each part. */
-async function ownBoard(pads: Record<string, [net: string, at: string, kind?: string]>) {
-  const nets = unique(Object.values(pads).map(([net]) => net));
-  const parts = Object.entries(pads).map(([ref, [net, at, kind]]) => part(ref, at, [net, "0 0", 1, kind]));
+/** A board of 40 by 20 mm with a pad for each part, and with further parts. */
+async function ownBoard(pads: Record<string, [net: string, at: string, kind?: string]>, ...more: string[]) {
+  const parts = [
+    ...Object.entries(pads).map(([ref, [net, at, kind]]) => part(ref, at, [net, "0 0", 1, kind])),
+    ...more,
+  ];
+  const nets = unique(parts.flatMap((text) => [...text.matchAll(/\(net "([^"]+)"\)/g)].map(([, net]) => net!)));
   const named = (text: string) =>
     text.replace(/\(net "([^"]+)"\)/g, (name, net) =>
       kicadMajor() >= 10 ? name : `(net ${nets.indexOf(net) + 1} "${net}")`,
@@ -160,6 +163,14 @@ test.each([
   expect(drawn).toContain("1 of 1 connection drawn");
   expect(drawn).toContain("a via leads each there again: U3.1 (GND).");
   expect(await open()).toEqual([]);
+});
+
+test("a step says that a net is joined already where its chip’s exposed pad has room for more vias", async () => {
+  const pins = Array.from({ length: 8 }, (_, i): [string, string, number] => [`P${i}`, `${i - 3.5} 3`, 0.3]);
+  const { edit } = await ownBoard({}, part("U1", "20 10", ["GND", "0 0", 3.7], ...pins));
+  await edit(area("GND", ["B.Cu"], [0, 0], [40, 20]), { op: "via", net: "GND", at: [20, 10] });
+  const again = await edit({ op: "route_step", nets: ["GND"] });
+  expect(again).toMatch(/^✗ Not done: route_step nets has nothing to draw: every connection of its nets/);
 });
 
 test("no stitching via stands where the pour, as the same call leaves it, reaches no pad", async () => {

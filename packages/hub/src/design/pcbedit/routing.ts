@@ -220,7 +220,7 @@ async function draw(
       `DRC did not run on the routed board (${unknown}): pads may have too few spokes into their pours.`,
   ].filter((note) => typeof note === "string");
   const notes = [...notesOn(step, result, moved, added), ...told];
-  if (routed.length + added.length + own.length === 0)
+  if (routed.length + added.length === 0 && !own.some((each) => heat.includes(each)))
     return { ...nothing(whyNothing(step, board, result, notes, short)), failed: result.failed.length > 0 };
   const joined = unique(drawn.map(({ net }) => net)).filter((net) => !moved.includes(net));
   const left = leftLoose(start, result.board, joined, armsOn(start, antennas));
