@@ -161,13 +161,15 @@ it.runIf(canMount)("says in a sentence that a project's disk is full, however gi
 });
 
 it.each(["deleted", "moved away"])("watches a project's folder that was %s and made anew", async (how) => {
-  const { root, messages } = await stage();
+  const { hub, projectId, root, messages } = await stage();
   const told = (path: string) => messages.some((each) => each.kind === "file" && each.path === path && each.version);
   await eventually(() => {
     if (!told("a.kicad_sym")) writeFileSync(join(root, "a.kicad_sym"), `(a ${Math.random()})`);
     expect(told("a.kicad_sym")).toBe(true);
   }, 300);
 
+  // The folder's first version is being written into it until then.
+  await hub.createCheckpoint(projectId, "");
   if (how === "deleted") rmSync(root, { recursive: true, maxRetries: 5 });
   else renameSync(root, `${root}.old`);
   mkdirSync(join(root, "lib"), { recursive: true });
