@@ -41,7 +41,10 @@ test("a click picks a footprint, a track and a symbol; wheel, drag and Layers ch
   await click(...onTrack);
   await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...onTrack, 1));
   // Also while no inspector tells it.
-  await page.getByRole("main").getByRole("button", { name: track!.net, exact: true }).waitFor();
+  await page
+    .getByRole("main")
+    .getByRole("button", { name: track!.net!.slice(1), exact: true })
+    .waitFor();
   await expect.poll(() => markedAt(page, LIT)).not.toBeNull();
   await click(...middleOf("P101"));
   await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...middleOf("P101"), 1));
