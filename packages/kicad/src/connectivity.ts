@@ -40,6 +40,8 @@ interface Solid extends Item {
 export interface PadItem extends Solid {
   kind: "pad";
   at: Point;
+  /** It is the large pad under a chip, or a piece of it. */
+  exposed?: boolean;
 }
 
 export interface ViaItem extends Solid {
@@ -215,9 +217,10 @@ export function itemsByNet(
     else byNet.set(item.net, [item]);
   };
 
-  for (const { ref, number, net, layers, at, shape, box, hole, ringless } of padsOf(board)) {
+  for (const { ref, number, net, layers, at, shape, box, exposed, hole, ringless } of padsOf(board)) {
     if (!wanted(net) || layers.length === 0) continue;
-    const item: PadItem = { kind: "pad", id: `${ref}.${number}`, net, layers: new Set(layers), box, at, shape };
+    const own = { id: `${ref}.${number}`, net, layers: new Set(layers), box, at, shape };
+    const item: PadItem = { kind: "pad", ...own, ...(exposed && { exposed }) };
     add(hole && ringless.length > 0 ? { ...item, ringless: { layers: ringless, hole } } : item);
   }
   for (const [i, { kind, net, uuid, node, points: given, width, drill, layers }] of copperItems(board).entries()) {

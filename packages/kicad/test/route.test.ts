@@ -114,6 +114,17 @@ test("new copper is measured against all that it must keep off", () => {
   const pins = ["-1 -1", "1 -1", "-1 1", "1 1"].map((at, i): [string, string, number] => [`N${i}`, at, 0.3]);
   const chip = obstacles(boardOf(part("U3", "0 0", ["A", "0 0", 1.6], ...pins)));
   expect(clearanceHits(chip, [newVia("A", [0, 0])], rules)).toEqual([]);
+  // KiCad also draws such a pad as a field of small ones, turned either way. The one beside it stands alone.
+  for (const turn of [0, 30]) {
+    const field = ["-0.4 -0.4", "-0.4 0.4", "0.4 -0.4", "0.4 0.4", "0 -2"].map((at) => ["A", at, 0.8] as const);
+    const pads = [...field, ...pins].map(([net, at, size], i): [string, string, number] => {
+      return [net, `${at} ${i === 1 ? turn + 180 : turn}`, size];
+    });
+    const file = boardOf(part("U4", `0 0 ${turn}`, ...pads).replace(/\(pad "[1-5]"/g, '(pad "1"'));
+    const [alone] = file.footprints()[0]!.pads.slice(4);
+    const hitsAt = (at: Point) => clearanceHits(obstacles(file), [newVia("A", at)], rules).length;
+    expect([hitsAt([0, 0]), hitsAt(alone!.at)]).toEqual([0, 1]);
+  }
   expect(hits(newVia("B", [10.5, 0]))).toEqual([
     "J1 pad 1 (it has a plated hole of its own: no via in it): 0 of 0",
     "J1 hole 1: 0.1 of 0.25",

@@ -357,6 +357,9 @@ test("a ground pin runs to the exposed pad of its own chip, not to a via outside
   expect(on({})).toEqual(["U1.9  1", "U1.2 U1.9 0"]);
   const joined = ['(via (at 0 0) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "A"))'];
   expect(on({ cutOff: ["U1.2"] }, ...joined)).toEqual(["U1.2 U1.9 0"]);
+  const pieces = [-0.4, 0.4].flatMap((x) => [-0.4, 0.4].map((y): Pad => ["A", x, y, "9", 0.8]));
+  const inPieces = board(EDGE, part("U1", 0, 0, ...pieces, ...pins), plane, ...joined);
+  expect(drawn(inPieces, step(["A"], { cutOff: ["U1.2"] }), rules).routed).toEqual(["U1.2 U1.9 0"]);
   const leftOver = filled("A", "F.Cu", "scrap", -2.2, -0.3, -1.2, 0.3);
   expect(on({ cutOff: ["U1.2"] }, ...joined, leftOver)).toEqual(["U1.2 U1.9 0"]);
   expect(on({}, ...joined, wall(-1.05, -5, 5))).toEqual(["U1.2  1"]);

@@ -3,7 +3,15 @@
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
-import { type ClearanceRules, copperItems, isExposed, Obstacles, obstacles, stitchArea } from "@gavrovesk/kicad/route";
+import {
+  type ClearanceRules,
+  copperItems,
+  isExposed,
+  Obstacles,
+  obstacles,
+  stitchArea,
+  wholePads,
+} from "@gavrovesk/kicad/route";
 import { fillHolds } from "@gavrovesk/kicad/spatial";
 import { planes, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
@@ -53,9 +61,9 @@ function lacking(board: BoardFile, spec: RouteStepSpec, group: string): HeatVias
   if (planesOf.size === 0) return [];
   const vias = copperItems(board).flatMap(({ kind, points }) => (kind === "via" ? points : []));
   return board.footprints().flatMap((part) => {
-    const { reference: ref, pads } = part;
+    const { reference: ref } = part;
     if (!isIc(ref) || (refs.length > 0 && !refs.includes(ref))) return [];
-    return pads.flatMap((pad): HeatVias[] => {
+    return wholePads(part).flatMap((pad): HeatVias[] => {
       const { net, at, number, layers } = pad;
       const plane = planesOf.get(net ?? "");
       const isOver = plane?.some(({ layer, polygon }) => !layers.includes(layer) && fillHolds(polygon, at));

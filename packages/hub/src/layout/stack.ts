@@ -2,7 +2,7 @@
 
 import { type BoardFile, copperLayers, type FootprintInfo, type PadInfo } from "@gavrovesk/kicad/board";
 import { boardOutline, polygonArea } from "@gavrovesk/kicad/geometry";
-import { copperItems } from "@gavrovesk/kicad/route";
+import { copperItems, wholePads } from "@gavrovesk/kicad/route";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { allZones, pours } from "@gavrovesk/kicad/zones";
 import type { Box } from "@gavrovesk/protocol/box";
@@ -131,7 +131,7 @@ const FINE_PADS = 24;
 const FINE_PITCH = 0.500001;
 
 export function density(board: BoardFile): PadDensity {
-  const footprints = board.footprints().map((footprint) => ({ footprint, own: wholePads(footprint) }));
+  const footprints = board.footprints().map((footprint) => ({ footprint, own: outerPads(footprint) }));
   const pads = sum(footprints.map(({ own }) => own.length));
   const finePitch: string[] = [];
   let bgaRows = 0;
@@ -147,11 +147,11 @@ export function density(board: BoardFile): PadDensity {
   return { pads, areaCm2, perCm2: areaCm2 ? round2(pads / areaCm2) : null, finePitch, bgaRows };
 }
 
-/** A footprint's pads, each of which may be drawn as several: an exposed pad has its thermal vias in it, and pieces for the paste. */
-function wholePads({ pads }: FootprintInfo): PadInfo[] {
+/** A footprint's pads without what lies in them: an exposed pad has its thermal vias there, and pieces for the paste. */
+function outerPads(footprint: FootprintInfo): PadInfo[] {
   const whole: { pad: PadInfo; box: Box }[] = [];
   const area = ({ size: [width, height] }: PadInfo) => width * height;
-  for (const pad of pads.toSorted((a, b) => area(b) - area(a))) {
+  for (const pad of wholePads(footprint).toSorted((a, b) => area(b) - area(a))) {
     const box = padExtent(pad);
     const isPiece = whole.some((other) => other.pad.number === pad.number && overlaps(other.box, box, 0));
     if (pad.type !== "np_thru_hole" && pad.number !== "" && !isPiece) whole.push({ pad, box });

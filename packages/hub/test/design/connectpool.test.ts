@@ -602,19 +602,22 @@ it("names a via that a joined net has no use for", () => {
 });
 
 it.each([
-  [3.7, [via("GND", "5 5")], 9],
-  [1.6, [], 4],
-  [1.2, [], 1],
-])("fills a chip's exposed pad of %d mm with vias to its plane, once", (width, standing, count) => {
+  [3.7, 1, [via("GND", "5 5")], 9],
+  [3.7, 2, [], 9],
+  [1.6, 1, [], 4],
+  [1.2, 1, [], 1],
+])("fills a chip's exposed pad of %d mm in %d² pieces with vias to its plane, once", (width, n, standing, count) => {
   const pins = Array.from({ length: 8 }, (_, i): [string, string, number] => [`P${i}`, `${i - 3.5} 2.5`, 0.3]);
-  const chip = part("U1", "5 5", ["GND", "0 0", width], ...pins);
+  const offsets = n === 1 ? [0] : [-width / 4, width / 4];
+  const pieces = offsets.flatMap((x) => offsets.map((y): [string, string, number] => ["GND", `${x} ${y}`, width / n]));
+  const chip = part("U1", "5 5", ...pins, ...pieces).replace(/\(pad "(?:9|1\d)"/g, '(pad "9"');
   const board = boardOf(edge, chip, ...standing, filled("GND", "B.Cu", "p", -5, -10, 45, 30));
   const vias = (board: BoardFile, budget: number | null) => {
     const { spec, rules } = stepSpec(namedStep(["GND"], [], budget), emptyLayout(), settings(), board);
     return heatVias(board, spec, rules, "RS-1");
   };
   const found = vias(board, null);
-  expect([found.map(({ pad }) => pad), vias(board, 2)]).toEqual([["U1.1"], []]);
+  expect([found.map(({ pad }) => pad), vias(board, 2)]).toEqual([["U1.9"], []]);
   const after = copperOps(
     board,
     found.map(({ op }) => op),

@@ -27,7 +27,7 @@ export interface Obstacle {
   shape: CopperShape;
   box: Box;
   blocks: { tracks: boolean; vias: boolean };
-  /** The smaller size of an SMD pad or a card edge's contact; null for everything else. */
+  /** The smaller size of a whole SMD pad or a card edge's contact; null for everything else. */
   smd: number | null;
   /** The large pad under a chip, which takes vias however small it is. */
   exposed?: boolean;
@@ -204,18 +204,17 @@ export const edgeObstacles = (board: BoardFile, footprints?: FootprintInfo[]): P
 function padObstacles(board: BoardFile): Placed[] {
   const copper = copperLayers(board.layers.copper);
   const placed: Placed[] = [];
-  for (const { ref, number, type, net, at, shape, box, layers, narrow, exposed, hole: drilled, margin } of padsOf(
-    board,
-  )) {
+  for (const pad of padsOf(board)) {
+    const { ref, number, type, net, at, shape, box, layers, narrow, exposed, hole: drilled, margin } = pad;
     const bore = type === "np_thru_hole" ? drilled?.parts[0] : undefined;
     const asks = { ref, ...(margin > 0 && { margin }), ...(exposed && { exposed }) };
     const unplated = bore && { unplated: bore.pts.length > 1 ? ("slot" as const) : ("hole" as const) };
     // Most unplated pads are no larger than their hole, and stand for it on their layers.
     const isBore = bore !== undefined && narrow <= 2 * bore.radius;
     if (layers.length > 0) {
-      const smd = type === "smd" || type === "connect" ? narrow : null;
-      const pad: Obstacle = { kind: "pad", net, label: padLabel(ref, number), at, shape, box, blocks: BOTH, smd };
-      placed.push({ obstacle: { ...pad, ...asks, ...(isBore && unplated) }, layers });
+      const smd = type === "smd" || type === "connect" ? Math.min(...pad.whole.size) : null;
+      const own: Obstacle = { kind: "pad", net, label: padLabel(ref, number), at, shape, box, blocks: BOTH, smd };
+      placed.push({ obstacle: { ...own, ...asks, ...(isBore && unplated) }, layers });
     }
     if (!drilled) continue;
     const through = hole(bore ? null : net, `${ref} hole ${number}`, at, drilled);

@@ -17,6 +17,7 @@ import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "../cs
 import { EditError } from "../errors.js";
 import { lazily, numberOf, once } from "../util.js";
 import { boxOfShape, disc, stroke } from "./distance.js";
+import { isExposed, wholePad } from "./wholepads.js";
 
 export interface BoardPad {
   /** The footprint's reference. */
@@ -37,7 +38,9 @@ export interface BoardPad {
   narrow: number;
   /** The same of all its copper: of a drawn pad the sizes are only those of its anchor. */
   across: number;
-  /** Whether it is the large pad under a chip, which takes vias for its heat. */
+  /** The pad that it is a piece of, mostly itself. */
+  whole: Pick<PadInfo, "size">;
+  /** Whether it is the large pad under a chip, or a piece of it, which takes vias for its heat. */
   exposed: boolean;
   /** The first size of its hole; 0 without one. */
   drill: number;
@@ -82,7 +85,6 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
     const usual = firstOf(node, name);
     return (pad: CstList) => numberOf(firstOf(pad, name) ?? usual);
   });
-  const least = footprint.pads.reduce((area, pad) => Math.min(area, areaOfPad(pad)), Number.POSITIVE_INFINITY);
   return footprint.pads.map((pad, index) => {
     const list = lists[index]!;
     const shape = padShape(footprint, list);
@@ -103,7 +105,8 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
       box,
       layers,
       narrow: Math.min(...pad.size),
-      exposed: pad.type === "smd" && areaOfPad(pad) >= 4 * least && isExposed(pad, footprint),
+      whole: wholePad(pad, footprint),
+      exposed: pad.type === "smd" && isExposed(pad, footprint),
       across: acrossPad(list, pad, box),
       drill,
       hole: drill > 0 ? placeShape(oval(drill, across), pad.at, pad.angle) : null,
@@ -111,14 +114,6 @@ function readPads(board: BoardFile, footprint: FootprintInfo): BoardPad[] {
       margin: Math.max(0, clearance!(list), isMasked ? maskMargin!(list) : 0),
     };
   });
-}
-
-const areaOfPad = ({ size: [w, h] }: PadInfo): number => w * h;
-
-/** Whether it is the large pad under a small chip, among pins of a quarter of its size or less. */
-export function isExposed(pad: PadInfo, { pads }: FootprintInfo): boolean {
-  const pins = pads.filter((pin) => 4 * areaOfPad(pin) <= areaOfPad(pad));
-  return pins.length >= 4 && 2 * pins.length >= pads.length;
 }
 
 /** How narrow a pad's copper is, which lies in this box. */

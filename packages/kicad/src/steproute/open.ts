@@ -584,10 +584,11 @@ function toExposed(
   const isExposed = (item: NetItem): item is PadItem =>
     item.kind === "pad" &&
     refOf(item.id) === part &&
-    areaOf(item.box) >= EXPOSED * areaOf(pin.box) &&
+    (item.exposed || areaOf(item.box) >= EXPOSED * areaOf(pin.box)) &&
     boxesMeet(item.box, grow(pin.box, INWARDS)) &&
     [...pin.layers].some((layer) => item.layers.has(layer));
-  const exposed = greatest(islands.flat().filter(isExposed), ({ box }) => areaOf(box));
+  // Of one that is drawn in pieces, the nearest.
+  const exposed = greatest(islands.flat().filter(isExposed), ({ at }) => -distance(at, pin.at));
   if (!exposed) return undefined;
   const { id, shape, box, layers } = exposed;
   const { x1, y1, x2, y2 } = grow(box, -ONTO);

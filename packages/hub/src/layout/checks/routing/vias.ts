@@ -3,7 +3,7 @@
 import { type BoardFile, expandLayers, padShape, shapeDistance } from "@gavrovesk/kicad/board";
 import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { boxOfShape, type CopperItem, copperItems, isExposed } from "@gavrovesk/kicad/route";
+import { boxOfShape, type CopperItem, copperItems, isExposed, wholePad } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
@@ -107,7 +107,8 @@ export function viasInPads(out: Verdicts, { board, layout, only }: Routed) {
   for (const [via, pads] of groupBy(viasOnPads(board, vias), (each) => each.via)) {
     const filling = firstOf(glance(via.node), "filling");
     if (filling ? filling === "yes" : filledAll) continue;
-    const isWide = ({ pad, part }: (typeof pads)[number]) => Math.min(...pad.size) >= least || isExposed(pad, part);
+    const isWide = ({ pad, part }: (typeof pads)[number]) =>
+      Math.min(...wholePad(pad, part).size) >= least || isExposed(pad, part);
     const isThermal = pads.some((each) => isWide(each) && (each.pad.net ?? null) === via.net);
     const small = pads.find((each) => each.pad.number !== "" && !isWide(each));
     if (isThermal || !small) continue;
