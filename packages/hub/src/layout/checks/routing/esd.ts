@@ -3,7 +3,7 @@
 
 import { expandLayers, type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { greatest } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { isSwitch, isTestPoint, isTvs } from "../../roles/parts.js";
@@ -30,30 +30,58 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
   const { branch } = rule("LW-610").params;
   for (const { name, row, segs, vias, pads } of nets) {
     if (row?.kind !== "diff" && row?.kind !== "signal") continue;
-    const esd = pads.find(({ part }) => isEsd(part));
-    // A line may run from one connector to another, and a button's needs no such care.
-    const entries = pads.filter(({ part }) => isConnector(part) || isSwitch(toldOf(part)));
-    const entry = esd && greatest(entries, ({ at }) => -distance(at, esd.at));
-    const connector = entry && isConnector(entry.part) ? entry : undefined;
-    const others = pads.filter(({ part }) => !isConnector(part) && part !== esd?.part);
-    if (!connector || !esd || others.length === 0) continue;
+    const guards = pads.filter(({ part }) => isEsd(part));
+    const others = pads.filter(({ part }) => !isConnector(part) && !isEsd(part));
+    if (others.length === 0) continue;
     const ends = others.filter(({ part }) => !isTestPoint(toldOf(part)));
-    const [from, guard] = [connector.part.reference, esd.part.reference];
-    const found = wayPast(segs, esd, ends.length > 0 ? ends : others, connector);
-    if (!found) out.skip("LW-610", `${name}: no tracks join ${from}, ${guard} and the line's end yet.`);
-    else if (found.length > branch) {
-      const text = `${name}: ${guard} is on a ${mm(found.length)} branch off the line from ${from} to ${found.to}`;
-      off.push({ name, at: esd.at, text, length: found.length });
-    } else {
-      const passed = vias.filter(({ at }) => found.changes.some((point) => distance(point, at) <= TOUCH));
-      const text = `${name}: ${plural(passed.length, "via")} between ${from} and ${guard}`;
-      if (passed[0]) before.push({ name, at: passed[0].at, text });
+    const ways = entriesOf(pads, guards).map((connector) => {
+      const near = nearestTo(connector, guards);
+      const found = near.flatMap((esd) => {
+        const way = wayPast(segs, esd, ends.length > 0 ? ends : others, connector);
+        return way ? { ...way, esd } : [];
+      });
+      const [from, guard] = [connector.part.reference, near[0]!.part.reference];
+      return { from, guard, way: greatest(found, ({ length }) => -length) };
+    });
+    for (const { from, guard, way } of ways)
+      if (!way) out.skip("LW-610", `${name}: no tracks join ${from}, ${guard} and the line's end yet.`);
+    const led = ways.flatMap(({ from, way }) => (way ? { ...way, from, guard: way.esd.part.reference } : []));
+    const worst = greatest(led, ({ length }) => length);
+    if (!worst) continue;
+    if (worst.length > branch) {
+      const { length, from, to, guard, esd } = worst;
+      const text = `${name}: ${guard} is on a ${mm(length)} branch off the line from ${from} to ${to}`;
+      off.push({ name, at: esd.at, text, length });
+      continue;
     }
+    const changing = led.map(({ from, guard, changes }) => {
+      const passed = vias.filter(({ at }) => changes.some((point) => distance(point, at) <= TOUCH));
+      return { passed, text: `${name}: ${plural(passed.length, "via")} between ${from} and ${guard}` };
+    });
+    const { passed, text } = greatest(changing, ({ passed }) => passed.length)!;
+    if (passed[0]) before.push({ name, at: passed[0].at, text });
   }
   off.sort((a, b) => b.length - a.length);
   const rest = `ESD parts sit on the line (a branch of ${branch} mm or less).`;
   tellOnce(out, layout, ["LW-610", "branches"], off, (all) => `${withMore(all)}; ${rest}`);
   tellOnce(out, layout, ["LW-610", "vias"], before, (all) => `${withMore(all)}; a surge meets the ESD part first.`);
+}
+
+const nearestTo = ({ at }: BoardPad, pads: readonly BoardPad[]): BoardPad[] =>
+  pads.toSorted((a, b) => distance(a.at, at) - distance(b.at, at));
+
+/**
+ * The connectors by which a surge comes in, each by its pad nearest to an ESD part: those that one stands at, and those like
+ * them, as a bus has for the cables in and out. The line may run on to others within the device, and a button's needs no such
+ * care.
+ */
+function entriesOf(pads: readonly BoardPad[], guards: readonly BoardPad[]): BoardPad[] {
+  const entries = pads.filter(({ part }) => isConnector(part) || isSwitch(toldOf(part)));
+  const guarded = guards.flatMap((esd) => nearestTo(esd, entries).slice(0, 1)).filter(({ part }) => isConnector(part));
+  const alike = entries.filter(({ part }) => guarded.some((other) => other.part.libId === part.libId));
+  return [...groupBy(alike, ({ part }) => part.reference).values()].map(
+    (own) => greatest(own, ({ at }) => -Math.min(...guards.map((esd) => distance(esd.at, at))))!,
+  );
 }
 
 function withMore([first, ...others]: readonly { name: string; text: string }[]): string {
