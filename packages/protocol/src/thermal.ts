@@ -1,6 +1,7 @@
 // How hot is too hot, and the colours of heat maps, alike in the hub's images and the web UI's legends.
 
 import { round1 } from "./rounding.js";
+import { firstFew } from "./text.js";
 
 /** With one decimal. Halves go up: `toFixed` alone makes the 45.65 of a result "45.6". */
 export const degrees = (t: number): string => round1(t).toFixed(1);
@@ -32,6 +33,14 @@ export const hottestFirst = <Part extends { max: number; tj: number | null }>(pa
 
 /** A junction that comes out cooler than its own pads: the part's θJB was measured on a board with more copper. */
 export const isTjTooLow = ({ tj, mean }: { tj: number | null; mean: number }): boolean => tj !== null && tj < mean;
+
+/** Tells the parts whose exposed pads meet their pour by thermal spokes; null where there are none. */
+export function spokesText(parts: readonly { ref: string; onSpokes?: boolean }[]): string | null {
+  const refs = parts.flatMap(({ ref, onSpokes }) => (onSpokes ? ref : []));
+  if (refs.length === 0) return null;
+  const pads = `the exposed ${refs.length === 1 ? "pad" : "pads"} of ${firstFew(refs, 8, ", ")}`;
+  return `Thermal spokes join ${pads} to the pour, and hold heat back. A pad is joined solidly by its own setting in KiCad (Pad Properties, Pad connection: Solid), or by a zone that connects its pads solidly.`;
+}
 
 /** Tells a thermal result by its hottest place: the board's (`max.t`) or a part's junction (`tj`). */
 export function thermalTone(result: {

@@ -31,7 +31,7 @@ const hottestAt = (page: Page) =>
   }, THERMAL_RAMP.at(-1)!);
 
 test("a thermal case is set up and run, and its heat lies on the part that has the power", async () => {
-  const { page, root, ask, projectId } = await openWorkbench({ demo: "stickhub", stage: "simulate&debug" });
+  const { page, home, root, ask, projectId } = await openWorkbench({ demo: "stickhub", stage: "simulate&debug" });
   await tab(page, "Thermal 0").click();
   await button(page, "New case").click();
   for (const ref of ["u1", "C1"]) await enter(combo(page, "Part"), ref);
@@ -78,6 +78,13 @@ print(json.dumps([pcbnew.ToMM(side) for side in (box.GetLeft(), box.GetTop(), bo
   await stage(page, "Simulate");
   await tab(page, "Setup").click();
   await field(page, "U1 power").waitFor();
+
+  // The board has no exposed pad.
+  const file = join(home, ".gavrovesk/thermal", projectId, "results/TH-1.json");
+  writeFileSync(file, readFileSync(file, "utf8").replace('"ref":"U1"', '$&,"onSpokes":true'));
+  await page.reload();
+  await tab(page, "Thermal 1").click();
+  await page.getByText(/^Thermal spokes join the exposed pad of U1 to the pour/).waitFor();
 });
 
 test("a routed pair is lit and framed, and the calculator finds the width for 50 Ω", async () => {

@@ -2,8 +2,7 @@
 
 import { digits } from "@gavrovesk/protocol/spice";
 import type { StackupPly } from "@gavrovesk/protocol/stackup";
-import { firstFew } from "@gavrovesk/protocol/text";
-import { celsius as c, degrees, hottestFirst, isTjTooLow } from "@gavrovesk/protocol/thermal";
+import { celsius as c, degrees, hottestFirst, isTjTooLow, spokesText } from "@gavrovesk/protocol/thermal";
 import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { table } from "../design.js";
 
@@ -12,12 +11,13 @@ export function describeThermal(result: ThermalResult, name: string, stale: bool
   const spot = `${c(max.t)} on ${max.layer} at (${max.x.toFixed(1)}, ${max.y.toFixed(1)}) mm`;
   const plies = stack.plies.filter(({ kind }) => kind !== "mask");
   const grid = `Grid ${stats.cell} mm, ${stats.cells.toLocaleString("en")} cells per layer, ${stats.iterations} iterations`;
+  const spokes = spokesText(result.parts);
   return [
     `# ${caseId} ${name}: hottest ${spot} · ${ambient} °C ambient, ${air === "fan" ? "fan" : "still air"}`,
     ...(stale ? ["The board or the case has changed since this solve: run thermal_run again."] : []),
     partsTable(result),
     ...result.parts.filter(isTjTooLow).map(tooLow),
-    ...onSpokes(result.parts.flatMap((part) => (part.onSpokes ? part.ref : []))),
+    ...(spokes ? [spokes] : []),
     `Layers: ${layers.map((layer) => `${layer.name} ${degrees(layer.min)}–${c(layer.max)}`).join(", ")}.`,
     `Stack (from KiCad): ${plies.map(plyText).join(" · ")}.`,
     `${grid}, ${(stats.ms / 1000).toFixed(1)} s; energy balance within ${(stats.balance * 100).toPrecision(2)} %.`,
@@ -29,14 +29,6 @@ export function describeThermal(result: ThermalResult, name: string, stale: bool
 /** θJB is measured on a board with planes; with little copper the pads are far warmer than the board beside them. */
 const tooLow = ({ ref, mean }: ThermalPart) =>
   `Warning: ${ref}’s Tj is too low: its junction is hotter than the board under its pads (${c(mean)}). Its θJB does not hold on this copper.`;
-
-const onSpokes = (refs: readonly string[]): string[] => {
-  if (refs.length === 0) return [];
-  const pads = `the exposed ${refs.length === 1 ? "pad" : "pads"} of ${firstFew(refs, 8, ", ")}`;
-  return [
-    `Thermal spokes join ${pads} to the pour, and hold heat back. A pad is joined solidly by its own setting in KiCad (Pad Properties, Pad connection: Solid), or by a zone whose connect is "solid".`,
-  ];
-};
 
 const partsTable = ({ parts, bench }: ThermalResult) =>
   table(

@@ -3,6 +3,7 @@ import {
   degrees,
   hottestFirst,
   isTjTooLow,
+  spokesText,
   THERMAL_LIMITS_TEXT,
   thermalNotes,
   thermalTone,
@@ -16,6 +17,7 @@ import { isBelowPads, junctionText, powerText } from "../../../lib/sim/thermal.j
 export function ThermalResultView({ result, stale }: JudgedThermal) {
   const { max, parts, layers, stats, bench, left } = result;
   const layerLabel = useLayerLabel();
+  const spokes = spokesText(parts);
   return (
     <>
       <div className="wrap">
@@ -50,6 +52,7 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
           text={`${ref}’s θJB does not hold on this copper: it gives ${celsius(tj!)}, less than its pads’ mean of ${celsius(mean)}.`}
         />
       ))}
+      {spokes && <Notice text={spokes} />}
       <Collapsed label="Model">
         <div className="small muted">
           {layers.map(({ name, min, max }) => (
