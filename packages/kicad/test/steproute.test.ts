@@ -491,6 +491,17 @@ test("a pair runs coupled from part to part", () => {
   ]);
 });
 
+test("a pair leads from each connector to the same next part, on its way to the ESD part", () => {
+  const pads = (ref: string, p: Point, n: Point) => part(ref, 0, 0, ["P", ...p, "1"], ["N", ...n, "2"]);
+  const line = [pads("J1", [0, 0], [5, 0]), pads("J2", [22, 0], [27, 0]), pads("D1", [23.8, 7.2], [25.7, 7.2])];
+  const file = board(EDGE, ...line, pads("U1", [21.1, 13.9], [19.9, 13.9]));
+  const guarded = { entries: ["J1", "J2"], guards: ["D1"] };
+  const geometry = new Map(["P", "N"].map((net) => [net, { width: 0.2, via: { size: 0.6, drill: 0.3 }, guarded }]));
+  const spec = step(["P", "N"], { geometry, pairs: [{ nets: ["P", "N"], width: 0.2, gap: 0.15 }] });
+  const links = pairConnections(file, spec, new Map()).map(({ a, b }) => [...a, ...b].sort().join(" "));
+  expect(links.sort()).toEqual(["D1.1 D1.2 J2.1 J2.2", "D1.1 D1.2 U1.1 U1.2", "J1.1 J1.2 J2.1 J2.2"]);
+});
+
 test("a pair whose line turns back on itself is not drawn across itself", () => {
   const first = part("U1", 0, 0, ["P", 1, 0, "1", 0.3, 1], ["N", 0.5, 0, "2", 0.3, 1]);
   const second = part("U2", 0, 0, ["P", 0, 0, "1", 0.3, 1], ["N", 1.5, 0, "2", 0.3, 1]);

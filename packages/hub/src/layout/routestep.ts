@@ -29,6 +29,7 @@ import type { PcbOp } from "../design/types.js";
 import { antennaGrounds, GROUND_DEPTH, offFields } from "./antennafields.js";
 import { runsUnder } from "./checks/routing/crossings.js";
 import { isUsb } from "./checks/routing/nets.js";
+import { guardedOn } from "./guarded.js";
 import { hangingPads } from "./hanging.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { feedbackPads } from "./offswitch.js";
@@ -156,7 +157,7 @@ export function stepSpec(
       layers,
       viaBudget,
       refs,
-      geometry: stepGeometry(nets, layout, settings),
+      geometry: stepGeometry(nets, layout, settings, board),
       ...(returns.length > 0 && { returns }),
       ...(quiet && { quiet }),
       ...(fields.length > 0 && { fields }),
@@ -192,6 +193,7 @@ export function stepGeometry(
   nets: readonly string[],
   layout: LayoutRecord,
   settings: CopperSettings,
+  board: BoardFile | null = null,
 ): RouteStepSpec["geometry"] {
   const paired = pairsAmong(nets, layout).flat();
   return new Map(
@@ -199,7 +201,8 @@ export function stepGeometry(
       const geometry = settings.geometry(net);
       const { width, via, controlled, row, kind } = geometry;
       const decoupled = kind === "power";
-      const padsOnly = controlled || paired.includes(net);
+      const guarded = board && (kind === "diff" || kind === "signal") ? guardedOn(board, net) : null;
+      const padsOnly = controlled || paired.includes(net) || guarded !== null;
       const vias = viasFor(row?.current ?? 0, via.drill);
       // Between the doubled pads of a socket there is only room for a signal's track.
       const line = singly(geometry).width;
@@ -212,6 +215,7 @@ export function stepGeometry(
           ...(vias > 1 && { vias }),
           ...(decoupled && { decoupled }),
           ...(padsOnly && { padsOnly }),
+          ...(guarded && { guarded }),
         },
       ];
     }),

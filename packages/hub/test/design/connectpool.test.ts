@@ -250,6 +250,24 @@ describe("The routing plan", () => {
   );
 });
 
+it.each([
+  ["signal", ["D1.1 U1.1", "J1.1 J2.1"]],
+  ["power", ["J1.1 U1.1", "J2.1 U1.1"]],
+] as const)(
+  "leads a %s from all its like connectors to the ESD part, and only from there to the chip",
+  (kind, links) => {
+    const tvs = part("D1", "22 7", ["A", "0 0"], ["GND", "0 2"]).replace("L:P", "L:USBLC6");
+    const chip = part("U1", "15 3", ["A", "0 0"]);
+    const sockets = ["0 0", "22 0"].map((at, i) => part(`J${i + 1}`, at, ["A", "0 0"]));
+    const board = boardOf(edge, ...sockets, tvs, chip, track("A", "22 0", "22 7"));
+    const own = settings();
+    const geometry = (net: string | null) => ({ ...own.geometry(net), kind });
+    const { spec, rules } = stepSpec(namedStep(["A"], ["F.Cu"], null), emptyLayout(), { ...own, geometry }, board);
+    const { routed } = routeStep(board, spec, rules);
+    expect(routed.map(({ from, to }) => [from, to].sort().join(" ")).sort()).toEqual(links);
+  },
+);
+
 it("asks for the vias that a net's current needs", () => {
   const own = settings();
   const geometry = (net: string | null) => ({ ...own.geometry(net), row: { current: 2 } as ClassRow });

@@ -8,7 +8,6 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { type BoardFile, shapeDistance } from "../board.js";
 import {
   type Apart,
-  connectivity,
   type FillItem,
   filledArea,
   floatingPours,
@@ -24,6 +23,7 @@ import { roundPoint } from "../route/points.js";
 import { fillHolds, someEdge } from "../spatial.js";
 import { pours, poursOf } from "../zones.js";
 import { farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
+import { inLine } from "./inline.js";
 import { isForeign, ROUND, sizeOf } from "./search.js";
 import { widthsBetween } from "./stood.js";
 import { byCurrent, carrying, thinAmong } from "./thin.js";
@@ -264,7 +264,8 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
   const joinedBy = ({ from, to }: UnroutedLink): Pieces => [pieceAt.get(from)!, pieceAt.get(to)!];
   const withTaps = tapsLast(spec, islands);
   const inTurn = (apart: Apart) => firstJoined(spec, islands, withTaps(apart));
-  const apart = inTurn(elsewhere(spec, net, toCapacitors(spec, net, islands, roundReturns(spec, net))));
+  const along = inLine(board, spec, net) ?? roundReturns(spec, net);
+  const apart = inTurn(elsewhere(spec, net, toCapacitors(spec, net, islands, along)));
   // Whichever copper brings two pieces near, their nearest pads tell which parts the link serves.
   const missing = linksBetween(net, islands, inTurn(byCopper(spec, net, pieceAt, apart))).flatMap((link) =>
     linksBetween(net, joinedBy(link), apart),
@@ -660,10 +661,11 @@ export function pairConnections(board: BoardFile, spec: RouteStepSpec, planes: P
     nets.every((net) => spec.nets.includes(net) && !planes.has(net)),
   );
   if (pairs.length === 0) return [];
-  const { unrouted } = connectivity(
+  const islands = islandsByNet(
     board,
     pairs.flatMap(({ nets }) => nets),
   );
+  const unrouted = [...islands].flatMap(([net, own]) => linksBetween(net, own, inLine(board, spec, net)));
   const found: PairConnection[] = [];
   for (const { nets, ...size } of pairs) {
     // The doubled pads of one part, as a USB-C socket has them, are no pair's two ends.

@@ -131,8 +131,10 @@ export interface NetSize {
   vias?: number;
   /** For a supply: its pins run to the capacitor beside them, and share the way that has to the plane. */
   decoupled?: boolean;
-  /** For a net with an impedance target, and for both of a pair: no track of theirs ends on another. */
+  /** For a net with an impedance target or ESD parts, and for both of a pair: no track of theirs ends on another. */
   padsOnly?: boolean;
+  /** The connectors by which a surge comes in, and the ESD parts that it is to meet before all others. */
+  guarded?: { entries: readonly string[]; guards: readonly string[] };
 }
 
 export interface ConnectionEnd {

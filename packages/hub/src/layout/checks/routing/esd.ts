@@ -1,12 +1,12 @@
 // Whether an interface's line runs through the pad of its ESD part or only branches off to it, and whether it changes layer
 // before that part (LW-610).
 
-import { expandLayers, type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
-import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { greatest, groupBy } from "@gavrovesk/protocol/lists";
+import { expandLayers, segmentDistance } from "@gavrovesk/kicad/board";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
-import { isSwitch, isTestPoint, isTvs } from "../../roles/parts.js";
+import { guardedLine, nearestTo, toldOf } from "../../guarded.js";
+import { isTestPoint } from "../../roles/parts.js";
 import { rule } from "../../rules.js";
 import { turn } from "../../slots.js";
 import type { BoardPad } from "../survey.js";
@@ -17,24 +17,16 @@ import { endKey, type Routed, type Seg } from "./nets.js";
 /** In mm. */
 const TOUCH = 1e-4;
 
-const isConnector = ({ reference }: FootprintInfo) => /^(?:J|P|CN|USB)\d/.test(reference);
-
-const toldOf = ({ reference: ref, value, libId: footprint }: FootprintInfo) => ({ ref, value, footprint });
-
-const isEsd = (part: FootprintInfo) =>
-  (isTvs(toldOf(part)) || /^TVS\d/.test(part.reference)) && part.pads.some(({ net }) => isGround(net ?? ""));
-
 export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
   const off: { name: string; at: Point; text: string; length: number }[] = [];
   const before: { name: string; at: Point; text: string }[] = [];
   const { branch } = rule("LW-610").params;
   for (const { name, row, segs, vias, pads } of nets) {
     if (row?.kind !== "diff" && row?.kind !== "signal") continue;
-    const guards = pads.filter(({ part }) => isEsd(part));
-    const others = pads.filter(({ part }) => !isConnector(part) && !isEsd(part));
+    const { guards, others, entries } = guardedLine(pads);
     if (others.length === 0) continue;
     const ends = others.filter(({ part }) => !isTestPoint(toldOf(part)));
-    const ways = entriesOf(pads, guards).map((connector) => {
+    const ways = entries.map((connector) => {
       const near = nearestTo(connector, guards);
       const found = near.flatMap((esd) => {
         const way = wayPast(segs, esd, ends.length > 0 ? ends : others, connector);
@@ -65,23 +57,6 @@ export function esdInLine(out: Verdicts, { layout, nets }: Routed) {
   const rest = `ESD parts sit on the line (a branch of ${branch} mm or less).`;
   tellOnce(out, layout, ["LW-610", "branches"], off, (all) => `${withMore(all)}; ${rest}`);
   tellOnce(out, layout, ["LW-610", "vias"], before, (all) => `${withMore(all)}; a surge meets the ESD part first.`);
-}
-
-const nearestTo = ({ at }: BoardPad, pads: readonly BoardPad[]): BoardPad[] =>
-  pads.toSorted((a, b) => distance(a.at, at) - distance(b.at, at));
-
-/**
- * The connectors by which a surge comes in, each by its pad nearest to an ESD part: those that one stands at, and those like
- * them, as a bus has for the cables in and out. The line may run on to others within the device, and a button's needs no such
- * care.
- */
-function entriesOf(pads: readonly BoardPad[], guards: readonly BoardPad[]): BoardPad[] {
-  const entries = pads.filter(({ part }) => isConnector(part) || isSwitch(toldOf(part)));
-  const guarded = guards.flatMap((esd) => nearestTo(esd, entries).slice(0, 1)).filter(({ part }) => isConnector(part));
-  const alike = entries.filter(({ part }) => guarded.some((other) => other.part.libId === part.libId));
-  return [...groupBy(alike, ({ part }) => part.reference).values()].map(
-    (own) => greatest(own, ({ at }) => -Math.min(...guards.map((esd) => distance(esd.at, at))))!,
-  );
 }
 
 function withMore([first, ...others]: readonly { name: string; text: string }[]): string {
