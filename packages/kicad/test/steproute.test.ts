@@ -1224,6 +1224,34 @@ test("a supply pin runs to its capacitor also where the way round by others take
   expect(ends()).toContain("C1.1 U1.1 0");
 });
 
+test("a supply pin runs to its capacitor as narrow as need be rather than over vias, and the pin beside it to that pin", () => {
+  const pins = part("U1", 0, 0, ["A", 0, 0, "1", 0.4], ["A", 0, -0.6, "2", 0.4]);
+  const others = Object.entries({ C1: 2.5, L1: 6, R1: 12 }).map(([ref, x]) => part(ref, x, 0, ["A", 0, 0]));
+  const items = [EDGE, pins, ...others];
+  const gap = [wall(1.2, -10, -0.4), wall(1.2, 0.4, 10)];
+  const ways = (pinWidth?: number) => {
+    const size = { width: 0.4, via: { size: 0.6, drill: 0.3 }, decoupled: true, ...(pinWidth && { pinWidth }) };
+    const thin = { taps: new Map([["R1.1", []]]), thin: new Map([["R1.1", 0.2]]) };
+    const spec = step(["A"], { geometry: new Map([["A", size]]), ...thin });
+    const { routed } = routeStep(board(...items, ...gap), spec, rules);
+    const drawn = routed.flatMap(({ path, width = 0.4 }) =>
+      path.flatMap((leg) =>
+        "via" in leg
+          ? []
+          : leg.points.slice(1).map((to, i) => {
+              const ends = `(start ${leg.points[i]!.join(" ")}) (end ${to.join(" ")})`;
+              return `(segment ${ends} (width ${width}) (layer "${leg.layer}") (net "A"))`;
+            }),
+      ),
+    );
+    const left = pinWidth ? connections(board(...items, ...gap, ...drawn), spec, new Map()) : [];
+    return [...routed.map(({ from, to, width = 0.4, vias }) => [[from, to].sort().join(" "), width, vias]), left];
+  };
+  const rest = [["C1.1 L1.1", 0.4, 0], ["L1.1 R1.1", 0.2, 0], []];
+  expect(ways()).toEqual([["U1.1 U1.2", 0.4, 0], ["C1.1 U1.1", 0.4, 2], ...rest]);
+  expect(ways(0.2)).toEqual([["U1.1 U1.2", 0.4, 0], ["C1.1 U1.1", 0.2, 0], ...rest]);
+});
+
 test("a pad with no room for a via of its own runs to the one beside it that has one", () => {
   const walls = [
     ["-0.7 -0.7", "2.35 -0.7"],

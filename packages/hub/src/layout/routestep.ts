@@ -24,7 +24,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { firstFew, listed, plural } from "@gavrovesk/protocol/text";
 import { stepParts } from "../design/connectpool/progress.js";
 import type { CopperSettings } from "../design/copper/types.js";
-import { singly } from "../design/copper/width.js";
+import { pinWidth, singly } from "../design/copper/width.js";
 import type { PcbOp } from "../design/types.js";
 import { antennaGrounds, GROUND_DEPTH, offFields } from "./antennafields.js";
 import { runsUnder } from "./checks/routing/crossings.js";
@@ -203,6 +203,7 @@ export function stepGeometry(
       const decoupled = kind === "power";
       const guarded = board && (kind === "diff" || kind === "signal") ? guardedOn(board, net) : null;
       const padsOnly = controlled || paired.includes(net) || guarded !== null;
+      const narrowest = pinWidth(settings, net);
       const vias = viasFor(row?.current ?? 0, via.drill);
       // Between the doubled pads of a socket there is only room for a signal's track.
       const line = singly(geometry).width;
@@ -214,6 +215,7 @@ export function stepGeometry(
           ...(line > width && { paired: line }),
           ...(vias > 1 && { vias }),
           ...(decoupled && { decoupled }),
+          ...(narrowest !== undefined && { pinWidth: narrowest }),
           ...(padsOnly && { padsOnly }),
           ...(guarded && { guarded }),
         },

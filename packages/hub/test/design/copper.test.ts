@@ -25,7 +25,7 @@ const plain: NetGeometry = {
 };
 const row = { target: { mode: "single", ohms: 50, tolerance: 0.1 } } as ClassRow;
 const nets = new Map<string | null, Partial<NetGeometry>>([
-  ["VCC", { kind: "power", width: 0.5 }],
+  ["VCC", { kind: "power", width: 0.5, row: { current: 0.6 } as ClassRow }],
   ["HOT", { kind: "high-current" }],
   ["S", { kind: "signal" }],
   ["RF", { controlled: true, row, width: 0.35 }],
@@ -255,6 +255,13 @@ describe("Copper operations", () => {
       [
         "track VCC on F.Cu: 1 segment, 2 mm, W 0.3, 0 vias",
         "VCC necks to 0.3 mm over 2 mm into IC1.1 (0.3 mm wide; the class is 0.5 mm)",
+      ],
+    ],
+    [
+      { ...wire("VCC", [-2, 0], [0, 0]), from: "C1.1", to: "U1.1", width: 0.2 },
+      [
+        "track VCC on F.Cu: 1 segment, 2 mm, W 0.2, 0 vias",
+        "VCC necks to 0.2 mm over 2 mm into U1.1 (0.3 mm wide; the class is 0.5 mm)",
       ],
     ],
     // Into a large pad a track runs as it was given, not to its middle.

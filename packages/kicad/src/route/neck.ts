@@ -12,6 +12,8 @@ import type { BuiltSegment, LayerStep } from "./tracks.js";
 
 /** How far from its pad's copper a neck may reach, in mm. */
 export const NECK = 1;
+/** How long a track may be from a chip's pin to the capacitor beside it that is narrower than its net's, in mm. */
+export const PIN_NECK = 3;
 /** By how much necks grow, in mm: the last step may end beyond their room. */
 export const NECK_STEP = 0.05;
 

@@ -24,6 +24,7 @@ import { fillHolds, someEdge } from "../spatial.js";
 import { pours, poursOf } from "../zones.js";
 import { farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
 import { inLine } from "./inline.js";
+import { directWays, isCapacitor } from "./pincap.js";
 import { isForeign, ROUND, sizeOf } from "./search.js";
 import { widthsBetween } from "./stood.js";
 import { byCurrent, carrying, thinAmong } from "./thin.js";
@@ -169,13 +170,17 @@ const CLEAR = 0.2;
 function toCapacitors(spec: RouteStepSpec, net: string, pieces: readonly NetItem[][], apart: Apart = distance): Apart {
   if (!sizeOf(spec, net).decoupled) return apart;
   const others = withoutTaps(spec, pieces);
-  const beside = new Map(
-    others.flat().flatMap((item) => {
-      if (item.kind !== "pad") return [];
-      const capacitor = capacitorBeside(others, [], item);
-      return capacitor ? [[item.at, capacitor.at] as const] : [];
-    }),
-  );
+  const served = others.flat().flatMap((pin) => {
+    const capacitor = pin.kind === "pad" && capacitorBeside(others, [], pin);
+    return capacitor ? { part: refOf(pin.id), at: pin.at, capacitor: capacitor.at } : [];
+  });
+  // A pin runs to the next one where that stands between it and their capacitor.
+  const isBehind = ({ part, at, capacitor }: (typeof served)[number]) =>
+    served.some((other) => {
+      const isNext = other.part === part && other.capacitor === capacitor;
+      return isNext && Math.max(distance(other.at, at), distance(other.at, capacitor)) < distance(at, capacitor);
+    });
+  const beside = new Map(served.flatMap((pin) => (isBehind(pin) ? [] : [[pin.at, pin.capacitor]])));
   return (a, b) => (beside.get(a) === b || beside.get(b) === a ? 0 : apart(a, b));
 }
 
@@ -292,7 +297,11 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
     const wider = widthsBetween(spec.stood?.get(net), link.a, link.b, usual).map(atWidth);
     const isOut = link === farthest && !onPads;
     const meant = isOut ? fromWaysOut(nearest, joins, i, feeding) : undefined;
-    return { ...nearest, ...(meant && { meant }), ...(wider.length > 0 && { wider }) };
+    const direct = wider.length === 0 ? directWays(spec, net, pads) : [];
+    return {
+      ...{ ...nearest, ...(meant && { meant }), ...(wider.length > 0 && { wider }) },
+      ...(direct.length > 0 && { direct }),
+    };
   });
 }
 
@@ -630,9 +639,9 @@ const nearestBeside = (pads: readonly PadItem[], own: readonly NetItem[], from: 
 
 /** The capacitor nearest to an IC's pin, which is to be joined to it. */
 function capacitorBeside(islands: readonly NetItem[][], own: readonly NetItem[], { id, at }: PadItem) {
-  const isCapacitor = (item: NetItem): item is PadItem => item.kind === "pad" && /^C\d/.test(item.id);
-  if (!isIc(refOf(id)) || own.some(isCapacitor)) return undefined;
-  const near = islands.flatMap((items) => items.filter(isCapacitor)).filter((pad) => distance(pad.at, at) <= BESIDE);
+  const isOne = (item: NetItem): item is PadItem => item.kind === "pad" && isCapacitor(item.id);
+  if (!isIc(refOf(id)) || own.some(isOne)) return undefined;
+  const near = islands.flatMap((items) => items.filter(isOne)).filter((pad) => distance(pad.at, at) <= BESIDE);
   return greatest(near, (pad) => -distance(pad.at, at));
 }
 

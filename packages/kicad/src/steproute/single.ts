@@ -9,7 +9,7 @@ import { islandsOf, itemsByNet, type NetItem, type PadItem } from "../connectivi
 import { boxOf } from "../geometry.js";
 import { copperItems } from "../route/copper.js";
 import { boxOfShape, disc } from "../route/distance.js";
-import { segmentsOf } from "../route/neck.js";
+import { PIN_NECK, segmentsOf } from "../route/neck.js";
 import {
   type ClearanceHit,
   type ClearanceRules,
@@ -30,6 +30,7 @@ import { EVERY_LAYER } from "../spatial.js";
 import { viasBeside } from "./beside.js";
 import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
+import { isDirect } from "./pincap.js";
 import { copperOf, over, type Routes, standingFor } from "./routes.js";
 import { CORRIDORS, type Corridor, type Drawn, isForeign, legsOf, ROUND, route, sizeOf } from "./search.js";
 import { THIN, thinAmong } from "./thin.js";
@@ -206,8 +207,9 @@ export const areMade = (work: Work, made: readonly number[]): boolean =>
 export function copperOn({ spec, routes }: Work, net: string, width: number | undefined): Placed[] {
   const earlier = (spec.earlier?.routes ?? []).filter(({ connection }) => !connection);
   const all = [...earlier, ...routes.inOrder().map(([, route]) => route)];
-  const isThin = (own?: number) => width === undefined && own !== undefined && own < sizeOf(spec, net).width;
-  return all.flatMap((route) => (route.net === net && !isThin(route.width) ? copperOf(route, spec) : []));
+  const isThin = (route: RoutedConnection) =>
+    width === undefined && (route.width ?? sizeOf(spec, net).width) < sizeOf(spec, net).width && !isDirect(route);
+  return all.flatMap((route) => (route.net === net && !isThin(route) ? copperOf(route, spec) : []));
 }
 
 /** The pieces of a net in which some ends lie, with what is drawn of it. */
@@ -249,11 +251,28 @@ export function search(
 export function draw(work: Work, i: number, corridors: readonly Corridor[]): SearchResult {
   const connection = work.connections[i]!;
   const { nearer, wider = [] } = connection;
+  const direct = searchDirect(work, connection);
+  if (direct) {
+    place(work, i, direct.connection, direct.found);
+    return direct.found;
+  }
   for (const first of [...(nearer?.wider ?? []), ...wider, ...(nearer ? [nearer] : [])]) {
     const found = drawAs(work, i, first, corridors);
     if (found.ok) return found;
   }
   return drawAs(work, i, connection, corridors);
+}
+
+/** The short track of a pin to its capacitor, as wide as it has room: any way over vias is worse. */
+function searchDirect(
+  work: Work,
+  { direct = [] }: StepConnection,
+): { connection: StepConnection; found: Found } | null {
+  for (const connection of direct) {
+    const found = search(work, connection, NEAR, { viaBudget: 0, budget: SHORT_WAY });
+    if (found.ok && found.length <= PIN_NECK) return { connection, found };
+  }
+  return null;
 }
 
 export function drawAs(
@@ -448,7 +467,8 @@ function takeUp(work: Work, i: number): boolean {
         copper: routes.copperOf(route),
         price: Math.min(MOST_PRICE, PRICE * 2 ** (taken.get(k) ?? 0)),
       }));
-      const { connection, found } = searchAcross(work, connections[j]!, [...crossing, ...contested]);
+      const { connection, found } =
+        searchDirect(work, connections[j]!) ?? searchAcross(work, connections[j]!, [...crossing, ...contested]);
       if (!found.ok) return false;
       const copper = newCopper(connection, found, spec);
       const crossed = others.flatMap(([k, route]) => {

@@ -44,12 +44,16 @@ export function routeStep(
   const fixed = fixedBut([]);
   const openIn = (spec: RouteStepSpec) =>
     connections(board, spec, planesOf).map(function cleared(connection): StepConnection {
-      const { net, a, b, width = sizeOf(spec, net).width, nearer, wider } = connection;
+      const { net, a, b, width = sizeOf(spec, net).width, nearer, wider, direct } = connection;
       const [from, to] = [a, b].map((end) => {
         const track = { net, width, rules, necks: neckRooms([end], width, spec.neck) };
         return end && onClearPart(end, fixed, track, spec.layers);
       });
-      const others = { ...(nearer && { nearer: cleared(nearer) }), ...(wider && { wider: wider.map(cleared) }) };
+      const others = {
+        ...(nearer && { nearer: cleared(nearer) }),
+        ...(wider && { wider: wider.map(cleared) }),
+        ...(direct && { direct: direct.map(cleared) }),
+      };
       return { ...connection, a: from!, ...(to && { b: to }), ...others };
     });
   const openOn = (net: string, last: readonly string[]) =>

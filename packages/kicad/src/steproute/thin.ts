@@ -2,6 +2,7 @@
 
 import { islandsOf, isPour, type NetItem } from "../connectivity.js";
 import { isInNeck } from "../route/neck.js";
+import { pinTracks } from "./pincap.js";
 import { sizeOf } from "./search.js";
 import type { RouteStepSpec } from "./types.js";
 
@@ -22,8 +23,12 @@ export function thinAmong(spec: Thin, net: string, items: readonly NetItem[]): (
   const fine = pads
     .map(({ shape, box }) => ({ shape, across: Math.min(box.x2 - box.x1, box.y2 - box.y1) }))
     .filter(({ across }) => across <= most + SAME);
+  const isAtPin = pinTracks(items);
   return (item) =>
-    item.kind === "track" && item.width <= most + SAME && !isInNeck(item.points, item.width, usual, fine);
+    item.kind === "track" &&
+    item.width <= most + SAME &&
+    !isInNeck(item.points, item.width, usual, fine) &&
+    !isAtPin(item.points);
 }
 
 /** The parts of some copper that wide tracks join, those without any pad but taps left out. */

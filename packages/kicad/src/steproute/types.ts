@@ -131,6 +131,8 @@ export interface NetSize {
   vias?: number;
   /** For a supply: its pins run to the capacitor beside them, and share the way that has to the plane. */
   decoupled?: boolean;
+  /** How narrow such a track may be where nothing wider leads there directly. */
+  pinWidth?: number;
   /** For a net with an impedance target or ESD parts, and for both of a pair: no track of theirs ends on another. */
   padsOnly?: boolean;
   /** The connectors by which a surge comes in, and the ESD parts that it is to meet before all others. */
@@ -169,6 +171,8 @@ export interface StepConnection {
   nearer?: StepConnection;
   /** The same connection as wide as tracks were that had joined its ends: the widest is tried first. */
   wider?: readonly StepConnection[];
+  /** From a chip's pin to its capacitor the same connection in some widths, each tried first as a short track on one layer. */
+  direct?: readonly StepConnection[];
   /** Whether the via of a drop may stand closer to its net's pads than other copper does: it is tried where no other place is. */
   isClose?: boolean;
   /** Whether it is drawn only where a short track on one layer does, and else its start drops to the plane. */

@@ -33,13 +33,13 @@ import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../p
 import { connectJob, connectLayer, refuseSearch } from "./connect.js";
 import { withoutOverlaid } from "./overlaid.js";
 import { apply, type CopperRun, type NewTrack, promise, refuseClose, standingOn, write, writeVias } from "./run.js";
-import { CONTROLLED, isThinTap, necked, neckNote, neckOf, singly, whichTrack, widthFor } from "./width.js";
+import { CONTROLLED, isThinTap, necked, neckNote, neckOf, pinWidth, singly, whichTrack, widthFor } from "./width.js";
 
 export function track(run: CopperRun, op: TrackOp): void {
   const { net, path, from, to } = op;
   const usual = run.settings.geometry(net);
   const geometry = op.routed ? usual : singly(usual);
-  const neck = neckOf(run.board, op, geometry);
+  const neck = neckOf(run.board, op, geometry, pinWidth(run.settings, net));
   const isFree = op.repeated || op.routed || isThinTap(run.board, run.settings, op);
   const width = (isFree && op.width) || widthFor(net, op.width, geometry, run.settings, neck, whichTrack(op));
   const ends = { ...(from !== undefined && { from }), ...(to !== undefined && { to }) };

@@ -3,30 +3,30 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { padByName, withNecks } from "@gavrovesk/kicad/route";
+import { PIN_NECK, padByName, withNecks } from "@gavrovesk/kicad/route";
 import { refOf } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { CARRYING } from "../../layout/ipc.js";
+import { CARRYING, COOL, classWidth } from "../../layout/ipc.js";
 import { leadsToTap } from "../../layout/taps.js";
 import type { ConnectOp, TrackOp } from "../pcbops/types.js";
 import { type CopperRun, type NewTrack, standingOn } from "./run.js";
 import type { CopperSettings, NetGeometry } from "./types.js";
 
-/** A short leg into a pad that is narrower than the class's tracks. */
+/** A short leg into a pad that is narrower than the class's tracks, or from a chip's pin to its capacitor. */
 export interface Neck {
   pad: string;
   /** The smaller of the pad's two sizes. */
   narrow: number;
+  /** How narrow the leg may be. */
+  least: number;
   /** The leg's. */
   length: number;
 }
 
 /** The longest leg that counts as a neck, in mm. */
 const NECK = 1;
-/** The same from a chip's pin to a capacitor, where no other current runs. */
-const PIN_NECK = 3;
 const EPS = 1e-9;
 /** How far a controlled line may be off its class's geometry, in mm. */
 export const CONTROLLED = 0.0005;
@@ -39,6 +39,13 @@ export const singly = (geometry: NetGeometry): NetGeometry =>
   geometry.controlled && geometry.kind === "diff" && geometry.pair
     ? { ...geometry, width: geometry.pair.width }
     : geometry;
+
+/** How narrow a supply's track from a chip's pin to its capacitor may be: it may carry all of the net's current. */
+export function pinWidth({ geometry }: Pick<CopperSettings, "geometry">, net: string): number | undefined {
+  const { kind, width, row } = geometry(net);
+  const least = row?.current ? classWidth(row.current, COOL, geometry(null).width) : width;
+  return kind === "power" && least < width ? least : undefined;
+}
 
 /** The width to draw; throws `EditError` for one that the net may not have. `which` tells the track from the call's others. */
 export function widthFor(
@@ -53,14 +60,16 @@ export function widthFor(
   if (asked === undefined) return width;
   if (asked < settings.minWidth - EPS)
     throw new EditError(`${net}: ${asked} mm is under the board's narrowest track (${settings.minWidth} mm).`);
-  if (controlled && Math.abs(asked - width) > CONTROLLED && !(neck && asked < width && asked >= neck.narrow - 1e-6)) {
+  if (controlled && Math.abs(asked - width) > CONTROLLED && !(neck && asked < width && asked >= neck.least - 1e-6)) {
     throw new EditError(
       `${net} is controlled (${row?.target?.ohms ?? ""} Ω): its width is its class's, ${width} mm; change the class (layers phase) to change it. Without a width it necks by itself where a narrower pad's neighbours leave no room.`,
     );
   }
-  if (!WIDE.has(kind) || asked >= width - EPS || (neck && asked >= neck.narrow - 1e-6)) return asked;
+  if (!WIDE.has(kind) || asked >= width - EPS || (neck && asked >= neck.least - 1e-6)) return asked;
   const why = neck
-    ? `a neck into ${neck.pad} is no narrower than the pad (${neck.narrow} mm)`
+    ? neck.least < neck.narrow
+      ? `from ${neck.pad} to its capacitor ${neck.least} mm will do`
+      : `a neck into ${neck.pad} is no narrower than the pad (${neck.narrow} mm)`
     : `a neck of ${NECK} mm or less (${PIN_NECK} mm from a chip’s pin to a capacitor), one leg into a pad of the net narrower than that (from or to the pad), may be as narrow as the pad`;
   throw new EditError(`${net} is in a ${kind} class: its tracks are at least ${width} mm wide; ${why}.${which}`);
 }
@@ -87,19 +96,27 @@ export function isThinTap(
   return leadsToTap(board, settings, net, pads);
 }
 
-export function neckOf(board: BoardFile, { net, path, from, to }: TrackOp, { width }: NetGeometry): Neck | null {
+/** `leastAtPin` is the net's `pinWidth`. */
+export function neckOf(
+  board: BoardFile,
+  { net, path, from, to }: TrackOp,
+  { width }: NetGeometry,
+  leastAtPin = width,
+): Neck | null {
   const [leg] = path;
   if (path.length !== 1 || !leg || "via" in leg) return null;
   const length = lineLength(leg.points);
   const ends = [from ?? "", to ?? ""];
   const isPinToCapacitor = ends.some(isIc) && ends.some((end) => prefixOf(end) === "C");
   if (length > (isPinToCapacitor ? PIN_NECK : NECK) + EPS) return null;
-  for (const pad of [from, to]) {
+  // A chip's pin tells more than its capacitor's pad.
+  for (const pad of isPinToCapacitor && isIc(to ?? "") ? [to, from] : [from, to]) {
     if (!isPadName(pad)) continue;
     const dot = pad.lastIndexOf(".");
     const found = board.footprint(pad.slice(0, dot))?.pads.find(({ number }) => number === pad.slice(dot + 1));
     const narrow = found ? Math.min(...found.size) : width;
-    if (found?.net === net && narrow < width - EPS) return { pad, narrow, length };
+    const least = isPinToCapacitor ? Math.min(narrow, leastAtPin) : narrow;
+    if (found?.net === net && least < width - EPS) return { pad, narrow, least, length };
   }
   return null;
 }
@@ -142,7 +159,7 @@ export const neckNote = (
   net: string,
   drawn: number,
   width: number,
-  { pad, narrow, length }: Neck,
+  { pad, narrow, length }: Omit<Neck, "least">,
   whose: "class" | "track" = "class",
 ): string =>
   `${net} necks to ${drawn} mm over ${round3(length)} mm into ${pad} (${round3(narrow)} mm wide; the ${whose} is ${width} mm)`;

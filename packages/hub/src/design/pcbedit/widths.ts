@@ -4,7 +4,14 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
-import { linksAt, type RoutedConnection, type Stood, stoodOn, widthsBetween } from "@gavrovesk/kicad/steproute";
+import {
+  isDirect,
+  linksAt,
+  type RoutedConnection,
+  type Stood,
+  stoodOn,
+  widthsBetween,
+} from "@gavrovesk/kicad/steproute";
 import { pours } from "@gavrovesk/kicad/zones";
 import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -35,13 +42,18 @@ function widerAmong(before: BoardFile, gone: readonly CopperItem[], { geometry }
 
 /** Which routes are not as wide as their class asks for, and which are thinner than what stood there. */
 export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Geometry): string[] {
-  const ways = routed.flatMap(({ net, from, to, connection, width = geometry(net).width }) =>
-    connection ? { net, ends: `${from} → ${to || "its plane"}`, width, stood: connection.wider?.[0]?.width } : [],
-  );
+  const ways = routed.flatMap((route) => {
+    const { net, from, to, connection, width = geometry(net).width } = route;
+    const ends = `${from} → ${to || "its plane"}`;
+    return connection ? { net, ends, width, stood: connection.wider?.[0]?.width, atPin: isDirect(route) } : [];
+  });
   const all = ways.flatMap(({ stood, ...way }) => (stood === undefined ? [] : { ...way, stood }));
-  const thin = ways
-    .filter(({ net, width, stood }) => stood === undefined && width < geometry(net).width)
-    .map(({ net, ends, width }) => `${net} ${ends}, ${width} mm (its class: ${geometry(net).width} mm)`);
+  const narrower = ways.filter(({ net, width, stood }) => stood === undefined && width < geometry(net).width);
+  const [atPins, thin] = [true, false].map((atPin) =>
+    narrower.flatMap(({ net, ends, width, ...way }) =>
+      way.atPin === atPin ? `${net} ${ends}, ${width} mm (its class: ${geometry(net).width} mm)` : [],
+    ),
+  ) as [string[], string[]];
   const kept = all.filter(({ net, width, stood }) => width >= stood && width > geometry(net).width);
   const thinner = all.filter(({ width, stood }) => width < stood);
   const beside = routed.flatMap(({ net, from, to, connection }) =>
@@ -53,6 +65,11 @@ export function widthNotes(routed: readonly RoutedConnection[], { geometry }: Ge
     ...(thin.length > 0
       ? [
           `As narrow as a signal’s, since they lead to mere inputs, pull-ups, dividers or the like: ${firstFew(thin, SHOWN, "; ")}. connect with a width draws one wider.`,
+        ]
+      : []),
+    ...(atPins.length > 0
+      ? [
+          `Narrow from chips’ pins to the capacitors beside them, as nothing wider leads there directly: ${firstFew(atPins, SHOWN, "; ")}.`,
         ]
       : []),
     ...(beside.length > 0
