@@ -2,6 +2,7 @@
 
 import { toAgent } from "@gavrovesk/protocol/advice";
 import { type FailureCode, failureCode } from "@gavrovesk/protocol/failure";
+import { withPlainNets } from "@gavrovesk/protocol/kicad/nets";
 import type { DesignTool } from "@gavrovesk/protocol/progress";
 import type { CallToolResult, McpServer, ServerContext } from "@modelcontextprotocol/server";
 import type { z } from "zod";
@@ -89,7 +90,10 @@ export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpSe
       const answer = await draftReads.run(reads, () => answered(input, request));
       const unseen = reads.draft ? await unseenText(hub, threadId) : "";
       if (unseen) answer.content.push({ type: "text", text: unseen });
-      return answer;
+      const content = answer.content.map((part) =>
+        part.type === "text" ? { ...part, text: withPlainNets(part.text) } : part,
+      );
+      return { ...answer, content };
     });
   };
   return Object.create(server, { registerTool: { value: registerTool } });

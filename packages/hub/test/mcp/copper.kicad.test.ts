@@ -198,7 +198,7 @@ test("a pad that tracks leave too few spokes into its pour gets a piece of track
   expect(await edit(drawn, pour)).toContain(`route_step {nets: ["${plain}"]} gives`);
   expect(await open()).toMatchObject([{ type: "starved_thermal" }]);
   expect(await edit({ op: "route_step", nets: [plain] })).toMatch(
-    /^Saved.*a piece of track, which KiCad counts as one, leads from each: J1\.1 \(GND\{slash\}0V\)/s,
+    /^Saved.*a piece of track, which KiCad counts as one, leads from each: J1\.1 \(GND\/0V\)/s,
   );
   expect(await open()).toEqual([]);
   const again = await edit({ op: "zone_edit", zone: `${plain}@F.Cu`, set: { priority: 1 } });

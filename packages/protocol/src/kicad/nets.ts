@@ -22,6 +22,9 @@ const NET_ESCAPES: Readonly<Record<string, string>> = {
 export const unescapeNet = (name: string): string =>
   name.replace(/\{([a-z]+)\}/g, (whole, word) => (Object.hasOwn(NET_ESCAPES, word) ? NET_ESCAPES[word]! : whole));
 
+/** A text that names nets, as people and agents write them: KiCad 9 and 10 escape nothing but the slash in a net's name. */
+export const withPlainNets = (text: string): string => text.replaceAll("{slash}", "/");
+
 /**
  * How a design writes a net that somebody names with or without KiCad's words in braces: its reports have none. A name that
  * could stand for several nets, or for none, stays as it is.

@@ -1,10 +1,11 @@
 // The project's chats, to pick or rename one.
 
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { ThreadState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
 import { type KeyboardEvent, useState } from "react";
 import { classes, IconButton, SearchField, Spinner } from "../kit.js";
-import { anchorKey } from "../lib/anchors.js";
+import { anchorLabel } from "../lib/anchors.js";
 import { relativeTime } from "../lib/text.js";
 import { goesInAlone, MODE_LABELS, openInKicad } from "../lib/turns.js";
 
@@ -20,7 +21,7 @@ export function ChatList({ threads, inKicad, current, onPick, onRename }: ChatLi
   const [search, setSearch] = useState("");
   const wanted = search.trim().toLowerCase();
   const kept = threads.filter(({ title, anchor }) =>
-    [title, anchor ? anchorKey(anchor) : ""].some((text) => text.toLowerCase().includes(wanted)),
+    [title, anchor ? anchorLabel(anchor) : ""].some((text) => text.toLowerCase().includes(wanted)),
   );
   return (
     <div className="chat-list">
@@ -109,8 +110,8 @@ function ChatRow({
         <>
           <button type="button" className="pick" onClick={() => onPick(id)}>
             <span className="cut">
-              {anchor && <span className={"ref" in anchor ? "chip part" : "chip net"}>{anchorKey(anchor)}</span>}{" "}
-              {!(anchor && title === anchorKey(anchor)) && title}
+              {anchor && <span className={"ref" in anchor ? "chip part" : "chip net"}>{anchorLabel(anchor)}</span>}{" "}
+              {!(anchor && unescapeNet(title) === anchorLabel(anchor)) && title}
             </span>
             <span className="small faint">
               {[status && THREAD_STATUS[status].words, relativeTime(thread.updatedAt)].filter(Boolean).join(" · ")}

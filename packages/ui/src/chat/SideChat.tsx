@@ -4,7 +4,7 @@ import { useState } from "react";
 import { useSnapshot } from "../client.js";
 import { useRequest } from "../desk.js";
 import { Icon, IconButton, useStable } from "../kit.js";
-import { anchorKey } from "../lib/anchors.js";
+import { anchorKey, anchorLabel } from "../lib/anchors.js";
 import { chatIn, threadModelLabel } from "../lib/models.js";
 import { linesOf } from "../lib/text.js";
 import { MODE_LABELS, type ResumeState, resumePrompt } from "../lib/turns.js";
@@ -31,12 +31,12 @@ export function SideChat({
   onClose,
 }: SideChatProps) {
   const agents = useSnapshot((snapshot) => snapshot.agents);
-  const name = anchorKey(anchor);
+  const name = anchorLabel(anchor);
   const about = { kind: "side chat", anchor, threadId: thread?.id ?? null } as const;
   const sending = useSending(sideComposer(anchor), thread, about);
   const [focusKey, setFocusKey] = useState(0);
   useRequest("askBeside", true, (ask) => {
-    if (ask.name !== name) return false;
+    if (ask.name !== anchorKey(anchor)) return false;
     sending.offer(ask);
     setFocusKey(focusKey + 1);
   });

@@ -1,6 +1,7 @@
 // What a comment is attached to.
 
 import type { CommentAnchor } from "@gavrovesk/protocol/events";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type DesignIndex, netByAlias, partPin } from "../lib/design-index.js";
 
 /** The net that an anchor stands on now. KiCad renames a net that it named after a pin; the comment follows its pin. */
@@ -12,7 +13,7 @@ export function anchorNet({ net, via }: CommentAnchor, index: DesignIndex | null
 
 export function anchorText({ ref, pin, net }: CommentAnchor): string {
   if (ref) return pin ? `${ref}.${pin}` : ref;
-  return net ? `net ${net}` : "the design";
+  return net ? `net ${unescapeNet(net)}` : "the design";
 }
 
 /** The part, pin or net that a person typed, also in small letters. */

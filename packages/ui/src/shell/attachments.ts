@@ -1,5 +1,6 @@
 // The things that go with the next message to the agent.
 
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { useMemo } from "react";
 import { type Desk, useKeptOn } from "../desk.js";
 import { type DragPayload, useActions } from "../kit.js";
@@ -52,7 +53,8 @@ export function useAttachments(desk: Desk, { index }: ProjectDesign) {
 
 export function attachmentOf(payload: DragPayload): Attachment {
   if ("ref" in payload) return { key: `ref:${payload.ref}`, label: payload.ref, ref: payload.ref };
-  if ("net" in payload) return { key: `net:${payload.net}`, label: `net ${payload.net}`, net: payload.net };
+  if ("net" in payload)
+    return { key: `net:${payload.net}`, label: `net ${unescapeNet(payload.net)}`, net: payload.net };
   if ("note" in payload) return { key: `note:${payload.note}`, label: payload.note };
   if ("line" in payload) return { key: `line:${payload.line.key}`, label: payload.line.label, line: payload.line.key };
   return { key: `brief:${payload.brief.id}`, label: briefChipLabel(payload.brief.id, payload.brief.label) };

@@ -5,7 +5,7 @@ import { useMemo, useRef } from "react";
 import { useClient, useSnapshot } from "../client.js";
 import type { Desk } from "../desk.js";
 import { useActions, useKeyedState, useOnChange } from "../kit.js";
-import { anchorKey } from "../lib/anchors.js";
+import { anchorLabel } from "../lib/anchors.js";
 import type { StageId } from "../stages/list.js";
 import { drawerCovers } from "./columns.js";
 import type { Place } from "./route.js";
@@ -56,7 +56,7 @@ const typesIn = (spot: "drawer" | "stage"): boolean =>
     `main.stage ${spot === "drawer" ? ".drawer " : ""}:is(textarea, input:not([type="checkbox"]))`,
   ) ?? false;
 
-const offerLabel = (target: InspectTarget): string => `Show ${anchorKey(selectionAnchor(target))}`;
+const offerLabel = (target: InspectTarget): string => `Show ${anchorLabel(selectionAnchor(target))}`;
 
 export function useAgentPointer({ place: { thread }, pane, following }: Shell): void {
   const pointer = thread?.items.findLast((item) => item.kind === "pointer");

@@ -4,7 +4,7 @@ import type { ThreadAnchor } from "@gavrovesk/protocol/state";
 import type { SideChatProps } from "../chat/inputs.js";
 import { useClient } from "../client.js";
 import { type Desk, useKeptOn } from "../desk.js";
-import { anchorKey, anchorMatches, latestAnchoredChat } from "../lib/anchors.js";
+import { anchorKey, anchorLabel, anchorMatches, latestAnchoredChat } from "../lib/anchors.js";
 import { partLabel } from "../lib/design-index.js";
 import { stageLabel } from "../stages/list.js";
 import type { ProjectDesign } from "./design.js";
@@ -42,10 +42,10 @@ export function useSideChat(
       if (!current || !projectId) return;
       const { anchor } = current;
       const layout = stage === "layout";
-      const fresh = { projectId, mode: pane.startMode, title: anchorKey(anchor), anchor, harness, model, layout };
+      const fresh = { projectId, mode: pane.startMode, title: anchorLabel(anchor), anchor, harness, model, layout };
       const threadId = current.threadId ?? (await client.request("thread.create", fresh)).threadId;
       setCurrent((now) => (now && anchorMatches(now.anchor, anchor) ? { ...now, threadId } : now));
-      const selection = ["ref" in anchor ? partLabel(index, anchor.ref) : `net ${anchor.net}`];
+      const selection = ["ref" in anchor ? partLabel(index, anchor.ref) : `net ${anchorLabel(anchor)}`];
       await client.request("turn.send", { threadId, text, label, context: { stage: stageLabel(stage), selection } });
     });
 

@@ -8,7 +8,7 @@ import { useEffect, useSyncExternalStore } from "react";
 import { addMessage, bringForward, COMPOSER, putAside, sideComposer, takeMessages } from "../chat/sending.js";
 import type { About, Desk } from "../desk.js";
 import { useOnChange } from "../kit.js";
-import { anchorKey, anchorMatches } from "../lib/anchors.js";
+import { anchorKey, anchorLabel, anchorMatches } from "../lib/anchors.js";
 import { selectionAnchor } from "./selection.js";
 import type { SideChatState } from "./side-chat.js";
 import type { Shell } from "./state.js";
@@ -111,5 +111,5 @@ function nextPlace(about: Exclude<About, { kind: "finding" }>, places: Places, f
     if (free && threadId && threadId === pane?.id) return inChat(threadId);
   }
   if (!isLost(anchor)) return null;
-  return threadId ? inChat(threadId) : { composer: COMPOSER, about: null, name: `${anchorKey(anchor)}: ` };
+  return threadId ? inChat(threadId) : { composer: COMPOSER, about: null, name: `${anchorLabel(anchor)}: ` };
 }
