@@ -44,9 +44,10 @@ test("a net is found however somebody writes it", () => {
 });
 
 test("a net is spelt as the design has it, unless it could be another", () => {
-  const names = ["/USB/D{slash}N", "A/B", "/x/C/D", "/x/C{slash}D", "/x{slash}C/D"];
-  const written = ["/USB/D/N", "/USB/D{slash}N", "A{slash}B", "/x/C/D", "/x{slash}C{slash}D", "D/N"];
-  expect(written.map(netSpelling(names))).toEqual([names[0], names[0], "A/B", "/x/C/D", written[4], "D/N"]);
+  const names = ["/USB/D{slash}N", "A/B", "/x/C/D", "/x/C{slash}D", "/y/IN", "/z/IN"];
+  const written = ["/USB/D/N", "/USB/D{slash}N", "A{slash}B", "/x/C/D", "IN", "D/N", "y/IN", "OUT"];
+  const found = [names[0], names[0], "A/B", "/x/C/D", "IN", names[0], "/y/IN", "OUT"];
+  expect(written.map(netSpelling(names))).toEqual(found);
 });
 
 test("part numbers are found in a part's fields", () => {

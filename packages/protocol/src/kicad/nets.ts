@@ -1,6 +1,5 @@
 // Net names as KiCad writes them ("/usb/D{slash}N", "Net-(U1-FB)") and as people and agents do ("D/N").
 
-import { groupBy } from "../lists.js";
 import { isIc, prefixOf } from "./refs.js";
 import type { NetlistNet } from "./reports.js";
 
@@ -24,21 +23,6 @@ export const unescapeNet = (name: string): string =>
 
 /** A text that names nets, as people and agents write them: KiCad 9 and 10 escape nothing but the slash in a net's name. */
 export const withPlainNets = (text: string): string => text.replaceAll("{slash}", "/");
-
-/**
- * How a design writes a net that somebody names with or without KiCad's words in braces: its reports have none. A name that
- * could stand for several nets, or for none, stays as it is.
- */
-export function netSpelling(names: Iterable<string>): (written: string) => string {
-  const known = new Set(names);
-  let plain: Map<string, string[]> | undefined;
-  return (written) => {
-    if (known.has(written)) return written;
-    plain ??= groupBy(known, unescapeNet);
-    const [name = written, ...others] = plain.get(unescapeNet(written)) ?? [];
-    return others.length === 0 ? name : written;
-  };
-}
 
 /** A name without its sheet path. A name that KiCad made up of a pin is never cut: its pin may hold a slash. */
 export function lastSegment(name: string): string {
@@ -125,6 +109,18 @@ export function netsNamed(nets: readonly { name: string }[]): (written: string) 
     const name = written.trim();
     const found = aliases.get(name) ?? aliases.get(unescapeNet(name)) ?? [];
     return found.includes(name) ? [name] : found;
+  };
+}
+
+/** How a design writes the net that somebody means. A name that can mean several nets, or none, stays as it is. */
+export function netSpelling(names: Iterable<string>): (written: string) => string {
+  const known = new Set(names);
+  let named: ReturnType<typeof netsNamed> | undefined;
+  return (written) => {
+    if (known.has(written)) return written;
+    named ??= netsNamed([...known].map((name) => ({ name })));
+    const [name = written, ...others] = named(written);
+    return others.length === 0 ? name : written;
   };
 }
 

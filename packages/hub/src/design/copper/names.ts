@@ -4,7 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { once } from "@gavrovesk/kicad/util";
-import { netsNamed } from "@gavrovesk/protocol/kicad/nets";
+import { netSpelling, netsNamed } from "@gavrovesk/protocol/kicad/nets";
 import type { PcbOp } from "../pcbops/types.js";
 
 const finderOf = once((board: BoardFile) => netsNamed(board.netNames().map((name) => ({ name }))));
@@ -19,11 +19,10 @@ export function shortNet(board: BoardFile, nets: readonly string[]): string | nu
   return null;
 }
 
+const spellingOf = once((board: BoardFile) => netSpelling(board.netNames()));
+
 /** A net as the board writes it. A name that can mean several nets, or none, stays as it is. */
-export function fullName(board: BoardFile, net: string): string {
-  const [name = net, ...others] = finderOf(board)(net);
-  return others.length === 0 ? name : net;
-}
+export const fullName = (board: BoardFile, net: string): string => spellingOf(board)(net);
 
 /** The operation with its nets as the board writes them. */
 export function inBoardNames(board: BoardFile, op: PcbOp): PcbOp {
