@@ -1,7 +1,14 @@
 // What is known to be wrong with a project's design: the errors that each check found in it as it is now, and what its
 // analyses came to last. The order notes name them. No check is run for it.
 
-import { type CheckRun, type Design, isLive } from "@gavrovesk/protocol/kicad/reports";
+import {
+  type CheckRun,
+  type Design,
+  type EdgePadErrors,
+  edgePadErrors,
+  type Finding,
+  isLive,
+} from "@gavrovesk/protocol/kicad/reports";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
@@ -21,6 +28,8 @@ export interface DesignFindings {
   errors: ReadonlyMap<DesignCheck, ErrorCount>;
   /** How many connections the last DRC found to differ from the schematic's; KiCad only warns of them. */
   conflicts: number;
+  /** Of the DRC's errors those that its board is meant to have. */
+  atEdge: EdgePadErrors | null;
   analyses: readonly JudgedAnalysis[];
   /** Those that were set up and never ran. */
   unrun: readonly UnrunAnalysis[];
@@ -36,21 +45,24 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const sim = await hub.sim();
   // Asked first: what ends meanwhile is among the analyses. A Tune or a Match judges nothing.
   const running = new Set(sim.running(projectId).flatMap(({ setupId, analysis }) => (analysis ? [] : setupId)));
-  const [errors, conflicts, analyses, unrun, em] = await Promise.all([
+  const [errors, drc, analyses, unrun, em] = await Promise.all([
     checkErrors(hub, projectId),
-    netConflicts(hub, projectId),
+    lastDrc(hub, projectId),
     sim.judged(projectId),
     sim.unrun(projectId),
     hub.em().then((em) => em.installStatus()),
   ]);
-  return { errors, conflicts, analyses, unrun, running, emerge: em.state === "ready" };
+  const conflicts = drc.filter(
+    (one) => one.type === "net_conflict" && one.severity === "warning" && isLive(one),
+  ).length;
+  const atEdge = edgePadErrors(drc);
+  return { errors, conflicts, atEdge, analyses, unrun, running, emerge: em.state === "ready" };
 }
 
-async function netConflicts(hub: Hub, projectId: string): Promise<number> {
+async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]> {
   const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
   const { drc } = kicad ? await knownChecks(root, design, kicad) : { drc: null };
-  const found = drc?.findings.filter((one) => one.type === "net_conflict" && one.severity === "warning" && isLive(one));
-  return found?.length ?? 0;
+  return drc?.findings ?? [];
 }
 
 async function checkErrors(hub: Hub, projectId: string): Promise<DesignFindings["errors"]> {

@@ -6,21 +6,23 @@ import { mkdir, realpath, writeFile } from "node:fs/promises";
 import { dirname, join, relative, resolve, sep } from "node:path";
 import type { Box } from "@gavrovesk/protocol/box";
 import { type CompareItem, itemsOf, propertyValue } from "@gavrovesk/protocol/kicad/compare";
-import type {
-  CheckProblem,
-  CheckReport,
-  CheckRun,
-  CheckRuns,
-  Design,
-  Finding,
-  FindingItem,
-  Severity,
+import {
+  type CheckProblem,
+  type CheckReport,
+  type CheckRun,
+  type CheckRuns,
+  type Design,
+  type Finding,
+  type FindingItem,
+  partIn,
+  type Severity,
 } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { isFile, readFile } from "../files.js";
-import { offThread } from "../threads.js";
+import { named, offThread } from "../threads.js";
+import type { padsAtOwnEdge } from "./checks/edgepads.js";
 import { drcKey, ercKey, type Fillers, filledKey, sheetsOfDesign } from "./checks/keys.js";
 import { DRC_REPORT, kicadOnCopy, REPORT } from "./export.js";
 import { keepNewest } from "./keep.js";
@@ -160,8 +162,9 @@ async function drcFindings(report: DrcReport, root: string, design: Design): Pro
   const from = (entries: ReportEntry[] | undefined, source: Finding["source"]) =>
     (entries ?? []).map((entry) => toFinding(entry, source, design.pcb));
   const parity = from(report.schematic_parity, "parity");
-  await tellValues(parity, root, design);
-  return [...from(report.violations, "drc"), ...from(report.unconnected_items, "unconnected"), ...parity];
+  const violations = from(report.violations, "drc");
+  await Promise.all([tellValues(parity, root, design), tellEdgeParts(violations, root, design)]);
+  return [...violations, ...from(report.unconnected_items, "unconnected"), ...parity];
 }
 
 /** What KiCad 9.0.2 and 10.0.6 call the symbol's value here is the board's. */
@@ -189,6 +192,28 @@ export async function valuesDrawn(root: string, sheets: readonly string[]): Prom
       for (const one of ref ? [ref, ...refs] : refs) values.set(one, propertyValue(form, "Value") ?? "");
   }
   return values;
+}
+
+const EDGE_PADS = new URL("./checks/edgepads.js", import.meta.url).href;
+
+/** KiCad asks the same distance from the board's edge of a connector that is soldered onto that edge. */
+async function tellEdgeParts(violations: readonly Finding[], root: string, { pcb }: Design): Promise<void> {
+  const near = violations.flatMap((finding) => {
+    const pad = finding.items.find(({ description }) => /\bpad\b/i.test(description));
+    const ref = pad && partIn(pad);
+    const clearance = Number(/clearance ([\d.]+) mm; actual/.exec(finding.description)?.[1]);
+    if (finding.type !== "copper_edge_clearance" || !ref || pad.x === null || pad.y === null || !clearance) return [];
+    return { finding, pad: { ref, at: [pad.x, pad.y] as const, clearance } };
+  });
+  if (near.length === 0 || pcb === null) return;
+  const pads = near.map(({ pad }) => pad);
+  const belong = await offThread(EDGE_PADS, named<typeof padsAtOwnEdge>("padsAtOwnEdge"), [join(root, pcb), pads]);
+  for (const [i, { finding, pad }] of near.entries()) {
+    if (!belong[i]) continue;
+    finding.edgePart = pad.ref;
+    // Before the figures in parentheses.
+    finding.description = finding.description.replace(/(?= \(|$)/, ` by a pad of ${pad.ref}, at the edge by design`);
+  }
 }
 
 async function runErc(root: string, sch: string, kicad: Kicad): Promise<CheckReport> {

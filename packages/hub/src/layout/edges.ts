@@ -9,6 +9,7 @@ import {
   type FootprintInfo,
   insidePolygon,
   onBoard,
+  padShape,
   segmentDistance,
 } from "@gavrovesk/kicad/board";
 import { atomsOf, child, childrenOf, glance } from "@gavrovesk/kicad/cst";
@@ -31,7 +32,7 @@ import { joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { looseEnds } from "@gavrovesk/kicad/pcbops/edgepiece";
 import { obstacles, segmentShape } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
-import { areaOf, type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { EdgeKind } from "@gavrovesk/protocol/layout/status";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -621,6 +622,32 @@ export function offClampedEdge(board: BoardFile, ref: string): number | null {
   if (!mark || chords.length === 0) return null;
   const middle: Point = [(mark.a[0] + mark.b[0]) / 2, (mark.a[1] + mark.b[1]) / 2];
   return Math.min(...chords.map(({ a, b }) => segmentDistance(middle, a, b)));
+}
+
+/** How far the board's edge may lie inside the line that a part marks for it, in mm: more cuts into the part's place. */
+const INSIDE_MARK = 0.1;
+
+/**
+ * Tells of a part's pads, by their places, whether one is too near to the board's edge only because the part is made for that:
+ * the edge runs where the part marks it, or beyond, and no other is within `clearance` of the pad.
+ */
+export function padsOfEdge(board: BoardFile, ref: string): (at: Readonly<Point>, clearance: number) => boolean {
+  const footprint = board.footprint(ref);
+  const mark = footprint && edgeMark(board, footprint);
+  if (!footprint || !mark) return () => false;
+  const { a, b } = mark;
+  const length = distance(a, b);
+  const across = ([x, y]: Point) => ((x - a[0]) * (b[1] - a[1]) - (y - a[1]) * (b[0] - a[0])) / length;
+  const outwards = across(centreOf(padBox(footprint))) > 0 ? -1 : 1;
+  const isBeyond = (point: Point) => outwards * across(point) > -INSIDE_MARK;
+  const inner = outlineFor(board, ref).chords.filter((chord) => !isBeyond(chord.a) || !isBeyond(chord.b));
+  const lists = childrenOf(glance(footprint.node), "pad");
+  return (at, clearance) => {
+    const index = footprint.pads.findIndex((pad) => distance(pad.at, at) < 0.001);
+    if (index < 0) return false;
+    const copper = padShape(footprint, lists[index]!);
+    return inner.every((chord) => segmentShape(chord.a, chord.b, copper) >= clearance);
+  };
 }
 
 /** Where the edge that a footprint draws itself leaves the board's side and comes back to it, past a notch or a tongue. */

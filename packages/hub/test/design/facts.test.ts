@@ -148,6 +148,16 @@ describe("What an agent reads of its edit", () => {
     ]);
   });
 
+  it("tells once of the pads that an edge connector has at the board's edge", () => {
+    const pad = (n: number, more = {}) =>
+      finding("copper_edge_clearance", ["Segment on Edge.Cuts", `Pad ${n} [GND] of J2 on F.Cu`], more);
+    const fresh = [pad(1, { edgePart: "J2" }), pad(2, { edgePart: "J2" }), pad(3)];
+    expect(read({ fresh }).slice(1, -2)).toEqual([
+      "+copper_edge_clearance ×2 by J2’s own pads: it is made for the board’s edge, so they belong there",
+      "+copper_edge_clearance Segment on Edge.Cuts, Pad 3 [GND] of J2 on F.Cu @1,2",
+    ]);
+  });
+
   it("stays short", () => {
     const long = (n: number) => finding("clearance", [`Track ${n} ${"x".repeat(200)}`]);
     const lines = read({ fresh: Array.from({ length: 10 }, (_, i) => long(i)) }, ["y".repeat(1000)]);

@@ -355,7 +355,15 @@ describe("the order notes", () => {
     filesElsewhere: [],
     written: null,
     compared: [],
-    design: { errors: new Map(), conflicts: 0, analyses: [], unrun: [], running: new Set(), emerge: true },
+    design: {
+      errors: new Map(),
+      conflicts: 0,
+      atEdge: null,
+      analyses: [],
+      unrun: [],
+      running: new Set(),
+      emerge: true,
+    },
     preview: null,
   };
 
@@ -415,11 +423,15 @@ Before ordering
       const [name, ...subjects] = names.split(" ");
       return { name: name!, subjects };
     });
-    const design = { errors, conflicts: 2, analyses, unrun, running: new Set<string>(), emerge: true };
+    const atEdge = { count: 1, refs: ["J2"] };
+    const design = { errors, conflicts: 2, atEdge, analyses, unrun, running: new Set<string>(), emerge: true };
     const told = { ...input, antennas, design };
     const { missing } = orderNotes(told);
     expect(missing.slice(0, 9)).toEqual([
-      { text: "DRC: 2 errors (Review).", short: "DRC: 2 errors · Review" },
+      {
+        text: "DRC: 2 errors, 1 of them about pads of J2, at the board’s edge by design (Review).",
+        short: "DRC: 2 errors · 1 for J2’s edge pads · Review",
+      },
       {
         text: "The board is connected otherwise than its schematic: 2 warnings of the DRC (Review). Update the board from the schematic in KiCad (F8 in the board editor, opened from the project manager).",
         short: "Connected unlike the schematic · Review",

@@ -21,7 +21,9 @@ import { kicadConfigHome, useKicadConfig } from "@gavrovesk/hub/kicad/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { atomsOf, type CstList, child, childrenOf } from "@gavrovesk/kicad/cst";
 import { itemsOf } from "@gavrovesk/protocol/kicad/compare";
+import { partIn } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, children, child as sexprChild } from "@gavrovesk/protocol/kicad/sexpr";
+import { sortedNames } from "@gavrovesk/protocol/lists";
 import { afterAll, beforeAll, describe, expect, it } from "vitest";
 import { DEMOS, kicadCli, kicadMajor, pcbnew, rounds, scratch } from "../../../../testing/kicad.js";
 
@@ -257,4 +259,41 @@ it("says whose value is whose where the board's differs from the schematic's", {
   const { findings } = await runChecks(root, (await discoverDesigns(root))[0]!, kicad);
   const told = findings.map(({ description }) => description).filter((said) => said.startsWith("Value"));
   expect(told).toEqual(["Value of R1: 68 on the board, 10K on the schematic"]);
+});
+
+it("says which pads are near the board's edge because their part is made for it", { timeout: TIME }, async () => {
+  const root = scratch("edge");
+  const placed = (name: string, ref: string, at: string) =>
+    readFileSync(`/usr/share/kicad/footprints/${name.replace(":", ".pretty/")}.kicad_mod`, "utf8")
+      .replace(/^\(footprint "[^"]*"/, `(footprint "${name}" (at ${at})`)
+      .replace('"REF**"', `"${ref}"`)
+      .replace(/\(uuid "[^"]*"\)/g, "");
+  const socket = (ref: string, at: string) => placed("Connector_Coaxial:SMA_Amphenol_132289_EdgeMount", ref, at);
+  const items = [
+    '(gr_rect (start 0 0) (end 150 60) (stroke (width 0.1) (type solid)) (fill no) (layer "Edge.Cuts"))',
+    socket("J1", "147.46 10"),
+    // Cut by the edge, 0.2 mm inside it, and with one pad near to another edge.
+    ...[socket("J2", "147.76 22"), socket("J3", "147.26 34"), socket("J4", "147.46 54.8")],
+    placed("Resistor_SMD:R_0603_1608Metric", "R1", "149 45"),
+  ];
+  const layers =
+    '(layers (0 "F.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user) (31 "F.CrtYd" user) (35 "F.Fab" user))';
+  const text = `(kicad_pcb (version 20241229) (generator "pcbnew") ${layers} ${items.join("\n")})`;
+  writeFileSync(join(root, "edge.kicad_pcb"), text);
+  writeFileSync(join(root, "edge.kicad_pro"), "{}");
+  const { findings } = await runChecks(root, (await discoverDesigns(root))[0]!, kicad);
+  const near = findings.filter(({ type }) => type === "copper_edge_clearance");
+  const said = near.map(({ edgePart, items }) => `${partIn(items[1]!)} ${edgePart}`);
+  expect(sortedNames(said)).toEqual([
+    "J1 J1",
+    "J2 undefined",
+    "J3 J3",
+    "J4 J4",
+    "J4 undefined",
+
+    "R1 undefined",
+  ]);
+  expect(near.find(({ edgePart }) => edgePart === "J1")!.description).toMatch(
+    /^Board edge clearance violation by a pad of J1, at the edge by design \(.*actual/,
+  );
 });

@@ -33,6 +33,8 @@ export interface Finding {
   /** The file that it lies in; null when its sheet can't be found. */
   file: string | null;
   items: FindingItem[];
+  /** The part whose own pad this is about, where the part is made for the board's edge and the pad belongs there. */
+  edgePart?: string;
 }
 
 /** Whether a finding counts: nobody excluded it. */
@@ -48,6 +50,23 @@ export function countFaults(findings: readonly Finding[]): { drc: number; open: 
     open: findings.filter((finding) => isLive(finding) && finding.source === "unconnected").length,
   };
 }
+
+/** The DRC errors that are about pads which belong at the board's edge. */
+export interface EdgePadErrors {
+  count: number;
+  /** Whose pads they are. */
+  refs: string[];
+}
+
+/** Null where there are none. */
+export function edgePadErrors(findings: readonly Finding[]): EdgePadErrors | null {
+  const parts = findings.flatMap((finding) => (isDrcError(finding) ? (finding.edgePart ?? []) : []));
+  return parts.length > 0 ? { count: parts.length, refs: sortedNames(parts) } : null;
+}
+
+/** Follows "5 errors, ". */
+export const edgePadsText = ({ count, refs }: EdgePadErrors): string =>
+  `${count} of them about pads of ${firstFew(refs, 4, ", ")}, at the board’s edge by design`;
 
 /** How many of a type the DRC of KiCad 9 and 10 lists at most. */
 const mostListed = (type: string): number => (type === "clearance" || type === "unconnected_items" ? 499 : 199);

@@ -74,11 +74,15 @@ function errorsLine({ before, after }: DrcDelta, { drc }: BoardCheckCounts): str
 }
 
 function freshLines(fresh: readonly Finding[]): string[] {
-  const tight = groupBy(fresh, (finding) => finePads(finding)?.wanted ?? "");
+  const atEdge = groupBy(fresh, ({ edgePart = "" }) => edgePart);
+  const tight = groupBy(atEdge.get("") ?? [], (finding) => finePads(finding)?.wanted ?? "");
   const others = tight.get("") ?? [];
-  tight.delete("");
-  return [...[...tight.values()].map(finePadsLine), ...kindLines(others)];
+  for (const groups of [atEdge, tight]) groups.delete("");
+  return [...[...atEdge].map(edgePartLine), ...[...tight.values()].map(finePadsLine), ...kindLines(others)];
 }
+
+const edgePartLine = ([ref, { length }]: readonly [string, readonly Finding[]]): string =>
+  `+copper_edge_clearance ×${length} by ${ref}’s own pads: it is made for the board’s edge, so they belong there`;
 
 /** The part that two pads belong to which are closer than their net class asks: no place on the board mends that. */
 function finePads({ type, description, items }: Finding): { ref: string; wanted: string; gap: number } | null {

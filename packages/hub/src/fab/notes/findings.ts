@@ -2,6 +2,7 @@
 // orders may know better.
 
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { edgePadsText } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
 import { joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
@@ -48,7 +49,7 @@ export function designFaults(form: Form, input: NotesInput): void {
     todo(form, text, "Checks unknown · see Review");
     return;
   }
-  const { errors, conflicts, analyses, emerge } = input.design;
+  const { errors, conflicts, atEdge, analyses, emerge } = input.design;
   const isOfCopper = (subject: string) => input.antennas.some(({ subjects }) => subjects.includes(subject));
   // A radio module's antenna is matched inside it: no analysis of the board's copper can be made of it.
   const unrun = input.design.unrun.filter(
@@ -64,7 +65,12 @@ export function designFaults(form: Form, input: NotesInput): void {
     if (typeof count !== "number") (count ? running : unknown).push({ name: check, short: check, seen });
     else if (count > 0) {
       const found = `${check}: ${plural(count, "error")}`;
-      todo(form, `${found} (${place(input, ...seen)}).`, `${found} · ${seen[0]}`);
+      const meant = check === "DRC" ? atEdge : null;
+      todo(
+        form,
+        `${joined([found, meant && edgePadsText(meant)], ", ")} (${place(input, ...seen)}).`,
+        joined([found, meant && `${meant.count} for ${fewOf(meant.refs)}’s edge pads`, seen[0]], " · "),
+      );
     }
   }
   if (conflicts > 0) {

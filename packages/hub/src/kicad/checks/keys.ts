@@ -20,7 +20,14 @@ export async function ercKey(root: string, design: Design, kicad: Kicad): Promis
 export async function drcKey(root: string, design: Design, kicad: Kicad): Promise<string> {
   const board = design.pcb ?? "";
   const files = [board, rulesFile(design.pro), ...(await sheetsOfDesign(root, design))];
-  return checkKey(design.sch === null ? "drc+tracks" : "drc+tracks+parity+values", root, design, kicad, files, [board]);
+  return checkKey(
+    design.sch === null ? "drc+tracks+edges" : "drc+tracks+edges+parity+values",
+    root,
+    design,
+    kicad,
+    files,
+    [board],
+  );
 }
 
 /** One of them fills the zones: which, the board's version tells. */

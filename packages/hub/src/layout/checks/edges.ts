@@ -5,6 +5,7 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { segmentSegment } from "@gavrovesk/kicad/route";
 import { rayToEdge } from "@gavrovesk/kicad/spatial";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
+import { edgePadErrors, edgePadsText } from "@gavrovesk/protocol/kicad/reports";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -270,8 +271,11 @@ export function waitingForEdge(board: BoardFile, layout: LayoutRecord): EdgeCand
 function copperToEdge(out: Verdicts, facts: LayoutFacts, board: BoardFile) {
   const { copperEdge } = facts;
   if (copperEdge === null) return out.skip("LW-303", "The project file sets no copper-to-edge rule.");
-  const found = drcOfType(facts, "copper_edge_clearance").length;
-  out.fact("Copper to edge", joined([`rule ${mm(copperEdge)}`, found > 0 && `DRC: ${plural(found, "finding")}`], "; "));
+  const found = drcOfType(facts, "copper_edge_clearance");
+  const atEdge = edgePadErrors(found);
+  const drc =
+    found.length > 0 && `DRC: ${joined([plural(found.length, "finding"), atEdge && edgePadsText(atEdge)], ", ")}`;
+  out.fact("Copper to edge", joined([`rule ${mm(copperEdge)}`, drc], "; "));
   const fab = fabOfFacts(facts);
   const { routed, vcut } = fab.capabilities.edge;
   if (copperEdge >= routed - 1e-6) return;

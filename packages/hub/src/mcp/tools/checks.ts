@@ -1,6 +1,13 @@
 // KiCad's electrical and design rules checks.
 
-import { type CheckReport, type Design, type Finding, findingKinds } from "@gavrovesk/protocol/kicad/reports";
+import {
+  type CheckReport,
+  type Design,
+  edgePadErrors,
+  edgePadsText,
+  type Finding,
+  findingKinds,
+} from "@gavrovesk/protocol/kicad/reports";
 import { z } from "zod";
 import { referenceHint, reliefHint } from "../../design/pcbedit/findings.js";
 import { needKicad } from "../../hub/services.js";
@@ -64,8 +71,10 @@ export function checksAnswer(
       ? `${check} did not run.`
       : `${check}: ${counted(of)}.`;
   };
+  const atEdge = edgePadErrors(live);
   return lines([
     `${outcome("ERC", sch, "schematic", isErc)} ${outcome("DRC", pcb, "board", (finding) => !isErc(finding))} Excluded in the project: ${findings.length - live.length}.`,
+    atEdge ? `DRC errors: ${edgePadsText(atEdge)}.` : "",
     problems.length > 0 ? `Problems running the checks: ${problems.map(({ text }) => text).join("; ")}` : "",
     `By type: ${byCount.join(", ") || "none"}`,
     reliefHint(live) ?? "",
