@@ -92,6 +92,6 @@ async function profileTemplate(chat: ToolContext) {
   const { profile } = await (await chat.hub.fab()).profile(projectOf(chat).projectId);
   if (profile.stackup) return { template: profile.stackup };
   throw new Error(
-    "No stackup given; the board has none Vesk can read (Board Setup › Physical Stackup in KiCad), and the manufacturing profile has none: give stackup, or set the profile’s with fab_profile_set.",
+    "No stackup given; the board has none Vesk can read (Board Setup › Physical Stackup in KiCad), and the manufacturing profile has none: give stackup, or write the board’s with pcb_edit stackup.",
   );
 }

@@ -62,5 +62,5 @@ test("the calculator needs no design when it is given a stackup", async () => {
   );
   const hair = { structure: "cpwg", layer: 1, w: 0.0005, g: 0.2, stackup: { template: "JLC04161H-7628" } };
   expect(rowsOf(await call("impedance_calc", hair)).map(([, z0]) => z0)).toEqual([expect.stringMatching(/^11\d/), "—"]);
-  expect(await call("impedance_calc", line)).toMatch(/^✗ No stackup given;/);
+  expect(await call("impedance_calc", line)).toMatch(/^✗ No stackup given;.*pcb_edit stackup/);
 });
