@@ -2,19 +2,22 @@
 // runs there cuts the current's way, and the line has another impedance for it. Below crystals and radio chips a track
 // brings noise into them, and under a module it lies against its shield.
 
-import { type BoardFile, copperLayers, type FootprintInfo, sideLayer } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, type FootprintInfo, type PadInfo, sideLayer } from "@gavrovesk/kicad/board";
 import { boxOf, footprintChords } from "@gavrovesk/kicad/geometry";
-import { copperItems } from "@gavrovesk/kicad/route";
+import { copperItems, placesOn } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { readStackup } from "@gavrovesk/kicad/stackup";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { calcLayers } from "@gavrovesk/protocol/stackup";
 import type { CopperSettings } from "../design/copper/types.js";
+import { heightBetween } from "../impedance/planes.js";
 import { coilAreas, copperAreas, mayPass } from "./checks/routing/crossings.js";
-import { referenceLayers, referencesOf } from "./checks/routing/planes.js";
+import { planesOf, referenceLayers, referencesOf } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
 import { isOnlyReported } from "./classify/interfaces.js";
 import { isCrystal } from "./classify/names.js";
@@ -28,6 +31,14 @@ import { padBox, padExtent, sideOfPad } from "./slots.js";
 const BESIDE = 0.3;
 /** How many times its length a track counts right below a controlled line: it cuts the ground that the line runs over. */
 const BELOW = 50;
+/** How many times its length a track counts in the ground beside a controlled line. */
+const IN_GROUND = 6;
+/** Ground beside a line is felt for so many times its height over its plane. */
+const FELT = 2;
+/** How much farther off a track keeps, so that ground is left there, in mm. */
+const HELD = 0.5;
+/** How closely that ground is looked for, in mm. */
+const LOOK = 1;
 /** The same below a switch node, whose edges it takes up. */
 const BELOW_NODE = 50;
 /** How far past the line's ends it does so, in mm: below the pads there. */
@@ -62,7 +73,50 @@ export function radioLines(board: BoardFile, geometry: CopperSettings["geometry"
   return lines;
 }
 
-/** Those on some layers. */
+/** A straight piece of a controlled line's copper. */
+interface Piece {
+  /** Its net; of a part in the line, those on both its sides. */
+  nets: string[];
+  layer: string;
+  a: Point;
+  b: Point;
+  width: number;
+}
+
+/** The tracks of the lines that have an impedance to keep, the parts in them, and the pads that they end on. */
+function controlledPieces(board: BoardFile, geometry: CopperSettings["geometry"]): Piece[] {
+  const radio = radioLines(board, geometry);
+  const isControlled = (net: string | null | undefined) => {
+    if (typeof net !== "string") return false;
+    const { controlled, kind } = geometry(net);
+    return radio.has(net) || (controlled && !(kind === "diff" && isOnlyReported([net])));
+  };
+  const tracks = copperItems(board).flatMap(({ kind, net, layers: [layer], points, width }) =>
+    kind !== "via" && isControlled(net) ? { nets: [net!], layer: layer!, a: points[0]!, b: points.at(-1)!, width } : [],
+  );
+  const drawn = new Set(tracks.flatMap(({ nets }) => nets));
+  const parts = board.footprints().flatMap(({ side, pads }): Piece[] => {
+    const layer = sideLayer(side);
+    const ends = pads.filter(({ net, type }) => net !== undefined && drawn.has(net) && type !== "thru_hole");
+    const [a, b] = pads;
+    // Between its tracks the line runs through the parts in it.
+    const isIn = pads.length === 2 && a!.net !== b!.net && pads.every(({ net }) => isControlled(net));
+    return [
+      ...ends.map((pad) => ({ nets: [pad.net!], layer, ...lengthwise(pad) })),
+      ...(isIn ? [{ nets: [a!.net!, b!.net!], layer, a: a!.at, b: b!.at, width: Math.min(...a!.size) }] : []),
+    ];
+  });
+  return [...tracks, ...parts];
+}
+
+/** A pad from end to end, as a track that is as wide. */
+function lengthwise(pad: PadInfo): Pick<Piece, "a" | "b" | "width"> {
+  const { x1, y1, x2, y2 } = padExtent(pad);
+  const [x, y] = pad.at;
+  return x2 - x1 > y2 - y1 ? { a: [x1, y], b: [x2, y], width: y2 - y1 } : { a: [x, y1], b: [x, y2], width: x2 - x1 };
+}
+
+/** What lies below controlled lines, on some layers. */
 export function returnPaths(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
@@ -71,23 +125,7 @@ export function returnPaths(
   const layers = copperLayers(board.layers.copper);
   const { margin } = rule("LW-613").params;
   const planeOn = referencesOf(board);
-  const radio = radioLines(board, geometry);
-  const isControlled = (net: string | null | undefined) => {
-    if (typeof net !== "string") return false;
-    const { controlled, kind } = geometry(net);
-    return radio.has(net) || (controlled && !(kind === "diff" && isOnlyReported([net])));
-  };
-  const tracks = copperItems(board).flatMap(({ kind, net, layers: [own], points, width }) =>
-    kind !== "via" && isControlled(net) ? { nets: [net!], own: own!, a: points[0]!, b: points.at(-1)!, width } : [],
-  );
-  // Between its tracks the line runs through the parts in it.
-  const parts = board.footprints().flatMap(({ side, pads }) => {
-    const [a, b] = pads;
-    if (pads.length !== 2 || a!.net === b!.net || !pads.every(({ net }) => isControlled(net))) return [];
-    const own = sideLayer(side);
-    return { nets: [a!.net!, b!.net!], own, a: a!.at, b: b!.at, width: Math.min(...a!.size) };
-  });
-  return [...tracks, ...parts].flatMap(({ nets: [net, ...also], own, a, b, width }) => {
+  return controlledPieces(board, geometry).flatMap(({ nets: [net, ...also], layer: own, a, b, width }) => {
     const middle: Point = [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2];
     const below = { polygon: strip(a, b, width / 2 + BESIDE, PAST), cost: BELOW, isClosed: true };
     const areas = [{ polygon: strip(a, b, margin) }, below].map((area) => ({ ...area, box: boxOf(area.polygon) }));
@@ -95,6 +133,34 @@ export function returnPaths(
       const plane = on.includes(layer) ? [a, middle, b].flatMap((at) => planeOn(layer)?.netAt(at) ?? []) : [];
       // Tracks of the plane's own net don't cut it.
       return plane.length > 0 ? areas.map((area) => ({ net: net!, also: [...also, ...plane], layer, ...area })) : [];
+    });
+  });
+}
+
+/** The ground beside controlled lines, on some layers: a track there takes it away, or cuts it off from the rest. */
+export function groundsBeside(
+  board: BoardFile,
+  { geometry }: Pick<CopperSettings, "geometry">,
+  on: readonly string[],
+): FilledArea[] {
+  const layers = copperLayers(board.layers.copper);
+  const groundOn = planesOf(board, isGround);
+  const plies = calcLayers(readStackup(board)) ?? null;
+  return controlledPieces(board, geometry).flatMap(({ nets, layer, a, b, width }) => {
+    const ground = on.includes(layer) ? groundOn(layer) : null;
+    if (!ground) return [];
+    // The lines of a bus run side by side.
+    const [net, ...also] = unique([...nets, ...nets.flatMap((net) => geometry(net).row?.nets ?? [])]);
+    const own = layers.indexOf(layer);
+    const heights = referenceLayers(layers, layer).map((next) => heightBetween(plies, own, layers.indexOf(next)));
+    const [near, far] = [width / 2, width / 2 + FELT * Math.min(...heights) + HELD];
+    return [1, -1].flatMap((side) => {
+      const middle = (side * (near + far)) / 2;
+      const grounds = placesOn(band(a, b, middle, middle), LOOK).flatMap((at) => ground.netAt(at) ?? []);
+      const polygon = band(a, b, side * near, side * far);
+      return grounds.length > 0
+        ? { net: net!, also: [...also, ...grounds], layer, polygon, box: boxOf(polygon), cost: IN_GROUND }
+        : [];
     });
   });
 }
@@ -248,11 +314,14 @@ export function hotGrounds(
 }
 
 /** The rectangle that reaches so far to both sides of a piece of track, and so far beyond its ends. */
-function strip(a: Point, b: Point, reach: number, beyond = 0): Point[] {
+const strip = (a: Point, b: Point, reach: number, beyond = 0): Point[] => band(a, b, reach, -reach, beyond);
+
+/** The rectangle along a piece of track between two distances from its middle, of which those to its other side are negative. */
+function band(a: Point, b: Point, from: number, to: number, beyond = 0): Point[] {
   const [u, v] = [0, 1].map((i) => (b[i]! - a[i]!) / (distance(a, b) || 1)) as Point;
   const corner = ([x, y]: Point, along: number, aside: number): Point => [
     x + u * along - v * aside,
     y + v * along + u * aside,
   ];
-  return [corner(a, -beyond, reach), corner(b, beyond, reach), corner(b, beyond, -reach), corner(a, -beyond, -reach)];
+  return [corner(a, -beyond, from), corner(b, beyond, from), corner(b, beyond, to), corner(a, -beyond, to)];
 }

@@ -34,7 +34,7 @@ import { hangingPads } from "./hanging.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { feedbackPads } from "./offswitch.js";
 import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
-import { hotGrounds, quietAreas, returnPaths, underModules, underSwitchNodes } from "./returns.js";
+import { groundsBeside, hotGrounds, quietAreas, returnPaths, underModules, underSwitchNodes } from "./returns.js";
 import { rule } from "./rules.js";
 import { lightTaps, tapsOn } from "./taps.js";
 
@@ -133,7 +133,7 @@ export function stepSpec(
   });
   const returns = board
     ? [
-        ...[returnPaths, quietAreas, underModules, underSwitchNodes, hotGrounds].flatMap((areas) =>
+        ...[returnPaths, groundsBeside, quietAreas, underModules, underSwitchNodes, hotGrounds].flatMap((areas) =>
           areas(board, settings, layers),
         ),
         ...antennaGrounds(board, layers, antennas),

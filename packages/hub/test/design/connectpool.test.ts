@@ -448,6 +448,26 @@ it.each([
   else expect(note).toBeNull();
 });
 
+it.each([
+  ["round a line's far end, not below the pad at the board's edge", ["10 -7", "30 -7"], "20 -7", 6, "In1.Cu", 33.7],
+  ["past the ground beside a line", ["19.4 -4", "19.4 9"], "20 -2", 0.2, "F.Cu", 13.4],
+  ["straight along a line that has no ground beside it", ["19.4 -4", "19.4 9"], "20 -2", 0.2, "In2.Cu", 13],
+] as const)("leads a track %s", (_, ends, top, pad, ground, length) => {
+  const parts = ends.map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
+  const line = [part("J1", top, ["RF", "0 0", pad]), track("RF", top, "20 5")];
+  const board = boardOf(edge, ...parts, ...line, filled("GND", ground, "p", -5, -10, 45, 30));
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), controlled: net === "RF" });
+  const { spec, rules } = stepSpec(
+    namedStep(["A"], ["F.Cu", "In1.Cu"], null),
+    emptyLayout(),
+    { ...own, geometry },
+    board,
+  );
+  const [way] = routeStep(board, spec, rules).routed;
+  expect(way!.length).toBeCloseTo(length, 1);
+});
+
 it("keeps the ground whole under lines that need it, not under a bus that works however it runs", () => {
   const lines = ["RS485_A", "SCAN_CLK"].map((net, i) => track(net, `0 ${i}`, `10 ${i}`));
   const board = boardOf(edge, part("U1", "0 5", ["A", "0 0"]), ...lines, filled("GND", "In1.Cu", "p", -5, -10, 45, 30));
