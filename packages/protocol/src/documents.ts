@@ -131,7 +131,12 @@ function foldRevision<Kind extends keyof Cards>(
   const ours = !foreign.includes(source);
   const found = source === "outside" && before !== null && changes.length > 0;
   const labels = changes.slice(0, MAX_LABELS).map(words);
-  const entry = { rev, at, by, threadId, source, ...(event.undo?.redo && { redo: true as const }), after, labels };
+  const gone = kind === "brief" ? changes.slice(0, MAX_LABELS).filter(({ op }) => op === "removed") : [];
+  const entry = {
+    ...{ rev, at, by, threadId, source, after, labels },
+    ...(event.undo?.redo && { redo: true as const }),
+    ...(gone.length > 0 && { removed: gone.map(({ label }) => label) }),
+  };
   // What came from an older brief.md is recorded together with the change that follows.
   const log = entryOf(state.projects, event.projectId)?.[kind]?.log ?? [];
   const since = log.findLast((earlier) => earlier.source !== "migrate")?.at ?? 0;

@@ -62,7 +62,7 @@ export function HistoryRow(props: HistoryRowProps) {
           </>
         }
       >
-        <span className="cut">{title}</span>
+        <span className={classes("cut", brief && "items")}>{title}</span>
         <span className={classes("detail small", told !== undefined && (isLong ? "told" : "flowing"))}>
           {told && isLong ? (
             <span className="cut" style={{ WebkitLineClamp: told }}>

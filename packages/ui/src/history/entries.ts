@@ -35,6 +35,7 @@ import {
 } from "@gavrovesk/protocol/state";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
 import { clipLine, firstFew, joined, lastPart, plural } from "@gavrovesk/protocol/text";
+import { type BriefMap, briefChipLabel } from "../lib/design-index.js";
 import {
   apartLines,
   apartText,
@@ -132,7 +133,11 @@ const TITLE_LENGTH = 80;
 const NAME_LENGTH = 40;
 
 /** The newest first. */
-export function projectHistoryEntries(project: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
+export function projectHistoryEntries(
+  project: ProjectState,
+  threads: ById<ThreadState>,
+  brief: BriefMap | null = null,
+): HistoryEntry[] {
   const chats = Object.values(threads).filter((thread) => thread.projectId === project.id);
   const ofChats = chats.flatMap((chat) => chatHistoryEntries(project, chat));
   const outside = outsideEntries(project, chats);
@@ -144,7 +149,7 @@ export function projectHistoryEntries(project: ProjectState, threads: ById<Threa
     ...undoEntries(project, threads),
     ...outside,
     ...goneEntries(project),
-    ...briefEntries(project.brief, threads),
+    ...briefEntries(project.brief, threads, brief),
     ...layoutEntries(project.layout, threads),
     ...removedSetups(project.sim, threads),
   ].sort((a, b) => b.at - a.at);
@@ -620,13 +625,25 @@ function revisionEntry(on: "brief" | "layout", card: DocCard, { rev, at, labels,
   };
 }
 
-function briefEntries(card: DocCard | undefined, threads: ById<ThreadState>): HistoryEntry[] {
-  return (card?.log ?? []).map((revision) => ({
-    ...revisionEntry("brief", card!, revision),
-    title: revisionLabel(revision),
-    source: `Brief · ${revisionSourceText(revision, threads)}`,
-    brief: revision,
-  }));
+function briefEntries(card: DocCard | undefined, threads: ById<ThreadState>, brief: BriefMap | null): HistoryEntry[] {
+  const log = card?.log ?? [];
+  const gone = log.flatMap(({ removed = [] }) => removed);
+  return log.map((revision) => {
+    const { labels } = revision;
+    /** "REQ-3 (Runs from USB) added" for "REQ-3 added". */
+    const named = (most: number) =>
+      labels.map((words) => {
+        const [id = "", what = ""] = words.split(/ (.*)/);
+        const label = brief?.get(id)?.label ?? gone.findLast((each) => each.startsWith(`${id} `));
+        return label === undefined ? words : `${briefChipLabel(id, label, most)} ${what}`;
+      });
+    return {
+      ...revisionEntry("brief", card!, { ...revision, labels: named(60) }),
+      title: revisionLabel({ ...revision, labels: named(labels.length > 1 ? 32 : 60) }),
+      source: `Brief · ${revisionSourceText(revision, threads)}`,
+      brief: revision,
+    };
+  });
 }
 
 function layoutEntries(card: DocCard | undefined, threads: ById<ThreadState>): HistoryEntry[] {

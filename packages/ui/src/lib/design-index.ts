@@ -71,6 +71,13 @@ export function partLabel(index: DesignIndex | null, ref: string): string {
   return value ? `${ref} (${value})` : ref;
 }
 
+/** "REQ-3 (Runs from USB)" of the label "REQ-3 Runs from USB", in at most so many characters. */
+export function briefChipLabel(id: string, label: string, most = 60): string {
+  const words = label.startsWith(`${id} `) ? label.slice(id.length).trim() : "";
+  const whole = words ? `${id} (${words})` : id;
+  return whole.length > most ? `${whole.slice(0, most - 2).trimEnd()}…)` : whole;
+}
+
 export const isSinglePinNet = (net: Net): boolean => net.nodes.length === 1 && netKind(net) !== "unconnected";
 
 /** KiCad gives each pin that is on no net a net of its own. */

@@ -4,7 +4,7 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { useMemo } from "react";
 import { type Desk, useKeptOn } from "../desk.js";
 import { type DragPayload, useActions } from "../kit.js";
-import { partLabel } from "../lib/design-index.js";
+import { briefChipLabel, partLabel } from "../lib/design-index.js";
 import type { PickedItem, SelectedLine } from "../stages/inputs.js";
 import type { ProjectDesign } from "./design.js";
 
@@ -58,11 +58,4 @@ export function attachmentOf(payload: DragPayload): Attachment {
   if ("note" in payload) return { key: `note:${payload.note}`, label: payload.note };
   if ("line" in payload) return { key: `line:${payload.line.key}`, label: payload.line.label, line: payload.line.key };
   return { key: `brief:${payload.brief.id}`, label: briefChipLabel(payload.brief.id, payload.brief.label) };
-}
-
-/** "REQ-3 (Runs from USB)" of the label "REQ-3 Runs from USB", in at most 60 characters. */
-export function briefChipLabel(id: string, label: string): string {
-  const words = label.startsWith(`${id} `) ? label.slice(id.length).trim() : "";
-  const whole = words ? `${id} (${words})` : id;
-  return whole.length > 60 ? `${whole.slice(0, 58).trimEnd()}…)` : whole;
 }
