@@ -1,5 +1,6 @@
 // How hot is too hot, and the colours of heat maps, alike in the hub's images and the web UI's legends.
 
+import { greatest } from "./lists.js";
 import { round1 } from "./rounding.js";
 import { firstFew } from "./text.js";
 
@@ -42,13 +43,38 @@ export function spokesText(parts: readonly { ref: string; onSpokes?: boolean }[]
   return `Thermal spokes join ${pads} to the pour, and hold heat back. A pad is joined solidly by its own setting in KiCad (Pad Properties, Pad connection: Solid), or by a zone that connects its pads solidly.`;
 }
 
-/** Tells a thermal result by its hottest place: the board's (`max.t`) or a part's junction (`tj`). */
-export function thermalTone(result: {
+interface Temperatures<Part> {
   max: { t: number };
-  parts: readonly { tj?: number | null | undefined }[];
-}): ThermalTone {
-  const hottest = result.parts.reduce((t, part) => Math.max(t, part.tj ?? t), result.max.t);
-  return hottest >= THERMAL_LIMITS.fail ? "fail" : hottest >= THERMAL_LIMITS.warn ? "warn" : "ok";
+  parts: readonly Part[];
+}
+
+/** Tells a thermal result by its hottest place: the board's (`max.t`) or a part's junction (`tj`). */
+export function thermalTone({ max, parts }: Temperatures<{ tj?: number | null | undefined }>): ThermalTone {
+  return toneOf(parts.reduce((t, part) => Math.max(t, part.tj ?? t), max.t));
+}
+
+export const toneOf = (t: number): ThermalTone =>
+  t >= THERMAL_LIMITS.fail ? "fail" : t >= THERMAL_LIMITS.warn ? "warn" : "ok";
+
+/** The hottest junction, where a result is marked for that and not for its board. */
+export function markedJunction<Part extends { ref: string; tj: number | null }>({
+  max,
+  parts,
+}: Temperatures<Part>): { ref: string; tj: number } | null {
+  const hottest = greatest(
+    parts.flatMap(({ ref, tj }) => (tj === null ? [] : { ref, tj })),
+    ({ tj }) => tj,
+  );
+  return hottest && hottest.tj > max.t && toneOf(hottest.tj) !== toneOf(max.t) ? hottest : null;
+}
+
+/** What a result is marked for, in a word. */
+export function thermalVerdict(
+  result: Temperatures<{ ref: string; tj: number | null }>,
+  write: (t: number) => string = celsius,
+): string {
+  const junction = markedJunction(result);
+  return junction ? `${junction.ref} Tj ${write(junction.tj)}` : `Max ${write(result.max.t)}`;
 }
 
 /** Square cells over the board, in mm. Cell (ix, iy) has the index iy·nx + ix; row 0 is at `y0`, the board's top. */

@@ -2,7 +2,7 @@ import { pairingLink } from "@gavrovesk/protocol/devices";
 import { setupCount } from "@gavrovesk/protocol/setup";
 import { antennaStatus, feedStatus, inBenchScope } from "@gavrovesk/protocol/sim";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
-import { thermalTone } from "@gavrovesk/protocol/thermal";
+import { thermalTone, thermalVerdict } from "@gavrovesk/protocol/thermal";
 import { expect, test } from "vitest";
 
 test("a bench covers the parts that its scope names, by sheet or by reference", () => {
@@ -22,6 +22,9 @@ test("RF and thermal results are graded, bounds included", () => {
   expect(thermalTone({ max: { t: 84.9 }, parts: [{ tj: 85 }, {}] })).toBe("warn");
   expect(thermalTone({ max: { t: 125 }, parts: [] })).toBe("fail");
   expect(thermalTone({ max: { t: 84.9 }, parts: [{}] })).toBe("ok");
+  const verdict = (t: number, tj: number | null) => thermalVerdict({ max: { t }, parts: [{ ref: "U1", tj }] });
+  expect([verdict(70, null), verdict(70, 84), verdict(86, 90)]).toEqual(["Max 70.0 °C", "Max 70.0 °C", "Max 86.0 °C"]);
+  expect([verdict(70, 90.3), verdict(86, 140.3)]).toEqual(["U1 Tj 90.3 °C", "U1 Tj 140.3 °C"]);
 });
 
 test("the Setup button counts what is missing", () => {

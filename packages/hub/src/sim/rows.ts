@@ -4,7 +4,7 @@ import type { Bench, ThermalCase } from "@gavrovesk/protocol/sim/document";
 import { failingWith, runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { joined } from "@gavrovesk/protocol/text";
-import { thermalTone } from "@gavrovesk/protocol/thermal";
+import { thermalTone, thermalVerdict } from "@gavrovesk/protocol/thermal";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
 import type { JudgedAnalysis, SetupOutcome, SimRunSummary, SimSetupRow } from "@gavrovesk/protocol/wire/sim";
 import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
@@ -36,7 +36,7 @@ export function thermalRow(
 const thermalOutcome = ({ result, stale }: JudgedThermal): SetupOutcome => ({
   at: result.at,
   status: stale ? "stale" : thermalTone(result),
-  verdict: `Max ${Math.round(result.max.t)} °C`,
+  verdict: thermalVerdict(result, (t) => `${Math.round(t)} °C`),
 });
 
 export function judgedBench({ id, name }: Bench, run: SimRunSummary, last: SetupOutcome): JudgedAnalysis {

@@ -79,12 +79,15 @@ print(json.dumps([pcbnew.ToMM(side) for side in (box.GetLeft(), box.GetTop(), bo
   await tab(page, "Setup").click();
   await field(page, "U1 power").waitFor();
 
-  // The board has no exposed pad.
+  // The board has no exposed pad, and its part no θJB.
   const file = join(home, ".gavrovesk/thermal", projectId, "results/TH-1.json");
-  writeFileSync(file, readFileSync(file, "utf8").replace('"ref":"U1"', '$&,"onSpokes":true'));
+  const hot = readFileSync(file, "utf8").replace('"ref":"U1"', '$&,"onSpokes":true').replace('"tj":null', '"tj":140');
+  writeFileSync(file, hot);
   await page.reload();
   await tab(page, "Thermal 1").click();
   await page.getByText(/^Thermal spokes join the exposed pad of U1 to the pour/).waitFor();
+  await page.getByText("Tj · U1", { exact: true }).waitFor();
+  await look(page, "thermal-hot");
 });
 
 test("a routed pair is lit and framed, and the calculator finds the width for 50 Ω", async () => {

@@ -2,18 +2,27 @@
 
 import { digits } from "@gavrovesk/protocol/spice";
 import type { StackupPly } from "@gavrovesk/protocol/stackup";
-import { celsius as c, degrees, hottestFirst, isTjTooLow, spokesText } from "@gavrovesk/protocol/thermal";
+import {
+  celsius as c,
+  degrees,
+  hottestFirst,
+  isTjTooLow,
+  markedJunction,
+  spokesText,
+} from "@gavrovesk/protocol/thermal";
 import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { table } from "../design.js";
 
 export function describeThermal(result: ThermalResult, name: string, stale: boolean): string {
   const { caseId, max, ambient, air, layers, stack, stats, left } = result;
   const spot = `${c(max.t)} on ${max.layer} at (${max.x.toFixed(1)}, ${max.y.toFixed(1)}) mm`;
+  const junction = markedJunction(result);
+  const hottest = junction ? `${junction.ref}’s junction at ${c(junction.tj)}; on the board ${spot}` : spot;
   const plies = stack.plies.filter(({ kind }) => kind !== "mask");
   const grid = `Grid ${stats.cell} mm, ${stats.cells.toLocaleString("en")} cells per layer, ${stats.iterations} iterations`;
   const spokes = spokesText(result.parts);
   return [
-    `# ${caseId} ${name}: hottest ${spot} · ${ambient} °C ambient, ${air === "fan" ? "fan" : "still air"}`,
+    `# ${caseId} ${name}: hottest ${hottest} · ${ambient} °C ambient, ${air === "fan" ? "fan" : "still air"}`,
     ...(stale ? ["The board or the case has changed since this solve: run thermal_run again."] : []),
     partsTable(result),
     ...result.parts.filter(isTjTooLow).map(tooLow),

@@ -1,7 +1,7 @@
 // The cards of a bench's run, a thermal solve and an EM check.
 
 import { ownPoint, partsWithoutModel, pointsOf, runOutcome } from "@gavrovesk/protocol/sim/outcome";
-import { celsius, hottestFirst, thermalTone } from "@gavrovesk/protocol/thermal";
+import { celsius, hottestFirst, thermalTone, thermalVerdict } from "@gavrovesk/protocol/thermal";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { ReactNode } from "react";
 import { CardLine } from "../../kit.js";
@@ -46,7 +46,7 @@ export function ThermalCard({ item, actions }: CardProps<"thermal">) {
   return (
     <SetupCard tag="Thermal" id={caseId} name={caseName} title={title} actions={actions}>
       <span className={result ? RUN_TONES[thermalTone(result)] : "error"}>
-        {result ? `Max ${celsius(result.max.t)}` : "Failed"}
+        {result ? thermalVerdict(result) : "Failed"}
       </span>
     </SetupCard>
   );

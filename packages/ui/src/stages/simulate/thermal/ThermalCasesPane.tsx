@@ -53,11 +53,13 @@ export function ThermalCasesPane(props: BoardPaneProps & { noStackup: boolean })
     solve.run("Solving", () => client.request("thermal.run", { projectId, caseId }).catch(unlessStopped), edits);
   const { unsaved, watch } = useUnsaved(edits);
   const heated = shown && (unsaved || shown.bench !== null || shown.power.some(({ watts }) => watts > 0));
+  const missing = props.noStackup ? "No stackup" : heated ? undefined : "No power";
   usePaneAction(
     props.publish,
     shown
       ? {
-          disabled: pcb === null || props.noStackup || !heated || runs.length > 0 || read.invalid !== null,
+          disabled: pcb === null || missing !== undefined || runs.length > 0 || read.invalid !== null,
+          title: missing,
           busy: solve.locked || progress !== undefined,
           run: () => run(shown.id),
         }

@@ -3,10 +3,11 @@ import {
   degrees,
   hottestFirst,
   isTjTooLow,
+  markedJunction,
   spokesText,
   THERMAL_LIMITS_TEXT,
   thermalNotes,
-  thermalTone,
+  toneOf,
 } from "@gavrovesk/protocol/thermal";
 import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
 import { NumberTable } from "../../../analysis/NumberTable.js";
@@ -18,10 +19,19 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
   const { max, parts, layers, stats, bench, left } = result;
   const layerLabel = useLayerLabel();
   const spokes = spokesText(parts);
+  const junction = markedJunction(result);
   return (
     <>
       <div className="wrap">
-        <span className={`figure-line ${RUN_TONES[thermalTone(result)]}`} title={THERMAL_LIMITS_TEXT}>
+        {junction && (
+          <>
+            <span className={`figure-line ${RUN_TONES[toneOf(junction.tj)]}`} title={THERMAL_LIMITS_TEXT}>
+              {celsius(junction.tj)}
+            </span>
+            <span className="small muted">Tj · {junction.ref}</span>
+          </>
+        )}
+        <span className={`figure-line ${RUN_TONES[toneOf(max.t)]}`} title={THERMAL_LIMITS_TEXT}>
           {celsius(max.t)}
         </span>
         <span className="small muted">Max · {layerLabel(max.layer)}</span>
