@@ -24,11 +24,7 @@ import { findFootprint } from "../library/tables.js";
 import type { PartSyntax } from "./parts/save.js";
 import type { MadePart } from "./types.js";
 
-export { projectSyntax, savePlan } from "./parts/save.js";
-
-/** The name of a project's own parts library. */
-export const libraryName = (project: string): string =>
-  project.replace(/[^\w-]+/g, "_").replace(/^_+|_+$/g, "") || "Project";
+export { libraryName, ownLibrary, projectSyntax, savePlan } from "./parts/save.js";
 
 export interface MakePartInput {
   spec: PartSpec;

@@ -24,8 +24,8 @@ export { swapPart } from "./parts/swap.js";
 /** Makes a part and has KiCad check it. It stays in the hub's home until it is saved, so a Plan chat may make one. */
 export async function makePart(hub: Hub, threadId: string, spec: unknown): Promise<MadePart> {
   const { projectId } = requireThread(hub, threadId);
-  const library = pipelines.libraryName(requireProject(hub, projectId).name);
   const root = await hub.workingRoot(threadId);
+  const library = await pipelines.ownLibrary(root, requireProject(hub, projectId).name);
   const part = await pipelines.makePart({
     spec: spec as PartSpec,
     library,

@@ -2,7 +2,7 @@
 
 export { ApplyRefused, applyPlan, parseApplySource } from "../design/apply.js";
 export { makeNewProject } from "../design/newproject.js";
-export { libraryName, makePart, partPreviews, projectSyntax, readMadePart, savePlan } from "../design/parts.js";
+export { makePart, ownLibrary, partPreviews, projectSyntax, readMadePart, savePlan } from "../design/parts.js";
 export { changeBoard, compareFindings, drawRouteStep, newFaults, REFUSING } from "../design/pcbedit.js";
 export { parsePcbOps } from "../design/pcbops.js";
 export { connectionChanges, editSchematic, netlistOf, partChanges } from "../design/schedit.js";

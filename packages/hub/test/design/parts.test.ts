@@ -1,10 +1,20 @@
 import { readFileSync } from "node:fs";
 import { join } from "node:path";
-import { libraryName, makePart, projectSyntax, readMadePart, savePlan } from "@gavrovesk/hub/design/parts";
+import { libraryName, makePart, ownLibrary, projectSyntax, readMadePart, savePlan } from "@gavrovesk/hub/design/parts";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import { expect, it } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
 import { libTable, put, SENSOR } from "../library/fixtures.js";
+
+it("names a project's library after its KiCad project, but goes on with one that has the folder's name", async () => {
+  const root = scratch("project");
+  const names = [await ownLibrary(root, "climb")];
+  for (const file of ["lane box.kicad_pro", "climb.kicad_sym", "lane_box.kicad_sym"]) {
+    put(root, { [file]: "{}" });
+    names.push(await ownLibrary(root, "climb"));
+  }
+  expect(names).toEqual(["climb", "lane_box", "climb", "lane_box"]);
+});
 
 it("saves a part among what the project's library and tables hold, and changes nothing of that", async () => {
   expect([" (My) board 2.0 ", "…"].map(libraryName)).toEqual(["My_board_2_0", "Project"]);

@@ -1,7 +1,8 @@
 // Works out the writes that put a made part into a project's own library. The library and its tables lie beside the main
 // design's .kicad_pro, the only place where KiCad looks. Whatever else their files hold stays byte for byte.
 
-import { join } from "node:path";
+import { readdir } from "node:fs/promises";
+import { basename, join } from "node:path";
 import { atomsOf, childrenOf, firstOf, parseCst } from "@gavrovesk/kicad/cst";
 import { format, type KicadExpr } from "@gavrovesk/kicad/format";
 import { footprintId, footprintText, symbolForm, symbolLibrary } from "@gavrovesk/kicad/part";
@@ -16,6 +17,21 @@ import type { FileWrite } from "../write.js";
 export interface PartSyntax {
   symbols: Syntax;
   footprints: Syntax;
+}
+
+/** A project's name as that of a library. */
+export const libraryName = (project: string): string =>
+  project.replace(/[^\w-]+/g, "_").replace(/^_+|_+$/g, "") || "Project";
+
+/**
+ * The name of a project's own parts library: that of its KiCad project. Where this was made after its folder was opened, the
+ * library may already be there under the project's first name.
+ */
+export async function ownLibrary(root: string, project: string): Promise<string> {
+  const [main] = await discoverDesigns(root);
+  const there = await readdir(await libraryFolder(root));
+  const names = [...(main ? [basename(main.pro, ".kicad_pro")] : []), project].map(libraryName);
+  return names.find((name) => there.includes(`${name}.kicad_sym`)) ?? names[0]!;
 }
 
 /** The KiCad syntax of a project's new parts: that of the files they go into, else that of its design. */
