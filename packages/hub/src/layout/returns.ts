@@ -11,7 +11,7 @@ import type { FilledArea } from "@gavrovesk/kicad/steproute";
 import { type Box, boxCorners } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { greatest, unique } from "@gavrovesk/protocol/lists";
+import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
 import type { CopperSettings } from "../design/copper/types.js";
@@ -22,6 +22,7 @@ import { padsByNet } from "./checks/survey.js";
 import { isOnlyReported } from "./classify/interfaces.js";
 import { isCrystal } from "./classify/names.js";
 import { type EdgeSide, insetsOf } from "./floorplan/boxes.js";
+import { hotReturns } from "./hotreturns.js";
 import { CARRYING } from "./ipc.js";
 import { isMatching, MOST_PINS } from "./roles/match.js";
 import { rule } from "./rules.js";
@@ -279,39 +280,20 @@ export function underSwitchNodes(
 
 /** How many times its length a track counts that cuts a converter's capacitor off from the chip's ground. */
 const HOT = 20;
-/** How far the two are apart at most, in mm. */
-const HOT_APART = 6;
 
 /** Where a converter's switched current comes back: between the ground of its input capacitors and the chip's own. */
-export function hotGrounds(
+export const hotGrounds = (
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
   on: readonly string[],
-): FilledArea[] {
-  const kindOf = (net: string | undefined) => (net === undefined ? undefined : geometry(net).kind);
-  const all = board.footprints();
-  const chips = all.filter(
-    ({ reference, pads }) => isIc(reference) && pads.some(({ net }) => kindOf(net) === "switching"),
-  );
-  return chips.flatMap((chip) => {
+): FilledArea[] =>
+  hotReturns(board, (net) => geometry(net).kind).flatMap(({ chip, back, ground }) => {
     const own = sideLayer(chip.side);
-    const grounds = chip.pads.filter(({ net }) => net !== undefined && isGround(net));
-    const fed = new Set(chip.pads.flatMap(({ net }) => (CARRYING.includes(kindOf(net) ?? "signal") ? net! : [])));
-    const layers = [own, ...referenceLayers(copperLayers(board.layers.copper), own)].filter((layer) =>
-      on.includes(layer),
-    );
-    if (grounds.length === 0) return [];
-    return all.flatMap(({ reference, side, pads }) => {
-      const ground = pads.find(({ net }) => net !== undefined && isGround(net));
-      const isFed = /^C\d/.test(reference) && pads.length === 2 && pads.some(({ net }) => net && fed.has(net));
-      if (!ground || !isFed || side !== chip.side) return [];
-      const back = greatest(grounds, ({ at }) => -distance(at, ground.at))!;
-      if (distance(back.at, ground.at) > HOT_APART) return [];
-      const polygon = strip(ground.at, back.at, Math.max(...ground.size) / 2);
-      return layers.map((layer) => ({ net: ground.net!, layer, polygon, box: boxOf(polygon), cost: HOT }));
-    });
+    const polygon = strip(ground.at, back.at, Math.max(...ground.size) / 2);
+    return [own, ...referenceLayers(copperLayers(board.layers.copper), own)]
+      .filter((layer) => on.includes(layer))
+      .map((layer) => ({ net: ground.net!, layer, polygon, box: boxOf(polygon), cost: HOT }));
   });
-}
 
 /** The rectangle that reaches so far to both sides of a piece of track, and so far beyond its ends. */
 const strip = (a: Point, b: Point, reach: number, beyond = 0): Point[] => band(a, b, reach, -reach, beyond);

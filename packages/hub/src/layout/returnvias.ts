@@ -1,22 +1,33 @@
-// Vias to the plane where a load's current comes back: by the pour beside the pad alone it would go through whatever necks the
-// tracks of this step and of later ones leave there.
+// Vias to the plane where the current of a load or a converter comes back: by the pour beside the pad alone it would go through
+// whatever necks the tracks of this step and of later ones leave there.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
-import { copperItems } from "@gavrovesk/kicad/route";
+import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
-import { greatest, unique } from "@gavrovesk/protocol/lists";
-import { distance } from "@gavrovesk/protocol/point";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { CopperSettings } from "../design/copper/types.js";
 import type { ViaOp } from "../design/pcbops/types.js";
-import { COOL, classWidth } from "./ipc.js";
+import { copperWays } from "./checks/routing/ways.js";
+import { hotFeet } from "./hotreturns.js";
+import { CARRYING, COOL, classWidth } from "./ipc.js";
 import { isOverPlane } from "./matchvias.js";
 import { padCurrents, padLimits, type Return, type RowOf, returnsTo, viasFor } from "./padvias.js";
 import { isTvs } from "./roles/parts.js";
 
-/** How far from the pad's middle a via may be that stands there already, in mm. */
+/** How far from the pad's middle, by copper, a via may be that stands there already, in mm. */
 const BESIDE = 2.5;
 
-/** Those that the parts still lack by which what a step's nets carry surely returns, or what comes back to a ground of its own. */
+/** A pad from which vias lead on what comes to it from some nets. */
+interface Foot {
+  ref: string;
+  pad: PadInfo;
+  from: readonly string[];
+  amps: number;
+}
+
+/**
+ * Those that the parts still lack by which what a step's nets carry surely returns, or what comes back to a ground of its own,
+ * and those that converters lack.
+ */
 export function returnVias(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
@@ -24,29 +35,43 @@ export function returnVias(
   group: string,
 ): (ViaOp & { near: string })[] {
   const rowOf = (net: string) => geometry(net).row;
-  if (!nets.some((net) => isGround(net) || rowOf(net)?.current)) return [];
-  const currents = padCurrents(board, rowOf);
-  const limitsOn = (net: string) => padLimits(board, net, rowOf, currents);
-  const vias = copperItems(board).filter(({ kind }) => kind === "via");
-  return board.netNames().flatMap((ground) => {
-    if (!isGround(ground)) return [];
-    const surges = clampsTo(board, ground, rowOf);
-    return [...returnsTo(board, ground, rowOf, limitsOn), ...surges].flatMap(({ ref, from, amps }) => {
-      const own = board.footprint(ref)!.pads.filter(({ net }) => net === ground);
-      const pad = greatest(own, ({ size }) => size[0] * size[1]);
-      // A leg in a hole reaches every plane.
-      if (!(nets.includes(from) || nets.includes(ground)) || !pad || own.some(({ type }) => type === "thru_hole"))
-        return [];
-      const { at, number } = pad;
-      if (!isOverPlane(board, pad)) return [];
-      const there = vias.filter((via) => via.net === ground && distance(via.points[0]!, at) <= BESIDE).length;
-      const { via, width: usual } = geometry(ground);
-      const count = viasFor(amps, via.drill);
+  const kindOf = (net: string) => geometry(net).kind;
+  if (!nets.some((net) => isGround(net) || rowOf(net)?.current || CARRYING.includes(kindOf(net) ?? "signal")))
+    return [];
+  const loops = hotFeet(board, kindOf).map((foot) => {
+    return { ...foot, amps: Math.max(...foot.from.map((net) => rowOf(net)?.current ?? 0)) };
+  });
+  const feet = [...loadFeet(board, rowOf), ...loops].filter(({ pad, from }) =>
+    [pad.net!, ...from].some((net) => nets.includes(net)),
+  );
+  return [...groupBy(feet, ({ pad }) => pad.net!)].flatMap(([ground, own]) => {
+    const waysFrom = copperWays(board, ground);
+    const { via, width: usual } = geometry(ground);
+    return own.flatMap(({ ref, pad, amps }) => {
+      if (pad.type === "thru_hole" || !isOverPlane(board, pad)) return [];
+      const count = Math.max(1, viasFor(amps, via.drill));
+      const there = [...waysFrom(pad.at, BESIDE)].length;
       const width = classWidth(amps / count, COOL, usual);
       return Array.from({ length: Math.max(0, count - there) }, () => {
-        return { op: "via" as const, net: ground, near: `${ref}.${number}`, stub: true, width, group };
+        return { op: "via" as const, net: ground, near: `${ref}.${pad.number}`, stub: true, width, group };
       });
     });
+  });
+}
+
+function loadFeet(board: BoardFile, rowOf: RowOf): Foot[] {
+  const currents = padCurrents(board, rowOf);
+  const limitsOn = (net: string) => padLimits(board, net, rowOf, currents);
+  return board.netNames().flatMap((ground) => {
+    if (!isGround(ground)) return [];
+    return [...returnsTo(board, ground, rowOf, limitsOn), ...clampsTo(board, ground, rowOf)].flatMap(
+      ({ ref, from, amps }) => {
+        const own = board.footprint(ref)!.pads.filter(({ net }) => net === ground);
+        const pad = greatest(own, ({ size }) => size[0] * size[1]);
+        // A leg in a hole reaches every plane.
+        return pad && !own.some(({ type }) => type === "thru_hole") ? { ref, pad, from: [from], amps } : [];
+      },
+    );
   });
 }
 
@@ -63,4 +88,4 @@ function clampsTo(board: BoardFile, ground: string, rowOf: RowOf): Return[] {
 }
 
 export const returnNote = (vias: readonly { net: string; near: string }[]): string =>
-  `Vias lead what flows through loads and clamps back to ground: ${unique(vias.map(({ near, net }) => `${near} (${net})`)).join(", ")}.`;
+  `Vias lead what flows through loads, clamps and converters back to ground: ${unique(vias.map(({ near, net }) => `${near} (${net})`)).join(", ")}.`;

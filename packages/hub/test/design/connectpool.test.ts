@@ -721,6 +721,27 @@ it("stands vias where a load's current comes back to ground, as many as that nee
   expect(unique(widths)).toEqual([0.25]);
 });
 
+it("stands vias at a converter's ground, its nearest capacitor's and its diode's, but where copper leads to one beside", () => {
+  const kinds = new Map<string | null, ClassRow["kind"]>([
+    ["SW", "switching"],
+    ["VIN", "power"],
+  ]);
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), kind: kinds.get(net) ?? null });
+  const parts = [
+    part("U1", "10 5", ["SW", "0 2"], ["VIN", "0 -2"], ["GND", "0 0"]),
+    part("C1", "13 3", ["VIN", "0 0"], ["GND", "0 2"]),
+    part("C2", "15 3", ["VIN", "0 0"], ["GND", "0 2"]),
+    part("D1", "10 9", ["SW", "0 0"], ["GND", "2 0"]),
+  ];
+  const plane = filled("GND", "B.Cu", "p", -5, -10, 45, 30);
+  const lacking = (nets: string[], ...more: string[]) =>
+    returnVias(boardOf(edge, ...parts, plane, ...more), { geometry }, nets, "RS-1").map(({ near }) => near);
+  expect([lacking(["SW"]), lacking(["OTHER"])]).toEqual([["U1.3", "C1.2", "D1.2"], []]);
+  const beside = [via("GND", "11.5 5"), track("GND", "11.5 5", "13 5")];
+  expect(lacking(["VIN"], ...beside)).toEqual(["U1.3"]);
+});
+
 it.each([
   ["a via", "B.Cu", track("A", "1 0.15", "1 3", { width: 0.5 })],
   ["a track", "F.Cu", track("A", "3.05 -3", "3.05 0.07")],

@@ -977,7 +977,9 @@ it.each([
     expect(outside).toEqual([]);
     const notes = hotLoopNotes(board, made.hotLoops!);
     expect(notes.map((note) => note.replace(/[\d.]+ mm/g, "…"))).toEqual(
-      numbers.length === 1 ? ["Hot loop …, SW …."] : ["U1: hot loop …, SW ….", "U2: hot loop …, SW …."],
+      numbers.length === 1
+        ? ["Hot loop …, SW …, from pad to pad."]
+        : ["U1", "U2"].map((ic) => `${ic}: hot loop …, SW …, from pad to pad.`),
     );
     for (const note of notes) {
       const [loop, node] = note.match(/[\d.]+(?= mm)/g)!.map(Number);

@@ -323,6 +323,26 @@ describe("Placement", () => {
     expect(said(504)).toEqual([]);
   });
 
+  it("measures by copper how far ground is from a capacitor, and a converter's way back to it", () => {
+    const netlist = netlistOf({ VIN: "U1.1:VIN:power_in C1.1", SW: "U1.2:SW L1.1", GND: "U1.3:GND C1.2" });
+    const parts = [
+      part("U1", "0 0", ["VIN", "-2 0"], ["SW", "-4 0"], ["GND", "0 0"]),
+      part("C1", "0 3", ["VIN", "-2 0"], ["GND", "0 0"]),
+      part("L1", "-7 0", ["SW", "0 0"]),
+    ];
+    const corners = ["0 3", "6 3", "6 0", "0 0", "0 1.5"];
+    const round = corners.slice(1).map((to, i) => track("GND", corners[i]!, to));
+    const said = (...more: string[]) => {
+      const board = boardOf(...parts, ...round, via("GND", "0 1.5"), ...more);
+      return check("placement", { netlist, board }, { classes }).said(504, 506);
+    };
+    expect(said()).toEqual([
+      "info C1: C1's ground pad: the nearest ground via is 16.0 mm away by copper.",
+      "warning U1 return from C1: U1's hot loop: its ground and C1's are 3.0 mm apart, but 14.7 mm by copper: join them directly, or lead each to the plane by a via beside it.",
+    ]);
+    expect([said(via("GND", "1 3")), said(track("GND", "0 1.5", "0 3"))]).toEqual([[], []]);
+  });
+
   it("measures a converter's loop at the edges of large pads, whose middles can't come near", () => {
     const netlist = netlistOf({ SW: "U1.1:SW D1.1 L1.1", GND: "D1.2" });
     const said = (at: string) => {

@@ -1,4 +1,4 @@
-// Whether each passive stands at the pin that it serves (LW-503 to LW-510, LW-512). What is not on the board is passed over.
+// Whether each passive stands at the pin that it serves (LW-503, LW-505 to LW-510, LW-512). What is not on the board is passed over.
 
 import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
@@ -14,10 +14,9 @@ import { isCap, isCoil } from "../roles/parts.js";
 import { apart, boostOutput, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
-import { isDrilled } from "../slots.js";
 import { feedbackFromSwitch } from "./feedback.js";
 import { nearest, type PlacementFacts, padOn, pinName } from "./placed.js";
-import { copperByNet, isLeaded, padsByNet, partsOf } from "./survey.js";
+import { copperByNet, isLeaded, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
 
@@ -37,17 +36,7 @@ interface Serving extends PassiveRole {
 
 export function checkPassives(out: Verdicts, board: BoardFile, placed: PlacementFacts, layout: LayoutRecord) {
   const scene = { ...placed, board, layout };
-  const checks = [
-    decoupling,
-    groundVias,
-    inputCaps,
-    hotLoop,
-    feedback,
-    feedbackFromSwitch,
-    loadCaps,
-    esd,
-    nearTheirPins,
-  ];
+  const checks = [decoupling, inputCaps, hotLoop, feedback, feedbackFromSwitch, loadCaps, esd, nearTheirPins];
   for (const check of checks) check(out, scene);
 }
 
@@ -188,26 +177,6 @@ function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[]) {
       const text = `${lead}: ${cap} is ${tenths(d)} from the pin, but the tracks between them are ${tenths(way!)} long`;
       out.hit("LW-503", name, `${text}: join them directly.`, { about: "tracks", at });
     }
-  }
-}
-
-function groundVias(out: Verdicts, { board, t, roles, pad }: Scene) {
-  const vias = [...copperByNet(board)].flatMap(([net, items]) =>
-    t.isGround(net) ? items.filter(({ kind }) => kind === "via") : [],
-  );
-  if (vias.length === 0) return out.skip("LW-504", "No ground vias yet (not routed).");
-  // A chip's own holes below it lead down as well.
-  const holes = [...padsByNet(board)].flatMap(([net, pads]) => (t.isGround(net) ? pads.filter(isDrilled) : []));
-  const ways = [...vias.map(({ points }) => points[0]!), ...holes.map((hole) => hole.at)];
-  for (const { ref, role } of roles) {
-    const isCapacitor =
-      role === "decoupling" || role === "bulk" || (["filter", "hot-loop"].includes(role) && partIs(t, ref, isCap));
-    const ground = isCapacitor && pinsOfPart(t, ref).find(({ net }) => t.isGround(net));
-    const at = ground && pad(ref, ground.pin);
-    if (!at) continue;
-    const d = ways.reduce((least, way) => Math.min(least, distance(at, way)), Number.POSITIVE_INFINITY);
-    if (d > rule("LW-504").params.max)
-      out.hit("LW-504", ref, `${ref}'s ground pad: the nearest ground via is ${tenths(d)} away.`, { at });
   }
 }
 

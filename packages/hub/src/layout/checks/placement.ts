@@ -1,5 +1,5 @@
 // The placed board as a whole: courtyards and keepouts, the outline, the sides, and the ratsnest (LW-501 to LW-515; the
-// passives' rules among them are in passives.ts).
+// passives' rules among them are in passives.ts and grounds.ts).
 
 import { type BoardFile, type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
 import { boxOf, fabAttributes, footprintChords, isWithin, rectGap } from "@gavrovesk/kicad/geometry";
@@ -23,6 +23,7 @@ import { type PinRef, partIs } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import { lengthOf, shortestTree } from "../tree.js";
 import { edgePartsOf } from "./floor.js";
+import { groundVias, hotLoopReturns } from "./grounds.js";
 import { checkPassives } from "./passives.js";
 import { kindsOf, type PlacementFacts, pinName, placementFacts } from "./placed.js";
 import { drcOf, findingAt, findingText, refIn, tellOverlaps } from "./reports.js";
@@ -60,6 +61,8 @@ export function checkPlacement(
     allOnBoard(out, board, box, placed);
   }
   checkPassives(out, board, placed, layout);
+  groundVias(out, board, placed);
+  hotLoopReturns(out, board, placed);
   oneSide(out, board, placed, layout);
   ratsnest(out, board, placed);
 }

@@ -232,7 +232,7 @@ export function hotLoopNotes(board: BoardFile, loops: readonly HotLoop[]): strin
     if (!Number.isFinite(lengthOn(board, each))) return [];
     const told = (of: (way: (typeof ways)[number]) => number) =>
       `${ways.map((way) => of(way).toFixed(1)).join(" + ")} mm`;
-    const lengths = `loop ${told(({ loop }) => loop)}, SW ${told(({ node }) => node)}.`;
+    const lengths = `loop ${told(({ loop }) => loop)}, SW ${told(({ node }) => node)}, from pad to pad.`;
     return loops.length > 1 ? `${each.ic}: hot ${lengths}` : `Hot ${lengths}`;
   });
 }

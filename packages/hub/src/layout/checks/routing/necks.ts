@@ -15,7 +15,7 @@ import type { Verdicts } from "../verdicts.js";
 import { figure, mm, spot } from "../words.js";
 import { feedOf } from "./feed.js";
 import type { Routed } from "./nets.js";
-import { CELL, type Flow, middleOf, nodeOf, type Sheets, sheetsOf, spread } from "./sheet.js";
+import { CELL, type Flow, isHole, middleOf, nodeOf, type Sheets, sheetsOf, spread } from "./sheet.js";
 import { RESISTIVITY, STRONG, thicknessOn, widthsFor } from "./sizes.js";
 
 interface Neck {
@@ -122,8 +122,6 @@ function necksOf(routed: Routed, net: string, feed: ReadonlyMap<string, number>,
   const flow = spread(sheets, byPart);
   return flow && narrowPlaces(sheets, flow, copperOf(items), needed, all);
 }
-
-const isHole = ({ kind, layers }: NetItem): boolean => kind === "via" || (kind === "pad" && layers.size > 1);
 
 /** What a place on a layer is made of. Tracks and pads are judged by themselves. */
 type Copper = (at: Point, layer: string) => "pour" | "track" | null;

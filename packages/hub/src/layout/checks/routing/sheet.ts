@@ -1,7 +1,7 @@
 // The copper of one net as a net of resistors: square cells, which are lumped into blocks where the copper is wide, joined by vias
 // and pads in holes. It tells how a current divides between narrow ways. Lengths are mm.
 
-import type { NetItem } from "@gavrovesk/kicad/connectivity";
+import type { NetItem, PadItem, ViaItem } from "@gavrovesk/kicad/connectivity";
 import { padRings } from "@gavrovesk/kicad/em";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { areaOf, boxCorners } from "@gavrovesk/protocol/box";
@@ -71,16 +71,15 @@ export function sheetsOf(
       wide[l * size + c] = Number(own[c]! > 0 && isWide);
     }
   }
-  const holes = new Set(
-    items.flatMap((item) => {
-      const leads = item.kind === "via" || (item.kind === "pad" && item.layers.size > 1);
-      return leads ? (cellAt(grid, item.at) ?? []) : [];
-    }),
-  );
+  const holes = new Set(items.filter(isHole).flatMap(({ at }) => cellAt(grid, at) ?? []));
   return { grid, layers, copper, holes, ...nodesOf(grid, copper, wide) };
 }
 
-const ringsOf = (item: NetItem): Polygon[] =>
+/** Whether it leads to other layers. */
+export const isHole = (item: NetItem): item is PadItem | ViaItem =>
+  item.kind === "via" || (item.kind === "pad" && item.layers.size > 1);
+
+export const ringsOf = (item: NetItem): Polygon[] =>
   item.kind === "fill" ? [[item.poly]] : padRings(item.shape).map((ring) => [ring]);
 
 /** How far each cell is from the nearest one of some, in cells, to 8%; `edge` is how far the outermost are from one outside. */

@@ -1,0 +1,97 @@
+// How far it is by a net's copper on one layer: what stands beside a pad may be parted from it by a track of another net.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { itemsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
+import { Heap } from "@gavrovesk/kicad/route";
+import { SpatialIndex } from "@gavrovesk/kicad/spatial";
+import { once } from "@gavrovesk/kicad/util";
+import { boxCorners, grow } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
+import { cellAt, coverage, gridOver } from "@gavrovesk/thermal/grid";
+import { isHole, ringsOf } from "./sheet.js";
+
+/** In mm: slits between copper are wider, and so are a pour's necks. */
+const CELL = 0.1;
+/** The share of a cell that is copper where a way leads. */
+const SOLID = 0.5;
+const LINES = 4;
+
+/**
+ * The ways from the pad of a net that stands at a place, on its own layer, to the middles of other pads and vias, the nearest
+ * first, in mm to about a twelfth.
+ */
+export type CopperWays = (from: Point, within: number, isEnd?: (item: NetItem) => boolean) => Iterable<number>;
+
+const known = once((_: BoardFile) => new Map<string, CopperWays>());
+
+/** Without `isEnd` the ways lead to what joins other layers. */
+export function copperWays(board: BoardFile, net: string): CopperWays {
+  const ways = known(board).get(net) ?? waysOn(board, net);
+  known(board).set(net, ways);
+  return ways;
+}
+
+function waysOn(board: BoardFile, net: string): CopperWays {
+  const index = new SpatialIndex<NetItem>();
+  for (const item of itemsByNet(board, new Set([net])).get(net) ?? []) index.add(item, item.box, item.layers);
+  return function* (from, within, isEnd = isHole) {
+    const [layer] = index.query(around(from, CELL), null).find((item) => item.kind === "pad")?.layers ?? [];
+    if (layer === undefined) return;
+    const box = around(from, within);
+    const near = index.query(box, layer);
+    const grid = gridOver([[boxCorners(box)]], 1, CELL);
+    const ends = groupBy(near.filter(isEnd), (item) => ("at" in item ? cellAt(grid, item.at) : null));
+    ends.delete(null);
+    if (ends.size === 0) return;
+    const copper = coverage(near.flatMap(ringsOf), grid, undefined, LINES);
+    yield* waysIn(grid.nx, copper, cellAt(grid, from)!, within, ends);
+  };
+}
+
+const around = ([x, y]: Point, by: number) => grow({ x1: x, y1: y, x2: x, y2: y }, by);
+
+/** Mostly a via stands right beside its pad, in mm. */
+const BESIDE = 2;
+
+/** The shortest way; infinite where none within so many mm leads to an end. */
+export function shortestWay(ways: CopperWays, ...[from, within, isEnd]: Parameters<CopperWays>): number {
+  for (let reach = BESIDE; ; reach *= 2) {
+    for (const way of ways(from, Math.min(reach, within), isEnd)) return way;
+    if (reach >= within) return Number.POSITIVE_INFINITY;
+  }
+}
+
+/** The ways over a grid's cells of copper from one of them to those that hold ends, one for each end. */
+function* waysIn(
+  nx: number,
+  copper: ArrayLike<number>,
+  from: number,
+  within: number,
+  ends: ReadonlyMap<number | null, readonly NetItem[]>,
+): Generator<number> {
+  const far = new Float64Array(copper.length).fill(Number.POSITIVE_INFINITY);
+  const done = new Uint8Array(copper.length);
+  const open = new Heap();
+  const reach = (cell: number, length: number) => {
+    if (length >= far[cell]! || length > within) return;
+    far[cell] = length;
+    open.push(length, cell);
+  };
+  reach(from, 0);
+  while (open.size > 0) {
+    const cell = open.pop();
+    if (done[cell]) continue;
+    done[cell] = 1;
+    for (const _ of ends.get(cell) ?? []) yield far[cell]!;
+    for (const dx of [-1, 0, 1]) {
+      const x = (cell % nx) + dx;
+      if (x < 0 || x >= nx) continue;
+      for (const dy of [-1, 0, 1]) {
+        // Past a corner where two cells meet there has to be copper beside it.
+        const passed = [cell + dx, cell + dy * nx, cell + dx + dy * nx];
+        if (passed.every((each) => copper[each]! >= SOLID)) reach(passed[2]!, far[cell]! + CELL * Math.hypot(dx, dy));
+      }
+    }
+  }
+}

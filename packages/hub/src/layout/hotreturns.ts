@@ -1,0 +1,77 @@
+// Where a converter's switched current comes back: between its own ground and that of the capacitors beside it.
+
+import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
+import { distance } from "@gavrovesk/protocol/point";
+import { CARRYING } from "./ipc.js";
+import type { ClassRow } from "./model.js";
+
+type KindOf = (net: string) => ClassRow["kind"] | null | undefined;
+
+/** How far the two pads are apart at most, in mm. */
+const APART = 6;
+
+export interface HotReturn {
+  chip: FootprintInfo;
+  /** The chip's ground pad that is nearest to the capacitor's. */
+  back: PadInfo;
+  cap: string;
+  ground: PadInfo;
+  /** The supply that the capacitor smooths. */
+  rail: string;
+}
+
+export function hotReturns(board: BoardFile, kindOf: KindOf): HotReturn[] {
+  const all = board.footprints();
+  const isSwitched = ({ net }: PadInfo) => net !== undefined && kindOf(net) === "switching";
+  const chips = all.filter(({ reference, pads }) => isIc(reference) && pads.some(isSwitched));
+  return chips.flatMap((chip) => {
+    const grounds = chip.pads.filter(({ net }) => net !== undefined && isGround(net));
+    const fed = new Set(chip.pads.flatMap(({ net }) => (net && CARRYING.includes(kindOf(net) ?? "signal") ? net : [])));
+    if (grounds.length === 0) return [];
+    return all.flatMap(({ reference: cap, side, pads }) => {
+      const ground = pads.find(({ net }) => net !== undefined && isGround(net));
+      const rail = pads.find(({ net }) => net !== undefined && fed.has(net))?.net;
+      if (!ground || !rail || !/^C\d/.test(cap) || pads.length !== 2 || side !== chip.side) return [];
+      const back = greatest(grounds, ({ at }) => -distance(at, ground.at))!;
+      return distance(back.at, ground.at) <= APART ? { chip, back, cap, ground, rail } : [];
+    });
+  });
+}
+
+/** Of those from each supply of a chip the shortest: the switched current takes that. */
+export const nearestReturns = (returns: readonly HotReturn[]): HotReturn[] =>
+  [...groupBy(returns, ({ chip, rail }) => `${chip.reference} ${rail}`).values()].map(
+    (own) => greatest(own, ({ back, ground }) => -distance(back.at, ground.at))!,
+  );
+
+/** A pad through which the switched current comes back, and the nets from which it does. */
+export interface HotFoot {
+  ref: string;
+  pad: PadInfo;
+  from: string[];
+}
+
+/** Those of the chips, of the capacitors beside them, and of the diodes at their switch nodes. */
+export function hotFeet(board: BoardFile, kindOf: KindOf): HotFoot[] {
+  const returns = nearestReturns(hotReturns(board, kindOf));
+  const nodesOf = ({ pads }: FootprintInfo) =>
+    unique(pads.flatMap(({ net }) => (net !== undefined && kindOf(net) === "switching" ? net : [])));
+  const ends = returns.flatMap(({ chip, back, cap, ground, rail }) => {
+    const from = [...nodesOf(chip), rail];
+    return [
+      { ref: chip.reference, pad: back, from },
+      { ref: cap, pad: ground, from },
+    ];
+  });
+  const diodes = board.footprints().flatMap((part) => {
+    const pad = part.pads.find(({ net }) => net !== undefined && isGround(net));
+    const from = nodesOf(part);
+    return prefixOf(part.reference) === "D" && pad && from.length > 0 ? { ref: part.reference, pad, from } : [];
+  });
+  return [...groupBy([...ends, ...diodes], ({ pad }) => pad).values()].map((own) => {
+    return { ...own[0]!, from: unique(own.flatMap(({ from }) => from)) };
+  });
+}
