@@ -48,7 +48,10 @@ export interface Settled {
   board: BoardFile;
   /** The parts whose references have another place now. */
   moved: string[];
-  /** Those of placed parts that found none: they are hidden, or stay so. A part's assembly drawing still has its name. */
+  /**
+   * Those of placed parts that found none, and of others that would read as one of these: they are hidden, or stay so. A part's
+   * assembly drawing still has its name.
+   */
   hidden: string[];
 }
 
@@ -74,17 +77,19 @@ export function settleReferences(
     const places = placesFor(scene, label, small);
     const mayStay = doubtful.includes(label);
     const needsClear = mayStay && !upsideDown.includes(label);
-    return { label, places: needsClear ? places.filter((place) => place.isClear) : places, mayStay, place: null };
+    // Others' stay covered where there is no room: they may have been before, as those of parts below a module.
+    const mayHide = !mayStay && placed.has(label.part.reference);
+    const own = needsClear ? places.filter((place) => place.isClear) : places;
+    return { label, places: own, mayStay, mayHide, place: null };
   });
-  settle(seekers);
+  settleClearly(scene, seekers, small);
 
   const edit = new TextEdit(board.text);
   const hidden: string[] = [];
   const moved: string[] = [];
-  for (const { label, mayStay, place } of seekers) {
+  for (const { label, mayHide, place } of seekers) {
     if (place) moved.push(label.part.reference);
-    // Others' stay covered where there is no room: they may have been before, as those of parts below a module.
-    else if (!mayStay && placed.has(label.part.reference)) hidden.push(label.part.reference);
+    else if (mayHide) hidden.push(label.part.reference);
     else continue;
     if (place || label.shape)
       edit.replaceList(label.field, place ? shownAt(board, label, place) : setAside(board, label));
@@ -161,6 +166,8 @@ interface Scene {
   obstacles: SpatialIndex<Obstacle>;
   parts: SpatialIndex<Known>;
   labels: Label[];
+  /** Where the references of parts are printed; null for a hidden one. */
+  names: Map<FootprintInfo, Box | null>;
   /** The board's edge, cut-outs included. */
   edge: readonly Chord[];
 }
@@ -168,6 +175,7 @@ interface Scene {
 function sceneOf(board: BoardFile): Scene {
   const obstacles = new SpatialIndex<Obstacle>();
   const parts: Scene["parts"] = new SpatialIndex();
+  const names: Scene["names"] = new Map();
   const chords = joinLooseEnds(boardOutline(board).chords);
   for (const { a, b } of chords) put(obstacles, "edge", null, stroke(a, b, 0), SIDES);
   for (const { layer, shape } of drawingsOn(board, null, PRINTED)) put(obstacles, "print", null, shape, sideOf(layer));
@@ -192,9 +200,11 @@ function sceneOf(board: BoardFile): Scene {
     }
     const known = { part, boxes, own: boxOf(boxes.flatMap(boxCorners)) };
     parts.add(known, known.own, side === "front" ? ["F"] : ["B"]);
+    const name = label ? label.shape : printedName(part, node);
+    names.set(part, name && boxOfShape(name));
     return label ? { ...known, ...label } : [];
   });
-  return { obstacles, parts, labels, edge: chords };
+  return { obstacles, parts, labels, names, edge: chords };
 }
 
 /** A part's list with its items, which each look at the list itself would read anew. */
@@ -239,6 +249,13 @@ function bodyOf({ at, angle }: FootprintInfo, drawn: readonly Drawing[]): Copper
 const referenceField = (node: CstList): CstList | undefined =>
   childrenOf(node, "property").find((property) => atomsOf(property)[0] === "Reference");
 
+/** Null for a part whose reference somebody has hidden. */
+function printedName(part: FootprintInfo, node: CstList): CopperShape | null {
+  const field = referenceField(node);
+  const shape = field && textShape(field, (point) => onBoard(part.at, part.angle, point), part.properties);
+  return shape && shape.parts.length > 0 ? shape : null;
+}
+
 /** A part's reference where it is printed, or was. None that somebody has hidden, locked or put onto another layer. */
 function labelOf(board: BoardFile, part: FootprintInfo, node: CstList): Omit<Label, keyof Known> | null {
   const field = referenceField(node);
@@ -263,7 +280,8 @@ const isSame = (a: Print, b: Print) => a.height === b.height && a.pen === b.pen;
 // Which have to move
 
 /** The references of placed parts that don't lie free or read as another's, and others that the placed parts cover. */
-function inTheWay({ obstacles, parts, labels, edge }: Scene, placed: ReadonlySet<string>): Label[] {
+function inTheWay(scene: Scene, placed: ReadonlySet<string>): Label[] {
+  const { obstacles, parts, labels, edge } = scene;
   const texts = new SpatialIndex<Label>();
   for (const label of labels) if (label.shape) texts.add(label, boxOfShape(label.shape), [label.side]);
   const moving = new Set<Label>();
@@ -285,7 +303,8 @@ function inTheWay({ obstacles, parts, labels, edge }: Scene, placed: ReadonlySet
       );
     // Farther away, somebody has put it in order with others.
     const isMisread = () =>
-      rectGap(box, own) <= OFF.at(-1)! && readsAsOthers(box, label, parts.query(grow(box, OFF.at(-1)!), side));
+      rectGap(box, own) <= OFF.at(-1)! &&
+      (readsAsOthers(box, label, parts.query(grow(box, OFF.at(-1)!), side)) || namesAnother(scene, box, label));
     if (isHit || (isPlaced && (!isWithin(centreOf(box), edge) || isMisread()))) moving.add(label);
   }
   for (const label of labels) {
@@ -338,6 +357,26 @@ function readsAsOthers(text: Box, { part, boxes }: Known, others: readonly Known
   return others.some((other) => other.part !== part && rectGap(text, other.own) < least && gapTo(other.boxes) < least);
 }
 
+/**
+ * Whether a text reads as the name of another part, whose own is hidden or farther off: its middle is nearer to that part than
+ * to its own. Beside a part that has its name there, nobody takes the text for it.
+ */
+function namesAnother({ parts, names }: Scene, text: Box, { part, side, boxes }: Label): boolean {
+  const gapTo = (box: Box, all: readonly Box[]) => {
+    const middle = boxOf([centreOf(box)]);
+    return Math.min(...all.map((each) => rectGap(middle, each)));
+  };
+  const least = gapTo(text, boxes) - ROUNDING;
+  return parts.query(grow(boxOf([centreOf(text)]), Math.max(0, least)), side).some((other) => {
+    const gap = other.part === part || !hasPins(other.part) ? least : gapTo(text, other.boxes);
+    const name = names.get(other.part);
+    return gap < least && (!name || gapTo(name, other.boxes) > gap);
+  });
+}
+
+/** Nobody looks for the name of a mounting hole, a fiducial or a test point among those of parts. */
+const hasPins = ({ pads }: FootprintInfo): boolean => new Set(pads.map(({ number }) => number)).size > 1;
+
 /** While a board has no edge, all parts wait. */
 const isOnBoard = (edge: readonly Chord[], { at, pads }: FootprintInfo): boolean =>
   [at, ...pads.map((pad) => pad.at)].some((point) => isWithin(point, edge));
@@ -369,6 +408,8 @@ interface Seeker {
   label: Label;
   /** One that lies free moves only to where it is clear whose it is, unless it is upside down. */
   mayStay: boolean;
+  /** One that finds no place is hidden. */
+  mayHide: boolean;
   /** The best first. */
   places: Place[];
   place: Place | null;
@@ -468,6 +509,35 @@ const isBarred = ({ box, gap, shape }: Bar, text: Box): boolean =>
   boxesMeet(box, text) && (!shape || shapeGap({ parts: [{ pts: boxCorners(text), radius: 0 }] }, shape) < gap);
 
 // Who gets which
+
+/**
+ * Settles references so that none reads as the name of another part, which is only known once all have their places. One that
+ * comes to read so because a part beside it stays without a name seeks another place, too.
+ */
+function settleClearly(scene: Scene, seekers: Seeker[], small: Print): void {
+  const misleads = ({ label }: Seeker, { box }: Pick<Place, "box">) => namesAnother(scene, box, label);
+  for (let isClear = false; !isClear; ) {
+    settle(seekers);
+    for (const { label, mayHide, place } of seekers)
+      scene.names.set(label.part, place?.box ?? (label.shape && !mayHide ? boxOfShape(label.shape) : null));
+    isClear = true;
+    for (const seeker of seekers) {
+      if (!seeker.place || !misleads(seeker, seeker.place)) continue;
+      seeker.places = seeker.places.filter((place) => !misleads(seeker, place));
+      isClear = false;
+    }
+    const nameless = seekers.filter(({ mayHide, place }) => mayHide && !place);
+    const known = new Set(seekers.map(({ label }) => label));
+    for (const label of nameless.length > 0 ? scene.labels : []) {
+      if (known.has(label) || !label.shape) continue;
+      const box = boxOfShape(label.shape);
+      if (!nameless.some((other) => rectGap(box, other.label.own) < CLEAR) || !namesAnother(scene, box, label))
+        continue;
+      seekers.push({ label, places: placesFor(scene, label, small), mayStay: false, mayHide: true, place: null });
+      isClear = false;
+    }
+  }
+}
 
 /** Gives each reference its best place that the others leave, those with the fewest first, and last those that may stay. */
 function settle(seekers: readonly Seeker[]): void {

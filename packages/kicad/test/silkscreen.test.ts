@@ -81,6 +81,37 @@ it("moves a reference that stands nearer to another part, on a board whose outli
   expect(settle(done.board, "R1")).toEqual({ board: done.board, moved: [], hidden: [] });
 });
 
+it.each<[string, string, { more?: string }, boolean]>([
+  ["hidden", "0 -1.3 0", { more: "(hide yes)" }, true],
+  ["elsewhere", "5 -4 0", {}, true],
+  ["beside it", "0 -1.3 0", {}, false],
+])("lets no reference pass for that of a part whose own is %s", (_, text, own, moves) => {
+  // It ends at its own part, with its middle below the other one.
+  const parts = [part("R1", "10 10", text, own), part("R15", "13 11.5", "-2.45 0 0")];
+  const board = boardOf(EDGE, ...parts);
+  const done = settle(board, "R15");
+  expect([done.moved, done.hidden]).toEqual([moves ? ["R15"] : [], []]);
+  if (moves) expect(textOf(done.board, "R15").x).toBeGreaterThan(-1);
+  expect(settle(done.board, "R15").moved).toEqual([]);
+  const full = boardOf('(gr_rect (start 8.9 9.8) (end 14.2 12.2) (layer "Edge.Cuts"))', ...parts);
+  expect(settle(full, "R15").hidden).toEqual(moves ? ["R15"] : []);
+});
+
+it("leads another part's reference away from a placed one that finds no room for its own", () => {
+  const open = (from: string, to: string) =>
+    `(gr_rect (start ${from}) (end ${to}) (stroke (width 0) (type solid)) (fill yes) (layer "F.Mask"))`;
+  const taken = [
+    open("1 1", "14 9.3"),
+    open("1 9.3", "8.8 12.2"),
+    open("11.2 9.3", "14 10.8"),
+    open("1 12.2", "14 16"),
+  ];
+  const board = boardOf(EDGE, ...taken, part("R1", "10 10"), part("R15", "13 11.5", "-2.45 0 0"));
+  const done = settle(board, "R1");
+  expect([done.hidden, done.moved]).toEqual([["R1"], ["R15"]]);
+  expect(textOf(done.board, "R15").x).toBeGreaterThan(1);
+});
+
 it("leads a large part's reference away from a small part that came beside it, as long as there is a clear place", () => {
   const large = part("U1", "10 10", "0 1.3 0").replace(
     '(pad "2"',
