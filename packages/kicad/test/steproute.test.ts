@@ -31,7 +31,7 @@ import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { describe, expect, test } from "vitest";
-import { filled } from "./copper.js";
+import { filled, via } from "./copper.js";
 
 const LAYERS =
   '(layers (0 "F.Cu" signal) (4 "In1.Cu" signal) (6 "In2.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user))';
@@ -306,6 +306,28 @@ describe("beside fine pins that a later step draws", () => {
       Math.min(...first("A", 0.2, ...others).flatMap(({ from, to }) => [from[0], to[0]]));
     expect(farthest()).toBeGreaterThan(-1);
     expect(farthest(part("R1", -4, 0.5, ["S", 0, 0]))).toBeLessThan(-4);
+  });
+
+  test("wide tracks on both sides of one leave it a way out", () => {
+    const pads = ["A", "S", "A", "B", "C", "D", "C", "F"].map((net, i): Pad => [net, 0, i / 2, `${i + 1}`, 0.8, 0.25]);
+    const between = part("U1", 0, 0, ...pads, ["GND", 1.2, 1.75, "9", 1.3, 4]);
+    const partners = part("J1", -9, -6, ["B", 0, 0], ["D", 0, 3, "2"], ["S", 0, 6, "3"]);
+    const items = [EDGE, between, part("C1", -2.75, 2.05, ["C", 0, 0, "1", 0.6]), partners];
+    const size = { width: 0.4, via: { size: 0.6, drill: 0.3 } };
+    const file = board(...items);
+    const { routed } = routeStep(file, step(["C"], { geometry: new Map([["C", size]]), neck: 0.1 }), rules);
+    expect(routed).toHaveLength(2);
+    const drawn = routed.flatMap((route) => {
+      const { segments, vias } = buildTrack(file, { ...route, ...route.onto, ...size });
+      return [
+        ...segments.map(
+          ({ from, to, width, layer }) =>
+            `(segment (start ${from.join(" ")}) (end ${to.join(" ")}) (width ${width}) (layer "${layer}") (net "C"))`,
+        ),
+        ...vias.map(({ at }) => via("C", at.join(" "))),
+      ];
+    });
+    expect(routeStep(board(...items, ...drawn), step(["B", "D"]), rules)).toMatchObject({ failed: [] });
   });
 });
 

@@ -1,15 +1,21 @@
 // Gives fine pins that later steps are to draw their ways out again, where the ways of this one have shut them in: none of
 // those would give way to a later step.
 
+import { grow } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
-import { dropsBy, wayOf, waysOutCrossed } from "./escapes.js";
+import type { Point } from "@gavrovesk/protocol/point";
+import { placesOn } from "../route/neck.js";
+import { boxHolds } from "../spatial.js";
+import { dropsBy, wayOf } from "./escapes.js";
 import { connections as linksOf, planes } from "./open.js";
-import { CORRIDORS, ROUND } from "./search.js";
+import { CORRIDORS, isForeign, ROUND, sizeOf } from "./search.js";
 import { areMade, isSpent, LEVEL_BUDGET, place, search, type Work } from "./single.js";
-import type { StepConnection } from "./types.js";
+import type { FilledArea, RoutedConnection, StepConnection } from "./types.js";
 
 /** How many times its length a track counts where it would shut a pin in. */
 const SHUT = 100;
+/** How closely a route is looked over for them, in mm. */
+const BETWEEN = 0.25;
 /** How long the links of a pin's net are that keep their ways, in mm. A pin with a longer one keeps a way to a via. */
 const NEAR = 6;
 
@@ -23,7 +29,7 @@ export function openPins(work: Work, made: readonly number[]): void {
   };
   const crossing = () =>
     routes.inOrder().flatMap(([i, route]) => {
-      const waysOut = mayMove(i) ? waysOutCrossed([route], spec) : [];
+      const waysOut = mayMove(i) ? waysOutAt(route, spec) : [];
       return waysOut.length > 0 ? { i, length: route.length, waysOut } : [];
     });
   const crossed = unique(crossing().flatMap(({ waysOut }) => waysOut));
@@ -51,6 +57,23 @@ export function openPins(work: Work, made: readonly number[]): void {
       return areRound && areMade(work, made);
     });
   }
+}
+
+/** The ways out of other nets' pins that a route crosses, or closes from beside: by its width, or by a via. */
+function waysOutAt({ net, width, path }: RoutedConnection, spec: Work["spec"]): FilledArea[] {
+  const size = sizeOf(spec, net);
+  const half = (width ?? size.width) / 2;
+  const places = path.flatMap((leg): { at: Point; off: number; layer: string | null }[] =>
+    "via" in leg
+      ? [{ at: leg.via, off: size.via.size / 2, layer: null }]
+      : placesOn(leg.points, BETWEEN).map((at) => ({ at, off: half, layer: leg.layer })),
+  );
+  return (spec.areas ?? []).filter(
+    (area) =>
+      area.isWayOut &&
+      isForeign(area, net) &&
+      places.some(({ at, off, layer }) => (!layer || layer === area.layer) && boxHolds(grow(area.box, off), at)),
+  );
 }
 
 interface Needed {
