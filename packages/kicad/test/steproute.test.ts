@@ -31,7 +31,7 @@ import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { describe, expect, test } from "vitest";
-import { filled, via } from "./copper.js";
+import { filled, track, via } from "./copper.js";
 
 const LAYERS =
   '(layers (0 "F.Cu" signal) (4 "In1.Cu" signal) (6 "In2.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user))';
@@ -99,6 +99,17 @@ test.each<[string, string[], Partial<RouteStepSpec>, object]>([
     [EDGE, TWO[0]!, part("U2", 10.16, 0, ["A", 0, 0]), wall(5, -10, 0.87), wall(5, 1.67, 10)],
     { viaBudget: 0 },
     { routed: ["U1.1 U2.1 0"] },
+  ],
+  [
+    "between the pads with the shortest way, not round what stands between the nearest",
+    [
+      EDGE,
+      part("U1", 0, 0, ["A", 0, 0], ["A", 0, 7, "2"]),
+      part("U2", 3, 0, ["A", 0, 0], ["A", 2, 7, "2"]),
+      ...[track("A", "0 0", "0 7"), track("A", "3 0", "5 7"), wall(1.5, -10, 5)],
+    ],
+    { viaBudget: 0 },
+    { routed: ["U1.2 U2.2 0"] },
   ],
   [
     "in a plane's layer no farther than it must",

@@ -31,7 +31,7 @@ import {
   viasIn,
   type Work,
 } from "./single.js";
-import type { FailedConnection, RoutedConnection, StepConnection } from "./types.js";
+import type { FailedConnection, RoutedConnection, SearchResult, StepConnection } from "./types.js";
 
 /** Draws all that is missing, and says why not where it can't. `tell` hears how many are made. */
 export function drawAll(work: Work, tell: (made: number) => void): FailedConnection[] {
@@ -54,6 +54,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   }
   if (isLost(work.spec, failed)) return failed;
   if (work.ripped > 0) widen(work, made);
+  linkNearer(work, made);
   hopOverSeveral(work, made);
   passDrops(work, made);
   linkBeside(work, made);
@@ -128,6 +129,52 @@ function hopsOver(one: RoutedConnection, other: RoutedConnection): boolean {
       piecesOf(other).some((b) => a.layer !== b.layer && segmentsCross(a.from, a.to, b.from, b.to)),
     )
   );
+}
+
+/** From so much longer than straight on, a way may be shorter between other pads, in mm. */
+const ROUNDABOUT = 5;
+/** Among how many pairs of pads it is looked for, and among how many with the same pad. */
+const AMONG = { links: 16, fromPad: 4 };
+
+/**
+ * Joins the pieces of a net between those pads that have the shortest way. The nearest may have to be led round all that
+ * stands between them, past other pads of the net: a supply would enclose a chip, and the ways out of its pins.
+ */
+function linkNearer(work: Work, made: readonly number[]): void {
+  const { spec, planes, connections, firstMissing, routes } = work;
+  for (const [i, route] of routes.inOrder()) {
+    const connection = connections[i]!;
+    const { net, a, b, width, length, meant, wider, orDrop } = connection;
+    if (i < firstMissing || !b || width !== undefined || meant || wider || orDrop || planes.has(net)) continue;
+    if (route.length <= length + ROUNDABOUT || [a, b].some(({ name }) => spec.taps?.has(name))) continue;
+    if (isSpent(work)) return;
+    const most = costOfWays(work, [i]);
+    routes.attempt(() => {
+      routes.remove([i]);
+      // What it has joined as it passed has a way of its own then.
+      const passed = made.filter((j) => connections[j]!.net === net && !isMade(work, connections[j]!));
+      for (const j of passed) if (!connections[j]!.direct || !draw(work, j, NEAR).ok) linkShortest(work, j);
+      linkShortest(work, i);
+      return costOfWays(work, [i, ...passed]) < most && areMade(work, [i, ...made]);
+    });
+  }
+}
+
+/** Draws the shortest of the ways between the pieces that a connection is to join. */
+function linkShortest(work: Work, i: number): void {
+  const { cost } = work.spec;
+  let best: { link: StepConnection; found: Extract<SearchResult, { ok: true }> } | null = null;
+  let least = Number.POSITIVE_INFINITY;
+  for (const link of otherLinks(work, work.connections[i]!, undefined, AMONG)) {
+    // They come by their distance, and no way is shorter than that.
+    if (link.length >= least) break;
+    const found = search(work, link, CORRIDORS, { budget: LEVEL_BUDGET });
+    const price = found.ok ? found.length + cost.via * found.vias : least;
+    if (!found.ok || price >= least) continue;
+    best = { link, found };
+    least = price;
+  }
+  if (best) place(work, i, best.link, best.found);
 }
 
 /**

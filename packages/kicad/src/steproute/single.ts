@@ -124,6 +124,7 @@ export function otherLinks(
   work: Work,
   connection: StepConnection,
   isMeant: (ends: Ends) => boolean = () => true,
+  { links: most, fromPad } = { links: MOST_LINKS, fromPad: MOST_FROM_PAD },
 ): StepConnection[] {
   const { board, spec, planes } = work;
   const { net, a, b, width } = connection;
@@ -139,11 +140,11 @@ export function otherLinks(
   for (const pair of pairs.sort((one, other) => one.length - other.length).slice(0, MOST_PAIRS)) {
     const { from, to } = pair;
     const isCommon =
-      (one.length > 1 && links.filter((link) => link.from === from).length >= MOST_FROM_PAD) ||
-      (other.length > 1 && links.filter((link) => link.to === to).length >= MOST_FROM_PAD);
+      (one.length > 1 && links.filter((link) => link.from === from).length >= fromPad) ||
+      (other.length > 1 && links.filter((link) => link.to === to).length >= fromPad);
     const isOwn = from.id === a.name && to.id === b.name;
     if (!isCommon && !isOwn && isMeant([from.at, to.at])) links.push(pair);
-    if (links.length === MOST_LINKS) break;
+    if (links.length === most) break;
   }
   return links.map(({ from, to, length }) => {
     const ends = { a: padEnd(board, from.id, from.at), b: padEnd(board, to.id, to.at) };
