@@ -133,6 +133,29 @@ test("a pad's via to its plane makes room, and no net does where that is enough"
   expect([best.result.failed.length, best.moved, without.result.failed.length]).toEqual([0, [], 1]);
 });
 
+test("an open connection may run through a plane on the back before any net makes room, through an inner one never", async () => {
+  const settings = drawnAt(0.2);
+  const board = withA(settings);
+  const { spec } = stepSpec(namedStep(["B"], ["F.Cu", "B.Cu"], null), emptyLayout(), settings, board);
+  const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
+  const open = failed.map((each) => ({ ...each, closedBy: ["A"] }));
+  const tried = async (...planes: string[]) => {
+    const tries: unknown[] = [];
+    const tools: RoomTools = {
+      async route(_, { dear, moved }) {
+        tries.push([[...(dear ?? new Map()).keys()], moved]);
+        return { ...drawn, failed: moved?.length || (moved && planes.includes("B.Cu")) ? [] : open };
+      },
+      ...{ drops: [], without: async () => pads, specOf: () => spec },
+    };
+    const dear = new Map(planes.map((layer) => [layer, 3]));
+    await routeWithRoom(board, { ...spec, dear }, settings, emptyLayout(), tools, new AbortController().signal);
+    return tries;
+  };
+  expect(await tried("In1.Cu", "B.Cu")).toEqual([[["In1.Cu", "B.Cu"], undefined], [["In1.Cu"], []]]); // biome-ignore format: a line for each
+  expect(await tried("In1.Cu")).toEqual([[["In1.Cu"], undefined], [["In1.Cu"], ["A"]]]); // biome-ignore format: a line for each
+});
+
 test("an agent is told how tracks that close a way in are drawn again with it", () => {
   const settings = drawnAt(0.2);
   const barred = failed.map((each) => ({ ...each, without: ["C1"] }));

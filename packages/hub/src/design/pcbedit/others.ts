@@ -69,16 +69,22 @@ export async function routeWithRoom(
   let best = first;
   let last = first;
   let fault: string | null = null;
-  for (let given = 0; last.result.failed.length > 0 && last.result.states <= ENOUGH && !isOver(spec); ) {
+  const through = throughOuterPlanes(spec);
+  const hasOuterPlane = through !== spec;
+  for (
+    let given = hasOuterPlane ? -1 : 0;
+    last.result.failed.length > 0 && last.result.states <= ENOUGH && !isOver(spec);
+  ) {
     // What has made room may find itself closed in by others.
     for (const { closedBy = [] } of last.result.failed) for (const net of closedBy) closing.add(net);
     const yielding = drops.flat().flatMap(({ net, uuid }) => (closing.has(net!) ? uuid : []));
-    // Where vias to planes are enough, no net has to be drawn again.
-    const moved = given === 0 && yielding.length > 0 ? [] : makingRoom(board, closing, settings);
+    // Where vias to planes are enough, or ways through a plane, no net has to be drawn again.
+    const isEnough = last === first && (hasOuterPlane || yielding.length > 0);
+    const moved = isEnough ? [] : makingRoom(board, closing, settings);
     if (moved.length + yielding.length === given) break;
     given = moved.length + yielding.length;
     const more = {
-      ...withNets(spec, specOf(moved)),
+      ...withNets(through, specOf(moved)),
       moved,
       lostAt: best.result.failed.length,
       yielding: [...(spec.yielding ?? []), ...yielding],
@@ -98,6 +104,16 @@ export async function routeWithRoom(
   const left = last === best ? [] : last.result.failed;
   const cuts = left.every(({ cuts }) => cuts) ? unique(left.map(({ cuts }) => cuts!)) : [];
   return { ...best, tried, cuts, fault, isCutShort: best.result.failed.length > 0 && isOver(spec) };
+}
+
+/**
+ * The step with planes on outer layers at the plain length of ways through them; itself without any. Kept whole, these crowd
+ * all tracks on the other side, where they shut each other in. Ground on an inner layer is worth more than that.
+ */
+function throughOuterPlanes(spec: RouteStepSpec): RouteStepSpec {
+  const { dear = new Map<string, number>() } = spec;
+  const inner = [...dear].filter(([layer]) => layer.startsWith("In"));
+  return inner.length < dear.size ? { ...spec, dear: new Map(inner) } : spec;
 }
 
 /** A step of the nets of two, each drawn as in its own. */
