@@ -2,6 +2,7 @@
 
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { expect, it } from "vitest";
 import { DEMOS, pcbnew } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
@@ -111,7 +112,7 @@ it("tells every part, pad, track and pour of a board as KiCad has them", async (
       const [told, , toldNet, place, extent, , copper] = rows[i]! as string[];
       expect([told, toldNet, copper!.split(" ")[0]], `${ref} pad ${number}`).toEqual([
         number || "—",
-        net || "—",
+        unescapeNet(net) || "—",
         ends === 0 ? "—" : String(ends),
       ]);
       const numbers = [...place!.split(", "), ...extent!.split(" × ")].map(Number.parseFloat);
