@@ -1,3 +1,4 @@
+import { baredLines } from "@gavrovesk/hub/design/pcbedit/bared";
 import { type DrcDelta, didLine, FACTS_MAX, factsLines } from "@gavrovesk/hub/design/pcbedit/facts";
 import {
   compareFindings,
@@ -113,6 +114,27 @@ describe("What an agent reads of its edit", () => {
       "Planes GND B.Cu 100→90",
       "Rules: LW-604 two vias",
     ]);
+  });
+
+  it("is also which lines lost the ground along them, and by that their impedance", () => {
+    const thick = STACKUP.replace("0.21", "1.5");
+    const line = (y1: number, ...more: string[]) =>
+      boardOf(
+        ...[thick, part("J1", "0 0", ["RF", "0 0", 0.6]), part("J2", "20 0", ["RF", "0 0", 0.6])],
+        track("RF", "0 0", "20 0", { width: 0.63 }),
+        ...[filled("GND", "In1.Cu", "p", -5, -9, 25, 9), filled("GND", "F.Cu", "a", -5, 0.465, 25, 9)],
+        ...[filled("GND", "F.Cu", "b", -5, -9, 25, y1), ...more],
+      );
+    const rf = { id: "RF", kind: "rf", nets: ["RF"], pairs: [], target: { ohms: 50, tolerance: 0.1, mode: "single" } };
+    const plan = { classes: [rf as unknown as ClassRow] };
+    const supply = track("+5V", "-2 -2", "22 -2");
+    const read = (after: BoardFile) => baredLines(line(-0.465), after, plan, new Set(["+5V", "GND"]));
+    expect(read(line(-2.5, supply))).toEqual([
+      expect.stringMatching(
+        /^Impedance RF: (49|50)\.\d→6\d\.\d Ω \(target 50 Ω ±10%\), as ground along it is gone, with \+5V beside it$/,
+      ),
+    ]);
+    expect(read(line(-0.465, supply))).toEqual([]);
   });
 
   it.each(["Via [GND] on F.Cu - B.Cu", "Track [GND] on F.Cu, length 3 mm"])(

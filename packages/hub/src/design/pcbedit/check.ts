@@ -18,6 +18,7 @@ import { isKind } from "../pcbops.js";
 import { replaceFile } from "../sheets.js";
 import { teardropsNote } from "../teardrops.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
+import { baredLines } from "./bared.js";
 import { type DrcDelta, didLine, factsLines } from "./facts.js";
 import {
   compareFindings,
@@ -88,6 +89,10 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   step.readback = (await readBack(job, edited, folder, hub)) || step.readback;
   // What the end needs of the boards is read while KiCad still checks.
   if (job.report && board) for (const each of [edited.start, edited.board]) if (each) planeAreas(each);
+  const bared =
+    job.report && board && edited.start && edited.board
+      ? baredLines(edited.start, edited.board, job.layout, edited.nets, maskOfFacts(job))
+      : [];
   const delta = before && after && judge(edit, await before, findings(await after, "the changed board"));
   const routing = edited.wroteCopper && edited.board ? judgeRouting(edit, edited.board, delta) : [];
   const about = (what: StepLine["about"]) => routing.flatMap(({ about, text }) => (about === what ? text : []));
@@ -96,7 +101,7 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   if (!job.report || !delta) return {};
   // The router has told already of those that it found no way for.
   const hint = job.ops.some((op) => "routed" in op) ? null : reliefHint(delta.fresh);
-  const rules = [...(hint === null ? [] : [hint]), ...about("rules")];
+  const rules = [...bared, ...(hint === null ? [] : [hint]), ...about("rules")];
   const facts = factsLines(delta, step.counts, edited.start, edited.board, rules);
   return { did: didLine([...edited.summary, ...about("outcome")]), facts };
 }

@@ -3,6 +3,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { NetRoute } from "@gavrovesk/kicad/netpath";
+import type { MaskCoat } from "@gavrovesk/protocol/impedance";
 import { isByPads, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -121,6 +122,14 @@ export function measurable(board: BoardFile, name: string): { copper: number; me
   return { copper: lengthOf(net.segs), measurable: isLong({ length: clear }) ? clear : 0 };
 }
 
+/** The lowest and the highest impedance of a line as LW-602 finds them; null where there is nothing to measure. */
+export function impedanceOf(board: BoardFile, line: ControlledLine, mask?: MaskCoat): [number, number] | null {
+  const around = surroundings(board);
+  const nets = line.nets.map((name) => copperOf(board, name));
+  const { sections } = cutDrawn(around, { line, nets, routes: lineRoutes(board, line) });
+  return around.layers ? rangeOf(line, measure({ mask }, around, line, sections)) : null;
+}
+
 /**
  * What of a line's pieces lies clear of its launches: of its pads and vias, the holes that planes leave round those, and
  * necks. Jogs are left out.
@@ -172,7 +181,7 @@ const isPastSlit = (plane: Plane, before: Point | undefined, point: Point): bool
 
 /** The stretches of a line, where the check of routed lines measures it, and as that does. */
 function measure(
-  { mask }: Routed,
+  { mask }: Pick<Routed, "mask">,
   around: Surroundings,
   line: ControlledLine,
   byWay: readonly SectionReport[][],

@@ -1,0 +1,58 @@
+// Tells which lines with an impedance to keep an edit took the ground from. Their own copper is as it was, so that no step of
+// theirs is judged again, and KiCad's DRC knows nothing of impedances.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { obstacles } from "@gavrovesk/kicad/route";
+import { grow } from "@gavrovesk/protocol/box";
+import type { MaskCoat } from "@gavrovesk/protocol/impedance";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { sum, unique } from "@gavrovesk/protocol/lists";
+import { firstFew } from "@gavrovesk/protocol/text";
+import type { LineReport } from "@gavrovesk/protocol/wire/impedance";
+import { sidesOf } from "../../impedance/samples.js";
+import { LEAST, misses } from "../../impedance/stretches.js";
+import { traceLines } from "../../impedance/trace.js";
+import { impedanceOf } from "../../layout/checks/routing/lines.js";
+import { targetText } from "../../layout/checks/words.js";
+import type { LayoutRecord } from "../../layout/model.js";
+
+/** How far off a track may run that has cut the ground beside a line off from the rest, in mm. */
+const BESIDE = 4;
+
+/** `nets` are those that the edit works on. */
+export function baredLines(
+  before: BoardFile,
+  after: BoardFile,
+  { classes }: Pick<LayoutRecord, "classes">,
+  nets: ReadonlySet<string>,
+  mask?: MaskCoat,
+): string[] {
+  if (!classes.some(({ target }) => target)) return [];
+  const had = new Map(traceLines(before, classes).lines.map(({ report }) => [report.line.label, held(report)]));
+  return traceLines(after, classes).lines.flatMap(({ report }) => {
+    const { line } = report;
+    const lost = (had.get(line.label) ?? 0) - held(report);
+    if (lost < LEAST) return [];
+    const [was, is] = [before, after].map((board) => impedanceOf(board, line, mask));
+    if (!was || !is || was.some((ohms) => misses(ohms, line)) || !is.some((ohms) => misses(ohms, line))) return [];
+    const [from, to] = [was, is].map((ohms) => unique(ohms.map((each) => each.toFixed(1))).join("–"));
+    const beside = besideOf(after, report, nets);
+    const why = beside.length > 0 ? `, with ${firstFew(beside, 3, ", ")} beside it` : "";
+    return `Impedance ${line.label}: ${from}→${to} Ω (${targetText(line.target!)}), as ground along it is gone${why}`;
+  });
+}
+
+/** How much of a line has ground as near as the line is wide, each side by itself, in mm. */
+const held = ({ sections }: LineReport): number =>
+  sum(sections.map((section) => section.length * sidesOf(section).filter((gap) => gap <= section.w).length));
+
+/** Those of some nets whose copper stands beside a line on its own layer. */
+function besideOf(board: BoardFile, { line, sections }: LineReport, nets: ReadonlySet<string>): string[] {
+  const near = sections.flatMap(({ layer, from, to }) =>
+    obstacles(board)
+      .near(grow(boxOf([from, to]), BESIDE), layer)
+      .flatMap(({ net }) => net ?? []),
+  );
+  return unique(near).filter((net) => nets.has(net) && !isGround(net) && !line.nets.includes(net));
+}
