@@ -65,6 +65,7 @@ describe("A controlled line", () => {
     ["short pieces round a jog", pieces([3, WIDE], [3.6, NARROW], [3.8, NARROW], [4.4, NARROW], [9, WIDE]), far],
     ["nothing but a short piece", pieces([0.8, NARROW]), expect.stringMatching(/^skipped: RF: \d\d\.\d Ω measured; target 50 Ω ±10%, but what is off is too short to judge\.$/)],
     ["a narrow piece by a large pad", [pad(4), ...pieces([5, NARROW], [10, WIDE])]],
+    ["a narrow piece that leaves a long pad", [pad(4).replace("4 4", "4 1"), ...pieces([5, NARROW], [10, WIDE])], far],
     ["a narrow piece that leaves its pad", [pad(1), ...pieces([5, NARROW], [10, WIDE])], far],
   ])("is judged by its stretches: %s", (_, items, ...expected) => {
     expect(said([RF], PLANE, ...items)).toEqual(expected);

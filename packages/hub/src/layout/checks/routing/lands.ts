@@ -28,6 +28,8 @@ interface Land {
 
 /** A launch reaches so many times its pad's or via's size from the centre. */
 const LAUNCH = 1.5;
+/** Beyond a pad that is much longer than broad it reaches only so far, in mm: an edge connector's would take half a line. */
+const PAST_LONG = 1.5;
 
 const isByLand = (place: Point, land: Point, size: number): boolean => distance(place, land) < LAUNCH * size;
 
@@ -37,7 +39,9 @@ export const isLaunch = ({ pads, vias }: Pick<NetCopper, "pads" | "vias">, place
     ({ at, size, shape, layers }) =>
       layers.includes(layer) &&
       // A drawn pad's size is only that of its anchor.
-      (isByLand(place, at, Math.max(...size)) || shapeDistance(shape, place) === 0),
+      (shapeDistance(shape, place) === 0 ||
+        (isByLand(place, at, Math.max(...size)) &&
+          shapeDistance(shape, place) < Math.max(PAST_LONG, Math.min(...size)))),
   ) || vias.some(({ points, width }) => isByLand(place, points[0]!, width));
 
 /** Each net's pads with the shape of their copper. */
