@@ -12,6 +12,7 @@ import {
   spotFor,
 } from "@gavrovesk/hub/layout/slots";
 import { obstacles } from "@gavrovesk/kicad/route";
+import { segmentsCross } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
 import { boardOf, part, via } from "../../../kicad/test/copper.js";
 
@@ -321,6 +322,28 @@ describe("Places for one part", () => {
     });
     expect(over).toEqual([]);
     expect(Math.hypot(pads[2]![0] - 20.5, pads[2]![1] - 25)).toBeLessThan(5);
+  });
+
+  it("in a block, a crystal whose own lines don't cross, also where one runs through a coil", () => {
+    const lines = [0, 1, 2, 3].map((i): [string, string, number] => [`IO${i}`, `2.45 ${0.5 * i + 0.25}`, 0.25]);
+    const clock: [string, string, number][] = [
+      ["XP", "2.45 -0.75", 0.25],
+      ["XN", "2.45 -0.25", 0.25],
+    ];
+    const chip = part("U1", "20 20", ...clock, ...lines, ["B", "-2.45 0", 0.25], ["C", "0 -2.45", 0.25]);
+    const header = part("J1", "50 60", ...lines.map(([net], i): [string, string] => [net, `0 ${i * 2}`]));
+    const coil = part("L1", "24.3 19.1", ["XP", "-0.5 0", 0.5], ["XL", "0.5 0", 0.5]);
+    const corners = ["-1.1 0.85", "1.1 0.85", "1.1 -0.85", "-1.1 -0.85"];
+    const crystal = part(
+      "Y1",
+      "50 30",
+      ...["XN", "GND", "XL", "GND"].map((net, i): [string, string] => [net, corners[i]!]),
+    );
+    const crowded = boardOf(edge, chip, header, coil, crystal);
+    const { at, rotation } = placeNear(crowded, "Y1", "U1.2", { within: { x1: 5, y1: 5, x2: 35, y2: 35 } });
+    const padOf = (ref: string, pad: number) => crowded.footprint(ref)!.pads[pad]!.at;
+    const end = padAfter(crowded.footprint("Y1")!, at, rotation, "1")!;
+    expect(segmentsCross(padOf("U1", 1), end, padOf("U1", 0), padOf("L1", 0))).toBe(false);
   });
 
   it("in a block, with no line across another pin's way out", () => {

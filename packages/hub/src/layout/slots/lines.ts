@@ -72,6 +72,7 @@ export function lineCosts(
   if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, stands);
   const isLine = ({ at, net }: PadInfo) =>
     !isGround(net ?? "") && ties.some(({ to, weight }) => to === at && weight === TIE_WEIGHT);
+  const led = ties.flatMap(({ to, weight }) => (weight === TIE_WEIGHT ? leadingTo(parts, owner, to) : []));
   const isPair = owner.pads.some(isLine);
   const cut = isPair ? CUT_BY_PAIR : CUT;
   const ways = isInBlock ? waysOutOf(parts, part, owner, stands, isPair ? 1 : HEMMED) : [];
@@ -96,13 +97,13 @@ export function lineCosts(
         }));
         const barred = near.map((link) => barring(link, lines[0]!, movedBox(all, at)));
         const over = lines.filter((line) => pads.some((pad) => leadsOver(line, movedBox(pad, at))));
-        const led = lines.map((line) =>
+        const past = lines.map((line) =>
           Math.max(0, ...beside.map(({ box, net, cost }) => (net !== line.net && cuts(line, box) ? cost : 0))),
         );
         const crossed = lines.filter((line, i) =>
-          lines.slice(0, i).some(({ a, b }) => segmentsCross(line.a, line.b, a, b)),
+          [...led, ...lines.slice(0, i)].some(({ a, b }) => segmentsCross(line.a, line.b, a, b)),
         );
-        return cut * sum(barred) + BEHIND * over.length + sum(led) + TWISTED * crossed.length;
+        return cut * sum(barred) + BEHIND * over.length + sum(past) + TWISTED * crossed.length;
       },
     };
   };
@@ -223,6 +224,15 @@ export const roomAtPins = ({ footprints }: Parts, stands: (chip: FootprintInfo) 
   footprints
     .filter((chip) => isIc(chip.reference) && chip.pads.length > FEW_PADS && stands(chip))
     .flatMap((chip) => chip.pads.map((pad) => boxOf([...boxCorners(padExtent(pad)), outOf(chip, pad)])));
+
+/** The first half of a line that begins at a chip and runs to one end of a part with two, as a crystal's through a coil. */
+function leadingTo({ footprints }: Parts, chip: FootprintInfo, end: Point): Link[] {
+  const through = footprints.find(({ pads }) => pads.length === 2 && pads.some(({ at }) => at === end));
+  const other = through?.pads.find(({ at }) => at !== end);
+  if (!other || isGround(other.net ?? "")) return [];
+  const pins = chip.pads.flatMap(({ net, at }) => (net !== undefined && net === other.net ? [at] : []));
+  return pins.length === 1 ? [{ a: pins[0]!, b: other.at }] : [];
+}
 
 /** Where a part's other pads go: each on a small net to the net's pad nearest the pin. */
 function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Point, stands: Stands) {
