@@ -29,6 +29,7 @@ import type { PcbOp } from "../design/types.js";
 import { antennaGrounds, GROUND_DEPTH, offFields } from "./antennafields.js";
 import { runsUnder } from "./checks/routing/crossings.js";
 import { isUsb } from "./checks/routing/nets.js";
+import { isCrystal } from "./classify/names.js";
 import { guardedOn } from "./guarded.js";
 import { hangingPads } from "./hanging.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
@@ -331,13 +332,16 @@ export function underNodesNote(
 
 /** So many times as long as straight, and so many mm, a way may be before it is told. */
 const ROUNDABOUT = { times: 4, mm: 20 };
+/** The same to a crystal, whose tracks are to be short. */
+const TO_CRYSTAL = { times: 2, mm: 3 };
 
 /** The tracks whose way is many times the distance of their ends; null for none. */
 export const roundaboutNote = (routed: readonly RoutedConnection[]): string | null =>
-  detourNote("These ways go far round, as nothing shorter is free", routed, ({ path, length }) => {
+  detourNote("These ways go far round, as nothing shorter is free", routed, ({ from, to, path, length }) => {
+    const { times, mm } = [from, to].some((end) => isCrystal(refOf(end))) ? TO_CRYSTAL : ROUNDABOUT;
     const points = path.flatMap((leg) => ("via" in leg ? [leg.via] : leg.points));
     const straight = distance(points[0]!, points.at(-1)!);
-    const isFar = length > ROUNDABOUT.times * straight + ROUNDABOUT.mm;
+    const isFar = length > times * straight + mm;
     return isFar ? `${Math.round(length)} mm for ${Math.round(straight)}` : "";
   });
 

@@ -827,7 +827,7 @@ it("tells the ways that go far round", () => {
     length: lineLength(points),
   });
   const round = way("A", [0, 0], [0, 30], [8, 30], [8, 0]);
-  expect(roundaboutNote([round, way("B", [0, 0], [0, 9], [8, 9], [8, 0])])).toMatch(
-    /: A R1\.1 → R2\.1 \(68 mm for 8\)\.$/,
-  );
+  const less = way("B", [0, 0], [0, 9], [8, 9], [8, 0]);
+  expect(roundaboutNote([round, less])).toMatch(/: A R1\.1 → R2\.1 \(68 mm for 8\)\.$/);
+  expect(roundaboutNote([{ ...less, to: "Y1.1" }])).toMatch(/: B R1\.1 → Y1\.1 \(26 mm for 8\)\.$/);
 });

@@ -53,6 +53,19 @@ describe("Anchors", () => {
     ]);
   });
 
+  it("tell of a crystal whose tracks go a long way round", () => {
+    const net = "Net-(U1-XIN)";
+    const to = (...ends: string[]) => ends.slice(1).map((end, i) => track(net, ends[i]!, end));
+    const said = (...tracks: string[]) =>
+      check("anchors", gadget({ U1: "10 28", Y1: "10 25", C6: "10 23" }, ...tracks), { classes }).said(403);
+    expect(said(...to("10 28", "12 28", "12 23", "10 23"))).toEqual([]);
+    expect(said(...to("10 28", "14 28", "14 20", "10 20", "10 23"))).toEqual([
+      expect.stringMatching(
+        /^warning Y1 tracks: Y1’s tracks go a long way round: Net-\(U1-XIN\) 19\.0 mm for 5\.0 mm\. /,
+      ),
+    ]);
+  });
+
   it("let a converter's own pins be near its switch pin, and no other's", () => {
     const netlist = netlistOf({ SW: "U1.1:SW L1.1", SS: "U1.2:SS C1.1", REF: "U2.1:VREF C2.1" });
     const pads = { U1: ["SW", "SS"], L1: ["SW"], U2: ["REF"] };

@@ -3,16 +3,16 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { padsOf } from "@gavrovesk/kicad/route";
+import { arcPoints, padsOf } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
-import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
+import { greatest, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { escapeRegExp, firstFew } from "@gavrovesk/protocol/text";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
@@ -23,10 +23,11 @@ import { powerChain } from "../powerchain.js";
 import { apart, isSupply, partIs, pinsOfPart } from "../roles/topology.js";
 import { anchorCandidates } from "../roles.js";
 import { rule } from "../rules.js";
+import { lengthOf, shortestTree } from "../tree.js";
 import { copperGap, inPieces, netCopper, nodeCopper, openGap, type Piece, padPiece, trackPieces } from "./copper.js";
 import { feedbackNets, netsOfKind, type PlacementFacts, placementFacts, type Row, relationWeights } from "./placed.js";
 import { FEED_PERMITTIVITY, frequenciesIn, wavelength } from "./radio.js";
-import { outlineOf, partsOf } from "./survey.js";
+import { copperByNet, outlineOf, padsByNet, partsOf } from "./survey.js";
 import { ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { figure, lacking, some, tenths } from "./words.js";
 
@@ -60,6 +61,7 @@ export function checkAnchors(
     rfFromConverters(out, scene, rf);
   }
   crystalsAtPins(out, scene);
+  crystalTracks(out, scene);
   powerFlow(out, scene, layout.regions);
   hotFromSensitive(out, scene, layout);
   asTheBriefSays(out, scene);
@@ -133,6 +135,33 @@ function crystalsAtPins(out: Verdicts, { t, pad, crystals }: Scene) {
   }
   for (const [ref, { text, at }] of far) out.hit("LW-403", ref, text, { at });
   if (absent.size > 0) out.skip("LW-403", `Not on the board yet: ${[...absent].join(", ")}.`);
+}
+
+/** A crystal's tracks go a long way round when they are so many times as long as straight ones. */
+const ROUND = 2;
+
+function crystalTracks(out: Verdicts, { board, t, crystals }: Scene) {
+  const { max } = rule("LW-403").params;
+  for (const ref of crystals) {
+    const nets = unique(pinsOfPart(t, ref).map(({ net }) => net)).filter(
+      (net) => !t.isGround(net) && !isSupply(t, net),
+    );
+    const ways = nets.map((net) => {
+      const tracks = (copperByNet(board).get(net) ?? []).filter(({ kind }) => kind !== "via");
+      const pads = (padsByNet(board).get(net) ?? []).map(({ at }) => at);
+      const drawn = sum(tracks.map(({ points }) => lineLength(arcPoints(points))));
+      return { net, drawn, straight: lengthOf(shortestTree(pads)), at: tracks[0]?.points[0] ?? null };
+    });
+    const long = ways.filter(({ drawn, straight }) => drawn > max && drawn > ROUND * straight);
+    if (!long[0]) continue;
+    const told = long.map(({ net, drawn, straight }) => `${net} ${tenths(drawn)} for ${tenths(straight)}`);
+    out.hit(
+      "LW-403",
+      ref,
+      `${ref}’s tracks go a long way round: ${told.join(", ")}. Turn ${ref} so that its lines don’t cross, or make room beside it, and draw them again.`,
+      { about: "tracks", names: long.map(({ net }) => net), at: long[0].at },
+    );
+  }
 }
 
 function powerFlow(out: Verdicts, { board, t }: Scene, regions: readonly LayoutRegion[]) {
