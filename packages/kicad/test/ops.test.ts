@@ -2,7 +2,7 @@ import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { format, toForm } from "@gavrovesk/kicad/format";
 import { annotate, editSheet, embeddable, renameSymbol, type SheetOp } from "@gavrovesk/kicad/ops";
-import { ownRefs, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
+import { ownRefs, properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
 import { joinedWith } from "@gavrovesk/kicad/swap/connections";
 import { describe, expect, test } from "vitest";
 
@@ -96,6 +96,30 @@ describe("place", () => {
     expect(placed[0]!.refs).toEqual(["U7", "U1"]);
     expect(sheet.text.match(/"(X1|M|N)"/g)).toEqual(['"X1"', '"M"', '"X1"', '"N"']);
     expect(() => run("child.kicad_sch", [[first], [second], [second]])).toThrow("U7 is already used in this project.");
+  });
+});
+
+test("what repeats a part's value on the sheet follows it", () => {
+  const fields = { Val: "10k", Comment: "10k", Pins: "2", Note: "10k NTC", "Part Number": "RES_10K_1%" };
+  const set = (value: Record<string, string>) => {
+    const parts = run("root.kicad_sch", [[place({ ref: "R5", value: "RES_10K_1%", fields })]]);
+    const [sheet] = [parts.sheet.text.replace(/("(?:Val|Note)" [\s\S]*?)\(hide yes\)/g, "$1")];
+    const sheets = new SchematicProject("p", "root.kicad_sch", new Map([["root.kicad_sch", sheet!]]));
+    const op = { op: "set_fields", target: "R5", fields: value } as const;
+    const { files, summary } = editSheet(sheets, "root.kicad_sch", [op], { library });
+    const [part] = new SheetFile("root.kicad_sch", files.get("root.kicad_sch")!).symbols();
+    const now = properties(part!);
+    return { now: ["Val", "Comment", "Pins", "Part Number"].map((name) => now.get(name)), summary: summary.slice(1) };
+  };
+  const note = "the sheet still shows 10k NTC (Note) beside R5: set that field, too";
+  const follows = (name: string) => `${name} of R5 repeated the value, and follows it: 10k → 22k`;
+  expect(set({ Value: "22k" })).toEqual({
+    now: ["22k", "22k", "2", "RES_10K_1%"],
+    summary: [follows("Val"), follows("Comment"), note],
+  });
+  expect(set({ Value: "22k", Val: "22 k", Note: "" })).toEqual({
+    now: ["22 k", "22k", "2", "RES_10K_1%"],
+    summary: [follows("Comment")],
   });
 });
 

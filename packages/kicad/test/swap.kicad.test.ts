@@ -397,6 +397,22 @@ test("keeping the symbol changes fields alone", () => {
   expect(warnings).toEqual([expect.stringMatching(/^LCSC kept as C1/)]);
 });
 
+test("the fields that repeat a value follow it on the parts that have them", () => {
+  const resistor = (ref: string, x: number, fields: Record<string, string>) =>
+    ({ ...place("Device:R", ref, x, 101.6), value: "RES_10K", fields }) as SheetOp;
+  const { project, root } = drawn([resistor("R1", 101.6, { Comment: "10k" }), resistor("R2", 127, {})]);
+  const swapped = (value: string) =>
+    swapSymbol(
+      project,
+      { ref: "R2", lib: "Device:R", value, alike: ["R1"] },
+      { library: new Map(), pinNets: new Map() },
+    );
+  const { plan, files } = swapped("22k");
+  expect(plan.fields).toContainEqual({ name: "Comment", from: "10k", to: "22k", refs: ["R1"] });
+  const symbols = new SheetFile(root, files.get(root)!).symbols();
+  expect(symbols.map((symbol) => properties(symbol).get("Comment")).sort()).toEqual(["22k", undefined]);
+});
+
 test.each([
   ["1N4004", "https://maker/1N4007.pdf", undefined, "1N4007"],
   ["1N4004", "https://maker/1N4007.pdf", "1N4007-T", "1N4007-T"],

@@ -625,6 +625,8 @@ export interface SwapView {
   }[];
   newPins: readonly { number: string; name: string; type: string }[];
   fields: readonly { name: string; from: string | null; to: string | null }[];
+  /** Fields that go on showing the old value on the sheet. */
+  stillShown?: readonly { name: string; text: string }[];
   footprint: { from: string | null; to: string | null };
   /** Lines on what changes on the board. */
   board: {

@@ -3,6 +3,7 @@
 import { normMpn } from "./brief.js";
 import { allNumbers, isSourcingField, type PartFields, partNumbers } from "./fabs.js";
 import { itemName } from "./kicad/libid.js";
+import { escapeRegExp } from "./text.js";
 
 /** Micro has three spellings: u, the micro sign and the Greek letter. */
 export const PREFIXES: ReadonlyMap<string, number> = new Map(
@@ -79,6 +80,35 @@ const MAKERS_NUMBER = /^(?=.*[A-Z])(?=.*\d{3})[A-Z\d-]{9,}$/i;
 
 /** Farads, henries and ohms: makers write these into their numbers, but seldom volts and hertz. */
 const OF_PASSIVE = /^[\d.,]+\s*(?:[pnu\u00b5\u03bcRFH\u03a9]|[kK](?!Hz)|ohm)/;
+
+/**
+ * What a text that repeats its part's old value says with the new one: "10k" beside the value RES_10K_1%. Undefined for a text
+ * that says something else, or stays true; null where the new one can't be told from the value, as of "10k NTC".
+ */
+export function followingText(text: string, was: string, now: string, ref = ""): string | null | undefined {
+  const [own, old, next] = [text.trim(), was.trim(), now.trim()];
+  if (own === "" || own === "~" || old === next) return undefined;
+  const [amount, told] = [firstValue(own), firstValue(next)];
+  const isIn = (value: string) => {
+    if (amount === null) return false;
+    const its = quantity(value);
+    return its === null ? isPassive(ref) && isWrittenIn(value, amount) : isClose(its, valueNumber(amount)!);
+  };
+  if (own === old && (told !== null || !isIn(next))) return next === "" || next === "~" ? null : next;
+  // a tolerance, a power or a voltage is another fact
+  if (amount === null || /[%WVA]$/.test(amount) || !isIn(old) || isIn(next)) return undefined;
+  return amount === own ? told : null;
+}
+
+/** The amount that a value begins with: "10k" of "10k 1%". */
+function firstValue(value: string): string | null {
+  const [first = ""] = value.split(/[\s/;]/);
+  return [value, first].find((text) => valueNumber(text) !== null) ?? null;
+}
+
+const isWrittenIn = (number: string, amount: string): boolean =>
+  namesValue(number, amount) ||
+  (/[a-z]/i.test(amount) && new RegExp(`(?<![\\d.])${escapeRegExp(normMpn(amount))}`).test(normMpn(number)));
 
 /** Whether a field is about the part itself, and so not true of another. */
 export const tellsPart = (field: string): boolean =>
@@ -163,7 +193,7 @@ const VALUE_CODE: Readonly<Record<string, RegExp>> = {
 };
 
 /** Behind it may stand a tolerance or a voltage: "100n 50V", "10k/1%". */
-export const quantity = (value: string) => valueNumber(value) ?? valueNumber(value.trim().split(/[\s/;]/)[0]!);
+export const quantity = (value: string) => valueNumber(firstValue(value.trim()) ?? "");
 
 /** Whether a maker's number holds the value, in one of the ways in which they write it. */
 export function namesValue(number: string, value: string): boolean {

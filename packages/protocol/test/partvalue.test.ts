@@ -1,4 +1,10 @@
-import { isOutgrown, otherPackage, outgrownNumbers, symbolsNumbers } from "@gavrovesk/protocol/partvalue";
+import {
+  followingText,
+  isOutgrown,
+  otherPackage,
+  outgrownNumbers,
+  symbolsNumbers,
+} from "@gavrovesk/protocol/partvalue";
 import { expect, it } from "vitest";
 
 it.each([
@@ -81,4 +87,27 @@ it.each([
   const part = { ref, value, fields: { LCSC: "C1525" } };
   expect(symbolsNumbers(part, { value: symbol, numbers })).toEqual(wrong ? numbers : []);
   expect(symbolsNumbers({ ...part, fields: { LCSC: "C7" } }, { value: symbol, numbers })).toEqual([]);
+});
+
+it.each([
+  ["10k", "10k", "22k", "22k"],
+  ["10k", "10k 1%", "22k 1%", "22k"],
+  ["100nF", "0.1u", "1u 16V", "1u"],
+  ["10k", "R1206_10K_1%_0.25W_100PPM", "22k", "22k"],
+  ["2.2uF", "CTEB_2.2UF_35V_10%_254-500X840", "4.7uF", "4.7uF"],
+  ["LM358", "LM358", "TL072", "TL072"],
+  // What it should say now can't be told.
+  ["10k", "10k", "DNP", "DNP"],
+  ["10k", "R1206_10K_1%", "R1206_22K_1%", null],
+  ["10k NTC", "10k", "22k", null],
+  // It says something else, or is still true.
+  ["1%", "1", "2", undefined],
+  ["±1%", "10k", "22k", undefined],
+  ["100nF", "0.1u", "100n", undefined],
+  ["10k", "10k", "R1206_10K_1%", undefined],
+  ["10k", "R1206_10K_1%", "10k", undefined],
+  ["2.2uF", "CTEB_12.2UF", "1uF", undefined],
+  ["", "10k", "22k", undefined],
+])("what %j beside the value %s says once that is %s", (text, was, now, says) => {
+  expect(followingText(text, was, now, "R1")).toBe(says);
 });

@@ -20,6 +20,7 @@ import {
 import { hiddenField, insertLibSymbol, moveItem, sheetSyntax } from "../sheetitems.js";
 import { isPower } from "../swap/sheetindex.js";
 import { isNumbered, numberOf } from "../util.js";
+import { type ValueText, valueTexts } from "../valuetexts.js";
 import {
   alsoOn,
   type Call,
@@ -192,11 +193,16 @@ function changeUnits(call: Call, target: string, change: (edit: TextEdit, sym: C
 }
 
 export function setFields(call: Call, op: SetFieldsOp): void {
+  const texts = new Map<string, ValueText>();
   const where = changeUnits(call, op.target, (edit, sym, { sheet }) => {
     if ("Value" in op.fields && isPower(sheet, sym)) noteMove(call, sym, sheet.file);
     const fields = new Map(childrenOf(sym, "property").map((field) => [fieldName(field), field]));
     const last = childrenOf(sym, "property").at(-1);
-    for (const [name, value] of Object.entries(op.fields)) {
+    const repeating = op.fields.Value ? valueTexts(sym, op.fields.Value) : [];
+    const following = repeating.filter(({ name }) => !Object.hasOwn(op.fields, name));
+    for (const text of following) texts.set(text.name, text);
+    const followed = following.flatMap(({ name, to }) => (to === null ? [] : [[name, to] as const]));
+    for (const [name, value] of [...Object.entries(op.fields), ...followed]) {
       if (name === "Reference") throw new EditError(NO_REFERENCE_FIELD);
       const field = fields.get(name);
       if (value === null) {
@@ -209,6 +215,12 @@ export function setFields(call: Call, op: SetFieldsOp): void {
     }
   });
   call.summary.push(`set ${Object.keys(op.fields).join(", ")} ${where}`);
+  for (const { name, from, to } of texts.values())
+    call.summary.push(
+      to === null
+        ? `the sheet still shows ${from} (${name}) beside ${op.target}: set that field, too`
+        : `${name} of ${op.target} repeated the value, and follows it: ${from} → ${to}`,
+    );
 }
 
 export function setFlags(call: Call, op: SetFlagsOp): void {

@@ -16,6 +16,7 @@ import {
   fieldAtoms,
   fieldName,
   firstAtom,
+  instanceRefs,
   isPrivate,
   netOfPin,
   ownRefs,
@@ -29,6 +30,7 @@ import {
 } from "../schematic.js";
 import { hiddenField, sheetSyntax } from "../sheetitems.js";
 import { numberOf } from "../util.js";
+import { type ValueText, valueTexts } from "../valuetexts.js";
 import { byNumber, type LibraryPin, type PinPlan, type PinSide, planPins } from "./pinplan.js";
 
 export interface SwapRequest {
@@ -65,6 +67,8 @@ export interface FieldChange {
   from: string | null;
   /** Null to remove the field. */
   to: string | null;
+  /** The only parts that it is for: those where the field repeated the old value. */
+  refs?: string[];
 }
 
 export interface SwapPlan {
@@ -79,6 +83,8 @@ export interface SwapPlan {
   newPins: LibraryPin[];
   pins: PinPlan;
   fields: FieldChange[];
+  /** Fields that go on showing the old value on the sheet. */
+  stillShown: { name: string; text: string }[];
   /** Any of them refuses the swap. */
   errors: string[];
   /** Those of them that are about the pin map. */
@@ -242,7 +248,12 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
   const fields = others.length
     ? changesForAll([...units, ...others], request)
     : fieldChanges(first.symbol, oldLib, newLib, request);
-  const warnings: string[] = [];
+  const repeating = repeatingFields([...units, ...others], fields, request);
+  fields.push(...repeating.filter(({ to }) => to !== null));
+  const stillShown = repeating.filter(({ to }) => to === null);
+  const warnings = stillShown.map(
+    ({ name, from, refs }) => `The sheet still shows ${from} beside ${refs.join(", ")}: set ${name}, too.`,
+  );
   if (refs.length > 1) {
     const others = refs.filter((use) => use !== ref);
     const change = others.length > 1 ? "change" : "changes";
@@ -275,6 +286,7 @@ export function planSwap(project: SchematicProject, request: SwapRequest, contex
     newPins,
     pins,
     fields,
+    stillShown: stillShown.map(({ name, from }) => ({ name, text: from })),
     errors: [...errors, ...pinErrors],
     pinErrors,
     unmapped,
@@ -450,6 +462,21 @@ function changesForAll(units: readonly Unit[], request: SwapRequest): FieldChang
   });
 }
 
+/** The fields that repeat the old value, with the text that follows the new one; null where that can't be told. */
+function repeatingFields(units: readonly Unit[], changes: readonly FieldChange[], request: SwapRequest) {
+  const value = changes.find(({ name }) => name === "Value")?.to;
+  const settled = new Set([...askedFields(request).keys(), ...changes.map(({ name }) => name)]);
+  const found = new Map<string, ValueText & { refs: string[] }>();
+  for (const { symbol, refs } of value ? units : [])
+    for (const text of valueTexts(symbol, value!)) {
+      if (settled.has(text.name)) continue;
+      const id = `${text.name}\n${text.to}`;
+      const change = found.get(id) ?? { ...text, refs: [] };
+      found.set(id, { ...change, refs: [...new Set([...change.refs, ...refs])].sort(byNumber) });
+    }
+  return [...found.values()];
+}
+
 /** Turns one placed unit over to the new symbol, whose copy the sheet embeds. */
 export function retarget(
   edit: TextEdit,
@@ -495,7 +522,8 @@ function resetBodyStyle(edit: TextEdit, symbol: CstList, embedded: CstList): voi
 export function setFields(edit: TextEdit, symbol: CstList, plan: SwapPlan, sheet: SheetFile): void {
   const fields = childrenOf(symbol, "property");
   const last = fields.at(-1);
-  for (const { name, to } of plan.fields) {
+  for (const { name, to, refs } of plan.fields) {
+    if (refs && !instanceRefs(symbol).some(({ reference }) => refs.includes(reference))) continue;
     const field = fields.findLast((one) => fieldName(one) === name);
     const value = field && fieldAtoms(field)[1];
     if (to === null) {

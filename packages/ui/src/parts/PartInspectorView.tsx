@@ -44,7 +44,9 @@ export function PartInspectorView(props: PartInspectorProps) {
     setReplaced(outcome);
     if (info) setAnswer(replacedPart(info, outcome.swap));
     refresh();
-    onReplaced(`Replaced · ${replacedRefs(outcome.swap)}`, outcome.before);
+    const still = outcome.swap.stillShown?.map(({ text }) => text) ?? [];
+    const shown = still.length > 0 && `Sheet still shows ${[...new Set(still)].join(", ")}`;
+    onReplaced(joined(["Replaced", replacedRefs(outcome.swap), shown], " · "), outcome.before);
   });
   const alike = useAlike(partRef);
   const shown = error === null && info;

@@ -39,6 +39,7 @@ import {
   othersAlike,
   type SwapChanges,
   type SwapPick,
+  shownFields,
   sourcingFields,
   sourcingValue,
   swapRequest,
@@ -195,6 +196,14 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
     const field = plan?.fields.find((field) => field.name === name);
     return field ? (field.to ?? "") : was;
   };
+  const fieldRow = (name: string, value: string) => (
+    <FieldRow
+      key={name}
+      name={name}
+      value={value}
+      onChange={(value) => setChanges({ ...typed.value, fields: new Map(changes.fields).set(name, value) })}
+    />
+  );
   // What the pin map below can't mend comes first.
   const { errors = [], pinErrors = [] } = plan ?? {};
   const unmendable = errors.filter((text) => !pinErrors.includes(text));
@@ -215,6 +224,37 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
         {pick.label}
       </p>
       <ChatsAtWork projectId={projectId} />
+      <dl className="props">
+        <FieldRow
+          name="Value"
+          field={takeFocus}
+          value={changes.value ?? planned("Value", info.value)}
+          onChange={(value) => setChanges({ ...typed.value, value })}
+        />
+        {sourcingFields(info).map(({ name, value }) =>
+          fieldRow(name, changes.fields.get(name) ?? sourcingValue(name, pick) ?? planned(name, value)),
+        )}
+      </dl>
+      {others.length > 0 && (
+        <CheckField
+          label={`All ${alike.length} alike`}
+          checked={changes.all ?? false}
+          onChange={(all) => setChanges({ ...typed.value, all })}
+        />
+      )}
+      {/* The plan takes seconds: what comes with it may not push the fields away from the mouse. */}
+      <dl className="props">
+        {shownFields(plan, changes).map(({ name, value }) => fieldRow(name, value))}
+        <Fact name="Footprint">
+          <Breakable text={footprint ?? "…"} />
+        </Fact>
+        {plan &&
+          otherFields(plan, changes).map(({ name, to }) => (
+            <Fact key={name} name={name}>
+              <Breakable text={to === "~" ? "—" : to || "—"} />
+            </Fact>
+          ))}
+      </dl>
       <Lines tone="error" lines={unmendable.map((text) => ({ text }))} />
       {plan && (
         <PinPlan
@@ -223,38 +263,6 @@ function Review(props: ReplacePartDialogProps & { pick: SwapPick; onBack(): void
           onChange={(pin, targets) =>
             setChanges({ ...changes, pins: new Map(changes.pins).set(pin, targets), pinsOf: oldPart(plan) })
           }
-        />
-      )}
-      <dl className="props">
-        <FieldRow
-          name="Value"
-          field={takeFocus}
-          value={changes.value ?? planned("Value", info.value)}
-          onChange={(value) => setChanges({ ...typed.value, value })}
-        />
-        {sourcingFields(info).map(({ name, value }) => (
-          <FieldRow
-            key={name}
-            name={name}
-            value={changes.fields.get(name) ?? sourcingValue(name, pick) ?? planned(name, value)}
-            onChange={(value) => setChanges({ ...typed.value, fields: new Map(changes.fields).set(name, value) })}
-          />
-        ))}
-        <Fact name="Footprint">
-          <Breakable text={footprint ?? "…"} />
-        </Fact>
-        {plan &&
-          otherFields(plan).map(({ name, to }) => (
-            <Fact key={name} name={name}>
-              <Breakable text={to === "~" ? "—" : to || "—"} />
-            </Fact>
-          ))}
-      </dl>
-      {others.length > 0 && (
-        <CheckField
-          label={`All ${alike.length} alike`}
-          checked={changes.all ?? false}
-          onChange={(all) => setChanges({ ...typed.value, all })}
         />
       )}
       {changes !== typed.value && (

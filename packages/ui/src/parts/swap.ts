@@ -71,9 +71,10 @@ export function swapRequest(
   changes: SwapChanges,
   others: readonly string[] = [],
 ): PartSwapRequest {
-  const fields = sourcingFields(part).flatMap(({ name }) => {
+  const names = new Set([...sourcingFields(part).map(({ name }) => name), ...changes.fields.keys()]);
+  const fields = [...names].flatMap((name) => {
     const value = changes.fields.get(name) ?? sourcingValue(name, pick);
-    return value === undefined ? [] : [[name, value || null]];
+    return value === undefined ? [] : [[name, value || (isSourcingField(name) ? null : "")]];
   });
   if (pick.datasheet && pick.datasheet !== "~") fields.push(["Datasheet", pick.datasheet]);
   const pins = [...changes.pins].map(([pin, targets]) => [pin, targets.length > 0 ? targets : null]);
@@ -88,9 +89,18 @@ export function swapRequest(
   };
 }
 
+/** The fields to fill in because the sheet would go on showing the old value. One that was filled in stays in the form. */
+export function shownFields(plan: SwapView | null, changes: SwapChanges): Part["fields"] {
+  const still = new Map(plan?.stillShown?.map(({ name, text }) => [name, text]));
+  const typed = [...changes.fields].filter(([name]) => !isSourcingField(name));
+  return [...new Map([...still, ...typed])].map(([name, value]) => ({ name, value }));
+}
+
 /** What the plan changes besides what the form has. */
-export const otherFields = ({ fields }: Pick<SwapView, "fields">): SwapView["fields"] =>
-  fields.filter(({ name }) => name !== "Value" && name !== "Footprint" && !isSourcingField(name));
+export const otherFields = ({ fields }: Pick<SwapView, "fields">, changes: SwapChanges): SwapView["fields"] =>
+  fields.filter(
+    ({ name }) => name !== "Value" && name !== "Footprint" && !isSourcingField(name) && !changes.fields.has(name),
+  );
 
 const TOLD_APART = ["Value", "Footprint", "Datasheet", "Description"];
 

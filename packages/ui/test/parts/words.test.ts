@@ -95,13 +95,16 @@ test("a replacement takes the new part's numbers, then what the person typed", (
       ["1", []],
       ["2", ["3"]],
     ]),
-    fields: new Map([["Mouser", ""]]),
+    fields: new Map([
+      ["Mouser", ""],
+      ["Val", "22k"],
+    ]),
   };
   expect(swapRequest({ ref: "U1", fields }, pick, changes)).toEqual({
     ref: "U1",
     symbol: "L:S",
     pins: { 1: null, 2: ["3"] },
-    fields: { lcsc: "C5", MPN: "NEW", Mouser: null },
+    fields: { lcsc: "C5", MPN: "NEW", Mouser: null, Val: "22k" },
   });
 });
 

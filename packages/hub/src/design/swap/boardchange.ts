@@ -5,6 +5,7 @@ import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type BoardEditResult, type BoardOp, editBoard, type PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { settleReferences } from "@gavrovesk/kicad/silkscreen";
+import type { FieldChange } from "@gavrovesk/kicad/swap";
 import type { SwapView } from "@gavrovesk/protocol/events";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
@@ -32,7 +33,7 @@ export interface BoardChangeInput {
   fpText: string | null;
   /** What the request names: a board that was left behind follows then, too, but not where only a value changes. */
   asked: "footprint" | "symbol" | null;
-  fields: readonly { name: string; to: string | null }[];
+  fields: readonly Pick<FieldChange, "name" | "to" | "refs">[];
   /** What each pad of a part is to be connected to. */
   pins(ref: string): ReadonlyMap<string, PadNetRequest>;
   /** Old net names to new ones. */
@@ -89,7 +90,7 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
   const renames = new Map([...input.renames].filter(([old]) => names.has(old)));
   if (renames.size > 0) ops.push({ op: "rename_nets", renames });
   const changed = input.fields.some(({ name }) => name === "Footprint");
-  const fields = new Map(input.fields.filter(({ name }) => name !== "Footprint").map(({ name, to }) => [name, to]));
+  const follow = input.fields.filter(({ name }) => name !== "Footprint");
   try {
     for (const ref of refs) {
       const footprint = board.footprint(ref);
@@ -97,13 +98,15 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
         notes.push(notOnBoard(ref));
         continue;
       }
+      const own = follow.filter(({ refs }) => refs?.includes(ref) ?? true);
+      const fields = new Map(own.map(({ name, to }) => [name, to]));
       const pins = input.pins(ref);
       const netsFor = (pads: Iterable<string>) => new Map([...pads].map((pad) => [pad, pins.get(pad) ?? null]));
       // A board may have a kept footprint from another library than the schematic says. It stays, unless a new pin needs a
       // pad that only the schematic's has.
-      const own = numberedPads(footprint);
+      const numbered = numberedPads(footprint);
       const lacksPad =
-        newSymbol && fpText !== null && padNumbers(fpText).some((pad) => pins.has(pad) && !own.includes(pad));
+        newSymbol && fpText !== null && padNumbers(fpText).some((pad) => pins.has(pad) && !numbered.includes(pad));
       const isOther = fpTo !== null && itemName(fpTo) !== itemName(footprint.libId);
       const isBehind = asked === "footprint" || (asked === "symbol" && isOther);
       if (fpTo !== null && fpTo !== footprint.libId && (changed || isBehind || lacksPad)) {
@@ -124,7 +127,7 @@ export function boardChange(input: BoardChangeInput): BoardChange | { error: str
           ...(flags && { flags }),
         });
       } else {
-        if (newSymbol) ops.push({ op: "set_pad_nets", ref, padNets: netsFor(own) });
+        if (newSymbol) ops.push({ op: "set_pad_nets", ref, padNets: netsFor(numbered) });
         if (fields.size > 0) ops.push({ op: "set_fields", ref, fields });
         if (isOther) notes.push(footprintsDiffer(ref, footprint.libId, fpTo));
       }

@@ -13,7 +13,7 @@ export interface Problems {
 }
 
 export function swapView(
-  { ref, from, to, refs, oldPins, newPins, pins, fields, errors, pinErrors, unmapped, warnings }: SwapPlan,
+  { ref, from, to, refs, oldPins, newPins, pins, fields, stillShown, errors, pinErrors, unmapped, warnings }: SwapPlan,
   footprint: SwapView["footprint"],
   more: Problems,
 ): SwapView {
@@ -52,7 +52,8 @@ export function swapView(
     to,
     pins: [...kept, ...added],
     newPins: firstOfEach(newPins).map(({ number, name, type }) => ({ number, name, type })),
-    fields,
+    fields: fields.map(({ name, from, to }) => ({ name, from, to })),
+    ...(stillShown.length > 0 && { stillShown }),
     footprint,
     board: null,
     errors: [...errors, ...more.errors],
