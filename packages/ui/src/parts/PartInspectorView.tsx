@@ -44,6 +44,7 @@ export function PartInspectorView(props: PartInspectorProps) {
     setReplaced(outcome);
     if (info) setAnswer(replacedPart(info, outcome.swap));
     refresh();
+    if (outcome.files.length === 0) return onReplaced(`Nothing changed · ${replacedRefs(outcome.swap)}`);
     const still = outcome.swap.stillShown?.map(({ text }) => text) ?? [];
     const shown = still.length > 0 && `Sheet still shows ${[...new Set(still)].join(", ")}`;
     onReplaced(joined(["Replaced", replacedRefs(outcome.swap), shown], " · "), outcome.before);

@@ -121,6 +121,10 @@ test("parts alike take a part number in one step, with one Undo", async () => {
   await drawer(page).getByText("1 of 2 alike").waitFor();
   await button(page, "Replace…").click();
   await page.getByRole("button", { name: /Another value or part number/ }).click();
+  await button(page, "Replace").click();
+  await page.getByText("Nothing changed · R2").waitFor();
+  expect(await button(page.locator(".toast"), "Undo").count()).toBe(0);
+  await button(page, "Replace…").click();
   await field(page, "LCSC").fill("C22775");
   await page.getByLabel("All 2 alike").check();
   await look(page, "parts-replace-alike");

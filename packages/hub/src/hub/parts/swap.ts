@@ -96,8 +96,9 @@ async function swapNow(
   const summary = kicad === null ? result.summary : [...result.summary, kicad];
   if (byPerson) before = kept ?? before;
   const inDraft = draft !== null;
-  const answer = { ok: true as const, applied, swap, files, summary, inDraft, ...(before !== null && { before }) };
-  if (!applied || files.length === 0) return answer;
+  const made = { ok: true as const, applied, swap, files, summary, inDraft };
+  if (!applied || files.length === 0) return made;
+  const answer = { ...made, ...(before !== null && { before }) };
 
   const tell = (written = files, after: string | null = null) =>
     hub.commit({
