@@ -637,35 +637,42 @@ function changeOfTurn(thread: ThreadState, turnId: string, endedAt: number): Cha
   };
 }
 
-/** The chats of which a restore took work out of the design, or brought some back. */
-export function chatsMovedBy(
+/** Whose changes went out of the design, or came back into it: chats', and the person's own. */
+export interface Moved {
+  chats: ThreadState[];
+  person: boolean;
+}
+
+/** How much of a change is in the design: none, some or all of it. */
+const heldOf = (undone: Pick<Undone, "part"> | null): number => (undone === null ? 2 : undone.part ? 1 : 0);
+
+export function movedBy(
   project: ProjectState,
   chats: readonly ThreadState[],
   restore: RestoreRecord,
-): ThreadState[] {
-  const [before, after] = aroundRestore(project, restore);
-  const inDesign = (then: ProjectState, chat: ThreadState, item: ThreadItem): "all" | "some" | "none" => {
+): { out: Moved; back: Moved } {
+  const around = aroundRestore(project, restore);
+  const inDesign = (then: ProjectState, chat: ThreadState, item: ThreadItem): number => {
     const reply = item.kind === "turn-end" ? turnPlace(then, chat, item.turnId, item.at) : null;
     const approved = item.kind === "draft" && item.before && item.step ? item : null;
-    const undone = approved ? undoneBy(then, approved.before!, approved.step!, approved.at) : reply;
-    return !undone || reply?.place === "in-place" ? "all" : undone.part ? "some" : "none";
+    if (approved) return heldOf(undoneBy(then, approved.before!, approved.step!, approved.at));
+    return heldOf(reply?.place === "undone" ? reply : null);
   };
-  return chats.filter(({ items }, i) =>
-    items.some(
-      (item) => item.at <= restore.at && inDesign(before, chats[i]!, item) !== inDesign(after, chats[i]!, item),
-    ),
-  );
-}
-
-/** Whether a restore did so to what the person saved in KiCad or changed outside the chats. */
-export function movesPersons(project: ProjectState, restore: RestoreRecord): boolean {
+  const isMade = ({ at }: { at: number }) => at <= restore.at;
   const { applies = [], swaps = [], outside = [] } = project;
-  const around = aroundRestore(project, restore);
-  return [...applies, ...swaps, ...outside].some(({ before, after, at }) => {
-    if (!after || at > restore.at) return false;
-    const [was, is] = around.map((then) => undoneBy(then, before, after, at));
-    return !was !== !is || was?.part !== is?.part;
+  const persons = [...applies, ...swaps, ...outside].filter(isMade).flatMap(({ before, after, at }) => {
+    const [was, is] = after ? around.map((then) => heldOf(undoneBy(then, before, after, at))) : [];
+    return was === undefined ? [] : [is! - was];
   });
+  const ofChats = chats.map((chat) => ({
+    chat,
+    steps: chat.items.filter(isMade).map((item) => inDesign(around[1], chat, item) - inDesign(around[0], chat, item)),
+  }));
+  const moved = (isSo: (step: number) => boolean): Moved => ({
+    chats: ofChats.flatMap(({ chat, steps }) => (steps.some(isSo) ? chat : [])),
+    person: persons.some(isSo),
+  });
+  return { out: moved((step) => step < 0), back: moved((step) => step > 0) };
 }
 
 /** The project just before a restore and just after it. */

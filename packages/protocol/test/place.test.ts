@@ -1,7 +1,7 @@
 // Replies, hand edits, saved versions and restores of every kind in a random order: a reply is told as in place just when
 // the design has what it did. Here a design is the set of the changes in it, each in a file of its own; a reply makes two.
 
-import { chatsMovedBy, isTakenBack, movesPersons, originsOf, turnPlace } from "@gavrovesk/protocol/documents";
+import { isTakenBack, movedBy, originsOf, turnPlace } from "@gavrovesk/protocol/documents";
 import type { EventBody, HubEvent } from "@gavrovesk/protocol/events";
 import { foldAll } from "@gavrovesk/protocol/fold";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
@@ -206,9 +206,17 @@ test("an older version whose restore was taken back twice, between which its cha
   expect(story.restoresTold()[0]).toEqual({ isGone: true, isTold: true });
 
   const { projects, threads } = foldAll(story.events);
-  const moved = (restore: RestoreRecord) =>
-    chatsMovedBy(projects.amp!, Object.values(threads), restore).map(({ id }) => id);
-  expect(projects.amp!.restores.map(moved)).toEqual([["t0", "t1"], ["t0", "t1"], ["t1"], ["t0"], ["t0", "t1"]]);
+  const moved = (restore: RestoreRecord) => {
+    const { out, back } = movedBy(projects.amp!, Object.values(threads), restore);
+    return [out, back].map(({ chats }) => chats.map(({ id }) => id).join());
+  };
+  expect(projects.amp!.restores.map(moved)).toEqual([
+    ["t0,t1", ""],
+    ["", "t0,t1"],
+    ["t1", ""],
+    ["t0", ""],
+    ["", "t0,t1"],
+  ]);
 });
 
 test("a restored version takes along what the person saved since, and its Undo brings that back", () => {
@@ -224,5 +232,13 @@ test("a restored version takes along what the person saved since, and its Undo b
   story.takeOut(...story.restores[0]!);
   story.takeOut(base, end, threadId);
   const { amp } = foldAll(story.events).projects;
-  expect(amp!.restores.map((restore) => movesPersons(amp!, restore))).toEqual([true, true, false]);
+  const persons = amp!.restores.map((restore) => {
+    const { out, back } = movedBy(amp!, [], restore);
+    return [out.person, back.person];
+  });
+  expect(persons).toEqual([
+    [true, false],
+    [false, true],
+    [false, false],
+  ]);
 });

@@ -1,6 +1,6 @@
 // The words of the design's history and its versions.
 
-import { leftApart, overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
+import { leftApart, type Moved, overKicad, type Redo, type Undone } from "@gavrovesk/protocol/documents";
 import {
   type Author,
   type ById,
@@ -12,7 +12,7 @@ import {
   type ProjectState,
   type ThreadState,
 } from "@gavrovesk/protocol/state";
-import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
+import { clipLine, firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
 import { dayText, timeOfDay } from "./time.js";
 import { isRequest } from "./turns.js";
 
@@ -31,11 +31,16 @@ export function chatsText(chats: readonly Pick<ThreadState, "title">[]): string 
   return `Chats ${shown.slice(0, -1).join(", ")} and ${shown.at(-1)}`;
 }
 
-/** The person, and chats whose work went or came back with theirs. */
-export function withPerson([first, ...more]: readonly Pick<ThreadState, "title">[]): string {
-  const one = { title: clipLine(first!.title, TITLE_LENGTH) };
-  const chats = more.length > 0 ? chatsText([first!, ...more]) : chatLabel(one);
-  return `You and ${chats.replace("C", "c")}`;
+/** Whose changes a restore took out of the design, and whose it brought back; empty where all are one's. */
+export function movedText({ out, back }: Record<"out" | "back", Moved>): string {
+  const chats = new Set([...out.chats, ...back.chats]);
+  if (chats.size + (out.person || back.person ? 1 : 0) < 2) return "";
+  const by = ({ chats, person }: Moved) => {
+    const [first, ...more] = chats.map(({ title }) => ({ title: clipLine(title, TITLE_LENGTH) }));
+    const them = first && (more.length > 0 ? chatsText([first, ...more]) : chatLabel(first)).replace("C", "c");
+    return joined([person && "you", them], " and ");
+  };
+  return joined([labelled("Took out changes by ", by(out)), labelled("Brought back changes by ", by(back))], " · ");
 }
 
 /** By turn: the request that it answers. */

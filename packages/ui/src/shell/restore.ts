@@ -1,7 +1,7 @@
 // Approving staged changes and putting the design back to a version, with the toasts that tell how it went and offer the
 // way back.
 
-import { chatsMovedBy, leftApart, movesPersons, overKicad } from "@gavrovesk/protocol/documents";
+import { leftApart, movedBy, overKicad } from "@gavrovesk/protocol/documents";
 import { failureCode } from "@gavrovesk/protocol/failure";
 import { fullListsText, openedText } from "@gavrovesk/protocol/kicad/reports";
 import { differencesIn, type ReloadOutcome, readDraftBlock } from "@gavrovesk/protocol/recorded";
@@ -13,16 +13,7 @@ import { useRef, useState } from "react";
 import { useClient, useSnapshot } from "../client.js";
 import { restoredInShort } from "../history/entries.js";
 import { useActions, useSettled } from "../kit.js";
-import {
-  apartLines,
-  apartText,
-  chatsText,
-  itemsText,
-  leftText,
-  restoreAsks,
-  restoreToast,
-  withPerson,
-} from "../lib/history.js";
+import { apartLines, apartText, itemsText, leftText, movedText, restoreAsks, restoreToast } from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
 import { approveVerb, MADE_ALREADY, REDO_LABEL } from "../lib/turns.js";
 import type { Place } from "./route.js";
@@ -152,9 +143,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
     const made = project?.restores.findLast((restore) => restore.before === before && restore.after === after);
     if (!made) return "";
     const chats = Object.values(threads).filter((thread) => thread.projectId === projectId);
-    const moved = chatsMovedBy(project!, chats, made);
-    if (moved.length > 0 && movesPersons(project!, made)) return withPerson(moved);
-    return moved.length > 1 ? chatsText(moved) : restoredInShort(project!, threads, made);
+    return movedText(movedBy(project!, chats, made)) || restoredInShort(project!, threads, made);
   }
 
   async function approve(threadId: string, force: boolean, head: string | undefined): Promise<void> {

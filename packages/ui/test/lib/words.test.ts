@@ -1,9 +1,9 @@
 import { MODEL_WAIT } from "@gavrovesk/protocol/progress";
 import { readDraftBlock, readReload } from "@gavrovesk/protocol/recorded";
-import type { ThreadItem } from "@gavrovesk/protocol/state";
+import type { ThreadItem, ThreadState } from "@gavrovesk/protocol/state";
 import { afterEach, expect, test, vi } from "vitest";
 import { draftState, readBriefDraft, writeBriefDraft } from "../../src/lib/brief-drafts.js";
-import { nextVersionName, revisionLabel, turnRequests } from "../../src/lib/history.js";
+import { movedText, nextVersionName, revisionLabel, turnRequests } from "../../src/lib/history.js";
 import { changeMarks } from "../../src/lib/marks.js";
 import { BLOCK_LABELS, RELOAD_LABELS, refusalText, relativeTime, reloadNote, svgDataUrl } from "../../src/lib/text.js";
 import { activityText, toolRunning } from "../../src/lib/tool-words.js";
@@ -124,4 +124,16 @@ test("a Brief draft is kept until it equals the saved text, also one of an older
   const draft = readBriefDraft("p", "new");
   expect(draftState(draft, { text: "9 V", rev: 4 })).toEqual({ text: "12 V", base: 3, unsaved: true });
   expect(draftState(draft, { text: "12 V", rev: 4 })).toEqual({ text: "12 V", base: 4, unsaved: false });
+});
+
+test("a restore that moved several people's changes says which way they went", () => {
+  const chats = ["Power LED", "Bus"].map((title) => ({ title })) as ThreadState[];
+  const none = { chats: [], person: false };
+  const [one, two] = [chats.slice(0, 1), chats].map((chats) => ({ chats, person: true }));
+  expect(movedText({ out: one!, back: none })).toBe("Took out changes by you and chat “Power LED”");
+  expect(movedText({ out: none, back: two! })).toBe("Brought back changes by you and chats “Power LED” and “Bus”");
+  expect(movedText({ out: { ...none, person: true }, back: { ...one!, person: false } })).toBe(
+    "Took out changes by you · Brought back changes by chat “Power LED”",
+  );
+  expect(movedText({ out: none, back: { ...one!, person: false } })).toBe("");
 });
