@@ -8,7 +8,7 @@ import { tmpdir } from "node:os";
 import { join, sep } from "node:path";
 import type { FileChange, Step } from "@gavrovesk/protocol/state";
 import { whyUnwritable } from "./design/write/unwritable.js";
-import { type CaptureOptions, capture, type Given } from "./history/capture.js";
+import { type CaptureOptions, capture, type Sources } from "./history/capture.js";
 import {
   type Chain,
   type ChainKind,
@@ -59,7 +59,7 @@ import {
 } from "./history/versions.js";
 
 export type { Step } from "@gavrovesk/protocol/state";
-export type { Given, GivenFile } from "./history/capture.js";
+export type { Beside, Given, GivenFile, Sources } from "./history/capture.js";
 export {
   briefChain,
   type Chain,
@@ -173,22 +173,21 @@ export class DesignHistory {
 
   /**
    * Records the design as it is now as the next version of a chain (a chat's id stands for its own). Null when nothing
-   * changed. `workTree` is a folder made by `materialize`, recorded instead of the project; `given` are contents to
-   * record instead of the disk's.
+   * changed.
+   * @param sources what is recorded in place of the project folder, or of some of its files
    */
   async capture(
     chain: Chain | string,
     toolId: string | null,
     message?: string,
-    workTree?: string,
-    given?: Given,
+    sources: Sources = {},
   ): Promise<Step | null> {
-    return this.#capture(chain, { toolId, message, workTree, given });
+    return this.#capture(chain, { toolId, message, ...sources });
   }
 
   /** Records the design as it is now, also when nothing changed: what found nothing to do has a version of its own. */
-  async mark(chain: Chain, message: string): Promise<Step> {
-    return (await this.#capture(chain, { toolId: null, message, always: true }))!;
+  async mark(chain: Chain, message: string, sources: Sources = {}): Promise<Step> {
+    return (await this.#capture(chain, { toolId: null, message, always: true, ...sources }))!;
   }
 
   async #capture(chain: Chain | string, options: CaptureOptions): Promise<Step | null> {

@@ -5,6 +5,9 @@ import { lstatSync, realpathSync, statSync } from "node:fs";
 import { homedir } from "node:os";
 import { basename, dirname, isAbsolute, join, relative, resolve, sep } from "node:path";
 
+/** A file's name for comparing: macOS writes names decomposed where git has them composed, and letter case may be corrected. */
+export const folded = (path: string): string => path.normalize("NFC").toLowerCase();
+
 /** A path as a person or a shell writes it, with "~" for the home folder. */
 export const fromHome = (path: string): string => path.replace(/^~(?=[/\\]|$)/, () => homedir());
 
@@ -49,7 +52,7 @@ function findsSwapped(folder: string): boolean {
 
 /** Where a file lies in a root, both given by their real paths: "" for the root itself, null outside it. */
 export function relativeIn(root: string, file: string): string | null {
-  const plain = ignoresCase(root) ? (path: string) => path.normalize("NFC").toLowerCase() : (path: string) => path;
+  const plain = ignoresCase(root) ? folded : (path: string) => path;
   const way = relative(plain(root), plain(file));
   if (way === "") return "";
   if (way === ".." || way.startsWith(`..${sep}`) || isAbsolute(way)) return null;

@@ -93,9 +93,18 @@ describe("capturing", () => {
       { path: "a.kicad_sch", data: "unsaved" },
       { path: "out/panel.kicad_pcb", data: "x" },
     ];
-    const third = await history.capture(threadChain("c1"), null, undefined, undefined, given);
+    const third = await history.capture(threadChain("c1"), null, undefined, { given });
     expect(String(await history.read(third!.commit, "a.kicad_sch"))).toBe("unsaved");
     expect([...(await history.tree(third!.commit)).keys()]).not.toContain("out/panel.kicad_pcb");
+
+    // what others did beside a change since an earlier version is left to the next one
+    const beside = { version: first!.commit, but: ["a.kicad_sch"] };
+    const fourth = await history.capture(threadChain("c2"), null, undefined, { beside });
+    expect(await history.diff(first!.commit, fourth!.commit)).toEqual([
+      { status: "M", path: "a.kicad_sch" },
+      { status: "D", path: "out/panel.kicad_pcb" },
+    ]);
+    expect((await history.capture(threadChain("c2"), null))!.files).toEqual(second!.files.slice(2));
 
     expect(await history.nextOn(chain, first!.commit)).toBe(second!.commit);
     expect(await history.diff(null, first!.commit)).toEqual(first!.files);
@@ -289,10 +298,10 @@ it("writes a version into a folder and records that folder in turn", async () =>
   try {
     expect(copy).toBe(await history.rootIn(dir));
     expect(readFileSync(join(copy, "x/run.kicad_sch"), "utf8")).toBe("y");
-    const draft = await history.capture(draftChain("c1"), null, "draft", dir);
+    const draft = await history.capture(draftChain("c1"), null, "draft", { workTree: dir });
     expect(draft!.tree).toBe(step!.tree);
     put(copy, { "a.kicad_sch": "changed\r\n" });
-    const next = await history.capture(draftChain("c1"), null, "draft", dir);
+    const next = await history.capture(draftChain("c1"), null, "draft", { workTree: dir });
     expect(next!.files).toEqual([{ status: "M", path: "a.kicad_sch" }]);
     const change = (await history.diffRaw(step!.commit, next!.commit))[0]!;
     expect(String(await history.readRaw(change.newBlob!))).toBe("changed\n");

@@ -15,6 +15,7 @@ import {
   type RawChange,
   type TreeEntry,
 } from "../history.js";
+import { folded } from "../paths.js";
 import { type Identity, idOf, same } from "./write/disk.js";
 import { ConflictError, type FileWrite, linkHash } from "./write.js";
 
@@ -271,8 +272,4 @@ export function pairCases(changes: readonly RawChange[]): CasedChange[] {
 /** macOS writes names decomposed where git records them composed. */
 function sameName(a: string, b: string): boolean {
   return a === b || a.normalize("NFC") === b.normalize("NFC");
-}
-
-function folded(path: string): string {
-  return path.normalize("NFC").toLowerCase();
 }

@@ -32,8 +32,11 @@ export interface EditorBoard {
   read(): Promise<{ text: string; expect: string; unsaved: boolean }>;
   /** Whether the editor still holds what it held then: a search may give the person minutes to go on. Fails like `read`. */
   holds(): Promise<boolean>;
-  /** Records KiCad's unsaved work as a version of its own, once per change; null when there is none. */
-  keep(): Promise<string | null>;
+  /**
+   * Records KiCad's unsaved work as a version of its own, once per change; null when there is none.
+   * @param before the version that all but the board is taken from in place of the disk
+   */
+  keep(before?: string | null): Promise<string | null>;
 }
 
 /** What an edit is told of a running KiCad. */

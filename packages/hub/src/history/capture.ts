@@ -6,6 +6,7 @@ import { join, sep } from "node:path";
 import type { Step } from "@gavrovesk/protocol/state";
 import type { Env } from "../env.js";
 import { renameRetry, statOrNull } from "../files.js";
+import { folded } from "../paths.js";
 import { type Chain, chainRef, indexName } from "./chains.js";
 import { beyondLinks, caseRenames, globspecs, pathspecs, requireNoPipes, userExcludes } from "./designfiles.js";
 import { GitError, git, gitBytes } from "./git.js";
@@ -24,12 +25,25 @@ export interface GivenFile {
 /** A function is asked once the disk has been read: what it knows of the files by then holds for what was read. */
 export type Given = readonly GivenFile[] | (() => Promise<readonly GivenFile[]>);
 
-export interface CaptureOptions {
-  toolId: string | null;
-  message?: string | undefined;
+/** What a version has from another one in place of the disk: what others saved meanwhile is none of the change that made it. */
+export interface Beside {
+  /** Null where there is none yet: then all is from the disk. */
+  version: string | null;
+  /** The files that are recorded from the disk all the same, by their names there. */
+  but: readonly string[];
+}
+
+export interface Sources {
   /** A folder laid out like the work tree, recorded instead of the project. */
   workTree?: string | undefined;
+  beside?: Beside | undefined;
+  /** Comes before `beside`. */
   given?: Given | undefined;
+}
+
+export interface CaptureOptions extends Sources {
+  toolId: string | null;
+  message?: string | undefined;
   /** Records an unchanged design, too. */
   always?: boolean;
 }
@@ -100,7 +114,7 @@ async function stage(
   repo: HistoryRepo,
   index: string,
   excludes: readonly string[],
-  { workTree, given = [] }: CaptureOptions,
+  { workTree, beside, given = [] }: CaptureOptions,
   newest: Promise<Newest>,
 ): Promise<string> {
   const folder = workTree ?? repo.workTree;
@@ -149,9 +163,11 @@ async function stage(
     paths.add(to);
   }
 
+  const nameOf = (path: string) => repo.prefix + path.split(sep).join("/");
   const inPlaceOfDisk = async () => (typeof given === "function" ? given() : given);
   const last = staged.get(index);
   const isUntouched =
+    !beside?.version &&
     beyond.length + renames.length === 0 &&
     lines.every((line) => line.startsWith("H ")) &&
     last?.stamp === (await stampOf(index)) &&
@@ -163,8 +179,21 @@ async function stage(
   await withPaths(["add", "--force"], [...paths]);
   if (renames.length > 0) await unstageExcluded();
 
-  for (const { path, data, isGone } of await inPlaceOfDisk()) {
-    const name = repo.prefix + path.split(sep).join("/");
+  const inPlace = await inPlaceOfDisk();
+  if (beside?.version) {
+    const but = new Set([...beside.but, ...inPlace.map(({ path }) => path)].map((path) => folded(nameOf(path))));
+    const changed = await call(["diff-index", "--cached", "--no-renames", "--full-index", "-z", beside.version]);
+    const back = [...changed.matchAll(/:(\d{6}) \d{6} ([0-9a-f]+) [0-9a-f]+ \w\0([^\0]*)\0/g)].filter(
+      ([, , , name]) => name!.startsWith(repo.prefix) && !but.has(folded(name!)),
+    );
+    const entries = back.map(([, mode, blob, name]) => `${mode} ${blob}\t${name}\0`);
+    if (entries.length > 0) {
+      await call(["update-index", "-z", "--index-info"], {}, entries.join(""));
+      await unstageExcluded();
+    }
+  }
+  for (const { path, data, isGone } of inPlace) {
+    const name = nameOf(path);
     const entry = await call(["ls-files", "-s", "-z", "--", name], LITERAL);
     if (entry === "" && !isGone) continue;
     if (data === null) {

@@ -350,7 +350,8 @@ async function recordEdit(
     if (kept !== null) await keepUnsaved(hub, projectId, threadId, kept, files);
     return ownStep(hub, threadId);
   }
-  await recordWritten(hub, projectId, `vesk edit: ${summary.join("; ").slice(0, 200)}`).catch(
+  const message = `vesk edit: ${summary.join("; ").slice(0, 200)}`;
+  await recordWritten(hub, projectId, message, { version: kept, but: files }).catch(
     logFailure("Recording an edit of the design"),
   );
   return undefined;

@@ -60,7 +60,18 @@ export function hasOwnCalls({ items }: ThreadState, turnId?: string): boolean {
   return turn.some((item) => item.kind === "tool" && !veskToolName(item.name, item.input));
 }
 
-/** The same just before Vesk changes the design: what was saved a moment ago would never be told. Never fails. */
+/**
+ * Records the design before Vesk changes it for the person, and tells what was saved until then: it would pass for a part of
+ * that. Answers the version, null for none. Fails where it can't be recorded.
+ */
+export async function recordTold(hub: Hub, projectId: string): Promise<string | null> {
+  const tree = await treeAsFound(hub, projectId);
+  if (tree !== requireProject(hub, projectId).tree)
+    await tellFound(hub, projectId).catch(logFailure("Telling what was saved outside"));
+  return hub.history(projectId).head(projectChain(projectId));
+}
+
+/** Tells what was saved a moment ago, if anything was, before something else follows it. Never fails. */
 export async function tellSaved(hub: Hub, projectId: string): Promise<void> {
   if (hub.observing.has(projectId)) await tellFound(hub, projectId).catch(logFailure("Telling what was saved outside"));
 }
@@ -124,7 +135,7 @@ async function tellTheirs(
   // The chat's version may hold more than that. Who reads the project's own newest version meanwhile must not get one of these.
   const chain = savesChain(projectId);
   const record = async (given: readonly GivenFile[]) =>
-    (await history.capture(chain, null, "saved while a chat is at work", undefined, given))?.commit ??
+    (await history.capture(chain, null, "saved while a chat is at work", { given }))?.commit ??
     (await history.head(chain))!;
   const before = await record(was);
   const after = await record(is);

@@ -33,7 +33,7 @@ import { mayWrite, PLAN_REFUSALS, PLAN_WRITES } from "./gate.js";
 import { kicadHolds } from "./held/files.js";
 import { tellOverKicad } from "./held/over.js";
 import { heldBeforeWriting, waitingFor } from "./held.js";
-import { tellSaved } from "./outside.js";
+import { recordTold, tellSaved } from "./outside.js";
 import { recordWritten } from "./parts/record.js";
 import { errorsAgain } from "./restore/again.js";
 import { bringAlong } from "./restore/along.js";
@@ -99,8 +99,7 @@ export async function restore(
       for (const version of named)
         if (!(await history.has(version))) throw new Error("Version not found in this project’s history.");
       // what a change left may not have been recorded until now
-      if (request.undo && request.after === undefined)
-        await history.capture(projectChain(projectId), null, "before restore");
+      if (request.undo && request.after === undefined) await recordTold(hub, projectId);
       const after = request.after ?? (request.undo ? await changeFrom(hub, projectId, to) : undefined);
       if (after === null) throw new Error("Not undone. The history does not tell what this changed.");
       const asked = request.after;
@@ -262,7 +261,7 @@ async function restoreLeaving(
   if (isTrial) return { ok: true, files: plan.files, before, after: before };
 
   const open = board && plan.files.find(({ path }) => viaKicad.includes(path))?.path;
-  if (open) before = (await board.keep()) ?? before;
+  if (open) before = (await board.keep(before)) ?? before;
   const restoring = await restoringOf(hub, projectId, to, request, change, before, along.followed);
   const note = { ...(await underWay(before, plan, plan.writes)), restoring };
   const stranded = taken
@@ -312,8 +311,7 @@ async function planLeaving(
   const { after, step } = request;
   const history = hub.history(projectId);
   const chain = projectChain(projectId);
-  await history.capture(chain, null, "before restore");
-  const before = await history.head(chain);
+  const before = await recordTold(hub, projectId);
   const change =
     after === undefined
       ? null
@@ -465,7 +463,9 @@ async function tellNothingLeft(
   before: string,
   { threadId = null, undo = false, after: undid }: RestoreRequest,
 ): Promise<{ after: string; files: FileChange[] }> {
-  const { commit: after, tree } = await hub.history(projectId).mark(projectChain(projectId), `restore to ${to}`);
+  const beside = { version: before, but: [] };
+  const mark = hub.history(projectId).mark(projectChain(projectId), `restore to ${to}`, { beside });
+  const { commit: after, tree } = await mark;
   const trees = { beforeTree: tree, afterTree: tree };
   const tried = triedBefore(requireProject(hub, projectId), { to, undid });
   const undidAt = await madeAt(hub, projectId, undid);
@@ -521,13 +521,14 @@ async function writeAndTell(
 ): Promise<string | null> {
   const { projectId, to, before } = restoring;
   const { root } = requireProject(hub, projectId);
+  const record = (as: string, but: readonly string[]) => recordWritten(hub, projectId, as, { version: before, but });
   const tell = async (after: string | null, files: readonly FileChange[]) =>
     isStep || (await tellRestored(hub, restoring, after, files));
   try {
     await writeFiles(root, plan.writes);
   } catch (error) {
     if (error instanceof PartialWriteError) {
-      const step = await recordWritten(hub, projectId, `unfinished restore to ${to}`).catch(() => null);
+      const step = await record(`unfinished restore to ${to}`, error.paths).catch(() => null);
       await tell(step?.commit ?? before, filesOf(plan, error.paths)).catch((untold) => {
         logFailure("Telling a restore that was written in part")(untold);
         throw new Untold(error);
@@ -538,7 +539,8 @@ async function writeAndTell(
   let after: string | null;
   try {
     for (const { from, to: name } of plan.renames) await rename(inside(root, from), inside(root, name)).catch(() => {});
-    after = (await recordWritten(hub, projectId, `restore to ${to}`))?.commit ?? before;
+    const written = plan.writes.map(({ path }) => path);
+    after = (await record(`restore to ${to}`, written))?.commit ?? before;
   } catch (error) {
     await tell(null, plan.files);
     throw new UnrecordedRestore(error, plan.files);

@@ -23,7 +23,7 @@ import { isDesignFile } from "../design/gate.js";
 import type { EditorBoard, HeldNow } from "../design/types.js";
 import type { FileWrite } from "../design/write.js";
 import { readFile } from "../files.js";
-import { projectChain, threadChain } from "../history.js";
+import { type Beside, type Sources, threadChain } from "../history.js";
 import type { Hub } from "../hub.js";
 import { drcProblems } from "../kicad/checks.js";
 import { listSchematics } from "../kicad/designs.js";
@@ -33,7 +33,7 @@ import { knownDrc } from "./edits/follow.js";
 import { noteEdit } from "./edits/noted.js";
 import { AS_HELD, throughKicad } from "./held/editor.js";
 import { allHeld } from "./held/files.js";
-import { tellMeanwhile } from "./outside.js";
+import { recordTold, tellMeanwhile } from "./outside.js";
 import { itemChanges } from "./texts.js";
 import type { DesignChanges, KicadOutcome, OwnStep, SheetChanges, ThroughKicad } from "./types.js";
 import { dropNote, notingWrites } from "./underway.js";
@@ -41,12 +41,16 @@ import type { Wrote } from "./writers.js";
 
 // Recording
 
-/** Records the design as the chat's next version; null when nothing changed or it failed (which is reported). */
+/**
+ * Records the design as the chat's next version; null when nothing changed or it failed (which is reported).
+ * @param written of what Vesk has just written for the chat between its turns: the version before, and the files
+ */
 export async function snapshot(
   hub: Hub,
   threadId: string,
   toolId: string | null,
   byTool = false,
+  written?: Beside,
 ): Promise<Step | null> {
   const thread = entryOf(hub.state.threads, threadId);
   const project = thread && entryOf(hub.state.projects, thread.projectId);
@@ -57,9 +61,11 @@ export async function snapshot(
   let wrote: Wrote;
   try {
     const history = hub.history(projectId);
-    ({ step: captured, wrote } = await hub.writers.record(threadId, project.root, (given) =>
-      history.capture(threadChain(threadId), toolId, undefined, undefined, given),
-    ));
+    const capture = (sources: Sources) => history.capture(threadChain(threadId), toolId, undefined, sources);
+    // Between its turns nobody would tell what the version has from others.
+    const told = async () => ({ version: await recordTold(hub, projectId), but: [] });
+    const beside = runningRecord(hub, threadId) ? undefined : (written ?? (await told()));
+    ({ step: captured, wrote } = await hub.writers.record(threadId, project.root, capture, beside));
   } catch (error) {
     console.error(`Recording the design for chat ${threadId} failed:`, error);
     const message = messageOf(error);
@@ -127,10 +133,17 @@ export async function ownStep(hub: Hub, threadId: string): Promise<string | unde
 /** Records what a design tool wrote for a chat, which needs no note from then on. */
 export async function writtenStep(hub: Hub, threadId: string): Promise<Step | null> {
   try {
-    return await snapshot(hub, threadId, writingCall(hub, threadId));
+    return await snapshot(hub, threadId, writingCall(hub, threadId), false, await lastOf(hub, threadId));
   } finally {
     await dropNote(hub, threadId);
   }
+}
+
+/** Between its turns, a chat's last version is the one from just before the write. */
+async function lastOf(hub: Hub, threadId: string): Promise<Beside | undefined> {
+  if (runningRecord(hub, threadId)) return undefined;
+  const { projectId } = requireThread(hub, threadId);
+  return { version: await hub.history(projectId).head(threadChain(threadId)), but: [] };
 }
 
 /**
@@ -234,15 +247,10 @@ async function recordBefore(hub: Hub, projectId: string, threadId: string | null
     if (refusal !== null) throw new Error(refusal);
     return null;
   }
-  const history = hub.history(projectId);
-  const chain = projectChain(projectId);
-  try {
-    await history.capture(chain, null, "before a change");
-    return await history.head(chain);
-  } catch (error) {
+  return recordTold(hub, projectId).catch((error) => {
     logFailure("Recording the design before a change")(error);
     return null;
-  }
+  });
 }
 
 // The board as KiCad held it
@@ -280,7 +288,7 @@ export async function keptStep(
     const history = hub.history(projectId);
     const there = await history.tree(kept);
     const before = files.map(async (path) => ({ path, data: there.has(path) ? await history.read(kept, path) : null }));
-    const step = await history.capture(threadChain(threadId), null, AS_HELD, undefined, await Promise.all(before));
+    const step = await history.capture(threadChain(threadId), null, AS_HELD, { given: await Promise.all(before) });
     if (!step) return;
     const isKept = ({ path }: { path: string }) => files.includes(path);
     const rest = step.files.filter((file) => !isKept(file));

@@ -34,7 +34,6 @@ import {
 } from "./core.js";
 import { closeEmpty } from "./drafts/interrupted.js";
 import { beforeHandEdit, gateAcp, unaskedCall } from "./gate.js";
-import { tellSaved } from "./outside.js";
 import { noteNames } from "./renumbered.js";
 import { changedOutside, snapshot, stagedSince } from "./steps.js";
 import type { LiveDriver, NewChat, SendOptions, TurnContext, TurnEnd } from "./types.js";
@@ -312,7 +311,6 @@ export async function start(
 async function recordBase(hub: Hub, projectId: string, threadId: string, turnId: string): Promise<void> {
   // Without its project the turn ends at the next step, which says why.
   if (!entryOf(hub.state.projects, projectId)) return;
-  await tellSaved(hub, projectId);
   await snapshot(hub, threadId, null);
   const history = hub.history(projectId);
   // When the design could not be recorded, the chat's last version is too old: to undo the turn would also take back

@@ -9,9 +9,9 @@ import { asRecorded, type RestorePlan } from "../design/restore.js";
 import { settledDisk } from "../design/write/disk.js";
 import { contentHash, type FileWrite, inside, writeCheck, writeFiles, writeWitness } from "../design/write.js";
 import { digest, readCopyOrNull, readTextOrNull, replacePrivate, requireFolder } from "../files.js";
-import { type GivenFile, isLfsPointer, projectChain } from "../history.js";
+import { type GivenFile, isLfsPointer } from "../history.js";
 import type { Hub } from "../hub.js";
-import { logFailure, requireProject, treeAsFound } from "./core.js";
+import { logFailure, requireProject } from "./core.js";
 import { kicadHolds } from "./held/files.js";
 import { holdsChange } from "./texts.js";
 
@@ -171,6 +171,12 @@ export async function onDisk(noteFile: string): Promise<void> {
   await note.sync().finally(() => note.close());
 }
 
+/** What the version of a change has from the one before. */
+export const besideOf = (
+  version: string | null,
+  writes: readonly { path: string }[],
+): { version: string | null; but: string[] } => ({ version, but: writes.map(({ path }) => path) });
+
 export const hashesOf = (root: string, writes: readonly Written[]): Promise<(string | null)[]> =>
   Promise.all(writes.map(async ({ path }) => (await settledDisk(inside(root, path))).hash));
 
@@ -213,9 +219,7 @@ export async function settleWrites(
   tell: (made: readonly string[], given: readonly GivenFile[]) => Promise<void>,
 ): Promise<Written[]> {
   const { made, saved, left } = await (note.isWritten ? savedSince : settledAndSaved)(hub, projectId, id, note);
-  if (!made || made.length === 0) return left;
-  const beside = note.before === null ? [] : await changedBeside(hub, projectId, note.before, note);
-  await tell(made, [...beside, ...saved]);
+  if (made && made.length > 0) await tell(made, saved);
   return left;
 }
 
@@ -290,26 +294,4 @@ async function settled(
     ({ path, was }, i) => open.includes(path) || (found[i] !== was && ![...done, ...without].includes(path)),
   );
   return { made: isHalf ? null : made, left };
-}
-
-/** The other files that were changed since the version before a change, as they were there. */
-export async function changedBeside(
-  hub: Hub,
-  projectId: string,
-  before: string,
-  { files, writes }: Pick<UnderWay, "files" | "writes">,
-): Promise<GivenFile[]> {
-  const history = hub.history(projectId);
-  await treeAsFound(hub, projectId);
-  const now = await history.head(projectChain(projectId));
-  const was = await history.tree(before);
-  const given: GivenFile[] = [];
-  // macOS may write names decomposed where git records them composed.
-  const written = [...writes, ...files].map(({ path }) => path.normalize("NFC"));
-  for (const { path } of await history.diff(before, now!)) {
-    if (written.includes(path.normalize("NFC"))) continue;
-    const { data, link } = await asRecorded(history, was, path);
-    if (!link) given.push({ path, data });
-  }
-  return given;
 }

@@ -15,8 +15,9 @@ import {
 import type { Naming } from "../design/gate.js";
 import { type Identity, idAt, same } from "../design/write/disk.js";
 import { type FileWrite, writeWitness } from "../design/write.js";
-import type { Given, GivenFile } from "../history.js";
+import type { Beside, GivenFile, Sources } from "../history.js";
 import type { Hub } from "../hub.js";
+import { folded } from "../paths.js";
 import { requireProject } from "./core.js";
 import { mayHold } from "./held/files.js";
 
@@ -92,8 +93,8 @@ export class Writers {
       if (root !== project) return;
       for (const write of writes) {
         const file = join(root, write.path);
-        this.#left.set(keyOf(file), { by, as: await found(file), place: ++this.#places });
-        this.#fresh.set(whose, (this.#fresh.get(whose) ?? new Map()).set(keyOf(file), write));
+        this.#left.set(folded(file), { by, as: await found(file), place: ++this.#places });
+        this.#fresh.set(whose, (this.#fresh.get(whose) ?? new Map()).set(folded(file), write));
       }
     }, change);
   }
@@ -102,12 +103,15 @@ export class Writers {
    * Records what the hub has written for a chat, or for the person, as it was written: somebody may have saved over it by now,
    * which is a change of its own.
    * @param capture records the design with these files in place of the disk's
+   * @param beside for a change outside a running turn: the version that all other files are taken from, as what others saved
+   * since is told apart
    * @returns the version, and how much of a file's change in it the hub wrote for them
    */
   async record(
     by: string | null,
     root: string,
-    capture: (given: Given) => Promise<Step | null>,
+    capture: (sources: Sources) => Promise<Step | null>,
+    beside?: Beside,
   ): Promise<{ step: Step | null; wrote: Wrote }> {
     const fresh = this.#fresh.get(by ?? root);
     // What is written from now on may come too late for this version, and is the next one's.
@@ -132,14 +136,18 @@ export class Writers {
     };
     let step: Step | null;
     try {
-      step = await capture(savedOver);
+      const written = noted.flatMap(([, write]) => write?.path ?? []);
+      step = await capture({
+        given: savedOver,
+        ...(beside && { beside: { ...beside, but: [...beside.but, ...written] } }),
+      });
     } catch (error) {
       // By the time of the next version, the file may have been changed for long.
       for (const [key] of stillFresh()) fresh?.set(key, null);
       throw error;
     }
     for (const [key] of stillFresh()) fresh?.delete(key);
-    return { step, wrote: (path) => wrote.get(keyOf(join(root, path))) };
+    return { step, wrote: (path) => wrote.get(folded(join(root, path))) };
   }
 
   /** An agent is going to write by hand. What changes before the call begins is somebody else's. */
@@ -182,7 +190,7 @@ export class Writers {
     path: string,
     since: number,
   ): { by: string | null; unsure: boolean } | undefined {
-    const left = this.#left.get(keyOf(join(root, path)));
+    const left = this.#left.get(folded(join(root, path)));
     if (left && left.by !== threadId && left.place > since) return { by: left.by, unsure: false };
     const named = [...this.#calls].flatMap(([by, calls]) =>
       [...calls.values()]
@@ -238,7 +246,7 @@ export class Writers {
       const by = other?.unsure === false ? other.by : await this.#handOf(file, threadId);
       return { by, ...(wrote && { too: true }) };
     }
-    this.#byHand.set(keyOf(file), { by: threadId, as: await found(file) });
+    this.#byHand.set(folded(file), { by: threadId, as: await found(file) });
     if (mine.some(isQuick)) return null;
     const mayBeSaved = async () =>
       mine.some(({ isApart }) => !isApart) ||
@@ -250,7 +258,7 @@ export class Writers {
 
   /** The other chat that wrote a file by hand, when nobody has saved it since. */
   async #handOf(file: string, threadId: string): Promise<string | null> {
-    const hand = this.#byHand.get(keyOf(file));
+    const hand = this.#byHand.get(folded(file));
     return hand && hand.by !== threadId && isAs(hand.as, await found(file)) ? hand.by : null;
   }
 
@@ -263,21 +271,18 @@ export class Writers {
   /** Who wrote a file last: a chat, or null for the person; undefined when nothing is known of it since the hub's start. */
   async lastOf(root: string, path: string): Promise<string | null | undefined> {
     const file = join(root, path);
-    const hand = this.#byHand.get(keyOf(file));
+    const hand = this.#byHand.get(folded(file));
     if (hand && isAs(hand.as, await found(file))) return hand.by;
-    const left = this.#left.get(keyOf(file));
+    const left = this.#left.get(folded(file));
     return left && isAs(left.as, await found(file)) ? left.by : left && null;
   }
 
   /** Null for a file that is no longer, or never was, as the hub left it. */
   async #asLeft(file: string): Promise<Left | null> {
-    const left = this.#left.get(keyOf(file));
+    const left = this.#left.get(folded(file));
     return left && isAs(left.as, await found(file)) ? left : null;
   }
 }
-
-/** macOS writes names decomposed where git records them composed, and a restore may correct a name's letter case. */
-const keyOf = (file: string): string => file.normalize("NFC").toLowerCase();
 
 const isAs = (was: Identity | null, now: Identity | null): boolean => (was === null ? now === null : same(was, now));
 

@@ -6,6 +6,7 @@
 import { lstat, mkdtemp, readdir, readFile, realpath, rmdir, stat } from "node:fs/promises";
 import { join, posix, relative, sep } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { folded } from "../paths.js";
 import { MB, run } from "../run.js";
 import { SKIP_DIR } from "./designs.js";
 import { hierarchyFiles, readProject, topLevelSheets } from "./project.js";
@@ -183,5 +184,5 @@ export function processIn(line: string): Running {
 /** What a file is, whatever it is called: names can differ in case, in Unicode composition or by a link. */
 async function fileId(root: string, file: string): Promise<string> {
   const found = await stat(join(root, file), { bigint: true }).catch(() => null);
-  return found && found.ino !== 0n ? `${found.dev}:${found.ino}` : file.normalize("NFC").toLowerCase();
+  return found && found.ino !== 0n ? `${found.dev}:${found.ino}` : folded(file);
 }

@@ -250,7 +250,7 @@ it("tells a restore that it had written, and takes back one that was half writte
   const all = ["amp.kicad_pro", "amp.kicad_sch", "new.kicad_sch"];
   const PRO = ["amp.kicad_pro"];
   for (const [step, saved, kept, files, left, lost, theirs] of [
-    ["amp.kicad_sch", "saved", edited, [], PRO, [], []],
+    ["amp.kicad_sch", "saved", edited, [], PRO, [], PRO],
     [calls, "saved", before, all, [], [], PRO],
     ["amp.kicad_sch", own, edited, [], [], [], []],
     // As by a KiCad that still had the file as it was before.

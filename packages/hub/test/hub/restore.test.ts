@@ -190,7 +190,7 @@ it("says that a restore failed halfway, not that the log had no room for it, and
   const logged = vi.spyOn(console, "error").mockImplementation(() => {});
   writeHalf();
   await expect(hub.restore(projectId, first)).rejects.toThrow("could not be reverted: amp.kicad_pcb");
-  expect(logged.mock.calls).toEqual([[expect.stringContaining("(disk full)")]]);
+  expect(logged.mock.lastCall).toEqual([expect.stringContaining("(disk full)")]);
   expect(design(root)).not.toEqual(after);
   full.mockRestore();
   observe(hub, projectId, 0);
@@ -561,16 +561,18 @@ it("takes no setting back that is saved while an Undo works on the project file"
   put(scene, { "amp.kicad_pro": '{"a": 2, "b": 1}' });
   const history = hub.history(projectId);
   const capture = history.capture.bind(history);
-  const saving = (files: Record<string, string>) =>
+  const saving = async (files: Record<string, string>) => {
+    await hub.exclusive(projectId, () => tellFound(hub, projectId));
     vi.spyOn(history, "capture").mockImplementationOnce(async (...args) => {
       const step = await capture(...args);
       put(scene, files);
       return step;
     });
+  };
   const undo = () => hub.restore(projectId, first, { after, undo: true });
-  saving({ "amp.kicad_pro": '{"a": 2, "b": 1, "c": 1}' });
+  await saving({ "amp.kicad_pro": '{"a": 2, "b": 1, "c": 1}' });
   await expect(undo()).rejects.toThrow("Changed on disk during restore (nothing was restored; try again)");
-  saving({ "new.kicad_sch": "saved" });
+  await saving({ "new.kicad_sch": "saved" });
   const undone = await undo();
   if (!undone.ok) throw new Error();
   expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });

@@ -151,7 +151,7 @@ it("starts a turn from the board as KiCad held it when the turn's first change w
   const chain = { kind: "projects", id: projectId } as const;
   const kept = (await hub
     .history(projectId)
-    .capture(chain, null, "KiCad", undefined, [{ path: "amp.kicad_pcb", data: board("R1", "R2") }]))!.commit;
+    .capture(chain, null, "KiCad", { given: [{ path: "amp.kicad_pcb", data: board("R1", "R2") }] }))!.commit;
 
   expect(firstStep(hub, threadId)).toBe(true);
   await keptStep(hub, projectId, threadId, kept, ["amp.kicad_pcb"]);

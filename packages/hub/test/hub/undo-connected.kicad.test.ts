@@ -304,7 +304,7 @@ it("takes replaced parts back in any order, and schematic and board together", a
   await refuses(0, `${pcb} and ${sch} (R1 by your Undo of R1). Redo that first`);
   const valued = text(scene, sch).replace(/("Reference" "C2".*?"Value" )"[^"]*"/s, '$1"2"');
   writeFileSync(join(scene.root, sch), valued);
-  await refuses(1, `${sch} (C2; file last changed by you)`);
+  await refuses(1, `${sch} (C2 by you). Undo that first`);
 });
 
 it("brings a replaced part back on the board, too, where a try of the Undo that was cut off had taken it out there", async () => {

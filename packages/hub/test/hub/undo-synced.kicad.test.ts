@@ -109,10 +109,8 @@ it("tells where an Undo or Redo leaves board and schematic apart, as KiCad finds
   const amp = text(scene, AMP);
   writeFileSync(join(root, AMP), amp.replace('"Value" "15nF"', '"Value" "22nF"'));
   expect(text(scene, AMP)).not.toBe(amp);
-  const left = async (isSavedSince: boolean) =>
-    (await partsLeftApart(hub, projectId, { ...redone, isSavedSince })).map(({ ref }) => ref).sort();
-  expect(await left(true)).toEqual(apart()![0]);
-  expect((await left(false)).length).toBeGreaterThan(4);
+  expect((await found()).length).toBeGreaterThan(4);
+  expect((await partsLeftApart(hub, projectId, redone)).map(({ ref }) => ref).sort()).toEqual(apart()![0]);
   writeFileSync(join(root, AMP), amp);
   const kicad = vi.spyOn(hub.kicads, "current").mockResolvedValue(null);
   await hub.exclusive(projectId, () => followApart(hub, projectId));

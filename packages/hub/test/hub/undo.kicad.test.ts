@@ -364,11 +364,15 @@ it("tells all changes as back that the Undo of a restore brought back, but for t
   vi.unstubAllEnvs();
 });
 
-it.each(["a tool", "an approval", "the person's own replacement"])(
-  "tells what the person saves right after %s has written the same file as theirs, with an Undo of its own",
+it.each(["a tool", "an approval", "the person's own replacement", "a restore"])(
+  "tells what the person saves right after %s has written, there or in another file, as theirs, with an Undo of its own",
   async (how) => {
     const scene = await demo();
     const { hub, projectId } = scene;
+    const { commit } = await hub.createCheckpoint(projectId, "v1");
+    if (how === "a restore") writeFileSync(join(scene.root, AMP), withValue(text(scene, AMP), "R201", "2.2K"));
+    await hub.exclusive(projectId, () => tellFound(hub, projectId));
+    const known = hub.state.projects[projectId]!.outside?.length ?? 0;
     const start = files(scene);
     const change = async () => {
       if (how === "a tool") {
@@ -385,34 +389,42 @@ it.each(["a tool", "an approval", "the person's own replacement"])(
       const made =
         how === "an approval"
           ? await hub.approveDraft(threadId)
-          : await hub.swapPart(projectId, null, { ref: "R201", value: "2.2K" }, true);
+          : how === "a restore"
+            ? await hub.restore(projectId, commit)
+            : await hub.swapPart(projectId, null, { ref: "R201", value: "2.2K" }, true);
       if (!made.ok) throw new Error(JSON.stringify(made));
       return [made.before!, made.after!] as const;
     };
     const [to, after] = await change();
     await hub.exclusive(projectId, () => tellFound(hub, projectId));
-    const { outside = [] } = hub.state.projects[projectId]!;
-    expect(outside).toMatchObject([{ files: [AMP] }]);
+    const theirs = hub.state.projects[projectId]!.outside!.slice(known);
+    expect(theirs.flatMap(({ files }) => files).sort()).toEqual([AMP, ROOT]);
 
+    const saved = { [AMP]: withValue(start[AMP]!, "R202", "3.3K"), [ROOT]: text(scene, ROOT) };
     expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true });
-    expect(files(scene)).toEqual({ ...start, [AMP]: withValue(start[AMP]!, "R202", "3.3K") });
-    const theirs = { after: outside[0]!.after, undo: true };
-    expect(await hub.restore(projectId, outside[0]!.before, theirs)).toMatchObject({ ok: true });
+    expect(files(scene)).toEqual({ ...start, ...saved });
+    for (const { before, after } of theirs.toReversed())
+      expect(await hub.restore(projectId, before, { after, undo: true })).toMatchObject({ ok: true });
     expect(files(scene)).toEqual(start);
   },
 );
 
-it("takes back a part that the person replaced, and not what was saved while that was at work", async () => {
+it("takes back a part that the person replaced, and not what was saved while that was at work, which is told", async () => {
   const scene = await demo();
   const { hub, projectId } = scene;
   const start = files(scene);
   saveMeanwhile(scene, AMP);
+  await hub.exclusive(projectId, () => tellFound(hub, projectId));
   const swapped = await hub.swapPart(projectId, null, { ref: "R201", value: "1" }, true);
   if (!swapped.ok) throw new Error(swapped.error);
+  const { outside = [] } = hub.state.projects[projectId]!;
+  expect(outside).toMatchObject([{ files: [AMP], after: swapped.before }]);
   expect(await hub.restore(projectId, swapped.before!, { after: swapped.after!, undo: true })).toMatchObject({
     ok: true,
   });
-  expect(files(scene)).toEqual({ ...start, [AMP]: `${start[AMP]}\n` });
+  expect(files(scene)).not.toEqual(start);
+  await hub.restore(projectId, outside[0]!.before, { after: outside[0]!.after, undo: true });
+  expect(files(scene)).toEqual(start);
 });
 
 it.each(["stream-json", "acp"] as const)(

@@ -54,11 +54,11 @@ export const draw = (scene: Stage, file: string) =>
 /** Saves after the next change by a tool has begun, and before it reads the design. */
 export const saveMeanwhile = (scene: Stage, file: string) =>
   vi.spyOn(scene.hub, "openInKicad").mockImplementationOnce(async () => {
-    save(scene, file);
+    draw(scene, file);
     return [];
   });
 
-/** Saves a part's value once the next change has written the file, and before that is recorded. */
+/** Saves a part's value and the root sheet once the next change has written the file, and before that is recorded. */
 export function saveAtOnce(scene: Stage, file: string, ref: string, value: string) {
   const start = text(scene, file);
   const history = scene.hub.history(scene.projectId);
@@ -67,6 +67,7 @@ export function saveAtOnce(scene: Stage, file: string, ref: string, value: strin
     if (text(scene, file) !== start) {
       recording.mockRestore();
       writeFileSync(join(scene.root, file), withValue(text(scene, file), ref, value));
+      draw(scene, ROOT);
     }
     return capture(...args);
   });

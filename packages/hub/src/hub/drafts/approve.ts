@@ -30,14 +30,13 @@ import {
   requireProject,
   requireThread,
   runningChats,
-  treeAsFound,
 } from "../core.js";
 import { faultsText } from "../edits/faults.js";
 import { followBoard } from "../edits/follow.js";
 import { kicadHolds } from "../held/files.js";
 import { tellOverKicad } from "../held/over.js";
 import { heldBeforeWriting, heldBeyondKicad } from "../held.js";
-import { tellSaved } from "../outside.js";
+import { recordTold } from "../outside.js";
 import { filesOf } from "../restore.js";
 import { keepModels } from "../spicemodels.js";
 import { changeThroughKicad } from "../steps.js";
@@ -148,10 +147,7 @@ export async function approveNow(
   const empty = await closeEmpty(hub, threadId);
   if (empty) return empty;
   const history = hub.history(projectId);
-  const chain = projectChain(projectId);
-  await tellSaved(hub, projectId);
-  await history.capture(chain, null, "before approving");
-  let before = await history.head(chain);
+  let before = await recordTold(hub, projectId);
   if (options.unasked && (await waitsForReview(hub, threadId, before))) return { ok: false, again: STAGED_MEANWHILE };
   let prepared = await prepare(hub, threadId, before);
   if ("made" in prepared) return endMade(hub, threadId, prepared.made);
@@ -161,7 +157,7 @@ export async function approveNow(
   const writesBoard = ({ plan }: Prepared) => plan.files.some(({ path }) => path === pcb);
   if (board && pcb !== null && writesBoard(prepared)) {
     const { unsaved, expect } = await board.read();
-    const kept = unsaved ? await board.keep() : null;
+    const kept = unsaved ? await board.keep(before) : null;
     if (kept !== null) {
       prepared = await prepare(hub, threadId, kept, { path: pcb, expect });
       if ("made" in prepared) return { ok: false, unsaved: unsavedText(hub, threadId), where: [pcb] };
@@ -189,7 +185,10 @@ export async function approveNow(
   } catch (error) {
     if (!(error instanceof PartialWriteError)) await writeDraftMeta(hub, threadId, meta);
     else {
-      const step = await history.capture(chain, null, `unfinished approval of ${draft?.head}`).catch(() => null);
+      const beside = { version: before, but: error.paths };
+      const step = await history
+        .capture(projectChain(projectId), null, `unfinished approval of ${draft?.head}`, { beside })
+        .catch(() => null);
       hub.commit({
         type: "DesignRestored",
         projectId,
@@ -224,9 +223,7 @@ export async function endIfMade(hub: Hub, threadId: string): Promise<void> {
     const { overKicad = [] } = requireProject(hub, projectId);
     if (!draft || runningTurn !== null || overKicad.some(({ open }) => open.some((path) => paths.includes(path))))
       return;
-    await tellSaved(hub, projectId);
-    await treeAsFound(hub, projectId);
-    const version = await hub.history(projectId).head(projectChain(projectId));
+    const version = await recordTold(hub, projectId);
     if (version === null || !(await isMade(hub, projectId, paths, [draft.base, draft.head, version]))) return;
     // Older impedance targets must not go in over newer ones by themselves.
     const clashes = await targetClashes(requireProject(hub, projectId).root, await readDraftMeta(hub, threadId));

@@ -14,7 +14,7 @@ import { kicadHolds } from "../held/files.js";
 import { tellCutOff } from "../held/over.js";
 import { snapshot } from "../steps.js";
 import { keepTargets } from "../targets.js";
-import { hashesOf, takeBack, type UnderWay } from "../underway.js";
+import { besideOf, hashesOf, takeBack, type UnderWay } from "../underway.js";
 import { dropDraft, furtherFiles, readDraftMeta, stagedTargets, writeDraftMeta } from "./meta.js";
 
 type Approved = Extract<Approval, { ok: true }>;
@@ -23,10 +23,10 @@ type Approved = Extract<Approval, { ok: true }>;
 export async function closeApproved(
   hub: Hub,
   threadId: string,
-  { before, files, fullLists }: Pick<UnderWay, "before" | "files"> & Pick<Approved, "fullLists">,
+  { before, files, writes, fullLists }: UnderWay & Pick<Approved, "fullLists">,
 ): Promise<Omit<Approved, "replayed">> {
   const { projectId } = requireThread(hub, threadId);
-  const step = await snapshot(hub, threadId, null);
+  const step = await snapshot(hub, threadId, null, false, besideOf(before, writes));
   // The version may have been recorded just before the hub was killed.
   const recorded = step === null && !hub.historyErrors.has(threadId);
   const after = recorded ? await hub.history(projectId).head(threadChain(threadId)) : (step?.commit ?? null);

@@ -39,7 +39,7 @@ async function record(
   await writeDraftMeta(hub, threadId, meta);
   const history = hub.history(projectId);
   const chain = draftChain(threadId);
-  await history.capture(chain, null, `draft: ${summary.join("; ").slice(0, 200)}`, dir);
+  await history.capture(chain, null, `draft: ${summary.join("; ").slice(0, 200)}`, { workTree: dir });
   const head = await history.head(chain);
   if (head === null) return;
   await tellDraft(hub, threadId, meta, head, summary, writingCall(hub, threadId));

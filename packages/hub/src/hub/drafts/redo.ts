@@ -47,7 +47,7 @@ async function onScratch<T>(
     try {
       return await work(root, async (message) => {
         await history.dropChain(chain);
-        return history.capture(chain, null, message, dir);
+        return history.capture(chain, null, message, { workTree: dir });
       });
     } finally {
       await history.dropChain(chain).catch(() => {});
@@ -116,7 +116,7 @@ async function remakeDraft(
   const { dir } = await freshFolder(hub, projectId, threadId, version, meta);
   const chain = draftChain(threadId);
   await history.dropChain(chain);
-  await history.capture(chain, null, "draft remade on the current design", dir);
+  await history.capture(chain, null, "draft remade on the current design", { workTree: dir });
   const head = (await history.head(chain)) ?? version;
   await tellDraft(hub, threadId, meta, head, lines);
 }

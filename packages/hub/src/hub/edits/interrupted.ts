@@ -10,15 +10,7 @@ import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
 import { requireProject, requireThread } from "../core.js";
 import { takeHalvesOut } from "../restore/halves.js";
 import { keepTargets, readTargets } from "../targets.js";
-import {
-  changedBeside,
-  dropNote,
-  readNote,
-  type SavedOver,
-  savedOver,
-  settledAlone,
-  type Written,
-} from "../underway.js";
+import { besideOf, dropNote, readNote, type SavedOver, savedOver, settledAlone, type Written } from "../underway.js";
 import { chatsOf } from "../writers.js";
 import { type EditNote, editsOf } from "./noted.js";
 
@@ -132,8 +124,7 @@ async function tellEdit(
   // The hub may have been killed between recording the version and telling it.
   if (head !== null && head !== before && !steps.some(({ commit }) => commit === head))
     await history.retract(chain, head);
-  const given = [...(await changedBeside(hub, projectId, before!, { files: [], writes })), ...saved];
-  const step = await history.capture(chain, toolId, undefined, undefined, given);
+  const step = await history.capture(chain, toolId, undefined, { beside: besideOf(before, writes), given: saved });
   if (!step) return;
   if (targets !== undefined && made.includes(IMPEDANCE_JSON)) {
     const is = await readTargets(requireProject(hub, projectId).root);

@@ -167,13 +167,16 @@ class EditorChange implements EditorBoard {
     return sameBoard(now, copy);
   }
 
-  keep(): Promise<string | null> {
+  keep(before: string | null = null): Promise<string | null> {
     this.#keeping ??= (async () => {
       const { copy, state } = await this.#agreed();
       if (state === "nothing") return null;
       const history = this.hub.history(this.projectId);
       const chain = projectChain(this.projectId);
-      const step = await history.capture(chain, null, AS_HELD, undefined, [{ path: this.pcb, data: copy }]);
+      const step = await history.capture(chain, null, AS_HELD, {
+        given: [{ path: this.pcb, data: copy }],
+        beside: { version: before, but: [] },
+      });
       this.#made = step?.commit ?? null;
       return step?.commit ?? history.head(chain);
     })();

@@ -7,12 +7,12 @@ import type { ApplyOutcome } from "@gavrovesk/protocol/wire/design";
 import type { ApplyStep } from "../../design/apply.js";
 import { refused } from "../../design/refused.js";
 import { hashFile } from "../../files.js";
-import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { NO_KICAD_CLI } from "../../kicad/register.js";
 import { busyText, lostMeanwhile, requireProject, runningChats } from "../core.js";
 import { pcbStep, schStep, unwritable } from "../edits.js";
 import { kicadBoard } from "../held.js";
+import { recordTold } from "../outside.js";
 import * as pipelines from "../pipelines.js";
 import { fabOf } from "../services.js";
 import type { PcbOutcome, SchOutcome } from "../types.js";
@@ -75,10 +75,7 @@ async function apply(hub: Hub, projectId: string, source: ApplySource): Promise<
 
 async function applyPlanned(hub: Hub, projectId: string, source: ApplySource, plan: ApplyStep): Promise<ApplyOutcome> {
   const { label } = plan;
-  const history = hub.history(projectId);
-  const chain = projectChain(projectId);
-  await history.capture(chain, null, `before ${label}`);
-  let before = await history.head(chain);
+  let before = await recordTold(hub, projectId);
   const gate = () => unwritable(hub, projectId);
   const { outcome, kept }: { outcome: PcbOutcome | SchOutcome; kept: string | null } =
     plan.kind === "pcb"

@@ -7,9 +7,9 @@ import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject } from "../core.js";
 import { tellParts } from "../edits/interrupted.js";
-import { tellSaved } from "../outside.js";
 import { outOfSaves } from "../restore/halves.js";
 import {
+  besideOf,
   dropNote,
   keepWritten,
   notingWrites,
@@ -39,7 +39,6 @@ export async function withChangeNoted<T>(hub: Hub, changing: Changing, run: () =
   const { projectId } = changing;
   // The note of one that is still untold would give way to this one's.
   await settleChange(hub, projectId).catch(logFailure("Telling an earlier change"));
-  await tellSaved(hub, projectId);
   const project = requireProject(hub, projectId).root;
   const noted = async (writes: readonly FileWrite[]) => {
     // The design has just been recorded there.
@@ -63,7 +62,7 @@ export async function settleChange(hub: Hub, projectId: string): Promise<void> {
   const { applies = [], swaps = [] } = requireProject(hub, projectId);
   if (before !== null && ![...applies, ...swaps].some((told) => told.before === before)) {
     const left = await settleWrites(hub, projectId, noteId(projectId), note, async (files, given) => {
-      const { after } = await recordForPerson(hub, projectId, "vesk edit", given);
+      const { after } = await recordForPerson(hub, projectId, "vesk edit", besideOf(before, note.writes), given);
       hub.commit({ ...changing, before, ...(after !== null && { after }), files });
     });
     const again = changing.type === "PartSwapped" ? changing.swap.ref : changing.label;

@@ -6,7 +6,6 @@ import { joined } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest, SwapOutcome } from "@gavrovesk/protocol/wire/parts";
 import { refused } from "../../design/refused.js";
 import type { SwapInput, SwapResult } from "../../design/types.js";
-import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { NO_KICAD_CLI } from "../../kicad/register.js";
 import { busyText, requireThread, runningChats } from "../core.js";
@@ -16,6 +15,7 @@ import { followFor } from "../edits/follow.js";
 import { configHome } from "../edits.js";
 import { mayWrite, PLAN_REFUSALS } from "../gate.js";
 import { heldBeforeWriting, heldBeyondKicad, waitsForKicad } from "../held.js";
+import { recordTold } from "../outside.js";
 import * as pipelines from "../pipelines.js";
 import { followNames } from "../renumbered.js";
 import { libraryIndex } from "../services.js";
@@ -84,11 +84,8 @@ async function swapNow(
     // The person's plan is made anew whenever the form changes, so it has to be quick.
     judged: apply || threadId !== null,
   };
-  const history = hub.history(projectId);
-  const chain = projectChain(projectId);
   const byPerson = apply && threadId === null;
-  if (byPerson) await history.capture(chain, null, `before replacing ${request.ref}`);
-  let before = byPerson ? await history.head(chain) : null;
+  let before = byPerson ? await recordTold(hub, projectId) : null;
 
   const { result, kicad, kept } = await run(hub, projectId, threadId, input, draft);
   if (!result.ok) return result;
@@ -119,7 +116,8 @@ async function swapNow(
   hub.commit({ type: "DesignEdited", projectId, threadId, files, summary, ...(counts && { checked: true, counts }) });
   if (files.some((path) => path.endsWith(".kicad_pcb"))) await followFor(hub, projectId, threadId);
   if (threadId === null) {
-    const version = await recordForPerson(hub, projectId, `vesk edit: ${summary.join("; ").slice(0, 200)}`);
+    const message = `vesk edit: ${summary.join("; ").slice(0, 200)}`;
+    const version = await recordForPerson(hub, projectId, message, { version: before, but: files });
     tell(files, version.after);
     return { ...answer, ...version };
   }

@@ -11,14 +11,11 @@ import { partsApart } from "../../design/pcbedit/apart.js";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { offThread } from "../../threads.js";
-import { requireProject } from "../core.js";
+import { requireProject, treeAsFound } from "../core.js";
 import { drawnIn, inVersion } from "../drafts/effect.js";
 import { designNetlist } from "../services.js";
 
-export interface Restored extends Pick<RestoreRecord, "before" | "after" | "files"> {
-  /** Somebody has saved the design since, which may have parted the two as well. */
-  isSavedSince?: boolean;
-}
+export type Restored = Pick<RestoreRecord, "before" | "after" | "files">;
 
 /** Tells what a restore has left apart that was not so before, once it is written. */
 export async function tellApart(hub: Hub, projectId: string, restored: Restored): Promise<void> {
@@ -30,7 +27,7 @@ export async function tellApart(hub: Hub, projectId: string, restored: Restored)
 export async function partsLeftApart(
   hub: Hub,
   projectId: string,
-  { before, after, files, isSavedSince = false }: Restored,
+  { before, after, files }: Restored,
 ): Promise<PartApart[]> {
   if (!before || !after || !files.some(({ path }) => /\.kicad_(?:pcb|sch)$/.test(path))) return [];
   const now = await apartNow(hub, projectId);
@@ -41,7 +38,8 @@ export async function partsLeftApart(
   const known = wordsOf(await apartAt(hub, projectId, tried?.before ?? before));
   const told = wordsOf(leftApart(project, undid));
   let left = only(now, (ref, what) => !known.get(ref)?.includes(what) || told.get(ref)?.includes(what));
-  if (isSavedSince && left.length > 0) {
+  // Somebody may have saved the design since, which may have parted the two as well.
+  if (left.length > 0 && (await treeAsFound(hub, projectId)) !== (await hub.history(projectId).treeOf(after))) {
     const made = wordsOf(await apartAt(hub, projectId, after));
     left = only(left, (ref, what) => made.get(ref)?.includes(what));
   }

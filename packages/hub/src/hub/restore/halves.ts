@@ -3,12 +3,12 @@
 
 import { TOLD_APART } from "@gavrovesk/protocol/documents";
 import { writeFiles } from "../../design/write.js";
-import { type GivenFile, projectChain } from "../../history.js";
+import { projectChain } from "../../history.js";
 import type { Hub } from "../../hub.js";
 import { logFailure, requireProject, treeAsFound } from "../core.js";
 import { kicadHolds } from "../held/files.js";
 import type { LeftPart } from "../types.js";
-import { changedBeside, hashesOf, type SavedOver, savedOver, type UnderWay, type Written } from "../underway.js";
+import { hashesOf, type SavedOver, savedOver, type UnderWay, type Written } from "../underway.js";
 import { finishBoard } from "./board.js";
 import { faultAfter } from "./fault.js";
 import { type FileWithout, fileWithout, isStuck } from "./without.js";
@@ -66,9 +66,8 @@ export async function recordHalves(
 ): Promise<{ commit: string; tree: string }> {
   const history = hub.history(projectId);
   const chain = projectChain(projectId);
-  const writes = halves.map(({ path }) => ({ path, was: null, is: null }));
-  const given: GivenFile[] = [...(await changedBeside(hub, projectId, before, { files: [], writes })), ...halves];
-  const step = await history.capture(chain, null, "left of a change that was cut off", undefined, given);
+  const sources = { beside: { version: before, but: [] }, given: halves };
+  const step = await history.capture(chain, null, "left of a change that was cut off", sources);
   const commit = step?.commit ?? (await history.head(chain))!;
   return { commit, tree: step?.tree ?? (await history.treeOf(commit))! };
 }

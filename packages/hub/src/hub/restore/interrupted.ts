@@ -13,7 +13,16 @@ import { restoreKey } from "../edits/mended.js";
 import { tellCutOff } from "../held/over.js";
 import { followModels } from "../spicemodels.js";
 import { followTargets } from "../targets.js";
-import { dropNote, keepWritten, notingWritten, readNote, settleWrites, type UnderWay, writeNote } from "../underway.js";
+import {
+  besideOf,
+  dropNote,
+  keepWritten,
+  notingWritten,
+  readNote,
+  settleWrites,
+  type UnderWay,
+  writeNote,
+} from "../underway.js";
 import { type Restored, tellApart } from "./apart.js";
 import { outOfSaves } from "./halves.js";
 
@@ -102,17 +111,17 @@ export async function settleRestore(hub: Hub, projectId: string): Promise<void> 
   const { restoring, ...note } = noted;
   const { before } = restoring;
   const last = requireProject(hub, projectId).restores.at(-1);
-  if (last?.before === before) return compareRestored(hub, projectId, { ...last, isSavedSince: true });
+  if (last?.before === before) return compareRestored(hub, projectId, last);
   const left = await settleWrites(hub, projectId, projectId, note, async (made, given) => {
     const history = hub.history(projectId);
     const chain = projectChain(projectId);
-    await history.capture(chain, null, `restore to ${restoring.to}`, undefined, given);
+    await history.capture(chain, null, `restore to ${restoring.to}`, { beside: besideOf(before, note.writes), given });
     const after = await history.head(chain);
     const files = note.files.filter((_, i) => made.includes(note.writes[i]!.path));
     await tellRestored(hub, restoring, after, files);
     const saved = given.map(({ path }) => path);
     await tellCutOff(hub, projectId, { before, after }, note.writes, saved);
-    await tellApart(hub, projectId, { before, after, files, isSavedSince: given.length > 0 }).catch(
+    await tellApart(hub, projectId, { before, after, files }).catch(
       logFailure("Comparing board and schematic after an interrupted restore"),
     );
   });
