@@ -1,6 +1,7 @@
 // A bench's run as a chart: one curve for each probe, or for a sweep a family of them.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import { unique } from "@gavrovesk/protocol/lists";
 import { type PlotAxis, type PlotCurve, type PlotSpec, sharingX } from "@gavrovesk/protocol/plot";
 import type { AnalysisKind } from "@gavrovesk/protocol/sim/document";
 import { joined } from "@gavrovesk/protocol/text";
@@ -69,7 +70,7 @@ type Drawn = Pick<PlotSpec, "y" | "y2"> & { drawn: PlotCurve[] };
 
 /** Probe by probe, and within each run by run. */
 function curvesOf(runs: readonly PlottedRun[]): Curve[] {
-  const probes = [...new Set(runs.flatMap(({ v }) => v.series.map(({ name }) => name)))];
+  const probes = unique(runs.flatMap(({ v }) => v.series.flatMap(({ name, again }) => (again ? [] : name))));
   return probes.flatMap((probe, color) =>
     runs.flatMap(({ label, v }, k): Curve[] => {
       const series = v.series.find(({ name }) => name === probe);

@@ -2,6 +2,7 @@
 
 import { join } from "node:path";
 import { keep } from "@gavrovesk/hub/sim/cache/keep";
+import { measureRun } from "@gavrovesk/hub/sim/cache/read";
 import { type LabelledRun, plotOf } from "@gavrovesk/hub/sim/plot";
 import { expect, it } from "vitest";
 import { scratch } from "../../../../testing/kicad.js";
@@ -12,6 +13,8 @@ it("draws 40 runs of 5 probes in under 3 MB, with the peak of each", async () =>
   const probes = ["a", "b", "c", "d", "e"].map((net) => {
     return { probe: `V(${net})`, unit: "V" as const, vectors: [`v(${net})`], combine: "one" as const };
   });
+  // One that a measure calls by another of its net's names is no curve of its own.
+  const asked = [...probes, { ...probes[0]!, probe: "V(/a)" }];
   const runs: LabelledRun[] = [];
   for (let k = 0; k < 40; k++) {
     const wave = time.map((t, i) => (i === 100 * k + 50 ? 100 + k : Math.sin(1e4 * t + k)));
@@ -21,7 +24,7 @@ it("draws 40 runs of 5 probes in under 3 MB, with the peak of each", async () =>
     const reply = { ...about, missing: [], output: [], scale, vectors };
     const folder = join(dir, String(k));
     const undriven = k === 7 ? ["e"] : [];
-    const index = await keep(folder, reply, { probes, analysis: "tran", names: new Map(), undriven });
+    const index = await keep(folder, reply, { probes: asked, analysis: "tran", names: new Map(), undriven });
     runs.push({ label: `R1=${k}`, run: { id: String(k), folder, index } });
   }
   const plot = (await plotOf("tran", runs, "Family"))!;
@@ -41,7 +44,13 @@ it("draws output and input noise on one axis, unless the input is a current", as
     const about = { type: "done", plot: "noise1", ok: true, error: null, version: null, ms: 0 } as const;
     const reply = { ...about, missing: [], output: [], scale: { name: "frequency", re: at, im: null }, vectors };
     const index = await keep(folder, reply, { probes: [], analysis: "noise", names: new Map(), input: unit });
-    const plot = (await plotOf("noise", [{ label: null, run: { id: "1", folder, index } }], "Noise"))!;
+    const run = { id: "1", folder, index };
+    const sweep = { sweep: "dec", points: 2, start: "10", stop: "1k" } as const;
+    const analysis = { kind: "noise", output: "a", source: "V1", ...sweep } as const;
+    const measures = [{ id: "M1", of: "V(a)", fn: "max" as const }];
+    const measured = await measureRun(run, { analysis, measures, checks: [] });
+    expect(measured.measures[0]!.error).toBe("a noise run keeps only onoise and inoise, not V(a)");
+    const plot = (await plotOf("noise", [{ label: null, run }], "Noise"))!;
     return [plot.y, plot.y2, ...plot.series.map(({ axis }) => axis)];
   };
   const axis = (unit: string) => ({ label: "Noise", unit, log: true });

@@ -177,6 +177,8 @@ export interface RunVectors {
     imag?: number[];
     /** Nothing in the bench drives the net: the simulator's 0 V there is no voltage. */
     undriven?: true;
+    /** The same as one before it, whose net it calls otherwise. */
+    again?: true;
   }[];
   decimated: boolean;
 }

@@ -2,7 +2,7 @@
 // file and the way out: ngspice would find most of these too, but in words that only it understands, or not at all.
 
 import { basename } from "node:path";
-import { groupBy, sortedNames } from "@gavrovesk/protocol/lists";
+import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
@@ -324,7 +324,7 @@ const hasAc = ({ tail }: Pick<DeckElement, "tail">): boolean => {
 function unsupplied(circuit: BenchCircuit): string[] {
   const unfedNets = unfed(circuit);
   return circuit.elements.filter(isInDeck).flatMap((element) => {
-    const dead = unfedNets(element).join(" and ");
+    const dead = unique(unfedNets(element)).join(" and ");
     return dead === ""
       ? []
       : [

@@ -42,6 +42,8 @@ export interface RunSeries {
   imag: number | null;
   /** Nothing drives its net, so its values are none. */
   undriven?: true;
+  /** One before it is the same, by another of its net's names: V(OUT) for V(/OUT). */
+  again?: true;
 }
 
 /** What is to be kept of a run. */
@@ -64,6 +66,7 @@ interface Difference {
   plus?: EngineVector | undefined;
   minus?: EngineVector | undefined;
   undriven?: true;
+  again?: true;
 }
 
 const OUTPUT_LINES = 200;
@@ -157,10 +160,13 @@ function seriesOf(
     const isFloating = unit === "V" && found.some((vector) => vector && floating.has(vector));
     return isFloating || read.some((name) => dead.has(name)) ? ({ undriven: true } as const) : {};
   };
+  const known = new Set<string>();
   for (const { probe, unit, vectors: needed } of probes) {
+    const again = known.has(needed.join()) && ({ again: true } as const);
+    known.add(needed.join());
     const [plus, minus] = needed.map((name) => (name === GROUND_VECTOR ? undefined : find(name)));
     if (needed.some((name) => name !== GROUND_VECTOR && !find(name))) missing.push(probe);
-    else series.push({ probe, unit, plus, minus, ...toldOf(unit, needed, [plus, minus]) });
+    else series.push({ probe, unit, plus, minus, ...toldOf(unit, needed, [plus, minus]), ...again });
   }
   const keys = new Set(series.map(({ probe }) => probeKey(probe)));
   for (const plus of analysis === "op" ? vectors : []) {

@@ -23,7 +23,7 @@ export interface KeptRun {
 export interface RunSamples {
   run: string;
   x: { name: string; unit: string; log: boolean; values: Float64Array };
-  series: (Pick<RunSeries, "unit" | "complex" | "undriven"> & {
+  series: (Pick<RunSeries, "unit" | "complex" | "undriven" | "again"> & {
     name: string;
     values: Float64Array;
     imag: Float64Array | null;
@@ -57,7 +57,9 @@ export async function measureRun(
     // Two nets may differ in nothing but their case.
     const named = series.filter(({ name }) => probeKey(name) === probeKey(of));
     const kept = named.find(({ name }) => name.replace(/\s/g, "") === of.replace(/\s/g, "")) ?? named[0];
-    const error = kept ? `nothing in this bench drives ${of}` : `${of} was not kept by the run`;
+    const isNoise = bench.analysis.kind === "noise";
+    const why = isNoise ? `a noise run keeps only onoise and inoise, not ${of}` : `${of} was not kept by the run`;
+    const error = kept ? `nothing in this bench drives ${of}` : why;
     if (!kept || kept.undriven) return { id, of, fn, value: null, unit: "", text: error, error };
     const trace = { x: x.values, y: kept.values, im: kept.imag, unit: kept.unit, xUnit: x.unit };
     return measure(asked, trace, bench.analysis.kind);

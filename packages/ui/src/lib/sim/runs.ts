@@ -57,7 +57,7 @@ export function measuresTable(run: SimRunSummary) {
 
 /** What is numerical noise beside the largest value of its unit reads as 0. Nets without a voltage come last. */
 export function opPointRows({ series }: RunVectors): { name: string; text: string }[] {
-  const shown = series.filter(({ name }) => name !== "V(0)");
+  const shown = series.filter(({ name, again }) => name !== "V(0)" && !again);
   const largest = new Map<string, number>();
   for (const { unit, values } of shown)
     if (Number.isFinite(values[0])) largest.set(unit, Math.max(largest.get(unit) ?? 0, Math.abs(values[0]!)));
