@@ -186,7 +186,7 @@ export function specValue(spec: Spec): string {
   const { min = null, typ = null, max = null } = spec;
   const unit = spec.unit ? ` ${spec.unit}` : "";
   let value = "";
-  if (min !== null && max !== null) value = `${min}–${max}${unit}`;
+  if (min !== null && max !== null) value = `${min === max ? min : `${min}–${max}`}${unit}`;
   else if (min !== null) value = `≥ ${min}${unit}`;
   else if (max !== null) value = `≤ ${max}${unit}`;
   if (typ !== null) value = value ? `${value} (typ ${typ}${unit})` : `${typ}${unit}`;

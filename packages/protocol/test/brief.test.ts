@@ -36,6 +36,7 @@ test("needs and specs read as engineers write them", () => {
   expect(need({ op: null, text: "USB 2.0" })).toBe("USB 2.0");
 
   expect(specValue({ min: 2.7, max: 5.5, typ: 3.3, unit: "V" })).toBe("2.7–5.5 V (typ 3.3 V)");
+  expect(specValue({ min: 4, max: 4 })).toBe("4");
   expect(specValue({ typ: 2, unit: "A", text: "pulsed" })).toBe("2 A, pulsed");
   expect(specValue({ max: 0, unit: "V" })).toBe("≤ 0 V");
   expect(specValue({})).toBe("—");

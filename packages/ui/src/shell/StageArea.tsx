@@ -65,6 +65,7 @@ export function StageArea({ shell, project }: { shell: Shell; project: ProjectSt
         planRunning={running("plan")}
         canReveal={can("os.reveal")}
         onNewPlanChat={pane.newPlanChat}
+        onRestore={history.restoreBrief}
         onItem={selection.setBriefItem}
       />
     );

@@ -182,7 +182,8 @@ export function useHistoryActions(shell: Shell) {
     toasts.runToasted(async () => {
       const rev = place.project?.[name]?.rev;
       const restored = await client.request(`${name}.restore`, { projectId, commit });
-      if (restored.rev === rev) toasts.show({ text: `The ${name === "brief" ? "Brief" : name} is as it was then` });
+      if (commit !== null && restored.rev === rev)
+        toasts.show({ text: `The ${name === "brief" ? "Brief" : name} is as it was then` });
     });
   const actions = useActions({
     restore: (commit: string, threadId: string | null = null, undo = false, after?: string | null) =>

@@ -40,6 +40,8 @@ export interface BriefStageProps extends StageProps, InspectorProps {
   planRunning: boolean;
   canReveal: boolean;
   onNewPlanChat(): void;
+  /** To a revision, null for the last valid one; answers whether that went well. */
+  onRestore(commit: string | null): Promise<boolean>;
   /** Tells which item is open. */
   onItem(id: string | null): void;
 }

@@ -78,13 +78,15 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
     finding({ source: "drc", severity: "exclusion" }),
     finding({ source: "drc", severity: "info" }),
   ];
-  const layout = { ready: { hits: [hit] }, placement: { hits: [hit, { ...hit, waived: "LD-2" }] } };
+  const note = { rule: "LW-2", target: "board", text: "Vesk recommends 4 layers", severity: "info", waived: "LD-6" };
+  const layout = { ready: { hits: [hit] }, placement: { hits: [hit, { ...hit, waived: "LD-2" }, note] } };
   const parity = { rule: "LW-003", target: "R5" };
   const decisions = [
     { id: "LD-2", reason: "Low speed" },
     { id: "LD-3", reason: "Spare", ...parity, target: "BDM_PORT101" },
     { id: "LD-5", reason: "Removed since", ...parity },
     { id: "LD-4", reason: "Gone", ...parity, status: "superseded" as const },
+    { id: "LD-6", reason: "Cheap", rule: note.rule, target: note.target },
   ];
   const groups = reviewGroups({ checks: { erc: null, drc: run(findings) }, layout, decisions });
   expect(problemCounts(groups)).toEqual({ errors: 1, warnings: 1 });
@@ -99,6 +101,7 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
       excluded: true,
     },
     { text: "No DRC finding about R5 any more", meta: "LW-003 R5 · “Removed since”", waive: { id: "LD-5" } },
+    { text: "Vesk recommends 4 layers", meta: "LW-2 board · “Cheap”", excluded: true },
   ]);
 });
 

@@ -147,7 +147,7 @@ function addCurrent(
   row.current = most.amps;
   row.width = Math.max(width, own);
   const kept = own > width ? `; KiCad class ${row.kicad} keeps its ${own} mm` : "";
-  const sizedBy = widthBasis(row.kind, most.amps, width, `IPC-2221 width at ${deltaT} °C, 1 oz outer`);
+  const sizedBy = widthBasis(row.kind, most.amps, width, `IPC-2221 width for a rise of ${deltaT} °C, 1 oz outer`);
   row.evidence.push(`Current ${most.amps} A from ${most.from}; ${sizedBy}: ${width} mm${kept}`);
 }
 

@@ -56,7 +56,7 @@ function ReadBrief(props: BriefStageProps & BriefDocumentState & { api: BriefDoc
   const { project, threads, api, read, held, onNewPlanChat } = props;
   const [mode, setMode] = useKept<BriefAsideMode>("brief drawer", null);
   const [adding, setAdding] = useKept(newItem("requirements"), false);
-  const revisions = useRevisions(api);
+  const revisions = useRevisions(api, props.onRestore);
   const { viewing } = revisions;
   const brief = viewing?.brief ?? read.brief;
   const editable = !viewing && !read.invalid;
@@ -211,7 +211,7 @@ function FinderAside({ functionId, onClose }: { functionId: string; onClose(): v
 }
 
 /** The past revision that is viewed, and the ways in which the hub puts another Brief in this one's place. */
-function useRevisions(api: BriefDocument) {
+function useRevisions(api: BriefDocument, onRestore: BriefStageProps["onRestore"]) {
   const client = useClient();
   const { projectId } = api;
   const [viewing, setViewing] = useKept<{ entry: DocLogEntry; brief: Brief } | null>("brief revision", null);
@@ -231,11 +231,9 @@ function useRevisions(api: BriefDocument) {
         if (!brief) throw new Error("Revision not found");
         setViewing({ entry, brief });
       }),
-    restore: (commit: string | null) =>
-      api.attempt(async () => {
-        await client.request("brief.restore", { projectId, commit });
-        await restored();
-      }),
+    restore: async (commit: string | null) => {
+      if (await onRestore(commit)) await api.attempt(restored);
+    },
     restored: () => void api.attempt(restored),
     importEdited: () =>
       api.attempt(async () => {

@@ -74,7 +74,7 @@ export function FabProfileEditor({ st, rules, disabled, stack, onPatch }: FabPro
             placeholder="not set"
             min={1}
             max={MOST_BOARDS}
-            title={from("quantity")}
+            title={profile.quantity === null ? from("quantity") : undefined}
             value={profile.quantity}
             onChange={(quantity) => onPatch({ quantity })}
           />

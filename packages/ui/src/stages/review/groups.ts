@@ -256,8 +256,12 @@ function layoutGroup(
     };
   });
   const listed = new Set(rows.map(({ waive }) => waive?.id));
+  const notes = new Map(hitsOf(checks).map(({ waived, text }) => [waived, text]));
   const unlisted = decisions.filter(({ id, status }) => status !== "superseded" && !listed.has(id));
-  return checkGroup("layout", [...rows, ...unlisted.flatMap((decision) => waiverRow(decision, runs))]);
+  return checkGroup("layout", [
+    ...rows,
+    ...unlisted.flatMap((decision) => waiverRow(decision, runs, notes.get(decision.id))),
+  ]);
 }
 
 /** What the plan's rules repeat of KiCad's checks, which count it whatever is waived here. */
@@ -267,7 +271,7 @@ const REPEATED: ReadonlyMap<string, { check: keyof CheckRuns; source: Finding["s
 ]);
 
 /** A waiver whose finding is not listed: the first phase's never are, nor notes, nor one of several with the same cause. */
-function waiverRow({ id, rule, target, reason }: PlanDecision, runs: CheckRuns): ReviewRow | [] {
+function waiverRow({ id, rule, target, reason }: PlanDecision, runs: CheckRuns, note?: string): ReviewRow | [] {
   if (!rule || !target) return [];
   const repeated = REPEATED.get(rule);
   const [counted, run] = repeated ? [CHECK_FAMILY_LABELS[repeated.check], runs[repeated.check]] : [];
@@ -276,7 +280,7 @@ function waiverRow({ id, rule, target, reason }: PlanDecision, runs: CheckRuns):
   const about = `${joined([counted, "finding"], " ")} about ${name}`;
   return {
     severity: "info",
-    text: isGone ? `No ${about} any more` : capitalize(about),
+    text: isGone ? `No ${about} any more` : note === undefined ? capitalize(about) : unescapeNet(note),
     meta: joined([`${rule} ${name}`, counted && !isGone && `still counted in ${counted}`, `“${reason}”`], " · "),
     title: `Waived: ${reason}`,
     excluded: true,

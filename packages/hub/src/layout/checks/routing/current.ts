@@ -50,11 +50,11 @@ export function widths(out: Verdicts, routed: Routed) {
         layout,
         ["LW-601", name],
         narrow.map((seg) => ({ ...seg, at: seg.a })),
-        ([worst]) => text(worst!, `IPC-2221 needs ${mm(worst!.need)} at ${deltaT} °C${remark}`),
+        ([worst]) => text(worst!, `IPC-2221 needs ${mm(worst!.need)} for a rise of ${deltaT} °C${remark}`),
         ([worst]) => ({ severity: "warning", missed: [worst!.width, worst!.need] }),
       );
     } else if (warm) {
-      const reason = `the ${COOL} °C width is ${mm(needed(warm.layer, warm.flow, COOL))}`;
+      const reason = `the width for a rise of ${COOL} °C is ${mm(needed(warm.layer, warm.flow, COOL))}`;
       out.hit("LW-601", name, text(warm, reason), { names: ["warm"], at: warm.a, severity: "info" });
     }
   }

@@ -56,7 +56,7 @@ export function pourNecks(out: Verdicts, routed: Routed) {
     );
     if (warm) {
       const { at, layer, width, length, amps, needed } = warm;
-      const text = `${name}: its pour on ${layer} is too narrow for ${Math.round(length)} mm at ${spot(at)}: ${mm(width)} there carry ${figure(amps, 1)} A; IPC-2221 needs ${mm(needed)} at ${deltaT} °C.`;
+      const text = `${name}: its pour on ${layer} is too narrow for ${Math.round(length)} mm at ${spot(at)}: ${mm(width)} there carry ${figure(amps, 1)} A; IPC-2221 needs ${mm(needed)} for a rise of ${deltaT} °C.`;
       out.hit("LW-601", name, text, { about: "pour", at, missed: [width, needed] });
       continue;
     }
