@@ -31,7 +31,7 @@ export {
   touchesPad,
 } from "./route/graph.js";
 export { Heap } from "./route/heap.js";
-export { isInNeck, NECK, type Necks, PIN_NECK, placesOn, segmentsOf } from "./route/neck.js";
+export { isInNeck, NECK, type Necks, necksPads, PIN_NECK, placesOn, segmentsOf } from "./route/neck.js";
 export { withNecks } from "./route/necked.js";
 export {
   type ClearanceHit,

@@ -11,6 +11,7 @@ import { type Fab, impedanceFab } from "../fab/registry.js";
 import { templatesOf } from "../fab/stackups.js";
 import { sha256 } from "../files.js";
 import { type BareSide, lineFindings } from "./findings.js";
+import { verdictOf } from "./reflection.js";
 import { type Solution, type Solve, solveSection } from "./solve.js";
 import { misses, rangeOf, stretchesOf } from "./stretches.js";
 import type { TracedBoard, TracedLine } from "./trace.js";
@@ -103,12 +104,16 @@ async function solved({ report, ends }: TracedLine, solve: Solve): Promise<LineR
   const coupled = sections.find(({ kind, z }) => kind === "coupled" && z !== null);
   const delay = coupled && (await solveSection(coupled, solve))?.delay;
   const skew = report.skew && { mm: report.skew.mm, ps: delay ? round2(report.skew.mm * delay) : null };
+  const z = rangeOf(report.line, stretchesOf(report.line, sections));
+  const isTold = report.line.hertz === undefined && isWithin(report.line, z);
+  const verdict = isTold ? undefined : verdictOf(report.line, sections);
   return {
     ...report,
+    ...(verdict && { verdict }),
     skew,
     launches,
     sections,
-    z: rangeOf(report.line, stretchesOf(report.line, sections)),
+    z,
     whole: wholeOf(report, sections),
   };
 }
@@ -132,10 +137,14 @@ function wholeOf({ line }: LineReport, sections: readonly SectionReport[]): numb
   return length > 0 ? round2(sum(solved.map((section) => section.z! * section.length)) / length) : null;
 }
 
-function statusOf({ status, line, z }: LineReport, findings: readonly ImpedanceFinding[]): LineReport["status"] {
+const isWithin = (line: LineReport["line"], z: LineReport["z"]) =>
+  line.target !== null && z !== null && !z.some((ohms) => misses(ohms, line));
+
+function statusOf(
+  { status, line, z, verdict }: LineReport,
+  findings: readonly ImpedanceFinding[],
+): LineReport["status"] {
   if (status === "unrouted") return status;
   const worst = (["error", "warning"] as const).find((level) => findings.some(({ severity }) => severity === level));
-  // What lies by pads alone, or is too short to judge, is no line that holds its target.
-  const isHeld = line.target !== null && z !== null && !z.some((ohms) => misses(ohms, line));
-  return worst ?? (isHeld ? "ok" : "measured");
+  return worst ?? (isWithin(line, z) || verdict?.holds ? "ok" : "measured");
 }

@@ -5,7 +5,7 @@ import { isByPads } from "@gavrovesk/protocol/layout/status";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round1, round2 } from "@gavrovesk/protocol/rounding";
-import { firstFew, labelled } from "@gavrovesk/protocol/text";
+import { capitalize, firstFew, labelled } from "@gavrovesk/protocol/text";
 import type {
   ControlledLine,
   ImpedanceFinding,
@@ -36,16 +36,18 @@ export function lineFindings(traced: TracedLine, bare: readonly BareSide[] = [])
   const { report, hasTracks } = traced;
   const { line } = report;
   const open = `${line.label}: its copper does not join two pads yet; nothing to measure.`;
+  const stretches = stretchesOf(line, report.sections).map((section) => sectionFinding(line, section));
+  const isToldOff = stretches.some((one) => one && one.severity !== "info");
   const said =
     report.status === "unrouted"
       ? [hasTracks ? unmeasured(open) : null]
       : [
           nothingToMeasure(report),
-          bareSide(traced, bare),
+          wholeFinding(traced, bare, isToldOff),
           bareLaunches(report),
           narrowPlane(traced),
           overSupply(traced),
-          ...stretchesOf(line, report.sections).map((section) => sectionFinding(line, section)),
+          ...stretches,
           ...traced.partnerFaults.map((fault) => partnerFinding(line, fault)),
           ...launchFindings(traced),
           ...report.stubs.map((stub) => stubNote(report, stub)),
@@ -60,8 +62,9 @@ const note = (text: string, at: Said["at"] = null): Said => ({ severity: "info",
 
 const unmeasured = (text: string): Said => ({ ...note(text), fault: "unmeasured" });
 
-function nothingToMeasure({ line, length, coupled, sections, z, whole }: LineReport): Said | null {
-  if (z !== null) return null;
+function nothingToMeasure({ line, length, coupled, sections, z, whole, verdict }: LineReport): Said | null {
+  if (z !== null || (verdict && verdict.holds !== null)) return null;
+  if (verdict) return unmeasured(`${line.label}: ${verdict.why}.`);
   const without = `${line.label} has no section to measure`;
   const about = whole === null ? "" : `, at about ${Math.round(whole)} Ω on the whole`;
   if (sections.every(({ kind }) => kind === "launch"))
@@ -73,19 +76,32 @@ function nothingToMeasure({ line, length, coupled, sections, z, whole }: LineRep
   return null;
 }
 
+/** What the line as a whole does wrong, together with ground on one side where that is why. */
+function wholeFinding(traced: TracedLine, bare: readonly BareSide[], isToldOff: boolean): Said | null {
+  const { line, z, sections, verdict } = traced.report;
+  const isOff = verdict?.holds === false && !isToldOff;
+  const cause = bareSide(traced, bare, z === null || isOff);
+  if (!isOff) return cause && verdict?.holds ? { ...cause, severity: "info" } : cause;
+  const text = `${line.label}: ${verdict.why}.`;
+  const at = sections.find((section) => misses(section.z!, line))!.from;
+  if (!cause) return { severity: "warning", text, at };
+  return { ...cause, text: `${text} ${capitalize(cause.text.slice(line.label.length + 2))}` };
+}
+
 /** Room for a via's ring and a little more, in mm. */
 const VIA_ROOM = 0.4;
 /** A section's places lie on the line between its ends, or as near to it where that bends, in mm. */
 const IN_SECTION = 0.3;
 
-/** Of a line that lies by its pads alone, nothing else tells that it misses its target. */
+/** `isWhole` where no stretch tells that the line misses its target: it counts by its pads, too. */
 function bareSide(
-  { report: { line, z: whole }, ground, beside, shunted }: TracedLine,
+  { report: { line }, ground, beside, shunted }: TracedLine,
   all: readonly BareSide[],
+  isWhole: boolean,
 ): Said | null {
   const isFree = ({ section: { from, to } }: BareSide) =>
     !shunted.some((place) => segmentDistance(place, from, to) < IN_SECTION);
-  const bare = all.filter((side) => isFree(side) && (whole === null || isRunning(side.section)));
+  const bare = all.filter((side) => isFree(side) && (isWhole || isRunning(side.section)));
   const length = round2(sum(bare.map(({ section }) => section.length)));
   if (!bare[0] || !isLong({ length }, line)) return null;
   const { section, g, even } = bare[0];
@@ -93,7 +109,7 @@ function bareSide(
   const { layer, from: at, w } = section;
   const offset = Math.ceil((w / 2 + g + VIA_ROOM) * 10) / 10;
   const about = `${line.label}: about ${Math.round(z)} Ω over ${length} mm on ${layer}, first at ${place(at)}, as ground is missing on one side`;
-  const severity = whole === null ? "warning" : "info";
+  const severity = isWhole ? "warning" : "info";
   const missing = `${about}; with ground on both it has ${Math.round(even)} Ω.`;
   const isIn = (place: Point) =>
     bare.some(({ section: { from, to } }) => segmentDistance(place, from, to) < IN_SECTION);

@@ -17,7 +17,7 @@ export function controlledLines(rows: readonly LineClass[]): ControlledLine[] {
     if (!target) return [];
     const cls = className(row);
     return target.mode === "single"
-      ? nets.map((net) => ({ ...netLine(net), target, cls, gap: null, ...leastOf(row) }))
+      ? nets.map((net) => ({ ...netLine(net), target, cls, gap: null, ...frequencyOf(row) }))
       : pairs.map((pair) => ({ ...pairLine(pair), target, cls, gap: row.pair?.gap ?? null }));
   });
 }
@@ -42,10 +42,15 @@ export function linesOfNets(rows: readonly LineClass[], nets: readonly string[],
 /** Of a wavelength. Twice the target's impedance over so little sends back a hundredth of the power. */
 const FELT = 1 / 50;
 
+/** Wi-Fi's, Bluetooth's and more. */
+const USUAL = 2.4e9;
+
 /** Only of radio lines: a clock's edges hold far higher frequencies than its rate. */
-function leastOf({ kind, rate }: LineClass): Pick<ControlledLine, "least"> {
-  const hertz = kind === "rf" ? Math.max(0, ...frequenciesIn(rate ?? "")) : 0;
-  return hertz > 0 ? { least: Math.max(LEAST, FELT * wavelength(hertz, FEED_PERMITTIVITY)) } : {};
+function frequencyOf({ kind, rate }: LineClass): Pick<ControlledLine, "least" | "hertz"> {
+  if (kind !== "rf") return {};
+  const hertz = Math.max(0, ...frequenciesIn(rate ?? ""));
+  if (hertz === 0) return { hertz: USUAL };
+  return { hertz, least: Math.max(LEAST, FELT * wavelength(hertz, FEED_PERMITTIVITY)) };
 }
 
 const className = ({ kicad, id }: LineClass) => kicad || id;

@@ -3,7 +3,7 @@
 
 import { type CopperShape, segmentDistance, shapeDistance } from "@gavrovesk/kicad/board";
 import type { NetPad, NetPiece, NetRoute } from "@gavrovesk/kicad/netpath";
-import { isInNeck } from "@gavrovesk/kicad/route";
+import { isInNeck, necksPads } from "@gavrovesk/kicad/route";
 import { type Gaps, gapsOf } from "@gavrovesk/protocol/impedance";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isByPads } from "@gavrovesk/protocol/layout/status";
@@ -82,7 +82,7 @@ export function samplesOf(around: Surroundings, route: Way, partner?: Way): Line
   );
   return [...cuts(route)].map(({ step, ...cut }, i, all) => {
     const { at, layer, w } = cut;
-    const launch = routes.some((one) => isLaunch(one, at, layer)) || isInNeck([at], w, width, route.pads);
+    const launch = routes.some((one) => isLaunch(one, at, layer)) || isInNeck([at], w, width, necksPads(route.pads, w));
     const beside = nearestChord(partnerChords, cut);
     const s = beside && beside.distance - w;
     const sides = beside && s! < NEAR * w ? [awayFrom(beside.ends[0], cut)] : [1, -1];

@@ -141,7 +141,7 @@ describe("the check of routed lines", () => {
     const module = (y: number) => part("U3", "0 0", ["A", "0 0", 0.6], ["GND", `0.7 ${y}`, 0.6], ["IO", "0 9", 0.6]);
     const pinned = [-1.2, 1.2].map(async (y) => (await check(grounds[0]!, module(y))).lines[0]!.status);
     expect(await Promise.all(pinned)).toEqual(["measured", "warning"]);
-    expect((await check(...grounds)).lines).toMatchObject([{ status: "measured" }]);
+    expect((await check(...grounds)).lines).toMatchObject([{ status: "ok" }]);
     expect((await check()).lines, "its width is at fault, or the plan").toMatchObject([{ status: "measured" }]);
   });
 

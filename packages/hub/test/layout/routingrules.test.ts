@@ -71,18 +71,39 @@ describe("A controlled line", () => {
     expect(said([RF], PLANE, ...items)).toEqual(expected);
   });
 
-  it("is not judged by what lies by its pads, as the check of routed lines does not", async () => {
-    const pads = [part("L3", "0 0", ["RF", "0 0", 0.6]), part("U4", "0 1.4", ["RF", "0 0", 0.25])];
-    const neck = [track("RF", "0 0", "0 0.51", { width: 0.9 }), track("RF", "0 0.51", "0 1.4", { width: 0.25 })];
-    const items = [STACKUP, PLANE, ...pads, ...neck];
-    expect(saidBy("LW-602", routed([RF], items))).toEqual(["skipped: RF has no section to measure."]);
-    expect(measurable(boardOf(...items), "RF")).toEqual({ copper: 1.4, measurable: 0 });
-    const solver = async () => ({ z0: 69, zdiff: null, delay: 6 });
-    const { lines, findings } = await impedanceCheck(traceLines(boardOf(...items), [RF]), solver, fabOf());
-    expect(lines).toMatchObject([{ z: null, status: "measured" }]);
-    expect(findings[0]?.text).toBe(
-      "RF has no section to measure: its 1.4 mm lie by its pads and vias, at about 69 Ω on the whole.",
+  it("is judged as a whole where it lies by its pads, as in the check of routed lines", async () => {
+    const pads = (count: number) =>
+      Array.from({ length: count }, (_, i) => part(`L${i}`, `${i} 0`, ["RF", "0 0", 0.35]));
+    const judge = async (length: number, rate: string | null) => {
+      const items = [STACKUP, PLANE, ...pads(length + 1), track("RF", "0 0", `${length} 0`, { width: 0.15 })];
+      expect(measurable(boardOf(...items), "RF")).toEqual({ copper: length, measurable: 0 });
+      const rows = [{ ...RF, rate }];
+      const traced = traceLines(boardOf(...items), rows);
+      const { lines, findings } = await impedanceCheck(traced, async (one) => calc(one), fabOf("jlcpcb"));
+      const warnings = findings.flatMap(({ severity, text }) => (severity === "warning" ? `warning RF: ${text}` : []));
+      expect(saidBy("LW-602", routed(rows, items))).toEqual(warnings);
+      expect(lines[0]).toMatchObject({ z: null, status: warnings.length > 0 ? "warning" : "ok" });
+      return warnings.join();
+    };
+    expect(await judge(2, "2.4 GHz")).toBe("");
+    const told =
+      /^warning RF: RF: [\d.]+ mm at about \d\d Ω send back [2-9][\d.]*% of the power \(1\d[\d.]* dB return loss\) at /;
+    expect(await judge(9, "2.4 GHz")).toMatch(told);
+    expect(await judge(9, "868 MHz")).toBe("");
+    expect(await judge(9, null)).toContain("at 2.4 GHz, assumed as its class names no frequency; ±10% allows 2%.");
+    // Nobody knows how fast a clock's edges are.
+    const clock = { ...RF, kind: "clock" as const };
+    const items = [STACKUP, PLANE, ...pads(3), track("RF", "0 0", "2 0", { width: 0.15 })];
+    expect(saidBy("LW-602", routed([clock], items))).toEqual(["skipped: RF has no section to measure."]);
+    const { lines, findings } = await impedanceCheck(
+      traceLines(boardOf(...items), [clock]),
+      async (one) => calc(one),
+      fabOf(),
     );
+    expect([lines[0]!.status, findings[0]!.text]).toEqual([
+      "measured",
+      expect.stringMatching(/^RF: 1\.\d mm at about \d\d Ω, too short to matter below [\d.]+ GHz\.$/),
+    ]);
   });
 
   it.each([

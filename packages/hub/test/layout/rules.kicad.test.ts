@@ -147,5 +147,8 @@ test("writes a 50 Ω line only over a whole plane, and tells its impedance", asy
     ]),
     step: { routing: { state: "done" } },
   });
-  expect([tracks().length, SOLVED.size], "the solve came back from the edit's thread").toEqual([1, 1]);
+  expect(
+    [tracks().length, SOLVED.size],
+    "the solves, of the track and its pads, came back from the edit's thread",
+  ).toEqual([1, 2]);
 });

@@ -59,6 +59,13 @@ export function neckRooms(ends: readonly (End | undefined)[], width: number, lea
 export const isInRoom = ({ shape }: Pick<NeckRoom, "shape">, point: Point, reach = NECK): boolean =>
   shapeDistance(shape, point) <= reach;
 
+/** A neck is at least this share of its pad's width. */
+const NECK_SHARE = 0.7;
+
+/** Those for which a track may be so narrow. */
+export const necksPads = <Pad extends Pick<BoardPad, "across">>(pads: readonly Pad[], width: number): Pad[] =>
+  pads.filter(({ across }) => width >= NECK_SHARE * across);
+
 /** Whether places on a line lie in one of its necks; `width` is the track's there, `line` that of the whole line. */
 export const isInNeck = (
   places: readonly Point[],

@@ -4,7 +4,7 @@ import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { BoardFile } from "../board.js";
 import { islandsOf, isPour, itemsByNet, linksBetween, type NetItem, type UnroutedLink } from "../connectivity.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
-import { isInNeck } from "../route/neck.js";
+import { isInNeck, necksPads } from "../route/neck.js";
 import { padsOf } from "../route/pads.js";
 
 /** Pads that are joined, by their names; a net's plane is "". */
@@ -17,9 +17,6 @@ export interface Stood {
   /** What those joined that were at least so wide, the widest first. */
   widths: readonly { width: number; joined: Joined }[];
 }
-
-/** A neck is at least this share of its pad's width. */
-const NECK_SHARE = 0.7;
 
 /** By net, how wide the tracks joined its pads that are gone from a board; only the widths of those `isMeant` count. */
 export function stoodOn(
@@ -47,8 +44,7 @@ export function stoodOn(
 function thinnerOn(board: BoardFile, net: string): (item: CopperItem, least: number) => boolean {
   const pads = padsOf(board).filter((pad) => pad.net === net);
   return ({ kind, width, points }, least) => {
-    const fine = pads.filter(({ across }) => width >= NECK_SHARE * across);
-    return kind !== "via" && width < least - SAME && !isInNeck(points, width, least, fine);
+    return kind !== "via" && width < least - SAME && !isInNeck(points, width, least, necksPads(pads, width));
   };
 }
 

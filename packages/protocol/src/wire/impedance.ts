@@ -58,6 +58,8 @@ export interface ControlledLine {
   gap: number | null;
   /** How long a stretch of it is at least for its impedance to count, in mm, where its frequency tells. */
   least?: number;
+  /** At which a radio line is judged: the highest that its class names, else a usual one, and then it has no `least`. */
+  hertz?: number;
   /** It works whatever it measures, as CAN does on its short way to the cable, so nothing of it is a fault. */
   onlyReported?: true;
 }
@@ -82,10 +84,20 @@ export interface LineReport {
   z: [least: number, greatest: number] | null;
   /** About what a line has that lies wholly by its pads and vias, and so has no `z`. */
   whole: number | null;
-  /** "measured" is a line without a target, and without faults. */
+  /** Of a line with a target, all of which is solved, where `z` alone doesn't tell. */
+  verdict?: Verdict;
+  /** "measured" is a line without faults that has no target, or is off for too short a way to be judged. */
   status: "unrouted" | "error" | "warning" | "ok" | "measured";
   /** Its nets that no pad has, as after one was renamed: only with "unrouted". */
   gone?: string[];
+}
+
+/** On a line as a whole, its pads' surroundings included. */
+export interface Verdict {
+  /** Null for a line that is off and has no frequency to judge that by. */
+  holds: boolean | null;
+  /** What of it is off and what comes of that, as goes on from the line's label and a colon; null where nothing is. */
+  why: string | null;
 }
 
 /** A stretch of a line with one cross-section. */

@@ -23,6 +23,8 @@ import {
   lineFindingBadges,
   lineSeed,
   openStatus,
+  verdictLabel,
+  verdictText,
   zRangeText,
 } from "../../src/lib/impedance/lines.js";
 import { makeScale } from "../../src/lib/plot/axes.js";
@@ -328,7 +330,7 @@ test.each<[pair: string[] | null, stubs: LineReport["stubs"], said: string[]]>([
 });
 
 test("a controlled line's waived fault is neither an error nor forgotten", () => {
-  const line = { label: "USB", nets: ["/D+"] } as unknown as ControlledLine;
+  const line = { label: "USB", nets: ["/D+"], target: { ohms: 90, tolerance: 0.1 } } as unknown as ControlledLine;
   const report = { line, status: "error" } as LineReport;
   const fault = (fault: "void" | "far-off", severity: "error" | "warning"): ImpedanceFinding => {
     return { severity, fault, line: "USB", text: "USB: a fault.", at: null };
@@ -337,11 +339,25 @@ test("a controlled line's waived fault is neither an error nor forgotten", () =>
   const of = (...waived: string[]) => {
     const isWaived = ({ fault }: ImpedanceFinding) => waived.includes(fault!);
     const badges = lineFindingBadges(findings, line, isWaived).map(({ label, tone }) => `${label}: ${tone}`);
-    return [openStatus(report, findings, isWaived), ...badges];
+    return [openStatus(report, findings, isWaived), verdictLabel(report, findings, isWaived), ...badges];
   };
-  expect(of()).toEqual(["error", "Crosses a void: error", "Far off target: warn"]);
-  expect(of("void")).toEqual(["warning", "Crosses a void · waived: null", "Far off target: warn"]);
-  expect(of("void", "far-off")[0]).toBe("measured");
+  expect(of()).toEqual(["error", "Crosses a void", "Crosses a void: error", "Far off target: warn"]);
+  expect(of("void").slice(0, 3)).toEqual(["warning", "Far off target", "Crosses a void · waived: null"]);
+  expect(of("void", "far-off").slice(0, 2)).toEqual(["measured", "Waived"]);
+});
+
+test.each<[status: LineReport["status"], label: string | null, why: string | null]>([
+  ["ok", "Passes", "3 mm at about 63 Ω."],
+  ["measured", "Not judged", "3 mm at about 63 Ω."],
+  ["warning", "Off target", "5 mm at about 76 Ω on RF."],
+  ["unrouted", null, "3 mm at about 63 Ω."],
+])("a controlled line that is %s has the verdict %j", (status, label, why) => {
+  const line = { label: "/RF", nets: ["/RF"], target: { ohms: 50, tolerance: 0.1 } };
+  const report = { line, status, verdict: { holds: true, why: "3 mm at about 63 Ω" } } as unknown as LineReport;
+  const text = "/RF: 5 mm at about 76 Ω on /RF.";
+  const findings: ImpedanceFinding[] = status === "warning" ? [{ severity: status, line: "/RF", text, at: null }] : [];
+  const isWaived = () => false;
+  expect([verdictLabel(report, findings, isWaived), verdictText(report, findings, isWaived)]).toEqual([label, why]);
 });
 
 test("the RF tool follows the newest antenna, else the board's only one", () => {

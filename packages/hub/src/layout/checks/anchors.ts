@@ -26,7 +26,7 @@ import { rule } from "../rules.js";
 import { lengthOf, shortestTree } from "../tree.js";
 import { copperGap, inPieces, netCopper, nodeCopper, openGap, type Piece, padPiece, trackPieces } from "./copper.js";
 import { feedbackNets, netsOfKind, type PlacementFacts, placementFacts, type Row, relationWeights } from "./placed.js";
-import { FEED_PERMITTIVITY, frequenciesIn, wavelength } from "./radio.js";
+import { FEED_PERMITTIVITY, frequenciesIn, hertzText, wavelength } from "./radio.js";
 import { copperByNet, outlineOf, padsByNet, partsOf } from "./survey.js";
 import { ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
 import { figure, lacking, some, tenths } from "./words.js";
@@ -93,7 +93,7 @@ function rfFeed(out: Verdicts, { board, netlist, brief, t, pad }: Scene, { rate,
   const [hertz] = frequenciesIn(`${rate ?? ""} ${brief ? JSON.stringify(brief.requirements) : ""}`);
   if (hertz !== undefined) {
     const limit = wavelength(hertz, FEED_PERMITTIVITY) * rule("LW-401").params.fraction;
-    feed += `; λG/16 ${tenths(limit)} at ${hertz >= 1e9 ? `${hertz / 1e9} GHz` : `${hertz / 1e6} MHz`}`;
+    feed += `; λG/16 ${tenths(limit)} at ${hertzText(hertz)}`;
     if (length > limit && !target) return out.hit("LW-401", net, `${feed}, and the class has no impedance target.`);
   } else if (!target) out.skip("LW-401", `${net}: its class names no frequency (rate).`);
   out.fact("RF feed", target ? `${feed}, controlled (${target.ohms} Ω)` : feed);

@@ -10,6 +10,8 @@ export const frequenciesIn = (text: string): number[] =>
     .map(([, value, unit]) => Number(`${value}e${unit!.toUpperCase() === "G" ? 9 : 6}`))
     .filter((hertz) => hertz > 0);
 
+export const hertzText = (hertz: number): string => (hertz >= 1e9 ? `${hertz / 1e9} GHz` : `${hertz / 1e6} MHz`);
+
 /** In mm, along a line of that effective permittivity. */
 export const wavelength = (hertz: number, permittivity: number): number =>
   LIGHT_MM_PER_S / hertz / Math.sqrt(permittivity);

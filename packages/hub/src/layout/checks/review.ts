@@ -7,7 +7,7 @@ import { copperItems } from "@gavrovesk/kicad/route";
 import type { Finding } from "@gavrovesk/protocol/kicad/reports";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
+import { firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { itemNet } from "../../design/pcbedit/findings.js";
 import { GENERIC } from "../../fab/registry.js";
@@ -116,12 +116,13 @@ const unroutedText = ({ gone }: LineReport): string =>
   gone ? `not measured: no pad has ${gone.join(" or ")}` : "not routed";
 
 function lineText(measured: LineReport): string {
-  const { line, status, z, coupled, sections, vias, skew } = measured;
+  const { line, status, z, coupled, sections, vias, skew, verdict } = measured;
   const want = line.target ? targetText(line.target) : "no target";
   if (status === "unrouted") return `${unroutedText(measured)} (${want})`;
   const found = z ? `${[...new Set(z)].map((ohms) => ohms.toFixed(1)).join("–")} Ω` : "not measured";
   const over = coupled ? ` over ${coupled} mm coupled` : "";
-  return `${found}${over} (${want}); ${sections.length} sections, ${vias} vias${skew ? `, skew ${skew.mm} mm` : ""}`;
+  const why = labelled("; ", verdict?.why);
+  return `${found}${over} (${want})${why}; ${sections.length} sections, ${vias} vias${skew ? `, skew ${skew.mm} mm` : ""}`;
 }
 
 function testPoints(out: Verdicts, board: BoardFile, { classes }: LayoutRecord) {

@@ -153,7 +153,7 @@ export function describeCheck(
 }
 
 const lineRow = (
-  { line: { label, target, onlyReported }, z, coupled, length, vias, skew, status }: LineReport,
+  { line: { label, target, onlyReported }, z, coupled, length, vias, skew, status, verdict }: LineReport,
   waivers: readonly string[],
 ) => [
   label,
@@ -164,6 +164,7 @@ const lineRow = (
   `${vias}`,
   skew ? `${skew.mm} mm${skew.ps === null ? "" : ` (${skew.ps} ps)`}` : "—",
   (status === "measured" && !z ? "not measured" : status) +
+    bracketed((status === "ok" || status === "measured") && verdict?.why) +
     bracketed(onlyReported && status === "measured" && "not judged: it works at any impedance") +
     bracketed((status === "error" || status === "warning") && listed("waived: ", waivers, "; ")),
 ];

@@ -1,6 +1,7 @@
 // The Impedance tab beside the board: its controlled lines as they are routed, and a calculator that follows the picked one.
 
 import type { Box } from "@gavrovesk/protocol/box";
+import { labelled } from "@gavrovesk/protocol/text";
 import type { BoardImpedance, ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { useAsk } from "../../client.js";
 import { useKept } from "../../desk.js";
@@ -19,7 +20,8 @@ import {
   openStatus,
   type TrackPlace,
   targetLabel,
-  unmeasuredText,
+  verdictLabel,
+  verdictText,
   zRangeText,
 } from "../../lib/impedance/lines.js";
 import type { DesignViewState } from "../../lib/view-state.js";
@@ -163,9 +165,6 @@ function notOf(lit: readonly string[], measuring: boolean): string {
 
 const UNJUDGED = "Such a pair works at any impedance on its short way to the cable: the target is the cable’s";
 
-/** Without a word, a figure off its target reads as a fault that nobody marked. */
-const isUnjudged = ({ line, status }: LineReport) => Boolean(line.onlyReported && line.target) && status === "measured";
-
 interface ControlledLinesProps {
   report: BoardImpedance | null;
   busy: boolean;
@@ -205,7 +204,7 @@ function ControlledLines({ report, busy, shown, isWaived, onPick }: ControlledLi
             {one.line.target && (
               <span className="small muted">
                 {targetLabel(one.line.target)}
-                {isUnjudged(one) && " · not judged"}
+                {labelled(" · ", verdictLabel(one, report.findings, isWaived)?.toLowerCase())}
               </span>
             )}
           </button>
@@ -233,7 +232,8 @@ function ControlledLineRow({
   const routed = status !== "unrouted";
   // Only a line with a target is judged, here as in Review.
   const judged = line.target !== null;
-  const unmeasured = unmeasuredText(report.findings, line);
+  const verdict = verdictLabel(shown, report.findings, isWaived);
+  const why = verdictText(shown, report.findings, isWaived);
   const calculate = (
     <button
       type="button"
@@ -261,15 +261,15 @@ function ControlledLineRow({
             Not controlled
           </span>
         )}
-        {isUnjudged(shown) && (
-          <span className="badge" title={UNJUDGED}>
-            Not judged
+        {(status === "ok" || status === "measured") && verdict && (
+          <span className={classes("badge", status === "ok" && "ok")} title={line.onlyReported && UNJUDGED}>
+            {verdict}
           </span>
         )}
         {judged && status === "warning" && isOffTarget(open, line) && <span className="badge warn">Off target</span>}
         {judged && status === "error" && <span className="badge error">Error</span>}
       </div>
-      {unmeasured && <p className="small muted">{unmeasured}</p>}
+      {why && <p className="small muted">{why}</p>}
       {routed && <FiguresTable figures={lineFigures(shown, report.stackup, layerLabel)} />}
       <div className="wrap">
         {lineFindingBadges(report.findings, line, isWaived).map(({ label, tone, details }) => (

@@ -219,13 +219,32 @@ export function lineFindingBadges(
 /** A warning of something else than the line's impedance. */
 const isFlaw = ({ severity, fault }: ImpedanceFinding) => severity === "warning" && fault !== undefined;
 
-export const isOffTarget = (findings: readonly ImpedanceFinding[], { label }: ControlledLine): boolean =>
-  findings.some((one) => one.line === label && one.severity === "warning" && !isFlaw(one));
+const isOff = (one: ImpedanceFinding) => one.severity === "warning" && !isFlaw(one);
 
-/** Why the line has no impedance, where no error says so. */
-export function unmeasuredText(findings: readonly ImpedanceFinding[], line: ControlledLine): string | null {
-  const found = findings.find((one) => one.line === line.label && one.fault === "unmeasured");
-  return found ? findingText(found.text, line) : null;
+export const isOffTarget = (findings: readonly ImpedanceFinding[], { label }: ControlledLine): boolean =>
+  findings.some((one) => one.line === label && isOff(one));
+
+/** What a line's target comes to, in a word or a few. Null for a line without one, and for one that is not routed. */
+export function verdictLabel(report: LineReport, findings: readonly ImpedanceFinding[], isWaived: IsWaived) {
+  const { line, status } = report;
+  if (!line.target || status === "unrouted") return null;
+  const open = openStatus(report, findings, isWaived);
+  if (open === "ok") return "Passes";
+  if (open === "measured") return status === "measured" ? "Not judged" : "Waived";
+  const left = findings.filter((one) => !isWaived(one));
+  return lineFindingBadges(left, line, isWaived)[0]?.label ?? "Off target";
+}
+
+/** Why a line is off its target, passes though parts of it are off, or is not judged, where no badge says so. */
+export function verdictText(
+  { line, verdict }: LineReport,
+  findings: readonly ImpedanceFinding[],
+  isWaived: IsWaived,
+): string | null {
+  const own = findings.filter((one) => one.line === line.label);
+  const told = own.find((one) => isOff(one) && !isWaived(one)) ?? own.find(({ fault }) => fault === "unmeasured");
+  if (told) return findingText(told.text, line);
+  return verdict?.why ? `${verdict.why}.` : null;
 }
 
 /** Names are replaced as plain texts: a net's may hold anything. */

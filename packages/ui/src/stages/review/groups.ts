@@ -87,7 +87,7 @@ export interface LayoutHit extends Problem, Pick<RuleHit, "also" | "names" | "on
 type LayoutChecks = Partial<Record<PhaseId, { hits: readonly LayoutHit[] } | null>>;
 
 export interface ImpedanceFindings {
-  lines: readonly { line: { label: string; nets: readonly string[] }; z: unknown }[];
+  lines: readonly { line: { label: string; nets: readonly string[] }; z: unknown; status?: string }[];
   findings: readonly (Problem & Pick<ImpedanceFinding, "line" | "fault">)[];
 }
 
@@ -335,7 +335,7 @@ function impedanceGroup(report: ReviewSources["impedance"], hits: readonly Layou
     .map((finding): ReviewRow => {
       return { severity: "info", text: finding.text, title: null, excluded: false, ...rest(finding) };
     });
-  const isMeasured = problems.length > 0 || lines.some(({ z }) => z !== null);
+  const isMeasured = problems.length > 0 || lines.some(({ z, status }) => z !== null || status === "ok");
   const state = lines.length === 0 ? "None" : isMeasured ? null : "Not measured";
   return checkGroup("impedance", [...problems, ...unmeasured], state);
 }

@@ -8,11 +8,12 @@ import { isByPads, type RuleHit } from "@gavrovesk/protocol/layout/status";
 import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
-import { firstFew, plural } from "@gavrovesk/protocol/text";
-import type { ControlledLine, ImpedanceFinding, SectionReport } from "@gavrovesk/protocol/wire/impedance";
+import { firstFew, joined, type Piece, plural } from "@gavrovesk/protocol/text";
+import type { ControlledLine, ImpedanceFinding, SectionReport, Verdict } from "@gavrovesk/protocol/wire/impedance";
 import { cutsByPads } from "../../../impedance/findings.js";
 import { controlledLines } from "../../../impedance/lines.js";
 import { pairRoutes } from "../../../impedance/pair.js";
+import { verdictOf } from "../../../impedance/reflection.js";
 import { runsBy } from "../../../impedance/runs.js";
 import { partnerFaults, type Surroundings, type Way } from "../../../impedance/samples.js";
 import { ohmsOfSection } from "../../../impedance/solve.js";
@@ -108,7 +109,11 @@ export function impedances(out: Verdicts, routed: Routed) {
         `${label} is in no pair of ${net.row!.id}, whose target is differential; it is not measured.`,
         { names: ["unpaired"], severity: "warning" },
       );
-    else if (around.layers) tellImpedance(out, line, measure(routed, around, line, cut.sections), most);
+    else if (around.layers) {
+      const whole = () => verdictOf(line, cut.sections.flat().map(solver(routed, around)));
+      const isJudged = line.hertz !== undefined && routes[0].path.length > 0;
+      tellImpedance(out, line, measure(routed, around, line, cut.sections), isJudged ? whole : null, most);
+    }
   }
 }
 
@@ -181,20 +186,26 @@ const isPastSlit = (plane: Plane, before: Point | undefined, point: Point): bool
 
 /** The stretches of a line, where the check of routed lines measures it, and as that does. */
 function measure(
-  { mask }: Pick<Routed, "mask">,
+  routed: Pick<Routed, "mask">,
   around: Surroundings,
   line: ControlledLine,
   byWay: readonly SectionReport[][],
 ): SectionReport[] {
-  const stackup = { layers: around.layers! };
-  return byWay.flatMap((sections) => {
-    const solved = sections.map((section) => {
-      const z = isRunning(section) ? ohmsOfSection(section, (one) => solve({ ...one, stackup, mask })) : null;
-      return { ...section, z: z && round2(z) };
-    });
-    return stretchesOf(line, solved).filter(isRunning);
-  });
+  const solved = solver(routed, around);
+  return byWay.flatMap((sections) =>
+    stretchesOf(
+      line,
+      sections.map((section) => (isRunning(section) ? solved(section) : section)),
+    ).filter(isRunning),
+  );
 }
+
+const solver =
+  ({ mask }: Pick<Routed, "mask">, { layers }: Surroundings) =>
+  (section: SectionReport): SectionReport => {
+    const z = ohmsOfSection(section, (one) => solve({ ...one, stackup: { layers: layers! }, mask }));
+    return { ...section, z: z && round2(z) };
+  };
 
 /** What joins no two pads yet has its sections for as far as it is drawn. */
 function cutDrawn(around: Surroundings, { line, nets, routes }: DrawnLine): CutLine {
@@ -260,6 +271,7 @@ function tellImpedance(
   out: Verdicts,
   line: ControlledLine,
   stretches: readonly SectionReport[],
+  whole: (() => Verdict | undefined) | null,
   most: { severity?: "info" },
 ) {
   const { label, target } = line;
@@ -271,19 +283,30 @@ function tellImpedance(
     return out.hit("LW-602", label, text, { ...UNMEASURED, at: from, ...most });
   }
   const z = rangeOf(line, stretches);
-  if (!z) return out.skip("LW-602", `${label} has no section to measure.`);
-  const range = [...new Set(z.map((ohms) => ohms.toFixed(1)))].join("–");
-  const text = `${label}: ${range} Ω measured; ${targetText(target!)}`;
-  const isOff = (times?: number) => z.some((ohms) => misses(ohms, line, times));
-  if (!isOff()) return out.fact(`Impedance ${label}`, `${range} Ω (${targetText(target!)})`, { line: label });
+  const range = z && `${[...new Set(z.map((ohms) => ohms.toFixed(1)))].join("–")} Ω`;
+  const isOff = (times?: number) => z?.some((ohms) => misses(ohms, line, times)) ?? false;
   // A shorter stretch is a small discontinuity, whatever its impedance.
   const long = stretches.filter((each) => isLong(each, line));
-  const worst = greatest(long, (each) => Math.abs((each.z ?? target!.ohms) - target!.ohms));
+  const worst = isOff() && greatest(long, (each) => Math.abs((each.z ?? target!.ohms) - target!.ohms));
   if (!worst) {
-    out.skip("LW-602", `${text}, but what is off is too short to judge.`);
-    out.fact(`Impedance ${label}`, `${range} Ω, too short to judge (${targetText(target!)})`, { line: label });
-    return;
+    const verdict = whole?.();
+    if (verdict?.holds === false) {
+      const at = stretches[0]?.from;
+      return out.hit("LW-602", label, `${label}: ${verdict.why}.`, {
+        ...{ names: [OFF], repeats: "impedance", severity: "warning", ...(at && { at }) },
+        ...most,
+      });
+    }
+    const wanted = `(${targetText(target!)})`;
+    const fact = (...told: Piece[]) =>
+      out.fact(`Impedance ${label}`, `${joined(told, ", ")} ${wanted}`, { line: label });
+    if (verdict) return fact(range, (isOff() || !z) && verdict.why);
+    if (!z) return out.skip("LW-602", `${label} has no section to measure.`);
+    if (!isOff()) return fact(range);
+    out.skip("LW-602", `${label}: ${range} measured; ${targetText(target!)}, but what is off is too short to judge.`);
+    return fact(range, "too short to judge");
   }
+  const text = `${label}: ${range} measured; ${targetText(target!)}`;
   const isFar = isOff(2);
   out.hit("LW-602", label, isFar ? `${text}, beyond twice the tolerance.` : `${text}.`, {
     names: isFar ? FAR_OFF : [OFF],
