@@ -30,7 +30,8 @@ import {
 } from "@gavrovesk/kicad/geometry";
 import { joinLooseEnds } from "@gavrovesk/kicad/outline";
 import { looseEnds } from "@gavrovesk/kicad/pcbops/edgepiece";
-import { obstacles, segmentShape } from "@gavrovesk/kicad/route";
+import { boxOfShape, obstacles, segmentShape } from "@gavrovesk/kicad/route";
+import { drawingsOn } from "@gavrovesk/kicad/route/drawings";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { areaOf, type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import type { EdgeKind } from "@gavrovesk/protocol/layout/status";
@@ -761,37 +762,57 @@ const PAST_CORNER = 2;
 const STEP = 0.05;
 const INWARDS: Readonly<Record<EdgeSide, Point>> = { top: [0, 1], bottom: [0, -1], left: [1, 0], right: [-1, 0] };
 
+/** What a mark on the silkscreen keeps from the board's edge, in mm. */
+const PRINT_GAP = 0.05;
+/** A mark of its first pin may reach so far over a part's courtyard, in mm. What reaches farther draws a plug off the board. */
+const MARK = 0.5;
+
+export interface ClearInset {
+  inset: number;
+  /** What needs more than was asked for. */
+  needs: "copper" | "print" | null;
+}
+
 /**
- * How far inside a side a part goes: as asked, or as far as its copper needs to keep its distance from the board's edge. What
- * is to overhang, or is made for the edge, may have copper there. KiCad 9 and 10 ask no distance of bare holes. Throws as
- * `edgePlacement` does.
+ * How far inside a side a part goes: as asked, or as far as its copper needs to keep its distance from the board's edge, and its
+ * print not to be cut. What is to overhang, or is made for the edge, may have both there. KiCad 9 and 10 ask no distance of bare
+ * holes. Throws as `edgePlacement` does.
  */
 export function clearInset(
   board: BoardFile,
   place: SidePosition & { ref: string; rotation?: number },
   clearance: number,
-): number {
+): ClearInset {
   const { ref, edge, inset } = place;
   const footprint = board.footprint(ref);
-  if (!footprint || inset < 0 || isForEdge(board, footprint)) return inset;
+  if (!footprint || inset < 0 || isForEdge(board, footprint)) return { inset, needs: null };
   const { at, rotation } = edgePlacement(board, place);
-  const copper = obstacles(board).list.filter(
-    (item) => item.ref === ref && ["pad", "drawing"].includes(item.kind) && !item.unplated,
-  );
-  if (copper.length === 0) return inset;
   const moved = (point: Readonly<Point>): Point => {
     const [x, y] = turn(offset(footprint.at, point), rotation - footprint.angle);
     return [at[0] + x, at[1] + y];
   };
   const outline = outlineFor(board, ref);
-  const corners = copper.flatMap(({ box }) => boxCorners(box)).map(moved);
-  const lacking = clearance - insetsOf(boxOf(corners), outline.box!)[edge];
-  const more = lacking > 1e-6 ? Math.ceil(lacking * 1000 - 1e-3) / 1000 : 0;
-
-  const shapes = copper.map(({ shape }) => ({
-    parts: shape.parts.map(({ pts, radius }) => ({ pts: pts.map(moved), radius })),
-  }));
-  return round3(inset + pastCorner(shapes, joinLooseEnds(outline.chords), edge, clearance, more));
+  const chords = joinLooseEnds(outline.chords);
+  /** How much farther in some of its shapes have it go, which lack so much at the side itself. */
+  const more = (all: readonly CopperShape[], gap: number, isOwn = (_lacking: number) => true) => {
+    const shapes = all.map(({ parts }) => ({
+      parts: parts.map(({ pts, radius }) => ({ pts: pts.map(moved), radius })),
+    }));
+    if (shapes.length === 0) return 0;
+    const lacking = gap - insetsOf(boxOf(shapes.flatMap((shape) => boxCorners(boxOfShape(shape)))), outline.box!)[edge];
+    const least = lacking > 1e-6 ? Math.ceil(lacking * 1000 - 1e-3) / 1000 : 0;
+    return isOwn(lacking) ? pastCorner(shapes, chords, edge, gap, least) : 0;
+  };
+  const copper = obstacles(board).list.flatMap((item) =>
+    item.ref === ref && ["pad", "drawing"].includes(item.kind) && !item.unplated ? item.shape : [],
+  );
+  const print = drawingsOn(board, footprint, ["F.SilkS", "B.SilkS"]).flatMap(({ kind, shape }) =>
+    kind === "shape" ? shape : [],
+  );
+  const byCopper = more(copper, clearance);
+  const byPrint = more(print, PRINT_GAP, (lacking) => lacking > 0 && lacking < MARK);
+  const needs = byPrint > byCopper ? "print" : byCopper > 0 ? "copper" : null;
+  return { inset: round3(inset + Math.max(byCopper, byPrint)), needs };
 }
 
 /** How far copper goes inwards from a side until the whole outline is clear of it: `least`, or more where a corner is cut off. */

@@ -290,14 +290,29 @@ describe("A part put at a side", () => {
     ["J1", 0, 0],
     ["J15", 0, 0],
   ])("keeps its copper off the edge, unless it overhangs or is made for it: %s at %s", (ref, inset, expected) => {
-    expect(clearInset(board, { ref, edge: "bottom", along: 20, inset }, 1.5)).toBe(expected);
+    expect(clearInset(board, { ref, edge: "bottom", along: 20, inset }, 1.5).inset).toBe(expected);
   });
 
   it("keeps its copper off a corner that is cut off, too", () => {
     const cut = '(gr_poly (pts (xy 0 0) (xy 60 0) (xy 60 40) (xy 4 40) (xy 0 36)) (layer "Edge.Cuts"))';
     const inCorner = boardOf(cut, sized("X:Y", "R1", "30 20", "1 1"));
     const at = (along: number) => clearInset(inCorner, { ref: "R1", edge: "bottom", along, inset: 0 }, 0.5);
-    expect([at(20), at(4), at(0.5)]).toEqual([0, 0.75, 0]);
+    expect([at(20), at(4), at(0.5)].map(({ inset }) => inset)).toEqual([0, 0.75, 0]);
+  });
+
+  it("has the mark of its first pin on the board, but not what it draws of a plug", () => {
+    const drawn = (y: number) => `(fp_line (start 0 0) (end 0 ${y}) (stroke (width 0.1)) (layer "F.SilkS"))`;
+    const at = (y: number) =>
+      clearInset(
+        boardOf(edge, sized("TerminalBlock:T", "J1", "30 20", "3 3").replace(/\)$/, `${drawn(y)})`)),
+        { ref: "J1", edge: "bottom", along: 20, inset: 0, rotation: 0 },
+        0.5,
+      );
+    expect([at(2.5), at(3.2), at(8)]).toEqual([
+      { inset: 0, needs: null },
+      { inset: 0.3, needs: "print" },
+      { inset: 0, needs: null },
+    ]);
   });
 
   it.each<[Parameters<typeof edgePlacement>, string]>([

@@ -406,13 +406,17 @@ class Operations {
     return op;
   }
 
-  /** A part's copper keeps the project's distance from the board's edge, also where the part is asked to stand nearer. */
+  /**
+   * A part's copper keeps the project's distance from the board's edge, and its print is not cut there, also where the part is
+   * asked to stand nearer.
+   */
   #offEdge(board: BoardFile, op: EdgeOp): EdgeOp {
     const { edge } = this.settings;
-    const inset = clearInset(board, op, edge);
-    if (inset === op.inset) return op;
+    const { inset, needs } = clearInset(board, op, edge);
+    if (!needs) return op;
+    const why = needs === "copper" ? `its copper keeps ${edge} mm from the edge` : "the edge would cut its print";
     this.edited.summary.push(
-      `edge: ${op.ref} stands ${inset} mm inside the ${op.edge} edge, not ${op.inset} mm: its copper keeps ${edge} mm from the edge.`,
+      `edge: ${op.ref} stands ${inset} mm inside the ${op.edge} edge, not ${op.inset} mm: ${why}.`,
     );
     return { ...op, inset };
   }
