@@ -9,6 +9,8 @@ import {
   type PadDensity,
   recommendLayers,
 } from "@gavrovesk/hub/layout/stack";
+import { geometryStackup } from "@gavrovesk/hub/mcp/layout-tools/stackup";
+import { readStackup } from "@gavrovesk/kicad/stackup";
 import { PHASES } from "@gavrovesk/protocol/layout";
 import { expect, it } from "vitest";
 import { boardOf } from "../../../kicad/test/copper.js";
@@ -84,6 +86,17 @@ it.each<[Partial<PadDensity>, number[], number, string]>([
   expect(recommendLayers(pads, [...rows, bus], fabOf("jlcpcb"))).toEqual(advice);
   // The generic fab promises nothing.
   expect(recommendLayers(pads, rows, fabOf()).reasons.join()).not.toContain("JLCPCB");
+});
+
+it("says for how many layers a line's width is worked out, where the board has another number", () => {
+  const board = readStackup(boardOf());
+  const labels = ([2, 4] as const).map(
+    (count) => geometryStackup(board, fabOf("jlcpcb"), { count, template: null }, 4)?.label,
+  );
+  expect(labels).toEqual([
+    expect.stringMatching(/ \(for 2 layers, where the board has 4\)$/),
+    expect.not.stringMatching(/where/),
+  ]);
 });
 
 it("has a rule table whose rows are in their phases, cite sources, and never block on practice alone", () => {

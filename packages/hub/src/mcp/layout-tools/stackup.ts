@@ -5,7 +5,7 @@ import type { ImpedanceInput } from "@gavrovesk/protocol/impedance";
 import { numberOrNull } from "@gavrovesk/protocol/json";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { type BoardStackup, calcLayers } from "@gavrovesk/protocol/stackup";
-import { bracketed, capitalize, listed } from "@gavrovesk/protocol/text";
+import { bracketed, capitalize, joined, listed } from "@gavrovesk/protocol/text";
 import { nominalThickness, presetOf } from "../../fab/matching.js";
 import { type Fab, impedanceFab } from "../../fab/registry.js";
 import { defaultFabTemplate, templateStackup, templatesOf } from "../../fab/stackups.js";
@@ -73,7 +73,10 @@ export const layers: Study<[], { lines: string[]; geometry: ControlledGeometry |
   ];
 
   const controlled = rows.filter(({ kind, target }) => (kind === "rf" || kind === "diff") && target);
-  const choice = controlled.length > 0 && geometryStackup(stackup, fab, layout.layers, advice.count);
+  // Whoever has drawn copper has settled how many layers there are.
+  const isDrawn = use.some(({ fills, tracks }) => fills.size > 0 || tracks > 0);
+  const count = isDrawn ? copper : advice.count;
+  const choice = controlled.length > 0 && geometryStackup(stackup, fab, layout.layers, count);
   if (!choice) return { lines, geometry: null };
   const front = use.find(({ layer }) => layer === "F.Cu")?.fills ?? [];
   const coplanar = area !== null && [...front].some(([net, fill]) => isGround(net) && fill > POURED * area);
@@ -103,7 +106,7 @@ export function geometryStackup(
   stackup: BoardStackup,
   fab: Fab,
   plan: Pick<LayerPlan, "count" | "template"> | null,
-  recommended: number,
+  expected: number,
 ): StackupChoice | null {
   const named = (template: string, label = template) => ({ label, stackup: { template } });
   if (plan?.template) return named(plan.template);
@@ -114,9 +117,11 @@ export function geometryStackup(
     if (preset) return named(preset.name);
   }
   const thickness = nominalThickness(stackup);
-  const usual = defaultFabTemplate(fab, plan?.count ?? recommended, thickness) ?? defaultFabTemplate(fab, 2, thickness);
+  const usual = defaultFabTemplate(fab, plan?.count ?? expected, thickness) ?? defaultFabTemplate(fab, 2, thickness);
   if (!usual) return null;
-  const label = fab.stackups ? usual.name : `${usual.name} (Vesk’s default; the fab publishes no stackups)`;
+  // Widths for more layers than the board has are no widths for the board.
+  const other = usual.layers !== stackup.copper && `for ${usual.layers} layers, where the board has ${stackup.copper}`;
+  const label = `${usual.name}${bracketed(joined([other, !fab.stackups && "Vesk’s default; the fab publishes no stackups"], "; "))}`;
   if (templatesOf().includes(usual)) return named(usual.name, label);
   const layers = calcLayers(templateStackup(usual)!);
   return layers ? { label, stackup: { layers } } : null;
