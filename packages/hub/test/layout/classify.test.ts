@@ -60,6 +60,21 @@ describe("proposed classes", () => {
     expect(rowsOf({ netlist: wires(...names) })).toEqual(rows);
   });
 
+  it("take a crystal's line for a clock on both sides of what is in series with it", () => {
+    const netlist = netlistOf({
+      XTAL_IN: "U1.1 L1.1",
+      Y_IN: "L1.2 Y1.1 C1.1",
+      XTAL_OUT: "U1.2 Y1.2 C2.1",
+      LED: "U1.3 R1.1",
+      LED_A: "R1.2 D1.1",
+      GND: "C1.2 C2.2 D1.2",
+    });
+    expect(rowsOf({ netlist }).slice(1)).toEqual([
+      "clock clock Default - XTAL_IN XTAL_OUT Y_IN",
+      "signal signal Default - LED LED_A",
+    ]);
+  });
+
   it("take a plain output with a coil and a catch diode for a switch node, and a port for an analog pin only with a voltage to read", () => {
     const netlist = netlistOf({
       BUCK: "U1.2:OUT:output L1.1 D1.1",

@@ -109,6 +109,7 @@ export function claimNets(
     if (claims.has(net.name)) continue;
     const claim =
       asCrystal(net, parts) ??
+      asBehindCrystal(net, parts, t) ??
       asLoad(net, t) ??
       asPower(net, t) ??
       asFed(net, t) ??
@@ -214,7 +215,7 @@ const radio = (confidence: Claim["confidence"], why: string): Claim => ({
 const asRfClass = (net: NetlistNet, kicad: string, t: NetTopology): Claim | null =>
   RF_CLASS.test(kicad) && asPower(net, t)?.confidence !== "high" ? plain("rf", "high", "an RF class") : null;
 
-function asCrystal({ nodes }: NetlistNet, parts: Parts): Claim | null {
+function asCrystal({ nodes }: Pick<NetlistNet, "nodes">, parts: Parts): Claim | null {
   // An oscillator is on a rail too.
   if (nodes.some(isPowerPin)) return null;
   const pin = nodes.find((node) => {
@@ -223,6 +224,19 @@ function asCrystal({ nodes }: NetlistNet, parts: Parts): Claim | null {
     return library === "Oscillator" && (node.type === "output" || fnMatches(node, /OUT|CLK/i));
   });
   return pin ? plain("clock", "high", `${pinWord(pin)} (${parts.get(pin.ref)?.value ?? "crystal"})`) : null;
+}
+
+/** What a chip drives a crystal by through a resistor or a coil, or an oscillator a chip. */
+function asBehindCrystal({ name }: NetlistNet, parts: Parts, t: NetTopology): Claim | null {
+  const pins = t.on(name);
+  if (!pins.some(({ ref }) => isIc(ref))) return null;
+  for (const { ref } of pins) {
+    const [other, ...more] = isSeries(t, ref) ? netsOf(t, ref).filter((net) => net !== name) : [];
+    const crystal =
+      other !== undefined && more.length === 0 && asCrystal({ nodes: t.on(other).map(({ node }) => node) }, parts);
+    if (crystal) return { ...crystal, why: `behind ${ref} of ${crystal.why}` };
+  }
+  return null;
 }
 
 function claimPairs(nets: readonly NetlistNet[], claims: Map<string, Claim>, t: NetTopology): NetPair[] {
