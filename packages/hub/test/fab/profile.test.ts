@@ -234,7 +234,7 @@ describe("the profile", () => {
         .map(({ severity, text, short }) => [severity, text, short]);
     expect(said("economic", JLC)).toEqual([
       [
-        "warning",
+        "error",
         "JLCPCB assembles parts by their LCSC number: 2 parts without one would be left off (R1, R2).",
         "No LCSC: R1, R2",
       ],

@@ -96,12 +96,12 @@ function* againstParts({ assembly }: FabProfile, { parts: { top, bottom } }: Boa
   }
 }
 
-/** Said before the order files are written, whose error has the same short text. */
+/** Said before the order files are written, which say it as the same error in the same short text. */
 function* againstNumbers(fab: Fab, refs: readonly string[]): Found {
   if (refs.length === 0) return;
   const text = `${capitalize(fab.call)} assembles parts by their ${sourcingNumber(fab)}`;
   yield [
-    "warning",
+    "error",
     `${text}: ${plural(refs.length, "part")} without one would be left off (${firstOf(refs, 8)}).`,
     `No ${sourcingLabel(fab)}: ${fewOf(refs)}`,
   ];
