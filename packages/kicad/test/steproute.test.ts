@@ -1277,12 +1277,34 @@ test("a supply pin runs to its capacitor as narrow as need be rather than over v
             }),
       ),
     );
-    const left = pinWidth ? connections(board(...items, ...gap, ...drawn), spec, new Map()) : [];
+    // For a current that asks for more, such a track would still be too thin.
+    const left = (pinWidth ? [pinWidth, 2 * pinWidth] : []).map((pinWidth) => {
+      const geometry = new Map([["A", { ...size, pinWidth }]]);
+      return connections(board(...items, ...gap, ...drawn), { ...spec, geometry }, new Map()).length;
+    });
     return [...routed.map(({ from, to, width = 0.4, vias }) => [[from, to].sort().join(" "), width, vias]), left];
   };
-  const rest = [["C1.1 L1.1", 0.4, 0], ["L1.1 R1.1", 0.2, 0], []];
-  expect(ways()).toEqual([["U1.1 U1.2", 0.4, 0], ["C1.1 U1.1", 0.4, 2], ...rest]);
-  expect(ways(0.2)).toEqual([["U1.1 U1.2", 0.4, 0], ["C1.1 U1.1", 0.2, 0], ...rest]);
+  const rest = [
+    ["C1.1 L1.1", 0.4, 0],
+    ["L1.1 R1.1", 0.2, 0],
+  ];
+  expect(ways()).toEqual([["U1.1 U1.2", 0.4, 0], ["C1.1 U1.1", 0.4, 2], ...rest, []]);
+  expect(ways(0.2)).toEqual([["U1.1 U1.2", 0.4, 0], ["C1.1 U1.1", 0.2, 0], ...rest, [0, 1]]);
+});
+
+test("a supply pin runs straight to its capacitor also past another line, and an input beside that by a thin track", () => {
+  const parts = [part("U1", 0, 0, ["A", 0, 0]), part("C1", 2.5, 0, ["A", 0, 0]), part("U2", 2.5, 2, ["A", 0, 0])];
+  const size = { width: 0.4, via: { size: 0.6, drill: 0.3 }, decoupled: true, pinWidth: 0.25 };
+  const box = { x1: 0.8, y1: -2.3, x2: 1.7, y2: 2.3 };
+  const returns = ["F.Cu", "B.Cu"].map((layer) => ({ net: "RF", layer, polygon: boxCorners(box), box, cost: 20 }));
+  const taps = { taps: new Map([["U2.1", []]]), thin: new Map([["U2.1", 0.2]]) };
+  const { routed } = routeStep(
+    board(EDGE, ...parts),
+    step(["A"], { geometry: new Map([["A", size]]), returns, ...taps }),
+    rules,
+  );
+  const told = routed.map(({ from, to, width = 0.4, length }) => [[from, to].sort().join(" "), width, length < 3]);
+  expect(told).toEqual([["C1.1 U2.1", 0.2, true], ["C1.1 U1.1", 0.4, true]]); // biome-ignore format: a line for both
 });
 
 test("a pad with no room for a via of its own runs to the one beside it that has one", () => {

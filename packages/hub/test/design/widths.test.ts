@@ -52,7 +52,8 @@ test("tells which tracks are as wide as what stood there, and which are thinner"
     "A drawn 0.4 mm wide where 0.6 mm stood (U1.1 → U2.1): no wider way was found.",
   ]);
   const toTap = { ...route(0.2), connection: { net: "A", width: 0.2 } as unknown as StepConnection };
-  const toPin = { ...route(0.2), connection: { net: "A", direct: [{ width: 0.2 }] } as unknown as StepConnection };
+  const direct = { net: "A", direct: [{ width: 0.2 }] } as unknown as StepConnection;
+  const toPin = { ...route(0.2), length: 2, connection: direct };
   const told = "A U1.1 → U2.1, 0.2 mm (its class: 0.5 mm).";
   expect(widthNotes([toTap, toPin], drawnAt(0.5))).toEqual([
     expect.stringMatching(/^As narrow as a signal’s/),

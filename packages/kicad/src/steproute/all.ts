@@ -6,6 +6,7 @@ import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
 import { clearanceHits } from "../route/obstacles.js";
 import { hangTaps } from "./hang.js";
 import { passDrops } from "./passdrops.js";
+import { isDirect } from "./pincap.js";
 import { CORRIDORS, crossedBy, isClosed, lengthWithin, ROUND, sizeOf } from "./search.js";
 import { openPins } from "./shutin.js";
 import {
@@ -223,6 +224,7 @@ function leadRound(work: Work, made: readonly number[]): void {
     if (isSpent(work)) return;
     const throughClosed = ({ path }: Pick<RoutedConnection, "path">) => lengthWithin(net, path, areas.filter(isClosed));
     const through = throughClosed(route);
+    if (through === 0 && isDirect(route)) continue;
     routes.attempt(() => {
       routes.remove([i]);
       const found = search(work, connection, FAR, { budget: LEVEL_BUDGET });

@@ -297,7 +297,7 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
     const wider = widthsBetween(spec.stood?.get(net), link.a, link.b, usual).map(atWidth);
     const isOut = link === farthest && !onPads;
     const meant = isOut ? fromWaysOut(nearest, joins, i, feeding) : undefined;
-    const direct = wider.length === 0 ? directWays(spec, net, pads) : [];
+    const direct = thin === undefined && wider.length === 0 ? directWays(spec, net, pads) : [];
     return {
       ...{ ...nearest, ...(meant && { meant }), ...(wider.length > 0 && { wider }) },
       ...(direct.length > 0 && { direct }),

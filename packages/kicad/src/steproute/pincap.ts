@@ -30,11 +30,11 @@ export function directWays(
   return widths.map((width) => ({ net, a, b, length, ...(width < usual && { width }) }));
 }
 
-/** Whether a way was drawn as such a link, mostly narrower than its net. */
-export const isDirect = ({ width, connection }: Pick<RoutedConnection, "width" | "connection">): boolean =>
-  width !== undefined && !!connection?.direct?.some((way) => way.width === width);
+/** Whether a way was drawn as such a link. */
+export const isDirect = ({ length, vias, connection }: RoutedConnection): boolean =>
+  connection?.direct !== undefined && vias === 0 && length <= PIN_NECK;
 
-/** Tells the tracks of a net that may be such a one, by the pads among all its items. */
+/** Tells the tracks of a net that run as such a one does, by the pads among all its items. */
 export function pinTracks(items: readonly NetItem[]): (points: readonly Point[]) => boolean {
   const pads = items.filter((item) => item.kind === "pad");
   const capacitors = pads.filter(({ id }) => isCapacitor(id));

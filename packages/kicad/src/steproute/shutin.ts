@@ -9,7 +9,7 @@ import { boxHolds } from "../spatial.js";
 import { dropsBy, wayOf } from "./escapes.js";
 import { connections as linksOf, planes } from "./open.js";
 import { CORRIDORS, isForeign, ROUND, sizeOf } from "./search.js";
-import { areMade, isSpent, LEVEL_BUDGET, place, search, type Work } from "./single.js";
+import { areMade, isSpent, LEVEL_BUDGET, place, search, searchDirect, type Work } from "./single.js";
 import type { FilledArea, RoutedConnection, StepConnection } from "./types.js";
 
 /** How many times its length a track counts where it would shut a pin in. */
@@ -48,9 +48,13 @@ export function openPins(work: Work, made: readonly number[]): void {
       const places = keep(work, needed);
       if (!places) return false;
       const areRound = closing.every(({ i, length }) => {
-        const found = search(work, connections[i]!, CORRIDORS, { areas, budget: LEVEL_BUDGET });
+        const whole = connections[i]!;
+        const { connection, found } = searchDirect(work, whole, { areas }) ?? {
+          connection: whole,
+          found: search(work, whole, CORRIDORS, { areas, budget: LEVEL_BUDGET }),
+        };
         if (!found.ok || found.length > length + ROUND) return false;
-        place(work, i, connections[i]!, found);
+        place(work, i, connection, found);
         return true;
       });
       routes.remove(places);

@@ -265,12 +265,14 @@ export function draw(work: Work, i: number, corridors: readonly Corridor[]): Sea
 }
 
 /** The short track of a pin to its capacitor, as wide as it has room: any way over vias is worse. */
-function searchDirect(
+export function searchDirect(
   work: Work,
   { direct = [] }: StepConnection,
+  more: Partial<RouteStepSpec> = {},
 ): { connection: StepConnection; found: Found } | null {
   for (const connection of direct) {
-    const found = search(work, connection, NEAR, { viaBudget: 0, budget: SHORT_WAY });
+    // A wider corridor would lead it round other lines' return currents.
+    const found = search(work, connection, CORRIDORS.slice(0, 1), { viaBudget: 0, budget: SHORT_WAY, ...more });
     if (found.ok && found.length <= PIN_NECK) return { connection, found };
   }
   return null;

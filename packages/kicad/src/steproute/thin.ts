@@ -17,7 +17,7 @@ type Thin = Pick<RouteStepSpec, "thin" | "geometry">;
 export function thinAmong(spec: Thin, net: string, items: readonly NetItem[]): (item: NetItem) => boolean {
   const pads = items.filter((item) => item.kind === "pad");
   const most = Math.max(0, ...pads.map(({ id }) => spec.thin?.get(id) ?? 0));
-  const { width: usual } = sizeOf(spec, net);
+  const { width: usual, pinWidth = usual } = sizeOf(spec, net);
   if (most === 0 || most >= usual - SAME) return () => false;
   // A neck is as wide as its pad.
   const fine = pads
@@ -28,7 +28,7 @@ export function thinAmong(spec: Thin, net: string, items: readonly NetItem[]): (
     item.kind === "track" &&
     item.width <= most + SAME &&
     !isInNeck(item.points, item.width, usual, fine) &&
-    !isAtPin(item.points);
+    !(item.width >= pinWidth - SAME && isAtPin(item.points));
 }
 
 /** The parts of some copper that wide tracks join, those without any pad but taps left out. */
