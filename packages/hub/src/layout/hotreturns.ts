@@ -1,12 +1,18 @@
 // Where a converter's switched current comes back: between its own ground and that of the capacitors beside it.
 
 import type { BoardFile, FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
+import { padsByNet } from "./checks/survey.js";
 import { CARRYING } from "./ipc.js";
 import type { ClassRow } from "./model.js";
+import { toldOf } from "./padvias.js";
+import { isCoil } from "./roles/parts.js";
+import { padExtent } from "./slots.js";
 
 type KindOf = (net: string) => ClassRow["kind"] | null | undefined;
 
@@ -46,6 +52,27 @@ export const nearestReturns = (returns: readonly HotReturn[]): HotReturn[] =>
   [...groupBy(returns, ({ chip, rail }) => `${chip.reference} ${rail}`).values()].map(
     (own) => greatest(own, ({ back, ground }) => -distance(back.at, ground.at))!,
   );
+
+/** How far beside the loop its current still spreads in the plane below, in mm. */
+const SPREAD = 2;
+
+/** Below what such a loop's current comes back: the capacitor, the pins that it serves, and the switch node with its coil. */
+export function loopBox(board: BoardFile, kindOf: KindOf, { chip, back, cap, ground, rail }: HotReturn): Box {
+  const smoothed = board.footprint(cap)!.pads;
+  const nearestTo = ({ at }: PadInfo, pads: readonly PadInfo[]) => greatest(pads, (pad) => -distance(pad.at, at))!;
+  const fed = nearestTo(
+    ground,
+    chip.pads.filter(({ net }) => net === rail),
+  );
+  const node = nearestTo(
+    fed,
+    chip.pads.filter(({ net }) => net !== undefined && kindOf(net) === "switching"),
+  );
+  const joined = (padsByNet(board).get(node.net!) ?? []).filter(({ at }) => distance(at, node.at) <= APART);
+  const coils = joined.flatMap(({ part }) => (isCoil(toldOf(part)) ? part.pads : []));
+  const pads = [...smoothed, back, fed, ...joined, ...coils];
+  return grow(boxOf(pads.flatMap((pad) => boxCorners(padExtent(pad)))), SPREAD);
+}
 
 /** A pad through which the switched current comes back, and the nets from which it does. */
 export interface HotFoot {

@@ -8,7 +8,7 @@ import { copperItems, placesOn } from "@gavrovesk/kicad/route";
 import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import type { FilledArea } from "@gavrovesk/kicad/steproute";
-import { type Box, boxCorners } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
@@ -22,7 +22,7 @@ import { padsByNet } from "./checks/survey.js";
 import { isOnlyReported } from "./classify/interfaces.js";
 import { isCrystal } from "./classify/names.js";
 import { type EdgeSide, insetsOf } from "./floorplan/boxes.js";
-import { hotReturns } from "./hotreturns.js";
+import { hotReturns, loopBox, nearestReturns } from "./hotreturns.js";
 import { CARRYING } from "./ipc.js";
 import { isMatching, MOST_PINS } from "./roles/match.js";
 import { rule } from "./rules.js";
@@ -247,8 +247,8 @@ function betweenPads(board: BoardFile, part: FootprintInfo): Box | null {
 }
 
 /**
- * What lies below the copper of switch nodes, and on their own side under their coils, on some layers: only supplies of their
- * converters have to pass there.
+ * What lies below the copper of switch nodes, where only supplies of their converters have to pass, and on their own side under
+ * their coils, on some layers.
  */
 export function underSwitchNodes(
   board: BoardFile,
@@ -271,29 +271,45 @@ export function underSwitchNodes(
   const below = [...tracks, ...copperAreas(board, new Set(also.keys()))].flatMap(({ net, layer: own, polygon }) =>
     referenceLayers(layers, own).map((layer) => ({ net, also: also.get(net)!, layer, polygon, box: boxOf(polygon) })),
   );
-  const under = coilAreas(board, also).map(({ coil: _, ...area }) => ({
-    ...area,
-    also: [...also.get(area.net)!, ...area.also],
-  }));
+  const grounds = names.filter(isGround);
+  const under = coilAreas(board, also).map(({ coil: _, ...area }) => ({ ...area, also: [...grounds, ...area.also] }));
   return [...below, ...under].filter(({ layer }) => on.includes(layer)).map((area) => ({ ...area, cost: BELOW_NODE }));
 }
 
 /** How many times its length a track counts that cuts a converter's capacitor off from the chip's ground. */
 const HOT = 20;
+/** The same elsewhere in the plane below the converter's loop. */
+const BELOW_LOOP = 10;
 
-/** Where a converter's switched current comes back: between the ground of its input capacitors and the chip's own. */
-export const hotGrounds = (
+/**
+ * Where a converter's switched current comes back: between the ground of its input capacitors and the chip's own, and in the
+ * plane below its loop.
+ */
+export function hotGrounds(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
   on: readonly string[],
-): FilledArea[] =>
-  hotReturns(board, (net) => geometry(net).kind).flatMap(({ chip, back, ground }) => {
-    const own = sideLayer(chip.side);
+): FilledArea[] {
+  const kindOf = (net: string) => geometry(net).kind;
+  const planeOn = referencesOf(board);
+  const layersBelow = (side: FootprintInfo["side"]) =>
+    referenceLayers(copperLayers(board.layers.copper), sideLayer(side));
+  const returns = hotReturns(board, kindOf);
+  const between = returns.flatMap(({ chip: { side }, back, ground }) => {
     const polygon = strip(ground.at, back.at, Math.max(...ground.size) / 2);
-    return [own, ...referenceLayers(copperLayers(board.layers.copper), own)]
-      .filter((layer) => on.includes(layer))
-      .map((layer) => ({ net: ground.net!, layer, polygon, box: boxOf(polygon), cost: HOT }));
+    return [sideLayer(side), ...layersBelow(side)].map((layer) => ({ net: ground.net!, layer, polygon, cost: HOT }));
   });
+  const below = nearestReturns(returns).flatMap((each) => {
+    const box = loopBox(board, kindOf, each);
+    return layersBelow(each.chip.side).flatMap((layer) => {
+      const net = planeOn(layer)?.netAt(centreOf(box)) ?? "";
+      return isGround(net) ? { net, layer, polygon: boxCorners(box), cost: BELOW_LOOP } : [];
+    });
+  });
+  return [...between, ...below]
+    .filter(({ layer }) => on.includes(layer))
+    .map((area) => ({ ...area, box: boxOf(area.polygon) }));
+}
 
 /** The rectangle that reaches so far to both sides of a piece of track, and so far beyond its ends. */
 const strip = (a: Point, b: Point, reach: number, beyond = 0): Point[] => band(a, b, reach, -reach, beyond);

@@ -500,13 +500,14 @@ it.each([
   else expect(note).toBeNull();
 });
 
-it("leads a track round a converter's coil, not between its pads", () => {
-  const ends = ["0 -5", "0 5"].map((at, i) => part(`J${i + 1}`, at, ["A", "0 0"]));
+it("leads a converter's supply round its coil, not between that's pads", () => {
+  const ends = [part("J1", "0 -5", ["A", "0 0"]), part("U1", "0 5", ["A", "0 0"], ["SW", "0 3"])];
   const board = boardOf(edge, ...ends, part("L1", "0 0", ["SW", "-2 0"], ["VOUT", "2 0"]));
   const own = settings();
   const geometry = (net: string | null) => ({
     ...own.geometry(net),
     ...(net === "SW" && { kind: "switching" as const }),
+    ...(net === "A" && { kind: "power" as const }),
   });
   const { spec, rules } = stepSpec(namedStep(["A"], ["F.Cu"], 0), emptyLayout(), { ...own, geometry }, board);
   const [way] = routeStep(board, spec, rules).routed;
@@ -607,11 +608,11 @@ it("leaves no current to what only measures a supply, and leads nothing else bel
   // Below the track and both pads, and under the coil.
   expect(spec.returns).toMatchObject([
     ...Array(3).fill({ net: "SW", also: ["SW", "GND"], layer: "In1.Cu" }),
-    { net: "SW", also: ["SW", "GND", "SW", "VOUT"], layer: "F.Cu" },
+    { net: "SW", also: ["GND", "SW", "VOUT"], layer: "F.Cu" },
   ]);
 });
 
-it("keeps the ground between a converter and the capacitors at its input whole", () => {
+it("keeps the ground between a converter and the capacitors at its input whole, and the plane below its loop", () => {
   const kinds = new Map<string | null, ClassRow["kind"]>([
     ["SW", "switching"],
     ["VIN", "power"],
@@ -623,11 +624,13 @@ it("keeps the ground between a converter and the capacitors at its input whole",
     part("U1", "0 0", ["SW", "0 2"], ["VIN", "1 0"], ["GND", "0 0"]),
     part("C1", "1 -3", ["VIN", "0 0"], ["GND", "-1 0"]),
     ...[part("C2", "9 -9", ["VIN", "0 0"], ["GND", "1 0"]), part("C3", "0 3", ["REF", "0 0"], ["GND", "1 0"])],
+    ...[part("L1", "-4 2", ["SW", "0 0"], ["VOUT", "-3 0"]), filled("GND", "In1.Cu", "p", -5, -10, 45, 30)],
   );
   const areas = hotGrounds(board, { geometry }, ["F.Cu", "In1.Cu"]);
-  expect(areas.map(({ layer, box }) => [layer, box.y1, box.y2])).toEqual([
-    ["F.Cu", -3, 0],
-    ["In1.Cu", -3, 0],
+  expect(areas.map(({ layer, box: { x1, y1, x2, y2 } }) => [layer, x1, y1, x2, y2])).toEqual([
+    ["F.Cu", -0.5, -3, 0.5, 0],
+    ["In1.Cu", -0.5, -3, 0.5, 0],
+    ["In1.Cu", -9.5, -5.5, 3.5, 4.5],
   ]);
 });
 

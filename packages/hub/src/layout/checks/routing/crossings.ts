@@ -122,14 +122,13 @@ export function runsUnder(board: BoardFile, kindOf: KindOf): (seg: Piece, own: s
         samples(seg, STEP).some((point) => boxHolds(box, point)),
     );
     if (crystal) return `crystal ${crystal.part.reference}`;
-    const node = hot
-      .query(reach, seg.layer)
-      .find(
-        ({ net, also, covers }) =>
-          !also?.includes(own) &&
-          samples(seg, STEP).some((point) => covers(point, seg.width)) &&
-          !mayPass(board, kindOf, own, net),
-      );
+    const node = hot.query(reach, seg.layer).find(
+      ({ net, also, covers }) =>
+        !also?.includes(own) &&
+        samples(seg, STEP).some((point) => covers(point, seg.width)) &&
+        // A supply has no need to lead through a coil.
+        (also !== undefined || !mayPass(board, kindOf, own, net)),
+    );
     return node && `${node.coil ? `coil ${node.coil} of ` : ""}switch node ${node.net}`;
   };
 }
