@@ -5,9 +5,11 @@ import { expect, test } from "vitest";
 import { anchorNet } from "../../src/comments/anchors.js";
 import { bomDiff, groupBom } from "../../src/lib/bom.js";
 import { designIndex } from "../../src/lib/design-index.js";
+import { dateTimeText } from "../../src/lib/text.js";
 import {
   checkFailText,
   foldRows,
+  outdatedText,
   placeTexts,
   problemCounts,
   type ReviewSources,
@@ -349,4 +351,14 @@ test("a comment follows its pin when KiCad renames the net", () => {
   const index = designIndex({ parts: [], nets: [{ name: "Net-(R7-Pad1)", netClass: null, nodes }] });
   expect(anchorNet({ net: "Net-(U1-FB)", via: "U1.4" }, index)).toBe("Net-(R7-Pad1)");
   expect(anchorNet({ net: "Net-(U1-FB)", via: "U9.1" }, index)).toBe("Net-(U1-FB)");
+});
+
+test("each check that ran before the design changed is told with its own time", () => {
+  const [early, late] = [20, 30].map((minutes) => new Date(2026, 0, 5, 4, minutes).getTime()) as [number, number];
+  const kicads = (["erc", "drc"] as const).map((id) => ({ id, at: late }));
+  const since = `The design has changed since ERC and DRC ran at ${dateTimeText(late)}`;
+  expect(outdatedText(kicads)).toBe(`${since}.`);
+  expect(outdatedText([...kicads, { id: "sim", at: early }])).toBe(
+    `${since} and Simulation at ${dateTimeText(early)}.`,
+  );
 });

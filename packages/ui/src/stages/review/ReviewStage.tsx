@@ -1,6 +1,5 @@
 // The Review stage: every known problem of the design in one list, the bill of materials, and the comments.
 
-import { joined } from "@gavrovesk/protocol/text";
 import { useMemo } from "react";
 import { useAsk, useClient } from "../../client.js";
 import { CommentsSection } from "../../comments.js";
@@ -23,7 +22,7 @@ import { dateTimeText, refusalText } from "../../lib/text.js";
 import type { ReviewStageProps } from "../inputs.js";
 import { BomView } from "./BomView.js";
 import { Findings } from "./Findings.js";
-import { CHECK_FAMILY_LABELS, checkFailText, underWay } from "./groups.js";
+import { checkFailText, outdatedText, underWay } from "./groups.js";
 import { newReviewState, REVIEW, type ReviewState } from "./state.js";
 import "./review.css";
 
@@ -162,10 +161,11 @@ function Outdated(props: { checks: ReviewState["checks"]; now: string; oldRuns: 
   const { checks, now, oldRuns } = props;
   const old = CHECKS.filter((id) => checks[id] && checks[id].of !== now && checks[id].problems.length === 0);
   if (old.length + oldRuns.length === 0) return null;
-  const families = [...old, ...(oldRuns.length > 0 ? (["sim"] as const) : [])].map((id) => CHECK_FAMILY_LABELS[id]);
-  const names = joined([families.slice(0, -1).join(", "), families.at(-1)], " and ");
-  const ranAt = dateTimeText(Math.min(...old.map((id) => checks[id]!.ranAt), ...oldRuns));
-  return <Notice tone="warn" text={`The design has changed since ${names} ran at ${ranAt}.`} />;
+  const ran = [
+    ...old.map((id) => ({ id, at: checks[id]!.ranAt })),
+    ...(oldRuns.length > 0 ? [{ id: "sim" as const, at: Math.min(...oldRuns) }] : []),
+  ];
+  return <Notice tone="warn" text={outdatedText(ran)} />;
 }
 
 /** What the person can ask of the hub here. */

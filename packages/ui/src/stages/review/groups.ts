@@ -28,6 +28,7 @@ import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { DesignIndex } from "../../lib/design-index.js";
 import { panelFindings } from "../../lib/fab/findings.js";
+import { dateTimeText } from "../../lib/text.js";
 import type { ReviewTarget } from "./state.js";
 
 export const CHECK_FAMILY_LABELS = {
@@ -195,6 +196,16 @@ export function placeTexts(places: readonly ReviewRow[]): string[] {
     const { meta, title, text } = place;
     return meta && isTold(place) ? meta : title?.replaceAll("\n", " · ") || meta || text;
   });
+}
+
+/** That the design has changed since some checks ran, each with its own time. */
+export function outdatedText(ran: readonly { id: CheckGroup["id"]; at: number }[]): string {
+  const enumerated = (names: readonly string[]) => joined([names.slice(0, -1).join(", "), names.at(-1)], " and ");
+  const times = [...groupBy(ran, ({ at }) => dateTimeText(at))].map(([time, own], i) => {
+    const names = enumerated(own.map(({ id }) => CHECK_FAMILY_LABELS[id]));
+    return `${names}${i === 0 ? " ran" : ""} at ${time}`;
+  });
+  return `The design has changed since ${enumerated(times)}.`;
 }
 
 /** A check that did not run, in a few words. */
