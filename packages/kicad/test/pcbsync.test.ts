@@ -166,6 +166,16 @@ test("a change of fields and flags can be taken out of a board that went on, and
   ];
   for (const [was, is, isLeft] of rows)
     expect(withoutFieldChange(diode(is, "a.pdf"), diode(was), diode(is))).toBe(isLeft ? diode(was, "a.pdf") : null);
+  // A maker who came since is that of the new number, if another comes back.
+  const from = (mpn: string, maker: string) => part(`"MPN" "${mpn}"`, `"Manufacturer" "${maker}"`);
+  for (const [was, maker, now, isLeft] of [
+    ["", "", "C", true],
+    ["A-1", "", "C", false],
+    ["A-1", "C", "", true],
+  ] as const)
+    expect(withoutFieldChange(from("B-2", now), from(was, maker), from("B-2", maker))).toBe(
+      isLeft ? from(was, now) : null,
+    );
 });
 
 test("parts get a reference in each use of their sheet that they lack, and units of one part the same", () => {
@@ -198,6 +208,7 @@ test("a change of some items can be taken out of a sheet on which others worked"
   const start = sheet(["C", "R"], wire("a"), c, r);
   const replaced = sheet(["P", "R"], wire("a"), polar, r);
   const valued = part("r", "R", "2");
+  const noted = (symbol: string) => symbol.replace(/\)$/, ' (property "Note" "new"))');
   const dot = '(junction (at 5 0) (uuid "j"))';
   const joint = [wire("a", 0, 5), wire("b", 5)];
   const branch = wire("c", 5, 5).replace("(xy 5 0)\n", "(xy 5 4)\n");
@@ -248,6 +259,11 @@ test("a change of some items can be taken out of a sheet on which others worked"
     // a junction that joins nothing, which the change drew with another wire
     [sheet([], wire("b", 0, 5)), sheet([], wire("a")), sheet([], dot, wire("b", 0, 5)), sheet([], wire("a"))],
     [sheet(["P", "R"], wire("a"), part("c", "P", "3"), r), start, replaced, null],
+    // a value, beside a wire, of a part to which others have given a note since; or yet another value
+    ...["2", "3"].map((value): Row => {
+      const now = sheet(["R"], wire("a"), noted(part("r", "R", value)));
+      return [now, sheet(["R"], r), sheet(["R"], wire("a"), valued), value === "2" ? sheet(["R"], noted(r)) : null];
+    }),
   ];
   for (const [now, before, after, left] of rows)
     expect(bare(withoutItemChange(now, before, after)?.text ?? null)).toBe(left ? bare(left) : undefined);

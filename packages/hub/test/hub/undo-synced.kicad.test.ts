@@ -10,7 +10,7 @@ import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import { KICAD } from "../../../../testing/register.js";
 import type { Stage } from "./stage.js";
-import { AMP, BOARD, demo, FILLS, files, give, R9, ROOT, save, text, working } from "./undoing.js";
+import { AMP, BOARD, demo, FILLS, files, give, R9, ROOT, save, text, wire, working } from "./undoing.js";
 
 /** Leads the input to the tube's grid over a part of its own. */
 const IN_SERIES: SheetOp[] = [
@@ -78,6 +78,31 @@ async function unlike({ hub, projectId, root }: Stage): Promise<string[]> {
   const parity = findings.filter(({ source, description }) => source === "parity" && /net|Value/.test(description));
   return parity.map(({ items }) => /[A-Z]+\d+$/.exec(items[0]!.description)![0]).sort();
 }
+
+it("takes back what two replies did to one part in turn, each of them first, and leaves what the other did", async () => {
+  const scene = await demo();
+  const { hub, projectId } = scene;
+  const start = files(scene);
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const set = (field: string): SheetOp => ({ op: "set_fields", target: "R201", fields: { [field]: "new" } });
+  await one.edit(AMP, set("MPN"), ...wire(12.7));
+  await two.edit(AMP, set("Manufacturer"), ...wire(25.4));
+  await one.edit(AMP, set("LCSC"));
+  const replies = [await one.stop(), await two.stop()] as const;
+  const undo = async ({ to, after }: (typeof replies)[number]) => {
+    const undone = await hub.restore(projectId, to, { after, undo: true });
+    if (!undone.ok) throw new Error("Not undone.");
+    return undone;
+  };
+  const given = () => text(scene, AMP).match(/"[^"]*" "new"/g);
+  const { before, after } = await undo(replies[0]);
+  expect(given()).toEqual(['"Manufacturer" "new"']);
+  await hub.restore(projectId, before!, { after: after! });
+  await undo(replies[1]);
+  expect(given()).toEqual(['"MPN" "new"', '"LCSC" "new"']);
+  await undo(replies[0]);
+  expect(files(scene)).toEqual(start);
+});
 
 it("tells where an Undo or Redo leaves board and schematic apart, as KiCad finds it, until that is over", async () => {
   const scene = await demo();

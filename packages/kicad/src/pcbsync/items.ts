@@ -6,6 +6,7 @@ import { toForm } from "../format.js";
 import { embeddedName, SheetFile, TYPE_ORDER, uuidOf } from "../schematic.js";
 import { insertLibSymbol } from "../sheetitems.js";
 import { withItems, withWiresApart } from "./joined.js";
+import { partWithoutFieldChange } from "./takeback.js";
 import { sameWords, withUsesSince } from "./uses.js";
 
 export interface SheetWithout {
@@ -42,7 +43,7 @@ export function withoutItemChange(
     const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
     if (same(first, second) || same(left, first) || kept.includes(uuidOf((first ?? second)!.node))) continue;
     const isLeft = same(left, second);
-    const taken = isLeft ? (first?.text ?? "") : left && second && withUsesSince(left.text, first?.text, second.text);
+    const taken = isLeft ? (first?.text ?? "") : left && second && withOthers(left.text, first?.text, second.text);
     if (taken === null || taken === undefined) return null;
     if (left && taken) edit.replace(left.node, taken);
     else if (left) edit.remove(left.node);
@@ -60,6 +61,10 @@ export function withoutItemChange(
   const beside = [returned, drawn].every((keys) => keys.some((key) => CONNECTS.test(key)));
   return left === null ? null : { text: left, beside };
 }
+
+/** An item as it was before a change, but with what others have done to it since; null where these can't be told apart. */
+const withOthers = (text: string, before: string | undefined, after: string): string | null =>
+  withUsesSince(text, before, after) ?? (before === undefined ? null : partWithoutFieldChange(text, before, after));
 
 /** Whether others have since taken off something that a change had added: they may have put their own in its place. */
 export const isReplaced = (here: Keys, was: Keys, is: Keys): boolean =>

@@ -19,13 +19,21 @@ export function withoutFieldChange(text: string, before: string, after: string):
     const was = old[i]!;
     const [oldText, newText] = [textOf(before, was), textOf(after, is)];
     if (oldText === newText) continue;
-    if (!isPart(was) || !isPart(is) || kept(before, was) !== kept(after, is)) return null;
-    const part = now.get(uuidOf(is));
-    if (!part) return null;
-    if (textOf(text, part) === newText) edit.replace(part, oldText);
-    else if (!takeBack(edit, fieldsOf(text, part), fieldsOf(before, was), fieldsOf(after, is))) return null;
+    const part = isPart(is) && now.get(uuidOf(is));
+    const left = part ? partWithoutFieldChange(textOf(text, part), oldText, newText) : null;
+    if (!part || left === null) return null;
+    edit.replace(part, left);
   }
   return edit.apply();
+}
+
+/** The same of the text of one part. */
+export function partWithoutFieldChange(text: string, before: string, after: string): string | null {
+  const [now, was, is] = [text, before, after].map((each) => parseCst(each)) as [CstList, CstList, CstList];
+  if (![now, was, is].every(isPart) || kept(before, was) !== kept(after, is)) return null;
+  if (text === after) return before;
+  const edit = new TextEdit(text);
+  return takeBack(edit, fieldsOf(text, now), fieldsOf(before, was), fieldsOf(after, is)) ? edit.apply() : null;
 }
 
 /**
@@ -100,12 +108,15 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
   const names = [...new Set([...here.keys(), ...old.keys(), ...made.keys()])];
   const own = names.filter((name) => differs(name, old, made));
   const since = names.filter((name) => differs(name, made, here) && differs(name, old, here));
-  // A part number that came since is for the new value and footprint: with the old ones, the wrong part would be bought.
-  if (own.some(isOrdered) && since.some(isOrdered)) return false;
-  if (own.includes(FOOTPRINT) && since.some(isForBuying)) return false;
+  // A part number that came since is for the new value and footprint: with the old ones, the wrong part would be bought. Where
+  // the change only gave the part a number, or others cleared theirs, nothing is left that could name another part.
+  const back = own.filter((name) => isGiven(old, name));
+  const theirs = since.filter((name) => isGiven(here, name));
+  if (back.some(isOrdered) && theirs.some(isOrdered)) return false;
+  if (back.includes(FOOTPRINT) && theirs.some(isForBuying)) return false;
   // So is a datasheet, unless the part only got its first number, or its value in other words.
   const isOther = own.some((name) => namesAnother(name, wordsIn(old, name), wordsIn(made, name)));
-  if (isOther && since.some((name) => tellsPart(fieldName(name)) && !/^~?$/.test(wordsIn(here, name)))) return false;
+  if (isOther && theirs.some((name) => tellsPart(fieldName(name)))) return false;
   return [...new Set([...old.keys(), ...made.keys()])].every((name) => {
     const [now, was, is] = [here.get(name), old.get(name), made.get(name)];
     if (was?.text === is?.text || now?.text === was?.text) return true;
@@ -147,6 +158,8 @@ const fieldName = (name: string): string => name.replace("property ", "");
 /** Whether a field's new words say that another part is bought. */
 const namesAnother = (name: string, was: string, is: string): boolean =>
   name === "property Value" ? !sameValue(was, is) : isForBuying(name) && was !== "" && is !== "";
+
+const isGiven = (fields: Fields, name: string): boolean => !/^~?$/.test(wordsIn(fields, name));
 
 function wordsIn(fields: Fields, name: string): string {
   const node = fields.get(name)?.value?.node;
