@@ -5,6 +5,7 @@ import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
 import { clearanceHits } from "../route/obstacles.js";
 import { hangTaps } from "./hang.js";
+import { isFirst } from "./open.js";
 import { passDrops } from "./passdrops.js";
 import { isDirect } from "./pincap.js";
 import { CORRIDORS, crossedBy, isClosed, lengthWithin, ROUND, sizeOf } from "./search.js";
@@ -148,6 +149,7 @@ function linkNearer(work: Work, made: readonly number[]): void {
     const { net, a, b, width, length, meant, wider, orDrop } = connection;
     if (i < firstMissing || !b || width !== undefined || meant || wider || orDrop || planes.has(net)) continue;
     if (route.length <= length + ROUNDABOUT || [a, b].some(({ name }) => spec.taps?.has(name))) continue;
+    if (isFirst(spec, a.name, b.name)) continue;
     if (isSpent(work)) return;
     const most = costOfWays(work, [i]);
     routes.attempt(() => {
@@ -187,8 +189,9 @@ function linkBeside(work: Work, made: readonly number[]): void {
   const closed = (spec.returns ?? []).filter(isClosed);
   if (closed.length === 0) return;
   for (const [i, { net, path }] of routes.inOrder()) {
-    const { meant, wider, orDrop } = connections[i]!;
+    const { a, b, meant, wider, orDrop } = connections[i]!;
     if (i < firstMissing || meant || wider || orDrop || crossedBy(net, path, closed).length === 0) continue;
+    if (isFirst(spec, a.name, b?.name)) continue;
     if (isSpent(work)) return;
     const crosses = (path: RoutedConnection["path"]) => crossedBy(net, path, closed).length > 0;
     routes.attempt(() => {

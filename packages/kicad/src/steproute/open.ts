@@ -245,7 +245,7 @@ function tapsLast({ taps }: RouteStepSpec, pieces: readonly NetItem[][]): (apart
 }
 
 /** Whether a way from one pad to another is asked for before all else. */
-const isFirst = ({ first = [] }: RouteStepSpec, one = "", other = "") =>
+export const isFirst = ({ first = [] }: RouteStepSpec, one = "", other = "") =>
   one !== other && [one, other].every((name) => first.includes(name)) && [one, other].includes(first[0]!);
 
 /** Links those pads before all others. */
