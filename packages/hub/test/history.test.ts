@@ -351,7 +351,7 @@ it("keeps documents byte for byte on chains of their own", async () => {
   await expect(history.tree("0".repeat(40))).rejects.toThrow(GitError);
 });
 
-it("works out the same blob ids as git", async () => {
+it("works out the same blob ids as git, and reads files together as one by one", async () => {
   const next = random(7);
   const pick = <T>(list: readonly T[]) => list[Math.floor(next() * list.length)]!;
   const attributes = ["text", "-text", "!text", "text=auto", "text=unset", "text=set", "binary", "crlf", "-crlf"];
@@ -388,6 +388,12 @@ it("works out the same blob ids as git", async () => {
       answered += ids.size;
       // this asks git
       expect(await hasher.onDisk([...ids.keys()])).toEqual([...ids.values()]);
+      if (!own) continue;
+      const files = [...ids].map(([path, blob]) => ({ path, blob }));
+      git(root, "hash-object", "-w", "--no-filters", "--", ...ids.keys());
+      const alone: Buffer[] = [];
+      for (const file of files) alone.push(...(await history.readBlobs([file])));
+      expect(await history.readBlobs(files)).toEqual(alone);
     }
   }
   expect(answered).toBeGreaterThan(count / 4);

@@ -2,6 +2,7 @@
 // are, so their ids can be worked out here; where a filter, an encoding or line ends may change the bytes, git is asked.
 
 import { join } from "node:path";
+import type { Env } from "../env.js";
 import { digest } from "../files.js";
 import { type Chain, indexName } from "./chains.js";
 import { GitError } from "./git.js";
@@ -36,25 +37,12 @@ export async function blobHasher(
 ): Promise<BlobHasher> {
   // An index that never exists: attributes then come from the files in the work tree alone.
   const noIndex = { GIT_INDEX_FILE: join(repo.gitDir, "gavrovesk.no-index") };
-  const named = paths.map((path) => repo.prefix + path);
-  const [format, attributes, settings] = await Promise.all([
+  const [format, storing] = await Promise.all([
     gitIn(repo, ["rev-parse", "--show-object-format"]).catch(orNull),
-    named.length === 0
-      ? ""
-      : gitIn(repo, ["check-attr", "-z", "--stdin", ...ATTRIBUTES], noIndex, `${named.join("\0")}\0`).catch(orNull),
-    readSettings(repo),
+    waysToStore(repo, paths, noIndex),
   ]);
   const algorithm = format?.trim() === "sha256" ? "sha256" : "sha1";
   const hash = (data: Uint8Array) => digest(algorithm, data, `blob ${data.length}\0`);
-
-  const storing = new Map<string, Storing>();
-  const values = attributes?.split("\0").slice(0, -1) ?? [];
-  if (settings && values.length === paths.length * ATTRIBUTES.length * 3)
-    for (const [i, path] of paths.entries()) {
-      const at = i * ATTRIBUTES.length * 3;
-      const own = Object.fromEntries(ATTRIBUTES.map((name, j) => [name, values[at + j * 3 + 2]!])) as Attributes;
-      storing.set(path, storingOf(own, settings));
-    }
 
   return {
     link: (target) => hash(Buffer.from(target)),
@@ -85,6 +73,31 @@ export async function blobHasher(
       return files.map((file) => blobs.get((repo.prefix + file).normalize("NFC")) ?? null);
     },
   };
+}
+
+/** How git stores files, and so what a checkout makes of them; what can't be told is left out. */
+async function waysToStore(repo: HistoryRepo, paths: readonly string[], env?: Env): Promise<Map<string, Storing>> {
+  const storing = new Map<string, Storing>();
+  if (paths.length === 0) return storing;
+  const named = paths.map((path) => `${repo.prefix}${path}\0`).join("");
+  const [attributes, settings] = await Promise.all([
+    gitIn(repo, ["check-attr", "-z", "--stdin", ...ATTRIBUTES], env, named).catch(orNull),
+    readSettings(repo),
+  ]);
+  const values = attributes?.split("\0").slice(0, -1) ?? [];
+  if (settings && values.length === paths.length * ATTRIBUTES.length * 3)
+    for (const [i, path] of paths.entries()) {
+      const at = i * ATTRIBUTES.length * 3;
+      const own = Object.fromEntries(ATTRIBUTES.map((name, j) => [name, values[at + j * 3 + 2]!])) as Attributes;
+      storing.set(path, storingOf(own, settings));
+    }
+  return storing;
+}
+
+/** Those of some paths whose blobs a checkout writes as they are stored. */
+export async function storedAsIs(repo: HistoryRepo, paths: readonly string[]): Promise<ReadonlySet<string>> {
+  const storing = await waysToStore(repo, paths);
+  return new Set(paths.filter((path) => storing.get(path) === "as-is"));
 }
 
 /** The settings that change how files are stored; null when they can't be relied on. */

@@ -9,6 +9,7 @@ import { codeOf, copyFile } from "../files.js";
 import { globspecs, parseNameStatus } from "./designfiles.js";
 import { commitInfo } from "./documents.js";
 import { GitError } from "./git.js";
+import { storedAsIs } from "./hasher.js";
 import { emptyTree, gitBytesIn, gitIn, type HistoryRepo } from "./repository.js";
 
 export interface TreeEntry {
@@ -31,23 +32,26 @@ export interface RawChange {
 const READERS = 8;
 const LINK = "120000";
 
+interface StoredFile {
+  blob: string;
+  path: string;
+}
+
 /**
- * The contents of many blobs as a checkout would write them at their paths. Each has a git of its own: in one batch,
- * git announces a filtered blob's size as it was before the filter, and the output can't be taken apart.
+ * The contents of many blobs as a checkout would write them at their paths. Those that a filter changes have a git each: in
+ * one batch, git announces a filtered blob's size as it was before the filter, and the output can't be taken apart.
  */
-export async function readBlobs(
-  repo: HistoryRepo,
-  items: readonly { blob: string; path: string }[],
-): Promise<Buffer[]> {
+export async function readBlobs(repo: HistoryRepo, items: readonly StoredFile[]): Promise<Buffer[]> {
+  const stored = await readStored(repo, items);
   const contents: Buffer[] = new Array(items.length);
   let next = 0;
   let failed = false;
   const reader = async () => {
     while (next < items.length && !failed) {
       const i = next++;
-      const { blob, path } = items[i]!;
+      const item = items[i]!;
       try {
-        contents[i] = await gitBytesIn(repo, ["cat-file", "--filters", `--path=${repo.prefix}${path}`, blob]);
+        contents[i] = stored.get(item) ?? (await readFiltered(repo, item));
       } catch (error) {
         failed = true;
         throw error;
@@ -55,6 +59,37 @@ export async function readBlobs(
     }
   };
   await Promise.all(Array.from({ length: Math.min(READERS, items.length) }, reader));
+  return contents;
+}
+
+const readFiltered = (repo: HistoryRepo, { blob, path }: StoredFile): Promise<Buffer> =>
+  gitBytesIn(repo, ["cat-file", "--filters", `--path=${repo.prefix}${path}`, blob]);
+
+/** The contents of those that are written as they are stored, from one git; what it doesn't tell is left out. */
+async function readStored(repo: HistoryRepo, items: readonly StoredFile[]): Promise<ReadonlyMap<StoredFile, Buffer>> {
+  const contents = new Map<StoredFile, Buffer>();
+  // For a few files, to ask for their attributes takes as long as to read them.
+  if (items.length < READERS) return contents;
+  const asIs = await storedAsIs(
+    repo,
+    items.map(({ path }) => path),
+  );
+  const stored = items.filter(({ path }) => asIs.has(path));
+  const input = stored.map(({ blob }) => `${blob}\n`).join("");
+  const output = await gitBytesIn(repo, ["cat-file", "--batch"], {}, input).catch((error) => {
+    if (error instanceof GitError) return null;
+    throw error;
+  });
+  if (!output) return contents;
+  let at = 0;
+  for (const item of stored) {
+    const end = output.indexOf("\n", at);
+    const size = /^[0-9a-f]+ blob (\d+)$/.exec(output.toString("latin1", at, end))?.[1];
+    at = end + 1;
+    if (size === undefined) continue; // a line that says that the blob is missing
+    contents.set(item, output.subarray(at, at + Number(size)));
+    at += Number(size) + 1;
+  }
   return contents;
 }
 

@@ -9,7 +9,7 @@ import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { designSheets, readSheets } from "../design/sheets.js";
 import { nullIfMissing, readHashed } from "../files.js";
-import { offThread } from "../threads.js";
+import { inThread } from "./thread.js";
 
 /** None for sheets that we can't read. */
 export async function usedTwice(root: string, design: Design): Promise<string[]> {
@@ -31,7 +31,7 @@ export async function renumbered(earlier: string, root: string, design: Design):
 /** The same on the board: KiCad can annotate either first. */
 export async function renumberedOnBoard(earlier: string, root: string, { pcb }: Design): Promise<Map<string, string>> {
   if (pcb === null) return new Map();
-  const read = (folder: string) => offThread(import.meta.url, readFootprints, [join(folder, pcb)]);
+  const read = (folder: string) => inThread(import.meta.url, readFootprints, [join(folder, pcb)]);
   return movedIn(await Promise.all([read(earlier), read(root)]));
 }
 
@@ -64,7 +64,7 @@ interface Use {
 
 async function usesOf(root: string, design: Design): Promise<Use[]> {
   const sheets = design.sch === null ? [] : await designSheets(root, design, design.sch);
-  return "error" in sheets ? [] : offThread(import.meta.url, readUses, [root, design, sheets]);
+  return "error" in sheets ? [] : inThread(import.meta.url, readUses, [root, design, sheets]);
 }
 
 /** Threads call it. */

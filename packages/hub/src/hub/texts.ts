@@ -27,7 +27,7 @@ import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
 import { atoms, child, isList } from "@gavrovesk/protocol/kicad/sexpr";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { readTextOrNull } from "../files.js";
-import { offThread } from "../threads.js";
+import { inThread } from "./thread.js";
 import type { ChangedItem, DesignChange } from "./types.js";
 
 /** A thread takes longer to start than a text of this length takes to read. Threads call the functions that answer at once. */
@@ -36,7 +36,7 @@ const LARGE = 1 << 20;
 /** What changed from one text to another, item by item, as it is told; null when one of them can't be read. */
 export async function itemChanges(kind: TextKind, before: string, after: string): Promise<DesignChange[] | null> {
   const large = before.length + after.length > LARGE;
-  return large ? offThread(import.meta.url, compare, [kind, before, after]) : compare(kind, before, after);
+  return large ? inThread(import.meta.url, compare, [kind, before, after]) : compare(kind, before, after);
 }
 
 export function compare(kind: TextKind, before: string, after: string): DesignChange[] | null {
@@ -64,9 +64,7 @@ export async function holdsChange(path: string, text: string, before: string, af
     return rest === null ? null : rest !== text;
   }
   const args = [kind, text, before, after] as const;
-  const isBack = await (text.length > LARGE
-    ? offThread(import.meta.url, isTakenBack, [...args])
-    : isTakenBack(...args));
+  const isBack = await (text.length > LARGE ? inThread(import.meta.url, isTakenBack, [...args]) : isTakenBack(...args));
   return isBack === null ? null : !isBack;
 }
 
@@ -100,7 +98,7 @@ function changesSince(kind: TextKind, text: string, before: string, after: strin
 /** The items of which two changes of one text both changed the same, and not alike. */
 export async function changedTwice(kind: TextKind, text: string, one: string, other: string): Promise<Clash[]> {
   const args = [kind, text, one, other] as const;
-  return text.length > LARGE ? offThread(import.meta.url, clashes, [...args]) : clashes(...args);
+  return text.length > LARGE ? inThread(import.meta.url, clashes, [...args]) : clashes(...args);
 }
 
 export function clashes(kind: TextKind, text: string, one: string, other: string): Clash[] {
@@ -111,7 +109,7 @@ export function clashes(kind: TextKind, text: string, one: string, other: string
 /** The items, by their names, that came with the first of two changes which follow each other and went with the second. */
 export async function comeAndGone(kind: TextKind, text: string, one: string, other: string): Promise<string[]> {
   const args = [kind, text, one, other] as const;
-  return text.length > LARGE ? offThread(import.meta.url, passing, [...args]) : passing(...args);
+  return text.length > LARGE ? inThread(import.meta.url, passing, [...args]) : passing(...args);
 }
 
 export function passing(kind: TextKind, text: string, one: string, other: string): string[] {
@@ -127,7 +125,7 @@ export function passing(kind: TextKind, text: string, one: string, other: string
 /** The tracks and vias, by their names, that go from one text to the second, and are still in the third. */
 export async function copperLeft(text: string, one: string, other: string): Promise<string[]> {
   const args = [text, one, other] as const;
-  return text.length > LARGE ? offThread(import.meta.url, leftStanding, [...args]) : leftStanding(...args);
+  return text.length > LARGE ? inThread(import.meta.url, leftStanding, [...args]) : leftStanding(...args);
 }
 
 export function leftStanding(text: string, one: string, other: string): string[] {
@@ -166,7 +164,7 @@ function clashesOf(mine: readonly ItemChange[], theirs: readonly ItemChange[]): 
 /** Whether a text has all of the change from `before` to `after`, whoever made it there, and which items that was about. */
 export async function madeIn(kind: TextKind, text: string, before: string, after: string): Promise<Made> {
   const args = [kind, text, before, after] as const;
-  return text.length > LARGE ? offThread(import.meta.url, isMadeIn, [...args]) : isMadeIn(...args);
+  return text.length > LARGE ? inThread(import.meta.url, isMadeIn, [...args]) : isMadeIn(...args);
 }
 
 interface Made {
@@ -196,7 +194,7 @@ const isFill = (change: ItemChange): boolean => change.type === "changed" && /^f
 export async function inTheWay(kind: TextKind | "pro", text: string, before: string, after: string): Promise<Clash[]> {
   if (kind === "pro") return classClashes(text, before, after);
   const args = [kind, text, before, after] as const;
-  return text.length > LARGE ? offThread(import.meta.url, obstacles, [...args]) : obstacles(...args);
+  return text.length > LARGE ? inThread(import.meta.url, obstacles, [...args]) : obstacles(...args);
 }
 
 function classClashes(text: string, before: string, after: string): Clash[] {
@@ -239,7 +237,7 @@ export async function changedWith(
   words: readonly string[],
 ): Promise<Clash[]> {
   const args = [kind, one, other, words] as const;
-  return other.length > LARGE ? offThread(import.meta.url, differingWith, [...args]) : differingWith(...args);
+  return other.length > LARGE ? inThread(import.meta.url, differingWith, [...args]) : differingWith(...args);
 }
 
 export function differingWith(kind: TextKind, one: string, other: string, words: readonly string[]): Clash[] {
@@ -259,7 +257,7 @@ export async function differingIn(
   known: readonly Clash[],
 ): Promise<Clash[]> {
   const args = [kind, one, other, known] as const;
-  return other.length > LARGE ? offThread(import.meta.url, differing, [...args]) : differing(...args);
+  return other.length > LARGE ? inThread(import.meta.url, differing, [...args]) : differing(...args);
 }
 
 export function differing(kind: TextKind, one: string, other: string, known: readonly Clash[]): Clash[] {
@@ -318,7 +316,7 @@ export async function withoutChange(
     return left === null ? null : { text: left, isNew: false };
   }
   const args = [kind, text, before, after, leavesTheirs, carried, isRedo] as const;
-  return text.length > LARGE ? offThread(import.meta.url, takenOut, [...args]) : takenOut(...args);
+  return text.length > LARGE ? inThread(import.meta.url, takenOut, [...args]) : takenOut(...args);
 }
 
 /**
@@ -332,7 +330,7 @@ export async function beforeAllBut(
   kept: readonly string[],
 ): Promise<string | null> {
   const args = [kind, before, after, kept] as const;
-  return after.length > LARGE ? offThread(import.meta.url, takenBut, [...args]) : takenBut(...args);
+  return after.length > LARGE ? inThread(import.meta.url, takenBut, [...args]) : takenBut(...args);
 }
 
 export const takenBut = (kind: TextKind, before: string, after: string, kept: readonly string[]): string | null =>
@@ -385,7 +383,7 @@ function readable<T>(read: () => T): T | null {
 export async function fileFault(file: string): Promise<string | null> {
   const found = await stat(file).catch(() => null); // to read it tells why
   if (found && !found.isFile()) return null;
-  return found && found.size > LARGE ? offThread(import.meta.url, faultOf, [file]) : faultOf(file);
+  return found && found.size > LARGE ? inThread(import.meta.url, faultOf, [file]) : faultOf(file);
 }
 
 export async function faultOf(file: string): Promise<string | null> {

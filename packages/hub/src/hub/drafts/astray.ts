@@ -8,7 +8,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { pinNets } from "../../design/schedit.js";
 import type { Hub } from "../../hub.js";
-import { offThread } from "../../threads.js";
+import { inThread } from "../thread.js";
 import { drawnAt } from "./effect.js";
 
 /** A pin that was on a net, and what became of it. */
@@ -33,7 +33,7 @@ export async function ledAstray(
   if (pins.length === 0) return [];
   const history = hub.history(projectId);
   const [was, staged] = await Promise.all([base, head].map((version) => history.read(version, pcb).then(String)));
-  const led = await offThread(import.meta.url, amongTracks, [pcb, was!, staged!, pins]);
+  const led = await inThread(import.meta.url, amongTracks, [pcb, was!, staged!, pins]);
   const told = led.map(({ pin, net, now }) => `${pin} of ${net}, which is ${now} by now`);
   return told.length > 0 ? [`tracks lead to ${firstFew(told, 4, ", ")}`] : [];
 }

@@ -7,8 +7,8 @@ import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { firstFew, joined } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
-import { offThread } from "../../threads.js";
 import { readAlike } from "../restore/format.js";
+import { inThread } from "../thread.js";
 
 /** A line for the parts that the change from `now` to `made` takes in, and that from `base` to `head` did not. */
 export async function takenIn(
@@ -19,7 +19,7 @@ export async function takenIn(
 ): Promise<string[]> {
   const texts = await readAlike(hub, projectId, versions, pcb);
   if (!texts.every((text) => text !== null)) return [];
-  const parts = await offThread(import.meta.url, partsBeyond, texts as [string, string, string, string]);
+  const parts = await inThread(import.meta.url, partsBeyond, texts as [string, string, string, string]);
   return parts.length > 0 ? [`also on the board: ${firstFew(parts, 4, ", ")}`] : [];
 }
 

@@ -24,9 +24,9 @@ import type { RestorePlan } from "../../design/restore.js";
 import { type FileWrite, inside } from "../../design/write.js";
 import { readHashed } from "../../files.js";
 import type { Hub } from "../../hub.js";
-import { offThread } from "../../threads.js";
 import { drawnAt, drawnIn, inVersion } from "../drafts/effect.js";
 import { designNetlist } from "../services.js";
+import { inThread } from "../thread.js";
 import { FLAGS, isLatest, type Made, markOps, marksOf, marksOn } from "./followed.js";
 import { readLike } from "./format.js";
 import { textAfter } from "./stranded.js";
@@ -51,7 +51,7 @@ export async function carriedOnto(
   const design = (await hub.designOrNull(projectId))?.design;
   if (!kicad || design?.pcb !== pcb || design.sch === null) return [];
   const netlist = version ? await drawnAt(hub, projectId, kicad, design, version) : await designNetlist(hub, projectId);
-  return offThread(import.meta.url, inStep, [pcb, { board: text, netlist }]);
+  return inThread(import.meta.url, inStep, [pcb, { board: text, netlist }]);
 }
 
 /**
@@ -83,7 +83,7 @@ export async function bringAlong(
   if (!keepsNets && isDeepStrictEqual({ parts, nets }, { parts: drawn.parts, nets: drawn.nets })) return null;
   const first = await readLike(hub, projectId, made.to, pcb, left);
   const then = { board: left, netlist: drawn };
-  const brought = await offThread(import.meta.url, broughtAlong, [pcb, now, then, first, keepsNets]);
+  const brought = await inThread(import.meta.url, broughtAlong, [pcb, now, then, first, keepsNets]);
   if (!brought) return null;
   if (write && brought.isSame) {
     const place = writes.indexOf(write);

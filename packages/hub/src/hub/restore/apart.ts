@@ -10,10 +10,10 @@ import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import { partsApart } from "../../design/pcbedit/apart.js";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
-import { offThread } from "../../threads.js";
 import { requireProject, treeAsFound } from "../core.js";
 import { drawnIn, inVersion } from "../drafts/effect.js";
 import { designNetlist } from "../services.js";
+import { inThread } from "../thread.js";
 
 export type Restored = Pick<RestoreRecord, "before" | "after" | "files">;
 
@@ -90,9 +90,7 @@ async function apartAt(hub: Hub, projectId: string, version: string): Promise<Pa
 async function apartIn(root: string, pcb: string, netlist: Netlist): Promise<PartApart[] | null> {
   const text = await readTextOrNull(join(root, pcb));
   if (text === null) return null;
-  return text.length > LARGE
-    ? offThread(import.meta.url, compared, [pcb, text, netlist])
-    : compared(pcb, text, netlist);
+  return text.length > LARGE ? inThread(import.meta.url, compared, [pcb, text, netlist]) : compared(pcb, text, netlist);
 }
 
 /** A thread takes longer to start than a board of this length takes to read. */

@@ -11,9 +11,9 @@ import type { RestorePlan } from "../../design/restore.js";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { listSchematics } from "../../kicad/designs.js";
-import { offThread } from "../../threads.js";
 import { requireProject } from "../core.js";
 import { isRewritten } from "../rewritten.js";
+import { inThread } from "../thread.js";
 import { textAfter } from "./stranded.js";
 
 /** A change that is taken out of the design. */
@@ -45,7 +45,7 @@ export async function keepFollowed(hub: Hub, projectId: string, plan: RestorePla
   if (await isLatest(hub, projectId, made)) return [];
   const sheets = await listSchematics(found.root, found.design);
   const texts = await Promise.all(sheets.map((path) => textAfter(found.root, writes, path)));
-  const { text: kept, refs } = await offThread(import.meta.url, withFollowed, [board.path, now, then, texts]);
+  const { text: kept, refs } = await inThread(import.meta.url, withFollowed, [board.path, now, then, texts]);
   if (refs.length === 0) return [];
   const wasLeft = requireProject(hub, projectId).restores.some(
     ({ undid, followed }) => undid === made.after && followed,

@@ -5,7 +5,7 @@ import { readdir } from "node:fs/promises";
 import { basename, join, posix } from "node:path";
 import { readFile } from "../../files.js";
 import { SKIP_DIR } from "../../kicad/designs.js";
-import { offThread } from "../../threads.js";
+import { inThread } from "../thread.js";
 
 const MODEL = /\.(?:lib|mod|sub|cir|ckt|spi?|spice|mdl|model|inc|ibs|txt)$/i;
 const DRAWN = /\.(?:kicad_wks|wbk|pdf|wrl|wrz|x3d|igs|iges|step|stp|stpz|gz)$/i;
@@ -13,7 +13,7 @@ const DESIGN = /\.kicad_(?:sch|pcb|pro|sym|mod)$/;
 
 /** The files of a project folder that a version of its design names, itself or through a model, and does not hold. */
 export const namedFiles = (root: string, version: string): Promise<string[]> =>
-  offThread(import.meta.url, findNamed, [root, version]);
+  inThread(import.meta.url, findNamed, [root, version]);
 
 /** Threads call it: to look for a hundred datasheets in a board of 70 MB takes seconds. */
 export async function findNamed(root: string, version: string): Promise<string[]> {

@@ -6,8 +6,8 @@ import type { FileWrite } from "../../design/write.js";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { listSchematics } from "../../kicad/designs.js";
-import { offThread } from "../../threads.js";
 import { itemChanges } from "../texts.js";
+import { inThread } from "../thread.js";
 
 const NO_SHEET = "(kicad_sch)";
 
@@ -29,7 +29,7 @@ export async function strandedParts(hub: Hub, projectId: string, writes: readonl
   // To read a large board takes seconds.
   const there = gone.filter((symbol) => board?.includes(`/${symbol}"`));
   if (!board || there.length === 0) return [];
-  let parts = await offThread(import.meta.url, partsOf, [pcb, board, there]);
+  let parts = await inThread(import.meta.url, partsOf, [pcb, board, there]);
   // A part may be drawn anew, or have other units, on any sheet.
   for (const sheet of new Set([...written, ...(await listSchematics(found.root, found.design))])) {
     const text = (await after(sheet)) ?? "";

@@ -5,7 +5,7 @@ import { SheetFile, uuidOf } from "@gavrovesk/kicad/schematic";
 import { type DesignCopy, designSheets, readSheets } from "../../design/sheets.js";
 import type { FileWrite } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
-import { offThread } from "../../threads.js";
+import { inThread } from "../thread.js";
 
 /** Gives the parts that some writes bring back on sheets a reference in every use of these. */
 export async function numberReturned(hub: Hub, projectId: string, writes: readonly FileWrite[]): Promise<void> {
@@ -16,7 +16,7 @@ export async function numberReturned(hub: Hub, projectId: string, writes: readon
   if ("error" in sheets) return;
   const drawn = writes.filter(({ path, data }) => sheets.includes(path) && data !== null);
   const texts = drawn.map(({ path, data }): Written => [path, Buffer.from(data as string).toString()]);
-  const numbered = await offThread(import.meta.url, withReturned, [{ folder, design, sheets }, texts]);
+  const numbered = await inThread(import.meta.url, withReturned, [{ folder, design, sheets }, texts]);
   for (const [i, text] of numbered.entries()) if (text !== texts[i]![1]) drawn[i]!.data = text;
 }
 

@@ -12,9 +12,9 @@ import { type DesignCopy, designSheets, readSheets } from "../../design/sheets.j
 import { type FileWrite, inside } from "../../design/write.js";
 import { nullIfMissing, readHashed, readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
-import { offThread } from "../../threads.js";
 import { requireProject } from "../core.js";
 import { beforeAllBut, type Clash, differingIn, inTheWay, itemChanges, type Left, withoutChange } from "../texts.js";
+import { inThread } from "../thread.js";
 import type { ChangedItem, DesignChange } from "../types.js";
 import { afterRestore, changeBetween, type Extent } from "../writers.js";
 import { carriedOnto } from "./along.js";
@@ -261,7 +261,7 @@ export async function staysWith(
   const staysIn = async (folder: string, stays: Staying, touched: Touched): Promise<Staying> => {
     const sheets = design.sch === null ? [] : await designSheets(folder, design, design.sch);
     const copy = { folder, design, sheets: "error" in sheets ? [] : sheets };
-    return offThread(import.meta.url, withWholeParts, [copy, stays, touched]);
+    return inThread(import.meta.url, withWholeParts, [copy, stays, touched]);
   };
   let { keys, names } = await staysIn(root, stays, touched);
   if (undone !== null) {
