@@ -32,8 +32,8 @@ import { padBox, padExtent, sideOfPad } from "./slots.js";
 const BESIDE = 0.3;
 /** How many times its length a track counts right below a controlled line: it cuts the ground that the line runs over. */
 const BELOW = 50;
-/** How many times its length a track counts in the ground beside a controlled line. */
-const IN_GROUND = 6;
+/** How many times its length a track counts in the ground beside a controlled line. A few mm there are better than two vias. */
+const IN_GROUND = 3;
 /** Ground beside a line is felt for so many times its height over its plane. */
 const FELT = 2;
 /** How much farther off a track keeps, so that ground is left there, in mm. */

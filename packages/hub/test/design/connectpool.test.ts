@@ -449,13 +449,35 @@ it.each([
 });
 
 it.each([
-  ["round a line's far end, not below the pad at the board's edge", ["10 -7", "30 -7"], "20 -7", 6, "In1.Cu", 33.7],
-  ["past the ground beside a line", ["19.4 -4", "19.4 9"], "20 -2", 0.2, "F.Cu", 13.4],
-  ["straight along a line that has no ground beside it", ["19.4 -4", "19.4 9"], "20 -2", 0.2, "In2.Cu", 13],
-] as const)("leads a track %s", (_, ends, top, pad, ground, length) => {
+  [
+    "round a line's far end, not below the pad at the board's edge",
+    ["10 -7", "30 -7"],
+    "20 -7",
+    6,
+    "In1.Cu",
+    0.2,
+    33.7,
+  ],
+  ["past the ground beside a line", ["19.4 -4", "19.4 9"], "20 -2", 0.2, "F.Cu", 0.2, 13.4],
+  ["straight along a line that has no ground beside it", ["19.4 -4", "19.4 9"], "20 -2", 0.2, "In2.Cu", 0.2, 13],
+  [
+    "over a few mm through wide ground beside it rather than by vias",
+    ["21.5 0", "24.5 0"],
+    "20 -2",
+    0.2,
+    "F.Cu",
+    1.5,
+    3,
+  ],
+] as const)("leads a track %s", (_, ends, top, pad, ground, height, length) => {
   const parts = ends.map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
   const line = [part("J1", top, ["RF", "0 0", pad]), track("RF", top, "20 5")];
-  const board = boardOf(edge, ...parts, ...line, filled("GND", ground, "p", -5, -10, 45, 30));
+  const plies = ["F.Cu", "core", "In1.Cu"].map((name) => {
+    const [type, thickness] = name === "core" ? ["core", height] : ["copper", 0.035];
+    return `(layer "${name}" (type "${type}") (thickness ${thickness}))`;
+  });
+  const stackup = `(setup (stackup ${plies.join(" ")}))`;
+  const board = boardOf(edge, stackup, ...parts, ...line, filled("GND", ground, "p", -5, -10, 45, 30));
   const own = settings();
   const geometry = (net: string | null) => ({ ...own.geometry(net), controlled: net === "RF" });
   const { spec, rules } = stepSpec(
@@ -465,7 +487,7 @@ it.each([
     board,
   );
   const [way] = routeStep(board, spec, rules).routed;
-  expect(way!.length).toBeCloseTo(length, 1);
+  expect([way!.vias, way!.length]).toEqual([0, expect.closeTo(length, 1)]);
 });
 
 it("keeps the ground whole under lines that need it, not under a bus that works however it runs", () => {
