@@ -53,6 +53,12 @@ export const listed = (label: string, entries: readonly string[], between = ", "
 /** " (text)", to follow other words; nothing without a text. */
 export const bracketed = (text: Piece): string => (text ? ` (${text})` : "");
 
+/** "R1, R2 and R3". */
+export function allOf(names: readonly (string | number)[]): string {
+  const texts = names.map(String);
+  return joined([texts.slice(0, -1).join(", "), texts.at(-1)], " and ");
+}
+
 /** The first entries, and how many more there are: "a, b +3". */
 export const firstFew = (entries: readonly string[], most: number, between: string, beforeRest = " "): string =>
   `${entries.slice(0, most).join(between)}${entries.length > most ? `${beforeRest}+${entries.length - most}` : ""}`;

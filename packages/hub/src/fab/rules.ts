@@ -2,6 +2,7 @@
 // than its rule's sources allow.
 
 import { once } from "@gavrovesk/kicad/util";
+import { firstFew } from "@gavrovesk/protocol/text";
 import type { FabFinding, FabRule, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import type { PanelRule } from "./entry.js";
 import type { Fab } from "./registry.js";
@@ -64,12 +65,7 @@ export function orderMarker(fab: Fab): string | undefined {
 export const firstOf = (names: readonly string[], most = 12): string =>
   names.slice(0, most).join(", ") + (names.length > most ? ` and ${names.length - most} more` : "");
 
-/** "R1, R2 and R3". */
-export const allOf = (names: readonly (string | number)[]): string =>
-  [names.slice(0, -1).join(", "), names.at(-1)].filter((part) => part !== "" && part !== undefined).join(" and ");
-
 /** Names for its short text: "R1, R2, R3 +2". */
-export const fewOf = (names: readonly string[]): string =>
-  names.slice(0, 3).join(", ") + (names.length > 3 ? ` +${names.length - 3}` : "");
+export const fewOf = (names: readonly string[]): string => firstFew(names, 3, ", ");
 
 const milder = (a: FabSeverity, b: FabSeverity) => (SEVERITY_RANK[a] <= SEVERITY_RANK[b] ? a : b);

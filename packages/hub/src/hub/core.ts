@@ -11,7 +11,7 @@ import { endedReply, fold } from "@gavrovesk/protocol/fold";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { HUB_RESTARTED } from "@gavrovesk/protocol/recorded";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
-import { messageOf } from "@gavrovesk/protocol/text";
+import { allOf, messageOf } from "@gavrovesk/protocol/text";
 import type { HubMessage } from "@gavrovesk/protocol/wire";
 import type { DriverFactory, Harness } from "../drivers/types.js";
 import { drivers } from "../drivers.js";
@@ -149,10 +149,10 @@ export const runningChats = (hub: Hub, projectId: string, { recorded = false } =
 /** Why the person has to wait, with all the chats that have to end first; null for none. */
 export function busyText(chats: readonly ThreadState[], way: (them: "it" | "them") => string): string | null {
   const titles = chats.map(({ title }) => `“${title}”`);
-  const last = titles.pop();
-  if (last === undefined) return null;
-  const who = titles.length > 0 ? `Chats ${titles.join(", ")} and ${last} are` : `Chat ${last} is`;
-  return `${who} running. ${way(titles.length > 0 ? "them" : "it")}`;
+  if (titles.length === 0) return null;
+  return titles.length > 1
+    ? `Chats ${allOf(titles)} are running. ${way("them")}`
+    : `Chat ${titles[0]} is running. ${way("it")}`;
 }
 
 /** A project's name for messages, or its id once it is gone. */

@@ -9,7 +9,7 @@ import { asRecorded, type RestorePlan } from "../design/restore.js";
 import { settledDisk } from "../design/write/disk.js";
 import { contentHash, type FileWrite, inside, writeCheck, writeFiles, writeWitness } from "../design/write.js";
 import { digest, readCopyOrNull, readTextOrNull, replacePrivate, requireFolder } from "../files.js";
-import { type GivenFile, isLfsPointer } from "../history.js";
+import { type Beside, type GivenFile, isLfsPointer } from "../history.js";
 import type { Hub } from "../hub.js";
 import { logFailure, requireProject } from "./core.js";
 import { kicadHolds } from "./held/files.js";
@@ -172,10 +172,10 @@ export async function onDisk(noteFile: string): Promise<void> {
 }
 
 /** What the version of a change has from the one before. */
-export const besideOf = (
-  version: string | null,
-  writes: readonly { path: string }[],
-): { version: string | null; but: string[] } => ({ version, but: writes.map(({ path }) => path) });
+export const besideOf = (version: string | null, writes: readonly { path: string }[]): Beside => ({
+  version,
+  but: writes.map(({ path }) => path),
+});
 
 export const hashesOf = (root: string, writes: readonly Written[]): Promise<(string | null)[]> =>
   Promise.all(writes.map(async ({ path }) => (await settledDisk(inside(root, path))).hash));

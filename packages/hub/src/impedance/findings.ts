@@ -80,12 +80,13 @@ function nothingToMeasure({ line, length, coupled, sections, z, whole, verdict }
 function wholeFinding(traced: TracedLine, bare: readonly BareSide[], isToldOff: boolean): Said | null {
   const { line, z, sections, verdict } = traced.report;
   const isOff = verdict?.holds === false && !isToldOff;
-  const cause = bareSide(traced, bare, z === null || isOff);
-  if (!isOff) return cause && verdict?.holds ? { ...cause, severity: "info" } : cause;
+  const isWhole = z === null || isOff;
+  const cause = bareSide(traced, bare, isWhole);
+  const severity = isWhole && !verdict?.holds ? "warning" : "info";
+  if (!isOff) return cause && { ...cause, severity, text: `${line.label}: ${cause.text}` };
   const text = `${line.label}: ${verdict.why}.`;
-  const at = sections.find((section) => misses(section.z!, line))!.from;
-  if (!cause) return { severity: "warning", text, at };
-  return { ...cause, text: `${text} ${capitalize(cause.text.slice(line.label.length + 2))}` };
+  if (cause) return { ...cause, severity, text: `${text} ${capitalize(cause.text)}` };
+  return { severity, text, at: sections.find((section) => misses(section.z!, line))!.from };
 }
 
 /** Room for a via's ring and a little more, in mm. */
@@ -93,12 +94,12 @@ const VIA_ROOM = 0.4;
 /** A section's places lie on the line between its ends, or as near to it where that bends, in mm. */
 const IN_SECTION = 0.3;
 
-/** `isWhole` where no stretch tells that the line misses its target: it counts by its pads, too. */
+/** Goes on from the line's label. `isWhole` where no stretch tells that it misses its target: it counts by its pads, too. */
 function bareSide(
   { report: { line }, ground, beside, shunted }: TracedLine,
   all: readonly BareSide[],
   isWhole: boolean,
-): Said | null {
+): Omit<Said, "severity"> | null {
   const isFree = ({ section: { from, to } }: BareSide) =>
     !shunted.some((place) => segmentDistance(place, from, to) < IN_SECTION);
   const bare = all.filter((side) => isFree(side) && (isWhole || isRunning(side.section)));
@@ -108,8 +109,7 @@ function bareSide(
   const z = sum(bare.map(({ section }) => section.z! * section.length)) / length;
   const { layer, from: at, w } = section;
   const offset = Math.ceil((w / 2 + g + VIA_ROOM) * 10) / 10;
-  const about = `${line.label}: about ${Math.round(z)} Ω over ${length} mm on ${layer}, first at ${place(at)}, as ground is missing on one side`;
-  const severity = isWhole ? "warning" : "info";
+  const about = `about ${Math.round(z)} Ω over ${length} mm on ${layer}, first at ${place(at)}, as ground is missing on one side`;
   const missing = `${about}; with ground on both it has ${Math.round(even)} Ω.`;
   const isIn = (place: Point) =>
     bare.some(({ section: { from, to } }) => segmentDistance(place, from, to) < IN_SECTION);
@@ -117,13 +117,11 @@ function bareSide(
   if (inTheWay.length > 0) {
     const [stands, it] = inTheWay.length === 1 ? ["stands", "it"] : ["stand", "them"];
     return {
-      severity,
       text: `${missing} ${firstFew(inTheWay, 3, ", ")} ${stands} beside it, where no ground via finds room: move ${it} or the line.`,
       at,
     };
   }
   return {
-    severity,
     text: `${missing} A pour stays there only where ground vias hold it: set some beside the line.`,
     ...(ground && {
       call: `pcb_edit stitch {net: "${ground}", along: {net: "${line.nets[0]}", offset: ${offset}, pitch: 1}}`,

@@ -5,6 +5,7 @@ import type { ThreadMode } from "@gavrovesk/protocol/events";
 import { recordOf } from "@gavrovesk/protocol/json";
 import { decisionAgreed } from "@gavrovesk/protocol/layout";
 import type { BoardOpName } from "@gavrovesk/protocol/progress";
+import { allOf } from "@gavrovesk/protocol/text";
 import { activeStep } from "../design/connectpool.js";
 import { isPcbOp, isStill, kindOf, mayBringToBack, PCB_OPS } from "../design/pcbops/table.js";
 import type { PcbOp } from "../design/pcbops/types.js";
@@ -53,7 +54,7 @@ export function pcbGate(layout: LayoutRecord, asked: readonly unknown[], context
   const fixed = movesFixed(layout, ops);
   if (fixed !== null) return fixed;
   if (ops.filter(({ op }) => kindOf(op) === "whole").length > 1)
-    return `Not done: at most one of ${WHOLE.slice(0, -1).join(", ")} and ${WHOLE.at(-1)} per call. Vesk never places or routes a whole board in one go.`;
+    return `Not done: at most one of ${allOf(WHOLE)} per call. Vesk never places or routes a whole board in one go.`;
   if (context.apply && context.unwritable !== null && ops.some(({ op }) => kindOf(op) !== "project"))
     return context.unwritable;
   return leavesSide(layout, ops) ?? lacksStep(layout, ops);

@@ -1,10 +1,10 @@
 // What a panel's settings alone say against the fab's rules and our own.
 
-import { bracketed, capitalize } from "@gavrovesk/protocol/text";
+import { allOf, bracketed, capitalize } from "@gavrovesk/protocol/text";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, tierLabel } from "../fab/registry.js";
-import { allOf, orderMarker } from "../fab/rules.js";
+import { orderMarker } from "../fab/rules.js";
 import { railGap } from "./edges.js";
 import { Findings, figure, mm } from "./findings.js";
 

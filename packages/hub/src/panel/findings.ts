@@ -1,9 +1,10 @@
 // Collects the findings of one stage of a panel's checks, and writes their numbers.
 
 import { listOf } from "@gavrovesk/protocol/json";
+import { allOf } from "@gavrovesk/protocol/text";
 import type { FabFinding, FabSeverity } from "@gavrovesk/protocol/wire/fab";
 import type { Fab } from "../fab/registry.js";
-import { allOf, finding, firstOf, hasRule, rulesOf, veskFinding } from "../fab/rules.js";
+import { finding, firstOf, hasRule, rulesOf, veskFinding } from "../fab/rules.js";
 
 export class Findings {
   readonly all: FabFinding[] = [];

@@ -4,10 +4,10 @@
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round2, round3 } from "@gavrovesk/protocol/rounding";
-import { capitalize, plural } from "@gavrovesk/protocol/text";
+import { allOf, capitalize, plural } from "@gavrovesk/protocol/text";
 import type { PanelPlan, PanelSettings, PlacedTab, TabPlan } from "@gavrovesk/protocol/wire/panel";
 import { type Fab, tierLabel } from "../fab/registry.js";
-import { allOf, fewOf, firstOf, hasRule } from "../fab/rules.js";
+import { fewOf, firstOf, hasRule } from "../fab/rules.js";
 import { settingsFindings } from "./checks.js";
 import { type EdgeLink, edgeLinks, hasRail, railGap } from "./edges.js";
 import { EDGES, type Edge, type NearEdgeItem, type PanelFacts, runsAcross } from "./facts.js";

@@ -284,15 +284,7 @@ it("says which pads are near the board's edge because their part is made for it"
   const { findings } = await runChecks(root, (await discoverDesigns(root))[0]!, kicad);
   const near = findings.filter(({ type }) => type === "copper_edge_clearance");
   const said = near.map(({ edgePart, items }) => `${partIn(items[1]!)} ${edgePart}`);
-  expect(sortedNames(said)).toEqual([
-    "J1 J1",
-    "J2 undefined",
-    "J3 J3",
-    "J4 J4",
-    "J4 undefined",
-
-    "R1 undefined",
-  ]);
+  expect(sortedNames(said)).toEqual(["J1 J1", "J2 undefined", "J3 J3", "J4 J4", "J4 undefined", "R1 undefined"]);
   expect(near.find(({ edgePart }) => edgePart === "J1")!.description).toMatch(
     /^Board edge clearance violation by a pad of J1, at the edge by design \(.*actual/,
   );

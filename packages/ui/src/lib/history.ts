@@ -12,7 +12,7 @@ import {
   type ProjectState,
   type ThreadState,
 } from "@gavrovesk/protocol/state";
-import { clipLine, firstFew, joined, labelled, plural } from "@gavrovesk/protocol/text";
+import { allOf, clipLine, firstFew, joined, labelled, lowerFirst, plural } from "@gavrovesk/protocol/text";
 import { dayText, timeOfDay } from "./time.js";
 import { isRequest } from "./turns.js";
 
@@ -28,7 +28,7 @@ const TITLE_LENGTH = 24;
 export function chatsText(chats: readonly Pick<ThreadState, "title">[]): string {
   const titles = chats.map(({ title }) => `“${clipLine(title, TITLE_LENGTH)}”`);
   const shown = titles.length > 3 ? [...titles.slice(0, 2), `${titles.length - 2} more`] : titles;
-  return `Chats ${shown.slice(0, -1).join(", ")} and ${shown.at(-1)}`;
+  return `Chats ${allOf(shown)}`;
 }
 
 /** Whose changes a restore took out of the design, and whose it brought back; empty where all are one's. */
@@ -37,7 +37,7 @@ export function movedText({ out, back }: Record<"out" | "back", Moved>): string 
   if (chats.size + (out.person || back.person ? 1 : 0) < 2) return "";
   const by = ({ chats, person }: Moved) => {
     const [first, ...more] = chats.map(({ title }) => ({ title: clipLine(title, TITLE_LENGTH) }));
-    const them = first && (more.length > 0 ? chatsText([first, ...more]) : chatLabel(first)).replace("C", "c");
+    const them = first && lowerFirst(more.length > 0 ? chatsText([first, ...more]) : chatLabel(first));
     return joined([person && "you", them], " and ");
   };
   return joined([labelled("Took out changes by ", by(out)), labelled("Brought back changes by ", by(back))], " · ");

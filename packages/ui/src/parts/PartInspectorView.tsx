@@ -2,6 +2,7 @@
 
 import { mpnOf, partNumbers } from "@gavrovesk/protocol/fabs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
 import { joined, labelled } from "@gavrovesk/protocol/text";
 import type { BoardPlacement, PartInspection } from "@gavrovesk/protocol/wire/library";
@@ -46,7 +47,7 @@ export function PartInspectorView(props: PartInspectorProps) {
     refresh();
     if (outcome.files.length === 0) return onReplaced(`Nothing changed · ${replacedRefs(outcome.swap)}`);
     const still = outcome.swap.stillShown?.map(({ text }) => text) ?? [];
-    const shown = still.length > 0 && `Sheet still shows ${[...new Set(still)].join(", ")}`;
+    const shown = still.length > 0 && `Sheet still shows ${unique(still).join(", ")}`;
     onReplaced(joined(["Replaced", replacedRefs(outcome.swap), shown], " · "), outcome.before);
   });
   const alike = useAlike(partRef);

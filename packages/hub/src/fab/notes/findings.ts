@@ -4,12 +4,12 @@
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { edgePadsText } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
-import { joined, labelled, plural } from "@gavrovesk/protocol/text";
+import { allOf, joined, labelled, plural } from "@gavrovesk/protocol/text";
 import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { CopperAntenna } from "../../em/printed.js";
 import type { DesignCheck } from "../../hub/findings.js";
 import { IN_KICAD } from "../gap.js";
-import { allOf, fewOf } from "../rules.js";
+import { fewOf } from "../rules.js";
 import { type Form, type NotesInput, place, todo } from "./form.js";
 
 /** Where the person sees it, and by which tool an agent does. */

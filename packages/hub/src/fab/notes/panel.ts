@@ -2,10 +2,9 @@
 
 import { isDeepStrictEqual } from "node:util";
 import { round2 } from "@gavrovesk/protocol/rounding";
-import { plural } from "@gavrovesk/protocol/text";
+import { allOf, plural } from "@gavrovesk/protocol/text";
 import type { PanelSettings } from "@gavrovesk/protocol/wire/panel";
 import { VESK } from "../../shipped/version.js";
-import { allOf } from "../rules.js";
 import { answer, answerSize, type Form, type MeasuredPanel, type NotesInput, place, todo } from "./form.js";
 
 type Panel = NonNullable<NotesInput["panel"]>;

@@ -21,7 +21,7 @@ import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrov
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { judgedPoints, ownPoint } from "@gavrovesk/protocol/sim/outcome";
-import { capitalize, joined } from "@gavrovesk/protocol/text";
+import { allOf, capitalize, joined } from "@gavrovesk/protocol/text";
 import { THERMAL_LIMITS_TEXT } from "@gavrovesk/protocol/thermal";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
@@ -200,12 +200,11 @@ export function placeTexts(places: readonly ReviewRow[]): string[] {
 
 /** That the design has changed since some checks ran, each with its own time. */
 export function outdatedText(ran: readonly { id: CheckGroup["id"]; at: number }[]): string {
-  const enumerated = (names: readonly string[]) => joined([names.slice(0, -1).join(", "), names.at(-1)], " and ");
   const times = [...groupBy(ran, ({ at }) => dateTimeText(at))].map(([time, own], i) => {
-    const names = enumerated(own.map(({ id }) => CHECK_FAMILY_LABELS[id]));
+    const names = allOf(own.map(({ id }) => CHECK_FAMILY_LABELS[id]));
     return `${names}${i === 0 ? " ran" : ""} at ${time}`;
   });
-  return `The design has changed since ${enumerated(times)}.`;
+  return `The design has changed since ${allOf(times)}.`;
 }
 
 /** A check that did not run, in a few words. */
