@@ -551,7 +551,7 @@ describe("connect by a name that others share", () => {
     const { expect: promises } = run("root.kicad_sch", [parts, [connect("NEW", "R1.1", "R2.1", "R3.1")]]);
     expect(promises.map((each) => each.kind === "pin-on-net" && each.beside)).toEqual([undefined, "R1.1", "R1.1"]);
     expect(() => run("root.kicad_sch", [parts, [connect("CLK/RESET", "R1.1")]])).toThrow(
-      "There is no net CLK/RESET. A slash in a net’s own name is written {slash}.",
+      "There is no net CLK/RESET. A slash in a net’s own name is written as “slash” in braces.",
     );
     // a sheet of this name is there
     expect(run("root.kicad_sch", [parts, [connect("/a/NEW", "R1.1")]]).summary).toEqual(["connected R1.1 to NEW"]);

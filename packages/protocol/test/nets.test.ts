@@ -1,5 +1,13 @@
 import { distributorOf, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
-import { isGround, lastSegment, netAliases, netKind, netSpelling, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
+import {
+  isGround,
+  lastSegment,
+  netAliases,
+  netKind,
+  netSpelling,
+  unescapeNet,
+  withPlainNets,
+} from "@gavrovesk/protocol/kicad/nets";
 import { expect, test } from "vitest";
 
 test("net names are unescaped and cut", () => {
@@ -48,6 +56,11 @@ test("a net is spelt as the design has it, unless it could be another", () => {
   const written = ["/USB/D/N", "/USB/D{slash}N", "A{slash}B", "/x/C/D", "IN", "D/N", "y/IN", "OUT"];
   const found = [names[0], names[0], "A/B", "/x/C/D", "IN", names[0], "/y/IN", "OUT"];
   expect(written.map(netSpelling(names))).toEqual(found);
+});
+
+test("a text names nets plainly, but for a custom rule's condition, which KiCad would match to none", () => {
+  const rule = `(rule r (condition "A.NetName == '/D{slash}N'"))`;
+  expect(withPlainNets(`/D{slash}N, A{slash}B ${rule} C{slash}D`)).toBe(`/D/N, A/B ${rule} C/D`);
 });
 
 test("part numbers are found in a part's fields", () => {

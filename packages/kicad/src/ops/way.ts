@@ -215,7 +215,7 @@ function netGiven(call: Call, net: string): string {
   if (spelled !== undefined) return spelled;
   const folder = lastPart(net.slice(0, at));
   for (const sheet of call.project.sheets.values()) if (sheet.sheets().some(({ name }) => name === folder)) return net;
-  throw new EditError(`There is no net ${net}. A slash in a net’s own name is written {slash}.`);
+  throw new EditError(`There is no net ${net}. A slash in a net’s own name is written as “slash” in braces.`);
 }
 
 const plain = (text: string) => text.replace(/[^A-Za-z0-9_+]/g, "_");

@@ -21,8 +21,12 @@ const NET_ESCAPES: Readonly<Record<string, string>> = {
 export const unescapeNet = (name: string): string =>
   name.replace(/\{([a-z]+)\}/g, (whole, word) => (Object.hasOwn(NET_ESCAPES, word) ? NET_ESCAPES[word]! : whole));
 
-/** A text that names nets, as people and agents write them: KiCad 9 and 10 escape nothing but the slash in a net's name. */
-export const withPlainNets = (text: string): string => text.replaceAll("{slash}", "/");
+/**
+ * A text that names nets, as people and agents write them: KiCad 9 and 10 escape nothing but the slash in a net's name. The
+ * condition of a custom rule stays as it is, as it holds for no net that it names otherwise.
+ */
+export const withPlainNets = (text: string): string =>
+  text.replace(/\(condition "[^"]*|\{slash\}/g, (found) => (found === "{slash}" ? "/" : found));
 
 /** A name without its sheet path. A name that KiCad made up of a pin is never cut: its pin may hold a slash. */
 export function lastSegment(name: string): string {
