@@ -163,9 +163,16 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
     "B J1.1 → J2.1: no path",
     "B J1.1 → J2.1: no path; there is one without C1: place that elsewhere",
   ]);
-  const told = (tried: string[], kind: ClassKind | null = null, cuts: string[] = [], isCutShort = false) => {
+  type Routed = Parameters<typeof closedNote>[2]["result"]["routed"];
+  const told = (
+    tried: string[],
+    kind: ClassKind | null = null,
+    cuts: string[] = [],
+    isCutShort = false,
+    routed: Routed = [],
+  ) => {
     const board = withA(settings);
-    const result = { failed: barred, routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
+    const result = { failed: barred, routed, rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
     const best = { result, moved: [], tried: new Set(tried), cuts, isCutShort };
     return closedNote(board, { layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
   };
@@ -182,4 +189,6 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
   expect(told(["A"], null, [], true)).toMatch("time was over");
   for (const left of [told(["A"]), told([], "rf"), told([], "rf", [], true), told(["A"], null, many)])
     expect(left).toMatch(/^Other tracks leave these no way: move/);
+  const drew = [{ net: "B", path: [], width: 0.2, length: 1, vias: 0 }] as unknown as Routed;
+  expect(told(["A"], null, [], false, drew)).toMatch("Call it once more for these");
 });

@@ -187,7 +187,7 @@ const MOST_PARTS = 6;
 export function closedNote(
   start: BoardFile,
   { layers }: Pick<RouteStepSpec, "layers">,
-  { result: { failed, board }, moved, tried, cuts, isCutShort }: Omit<Best, "fault">,
+  { result: { failed, board, routed }, moved, tried, cuts, isCutShort }: Omit<Best, "fault">,
   { geometry }: CopperSettings,
 ): string | null {
   const closed = failed.filter(({ closedBy = [], late }) => closedBy.length > 0 && !late);
@@ -211,10 +211,14 @@ export function closedNote(
   });
   const together = unique([...closed.map(({ net }) => net), ...plain]);
   const isUntried = plain.some((net) => had.has(net) && !moved.includes(net) && !tried.has(net));
-  if (!isUntried || together.length > MOST_NAMED)
-    return isCutShort && plain.length > 0
-      ? `Other tracks leave these no way as they run now, and the step’s time was over while others’ places were tried: name fewer nets in a call, or ${room}`
+  if (!isUntried || together.length > MOST_NAMED) {
+    if (isCutShort && plain.length > 0)
+      return `Other tracks leave these no way as they run now, and the step’s time was over while others’ places were tried: name fewer nets in a call, or ${room}`;
+    // A further call begins from what this one drew.
+    return plain.length > 0 && routed.length > 0
+      ? `Other tracks leave these no way as they run now. Call it once more for these: from here, others may make room. If that leaves some, ${room}`
       : `Other tracks leave these no way: ${room}`;
+  }
   const byHand = plain.filter((net) => !has.get(net)!.every(isRouted));
   const own = byHand.length > 0 ? ` Some of ${byHand.join(", ")} was drawn by hand, and would be drawn anew.` : "";
   const late = isCutShort ? ", and the step’s time was over before others’ places were tried" : "";
