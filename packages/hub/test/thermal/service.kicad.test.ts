@@ -76,7 +76,7 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
   );
   expect(still.stats.balance).toBeLessThanOrEqual(1e-5);
   expect(describeThermal(still, "Busy", false)).toMatch(
-    /^# TH-1 Busy: hottest [\d.]+ °C on [FB]\.Cu at .* · 25 °C ambient, still air\n.*U1 \| 1 \|.*20 K\/W.*typed.*F\.Cu 35 µm · /s,
+    /^# TH-1 Busy: hottest U1’s junction at [\d.]+ °C; on the board [\d.]+ °C on [FB]\.Cu at .* · 25 °C ambient, still air\n.*U1 \| 1 \|.*20 K\/W.*typed.*F\.Cu 35 µm · /s,
   );
   const tooLow = { ...still, parts: still.parts.map((part) => ({ ...part, tj: part.mean - 1 })) };
   expect(describeThermal(tooLow, "Busy", false)).toContain("Warning: U1’s Tj is too low");
