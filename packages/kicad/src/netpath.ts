@@ -100,11 +100,20 @@ export function netRoute(board: BoardFile, net: string, options: NetRouteOptions
 
 /** Tells how long the tracks of a net are from one of its pads to another, by their names; null where none lead there. */
 export function trackWays(board: BoardFile, net: string, items = copperItems(board)) {
+  const wayOf = piecesBetween(board, net, items);
+  return (...ends: [from: string, to: string]): number | null => {
+    const way = wayOf(...ends);
+    return way && sum(way.map(({ length }) => length));
+  };
+}
+
+/** Finds the tracks that lead from one pad of a net to another, by their names; null where none do. */
+export function piecesBetween(board: BoardFile, net: string, items: readonly CopperItem[]) {
   const copper = netCopper(board, items, net);
   const graph = graphOf(copper);
-  return (...ends: [from: string, to: string]): number | null => {
+  return (...ends: [from: string, to: string]): NetPiece[] | null => {
     const found = between(graph, copper.pads, ends);
-    return found && sum(pathTo(found.search, graph.nodeOfPad(found.ends[1])).map(({ length }) => length));
+    return found && pathTo(found.search, graph.nodeOfPad(found.ends[1]));
   };
 }
 

@@ -406,6 +406,20 @@ test.each([
   expect(gone.map(({ uuid }) => uuid)).toEqual(["0 0>5 0", "7 0>12 0"]);
 });
 
+test.each([
+  [
+    "the side of its line",
+    [track("A", "0 0", "20 0"), via("A", "1 0.3"), track("A", "1 0.3", "1 5", { layer: "B.Cu" })],
+  ],
+  ["where its tracks meet", [track("A", "0 0", "1 0"), track("A", "1 0", "20 0"), track("A", "1 0", "1 5")]],
+])("what joins two pads leaves a third joined to the nearer one, where they branch at %s", (_, copper) => {
+  const pads = [pad("U1", "A", "0 0"), pad("R3", "A", "1 5", 1, THROUGH), pad("C5", "A", "20 0")];
+  const gone = (...between: [string, string]) =>
+    ripUpSet(board(...pads, ...copper), ["A"], { between }).map(({ uuid }) => uuid);
+  const stub = copper.slice(1).flatMap((item) => /uuid "(via .*|.*>1 5)"/.exec(item)?.[1] ?? []);
+  expect([gone("U1.1", "R3.1"), gone("R3.1", "U1.1")]).toEqual([stub, stub]);
+});
+
 test("what joins two pads goes with its last bits on them, and without another way's first", () => {
   const way = [track("A", "0 0", "4.2 0"), track("A", "4.2 0", "4.6 0"), track("A", "4.6 0", "5 0")];
   const other = [track("A", "0 0", "0 0.4"), track("A", "0 0.4", "0 5"), track("A", "5 0", "9 0")];

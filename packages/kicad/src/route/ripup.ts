@@ -1,11 +1,12 @@
 // Which copper a removal takes away: all of some nets, what joins two pads, what serves a part, or what lies in an area.
 
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
-import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, samePoint } from "@gavrovesk/protocol/point";
 import { type BoardFile, segmentDistance, shapeDistance } from "../board.js";
 import { EditError } from "../errors.js";
 import { boxOf, pointInPolygon } from "../geometry.js";
+import { piecesBetween } from "../netpath.js";
 import { boxHolds, SpatialIndex } from "../spatial.js";
 import { zones } from "../zones.js";
 import { looseCopper, servingOnly, withHanging } from "./cleanup.js";
@@ -42,7 +43,11 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
     const isOn = ({ own, former }: Reached, uuid: string) => own.has(uuid) || former.has(uuid);
     const joining = items.filter(({ uuid }) => isOn(a, uuid) && isOn(b, uuid));
     // Where others branch off, these stay joined.
-    const own = servingOnly(board, joining, ({ pin }) => between.includes(pin));
+    const serving = servingOnly(board, joining, ({ pin }) => between.includes(pin));
+    const own = unique(serving.map(({ net }) => net!)).flatMap((net) => {
+      const [there, taken] = [joining, serving].map((items) => items.filter((item) => item.net === net));
+      return withoutBranches(board, net, between, there!, taken!);
+    });
     const served = servedBy(
       board,
       {
@@ -61,6 +66,55 @@ export function ripUpSet(board: BoardFile, nets: readonly string[] | null, optio
   const served = new Set([...servedBy(board, withoutShared(board, reached, refs), false), ...stranded]);
   if (pads.length + served.size === 0) throw new EditError(`rip_up: ${near} has no pad on ${namesOf(nets)}.`);
   return copperItems(board).filter(({ uuid }) => served.has(uuid));
+}
+
+/**
+ * Of the copper that would go between two pads of a net, what parts them. Another pad that would lose its track, or be left
+ * alone, stays joined to the one that it is nearer to.
+ * @param joining all that joins the two on the net
+ */
+function withoutBranches(
+  board: BoardFile,
+  net: string,
+  ends: readonly [string, string],
+  joining: readonly CopperItem[],
+  taken: readonly CopperItem[],
+): CopperItem[] {
+  const { nodes, adj } = copperGraph(board, new Set([net]));
+  const pins = new Map(nodes.flatMap((node) => (node.kind === "pad" ? [[node.id, node.pin] as const] : [])));
+  const may = new Set(taken.map(({ uuid }) => uuid));
+  const between = new Set(joining.map(({ uuid }) => uuid));
+  const loses = ([id, pin]: readonly [string, string]) => {
+    if ([...adj.get(id)!].some((near) => may.has(near))) return true;
+    const reached = new Set([id]);
+    // A set that grows while it is walked gives what was added, too.
+    for (const one of reached) for (const next of adj.get(one)!) if (!may.has(next)) reached.add(next);
+    return [...reached].every((one) => (pins.get(one) ?? pin) === pin);
+  };
+  const beside = [...pins].filter(
+    ([id, pin]) => !ends.includes(pin) && [...adj.get(id)!].some((near) => between.has(near)),
+  );
+  const others = unique(beside.filter(loses).map(([, pin]) => pin));
+  const isOn = (end: string) => [...pins.values()].includes(end);
+  if (others.length === 0 || !ends.every(isOn)) return [...taken];
+
+  const wayOf = piecesBetween(board, net, joining);
+  const branches = ends.map((end) => others.flatMap((other) => wayOf(end, other) ?? []));
+  const kept = new Set(
+    greatest(branches, (pieces) => -sum(pieces.map(({ length }) => length)))!.map(({ item }) => item),
+  );
+  const gone = new Set<CopperItem>();
+  const wayLeft = () => {
+    const left = joining.filter((item) => !gone.has(item));
+    return piecesBetween(board, net, left)(...ends);
+  };
+  for (let way = wayLeft(); way; way = wayLeft()) {
+    const parting = way.flatMap(({ item }) => (may.has(item.uuid) && !kept.has(item) ? item : []));
+    // The two are joined over what others need.
+    if (parting.length === 0) return [...taken];
+    for (const item of parting) gone.add(item);
+  }
+  return withHanging(board, [...gone], false).filter(({ uuid }) => may.has(uuid));
 }
 
 /** The other pads, as REF.PIN, that the shortest way of tracks from one pad to another leads over. */
