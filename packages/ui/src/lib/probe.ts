@@ -95,6 +95,13 @@ function hangingParts(bench: ProbedBench, probe: string, index: DesignIndex, gro
   return isFed && parts.size > 1 && (letter === "V" || parts.has(name)) ? [...parts] : [];
 }
 
-/** What a probe or a measure is of: a name alone is a net's. */
-export const probeOf = (name: string): string =>
-  name === "" || /^[VI]\s*\(|^[IO]NOISE$/i.test(name) ? name : `V(${name})`;
+/**
+ * What a probe or a measure is of: a name alone is a net's. A net gets its full name, or its chip's "V(SOIL)", typed again,
+ * would be another signal than the V(/SOIL) that is there.
+ */
+export function probeOf(text: string, index: DesignIndex | null = null): string {
+  const [, typed = ""] = /^V\s*\((.+)\)$/i.exec(text) ?? [];
+  const [net, ...others] = index?.aliases.get(typed.trim()) ?? [];
+  if (net !== undefined && others.length === 0) return `V(${net})`;
+  return text === "" || /^[VI]\s*\(|^[IO]NOISE$/i.test(text) ? text : `V(${text})`;
+}

@@ -171,6 +171,14 @@ const rectOf = ({ box }: PlotLayout) => ({
   height: box.bottom - box.top,
 });
 
+/** A curve along the frame shows with its whole width. */
+const withEdge = ({ x, y, width, height }: ReturnType<typeof rectOf>) => ({
+  x: x - 1,
+  y: y - 1,
+  width: width + 2,
+  height: height + 2,
+});
+
 const inside = ({ cx, cy }: { cx: number; cy: number }, { box }: PlotLayout) =>
   cx >= box.left - 1 && cx <= box.right + 1 && cy >= box.top - 1 && cy <= box.bottom + 1;
 
@@ -185,7 +193,7 @@ const Picture = memo(({ layout, markers }: { layout: PlotLayout; markers: readon
   return (
     <>
       <clipPath id={clip}>
-        <rect {...rectOf(layout)} />
+        <rect {...withEdge(rectOf(layout))} />
       </clipPath>
       <g clipPath={`url(#${clip})`}>{drawn(true)}</g>
       <Frame layout={layout} />

@@ -1,6 +1,7 @@
 // How each kind of mark is drawn. All sizes are CSS pixels.
 
 import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
+import { clamp } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { arrowHead, type Mark, strokeHalo } from "../lib/marks.js";
 import type { ImageCache } from "./ImageCache.js";
@@ -27,12 +28,19 @@ const CELLS = 8192;
 interface Drawing extends Overlay {
   /** Where labels stand already. */
   labels: Rectangle[];
+  /** In pixels, what all labels are about: none should cover the place of another. */
+  spots: readonly Point[];
 }
 
 /** @param marks the lowest first; but of labels that would lie on each other the first keeps its place */
 export function drawMarks(on: Overlay, marks: readonly Mark[], dim: boolean): void {
-  const overlay: Drawing = { ...on, labels: [] };
-  const { context } = overlay;
+  const { context, toScreen } = on;
+  const spots = marks.flatMap((mark): Point[] => {
+    if (mark.kind !== "label") return [];
+    const { x, y } = toScreen(...mark.at);
+    return [[x, y]];
+  });
+  const overlay: Drawing = { ...on, labels: [], spots };
   const shown = marks.length < CROWD ? marks : thinned(overlay, marks);
   if (dim) {
     shade(context, overlay.width, overlay.height);
@@ -108,6 +116,24 @@ const ROW = 18;
 const overlap = ([x, y, width, height]: Rectangle, [ox, oy, otherWidth, otherHeight]: Rectangle) =>
   x < ox + otherWidth && ox < x + width && y < oy + otherHeight && oy < y + height;
 
+const holds = ([left, top, width, height]: Rectangle, [x, y]: Readonly<Point>) =>
+  x > left && x < left + width && y > top && y < top + height;
+
+/** A dot at a label's own place, and a line from there to its plate: pushed aside, it would pass for a neighbour's. */
+function lead(context: CanvasRenderingContext2D, from: { x: number; y: number }, plate: Rectangle): void {
+  const [left, top, width, height] = plate;
+  context.beginPath();
+  context.moveTo(from.x, from.y);
+  context.lineTo(clamp(from.x, left, left + width), clamp(from.y, top, top + height));
+  strokeHalo(context, 3.5);
+  context.lineWidth = 1;
+  context.stroke();
+  context.beginPath();
+  context.arc(from.x, from.y, 2.5, 0, 2 * Math.PI);
+  strokeHalo(context, 2);
+  context.fill();
+}
+
 const DRAW: { [Kind in Mark["kind"]]: (overlay: Drawing, mark: MarkOf<Kind>) => void } = {
   image(overlay, { url, box }) {
     const picture = overlay.images.get(url);
@@ -156,7 +182,7 @@ const DRAW: { [Kind in Mark["kind"]]: (overlay: Drawing, mark: MarkOf<Kind>) => 
     context.stroke();
   },
 
-  label({ context, toScreen, labels }, { at, text, color }) {
+  label({ context, toScreen, labels, spots }, { at, text, color }) {
     const corner = toScreen(...at);
     context.font = "11px sans-serif";
     context.textBaseline = "top";
@@ -164,8 +190,10 @@ const DRAW: { [Kind in Mark["kind"]]: (overlay: Drawing, mark: MarkOf<Kind>) => 
     const places = [0, -1, 1, -2, 2].flatMap((row) =>
       [corner.x + 2, corner.x - 2 - width].map((x): Rectangle => [x, corner.y + 2 + row * ROW, width, 16]),
     );
-    const place = places.find((one) => !labels.some((other) => overlap(one, other))) ?? places[0]!;
+    const free = places.filter((one) => !labels.some((other) => overlap(one, other)));
+    const place = free.find((one) => !spots.some((spot) => holds(one, spot))) ?? free[0] ?? places[0]!;
     labels.push(place);
+    lead(context, corner, place);
     context.fillStyle = "rgba(0, 0, 0, 0.7)";
     context.fillRect(...place);
     context.fillStyle = color;

@@ -40,7 +40,7 @@ import {
   vswr,
   zOfGamma,
 } from "../../src/lib/plot/smith.js";
-import { type ProbedBench, probeBenchOps } from "../../src/lib/probe.js";
+import { type ProbedBench, probeBenchOps, probeOf } from "../../src/lib/probe.js";
 import { frequencyRange, matchRows, signedMm, unnumberedText } from "../../src/lib/rf/figures.js";
 import {
   antennaRefs,
@@ -450,6 +450,23 @@ test.each([
   const health = { rows: [] } as unknown as ModelHealth;
   const made = probeBenchOps(benches, 4, probe, { picked: "SB-2", ground: "GND", index, health });
   expect([made.id, made.ops.length, made.taken.join(" ")]).toEqual([id, edits, taken]);
+});
+
+test("a typed probe is the design's own net, where it can be one only", () => {
+  const nets = ["/SOIL", "/A/OUT", "/B/OUT"].map((name) => ({ name, netClass: null, nodes: [] }));
+  const index = designIndex({ parts: [], nets });
+  const typed = ["/SOIL", "V(SOIL)", "v( /SOIL )", "V(OUT)", "V(A/OUT)", "V(SOIL,OUT)", "I(R1)", "onoise", ""];
+  expect(typed.map((text) => probeOf(text, index))).toEqual([
+    "V(/SOIL)",
+    "V(/SOIL)",
+    "V(/SOIL)",
+    "V(OUT)",
+    "V(/A/OUT)",
+    "V(SOIL,OUT)",
+    "I(R1)",
+    "onoise",
+    "",
+  ]);
 });
 
 test("after an Apply, the parts are named that the order has no number for any more", () => {

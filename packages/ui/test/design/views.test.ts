@@ -97,21 +97,29 @@ test("of a crowd of tracks only those that lie on each other are drawn once", ()
   expect(strokes).toBe(places.length);
 });
 
-test("a label that would lie on an earlier one stands beside it", () => {
+test("a label that would lie on an earlier one stands beside it, and a dot shows what each is about", () => {
   const drawn: number[][] = [];
+  const dots: number[][] = [];
   const context = new Proxy({} as CanvasRenderingContext2D, {
     get: (_, name) => {
       if (name === "measureText") return () => ({ width: 50 });
-      return (...args: number[]) => void (name === "fillRect" && drawn.push(args));
+      return (...args: number[]) => void (name === "fillRect" ? drawn : name === "arc" ? dots : []).push(args);
     },
     set: () => true,
   });
   const overlay = { context, width: 400, height: 300, toScreen: (x: number, y: number) => ({ x, y }) } as Overlay;
-  const label = (x: number): Mark => ({ kind: "label", at: [x, 100], text: "U1", color: "red" });
-  drawMarks(overlay, [label(100), label(110), label(300)], false);
+  const at = [100, 110, 300, 350].map((x, i): [number, number] => [x, i === 3 ? 110 : 100]);
+  drawMarks(
+    overlay,
+    at.map((spot): Mark => ({ kind: "label", at: spot, text: "U1", color: "red" })),
+    false,
+  );
+  expect(dots.map(([x, y]) => [x, y])).toEqual(at);
   expect(drawn.map(([x, y]) => [x, y])).toEqual([
     [102, 102],
     [112, 84],
-    [302, 102],
+    // To the right, it would cover what the next one is about.
+    [240, 102],
+    [352, 112],
   ]);
 });

@@ -44,6 +44,7 @@ interface PickerProps {
 /** One net, part or probe; the empty text is none. */
 export function Picker({ label, wide, of, value, onChange }: PickerProps) {
   const options = useOptions(of === "parts" ? "parts" : "nets");
+  const { index } = useDesign();
   return (
     <Field label={label} wide={wide}>
       {value ? (
@@ -61,7 +62,7 @@ export function Picker({ label, wide, of, value, onChange }: PickerProps) {
         <SearchCombo
           label={label}
           options={options}
-          onPick={(name) => onChange(of === "probes" ? probeOf(name) : name)}
+          onPick={(name) => onChange(of === "probes" ? probeOf(name, index) : name)}
         />
       )}
     </Field>
@@ -75,8 +76,9 @@ export function ItemsPicker(props: {
 }) {
   const { of, items, onChange } = props;
   const options = useOptions(of === "parts" ? "parts" : "nets");
+  const { index } = useDesign();
   const add = (name: string) => {
-    const item = of === "parts" ? name : probeOf(name);
+    const item = of === "parts" ? name : probeOf(name, index);
     if (!items.includes(item)) onChange([...items, item]);
   };
   return (
