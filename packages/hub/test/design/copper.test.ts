@@ -8,6 +8,7 @@ import {
 } from "@gavrovesk/hub/design/copper";
 import { isRouted, routedUuids } from "@gavrovesk/hub/design/copper/routed";
 import type { CopperOp } from "@gavrovesk/hub/design/pcbops";
+import type { ViaOp } from "@gavrovesk/hub/design/pcbops/types";
 import type { ClassRow } from "@gavrovesk/hub/layout/model";
 import { islandsByNet } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
@@ -334,14 +335,16 @@ describe("Copper operations", () => {
     ]);
   });
 
-  it.each([
-    ["beside it", "A", "U1.2"],
-    ["in its own copper", "G", "U4.1"],
-  ])("put a stub between a pad and the via %s", (_, net, near) => {
-    const { expect: promised, vias } = run({ op: "via", net, near, stub: true });
+  it.each<[string, string, Pick<ViaOp, "near" | "at">]>([
+    ["beside it", "A", { near: "U1.2" }],
+    ["in its own copper", "G", { near: "U4.1" }],
+    ["at a place beside it", "A", { at: [1.2, 3.1] }],
+  ])("put a stub between a pad and the via %s", (_, net, where) => {
+    const { expect: promised, vias } = run({ op: "via", net, ...where, stub: true });
     expect(vias).toBe(1);
     const [at] = promised.flatMap((one) => (one.kind === "via" ? [one.at] : []));
     expect(promised).toContainEqual(expect.objectContaining({ kind: "segment", layer: "F.Cu", width: 0.2, to: at }));
+    expect(run({ op: "via", net, at: [20, 0], stub: true }).warnings[0]).toContain(`none of ${net} lies within 1 mm`);
   });
 
   it.each([

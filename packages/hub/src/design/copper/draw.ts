@@ -136,13 +136,29 @@ export function via(run: CopperRun, op: ViaOp): void {
         `The via at ${fmt(at)} has no track to ${near}: within ${within} mm, other copper leaves none a straight way. ` +
           `connect {net: "${net}", from: "${near}", to: {via: [${fmt(at)}]}} looks for one round it.`,
       );
+  } else if (op.stub) {
+    const pad = padBeside(run.board, net, at!, within);
+    if (pad) built = stub(run, net, pad, at!, width);
+    else
+      run.warnings.push(
+        `The via at ${fmt(at!)} has no track to a pad: none of ${net} lies within ${within} mm of it. ` +
+          `connect {net: "${net}", from: a pad, to: {via: [${fmt(at!)}]}} draws a longer one.`,
+      );
   }
   write(run, net, { ...built, vias: [{ at: at!, size, drill }] }, "via");
 }
 
+/** The net's pad that is nearest to a via, at most `within` mm from its middle. */
+function padBeside(board: BoardFile, net: string, via: Point, within: number): string | undefined {
+  const off = ({ shape }: BoardPad) => shapeDistance(shape, via);
+  const own = padsOf(board).filter((pad) => pad.net === net && pad.layers.length > 0 && off(pad) <= within);
+  const pad = greatest(own, (pad) => -off(pad));
+  return pad && `${pad.ref}.${pad.number}`;
+}
+
 /** Tells of places whether a via there joins a pad without a track of its own, or will once the zones are filled. */
 function joinedTo(board: BoardFile, net: string, pad: string, size: number): (at: Point) => boolean {
-  const layer = stubLayer(board, pad);
+  const layer = stubLayer(padByName(board, pad));
   const meets = viaMeets(board, pad, net, layer, size);
   const toFill = zones(board).filter((zone) => zone.net === net && zone.layers.includes(layer) && isUnfilled(zone));
   return (at) => meets(at) || toFill.some((zone) => outlineHolds(zone, at));
@@ -156,17 +172,15 @@ function hasRoom(run: CopperRun, net: string, pad: string, at: Point, width: num
   return clearanceHits(standingOn(run.board), tracks, run.rules).length === 0;
 }
 
-function stubLayer(board: BoardFile, pad: string): string {
-  const { layers } = padByName(board, pad);
-  return layers.includes("F.Cu") ? "F.Cu" : layers[0]!;
-}
+const stubLayer = ({ layers }: Pick<BoardPad, "layers">): string => (layers.includes("F.Cu") ? "F.Cu" : layers[0]!);
 
 /** The track from a pad to the via beside it; none when the via is in the pad's middle. */
 function stub(run: CopperRun, net: string, pad: string, at: Point, width: number): NewTrack {
   const { board, settings } = run;
-  const { at: start } = padByName(board, pad);
+  const own = padByName(board, pad, at);
+  const { at: start } = own;
   if (fmt(start) === fmt(at)) return { segments: [], vias: [], length: 0 };
-  const layer = stubLayer(board, pad);
+  const layer = stubLayer(own);
   const bend = knee(start, at);
   const { via } = settings.geometry(net);
   // With its via the path ends there, also when that lies in the pad's own copper.
