@@ -756,7 +756,7 @@ test("vias go where they fit", () => {
   expect(near("U3.1")).toEqual([29, -2.1]);
   const along = { net: "A", offset: 1, pitch: 2 };
   const fence = stitchAlong(file, obstacles(file), "GND", along, size, rules);
-  expect(fence).toMatchObject({ skipped: 2, spots: { length: 10 } });
+  expect(fence).toMatchObject({ skipped: [{ net: "B" }, { net: "B" }], spots: { length: 10 } });
   expect(fence.spots.slice(0, 2)).toEqual([
     [0, 19],
     [0, 21],
@@ -768,6 +768,9 @@ test("vias go where they fit", () => {
     [30, 10],
   ];
   expect(stitchArea(obstacles(file), "GND", field, 2, size, rules).spots).toHaveLength(25);
+  // A strip narrower than the pitch has one row, in its middle.
+  const strip = field.map(([x, y]): Point => [x, y && 0.8]);
+  expect(stitchArea(obstacles(file), "GND", strip, 2, size, rules).spots.map(([, y]) => y)).toEqual(Array(5).fill(0.4));
 });
 
 test("the outline is a polygon when its drawings close", () => {

@@ -161,7 +161,7 @@ describe("Copper operations", () => {
       part("C1", "2 6", ["GND", "0 0"], ["GND", "4 -2.5", 2.5]),
     );
     expect(copperOps(pocket, [{ op: "stitch", net: "GND", area: field, pitch: 4 }], settings).summary).toEqual([
-      "stitch GND: area at pitch 4 mm: 4 vias (1 spot skipped: not legal; 1 spot skipped: in pads; 4 spots skipped: no copper of GND to join there)",
+      "stitch GND: area at pitch 4 mm: 4 vias (1 spot skipped: not legal, near C1 pad 1 (an SMD pad narrower than 2 mm: no via in it); 1 spot skipped: in pads; 4 spots skipped: no copper of GND to join there)",
     ]);
   });
 
@@ -292,7 +292,9 @@ describe("Copper operations", () => {
     ],
     [
       { op: "stitch", net: "GND", along: { net: "D", offset: 1, pitch: 0.5 } },
-      ["stitch GND along D: offset 1 mm, pitch 0.5 mm: 12 vias"],
+      [
+        "stitch GND along D: offset 1 mm, pitch 0.5 mm: 12 vias (10 spots skipped: too close to the others for this pitch)",
+      ],
     ],
     [
       {
@@ -306,7 +308,21 @@ describe("Copper operations", () => {
         ],
         pitch: 2,
       },
-      ["stitch GND: area at pitch 2 mm: 2 vias (2 spots skipped: not legal)"],
+      ["stitch GND: area at pitch 2 mm: 2 vias (2 spots skipped: off the board)"],
+    ],
+    [
+      {
+        op: "stitch",
+        net: "GND",
+        area: [
+          [0, -9],
+          [2, -7],
+          [2, -6.9],
+          [0, -8.9],
+        ],
+        pitch: 2,
+      },
+      ["stitch GND: area at pitch 2 mm: 0 vias (no spot at that pitch lies there: take a smaller one)"],
     ],
     [{ op: "remove_copper", near: "U1" }, ["remove_copper copper: no copper to remove serving U1"]],
     [{ op: "remove_copper", net: "C" }, ["remove_copper C: 2 track segments and 0 vias removed"]],

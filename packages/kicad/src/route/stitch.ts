@@ -14,8 +14,8 @@ import type { ViaSize } from "./tracks.js";
 
 export interface StitchSpots {
   spots: Point[];
-  /** How many more spots broke a clearance. */
-  skipped: number;
+  /** What stands in the way of a via at each further spot, or one of these things. */
+  skipped: ClearanceHit[];
 }
 
 const SPIRAL_STEP = 0.05;
@@ -87,7 +87,7 @@ export function stitchAlong(
   const runs = copperItems(board).filter((item) => item.kind === "segment" && item.net === along.net);
   if (runs.length === 0) throw new EditError(`stitch: ${along.net} has no tracks to fence.`);
   const seen: Point[] = [];
-  const found: StitchSpots = { spots: [], skipped: 0 };
+  const found: StitchSpots = { spots: [], skipped: [] };
   for (const { points } of runs) {
     const [a, b] = points as [Point, Point];
     const length = distance(a, b);
@@ -107,7 +107,7 @@ export function stitchAlong(
   return found;
 }
 
-/** Spots for vias on a grid over a polygon, row by row. */
+/** Spots for vias on a grid over a polygon, row by row. One too narrow for that has them along its middle. */
 export function stitchArea(
   obstacles: Obstacles,
   net: string,
@@ -117,9 +117,10 @@ export function stitchArea(
   rules: ClearanceRules,
 ): StitchSpots {
   const { x1, y1, x2, y2 } = boxOf(polygon);
-  const found: StitchSpots = { spots: [], skipped: 0 };
-  for (let y = y1 + pitch / 2; y <= y2; y += pitch) {
-    for (let x = x1 + pitch / 2; x <= x2; x += pitch) {
+  const found: StitchSpots = { spots: [], skipped: [] };
+  const [left, top] = [x1 + Math.min(pitch, x2 - x1) / 2, y1 + Math.min(pitch, y2 - y1) / 2];
+  for (let y = top; y <= y2; y += pitch) {
+    for (let x = left; x <= x2; x += pitch) {
       const spot = roundPoint([x, y]);
       if (pointInPolygon(spot, polygon)) place(found, obstacles, net, spot, via, rules);
     }
@@ -135,8 +136,9 @@ function place(
   via: ViaSize,
   rules: ClearanceRules,
 ): void {
-  if (viaFits(obstacles, net, spot, via, rules).length === 0) found.spots.push(spot);
-  else found.skipped++;
+  const [hit] = viaFits(obstacles, net, spot, via, rules);
+  if (hit) found.skipped.push(hit);
+  else found.spots.push(spot);
 }
 
 /** Outline drawings whose ends are this close meet. */

@@ -24,10 +24,10 @@ import {
 } from "@gavrovesk/kicad/route";
 import { crossedBy } from "@gavrovesk/kicad/steproute";
 import { isUnfilled, outlineHolds, poursOf, zones } from "@gavrovesk/kicad/zones";
-import { greatest, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
+import { bracketed, firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { underModules } from "../../layout/returns.js";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
 import { connectJob, connectLayer, refuseSearch } from "./connect.js";
@@ -258,7 +258,9 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
   const own = free.filter((spot) => !isElsewhere(spot));
   const alone = stranded(run.board, net, own, via.size);
   const spots = own.filter((spot) => !alone.includes(spot));
-  const skipped = found.skipped + found.spots.length - legal.length;
+  const off = found.spots.length - legal.length;
+  const inTheWay = groupBy(found.skipped, (hit) => (hit.net === net || hit.net === null ? hit.obstacle : hit.net));
+  const barring = [...inTheWay].sort(([, some], [, others]) => others.length - some.length).map(([name]) => name);
   const padded = legal.length - free.length;
   const foreign = free.length - own.length;
   const apart = Math.max(via.size + geometry.clearance, via.drill + run.settings.holeToHole);
@@ -278,15 +280,21 @@ export function stitch(run: CopperRun, { net, along, area, pitch = 0, size }: St
     kept.map((at) => ({ at, ...via })),
   );
   run.stitched += kept.length;
+  const close = spots.length - kept.length;
+  const isMissed = found.spots.length + found.skipped.length === 0;
   const where = along
     ? ` along ${along.net}: offset ${along.offset} mm, pitch ${along.pitch} mm`
     : `: area at pitch ${pitch} mm`;
   const left = joined(
     [
-      skipped > 0 && `${plural(skipped, "spot")} skipped: not legal`,
+      barring.length > 0 &&
+        `${plural(found.skipped.length, "spot")} skipped: not legal, near ${firstFew(barring, 4, ", ")}`,
+      off > 0 && `${plural(off, "spot")} skipped: off the board`,
       padded > 0 && `${plural(padded, "spot")} skipped: in pads`,
       foreign > 0 && `${plural(foreign, "spot")} skipped: in other nets’ areas`,
       alone.length > 0 && `${plural(alone.length, "spot")} skipped: no copper of ${net} to join there`,
+      close > 0 && `${plural(close, "spot")} skipped: too close to the others for this pitch`,
+      isMissed && "no spot at that pitch lies there: take a smaller one",
     ],
     "; ",
   );
