@@ -1,8 +1,6 @@
 // The fab's side of a project: its profile, the settings of its order files, the files themselves, and the notes for the
 // order form. It keeps nothing between calls. What clients and agents send is checked here.
 
-import { existsSync } from "node:fs";
-import { join } from "node:path";
 import { usedDistributor } from "@gavrovesk/protocol/fabs";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
@@ -191,8 +189,8 @@ export class FabOutputs {
       filesFault,
       filesChanged: last?.changed ?? others,
       filesMissing: last?.missing ?? [],
-      filesElsewhere: Object.entries(last?.earlier ?? {}).flatMap(([path, sha]) =>
-        reading && ![reading.src.sha, ...reading.src.former].includes(sha) && existsSync(join(root, path)) ? path : [],
+      filesElsewhere: (last?.older ?? []).flatMap(([path, sha]) =>
+        reading && ![reading.src.sha, ...reading.src.former].includes(sha) ? path : [],
       ),
       written: last?.answer ?? null,
       compared: (await compared) ?? (filesFault ? [] : (last?.compared ?? [])),

@@ -1,7 +1,7 @@
 // Order files of KiCad's demos, read back independently and compared with what KiCad says of the board.
 // GAVROVESK_ROUNDS=4 takes both boards to both fabs.
 
-import { existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
+import { existsSync, mkdirSync, readdirSync, readFileSync, renameSync, rmSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { veskFinding } from "@gavrovesk/hub/fab/rules";
@@ -560,14 +560,21 @@ test("order files stand for the fab and the board that they were written for", a
   expect(await todos(made, "board")).toEqual(["Order files not written", "No MPN: C1, C2, P1 +8"]);
 });
 
-test("order files of an earlier board in another folder are told of until they are gone", async () => {
+test("order files in another folder are known for what they are, those of an earlier board until they are gone", async () => {
   const made = await stage(demo("ecc83"));
   await write(made, { folder: "one" });
+  const first = await notesOf(made, "board");
+  await write(made, { folder: "none" });
+  rmSync(join(made.root, "none"), { recursive: true });
+  expect(await notesOf(made, "board")).toEqual(first);
   const board = await boardOf(made);
   writeFileSync(board, readFileSync(board, "utf8").replace("(thickness 1.6)", "(thickness 1.2)"));
   await write(made, { folder: "two" });
   const older = "Older order files: one/ecc83-pp-gerbers.zip";
   expect(await todos(made, "board")).toContain(older);
+  renameSync(join(made.root, "two"), join(made.root, "away"));
+  expect(await todos(made, "board")).toContain("Order files stale");
+  renameSync(join(made.root, "away"), join(made.root, "two"));
   rmSync(join(made.root, "one"), { recursive: true });
   expect(await todos(made, "board")).not.toContain(older);
 });

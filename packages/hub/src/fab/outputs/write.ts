@@ -38,7 +38,7 @@ import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
 import { judgedNow } from "./panel.js";
 import { checkFolder, designFolder, folderIn, orderFileNames, savedBoard, savedPanel } from "./places.js";
 import { GERBER_FILE, plot } from "./plot.js";
-import { chosenIn, earlierThan, keepWritten, readWritten } from "./written.js";
+import { chosenIn, elsewhereAfter, keepWritten, readWritten } from "./written.js";
 
 const JOBS = new URL("./jobs.js", import.meta.url).href;
 
@@ -155,7 +155,7 @@ export async function writeOrderFiles(
       boardSha: source.boardSha,
       chosen: chosenIn(outputs, refs),
       ours: { ...kept, ...hashes(all) },
-      earlier: earlierThan(written[0]!, Object.keys(hashes(files))),
+      elsewhere: elsewhereAfter(written[0]!, Object.keys(hashes(files))),
     });
   }
   host.commit({

@@ -1,5 +1,5 @@
-// What the last write of a target's order files into the project answered, and what the files were made for. It is kept in
-// the hub's home, and counts only while the files in the project are still those.
+// What each write of a target's order files into the project answered, and what the files were made for: the last one into
+// each folder. It is kept in the hub's home, and counts only while the files in the project are still those.
 
 import { join } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
@@ -33,8 +33,8 @@ export interface WrittenOrder {
   chosen?: string;
   /** The hashes of all files by their paths, also of those that earlier writes left in other folders. */
   ours?: Record<string, string>;
-  /** The archives that earlier writes left in other folders, each with the hash of the board's files that it is of. */
-  earlier?: Record<string, string>;
+  /** What earlier writes left in other folders, the latest first. */
+  elsewhere?: WrittenOrder[];
 }
 
 /** What would be written now. */
@@ -79,31 +79,45 @@ export async function readWritten(
 const isCompared = ({ rule, text }: FabFinding): boolean =>
   rule === "F-footprints" || rule === "F-number" || / is (?:ordered for|used with) different values[ :]/.test(text);
 
-const isArchive = (path: string) => path.endsWith(".zip");
+/** What `elsewhere` is after a write of these files. */
+export function elsewhereAfter(last: WrittenOrder | null, files: readonly string[]): WrittenOrder[] {
+  if (!last) return [];
+  const { ours: _, elsewhere = [], ...own } = last;
+  return [own, ...elsewhere].filter((order) => !Object.keys(order.files).some((path) => files.includes(path)));
+}
 
-/** What `earlier` is after a write of these files. */
-export const earlierThan = (last: WrittenOrder | null, files: readonly string[]): Record<string, string> => {
-  const theirs = last ? Object.keys(last.files).filter(isArchive) : [];
-  const all = { ...last?.earlier, ...Object.fromEntries(theirs.map((path) => [path, last!.sourceSha])) };
-  return Object.fromEntries(Object.entries(all).filter(([path]) => !files.includes(path)));
-};
+/** The last order files that are there, and how they are. */
+interface FoundOrder extends WrittenOrder {
+  there: string[];
+  /** What somebody has changed or removed of them. */
+  changed: string[];
+  missing: string[];
+  /** The archives that are left of earlier ones, each with the hash of the board's files that it is of. */
+  older: [path: string, sourceSha: string][];
+}
 
-/** Null when there is none, or nothing of it is left. `changed` and `missing` are what somebody has changed or removed. */
+/** Null when there is none, or nothing of any is left. */
 export async function lastWritten(
   dataDir: string,
   projectId: string,
   target: OrderTarget,
   root: string,
-): Promise<(WrittenOrder & { there: string[]; changed: string[]; missing: string[] }) | null> {
-  const written = await readWritten(dataDir, projectId, target);
-  if (!written) return null;
-  const [there, changed, missing]: [string[], string[], string[]] = [[], [], []];
-  for (const [path, hash] of Object.entries(written.files)) {
-    const found = await hashFile(join(root, path)).catch(nullIfMissing);
-    (found === null ? missing : there).push(path);
-    if (found !== null && found !== hash) changed.push(path);
+): Promise<FoundOrder | null> {
+  const last = await readWritten(dataDir, projectId, target);
+  let found: FoundOrder | null = null;
+  for (const written of last ? [last, ...(last.elsewhere ?? [])] : []) {
+    const [there, changed, missing]: [string[], string[], string[]] = [[], [], []];
+    for (const [path, hash] of Object.entries(written.files)) {
+      const found = await hashFile(join(root, path)).catch(nullIfMissing);
+      (found === null ? missing : there).push(path);
+      if (found !== null && found !== hash) changed.push(path);
+    }
+    if (found) {
+      const archives = there.filter((path) => path.endsWith(".zip"));
+      found.older.push(...archives.map((path): [string, string] => [path, written.sourceSha]));
+    } else if (there.length > 0) found = { ...written, there, changed, missing, older: [] };
   }
-  return there.length > 0 ? { ...written, there, changed, missing } : null;
+  return found;
 }
 
 /** Why files are not the ones to order with now. */
