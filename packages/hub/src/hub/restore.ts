@@ -1,7 +1,7 @@
 // Taking the design back to an earlier version, or one change out of it; checkpoints; and new revision folders.
 
 import { existsSync } from "node:fs";
-import { cp, mkdir, rename, rm } from "node:fs/promises";
+import { cp, mkdir, rename, rm, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { CodedError, failureCode } from "@gavrovesk/protocol/failure";
@@ -536,6 +536,7 @@ async function writeAndTell(
     }
     throw error;
   }
+  await removeLibraries(root, plan.writes);
   let after: string | null;
   try {
     for (const { from, to: name } of plan.renames) await rename(inside(root, from), inside(root, name)).catch(() => {});
@@ -547,6 +548,15 @@ async function writeAndTell(
   }
   await tell(after, plan.files);
   return after;
+}
+
+/** A footprint library that lost its last footprint goes, if the table of libraries changed, too; else it is still in use. */
+async function removeLibraries(root: string, writes: readonly FileWrite[]): Promise<void> {
+  if (!writes.some(({ path }) => path.endsWith("fp-lib-table"))) return;
+  const gone = writes.filter(({ path, data }) => data === null && /\.pretty\/[^/]+$/.test(path));
+  const folders = unique(gone.map(({ path }) => dirname(inside(root, path))));
+  // Any of them may hold other files.
+  await Promise.allSettled(folders.map((folder) => rmdir(folder)));
 }
 
 /** Those of a plan's files that were to be written under these names. */

@@ -95,6 +95,25 @@ it("restores a version to the byte, and takes the restore back", async () => {
   );
 });
 
+it("takes a footprint library away with its entry in the table, and leaves one empty that is still listed", async () => {
+  const scene = await stage({ watch: false });
+  const { hub, projectId, root } = scene;
+  const version = async (files: Record<string, string | null>) => {
+    put(scene, files);
+    return (await hub.createCheckpoint(projectId, "")).commit;
+  };
+  const library = join(root, "own.pretty");
+  const none = await version({ "amp.kicad_sch": "1" });
+  mkdirSync(library);
+  const empty = await version({ "fp-lib-table": "own" });
+  await version({ "own.pretty/R.kicad_mod": "R" });
+  await hub.restore(projectId, empty);
+  expect(readdirSync(library)).toEqual([]);
+  await version({ "own.pretty/R.kicad_mod": "R" });
+  await hub.restore(projectId, none);
+  expect(existsSync(library)).toBe(false);
+});
+
 it("puts the impedance targets back with the net classes of an older version, and brings them back with the rest", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;
