@@ -52,6 +52,7 @@ export function editSheet(
     uuid: context.uuid ?? randomUuid,
     syntax: sheetSyntax(sheet),
     paths,
+    before: sheet,
     handles: new Map(),
     used: new Set([...project.usedRefs(), ...(context.taken ?? [])]),
     nets: new NetsNow(context.pinNets ?? new Map()),

@@ -82,6 +82,18 @@ describe("place", () => {
       { kind: "part", ref: "R5" },
       { kind: "part", ref: "R1" },
     ]);
+    expect(() => run("child.kicad_sch", [[place({ ref: "R5 / R1" })]])).toThrow("“R5 / R1” can’t be a reference");
+  });
+
+  test("numbers a part as those of its sheet are", () => {
+    const hundreds = ["R201", "R202", "R203"].map((ref, i) => place({ ref, at: [50, 10 * i] }));
+    const more = [place({ ref: "R209" }), place({ at: [150, 50] }), place({ at: [200, 50], ref: "C?" })];
+    const { placed } = run("child.kicad_sch", [hundreds, more]);
+    expect(placed.map(({ refs }) => refs)).toEqual([
+      ["R209", "R9"],
+      ["R204", "R4"],
+      ["C201", "C1"],
+    ]);
   });
 
   test("turns the fields' places with the body, and leaves their angles as KiCad does", () => {

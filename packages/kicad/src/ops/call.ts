@@ -33,6 +33,8 @@ export interface Call {
   readonly syntax: Syntax;
   /** The instance paths of the sheet: symbol entries under them are this project's. */
   readonly paths: readonly string[];
+  /** The sheet as the call found it. */
+  readonly before: SheetFile;
   /** Handle to the uuid of a symbol placed in this call. */
   readonly handles: Map<string, string>;
   /** References in use anywhere in the project, those handed out in this call included. */

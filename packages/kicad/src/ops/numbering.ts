@@ -5,7 +5,7 @@ import { atomsOf, type CstList, child, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
 import { L, quote, str } from "../format.js";
-import { embeddedName, fieldAtoms, fieldName, firstAtom, refAt, type SheetFile } from "../schematic.js";
+import { embeddedName, fieldAtoms, fieldName, firstAtom, instanceRefs, refAt, type SheetFile } from "../schematic.js";
 
 export interface Numbering {
   text: string;
@@ -32,6 +32,7 @@ export function annotate(
   const refs = new Map<string, string[]>();
   const apart = new Set<string>();
   const parts = new Map<string, Numbered[]>();
+  const firsts = new Map(paths.map((path) => [path, firstNumber(sheet, path)]));
   const unclear = unclearKinds(sheet, paths);
   let count = 0;
   for (const sym of sheet.symbols()) {
@@ -41,7 +42,7 @@ export function annotate(
       let reference = referenceOf(use);
       const open = reference.endsWith("?") ? openUnit(sym, use) : undefined;
       if (open && !unclear.has(open.kind)) {
-        reference = numberFor(open, { parts, used });
+        reference = numberFor(open, { parts, used, from: firsts.get(atomsOf(use)[0]!) });
         first ??= reference;
         count++;
       } else if (open && tellApart) {
@@ -116,7 +117,7 @@ function unclearKinds(sheet: SheetFile, paths: readonly string[]): Set<string> {
 /** The number of a unit: that of the first part of its kind that lacks it, or a new one. */
 function numberFor(
   { prefix, unit, kind }: OpenUnit,
-  { parts, used }: { parts: Map<string, Numbered[]>; used: Set<string> },
+  { parts, used, from }: { parts: Map<string, Numbered[]>; used: Set<string>; from: number | undefined },
 ): string {
   const alike = parts.get(kind) ?? [];
   const lacking = alike.find(({ units }) => !units.has(unit));
@@ -124,7 +125,7 @@ function numberFor(
     lacking.units.add(unit);
     return lacking.reference;
   }
-  const reference = nextRef(prefix, used);
+  const reference = nextRef(prefix, used, from);
   parts.set(kind, [...alike, { reference, units: new Set([unit]) }]);
   return reference;
 }
@@ -133,12 +134,42 @@ function numberFor(
 export const withoutApart = (text: string, apart: ReadonlySet<string>): string =>
   text.replace(/[^\s"(),]*\?\d+/g, (name) => (apart.has(name) ? name.replace(/\d+$/, "") : name));
 
-/** The lowest free reference with this prefix; it counts as used at once. */
-export function nextRef(prefix: string, used: Set<string>): string {
-  let n = 1;
+const NUMBERED = /^(.*?)(\d+)$/;
+
+/** The lowest free reference with this prefix, from a number on; it counts as used at once. */
+export function nextRef(prefix: string, used: Set<string>, from = 1): string {
+  let n = from;
   while (used.has(`${prefix}${n}`)) n++;
   used.add(`${prefix}${n}`);
   return `${prefix}${n}`;
+}
+
+/** Where the numbers begin in one use of a sheet: KiCad can number the parts of each page from a hundred of its own. */
+export function firstNumber(sheet: SheetFile, path: string): number {
+  const numbers = sheet.symbols().flatMap((sym) => {
+    const own = instanceRefs(sym).find((use) => use.path === path);
+    const [, prefix, digits] = NUMBERED.exec(own?.reference ?? "") ?? [];
+    return prefix === undefined || prefix.startsWith("#") ? [] : Number(digits);
+  });
+  const hundred = numbers.length < 3 ? 0 : Math.floor(Math.min(...numbers) / 100);
+  return hundred * 100 + 1;
+}
+
+/** A free reference, which differs from that in another use as those of the sheet's first numbered part do. */
+export function refLike(sheet: SheetFile, reference: string, from: string, to: string, used: Set<string>): string {
+  const [, prefix, digits] = NUMBERED.exec(reference) ?? [];
+  if (prefix === undefined || digits === undefined) return reference;
+  for (const symbol of sheet.symbols()) {
+    const uses = instanceRefs(symbol);
+    const [one, other] = [from, to].map((at) => NUMBERED.exec(uses.find(({ path }) => path === at)?.reference ?? ""));
+    if (!one || !other || one[1] !== other[1] || one[1]!.startsWith("#")) continue;
+    const number = Number(digits) + Number(other[2]) - Number(one[2]);
+    const like = `${prefix}${String(number).padStart(other[2]!.length, "0")}`;
+    if (number < 1 || used.has(like)) break;
+    used.add(like);
+    return like;
+  }
+  return nextRef(prefix, used, firstNumber(sheet, to));
 }
 
 /** The value atom of a symbol's field; of a repeated name the last. */

@@ -33,7 +33,7 @@ import {
   unitsEverywhere,
 } from "./call.js";
 import { embeddable, placedSymbol, savedTurn } from "./embed.js";
-import { fieldValue, nextRef } from "./numbering.js";
+import { fieldValue, firstNumber, nextRef, refLike } from "./numbering.js";
 import { noteMove } from "./trace.js";
 import type { MoveOp, PlaceOp, SetFieldsOp, SetFlagsOp } from "./types.js";
 
@@ -47,6 +47,11 @@ export function place(call: Call, op: PlaceOp): void {
   const fields = new Map(Object.entries(op.fields ?? {}));
   if (fields.has("Reference")) throw new EditError(NO_REFERENCE_FIELD);
 
+  if (op.ref && /[\s/,"()]|^\d+$/.test(op.ref))
+    throw new EditError(
+      `“${op.ref}” can’t be a reference: give one such as C12, for the sheet’s first use if it has several.`,
+    );
+
   const uuid = call.uuid();
   const prefix = (properties(lib).get("Reference") ?? "U").replace(/\?+$/, "");
   const wanted = op.ref && isNumbered(op.ref) ? op.ref : undefined;
@@ -56,10 +61,14 @@ export function place(call: Call, op: PlaceOp): void {
     throw new EditError(`${wanted} is already used in this project.`);
   if (wanted) call.used.add(wanted);
 
+  let first: string | undefined;
   const refs = call.paths.map((path, i) => {
     const existing = sibling?.onSheet && instanceRefs(sibling.sym).find((use) => use.path === path)?.reference;
     if (existing && (existing === wanted || unitsLacking(call, existing, op.lib, unit))) return existing;
-    return i === 0 && wanted && !existing ? wanted : nextRef(base, call.used);
+    if (first && !existing) return refLike(call.before, first, call.paths[0]!, path, call.used);
+    const next = i === 0 && wanted && !existing ? wanted : nextRef(base, call.used, firstNumber(call.before, path));
+    if (i === 0) first = next;
+    return next;
   });
 
   const form = placedSymbol(lib, {

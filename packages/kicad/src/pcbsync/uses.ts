@@ -4,8 +4,8 @@
 import { type CstList, child, childrenOf, parseCst, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { quote, toForm } from "../format.js";
-import { nextRef } from "../ops/numbering.js";
-import { fieldAtoms, fieldName, instanceRefs, refAt, type SheetFile } from "../schematic.js";
+import { refLike } from "../ops/numbering.js";
+import { fieldAtoms, fieldName, refAt, type SheetFile } from "../schematic.js";
 
 /** Whether two items say the same: another program may have written "1.270" where KiCad then saves "1.27". */
 export const sameWords = (one: string, other: string): boolean => one === other || wordsOf(one) === wordsOf(other);
@@ -115,25 +115,6 @@ export function withAllUses(
   }
   return edit.apply();
 }
-
-/** A free reference, which differs from that in another use as those of the sheet's first numbered part do. */
-function refLike(sheet: SheetFile, reference: string, from: string, to: string, used: Set<string>): string {
-  const [, prefix, digits] = NUMBERED.exec(reference) ?? [];
-  if (prefix === undefined || digits === undefined) return reference;
-  for (const symbol of sheet.symbols()) {
-    const uses = instanceRefs(symbol);
-    const [one, other] = [from, to].map((at) => NUMBERED.exec(uses.find(({ path }) => path === at)?.reference ?? ""));
-    if (!one || !other || one[1] !== other[1] || one[1]!.startsWith("#")) continue;
-    const number = Number(digits) + Number(other[2]) - Number(one[2]);
-    const like = `${prefix}${String(number).padStart(digits.length, "0")}`;
-    if (number < 1 || used.has(like)) break;
-    used.add(like);
-    return like;
-  }
-  return nextRef(prefix, used);
-}
-
-const NUMBERED = /^(.*?)(\d+)$/;
 
 /** Among the other uses in the project, by their paths as KiCad has them. */
 function addUse(edit: TextEdit, { uses }: NonNullable<ReturnType<typeof itemIn>>, { project, path, node, item }: Use) {
