@@ -496,6 +496,10 @@ describe("The floorplan", () => {
       item<LayoutRegion>(each),
     );
     expect(check("anchors", facts, { classes, regions }).said(407, 408, 409)).toEqual([]);
+    // Also when the Brief has given a block's chip a function since.
+    const functions = [{ id: "supply", name: "Supply", refs: ["U2"], needs: [] }];
+    const named: object = { brief: { requirements: [], diagrams: [], functions } };
+    expect(check("anchors", { ...facts, ...named }, { classes, regions }).said(407, 408, 409)).toEqual([]);
   });
 
   it("says when a region holds a block that the design does not have", () => {

@@ -5,7 +5,7 @@ import { boxOf, isWithin } from "@gavrovesk/kicad/geometry";
 import { areaOf, boxCorners, centreOf } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
-import { type BoardModel, boardModel } from "../blocks.js";
+import { type BoardModel, blockSlug, boardModel } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { standsAtEdge, tabFor } from "../edges.js";
@@ -38,20 +38,29 @@ export function modelFrom(
   return models.get(placed)!;
 }
 
+/** A block takes its function's name once the Brief gives that to its chip. Regions that still call it by the chip hold it. */
+export function withBlocksNow(layout: LayoutRecord, { blocks }: BoardModel): LayoutRecord {
+  const ids = new Set(blocks.map(({ id }) => id));
+  if (layout.regions.every((region) => region.blocks.every((id) => ids.has(id)))) return layout;
+  const byChip = new Map(blocks.flatMap(({ id, anchor }) => (anchor ? [[blockSlug(anchor), id] as const] : [])));
+  const now = (id: string) => (ids.has(id) ? id : (byChip.get(id) ?? id));
+  return { ...layout, regions: layout.regions.map((each) => ({ ...each, blocks: unique(each.blocks.map(now)) })) };
+}
+
 /** Null without a board or a netlist. */
 export function floorplanFor(
   facts: LayoutFacts,
-  layout: LayoutRecord,
+  recorded: LayoutRecord,
   proposal: readonly ProposedClass[],
 ): (Floorplan & { model: BoardModel }) | null {
   const { board } = facts;
-  const model = board && modelFrom(facts, layout, proposal);
-  return (
-    model && {
-      ...proposeFloorplan(floorInputFrom(board, model, layout, placementFacts(facts, layout, proposal))),
-      model,
-    }
-  );
+  const model = board && modelFrom(facts, recorded, proposal);
+  if (!model) return null;
+  const layout = withBlocksNow(recorded, model);
+  return {
+    ...proposeFloorplan(floorInputFrom(board, model, layout, placementFacts(facts, layout, proposal))),
+    model,
+  };
 }
 
 export function floorInputFrom(

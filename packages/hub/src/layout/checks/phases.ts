@@ -11,6 +11,7 @@ import { rulesOf } from "../rules.js";
 import { checkAnchors } from "./anchors.js";
 import { checkClasses } from "./classes.js";
 import { checkEdges } from "./edges.js";
+import { modelFrom, withBlocksNow } from "./floor.js";
 import { checkChannels, checkFloorplan, checkRegions } from "./floorplan.js";
 import { checkLayers } from "./layers.js";
 import { checkPlacement } from "./placement.js";
@@ -38,10 +39,12 @@ const PARTS_ONLY: readonly PhaseId[] = ["edges", "anchors", "placement"];
 export function checkPhase(
   phase: PhaseId,
   facts: LayoutFacts,
-  layout: LayoutRecord,
+  recorded: LayoutRecord,
   proposal: readonly ProposedClass[],
   impedance: ImpedanceReport | null = null,
 ): PhaseResult {
+  const model = recorded.regions.length > 0 && modelFrom(facts, recorded, proposal);
+  const layout = model ? withBlocksNow(recorded, model) : recorded;
   return judged((out) => {
     const unread = PARTS_ONLY.includes(phase) && lacksReferences(facts);
     if (unread)

@@ -19,7 +19,7 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { copperOn, standsAt } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp, Tracks } from "../../design/pcbops/types.js";
 import { copperGoing } from "../../em/arms.js";
-import { type BoardBlock, type BoardModel, blockSlug, WEIGHT } from "../blocks.js";
+import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
 import { padOn } from "../checks/placed.js";
 import { padAt } from "../checks/survey.js";
 import {
@@ -30,6 +30,7 @@ import {
   pinnedParts,
   placementFacts,
   suppliesAt,
+  withBlocksNow,
 } from "../checks.js";
 import { isCrystal } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
@@ -130,14 +131,6 @@ const HEAVY = 1;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
 const GRID_PLAY = 0.25;
 
-/** A block takes its function's name once the Brief gives that to its chip. Regions that still call it by the chip hold it. */
-function withBlocksNow(layout: LayoutRecord, blocks: readonly { id: string; anchor: string | null }[]): LayoutRecord {
-  const ids = blocks.map(({ id }) => id);
-  const byChip = new Map(blocks.flatMap(({ id, anchor }) => (anchor ? [[blockSlug(anchor), id] as const] : [])));
-  const now = (id: string) => (ids.includes(id) ? id : (byChip.get(id) ?? id));
-  return { ...layout, regions: layout.regions.map((each) => ({ ...each, blocks: unique(each.blocks.map(now)) })) };
-}
-
 interface Known {
   /** The nets of the RF setups' antennas, whose arms stay where they are. */
   antennas?: readonly string[];
@@ -158,7 +151,7 @@ export function blockOps(
   const { board } = facts;
   const model = modelFrom(facts, recorded, proposal);
   if (!board || !model) return needsDesign("place_block");
-  const layout = withBlocksNow(recorded, model.blocks);
+  const layout = withBlocksNow(recorded, model);
   const region = layout.regions.find((each) => each.id === id);
   if (!region)
     return `Not done: no region ${id} in the layout; take Vesk's with layout_edit region {id: "${id}", adopt: true, reason}.`;
