@@ -21,9 +21,9 @@ import { logFailure } from "../hub/core.js";
 import type { BoardReading } from "../panel/reading.js";
 import { readPanelFile } from "../panel/settings.js";
 import { panelHashes } from "../panel/source.js";
-import { boughtSha, withoutNumber } from "./assembly.js";
+import { boughtSha, valueFindings, withoutNumber } from "./assembly.js";
 import { checked } from "./entry.js";
-import { bySchematic } from "./gap.js";
+import { bySchematic, type OrderedDesign } from "./gap.js";
 import { orderNotes } from "./notes.js";
 import { givenNumbers, noteNumbers } from "./numbers.js";
 import type { Actor, FabOutputsOptions } from "./outputs/host.js";
@@ -163,7 +163,7 @@ export class FabOutputs {
     const panel = target === "panel" ? await this.#host.panels.status(projectId) : null;
     const fab = fabOf(profile.fab.id);
     // An older board's panel may have other parts.
-    const compared = panel?.stale ? null : this.#bySchematic(projectId, read, profile);
+    const ordered = panel?.stale ? null : this.#ordered(projectId, read, profile.profile);
     const last = await lastWritten(this.#host.dataDir, projectId, target, root);
     const saved = panel && (await savedPanel(root, panel, asked ?? lastTaken(panel, last)));
     const build = panel && (await orderedPanel(panel, saved, fab, reading?.src.rules));
@@ -174,6 +174,7 @@ export class FabOutputs {
     const others = last ? [] : await orderFilesIn(root, design, outputs.folder[target], panel).catch(() => []);
     const filesFault = last && (await this.#faultIn(last, read, profile.profile, panel, saved));
     const previewed = written?.files.map(({ path }) => path).filter((path) => !path.endsWith("/")) ?? [];
+    const now = await ordered;
     return orderNotes({
       target,
       toAgent,
@@ -193,7 +194,7 @@ export class FabOutputs {
         reading && ![reading.src.sha, ...reading.src.former].includes(sha) ? path : [],
       ),
       written: last?.answer ?? null,
-      compared: (await compared) ?? (filesFault ? [] : (last?.compared ?? [])),
+      compared: now ? bySchematic(now) : filesFault ? [] : (last?.compared ?? []),
       design: (await findings) ?? null,
       preview: written?.preview ? { folder: written.folder, files: previewed } : null,
     });
@@ -244,25 +245,35 @@ export class FabOutputs {
     return writeOrderFiles(this.#host, projectId, asked, by, profile.assembly.type === "none", tell);
   }
 
-  /** What is wrong with an order by the schematic as it is now; null where that can't be known. */
-  async #bySchematic(
+  /** The part numbers that an order would have for other values than their parts'. Bare boards are ordered without any. */
+  async wrongNumbers(projectId: string): Promise<FabFinding[]> {
+    const read = await this.#read(projectId);
+    const { profile } = await currentProfile(read.root, read.basis);
+    const ordered = await this.#ordered(projectId, read, profile);
+    if (!ordered || ordered.bare) return [];
+    const { netlist, placed, given, fab } = ordered;
+    return valueFindings(netlist.parts, placed, given, fab);
+  }
+
+  /** The design as it is now, to find what is wrong with an order by its schematic; null where that can't be known. */
+  async #ordered(
     projectId: string,
     { root, design, reading }: ProjectReading,
-    { profile }: ProfileStatus,
-  ): Promise<FabFinding[] | null> {
+    profile: FabProfile,
+  ): Promise<OrderedDesign | null> {
     if (!reading) return null;
     const netlist = design.sch === null ? { parts: [] } : await this.#host.netlist(root, design.sch).catch(() => null);
     if (!netlist) return null;
     const fab = fabOf(profile.fab);
     const leaveOff = tidyRefs((await readFabSettings(root, fab)).outputs.leaveOff);
-    return bySchematic({
+    return {
       netlist,
       refs: reading.refs,
       placed: reading.allParts.filter(({ ref }) => !leaveOff.includes(ref)),
       fab,
       bare: profile.assembly.type === "none",
       given: (holder) => givenNumbers(this.#host.dataDir, projectId, holder),
-    });
+    };
   }
 
   /** A board that can't be read counts as none. */

@@ -314,15 +314,17 @@ test("a number that stayed behind as its part's value changed is an error of the
   const now = async () => {
     const { missing, written, outdated } = await notesOf(made, "board");
     const isTold = ({ short }: { short?: string }) => short === "MPN of another value: R3";
-    return { isStale: outdated !== null, told: [missing.some(isTold), written!.findings.some(isTold)] };
+    const listed = await (await made.hub.fab()).wrongNumbers(made.projectId);
+    const told = [missing, written!.findings, listed].map((findings) => findings.some(isTold));
+    return { isStale: outdated !== null, told };
   };
-  expect(await now()).toEqual({ isStale: false, told: [true, true] });
+  expect(await now()).toEqual({ isStale: false, told: [true, true, true] });
   writeFileSync(sheet, before);
-  expect(await now()).toEqual({ isStale: false, told: [false, false] });
+  expect(await now()).toEqual({ isStale: false, told: [false, false, false] });
   writeFileSync(sheet, after);
   const asPlotted = readFileSync(board, "utf8");
   thicken(board);
-  expect(await now()).toEqual({ isStale: true, told: [true, true] });
+  expect(await now()).toEqual({ isStale: true, told: [true, true, true] });
   writeFileSync(board, asPlotted);
   // Only the value had been wrong.
   const setNumber = (from: string, to: string) =>

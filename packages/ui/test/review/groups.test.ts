@@ -322,6 +322,12 @@ test("impedance, panel and simulation each lead to their place", () => {
   expect(group("sim", { runs: [swept] }).rows.map(({ text }) => text)).toEqual(["corner with R2 2k: 1.6 MHz"]);
   const doubtful = { ...run("SB-1"), error: "U1: ad8051.lib is missing", doubts: ["No source has an AC value"] };
   expect(group("sim", { runs: [doubtful] })).toMatchObject({ errors: 1, warnings: 2, state: null });
+  // All are about one result.
+  const listed = { ...run("SB-1"), doubts: ["R1, R2 are left out", "C1 is left out"] };
+  expect(group("sim", { runs: [listed] }).rows.at(-1)).toMatchObject({
+    text: "Bench: 2 doubts about its result",
+    title: "R1, R2 are left out\nC1 is left out",
+  });
 });
 
 test("a bill of materials is grouped and compared in natural order", () => {

@@ -2,16 +2,18 @@
 
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import { plural } from "@gavrovesk/protocol/text";
-import type { SourcedBomRow } from "@gavrovesk/protocol/wire/design";
+import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
 import { useMemo } from "react";
-import { classes } from "../../kit.js";
+import { classes, Notice } from "../../kit.js";
 import { type BomChange, bomDiff, groupBom } from "../../lib/bom.js";
 import { libName } from "../../lib/text.js";
 
 const DIFF_TONES = { added: "ok", changed: "warn", removed: "danger" } as const;
 const DIFF_WORDS = { added: "Added · ", changed: "", removed: "Removed · " } as const;
 
-export function BomView({ rows, base }: { rows: readonly SourcedBomRow[]; base: readonly BomRow[] | null }) {
+type Bom = DesignMethods["review.bom"]["result"];
+
+export function BomView({ rows, wrong, base }: Bom & { base: readonly BomRow[] | null }) {
   const bought = useMemo(() => rows.filter(({ sourced }) => sourced !== null), [rows]);
   const lines = useMemo(() => groupBom(bought), [bought]);
   const changes = useMemo(() => (base ? bomDiff(base, rows) : []), [base, rows]);
@@ -28,6 +30,9 @@ export function BomView({ rows, base }: { rows: readonly SourcedBomRow[]; base: 
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: nothing in it takes the focus, and the keyboard must scroll it */}
       <section className="scroll" aria-label="Bill of materials" tabIndex={0}>
+        {wrong.map(({ severity, text }) => (
+          <Notice key={text} tone={severity === "error" ? "error" : "warn"} text={text} />
+        ))}
         {changes.length > 0 && <Changes changes={changes} />}
         <table className="table bom-lines">
           <thead>

@@ -59,7 +59,7 @@ export function ReviewStage(inputs: ReviewStageProps) {
   const body = () => {
     if (section === "comments") return <CommentsSection project={project} onAsk={onAsk} />;
     if (section === "bom") {
-      if (bom) return <BomView rows={bom} base={baseBom} />;
+      if (bom) return <BomView {...bom} base={baseBom} />;
       const action = {
         label: "Generate",
         c: "refresh",
@@ -197,7 +197,7 @@ function useReviewActions(
           client.request("review.bom", { projectId }),
           baseCommit === null ? null : client.request("review.bom", { projectId, commit: baseCommit }),
         ]);
-        merge({ bom: now.rows, bomOf, baseBom: base?.rows ?? null });
+        merge({ bom: now, bomOf, baseBom: base?.rows ?? null });
       }),
     waive: (rule: string, target: string, reason: string) =>
       waiving.save(() => client.request("layout.waive", { projectId, rule, target, reason })),

@@ -402,14 +402,19 @@ function simGroup({ runs: all = [], analyses, judging }: ReviewSources): CheckGr
       checks.flatMap(({ id, pass, text, requirement }) => {
         if (pass !== false) return [];
         const swept = value && !own && `with ${run.sweep!.target} ${value}`;
-        return [{ severity: "error", text: `${joined([id, swept], " ")}: ${text}`, requirement }];
+        return [{ severity: "error", text: `${joined([id, swept], " ")}: ${text}`, requirement, title: null }];
       }),
     );
     const { error } = own ?? run;
-    const doubts = [...(error ? [error] : []), ...(run.doubts ?? [])];
-    const warnings = doubts.map((text) => ({ severity: "warning", text, requirement: undefined }));
+    const { doubts = [] } = run;
+    // All are about one result, and lists of parts among them: the bench shows them.
+    const many = doubts.length > 1 && `${ANALYSES.bench}: ${doubts.length} doubts about its result`;
+    const warnings = [...(error ? [error] : []), ...(many ? [many] : doubts)].map((text) => {
+      return { severity: "warning", text, requirement: undefined, title: text === many ? doubts.join("\n") : null };
+    });
     const stale = analyses?.some(({ setupId, last }) => setupId === benchId && last.status === "stale") ?? false;
-    return problemRows([...failed, ...warnings], ({ requirement }) => ({
+    return problemRows([...failed, ...warnings], ({ requirement, title }) => ({
+      title,
       meta: joined([stale && "stale", bench, requirement], " · "),
       stale,
       open: { kind: "bench", benchId },

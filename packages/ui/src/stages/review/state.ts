@@ -1,14 +1,14 @@
 // How the Review stage was left, and what ERC and DRC last said. It lies on the desk, where the rail reads it too.
 
 import type { BomRow, CheckRun, CheckRuns } from "@gavrovesk/protocol/kicad/reports";
-import type { KnownRuns, SourcedBomRow } from "@gavrovesk/protocol/wire/design";
+import type { DesignMethods, KnownRuns } from "@gavrovesk/protocol/wire/design";
 
 export interface ReviewState {
   section: "checks" | "bom" | "comments";
   checks: Record<keyof CheckRuns, KnownRun | null>;
   /** The person ran the checks here: from then on the layout rules follow each change of the design. */
   live: boolean;
-  bom: readonly SourcedBomRow[] | null;
+  bom: DesignMethods["review.bom"]["result"] | null;
   /** The hash of the schematic that it was made of. */
   bomOf: string | null;
   /** As the open chat found it. */
