@@ -22,6 +22,7 @@ import {
   existsSync,
   mkdirSync,
   openSync,
+  readdirSync,
   readFileSync,
   renameSync,
   rmSync,
@@ -127,6 +128,9 @@ const COMMANDS = {
   async stop() {
     endAll("TERM", "packages/hub/dist/main.js");
     endAll("TERM", "--user-data-dir");
+    // Chromium leaves it there, and the next `page` would look for the old browser.
+    const ports = readdirSync(at()).map((name) => at(name, "DevToolsActivePort"));
+    for (const port of ports.filter(existsSync)) rmSync(port);
   },
 };
 
@@ -177,7 +181,8 @@ function detached(program, args, log) {
  * @param {string} word
  */
 function endAll(signal, word) {
-  const { stdout } = spawnSync("pgrep", ["-af", at()], { encoding: "utf8" });
+  // Another folder's name may begin as this one's.
+  const { stdout } = spawnSync("pgrep", ["-af", at("/")], { encoding: "utf8" });
   for (const line of stdout.split("\n").filter((each) => each.includes(word) && !each.includes("kicad-root")))
     spawnSync("kill", [`-${signal}`, line.split(" ")[0] ?? ""]);
 }
