@@ -57,7 +57,8 @@ export function distributorPart(fields: PartFields, id: string): string {
   const names = DISTRIBUTORS.find((distributor) => distributor.id === id)?.fields ?? [];
   for (const name of names) {
     const number = fieldIn(fields, name)?.trim();
-    if (number) return number;
+    // What KiCad 5 had in fields without a text.
+    if (number && number !== "~") return number;
   }
   return "";
 }

@@ -2,6 +2,7 @@ import { distributorOf, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs"
 import {
   isGround,
   lastSegment,
+  lookalikeNets,
   netAliases,
   netKind,
   netSpelling,
@@ -61,13 +62,17 @@ test("a net is spelt as the design has it, unless it could be another", () => {
 test("a text names nets plainly, but for a custom rule's condition, which KiCad would match to none", () => {
   const rule = `(rule r (condition "A.NetName == '/D{slash}N'"))`;
   expect(withPlainNets(`/D{slash}N, A{slash}B ${rule} C{slash}D`)).toBe(`/D/N, A/B ${rule} C/D`);
+  // The root sheet's label A/B, beside the net B of the sheet A.
+  const kept = lookalikeNets(["/A/B", "/A{slash}B", "/A{slash}B2", "/C{slash}D"].map((name) => ({ name })));
+  const told = "/A/B, /A{slash}B, A{slash}B.";
+  expect(withPlainNets(`${told} /A{slash}B2, /C{slash}D`, kept)).toBe(`${told} /A/B2, /C/D`);
 });
 
 test("part numbers are found in a part's fields", () => {
   expect(mpnOf({ "Part Number": "P", MPN: " ~ ", "manufacturer part number ": " XY100 " })).toBe("XY100");
   expect(mpnOf(new Map([[" mpn ", "A"]]))).toBe("A");
   expect(mpnOf({ Value: "10k" })).toBe("");
-  const fields = { "LCSC Part #": " C123 ", LCSC: " ", "mouser pn": "1" };
+  const fields = { "LCSC Part #": " C123 ", LCSC: " ~ ", "mouser pn": "1" };
   expect(["LCSC", "Mouser", "constructor"].map((id) => distributorPart(fields, id))).toEqual(["C123", "", ""]);
   expect(distributorOf(" lcsc part # ")?.id).toBe("LCSC");
   expect(distributorOf("Value")).toBeUndefined();

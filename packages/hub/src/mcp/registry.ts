@@ -2,7 +2,7 @@
 
 import { toAgent } from "@gavrovesk/protocol/advice";
 import { type FailureCode, failureCode } from "@gavrovesk/protocol/failure";
-import { withPlainNets } from "@gavrovesk/protocol/kicad/nets";
+import { lookalikeNets, withPlainNets } from "@gavrovesk/protocol/kicad/nets";
 import type { DesignTool } from "@gavrovesk/protocol/progress";
 import type { CallToolResult, McpServer, ServerContext } from "@modelcontextprotocol/server";
 import type { z } from "zod";
@@ -10,6 +10,7 @@ import { refusalOf } from "../hub/core.js";
 import { draftReads, savedSince } from "../hub/drafts/folder.js";
 import type { Hub } from "../hub.js";
 import { fail } from "./answers.js";
+import { netlistOrNone } from "./design.js";
 import { asListed, strangeText } from "./listed.js";
 import { ON_DEMAND, TOOL_NAMES } from "./names.js";
 import { withPulse } from "./progress.js";
@@ -90,8 +91,12 @@ export function asChat(server: McpServer, { hub, threadId }: ToolContext): McpSe
       const answer = await draftReads.run(reads, () => answered(input, request));
       const unseen = reads.draft ? await unseenText(hub, threadId) : "";
       if (unseen) answer.content.push({ type: "text", text: unseen });
+      const kept = answer.content.some((part) => part.type === "text" && part.text.includes("{slash}"))
+        ? // A design that can't be read names no other net.
+          lookalikeNets((await netlistOrNone({ hub, threadId }).catch(() => null))?.nets ?? [])
+        : [];
       const content = answer.content.map((part) =>
-        part.type === "text" ? { ...part, text: withPlainNets(part.text) } : part,
+        part.type === "text" ? { ...part, text: withPlainNets(part.text, kept) } : part,
       );
       return { ...answer, content };
     });

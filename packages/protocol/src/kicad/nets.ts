@@ -1,5 +1,6 @@
 // Net names as KiCad writes them ("/usb/D{slash}N", "Net-(U1-FB)") and as people and agents do ("D/N").
 
+import { escapeRegExp } from "../text.js";
 import { isIc, prefixOf } from "./refs.js";
 import type { NetlistNet } from "./reports.js";
 
@@ -23,10 +24,19 @@ export const unescapeNet = (name: string): string =>
 
 /**
  * A text that names nets, as people and agents write them: KiCad 9 and 10 escape nothing but the slash in a net's name. The
- * condition of a custom rule stays as it is, as it holds for no net that it names otherwise.
+ * condition of a custom rule stays as it is, as it holds for no net that it names otherwise, and so do the names `kept`.
  */
-export const withPlainNets = (text: string): string =>
-  text.replace(/\(condition "[^"]*|\{slash\}/g, (found) => (found === "{slash}" ? "/" : found));
+export function withPlainNets(text: string, kept: readonly string[] = []): string {
+  const names = kept.map((name) => `${escapeRegExp(name.replace(/^\//, ""))}(?![\\w{])|`);
+  const found = new RegExp(`\\(condition "[^"]*|${names.join("")}\\{slash\\}`, "g");
+  return text.replace(found, (found) => (found === "{slash}" ? "/" : found));
+}
+
+/** The nets that would read as another one without KiCad's words: the label A/B beside the sheet A's net B. */
+export function lookalikeNets(nets: readonly { name: string }[]): string[] {
+  const names = new Set(nets.map(({ name }) => name));
+  return [...names].filter((name) => unescapeNet(name) !== name && names.has(unescapeNet(name)));
+}
 
 /** A name without its sheet path. A name that KiCad made up of a pin is never cut: its pin may hold a slash. */
 export function lastSegment(name: string): string {
