@@ -94,6 +94,7 @@ describe("the assembly files", () => {
     ]);
     expect(leftOff.map(({ ref, why }) => `${ref}: ${why}`)).toEqual([
       "C9: excluded from placement files",
+      "FID1: no solder paste on its pads",
       "I2C1: a reference unlike a part’s",
       "R3: no LCSC number",
       "R4: DNP",

@@ -14,7 +14,7 @@ import type { FabFinding, OrderFilesResult, RotationUse } from "@gavrovesk/proto
 import { sha256 } from "../../files.js";
 import { isKikitFeature, panelCopies } from "../../panel/copies.js";
 import { padBoxes } from "../../panel/facts.js";
-import { assembled, type BoughtPart, isBare, keptOut } from "../board.js";
+import { assembled, type BoughtPart, keptOut } from "../board.js";
 import { type Fab, sourcingNumber } from "../registry.js";
 import { correctionFor, footprintName, PART_FIELD, type RotationRule } from "../rotations.js";
 import { assemblyFindings, type PlacedPart } from "./findings.js";
@@ -75,7 +75,6 @@ export function assemblyFiles({ footprints, panel, leaveOff, rules, fab }: Assem
     const isNamed = isPartRef(ref);
     if ((panel && isKikitFeature(footprint)) || (!isNamed && assembled([footprint]).length === 0)) continue;
     const part = partNumber(properties, fab);
-    if (part === "" && isBare(footprint)) continue;
     const copy = copies?.copyOf.get(footprint);
     const why =
       (leaveOff.has(ref) && "on the leave-off list") ||
