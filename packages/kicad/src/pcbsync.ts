@@ -1,6 +1,7 @@
 // Carries a schematic's changes onto a board, as KiCad's update from the schematic would: footprints exchanged, added and
 // removed, pads put on nets, nets renamed, references, links, fields and flags set. All in memory: a refused operation
 // throws `EditError` and the whole run yields nothing.
+import { firstFew } from "@gavrovesk/protocol/text";
 import { BoardFile } from "./board.js";
 import { boardSetup } from "./boardsetup.js";
 import { DEFAULT_FIELD_STYLE, type FieldStyle } from "./footprint.js";
@@ -56,6 +57,7 @@ export function editBoard(board: BoardFile, ops: readonly BoardOp[], options: Bo
     warnings: [],
     style: fieldStyle(options.project),
     adding: new Set(),
+    brought: new Map(),
     ends: undefined,
     names: undefined,
   };
@@ -64,6 +66,10 @@ export function editBoard(board: BoardFile, ops: readonly BoardOp[], options: Bo
   let final = boardNow(sync);
   const { summary, expect, addedNets, lost, warnings } = sync;
   const nets = (names: readonly string[]) => `${names.length === 1 ? "net" : "nets"} ${names.join(", ")}`;
+  for (const [numbers, refs] of sync.brought)
+    warnings.push(
+      `${firstFew(refs, 8, ", ")}: ${numbers}, not from the schematic. An order would buy that: give each part its own number in the schematic.`,
+    );
   if (addedNets.length > 0) summary.push(`added ${nets(addedNets)}`);
   const unused = final.syntax === 9 ? unusedNets(final) : undefined;
   if (unused) {

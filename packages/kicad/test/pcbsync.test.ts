@@ -45,6 +45,31 @@ test("a part goes only when no copper holds it", () => {
   expect(new BoardFile("b", gone.text).footprints()).toEqual([]);
 });
 
+test("a part number that only the library footprint has is told", () => {
+  const footprint = "L:R_1005";
+  const field = (name: string, text: string) => `(property "${name}" "${text}" (at 0 0 0) (layer "F.Fab"))`;
+  const libText = `(footprint "R_1005" (version 20241229) (layer "F.Cu") ${field("MPN", "X-100K")} ${field("LCSC", "~")})`;
+  const place = { footprint, libText, padNets: new Map() };
+  const add = (ref: string, fields: Record<string, string> = {}) =>
+    ({
+      op: "add_footprint",
+      ref,
+      value: "1k",
+      at: [0, 0],
+      angle: 0,
+      side: "front",
+      ...place,
+      path: null,
+      fields: new Map(Object.entries(fields)),
+    }) as const;
+  const swap = { op: "swap_footprint", ref: "R1", ...place } as const;
+  const edited = editBoard(board(PART), [add("R2"), add("R3", { MPN: "X-1K" }), add("R4", { MPN: "" }), swap]);
+  expect(edited.warnings).toEqual([
+    "L:R_1005 has no pad 1; R1.1 was on GND.",
+    "R2, R1: MPN X-100K came with the library footprint L:R_1005, not from the schematic. An order would buy that: give each part its own number in the schematic.",
+  ]);
+});
+
 test.each([
   ["tells a track that ends where the pad was", [[10, 10, 5, 10, 3]], [[10, 10]]],
   ["tells tracks that go on there, away from the pad", [[5, 10, 10, 10, 3], [10, 10, 15, 10, 3]], [[10, 10], [10, 10]]], // biome-ignore format: a table

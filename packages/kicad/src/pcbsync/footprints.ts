@@ -1,5 +1,6 @@
 // The operations on footprints: exchanged, added and removed, and their references, links, fields and flags.
 
+import { partNumbers } from "@gavrovesk/protocol/fabs";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { plural } from "@gavrovesk/protocol/text";
 import type { FootprintInfo } from "../board.js";
@@ -65,6 +66,23 @@ function expectAt(sync: Sync, { reference, libId, at, angle, side }: FootprintIn
   sync.expect.push({ kind: "footprint", ref: reference, footprint: libId, at, angle, side });
 }
 
+/**
+ * Some libraries have a part's number in their footprints, for whatever value that is. `known` are the fields that the part
+ * had or gets.
+ */
+function noteNumbers(
+  sync: Sync,
+  { reference, libId, properties }: FootprintInfo,
+  known: ReadonlyMap<string, unknown>,
+): void {
+  const own = new Map(partNumbers(new Map([...properties].filter(([name]) => known.has(name)))));
+  const numbers = partNumbers(properties).filter(([name, number]) => own.get(name) !== number);
+  if (numbers.length === 0) return;
+  const told = `${numbers.map((number) => number.join(" ")).join(", ")} came with the library footprint ${libId}`;
+  const refs = sync.brought.get(told) ?? [];
+  sync.brought.set(told, [...refs, reference]);
+}
+
 export function swapFootprint(sync: Sync, op: SwapFootprintOp): void {
   const { ref, footprint: libId, fields = new Map<string, string | null>(), flags = {} } = op;
   if (!LIBRARY_ID.test(libId)) {
@@ -122,7 +140,9 @@ export function swapFootprint(sync: Sync, op: SwapFootprintOp): void {
   const piece = pieceOf(sync.board, old);
   commit(sync, edit);
   keepApart(sync, ref);
-  fitOutline(sync, piece, find(sync.board, ref));
+  const now = find(sync.board, ref);
+  fitOutline(sync, piece, now);
+  noteNumbers(sync, now, new Map([...old.properties, ...fields]));
 
   sync.lost.push(...stillUnconnected(sync.board, find(sync.board, ref), contacts).map((copper) => ({ ref, copper })));
   expectAt(sync, { ...old, libId });
@@ -189,6 +209,7 @@ export function addFootprint(sync: Sync, op: AddFootprintOp): void {
     keepApart(sync, ref);
     const added = find(sync.board, ref);
     expectAt(sync, added);
+    noteNumbers(sync, added, fields);
     for (const { number, type } of added.pads) {
       if (number === "" || type === "np_thru_hole") continue;
       sync.expect.push({ kind: "pad-net", ref, pad: number, net: nets.get(number)?.net.name ?? null });

@@ -20,6 +20,8 @@ export interface Sync extends Draft, Omit<BoardEditResult, "text" | "unconnected
   style: FieldStyle;
   /** References of footprints that wait to be written. */
   adding: Set<string>;
+  /** References by the part numbers that came with their library footprints, in words. */
+  brought: Map<string, string[]>;
   /** The board's track ends. No operation but a net's renaming changes them. */
   ends: CopperEnd[] | undefined;
   /** The names of a KiCad 10 board's nets, which are spread over its items. */
