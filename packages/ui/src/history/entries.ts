@@ -639,7 +639,10 @@ function briefEntries(card: DocCard | undefined, threads: ById<ThreadState>, bri
       });
     return {
       ...revisionEntry("brief", card!, { ...revision, labels: named(60) }),
-      title: revisionLabel({ ...revision, labels: named(labels.length > 1 ? 32 : 60) }),
+      title:
+        labels.length > 0
+          ? revisionLabel({ ...revision, labels: named(labels.length > 1 ? 32 : 60) })
+          : `Brief rev ${revision.rev}`,
       source: `Brief · ${revisionSourceText(revision, threads)}`,
       brief: revision,
     };

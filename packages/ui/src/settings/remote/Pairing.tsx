@@ -61,8 +61,9 @@ export function Pairing({ pairing, addresses, busy, onPair, onHide }: PairingPro
               <code className="addresses">{addresses.join("\n")}</code>
               <p className="small muted">
                 Open {addresses.length > 1 ? "one of these" : "this"} in the other device’s browser. It will warn that
-                the connection isn’t private, because this computer made its certificate itself. If that certificate’s
-                SHA-256 fingerprint is the one above, continue, and type the code there.
+                the connection isn’t private, because this computer made its certificate itself. Compare that
+                certificate’s SHA-256 fingerprint with “Fingerprint” above (press “Show”). If they are the same,
+                continue, and type the code there.
               </p>
             </div>
           </div>
