@@ -32,3 +32,26 @@ it.each([
   const refs = new BoardFile("a.kicad_pcb", brought?.text ?? text).footprints().map(({ reference }) => reference);
   expect(refs).toEqual(left);
 });
+
+it("after an Undo a pad that is back on the schematic's net is as it was, also where KiCad 10 would call its pin otherwise", () => {
+  const on = (net: string) =>
+    board("Q1")
+      .replace("20241229", "20260206")
+      .replace(
+        /\)\)\)$/,
+        `)
+		(pad "1" smd rect
+			(at 0 0)
+			(size 1 1)
+			(layers "F.Cu")
+			(net "${net}")
+			(pinfunction "G")
+			(pintype "input")
+			(uuid "p0")
+		)))`,
+      );
+  const nodes = [{ ref: "Q1", pin: "1", fn: "G", type: "input" }];
+  const drawn = { ...netlist("Q1"), nets: [{ name: "GATE", netClass: null, nodes }] };
+  const [now, then] = ["GATE", "DRIVE"].map((net) => ({ board: on(net), netlist: drawn }));
+  expect(broughtAlong("a.kicad_pcb", now!, then!, null, true)).toEqual({ text: now!.board, isNew: true, isSame: true });
+});

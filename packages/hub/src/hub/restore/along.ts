@@ -254,7 +254,7 @@ function netsAlong(
       const [now, old] = [here.get(id), was.get(id)];
       const wasInStep = now !== undefined && !now.astray.has(number);
       const follows = net !== to && wasInStep && (keepsNets || isLeftBehind({ number, net, to }, now, old));
-      return { ref: footprint.reference, number, net, pin, to, follows };
+      return { ref: footprint.reference, number, net, pin: pin && asNow(pin, number, now), to, follows };
     }),
   );
   if (!pads.some(({ follows }) => follows)) return [];
@@ -286,6 +286,18 @@ function netsAlong(
   const back = [...known].filter(([to, net]) => had.has(to) && following.has(net));
   const renames = new Map(back.map(([to, net]) => [net, to]));
   return renames.size > 0 ? [...ops, { op: "rename_nets", renames }] : ops;
+}
+
+/**
+ * A pin as the board names it now, where the schematic calls it no other: a board that KiCad 10 has taken over from KiCad 9 keeps
+ * "G" for "G_1" until a sync writes the pad, and that is no change.
+ */
+function asNow(pin: PadNetRequest, number: string, now: Placed | undefined): PadNetRequest {
+  const drawn = now?.pins.get(number);
+  const pad = now?.footprint.pads.find((pad) => pad.number === number && pad.net !== undefined);
+  if (!pad || drawn?.pinfunction !== pin.pinfunction || drawn?.pintype !== pin.pintype) return pin;
+  const { pinfunction, pintype } = pad;
+  return { net: pin.net, ...(pinfunction && { pinfunction }), ...(pintype && { pintype }) };
 }
 
 /** Whether the schematic has a pad on another net now, and the pad has not come back to the one that it was on before. */
