@@ -568,6 +568,31 @@ it("names the person's own restore or Undo that is in the way of another, and th
   expect(await undo(after, last)).toMatchObject({ ok: true });
 });
 
+it.each(["Undo", "restore"])(
+  "names who changed a part before an older version was put back and the latest again by %s, however often",
+  async (way) => {
+    const scene = await stage({ watch: false });
+    const { hub, projectId } = scene;
+    const versions: string[] = [];
+    for (const value of ["1k", "2k", "3k"]) {
+      put(scene, { "amp.kicad_sch": sheet(value) });
+      versions.push((await hub.createCheckpoint(projectId, value)).commit);
+    }
+    const [to, after, last] = versions as [string, string, string];
+    const change = { label: "", summary: [], files: ["amp.kicad_sch"], before: after, after: last };
+    hub.commit({ type: "DesignApplied", projectId, source: { kind: "tune", id: "A" }, ...change });
+    for (let times = 1; times <= 3; times++) {
+      const older = await hub.restore(projectId, to);
+      if (!older.ok) throw new Error("Not restored.");
+      if (way === "Undo") await hub.restore(projectId, older.before!, { after: older.after!, undo: true });
+      else await hub.restore(projectId, last);
+      await expect(hub.restore(projectId, to, { after, undo: true }), `${times}`).rejects.toThrow(
+        "(R1 by you). Undo that first",
+      );
+    }
+  },
+);
+
 it("takes no setting back that is saved while an Undo works on the project file", async () => {
   const scene = await stage({ watch: false });
   const { hub, projectId, root } = scene;

@@ -10,7 +10,7 @@ import { someFiles } from "../steps.js";
 import { type Clash, changedWith, differingIn } from "../texts.js";
 import { chatsOf } from "../writers.js";
 import { readAlike, readLike } from "./format.js";
-import { timing } from "./order.js";
+import { takesBack, timing } from "./order.js";
 import { changedBy, namesOf, wordsOf, YOU } from "./since.js";
 import type { Blocked } from "./without.js";
 
@@ -116,29 +116,54 @@ export async function lastChanged(
   items: readonly Clash[],
 ): Promise<Obstacle> {
   const since = items.length > 0 ? await madeSince(hub, projectId, path, version, own) : [];
-  const changedAfter = async (place: number, items: readonly Clash[]) => {
-    const then = await readLike(hub, projectId, since[place]!.commit, path, now);
-    return then === null ? items : differingIn(kindOf(path)!, then, now, items);
-  };
+  const read = (version: string) => readLike(hub, projectId, version, path, now);
+  const differing = async (then: string | null, later: string | null, items: readonly Clash[]) =>
+    then === null || later === null ? items : differingIn(kindOf(path)!, then, later, items);
+  const changedAfter = async ({ commit }: Made, items: readonly Clash[]) => differing(await read(commit), now, items);
+  let left = items;
+  for (;;) {
+    const found = await lastIn(since, left, own !== undefined, changedAfter);
+    if (!found) return { items, by: null };
+    const { place, items: last } = found;
+    const { commit, by, canUndo, canRedo, isOwn, back } = since[place]!;
+    if (isOwn) return { items: last, by: null };
+    // What is as it was in the version that came back, was changed before that.
+    const changed = back ? await differing(await read(back.to), await read(commit), last) : last;
+    if (changed.length > 0) return { items: changed, by, canUndo, canRedo };
+    const first = since.findIndex(({ at, commit }) => at >= back!.since && commit !== back!.to);
+    since.splice(first, place + 1 - first);
+    left = last;
+  }
+}
+
+/**
+ * Which of some items were changed last, and the place of the version that did it; null if none did.
+ * @param changedAfter tells those that were yet to become as they are now
+ */
+async function lastIn(
+  since: readonly Made[],
+  items: readonly Clash[],
+  hasOwn: boolean,
+  changedAfter: (made: Made, items: readonly Clash[]) => Promise<readonly Clash[]>,
+): Promise<{ place: number; items: readonly Clash[] } | null> {
   let [last, low, high] = [items, -1, since.length - 1];
   while (high >= 0) {
     // By their keys: from a thread come copies.
-    const later = new Set((await changedAfter(high, items)).map(({ key }) => key));
+    const later = new Set((await changedAfter(since[high]!, items)).map(({ key }) => key));
     last = items.filter(({ key }) => !later.has(key));
-    if (own ? last.length > 0 : later.size === 0) break;
+    if (hasOwn ? last.length > 0 : later.size === 0) break;
     high = since.findLastIndex(({ isOwn }, place) => isOwn && place <= high) - 1;
   }
-  if (high < 0) return { items, by: null };
+  if (high < 0) return null;
   // Between these two versions the last of them became as they are now.
   const known = last;
   while (high - low > 1) {
     const middle = (low + high) >> 1;
-    const later = await changedAfter(middle, known);
+    const later = await changedAfter(since[middle]!, known);
     if (later.length > 0) [last, low] = [later, middle];
     else high = middle;
   }
-  const { by, canUndo, canRedo, isOwn } = since[high]!;
-  return isOwn ? { items: last, by: null } : { items: last, by, canUndo, canRedo };
+  return { place: high, items: last };
 }
 
 /**
@@ -209,6 +234,8 @@ interface Made {
   canUndo: boolean;
   canRedo: boolean;
   isOwn: boolean;
+  /** For a restore that led back to a version: that, and from when on it took out whatever was done. */
+  back?: { to: string; since: number } | undefined;
 }
 
 /** The recorded versions after one in which a file was changed, oldest first, with who changed it. */
@@ -221,23 +248,27 @@ async function madeSince(
 ): Promise<Made[]> {
   const project = requireProject(hub, projectId);
   const { applies = [], swaps = [], outside = [], restores } = project;
-  const start = await timing(hub, projectId)(version);
+  const madeAt = timing(hub, projectId);
+  const start = await madeAt(version);
   const made: Made[] = [];
   const add = (
     commit: string | null | undefined,
     at: number,
     files: readonly (string | FileChange)[],
     by: string,
-    more: Partial<Pick<Made, "canUndo" | "canRedo" | "isOwn">> = {},
+    more: Partial<Pick<Made, "canUndo" | "canRedo" | "isOwn" | "back">> = {},
   ) => {
     const isIn = files.some((file) => (typeof file === "string" ? file : file.path) === path);
     if (commit && at > start && isIn)
       made.push({ commit, at, by, canUndo: true, canRedo: false, isOwn: false, ...more });
   };
   for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
-  for (const restore of restores) {
-    const { after, at, files, undo } = restore;
-    add(after, at, files, `your ${wordsOf(hub, project, restore)}`, { canUndo: !undo, canRedo: undo });
+  for (const restore of restores.filter(({ at }) => at > start)) {
+    const { to, after, at, files, undo, undid } = restore;
+    // The Undo of one change leads back to no version: others have gone on.
+    const from = undid ? restores.findLast((earlier) => takesBack(restore, earlier))?.at : await madeAt(to);
+    const back = from !== undefined && from > start ? { to, since: from } : undefined;
+    add(after, at, files, `your ${wordsOf(hub, project, restore)}`, { canUndo: !undo, canRedo: undo, back });
   }
   for (const { id, steps, items } of chatsOf(hub, projectId)) {
     for (const { commit, at = 0, files, others = [] } of steps) {

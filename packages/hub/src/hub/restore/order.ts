@@ -124,6 +124,10 @@ const undoneIn = ({ to, undid }: RestoreRecord): Change => ({ to, after: undid! 
 const madeBy = (undo: RestoreRecord, { to, after }: Change): boolean =>
   undo.before === to && afterRestore(undo) === after;
 
+/** Whether a restore took an earlier one back: as its Undo, or the Redo of an Undo. */
+export const takesBack = (restore: RestoreRecord, earlier: RestoreRecord): boolean =>
+  restore.undid !== undefined && madeBy(earlier, undoneIn(restore));
+
 /**
  * What was first done, or undone before all of these: each Redo and the next Undo have versions of their own. `again`: to
  * take the given change out is to do that again.
