@@ -32,6 +32,8 @@ interface Item {
 
 /** All copper but fills. */
 interface Solid extends Item {
+  /** Of a track or a via on the board. */
+  uuid?: string;
   shape: CopperShape;
   /** On these layers a pad or via has no ring unless a track or via reaches its hole. */
   ringless?: { layers: readonly string[]; hole: CopperShape };
@@ -226,7 +228,7 @@ export function itemsByNet(
   for (const [i, { kind, net, uuid, node, points: given, width, drill, layers }] of copperItems(board).entries()) {
     if (!wanted(net) || but?.has(uuid)) continue;
     const points = arcPoints(given);
-    const item = { id: `${kind}${i + 1}`, net, layers: new Set(layers), box: boxOfPts(points, width / 2) };
+    const item = { id: `${kind}${i + 1}`, uuid, net, layers: new Set(layers), box: boxOfPts(points, width / 2) };
     const radius = (width - THINNER) / 2;
     if (kind === "via") {
       const at = points[0]!;
@@ -444,11 +446,12 @@ function pourLink(net: string, { id, layers, poly, box }: FillItem, pads: readon
   return { ...link, layer: [...layers][0]!, polygon: poly };
 }
 
-/** A lone fill is none: KiCad leaves those out that a zone is set to keep. */
+/** Whether an island reaches no pad. A lone fill is none: KiCad leaves those out that a zone is set to keep. */
+export const isStray = (items: readonly NetItem[]): boolean =>
+  items.every(({ kind }) => kind !== "pad") && items.some(({ kind }) => kind !== "fill");
+
 function strayLinks(net: string, islands: readonly NetItem[][]): UnroutedLink[] {
-  const stray = islands.filter(
-    (items) => items.every(({ kind }) => kind !== "pad") && items.some(({ kind }) => kind !== "fill"),
-  );
+  const stray = islands.filter(isStray);
   const pads = stray.length > 0 ? islands.flatMap(padsIn) : [];
   return stray.flatMap((items) => {
     const links = items.flatMap((item) => {

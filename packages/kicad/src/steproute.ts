@@ -20,6 +20,7 @@ export { isLost, isOver, notTried } from "./steproute/single.js";
 export { type StarvedPad, spokes, spokesIn, spokesOn } from "./steproute/spokes.js";
 export { CROSSED, routeStep } from "./steproute/step.js";
 export { linksAt, type Stood, stoodOn, widthsBetween } from "./steproute/stood.js";
+export { toStray } from "./steproute/stray.js";
 export { THIN } from "./steproute/thin.js";
 export type {
   ConnectionEnd,

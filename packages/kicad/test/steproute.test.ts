@@ -22,6 +22,7 @@ import {
   spokesIn,
   spokesOn,
   stoodOn,
+  toStray,
   walledPins,
 } from "@gavrovesk/kicad/steproute";
 import { type PairConnection, pairConnections } from "@gavrovesk/kicad/steproute/open";
@@ -31,7 +32,7 @@ import { pulledTight } from "@gavrovesk/kicad/steproute/tight";
 import { boxCorners } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { describe, expect, test } from "vitest";
-import { filled, track, via } from "./copper.js";
+import { corners, filled, track, via } from "./copper.js";
 
 const LAYERS =
   '(layers (0 "F.Cu" signal) (4 "In1.Cu" signal) (6 "In2.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user))';
@@ -1319,6 +1320,28 @@ test("a pad with no room for a via of its own runs to the one beside it that has
   const items = [TWO[0]!, part("C1", 1, 0, ["A", 0, 0]), filled("A", "In1.Cu", "plane", -9, -9, 29, 9)];
   const result = drawn(board(EDGE, ...walls, ...items), step(["A"]), rules);
   expect(result).toEqual({ routed: ["C1.1  1", "U1.1 C1.1 0"], why: [], ripped: 0 });
+});
+
+describe("beside copper of its net, where a via has no room, a pad", () => {
+  /** A cell round U1 in which one small via has room. */
+  const cell = ["-0.5 -0.55", "1.2 -0.55", "1.2 0.55", "-0.5 0.55"].map((from, i, all) =>
+    track("WALL", from, all[(i + 1) % 4]!),
+  );
+  const small = via("A", "0.65 0").replace("(size 0.6)", "(size 0.5)");
+  const noVias = `(zone (net "") (layer "F.Cu") (keepout (vias not_allowed)) (polygon ${corners(-9, -9, 29, 9)}))`;
+
+  test.each([
+    ["a via", [...cell, small, filled("A", "B.Cu", "plane", -9, -9, 9, 9)], "the via at 0.65, 0"],
+    ["a pour", [noVias, filled("A", "F.Cu", "plane", 0.4, -9, 29, 9)], "the fill at 0.9, 0"],
+  ])("ends on %s that leads to its plane", (_, items, end) => {
+    expect(drawn(board(EDGE, TWO[0]!, ...items), step(["A"]), rules)).toMatchObject({ routed: [`U1.1 ${end} 0`] });
+  });
+
+  test("is led to a via that somebody has set there, but to nothing that was left or lies far off", () => {
+    const led = (at: string, isLeft = false) =>
+      toStray(board(EDGE, ...TWO, small.replace("0.65 0", at)), step(["A"]), rules, () => isLeft).map(({ to }) => to);
+    expect([led("0.65 0"), led("0.65 0", true), led("1.4 0")]).toEqual([["the via at 0.65, 0"], [], []]);
+  });
 });
 
 test("a connection that finds no way names the tracks that close it, not what lies nearest", () => {

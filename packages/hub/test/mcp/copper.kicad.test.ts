@@ -240,6 +240,23 @@ test("a call's own via budget is told to be unknown to the plan, which allows fe
   expect(drawn).toContain('record it: layout_edit class {id: "slow", viaBudget: 2, reason}.');
 });
 
+test("a step joins a pad to the via beside it that leaves no room for another, and goes on from there", async () => {
+  const { edit, open } = await ownBoard({ U1: ["A", "5 10"], U2: ["A", "30 10"], U3: ["W", "5.5 8.3"] });
+  const corners = [
+    [4, 8.8],
+    [7.2, 8.8],
+    [7.2, 11.2],
+    [4, 11.2],
+    [4, 8.8],
+  ];
+  const cell = { op: "track", net: "W", layer: "F.Cu", points: corners };
+  await edit(cell, { op: "via", net: "A", at: [6.3, 10], size: { size: 0.5, drill: 0.3 } });
+  expect(await edit({ op: "route_step", nets: ["A"] })).toMatch(
+    /^Tracks join .*: U1\.1 → the via at 6\.3, 10 \(A\)\.$/m,
+  );
+  expect(await open()).toEqual([]);
+});
+
 test("a step moves what another step drew where that leaves it no way, and nothing drawn by hand", async () => {
   const { edit, open } = await ownBoard({
     ...{ U1: ["A", "1.2 10"], U2: ["A", "38.8 10"], J1: ["B", "20 9"], J2: ["B", "20 15"] },

@@ -1,9 +1,10 @@
 // Where a connection begins and ends: on pads, or on other copper of their net that lies nearer.
 
+import { boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { type BoardFile, copperLayers, shapeDistance } from "../board.js";
-import { type NetItem, shared, touch } from "../connectivity.js";
+import { type NetItem, type PadItem, shared, touch } from "../connectivity.js";
 import { boxOfShape, disc } from "../route/distance.js";
 import type { Obstacles } from "../route/obstacles.js";
 import { padByName } from "../route/pads.js";
@@ -146,6 +147,25 @@ export function nearestOn(line: readonly Point[], point: Point): Point {
   return best;
 }
 
+/** How far copper beside a pad lies from its edge at most, in mm. */
+const BESIDE = 1;
+
+/** Where a track of that width may end on some copper beside a pad, the nearest place first. */
+export function endsBeside(pad: PadItem, items: readonly NetItem[], width: number): ConnectionEnd[] {
+  const room = grow(pad.box, BESIDE);
+  const places = items.flatMap((item) => {
+    if (item.kind === "pad" || !boxesMeet(item.box, room) || !shared(item.layers, pad.layers)) return [];
+    const there =
+      item.kind === "fill"
+        ? [within(item.poly, pad.at)]
+        : lineOf(item, width).map(({ line }) => nearestOn(line, pad.at));
+    return there.flatMap((at) => (at && shapeDistance(pad.shape, at) <= BESIDE ? { item, at } : []));
+  });
+  return places
+    .sort((one, other) => distance(one.at, pad.at) - distance(other.at, pad.at))
+    .map(({ item, at }) => onCopper(item, at));
+}
+
 /** A search for any place in a plane looks no farther than this around a pad, in mm. */
 const NEAR = 6;
 /** How far into a fill a track runs, in mm. */
@@ -159,6 +179,14 @@ export const offPlane = (at: Point, plane: Plane): number =>
     ),
   );
 
+/** The place in a fill that is nearest to a point beside it; none where the fill is too narrow there. */
+function within(polygon: readonly Point[], at: Point): Point | null {
+  const edge = nearestOn([...polygon, polygon[0]!], at);
+  const off = distance(at, edge);
+  const into = [0, 1].map((i) => edge[i]! + ((edge[i]! - at[i]!) * INTO) / off) as Point;
+  return off > 0 && fillHolds(polygon, into) ? into : null;
+}
+
 /** The nearest place in a plane that a track has to run to; null when a via or a short track beside the pad will do. */
 export function farFill(net: string, at: Point, plane: Plane, layers: readonly string[]): ConnectionEnd | null {
   let best: { layer: string; at: Point; off: number } | undefined;
@@ -167,9 +195,8 @@ export function farFill(net: string, at: Point, plane: Plane, layers: readonly s
     const edge = nearestOn([...polygon, polygon[0]!], at);
     const off = distance(at, edge);
     if (off <= NEAR) return null;
-    const into: Point = [0, 1].map((i) => edge[i]! + ((edge[i]! - at[i]!) * INTO) / off) as Point;
-    if (layers.includes(layer) && (!best || off < best.off) && fillHolds(polygon, into))
-      best = { layer, at: into, off };
+    const into = within(polygon, at);
+    if (layers.includes(layer) && (!best || off < best.off) && into) best = { layer, at: into, off };
   }
   return best ? { name: `the ${net} plane`, onto: "zone", at: roundPoint(best.at), layers: [best.layer] } : null;
 }

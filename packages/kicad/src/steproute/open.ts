@@ -22,7 +22,7 @@ import { boardOutline, boxOf, polygonArea } from "../geometry.js";
 import { roundPoint } from "../route/points.js";
 import { fillHolds, someEdge } from "../spatial.js";
 import { pours, poursOf } from "../zones.js";
-import { farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
+import { endsBeside, farFill, gapOf, nearestEnds, offPlane, padEnd, wayOut } from "./ends.js";
 import { inLine } from "./inline.js";
 import { directWays, isCapacitor } from "./pincap.js";
 import { isForeign, ROUND, sizeOf } from "./search.js";
@@ -92,7 +92,7 @@ export function coversAll(board: BoardFile, net: string, layers: readonly string
 }
 
 /** Whether a step serves a pad. */
-const serves = ({ refs, cutOff }: RouteStepSpec, pad: string) =>
+export const serves = ({ refs, cutOff }: RouteStepSpec, pad: string) =>
   cutOff ? cutOff.includes(pad) : refs.length === 0 || refs.includes(refOf(pad));
 const takes = (spec: RouteStepSpec, { net, a, b }: UnroutedLink) =>
   spec.moved?.includes(net) || serves(spec, a) || serves(spec, b);
@@ -447,6 +447,9 @@ function toPlane(
   );
   const others = [...beside.flatMap(({ pads }) => pads), ...bare.flatMap(({ pad, width }) => (width ? [] : pad))];
   const nearer = nearerWays(board, spec, { net, islands, plane }, bare);
+  const poured = islands
+    .filter((items) => items === main?.items || beside.some((piece) => piece.items === items))
+    .flat();
   const leading = islands.filter((items) => items.some(isPour) || bare.some((one) => one.items === items));
   for (const one of bare) {
     const { pad, pads, items, width } = one;
@@ -469,9 +472,10 @@ function toPlane(
       : (farFill(net, pad.at, plane, spec.layers) ?? undefined);
     const length = b ? round3(distance(pad.at, b.at)) : 0;
     const near = spec.cutOff ? [] : nearestBeside(others, items, pad.at);
+    const landings = spec.cutOff ? [] : endsBeside(pad, poured, width ?? sizeOf(spec, net).width).slice(0, MOST_BESIDE);
     const size = { vias, ...(width !== undefined && !capacitor && { width }) };
     const kind = { ...(capacitor && { orDrop: true }), ...(thinlyJoined.has(items) && { isThin: true }) };
-    const way = { net, a, ...(b && { b }), length, ...kind, beside: near, ...size };
+    const way = { net, a, ...(b && { b }), length, ...kind, beside: near, landings, ...size };
     open.push(withNearer(way, nearer.get(pad)));
   }
   // What drops to the largest piece joins it, too.

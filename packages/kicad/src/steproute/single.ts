@@ -173,7 +173,7 @@ export function drawMissing(work: Work, i: number): FailedConnection | null {
   const { net, a, b } = work.connections[i]!;
   const ends = { net, from: a.name, to: b?.name ?? `the ${net} plane` };
   if (isOver(work.spec)) return notTried(ends);
-  if (draw(work, i, NEAR).ok || share(work, i) || dropClose(work, i) || takeUp(work, i)) return null;
+  if (draw(work, i, NEAR).ok || share(work, i) || dropClose(work, i) || land(work, i) || takeUp(work, i)) return null;
   const found = draw(work, i, FAR);
   if (found.ok || drawBack(work, i) || linkElsewhere(work, i)) return null;
   const connection = work.connections[i]!;
@@ -424,19 +424,26 @@ export function place(work: Work, i: number, connection: StepConnection, { path,
 /** Leads a pad that has no room for a via of its own to one beside it that reaches the plane. */
 function share(work: Work, i: number): boolean {
   const { board, connections, firstMissing, routes } = work;
-  const { net, a, beside = [] } = connections[i]!;
+  const { net, beside = [] } = connections[i]!;
   const isOpen = (name: string) =>
     connections.some(
       (other, j) => j >= firstMissing && other.net === net && other.a.name === name && routes.at(j) === undefined,
     );
-  for (const { name, at } of beside.filter(({ name }) => !isOpen(name))) {
-    const connection = { net, a, b: padEnd(board, name, at), length: distance(a.at, at) };
-    const found = search(work, connection, NEAR, { viaBudget: 0, budget: SHORT_WAY });
-    if (!found.ok) continue;
-    place(work, i, connection, found);
-    return true;
-  }
-  return false;
+  const others = beside.filter(({ name }) => !isOpen(name));
+  return others.some(({ name, at }) => drawTo(work, i, padEnd(board, name, at)));
+}
+
+/** Leads such a pad to other copper beside it. */
+const land = (work: Work, i: number): boolean =>
+  (work.connections[i]!.landings ?? []).some((end) => drawTo(work, i, end));
+
+/** Draws a connection to another end than its own, if a short track on one layer does. */
+function drawTo(work: Work, i: number, b: ConnectionEnd): boolean {
+  const { net, a } = work.connections[i]!;
+  const connection = { net, a, b, length: distance(a.at, b.at) };
+  const found = search(work, connection, NEAR, { viaBudget: 0, budget: SHORT_WAY });
+  if (found.ok) place(work, i, connection, found);
+  return found.ok;
 }
 
 /** Sets a drop's via close to its own pad where it fits nowhere else, as between the two rows of a small chip's pins. */

@@ -179,6 +179,8 @@ export interface StepConnection {
   orDrop?: boolean;
   /** The nearest pads that may lead it to its net's plane where it finds no way of its own. */
   beside?: readonly Pick<ConnectionEnd, "name" | "at">[];
+  /** Places on other copper beside its pad that leads there: a via which stands there leaves none room. */
+  landings?: readonly ConnectionEnd[];
   /** Nets whose copper is not in the way. */
   own?: readonly string[];
   /** Searched instead of the net's track width. */

@@ -14,6 +14,7 @@ import {
   spokes,
   spokesIn,
   spokesOn,
+  toStray,
 } from "@gavrovesk/kicad/steproute";
 import { toAgent } from "@gavrovesk/protocol/advice";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
@@ -163,7 +164,10 @@ async function draw(
   const all = [...own, ...heatVias(start, groundsBeside(start, step, specOf), rules, step.id)];
   const heat = step.id === NAMED ? onUnwired(start, all) : all;
   const heatOps = heat.map(({ op }) => op);
-  const board = heat.length > 0 ? await fill(draws(start, heatOps)) : start;
+  const heated = heat.length > 0 ? draws(start, heatOps) : start;
+  const stray = toStray(heated, spec, rules, isRouted);
+  const strayOps = routedOps({ routed: stray }, step.id);
+  const board = heat.length + stray.length > 0 ? await fill(draws(heated, strayOps)) : start;
   const route = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
       route: (board, spec) =>
@@ -206,6 +210,8 @@ async function draw(
     untried,
     short,
     heat.length > 0 && heatNote(heat),
+    stray.length > 0 &&
+      `Tracks join what lay beside its pads, and the ways go on from there: ${stray.map(({ net, from, to }) => `${from} → ${to} (${net})`).join(", ")}.`,
     feet.length > 0 && matchNote(feet),
     back.length > 0 && returnNote(back),
     belowLinesNote([...routed, ...rejoined], spec),
@@ -220,7 +226,8 @@ async function draw(
       `DRC did not run on the routed board (${unknown}): pads may have too few spokes into their pours.`,
   ].filter((note) => typeof note === "string");
   const notes = [...notesOn(step, result, moved, added), ...told];
-  if (routed.length + added.length === 0 && !own.some((each) => heat.includes(each)))
+  const isJoined = own.some((each) => heat.includes(each)) || (stray.length > 0 && result.failed.length === 0);
+  if (routed.length + added.length === 0 && !isJoined)
     return { ...nothing(whyNothing(step, board, result, notes, short)), failed: result.failed.length > 0 };
   const joined = unique(drawn.map(({ net }) => net)).filter((net) => !moved.includes(net));
   const left = leftLoose(start, result.board, joined, armsOn(start, antennas));
@@ -230,7 +237,7 @@ async function draw(
     drawnNets.filter((net) => !doubled.includes(net)),
   );
   const ops = [
-    ...[...heatOps, ...clearing(moved), ...giving(drawn), ...removing(left)],
+    ...[...heatOps, ...strayOps, ...clearing(moved), ...giving(drawn), ...removing(left)],
     ...routedOps({ routed: [...drawn, ...added] }, step.id),
     ...feet,
     ...back,

@@ -4,7 +4,7 @@
 // looked for again round it; else it is taken out.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { islandsByNet, type NetItem } from "@gavrovesk/kicad/connectivity";
+import { islandsByNet, isStray, type NetItem } from "@gavrovesk/kicad/connectivity";
 import { copperItems } from "@gavrovesk/kicad/route";
 import {
   type Cut,
@@ -182,11 +182,8 @@ async function leadAhead(board: BoardFile, out: readonly Removed[], tools: Count
   return vias.map(({ from }) => from);
 }
 
-function looseOn(board: BoardFile, nets: readonly string[]): string[] {
-  const isLoose = (items: NetItem[]) =>
-    items.every(({ kind }) => kind !== "pad") && items.some(({ kind }) => kind !== "fill");
-  return [...islandsByNet(board, nets)].flatMap(([net, islands]) => (islands.some(isLoose) ? net : []));
-}
+const looseOn = (board: BoardFile, nets: readonly string[]): string[] =>
+  [...islandsByNet(board, nets)].flatMap(([net, islands]) => (islands.some(isStray) ? net : []));
 
 /** The nets whose pieces may be linked elsewhere than where no way was found, which then counts as blocked. Each once. */
 function linkedElsewhere(

@@ -5,14 +5,16 @@ import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { padByName } from "@gavrovesk/kicad/route";
-import { routeStep } from "@gavrovesk/kicad/steproute";
+import { routeStep, toStray } from "@gavrovesk/kicad/steproute";
 import { once } from "@gavrovesk/kicad/util";
 import { pours } from "@gavrovesk/kicad/zones";
-import { rulesOf } from "../../design/copper.js";
+import { isRouted } from "../../design/copper/routed.js";
+import { copperOps, rulesOf } from "../../design/copper.js";
 import { copperSettings, type KicadClasses } from "../../design/pcbedit/settings.js";
+import type { CopperOp } from "../../design/pcbops.js";
 import { copperGoing } from "../../em/arms.js";
 import type { BoardSide, LayoutRecord } from "../../layout/model.js";
-import { namedStep, signalLayers, stepSpec } from "../../layout/routestep.js";
+import { NAMED, namedStep, routedOps, signalLayers, stepSpec } from "../../layout/routestep.js";
 import { type FitSpot, fitsFor } from "../../layout/slots.js";
 import type { Routable } from "../types.js";
 
@@ -54,7 +56,7 @@ function trial(board: BoardFile, { layout, project, classes, antennas }: CopperR
   ]);
   const input = JSON.stringify({ spec, rules, clearances }, (_, value) => (value instanceof Map ? [...value] : value));
   const key = createHash("sha256").update(textHash(board)).update(input).digest("hex");
-  return { layers, nets: nets.length, key, spec, rules };
+  return { layers, nets: nets.length, key, spec, rules, settings };
 }
 
 /** What the router would have to draw. */
@@ -65,9 +67,11 @@ export function trialOf(board: BoardFile, copper: CopperRules, net: string | nul
 
 /** Has the router try the open connections of a net, or of all. `key` is that of the trial it was started for. */
 export function tryRouting(board: BoardFile, copper: CopperRules, net: string | null, key: string): Routable {
-  const { layers, spec, rules, ...now } = trial(board, copper, net);
+  const { layers, spec, rules, settings, ...now } = trial(board, copper, net);
   if (now.key !== key) throw new Error(`${board.file} changed meanwhile. Ask again.`);
-  const { routed, failed } = routeStep(board, { ...spec, budget: ROUTABLE_STATES }, rules);
+  const stray = routedOps({ routed: toStray(board, spec, rules, isRouted) }, NAMED);
+  const start = copperOps(board, stray as CopperOp[], settings).board;
+  const { routed, failed } = routeStep(start, { ...spec, budget: ROUTABLE_STATES }, rules);
   return { layers, total: routed.length + failed.length, drawn: routed.length, failed };
 }
 
