@@ -39,6 +39,8 @@ const MISREAD = 1;
 const CLEAR = 0.6;
 /** The reference of a large part is taken for that of a small one, too, which is so much farther off, in mm. */
 const TAKEN = 0.4;
+/** Where two references stand between their parts, each has to be so much nearer to its own, in mm. */
+const APART = 1;
 /** What the sizes of texts and parts are off by rounding, in mm. */
 const ROUNDING = 1e-6;
 /** Once so many free places are found for a reference, those farther off aren't looked at. */
@@ -307,13 +309,18 @@ function inTheWay(scene: Scene, placed: ReadonlySet<string>): Label[] {
       (readsAsOthers(box, label, parts.query(grow(box, OFF.at(-1)!), side)) || namesAnother(scene, box, label));
     if (isHit || (isPlaced && (!isWithin(centreOf(box), edge) || isMisread()))) moving.add(label);
   }
+  const staying: Scene = { ...scene, names: new Map(scene.names) };
+  for (const { part } of moving) staying.names.delete(part);
   for (const label of labels) {
-    const { part, side, shape } = label;
+    const { part, side, shape, own } = label;
     if (!shape || !placed.has(part.reference) || moving.has(label)) continue;
+    const box = boxOfShape(shape);
     const isHit = texts
-      .query(boxOfShape(shape), side)
+      .query(box, side)
       .some((other) => other !== label && !moving.has(other) && shapeGap(shape, other.shape!) === 0);
-    if (isHit) moving.add(label);
+    if (!isHit && (rectGap(box, own) > OFF.at(-1)! || !sharesGap(staying, box, label))) continue;
+    moving.add(label);
+    staying.names.delete(part);
   }
   return [...moving].filter(({ part }) => isOnBoard(edge, part));
 }
@@ -372,6 +379,34 @@ function namesAnother({ parts, names }: Scene, text: Box, { part, side, boxes }:
     const name = names.get(other.part);
     return gap < least && (!name || gapTo(name, other.boxes) > gap);
   });
+}
+
+/** Whether a text stands between its part and another whose name is there, too. */
+function sharesGap({ parts, names }: Scene, text: Box, { part, side, own }: Label): boolean {
+  return parts.query(grow(text, rectGap(text, own) + APART), side).some((other) => {
+    const name = other.part === part ? null : names.get(other.part);
+    return !!name && areMixed({ text, own }, { text: name, own: other.own });
+  });
+}
+
+interface Named {
+  text: Box;
+  own: Box;
+}
+
+/** Whether two names both stand in the gap between their parts, so that nobody can tell which is whose. */
+const areMixed = (one: Named, other: Named): boolean => isBetween(one, other.own) && isBetween(other, one.own);
+
+function isBetween({ text, own }: Named, other: Box): boolean {
+  const [x, y] = centreOf(text);
+  const isInGap = (at: number, low: number, high: number) => low <= at && at <= high;
+  return (
+    (isInGap(x, own.x2, other.x1) ||
+      isInGap(x, other.x2, own.x1) ||
+      isInGap(y, own.y2, other.y1) ||
+      isInGap(y, other.y2, own.y1)) &&
+    rectGap(text, other) < rectGap(text, own) + APART
+  );
 }
 
 /** Nobody looks for the name of a mounting hole, a fiducial or a test point among those of parts. */
@@ -456,11 +491,10 @@ function placesFor({ obstacles, parts, edge }: Scene, label: Label, small: Print
         for (const way of [1, -1]) tryAt(text, x + way * (byX + off), y + by, off + ASIDE * Math.abs(by));
     }
   }
-  if (found.length < PLACES)
-    for (const text of texts)
-      for (const byX of steps(wide - text.w / 2, 1, 3))
-        for (const byY of steps(tall - text.h / 2, 1, 3))
-          tryAt(text, x + byX, y + byY, UNDER + ASIDE * Math.hypot(byX, byY));
+  for (const text of texts)
+    for (const byX of steps(wide - text.w / 2, 1, 3))
+      for (const byY of steps(tall - text.h / 2, 1, 3))
+        tryAt(text, x + byX, y + byY, UNDER + ASIDE * Math.hypot(byX, byY));
   return found.sort((a, b) => a.cost - b.cost);
 }
 
@@ -515,8 +549,12 @@ const isBarred = ({ box, gap, shape }: Bar, text: Box): boolean =>
  * comes to read so because a part beside it stays without a name seeks another place, too.
  */
 function settleClearly(scene: Scene, seekers: Seeker[], small: Print): void {
-  const misleads = ({ label }: Seeker, { box }: Pick<Place, "box">) => namesAnother(scene, box, label);
+  // Among those that seek a place, `settle` sees to it that no two share a gap.
+  const standing: Scene = { ...scene, names: new Map(scene.names) };
+  const misleads = ({ label }: Seeker, { box }: Pick<Place, "box">) =>
+    namesAnother(scene, box, label) || sharesGap(standing, box, label);
   for (let isClear = false; !isClear; ) {
+    for (const { label } of seekers) standing.names.delete(label.part);
     settle(seekers);
     for (const { label, mayHide, place } of seekers)
       scene.names.set(label.part, place?.box ?? (label.shape && !mayHide ? boxOfShape(label.shape) : null));
@@ -542,13 +580,25 @@ function settleClearly(scene: Scene, seekers: Seeker[], small: Print): void {
 /** Gives each reference its best place that the others leave, those with the fewest first, and last those that may stay. */
 function settle(seekers: readonly Seeker[]): void {
   const near = new SpatialIndex<Seeker>();
-  for (const seeker of seekers)
-    near.add(seeker, boxOf(seeker.places.flatMap(({ box }) => boxCorners(box))), [seeker.label.side]);
-  /** Those whose places a place would touch. */
+  const reachOf = ({ label, places }: Seeker) =>
+    boxOf([label.own, ...places.map(({ box }) => box)].flatMap(boxCorners));
+  for (const seeker of seekers) near.add(seeker, reachOf(seeker), [seeker.label.side]);
+  const rivals = new Map(
+    seekers.map((seeker) => {
+      const met = near.query(grow(reachOf(seeker), GAP), seeker.label.side);
+      return [seeker, met.filter((other) => other !== seeker)];
+    }),
+  );
+  /** Those whose places a place would touch or be mixed up with. */
   const touched = (seeker: Seeker, { box }: Place) =>
-    near
-      .query(grow(box, GAP), seeker.label.side)
-      .filter((other) => other !== seeker && other.place && boxesMeet(grow(box, GAP), other.place.box));
+    rivals
+      .get(seeker)!
+      .filter(
+        ({ label, place }) =>
+          place &&
+          (boxesMeet(grow(box, GAP), place.box) ||
+            areMixed({ text: box, own: seeker.label.own }, { text: place.box, own: label.own })),
+      );
   const bestFree = (seeker: Seeker) => seeker.places.find((place) => touched(seeker, place).length === 0) ?? null;
 
   const order = seekers.toSorted((a, b) => Number(a.mayStay) - Number(b.mayStay) || a.places.length - b.places.length);

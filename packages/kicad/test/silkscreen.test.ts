@@ -127,6 +127,26 @@ it("leads a large part's reference away from a small part that came beside it, a
   expect(settle(full, "U1", "R1")).toEqual({ board: full, moved: [], hidden: [] });
 });
 
+it.each<[string, string, (x: number, y: number) => boolean]>([
+  ["to another side of its own part", "0 0) (end 40 30", (x, y) => Math.abs(x) < 4 && Math.abs(y) > 6],
+  ["onto its own part, where no side is free", "5.9 3.9) (end 24.2 16.1", (x, y) => Math.abs(x) < 4 && Math.abs(y) < 6],
+])("leads one of two references that stand in the gap between their parts %s", (_, edge, isThere) => {
+  const terminal = (ref: string, at: string, text: string) =>
+    part(ref, at, text).replace("(start -1 -0.5) (end 1 0.5)", "(start -4 -6) (end 4 6)");
+  const board = boardOf(
+    `(gr_rect (start ${edge}) (layer "Edge.Cuts"))`,
+    terminal("J2", "10 10", "5.05 0 0"),
+    terminal("J3", "20.1 10", "-5.05 1.5 0"),
+  );
+  for (const placed of [["J2"], ["J3"], ["J2", "J3"]]) {
+    const done = settle(board, ...placed);
+    expect([done.moved.length, done.hidden]).toEqual([1, []]);
+    const { x, y } = textOf(done.board, done.moved[0]!);
+    expect(isThere(x, y)).toBe(true);
+    expect(settle(done.board, "J2", "J3")).toEqual({ board: done.board, moved: [], hidden: [] });
+  }
+});
+
 it("leaves a reference where another version of the board has it clear of a part, unless its own part goes elsewhere", () => {
   const [below, above] = ["0 1.3 0", "0 -1.3 0"];
   const rows = [
