@@ -75,7 +75,7 @@ export const BOARD_GET = [
   "- summary; part {ref}; pads {refs?, net?}; near {at, r?}; edges; copper {net}; zones; rules: the design rules and net classes; unrouted {net?}: where KiCad's count is lower, KiCad's holds, since Vesk's reading misses copper that joins by overlapping alone.",
   "- classes: each net's KiCad classes beside the layout's class table.",
   "- findings {types?}: the DRC of the last board reading; checks_run runs ERC and DRC again.",
-  "- routable {net?}: runs Vesk's router over the connections that are open in Vesk's reading, or one net's, writing nothing, on the layers that no plane holds (where that leaves one, on the outer ones, too), in under a minute. It says which connections it can't draw and what is in the way: a measure of how tight the design is.",
+  "- routable {net?}: runs Vesk's router over the connections that are open in Vesk's reading, or one net's, writing nothing, on the layers that no plane holds (where that leaves one, on the outer ones, too). It says which connections it can't draw and what is in the way: a measure of how tight the design is.",
   "- fits {ref, side?, near?}: where a part could go, writing nothing: up to 5 clear spots on a side, nearest what it connects to first, or nearest a pin you name.",
   "- picture {ref or at, with r, or box; layers?, fills?}: draws part of the board with its parts' references and a millimeter grid, pours left out unless fills.",
   "- changes {since?}: what changed since a version of this chat (by default since your last turn ended), a save in KiCad included.",
@@ -133,7 +133,7 @@ const ANSWERS: Readonly<Record<(typeof QUESTIONS)[number], Answer>> = {
   },
   routable: async ({ chat, project, board, look }) => {
     const found = await orNotDone(chat.hub.routable(project.projectId, chat.threadId, board, look.net));
-    return found ? routableText(found, look.net) : "Still checking. Finish your reply and say so.";
+    return found ? routableText(found, look.net) : "Still checking. Ask again in a minute: the check goes on meanwhile.";
   },
   fits: fitsText,
   findings: async (call) => {
