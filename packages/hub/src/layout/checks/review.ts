@@ -21,7 +21,7 @@ import { faultNames, impedances, inRouting } from "./routing/lines.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { padsByNet } from "./survey.js";
 import { judged, RANK, ruleIds, tellOnce, type Verdicts } from "./verdicts.js";
-import { againstFab, figure, mm, NO_BOARD, targetText } from "./words.js";
+import { againstFab, figure, mm, NO_BOARD, SHORT_AND_RIGHT, targetText } from "./words.js";
 
 export function checkReview(out: Verdicts, facts: LayoutFacts, layout: LayoutRecord, lines: ImpedanceReport | null) {
   kicadsVerdict(out, facts);
@@ -119,7 +119,11 @@ function lineText(measured: LineReport): string {
   const { line, status, z, coupled, sections, vias, skew, verdict } = measured;
   const want = line.target ? targetText(line.target) : "no target";
   if (status === "unrouted") return `${unroutedText(measured)} (${want})`;
-  const found = z ? `${[...new Set(z)].map((ohms) => ohms.toFixed(1)).join("–")} Ω` : "not measured";
+  const found = z
+    ? `${[...new Set(z)].map((ohms) => ohms.toFixed(1)).join("–")} Ω`
+    : verdict?.holds && !verdict.why
+      ? SHORT_AND_RIGHT
+      : "not measured";
   const over = coupled ? ` over ${coupled} mm coupled` : "";
   const why = labelled("; ", verdict?.why);
   return `${found}${over} (${want})${why}; ${sections.length} sections, ${vias} vias${skew ? `, skew ${skew.mm} mm` : ""}`;

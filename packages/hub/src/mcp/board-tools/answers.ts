@@ -123,7 +123,7 @@ export function edges(board: BoardFile): string {
     (edge) => `${edge} ${mm(overhang[edge].mm)} mm (${overhang[edge].refs.join(", ")})`,
   );
   return [
-    `Board ${mm(width)} × ${mm(height)} mm. Parts within ${NEAR} mm of an edge, and how far inside it; along counts as pcb_edit edge does, top and bottom from the left, left and right from the top:`,
+    `Board ${mm(width)} × ${mm(height)} mm. Fitted parts within ${NEAR} mm of an edge, and how far inside it; along counts as pcb_edit edge does, top and bottom from the left, left and right from the top:`,
     capped(
       ["Edge", "Part", "Along", "Inside"],
       parts.map(({ edge, ref, from, to, depth }) => {

@@ -133,7 +133,9 @@ const ANSWERS: Readonly<Record<(typeof QUESTIONS)[number], Answer>> = {
   },
   routable: async ({ chat, project, board, look }) => {
     const found = await orNotDone(chat.hub.routable(project.projectId, chat.threadId, board, look.net));
-    return found ? routableText(found, look.net) : "Still checking. Ask again in a minute: the check goes on meanwhile.";
+    return found
+      ? routableText(found, look.net)
+      : "Still checking. Ask again in a minute: the check goes on meanwhile.";
   },
   fits: fitsText,
   findings: async (call) => {

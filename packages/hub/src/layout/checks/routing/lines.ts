@@ -24,7 +24,7 @@ import { rule } from "../../rules.js";
 import { solve } from "../../solve.js";
 import { boardStack } from "../../stack.js";
 import { tellOnce, type Verdicts } from "../verdicts.js";
-import { figure, mm, spot, targetText } from "../words.js";
+import { figure, mm, SHORT_AND_RIGHT, spot, targetText } from "../words.js";
 import { isLaunch, type Lands, landsOf } from "./lands.js";
 import {
   copperOf,
@@ -300,7 +300,7 @@ function tellImpedance(
     const wanted = `(${targetText(target!)})`;
     const fact = (...told: Piece[]) =>
       out.fact(`Impedance ${label}`, `${joined(told, ", ")} ${wanted}`, { line: label });
-    if (verdict) return fact(range, (isOff() || !z) && verdict.why);
+    if (verdict) return fact(range, (isOff() || !z) && (verdict.why ?? SHORT_AND_RIGHT));
     if (!z) return out.skip("LW-602", `${label} has no section to measure.`);
     if (!isOff()) return fact(range);
     out.skip("LW-602", `${label}: ${range} measured; ${targetText(target!)}, but what is off is too short to judge.`);
