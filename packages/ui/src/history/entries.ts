@@ -630,6 +630,7 @@ function briefEntries(card: DocCard | undefined, threads: ById<ThreadState>, bri
   const gone = log.flatMap(({ removed = [] }) => removed);
   return log.map((revision) => {
     const { labels } = revision;
+    const by = revisionSourceText(revision, threads);
     /** "REQ-3 (Runs from USB) added" for "REQ-3 added". */
     const named = (most: number) =>
       labels.map((words) => {
@@ -639,11 +640,9 @@ function briefEntries(card: DocCard | undefined, threads: ById<ThreadState>, bri
       });
     return {
       ...revisionEntry("brief", card!, { ...revision, labels: named(60) }),
-      title:
-        labels.length > 0
-          ? revisionLabel({ ...revision, labels: named(labels.length > 1 ? 32 : 60) })
-          : `Brief rev ${revision.rev}`,
-      source: `Brief · ${revisionSourceText(revision, threads)}`,
+      ...(labels.length > 0
+        ? { title: revisionLabel({ ...revision, labels: named(labels.length > 1 ? 32 : 60) }), source: `Brief · ${by}` }
+        : { title: `Brief rev ${revision.rev}`, source: by }),
       brief: revision,
     };
   });

@@ -115,7 +115,7 @@ test("everything that changed the project has a row with its way back, the newes
     "RF-1 Chip removed | Person | Restore RF-1",
     "Layout: e | Person | undefined undefined",
     "Layout: a, b, c, +1 | Person | Restore r3",
-    "Brief rev 2 | Brief · Person · Undo | undefined undefined",
+    "Brief rev 2 | Person · Undo | undefined undefined",
     "REQ-1 | Brief · Person | Restore r1",
     "A change was cut off | Maybe still in a.kicad_sch | Restore c6",
     "U1 replaced with LM358 | Person | undefined undefined",
