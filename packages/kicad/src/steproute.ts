@@ -1,4 +1,5 @@
 // Draws the open connections of a routing step, over several layers and in its own order.
+export { type ConnectRoundSpec, connectRound } from "./steproute/connectround.js";
 export { type Cut, cutsBy } from "./steproute/cuts.js";
 export { type Drop, dropsIn, dropsOn } from "./steproute/drops.js";
 export { waysOut } from "./steproute/ends.js";

@@ -2,15 +2,14 @@
 // none runs on the hub's event loop.
 
 import { BoardFile } from "@gavrovesk/kicad/board";
+import { type ClearanceRules, type ConnectResult, type Coupled, obstacles } from "@gavrovesk/kicad/route";
 import {
-  type ClearanceRules,
-  type ConnectResult,
-  type ConnectSpec,
-  type Coupled,
-  connectPath,
-  obstacles,
-} from "@gavrovesk/kicad/route";
-import { type RouteStepResult, type RouteStepSpec, routeStep } from "@gavrovesk/kicad/steproute";
+  type ConnectRoundSpec,
+  connectRound,
+  type RouteStepResult,
+  type RouteStepSpec,
+  routeStep,
+} from "@gavrovesk/kicad/steproute";
 
 interface JobBoard extends Omit<ClearanceRules, "clearance" | "coupled"> {
   /** How messages name the board. */
@@ -23,7 +22,8 @@ interface JobBoard extends Omit<ClearanceRules, "clearance" | "coupled"> {
 }
 
 /** One connection, or a whole step of the routing plan. */
-export type ConnectJob = JobBoard & ({ kind?: undefined; spec: ConnectSpec } | { kind: "route"; spec: RouteStepSpec });
+export type ConnectJob = JobBoard &
+  ({ kind?: undefined; spec: ConnectRoundSpec } | { kind: "route"; spec: RouteStepSpec });
 
 /** A search that finds no way is an answer, too; a job that breaks is none. */
 export type ConnectReply = { ok: true; result: ConnectResult | RouteStepResult } | { ok: false; error: string };
@@ -38,7 +38,7 @@ export function searchBoard(job: ConnectJob, text: string, onMade?: (made: numbe
     const result =
       job.kind === "route"
         ? routeStep(board, job.spec, rules, onMade)
-        : connectPath(board, obstacles(board), job.spec, rules);
+        : connectRound(board, obstacles(board), job.spec, rules);
     return { ok: true, result };
   } catch (error) {
     return { ok: false, error: (error instanceof Error && error.message) || String(error) };

@@ -16,6 +16,7 @@ import { distance, type Point } from "@gavrovesk/protocol/point";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
 import type { CopperSettings } from "../design/copper/types.js";
 import { heightBetween } from "../impedance/planes.js";
+import { antennaGrounds } from "./antennafields.js";
 import { coilAreas, copperAreas, mayPass } from "./checks/routing/crossings.js";
 import { planesOf, referenceLayers, referencesOf } from "./checks/routing/planes.js";
 import { padsByNet } from "./checks/survey.js";
@@ -73,6 +74,19 @@ export function radioLines(board: BoardFile, geometry: CopperSettings["geometry"
   }
   return lines;
 }
+
+/** All that tracks go round on some layers, though they may run there; `antennas` are the nets of the RF setups'. */
+export const tracksAvoid = (
+  board: BoardFile,
+  settings: CopperSettings,
+  on: readonly string[],
+  antennas?: readonly string[],
+): FilledArea[] => [
+  ...[returnPaths, groundsBeside, quietAreas, underModules, underSwitchNodes, hotGrounds].flatMap((areas) =>
+    areas(board, settings, on),
+  ),
+  ...antennaGrounds(board, on, antennas),
+];
 
 /** A straight piece of a controlled line's copper. */
 interface Piece {

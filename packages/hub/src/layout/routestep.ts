@@ -35,7 +35,7 @@ import { hangingPads } from "./hanging.js";
 import type { LayoutRecord, RoutingStep } from "./model.js";
 import { feedbackPads } from "./offswitch.js";
 import { limitVias, padCurrents, padVias, viasFor } from "./padvias.js";
-import { groundsBeside, hotGrounds, quietAreas, returnPaths, underModules, underSwitchNodes } from "./returns.js";
+import { tracksAvoid, underModules } from "./returns.js";
 import { rule } from "./rules.js";
 import { lightTaps, tapsOn } from "./taps.js";
 
@@ -132,14 +132,7 @@ export function stepSpec(
       ...(!controlled && size.gap >= (coupled?.clearance ?? clearance) && { mayPart: true }),
     };
   });
-  const returns = board
-    ? [
-        ...[returnPaths, groundsBeside, quietAreas, underModules, underSwitchNodes, hotGrounds].flatMap((areas) =>
-          areas(board, settings, layers),
-        ),
-        ...antennaGrounds(board, layers, antennas),
-      ]
-    : [];
+  const returns = board ? tracksAvoid(board, settings, layers, antennas) : [];
   const quiet = board && feedbackPads(board, settings);
   const planes = [...plannedPlanes(layout)].filter((layer) => layers.includes(layer));
   const currents = board ? padCurrents(board, (net) => settings.geometry(net).row) : [];

@@ -30,7 +30,7 @@ import { type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
 import { unique } from "@gavrovesk/protocol/lists";
 import { lineLength, type Point } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
-import { boardOf, corners, filled, part, THROUGH, track, via } from "../../../kicad/test/copper.js";
+import { boardOf, corners, filled, part, STACKUP, THROUGH, track, via } from "../../../kicad/test/copper.js";
 
 const edge = '(gr_rect (start -5 -10) (end 45 30) (layer "Edge.Cuts"))';
 const rules = { clearance: () => 0.2, edge: 0.3 };
@@ -488,6 +488,21 @@ it.each([
   );
   const [way] = routeStep(board, spec, rules).routed;
   expect([way!.vias, way!.length]).toEqual([0, expect.closeTo(length, 1)]);
+});
+
+it("leads a connection by itself past the ground beside a line, too, unless the call says how wide its corridor is", () => {
+  const ends = ["19.4 -4", "19.4 9"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
+  const line = [part("J1", "20 -2", ["RF", "0 0", 0.2]), track("RF", "20 -2", "20 5")];
+  const board = boardOf(edge, STACKUP, ...ends, ...line, filled("GND", "F.Cu", "p", -5, -10, 45, 30));
+  const own = { ...settings(), minWidth: 0.1 };
+  const geometry = (net: string | null) => ({ ...own.geometry(net), pair: null, controlled: net === "RF" });
+  const farthest = (corridor?: number) => {
+    const op = { op: "connect", net: "A", from: "U1.1", to: "U2.1", ...(corridor && { corridor }) } as const;
+    const drawn = copperOps(board, [op], { ...own, geometry }).board;
+    const ways = copperItems(drawn).filter(({ net }) => net === "A");
+    return Math.min(...ways.flatMap(({ points }) => points.map(([x]) => x)));
+  };
+  expect([farthest() < 19, farthest(0.5) > 19]).toEqual([true, true]);
 });
 
 it("keeps the ground whole under lines that need it, not under a bus that works however it runs", () => {

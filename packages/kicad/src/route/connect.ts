@@ -8,6 +8,7 @@ import { EditError } from "../errors.js";
 import { toPoint } from "../formvalues.js";
 import { boxOf } from "../geometry.js";
 import { boxHolds } from "../spatial.js";
+import { type FilledArea, noteCuts } from "./areas.js";
 import { Grid } from "./grid.js";
 import { Heap } from "./heap.js";
 import { neckRooms } from "./neck.js";
@@ -41,6 +42,8 @@ export interface ConnectSpec {
   neck?: number;
   /** How wide the corridor round the guide line is, in mm. */
   corridor: number;
+  /** What the track goes round on its layer, if its corridor has room for that. */
+  areas?: readonly FilledArea[];
   /** In ms; none when absent. */
   timeLimit?: number;
 }
@@ -76,7 +79,8 @@ export function connectPath(
   const around = new Surroundings(obstacles, track, box, layer, GRID);
   const budget = budgetFor(guide, corridor);
 
-  const found = search({ guide, half: corridor / 2, box, track, to, around, budget, timeLimit: spec.timeLimit });
+  const { areas = [], timeLimit } = spec;
+  const found = search({ guide, half: corridor / 2, box, track, to, around, areas, budget, timeLimit });
   if ("points" in found) {
     const points = to.shape ? straightIn(found.points, to.at, to.shape, around) : found.points;
     return { ok: true, points, states: found.states };
@@ -138,6 +142,7 @@ interface Task {
   track: Searched;
   to: SearchEnd;
   around: Surroundings;
+  areas: readonly FilledArea[];
   budget: number;
   timeLimit: number | undefined;
 }
@@ -145,7 +150,7 @@ interface Task {
 type Found = { points: Point[]; states: number } | { stopped: "late" | "budget" | "none"; states: number };
 
 /** A state is a cell and the direction that led into it: cell number × 9 + direction. */
-function search({ guide, half, box, track, to, around, budget, timeLimit }: Task): Found {
+function search({ guide, half, box, track, to, around, areas, budget, timeLimit }: Task): Found {
   const [x0, y0] = guide[0]!;
   const goal = new Goal(to, GRID);
   const grid = new Grid(
@@ -155,6 +160,7 @@ function search({ guide, half, box, track, to, around, budget, timeLimit }: Task
     [Math.ceil((box.x2 - x0) / GRID) + 1, Math.ceil((box.y2 - y0) / GRID) + 1],
   );
   const steps = new Steps(grid, around, (point) => boxHolds(box, point) && toLine(point, guide) <= half);
+  const cuts = grid.reading((longer, square) => noteCuts(longer, square, areas));
   const estimate = ([x, y]: Point) => octile(goal.at[0] - x, goal.at[1] - y);
 
   const states = new States(grid.size * 9);
@@ -187,7 +193,7 @@ function search({ guide, half, box, track, to, around, budget, timeLimit }: Task
       const point = grid.point(i + dx, j + dy);
       const stray = Math.max(0, toLine(point, guide) - track.width) / Math.max(half, GRID);
       const bend = direction !== NO_DIRECTION && next !== direction ? BEND : 0;
-      const total = cost + GRID * stepLength(next) * (1 + 0.5 * stray) + bend;
+      const total = cost + GRID * stepLength(next) * (1 + 0.5 * stray + cuts(i + dx, j + dy)) + bend;
       const reached = grid.number(i + dx, j + dy) * 9 + next;
       if (states.cost(reached) <= total + EQUAL) continue;
       states.set(reached, total, state);

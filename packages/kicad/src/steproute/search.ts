@@ -7,6 +7,7 @@ import { distance, lineLength, type Point } from "@gavrovesk/protocol/point";
 import { round6 } from "@gavrovesk/protocol/rounding";
 import { type CopperShape, shapeDistance } from "../board.js";
 import { boxOf } from "../geometry.js";
+import { CUT, noteCuts } from "../route/areas.js";
 import { straightIn } from "../route/connect.js";
 import { Grid, type Square } from "../route/grid.js";
 import { Heap } from "../route/heap.js";
@@ -82,8 +83,6 @@ const STATES_PER_CELL = 9;
 const OFF_CENTRE = 0.25;
 /** The solder mask between a pad and a via of its net is at least this wide, in mm: less doesn't hold the solder back. */
 const MASK_WEB = 0.1;
-/** How much longer a track counts where it cuts another net's area. */
-const CUT = 4;
 /** The same once an earlier way has cut an area in two. */
 const CUT_AGAIN = 20;
 /** The same near copper that disturbs it: the way round is long, and what hears it is near to its end. */
@@ -154,17 +153,14 @@ export function route(
       const second = attempt(corridor, DEAR);
       if (second.ok && second.vias <= result.vias) result = second;
     }
-    const crossed = crossedBy(connection.net, result.path, spec.returns);
     const isNear = isHeard(obstacles, connection, spec, width, result.path, LOOK);
+    const harm = harmOf(connection.net, result.path, spec.returns, isNear);
     const isFar = across && (result.length > across.length + ROUND || (isOver(result) && !isOver(across)));
-    if (crossed.length === 0 && !isNear) {
+    if (!harm) {
       if (isFar && across!.harm.kind < CLOSED) break;
       return { ...result, states };
     }
     // A wider corridor may lead round it, or through less of it.
-    const closed = crossed.filter(isClosed);
-    const kind = closed.length > 0 ? CLOSED : crossed.length > 0 ? CROSSING : BESIDE_LOUD;
-    const harm = { kind, through: lengthWithin(connection.net, result.path, closed.length > 0 ? closed : crossed) };
     if (!across || (isLess(harm, across.harm) && (!isFar || across.harm.kind === CLOSED))) across = { ...result, harm };
   }
   if (!across) return { ...result!, states };
@@ -210,8 +206,22 @@ interface Harm {
   through: number;
 }
 
+/** What a way does to return currents, or hears; null for one that keeps off. */
+export function harmOf(
+  net: string,
+  path: readonly RouteLeg[],
+  returns: readonly FilledArea[] = [],
+  isNear = false,
+): Harm | null {
+  const crossed = crossedBy(net, path, returns);
+  if (crossed.length === 0 && !isNear) return null;
+  const closed = crossed.filter(isClosed);
+  const kind = closed.length > 0 ? CLOSED : crossed.length > 0 ? CROSSING : BESIDE_LOUD;
+  return { kind, through: lengthWithin(net, path, closed.length > 0 ? closed : crossed) };
+}
+
 /** Through the same kind of areas a way has to run half as far: one that leads round them on a grid may still cut their corners. */
-const isLess = (harm: Harm, than: Harm) =>
+export const isLess = (harm: Harm, than: Harm): boolean =>
   harm.kind < than.kind || (harm.kind === than.kind && harm.through < than.through / 2);
 
 /** Searches one corridor. */
@@ -578,10 +588,7 @@ function readGround(obstacles: Obstacles, { connection, spec, rules, width, reac
           square.each(square.box, (cell, at) => {
             if (hears(layer, at)) longer[cell] = HEARD - 1;
           });
-        for (const { box, polygon, cost = usual } of areas)
-          square.each(box, (cell, at) => {
-            if (cost - 1 > longer[cell]! && fillHolds(polygon, at)) longer[cell] = cost - 1;
-          });
+        noteCuts(longer, square, areas, usual);
       }),
     };
   });

@@ -1,11 +1,13 @@
 // What the step router takes and answers. Everything here crosses into a worker thread and back, so it is plain data.
 
-import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { CopperShape } from "../board.js";
+import type { FilledArea } from "../route/areas.js";
 import type { Placed } from "../route/obstacles.js";
 import type { RouteLeg, ViaSize } from "../route/tracks.js";
 import type { Stood } from "./stood.js";
+
+export type { FilledArea };
 
 /** One step of the routing plan. */
 export interface RouteStepSpec {
@@ -105,21 +107,6 @@ export interface EarlierRoutes {
   routes: readonly RoutedConnection[];
   /** The uuids of all their tracks and vias. */
   copper: readonly string[];
-}
-
-export interface FilledArea {
-  net: string;
-  /** Others that run there by right. */
-  also?: readonly string[];
-  layer: string;
-  polygon: Point[];
-  box: Box;
-  /** How many times its length a track of another net counts there, if not as in any such area. */
-  cost?: number;
-  /** Whether tracks of other nets run there only where no other way leads, however long that is. */
-  isClosed?: boolean;
-  /** Whether it is the way out of a fine pin, which a via would close on every side. */
-  isWayOut?: boolean;
 }
 
 export interface NetSize {

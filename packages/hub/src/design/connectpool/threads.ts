@@ -1,8 +1,8 @@
 // Runs the searches of the router, which take from seconds to many minutes, each in a thread of its own that ends with it.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { ClearanceRules, ConnectResult, ConnectSpec } from "@gavrovesk/kicad/route";
-import type { RouteStepResult, RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import type { ClearanceRules, ConnectResult } from "@gavrovesk/kicad/route";
+import type { ConnectRoundSpec, RouteStepResult, RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { type CallOptions, offThread, tellHub } from "../../threads.js";
 import { CONNECT_WORKER, type ConnectJob, searchBoard } from "../connect-worker.js";
 
@@ -14,7 +14,7 @@ const STEP_MS = 15 * 60_000;
 /** Searches one connection. Fails with a sentence when the search breaks, and with "the run was stopped." on the signal. */
 export function connectOffLoop(
   board: BoardFile,
-  spec: ConnectSpec,
+  spec: ConnectRoundSpec,
   rules: ClearanceRules,
   signal?: AbortSignal,
 ): Promise<ConnectResult> {

@@ -3,13 +3,17 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { type ClearanceRules, type ConnectResult, type ConnectSpec, padByName } from "@gavrovesk/kicad/route";
+import { type ClearanceRules, type ConnectResult, padByName } from "@gavrovesk/kicad/route";
+import type { ConnectRoundSpec } from "@gavrovesk/kicad/steproute";
+import { tracksAvoid } from "../../layout/returns.js";
 import type { ConnectOp } from "../pcbops/types.js";
 import { rulesOf } from "./run.js";
 import type { CopperSettings } from "./types.js";
 import { isThinTap, singly, widthFor } from "./width.js";
 
+/** In mm: a connection's corridor, and how wide it gets to lead the track round what tracks avoid. */
 const CORRIDOR = 1.5;
+const WIDEST = 5;
 
 /** The one copper layer that a connection can be on; throws `EditError` when its pads leave a choice or none. */
 export function connectLayer(board: BoardFile, { net, from, to, layer }: ConnectOp): string {
@@ -27,16 +31,20 @@ export function connectJob(
   board: BoardFile,
   op: ConnectOp & { layer: string },
   settings: CopperSettings,
-): { spec: ConnectSpec; rules: ClearanceRules } {
+  antennas?: readonly string[],
+): { spec: ConnectRoundSpec; rules: ClearanceRules } {
   const { net, from, to, layer, through, corridor, width } = op;
   const end = (at: ConnectOp["from"]) => (typeof at === "string" ? at : { via: at.via });
-  const spec: ConnectSpec = {
+  const spec: ConnectRoundSpec = {
     net,
     from: end(from),
     to: end(to),
     layer,
     ...(through && { through }),
     corridor: corridor ?? CORRIDOR,
+    returns: tracksAvoid(board, settings, [layer], antennas),
+    // Whoever names points or a corridor has chosen the way.
+    ...(!through && corridor === undefined && { widest: WIDEST }),
     width: (isThinTap(board, settings, op) && width) || widthFor(net, width, singly(settings.geometry(net)), settings),
     neck: settings.minWidth,
   };

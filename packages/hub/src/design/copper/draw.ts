@@ -11,7 +11,6 @@ import {
   buildTrack,
   type ConnectResult,
   clearanceHits,
-  connectPath,
   fittedPair,
   fmt,
   knee,
@@ -22,7 +21,7 @@ import {
   stitchArea,
   viaNear,
 } from "@gavrovesk/kicad/route";
-import { crossedBy } from "@gavrovesk/kicad/steproute";
+import { connectRound, crossedBy } from "@gavrovesk/kicad/steproute";
 import { isUnfilled, outlineHolds, poursOf, zones } from "@gavrovesk/kicad/zones";
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
@@ -98,8 +97,8 @@ export function pair(run: CopperRun, { nets, layer, center, from, to, necked, ..
 export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult | undefined): void {
   const { net, from, to } = op;
   const layer = connectLayer(run.board, op);
-  const { spec, rules } = connectJob(run.board, { ...op, layer }, run.settings);
-  const found = searched ?? connectPath(run.board, standingOn(run.board), spec, rules);
+  const { spec, rules } = connectJob(run.board, { ...op, layer }, run.settings, run.options.antennas);
+  const found = searched ?? connectRound(run.board, standingOn(run.board), spec, rules);
   if (!found.ok) refuseSearch(found);
   const built = buildTrack(run.board, {
     net,

@@ -465,7 +465,7 @@ class Operations {
 
     const searched = new Map<CopperOp, ConnectResult>();
     if (op.op === "connect") {
-      const { spec, rules } = connectJob(board, op, this.settings);
+      const { spec, rules } = connectJob(board, op, this.settings, job.antennas);
       searched.set(op, await connectOffLoop(board, { ...spec, timeLimit: SEARCH_MS }, rules, this.signal));
     }
     // A stitching via must meet the pour as it will be.

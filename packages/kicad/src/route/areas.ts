@@ -1,0 +1,32 @@
+// Areas of other nets that tracks go round, though they may run there: a step there counts so many times its length.
+
+import type { Box } from "@gavrovesk/protocol/box";
+import type { Point } from "@gavrovesk/protocol/point";
+import { fillHolds } from "../spatial.js";
+import type { Square } from "./grid.js";
+
+export interface FilledArea {
+  net: string;
+  /** Others that run there by right. */
+  also?: readonly string[];
+  layer: string;
+  polygon: Point[];
+  box: Box;
+  /** How many times its length a track of another net counts there, if not as in any such area. */
+  cost?: number;
+  /** Whether tracks of other nets run there only where no other way leads, however long that is. */
+  isClosed?: boolean;
+  /** Whether it is the way out of a fine pin, which a via would close on every side. */
+  isWayOut?: boolean;
+}
+
+/** How much longer a track counts where it cuts another net's area. */
+export const CUT = 4;
+
+/** Notes how much longer steps into the cells of a square count for some areas. */
+export function noteCuts(longer: Uint8Array, square: Square, areas: readonly FilledArea[], usual = CUT): void {
+  for (const { box, polygon, cost = usual } of areas)
+    square.each(box, (cell, at) => {
+      if (cost - 1 > longer[cell]! && fillHolds(polygon, at)) longer[cell] = cost - 1;
+    });
+}
