@@ -915,6 +915,38 @@ it("leaves the ways out between a chip's fine-pitch pins to what is in no hurry,
   expect(Math.max(...far!)).toBeLessThan(7);
 });
 
+it("keeps parts on their pins' side of an antenna's feed", () => {
+  const netlist = netlistOf(
+    {
+      RF: "U1.1:LNA_IN L1.1",
+      FEED: "L1.2 AE1.1",
+      VRF: "U1.2:VDD3P3:power_in U1.3:VDD3P3:power_in C1.1 C2.1 L2.2",
+      LED: "U1.4:IO4 R1.1",
+      "Net-(D1-A)": "R1.2 D1.2:A",
+      "+3V3": "L2.1 J1.1",
+      GND: "U1.5:GND:power_in AE1.2 C1.2 C2.2 D1.1 J1.2",
+    },
+    { C1: { value: "100n" }, C2: { value: "1u" }, AE1: { footprint: "RF_Antenna:A" }, D1: { lib: "Device:LED" } },
+  );
+  const pins = ["RF", "VRF", "VRF", "LED"].map((net, i): Pad => [net, `${1.75 - 0.5 * i} -2.45`, 0.25]);
+  const places = { AE1: "31.75 7", J1: "55 35", L1: "31.75 14.5 90" };
+  const parts = [
+    part("U1", "30 20", ...pins, ["GND", "0 0", 3], ["", "0 2.45", 0.25]),
+    ...standing(
+      inARow(netlist, () => 0.5),
+      places,
+    ).filter((text) => !text.includes('"U1"')),
+  ];
+  const box: LayoutRegion["box"] = [18, 9, 42, 31];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const edges = ["AE1", "L1", "U1"].map((id) => item<EdgeItem>({ id }));
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
+  const { ops } = blockOps(design, planOf({ regions, edges }), modelsOf(netlist).rows, "r") as Expanded;
+  const { board } = tryOut(design.board!, ops as SpotOp[], fromBox(box), { avoid: [] });
+  const across = ["C1", "C2", "L2", "R1", "D1"].filter((ref) => board.footprint(ref)!.at[0] > 31.75);
+  expect(across).toEqual([]);
+});
+
 it("keeps an antenna's feed short, wherever the chip's other lines lead", () => {
   const lines = [2, 3, 4, 5, 6, 7].map((pin) => [`N${pin}`, `U1.${pin} J1.${pin}`]);
   const radio = { RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", GND: "U1.8:GND:power_in AE1.2" };

@@ -291,10 +291,11 @@ const offStanding = (board: BoardFile, { within }: PlaceNearOp | PlaceInOp, { co
 const boxFrom = ([x1, y1, x2, y2]: readonly [number, number, number, number]): Box => ({ x1, y1, x2, y2 });
 
 function slotBy(board: BoardFile, op: PlaceNearOp, off?: OffCopper, tight = false): PartSpot {
-  const { ref, anchor, gap, side, within, ignore } = op;
+  const { ref, anchor, gap, side, within, ignore, feeds } = op;
   return placeNear(board, ref, anchor, {
     ...(gap !== undefined && { gap }),
     ...(side && { side }),
+    feeds,
     ...(within && { within: boxFrom(within), ...(ignore && { ignore: new Set(ignore) }) }),
     offCopper: off,
     tight,
@@ -319,9 +320,9 @@ function besidePin(board: BoardFile, op: PlaceNearOp, rules: ItemRules): PartCha
 
 /** In the region, else anywhere on the board. */
 function spotIn(board: BoardFile, op: PlaceInOp, off?: OffCopper) {
-  const { ref, within, ignore: ignored, gap, channel, offLines = false } = op;
+  const { ref, within, ignore: ignored, gap, channel, offLines = false, feeds } = op;
   const pulls = pullsOn(board, op.pulls);
-  const options = { ignore: new Set(ignored), offCopper: off, offLines };
+  const options = { ignore: new Set(ignored), offCopper: off, offLines, feeds };
   const wide = channel && { channel: { gap: channel.gap, own: new Set(channel.own) } };
   for (const apart of gap === undefined ? [{}] : [{ gap }, {}]) {
     const spot = bestSpot(board, ref, boxFrom(within), pulls, { ...options, ...wide, ...apart });

@@ -154,9 +154,10 @@ export interface PlaceNearOp extends PlacingOp {
   anchor: string;
   gap?: number;
   side?: "n" | "e" | "s" | "w" | "auto";
-  /** Only from the placement of a block: its region, and parts that are not in the way. */
+  /** Only from the placement of a block: its region, parts that are not in the way, and the nets of antennas' feeds. */
   within?: BoxValues;
   ignore?: string[];
+  feeds?: string[];
 }
 
 type BoxValues = [x1: number, y1: number, x2: number, y2: number];
@@ -174,6 +175,8 @@ export interface PlaceInOp extends PlacingOp {
   channel?: { gap: number; own: string[] };
   /** Keeps out of the short lines between others. */
   offLines?: boolean;
+  /** The nets of antennas' feeds, which nothing may cross. */
+  feeds?: string[];
 }
 
 interface ArrangeOp {

@@ -20,7 +20,7 @@ import { copperOn, standsAt } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp, Tracks } from "../../design/pcbops/types.js";
 import { copperGoing } from "../../em/arms.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
-import { padOn } from "../checks/placed.js";
+import { netsOfKind, padOn } from "../checks/placed.js";
 import { padAt } from "../checks/survey.js";
 import {
   isServed,
@@ -1507,7 +1507,11 @@ class Placing {
     this.#done.add(op.ref);
     const beside = op.op === "place_near" ? refOf(op.anchor) : undefined;
     const within = this.isolation?.roomFor(op.ref, this.#box, beside) ?? this.#box;
-    this.#ops.push({ ...op, within: toBox(within), ignore: this.#waiting() });
+    const feeds = netsOfKind(this.shared.rows, "rf");
+    this.#ops.push({
+      ...{ ...op, within: toBox(within), ignore: this.#waiting() },
+      ...(feeds.length > 0 && { feeds }),
+    });
   }
 
   #partner(ref: string, rails: boolean): NetPin | undefined {

@@ -156,7 +156,7 @@ export const besideRegion = ({ x1, y1, x2, y2 }: Box, region: Box): Box =>
 
 /** The room that there is in the region closer to other parts than they stand elsewhere. */
 function spotWithin(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, { offCopper }: Clear) {
-  const options = { ignore: new Set(op.ignore), offCopper, tight: true };
+  const options = { ignore: new Set(op.ignore), feeds: op.feeds, offCopper, tight: true };
   return spotFor(board, op.ref, region, pullsOf(board, op), options);
 }
 
@@ -164,7 +164,7 @@ function spotBeside(board: BoardFile, op: PlaceNearOp | PlaceInOp, region: Box, 
   const outline = boardOutline(board).box;
   if (!outline) return null;
   const room = commonBox(besideRegion(boxOfPart(board, op.ref)!, region), grow(outline, -rule("LW-502").params.min));
-  return bestSpot(board, op.ref, room, pullsOf(board, op), { ignore: new Set(op.ignore), ...clear });
+  return bestSpot(board, op.ref, room, pullsOf(board, op), { ignore: new Set(op.ignore), feeds: op.feeds, ...clear });
 }
 
 const pullsOf = (board: BoardFile, op: PlaceNearOp | PlaceInOp): Pull[] =>

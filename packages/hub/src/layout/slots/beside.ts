@@ -8,6 +8,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
 import { OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import { type OffCopper, offVias } from "./copper.js";
+import { besideFeed, WAY_ROUND } from "./feeds.js";
 import { lineCosts, RADIUS, type Served, type Stands } from "./lines.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
@@ -57,6 +58,8 @@ const FAR = 5;
 const FOR_ROOM = 2;
 /** How much farther from its pin a part of a block goes to fit in better, or one alone to stand off vias, in mm. */
 const GIVES_WAY = 1.5;
+/** The same at a pin beside a feed, where its neighbours on the other side need what room there is. */
+const GIVES_WAY_TO_FEED = 2.5;
 /** How far out of a chip what need not be near its pin is drawn, in mm. */
 const IN_FRONT = 3;
 
@@ -90,7 +93,7 @@ function besideVias(board: BoardFile, ref: string, anchor: string, options: Slot
 
 function placeIn(board: BoardFile, ref: string, anchor: string, options: SlotOptions): PartSpot {
   const { gap, ...closer } = options;
-  const { within, ignore, rotation, side: wished, offCopper } = options;
+  const { within, ignore, rotation, side: wished, offCopper, feeds } = options;
   if (!within) return slotNear(board, ref, anchor, options);
   if (gap !== undefined) {
     const tight = placeIn(board, ref, anchor, closer);
@@ -104,7 +107,7 @@ function placeIn(board: BoardFile, ref: string, anchor: string, options: SlotOpt
     return nearest.distance <= FAR ? nearest : slot;
   } catch (failure) {
     const pull = pullTo(board, ref, anchor);
-    const kept = { ...(ignore && { ignore }), rotation };
+    const kept = { ...(ignore && { ignore }), rotation, feeds };
     const spot = pull && spotFor(board, ref, within, [pull], { ...kept, offLines: true, offCopper });
     if (spot) return spot;
     // Rather on a track, which can go, than far away.
@@ -138,7 +141,7 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   if (!part) throw new Error(`No footprint ${ref} on the board.`);
   const served = anchorPad(parts, anchor);
   if (!served) throw new Error(`No pad ${anchor} on the board; name the anchor as REF.PIN (U9.6).`);
-  const { pad: pin } = served;
+  const { owner, pad: pin } = served;
   const own = part.pads.find(({ net }) => net !== undefined && net === pin.net);
   if (!own) throw new Error(`${ref} has no pad on ${anchor}'s net (${pin.net ?? "no net"}).`);
   const outline = boardOutline(board).box;
@@ -159,7 +162,7 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   const isClear = offCopper?.(board, part);
   // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
   const stands: Stands = (other, at = other.at) => !ignore?.has(other.reference) && isWithin(outline, at);
-  const costsAt = lineCosts(parts, served, part, own, stands, within !== undefined);
+  const costsAt = lineCosts(parts, served, part, own, stands, within !== undefined, options.feeds);
   let isBarred = false;
   const turns = (options.rotation === undefined ? ROTATIONS : [options.rotation]).map((rotation): Turn => {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
@@ -178,7 +181,8 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
       },
     };
   });
-  const slot = bestSlot(turns, within !== undefined);
+  const isAtFeed = besideFeed(owner, pin, options.feeds);
+  const slot = sameSide(turns, within && (isAtFeed ? GIVES_WAY_TO_FEED : GIVES_WAY));
   if (!slot) {
     const where = side === "auto" ? "" : ` on its ${side} side`;
     const free = antennas.flatMap((antenna) => (overlaps(antenna.box, boxOf([pin.at]), RADIUS) ? antenna.ref : []));
@@ -200,9 +204,20 @@ interface Turn {
   isFree(at: Point): boolean;
 }
 
-function bestSlot(turns: readonly Turn[], isInBlock: boolean): PartSpot | undefined {
-  // However it is turned, a block's part goes little farther off than it has to.
-  const most = isInBlock ? nearestFree(turns) + GIVES_WAY : Number.POSITIVE_INFINITY;
+/** The best place; one across a feed only where that is nearer than the way round, which then counts for its distance. */
+function sameSide(turns: readonly Turn[], givesWay: number | undefined): PartSpot | undefined {
+  const slot = bestSlot(turns, givesWay);
+  if (!slot || !turns.some(({ rotation, cost }) => rotation === slot.rotation && cost.isAcross(slot.at))) return slot;
+  const apart = turns.map((each) => ({ ...each, isFree: (at: Point) => !each.cost.isAcross(at) && each.isFree(at) }));
+  const other = bestSlot(apart, givesWay);
+  const distance = round3(slot.distance + WAY_ROUND);
+  return other && other.distance <= distance ? other : { ...slot, distance };
+}
+
+/** @param givesWay how much farther off than it has to a block's part may go, however it is turned; undefined for one alone */
+function bestSlot(turns: readonly Turn[], givesWay: number | undefined): PartSpot | undefined {
+  const isInBlock = givesWay !== undefined;
+  const most = isInBlock ? nearestFree(turns) + givesWay : Number.POSITIVE_INFINITY;
   let best: { spot: PartSpot; score: number } | undefined;
   const reach = () => Math.min(best ? best.score + SLACK : Number.POSITIVE_INFINITY, most);
   for (const { rotation, cost, places, isFree } of turns) {

@@ -9,6 +9,7 @@ import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
 import { cuts, OUTWARDS } from "../floorplan/boxes.js";
+import { acrossFeeds, feedLines } from "./feeds.js";
 import { isWithin, movedBox, nearest, type Parts, padExtent, sideOfPad } from "./taken.js";
 
 /** How far from its pin a part may go, in mm. */
@@ -66,6 +67,7 @@ export function lineCosts(
   own: PadInfo,
   stands: Stands,
   isInBlock: boolean,
+  feeds?: readonly string[],
 ) {
   const { owner, pad: pin } = served;
   let ties = [...tiesOf(parts, part, own, pin.at, stands), ...returnsOf(parts, served, part, own)];
@@ -79,22 +81,21 @@ export function lineCosts(
   const links = isInBlock ? [...linksOf(parts, part, stands), ...ways] : [];
   const near = links.filter(({ a }) => distance(a, pin.at) < RADIUS);
   const beside = isInBlock ? padsRound(parts, served, part, stands) : [];
+  const fed = feedLines(parts, part, feeds, stands);
   return (turned: (point: Point) => Point) => {
     const drawn = [{ from: turned(own.at), to: pin.at, weight: TIE_WEIGHT, net: own.net }];
     const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
     drawn.push(...tied.filter(({ weight }) => weight === TIE_WEIGHT));
     const pads = part.pads.map((pad) => boxOf(boxCorners(padExtent(pad)).map(turned)));
     const all = boxOf(pads.flatMap(boxCorners));
+    const linesAt = (at: Point) =>
+      drawn.map(({ from, to, net }) => ({ a: to, b: [at[0] + from[0], at[1] + from[1]] as Point, net }));
     return {
       lines: ([x, y]: Point) =>
         tied.reduce((total, { from, to, weight }) => total + weight * distance([x + from[0], y + from[1]], to), 0),
       crossings: (at: Point) => {
         if (!isInBlock) return 0;
-        const lines = drawn.map(({ from, to, net }) => ({
-          a: to,
-          b: [at[0] + from[0], at[1] + from[1]] as Point,
-          net,
-        }));
+        const lines = linesAt(at);
         const barred = near.map((link) => barring(link, lines[0]!, movedBox(all, at)));
         const over = lines.filter((line) => pads.some((pad) => leadsOver(line, movedBox(pad, at))));
         const past = lines.map((line) =>
@@ -105,6 +106,14 @@ export function lineCosts(
         );
         return cut * sum(barred) + BEHIND * over.length + sum(past) + TWISTED * crossed.length;
       },
+      /** Whether a feed is in the way. */
+      isAcross: (at: Point) =>
+        fed !== null &&
+        acrossFeeds(
+          fed,
+          linesAt(at),
+          pads.map((pad) => movedBox(pad, at)),
+        ) > 0,
     };
   };
 }

@@ -7,6 +7,7 @@ import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { cuts, overlaps } from "../floorplan/boxes.js";
 import { type OffCopper, yielding } from "./copper.js";
+import { acrossFeeds, feedLines, WAY_ROUND } from "./feeds.js";
 import { CUT, LINK, linksOf } from "./lines.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
 import {
@@ -84,6 +85,7 @@ export function spotFor(
 
   const isStanding = (other: FootprintInfo) => !ignore?.has(other.reference) && overlaps(padBox(other), region, LINK);
   const lines = options.offLines ? linksOf(partsOf(board), part, isStanding) : [];
+  const feeds = feedLines(partsOf(board), part, options.feeds, isStanding);
   const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
   const isOnBoard = boardTest(board, part);
@@ -107,6 +109,11 @@ export function spotFor(
         : drawn.reduce((sum, { from, to, w }) => sum + w * distance([x + from[0], y + from[1]], to), 0);
       if (lines.length > 0 && (!best || cost < best.cost))
         cost += CUT * lines.filter((line) => cuts(line, movedBox(ownPads, [x, y]))).length;
+      if (feeds && (!best || cost < best.cost)) {
+        const own =
+          pulls.length > 0 ? drawn.map(({ from, to }) => ({ a: to, b: [x + from[0], y + from[1]] as Point })) : [];
+        cost += WAY_ROUND * acrossFeeds(feeds, own, [movedBox(ownPads, [x, y])]);
+      }
       const isBetter = !best || cost < best.cost - SLACK;
       if (isBetter && isOnBoard(movedBox(ownBox, [x, y])) && isClear([x, y], rotation))
         best = { at: [round3(x), round3(y)], rotation, distance: round3(cost), cost };

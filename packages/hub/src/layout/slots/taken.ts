@@ -20,6 +20,8 @@ export interface Around {
   tight?: boolean;
   /** References of parts that are not in the way. */
   ignore?: ReadonlySet<string>;
+  /** Nets whose lines the part's own don't cross where there is room for it on their side. */
+  feeds?: readonly string[] | undefined;
 }
 
 export const ROTATIONS = [0, 90, 180, 270];

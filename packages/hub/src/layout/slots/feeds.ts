@@ -1,0 +1,78 @@
+// The lines that no other may cross: an antenna's feed stays on its layer, and so does the ground beneath it. What stands on
+// its other side has its own lines led round the whole chip.
+
+import type { FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
+import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
+import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { cuts } from "../floorplan/boxes.js";
+import { nearest, type Parts, padBox, padExtent } from "./taken.js";
+
+/** What the way round a feed and its chip costs, in mm. */
+export const WAY_ROUND = 10;
+/** From the middle of a feed to another's pad, in mm. */
+const ROOM = 0.5;
+/** Pins so near to a feed's, in mm, have room on one side only. */
+const NEXT = 2;
+
+interface Line {
+  a: Point;
+  b: Point;
+}
+
+interface Feeds {
+  lines: readonly Line[];
+  pads: readonly Box[];
+}
+
+/**
+ * The straight lines of feeds between the parts that have their places, and through these. In a chip each begins at the middle:
+ * a line from the next pin to a place beside the chip would have to cross it farther out. Null where there are none, and for a
+ * part that stands in them.
+ */
+export function feedLines(
+  { footprints }: Parts,
+  part: FootprintInfo,
+  feeds: readonly string[] = [],
+  stands: (other: FootprintInfo) => boolean,
+): Feeds | null {
+  const isFed = ({ net }: PadInfo) => net !== undefined && feeds.includes(net);
+  if (feeds.length === 0 || part.pads.some(isFed)) return null;
+  const ends = footprints.flatMap((other) => {
+    const pads = other !== part && other.side === part.side ? other.pads.filter(isFed) : [];
+    return pads.length > 0 && stands(other) ? { other, pads } : [];
+  });
+  const through = ends.flatMap(({ other, pads }) => {
+    const middle = centreOf(padBox(other));
+    return other.pads.length > 2 || pads.length > 1 ? pads.map(({ at }) => ({ a: at, b: middle })) : [];
+  });
+  const between = [
+    ...groupBy(
+      ends.flatMap(({ pads }) => pads),
+      ({ net }) => net,
+    ).values(),
+  ].flatMap((pads) =>
+    pads.flatMap(({ at }, i) => {
+      const to = nearest(
+        at,
+        pads.slice(0, i).map((other) => other.at),
+      );
+      return to ? { a: at, b: to } : [];
+    }),
+  );
+  const pads = ends.flatMap((end) => end.pads.map(padExtent));
+  return pads.length > 0 ? { lines: [...through, ...between], pads } : null;
+}
+
+/** Whether a chip's pin is one of those next to a feed's. */
+export function besideFeed({ pads }: FootprintInfo, pin: PadInfo, feeds: readonly string[] = []): boolean {
+  const isFed = ({ net }: PadInfo) => net !== undefined && feeds.includes(net);
+  return !isFed(pin) && pads.some((pad) => isFed(pad) && distance(pad.at, pin.at) < NEXT);
+}
+
+/** How many of a part's lines cross a feed, and of its pads stand in one. */
+export const acrossFeeds = (feeds: Feeds, lines: readonly Line[], pads: readonly Box[]): number =>
+  lines.filter(
+    (line) =>
+      feeds.lines.some(({ a, b }) => segmentsCross(a, b, line.a, line.b)) || feeds.pads.some((pad) => cuts(line, pad)),
+  ).length + pads.filter((pad) => feeds.lines.some((feed) => cuts(feed, grow(pad, ROOM)))).length;
