@@ -32,6 +32,21 @@ it("tells of a chip that its supply reaches by a long way round, where that cost
   expect(said(0.5, "+3V3", filled("+3V3", "In1.Cu", "", 0, 0, 30, 10))).toEqual([]);
 });
 
+it("tells of a filter whose tracks have to go far round to the chip beside it", () => {
+  const filter = part("L1", "0 0", ["+3V3", "0 0"], ["VRF", "1 0"]);
+  const others = [chip("U1", "5 0", "VRF"), chip("U2", "-5 0", "+3V3"), chip("U3", "-9 0", "+3V3")];
+  const far = (...points: string[]) => {
+    const tracks = points.slice(1).map((to, i) => track("VRF", points[i]!, to));
+    const classes = [row("rails", "power", ["+3V3", "VRF"])];
+    const { said } = check("routing", { board: boardOf(filter, ...others, ...tracks) }, { classes });
+    return said(601).filter((text) => text.includes("far round"));
+  };
+  expect(far("1 0", "1 8", "5 8", "5 0")).toEqual([
+    expect.stringMatching(/^warning VRF filter: VRF .* are 20 mm from L1\.2 to U1\.1, 4 mm off\. Move L1 /),
+  ]);
+  expect(far("1 0", "1 3", "5 3", "5 0")).toEqual([]);
+});
+
 it("tells of a chip that hangs on a pull-up's thin track, however cool that keeps", () => {
   const pulled = part("R1", "35 0", ["+3V3", "0 0"], ["EN", "2 0"]).replace('"R1")', '"R1") (property "Value" "10k")');
   const area = [filled("+3V3", "F.Cu", "", -5, -5, 5, 5), chip("U1", "0 0", "+3V3", "power_out")];

@@ -23,7 +23,7 @@ import { distance } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { armsOn } from "../../em/arms.js";
-import { farFedOn } from "../../layout/checks/routing/farfed.js";
+import { farFedOn, filteredFar } from "../../layout/checks/routing/farfed.js";
 import { sensedFar } from "../../layout/checks/routing/sensed.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
 import { heatNote, heatVias, onUnwired } from "../../layout/heatvias.js";
@@ -202,6 +202,7 @@ async function draw(
   const told = [
     ...widthNotes(routed, settings),
     ...farFedOn(result.board, drawnNets, rowOf).map(toAgent),
+    ...filteredFar(result.board, drawnNets, rowOf).map(toAgent),
     ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
     moved.length > 0 && longerNote(board, result.board, moved),
     closedNote(board, spec, best, settings) ?? (best.isCutShort ? CUT_SHORT : null),

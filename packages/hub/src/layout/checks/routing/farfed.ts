@@ -1,7 +1,8 @@
 // Tells of chips that hang on their supply by a long way (LW-601): a rail may run on from part to part and come last to one
-// that stands near its regulator. The router joins first what is nearest, so its answer tells the same of what it drew.
+// that stands near its regulator, or have to go round a line that it can't cross. The router's answer tells the same of what it
+// drew: it joins first what is nearest.
 
-import type { BoardFile } from "@gavrovesk/kicad/board";
+import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
 import { netRoute, trackWays } from "@gavrovesk/kicad/netpath";
 import { COPPER_DEFAULT } from "@gavrovesk/kicad/stackup";
 import { pours } from "@gavrovesk/kicad/zones";
@@ -12,7 +13,8 @@ import { round2 } from "@gavrovesk/protocol/rounding";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { railVolts } from "../../classify/names.js";
 import { loadsOn, outletsOn, type RowOf } from "../../padvias.js";
-import { padName } from "../survey.js";
+import { isFerrite, isInductor } from "../../roles/parts.js";
+import { padName, padsByNet } from "../survey.js";
 import type { Verdicts } from "../verdicts.js";
 import type { Routed } from "./nets.js";
 import { MOST_LOST, RESISTIVITY } from "./sizes.js";
@@ -20,16 +22,20 @@ import { MOST_LOST, RESISTIVITY } from "./sizes.js";
 /** So many times as far as they lie apart a track may lead from a regulator to a chip before it is told. */
 const ROUND = 2;
 const SHOWN = 3;
+/** From a filter to its chip, it may be so many mm longer than that. */
+const ASIDE = 8;
 
 export function farFed(out: Verdicts, { board, nets, rows }: Routed) {
   const names = nets.map(({ name }) => name);
   for (const { net, at, text, call } of farFedOn(board, names, (each) => rows.get(each)))
     out.hit("LW-601", net, text, { about: "way", severity: "info", at, call });
+  for (const { net, at, text, call } of filteredFar(board, names, (each) => rows.get(each)))
+    out.hit("LW-601", net, text, { about: "filter", at, call });
 }
 
 interface FarFed extends Advice {
   net: string;
-  /** The chip that loses the most. */
+  /** The pin that loses the most, or that its filter is far from. */
   at: Point;
 }
 
@@ -66,6 +72,40 @@ export function farFedOn(board: BoardFile, nets: readonly string[], rowOf: RowOf
       text: `${net} runs on from part to part: its tracks from ${from} are ${firstFew(ways, SHOWN, "; ")}. At its ${amps} A up to ${round2(worst.lost)} V of ${volts} V are lost on the way. Where one of these takes most of that, join it first.`,
       call: `pcb_edit with remove_copper {net: "${net}"}, route_step {nets: ["${net}"], first: ["${from}", its pin]}, in this order`,
     };
+  });
+}
+
+/** Those of these nets that a coil or a bead filters for a chip beside it, and whose tracks lead far round between the two. */
+export function filteredFar(board: BoardFile, nets: readonly string[], rowOf: RowOf): FarFed[] {
+  const poured = new Set(pours(board).map(({ net }) => net));
+  const isSupply = (net: string) => rowOf(net)?.kind === "power";
+  const padsOn = (net: string) => padsByNet(board).get(net) ?? [];
+  return nets.flatMap((net) => {
+    if (!isSupply(net) || poured.has(net)) return [];
+    // What it filters feeds more than this chip.
+    const isBefore = ({ net: other = net }: PadInfo) =>
+      other !== net && isSupply(other) && padsOn(other).length > padsOn(net).length;
+    const filters = padsOn(net).filter(({ part: { reference: ref, value, libId, pads } }) => {
+      const told = { ref, value, footprint: libId };
+      return (isInductor(told) || isFerrite(told)) && pads.some(isBefore);
+    });
+    const pins = loadsOn(board, net).flat();
+    if (filters.length === 0 || pins.length === 0) return [];
+    const wayOf = trackWays(board, net);
+    return filters.flatMap((from): FarFed[] => {
+      const to = greatest(pins, (pin) => -distance(pin.at, from.at))!;
+      const [apart, length] = [distance(to.at, from.at), wayOf(padName(from), padName(to))];
+      if (length === null || length <= ROUND * apart + ASIDE) return [];
+      const ref = from.part.reference;
+      const both = [net, from.part.pads.find(isBefore)!.net].map((each) => `"${each}"`).join(", ");
+      return [
+        {
+          ...{ net, at: to.at },
+          text: `${net} goes far round: its tracks are ${Math.round(length)} mm from ${padName(from)} to ${padName(to)}, ${Math.round(apart)} mm off. Move ${ref} to where nothing bars its way to that pin, with the capacitors beside it.`,
+          call: `pcb_edit with remove_copper {net: "${net}"}, place_near {ref: "${ref}", anchor: "${padName(to)}", side, tracks: "remove"}, route_step {nets: [${both}]}, in this order`,
+        },
+      ];
+    });
   });
 }
 
