@@ -182,3 +182,35 @@ it.each([
     }
   },
 );
+
+it("stands the filter of a radio's supply on its pins' side of the feed, and leaves the pins beside it their ways out", async () => {
+  const nets = {
+    LNA: "U1.1:LNA_IN L1.1 C1.1",
+    ANT: "L1.2 C2.1 AE1.1",
+    VRF: "U1.2:VDD3P3:power_in U1.3:VDD3P3:power_in L2.2 C3.1 C4.1",
+    "+3V3": "J1.1 L2.1 U1.31:VDDA:power_in U1.32:VDDA:power_in C5.1 R1.1",
+    GND: "J1.2 U1.33:GND:power_in AE1.2 C1.2 C2.2 C3.2 C4.2 C5.2 D1.1",
+    LED: "U1.4:IO0:output R2.1",
+    "Net-(D1-A)": "R2.2 D1.2:A",
+    EN: "U1.7:EN:input R1.2 J1.3",
+    ...Object.fromEntries([5, 6, 8, 9, 10].map((pin, i) => [`IO${pin}`, `U1.${pin}:IO${pin} J1.${i + 4}`])),
+  };
+  const netlist = netlistOf(nets, {
+    U1: { value: "ESP32-C3", footprint: "Package_DFN_QFN:QFN-32-1EP_5x5mm_P0.5mm_EP3.7x3.7mm" },
+    AE1: { footprint: "RF_Antenna:Texas_SWRA117D_2.4GHz_Left" },
+    J1: { footprint: "Connector_PinHeader_2.54mm:PinHeader_1x08_P2.54mm_Vertical" },
+    D1: { lib: "Device:LED", footprint: "LED_SMD:LED_0603_1608Metric" },
+    ...Object.fromEntries(
+      ["L1", "L2"].map((ref) => [ref, { value: "2n", footprint: "Inductor_SMD:L_0402_1005Metric" }]),
+    ),
+    ...Object.fromEntries(["R1", "R2"].map((ref) => [ref, { value: "10k", footprint: RES }])),
+    ...Object.fromEntries([1, 2, 3, 4, 5].map((n) => [`C${n}`, { value: n < 3 ? "1p" : "100n", footprint: CAP }])),
+  });
+  const at = { AE1: [27, 6.5, 0], J1: [5, 12, 0] };
+  const { board, layout, settings } = await placed(netlist, [45, 40], at, { u1: [12, 8, 38, 34] });
+  const lines = Object.keys(nets).filter((net) => net !== "GND");
+  const { spec, rules } = stepSpec(namedStep(lines, ["F.Cu", "B.Cu"], null), layout, settings, board);
+  expect(routeStep(board, spec, rules).failed.map(({ net }) => net)).toEqual([]);
+  const [feed, ...own] = ["L1", "C3", "C4", "L2"].map((ref) => board.footprint(ref)!.at[0]);
+  expect(Math.max(...own)).toBeLessThan(feed!);
+});

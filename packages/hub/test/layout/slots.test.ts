@@ -359,6 +359,21 @@ describe("Places for one part", () => {
     expect(x < 17.5 || y < 20.5).toBe(true);
   });
 
+  it("in a block, turned to its rail's pad on its own side of an antenna's feed", () => {
+    const top = [
+      ["RF", "0 -2", 0.3],
+      ["VRF", "-0.5 -2", 0.3],
+    ] as [string, string, number][];
+    const pins = part("U1", "20 20", ...top, ["GND", "0 0", 3], ["VCC", "2 -1", 0.3]);
+    const rail = [0, 1, 2].map((i): [string, string] => ["VCC", `0 ${i}`]);
+    const others = [part("AE1", "20 8", ["RF", "0 0"]), part("J1", "8 20", ...rail)];
+    const filtered = boardOf(edge, pins, ...others, chip("L1", "50 30", "VRF", "VCC"));
+    const within = { x1: 5, y1: 5, x2: 35, y2: 35 };
+    const { at, rotation } = placeNear(filtered, "L1", "U1.2", { within, feeds: ["RF"] });
+    const [own, other] = ["1", "2"].map((pin) => padAfter(filtered.footprint("L1")!, at, rotation, pin)!);
+    expect(other![0]).toBeLessThan(own![0]);
+  });
+
   it("in a region far from its pin, out of the line between others' pads", () => {
     const ends = [16, 24].map((y, i) => part(`P${i}`, `21 ${y}`, ["RF", "0 0", 0.2]));
     const crowded = boardOf(edge, part("U1", "5 20", ["VCC", "0 0"]), chip("C1", "50 30", "VCC", "GND"), ...ends);

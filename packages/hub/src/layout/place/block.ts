@@ -1517,8 +1517,11 @@ class Placing {
   #partner(ref: string, rails: boolean): NetPin | undefined {
     const { t } = this.shared;
     const byName = (a: PinRef, b: PinRef) => naturalOrder(a.ref, b.ref) || naturalOrder(a.pin, b.pin);
+    // What filters a chip's supply stands there, not at what else its rail feeds.
+    const isFilter = partIs(t, ref, isInductor);
+    const pinsOn = ({ net }: NetPin) => (isFilter ? t.on(net).length : 0);
     const candidates = pinsOfPart(t, ref)
-      .sort(byName)
+      .sort((a, b) => pinsOn(a) - pinsOn(b) || byName(a, b))
       .flatMap(({ net }) => {
         const pins = t.on(net);
         const wide = pins.length > WIDE;

@@ -70,8 +70,12 @@ export function lineCosts(
   feeds?: readonly string[],
 ) {
   const { owner, pad: pin } = served;
-  let ties = [...tiesOf(parts, part, own, pin.at, stands), ...returnsOf(parts, served, part, own)];
-  if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, stands);
+  const fed = feedLines(parts, part, feeds, stands);
+  // A rail doesn't come from across a feed, where its nearest pad may be; ground is everywhere.
+  const comesFrom = ({ net, at }: PadInfo) =>
+    !fed || isGround(net ?? "") || acrossFeeds(fed, [{ a: pin.at, b: at }], []) === 0;
+  let ties = [...tiesOf(parts, part, own, pin.at, stands), ...returnsOf(parts, served, part, own, comesFrom)];
+  if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, stands, comesFrom);
   const isLine = ({ at, net }: PadInfo) =>
     !isGround(net ?? "") && ties.some(({ to, weight }) => to === at && weight === TIE_WEIGHT);
   const led = ties.flatMap(({ to, weight }) => (weight === TIE_WEIGHT ? leadingTo(parts, owner, to) : []));
@@ -81,7 +85,6 @@ export function lineCosts(
   const links = isInBlock ? [...linksOf(parts, part, stands), ...ways] : [];
   const near = links.filter(({ a }) => distance(a, pin.at) < RADIUS);
   const beside = isInBlock ? padsRound(parts, served, part, stands) : [];
-  const fed = feedLines(parts, part, feeds, stands);
   return (turned: (point: Point) => Point) => {
     const drawn = [{ from: turned(own.at), to: pin.at, weight: TIE_WEIGHT, net: own.net }];
     const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
@@ -262,21 +265,37 @@ function tiesOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Po
  * Where the other pad of a part with two goes: to its net's on the part that it serves. A pull-up or a pull-down is in no
  * hurry to its rail, and stands on end beside its pin, so that the next pins keep their ways out.
  */
-function returnsOf({ footprints }: Parts, { owner, pad: pin }: Served, part: FootprintInfo, own: object) {
+function returnsOf(
+  { footprints }: Parts,
+  { owner, pad: pin }: Served,
+  part: FootprintInfo,
+  own: object,
+  comesFrom: (pad: PadInfo) => boolean,
+) {
   const other = part.pads.find((pad) => pad !== own);
   if (part.pads.length !== 2 || other?.net === undefined || other.net === pin.net) return [];
-  const there = (of: FootprintInfo) => of.pads.flatMap(({ net, at }) => (net === other.net ? [at] : []));
+  const there = (of: FootprintInfo) => of.pads.filter(({ net }) => net === other.net);
   const isPull = /^R\d/.test(part.reference) && footprints.flatMap(there).length > TIE_PADS;
-  const to = isPull ? outOf(owner, pin) : nearest(pin.at, there(owner));
+  const ends = there(owner).flatMap((pad) => (comesFrom(pad) ? [pad.at] : []));
+  const to = isPull ? outOf(owner, pin) : nearest(pin.at, ends);
   return to ? [{ from: other.at, to, weight: RETURN_WEIGHT, net: other.net }] : [];
 }
 
 /** A part with two pads that nothing else turns, such as a diode in a supply, faces with its other pad where that rail goes on. */
-function railTieOf({ footprints }: Parts, part: FootprintInfo, own: object, pin: Point, stands: Stands) {
+function railTieOf(
+  { footprints }: Parts,
+  part: FootprintInfo,
+  own: object,
+  pin: Point,
+  stands: Stands,
+  comesFrom: (pad: PadInfo) => boolean,
+) {
   const other = part.pads.find((pad) => pad !== own);
   if (part.pads.length !== 2 || other?.net === undefined) return [];
   const there = footprints.flatMap((footprint) =>
-    footprint === part ? [] : footprint.pads.filter(({ net, at }) => net === other.net && stands(footprint, at)),
+    footprint === part
+      ? []
+      : footprint.pads.filter((pad) => pad.net === other.net && stands(footprint, pad.at) && comesFrom(pad)),
   );
   const to = nearest(
     pin,
