@@ -201,7 +201,10 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way ch
 test("parts without a number are no error where bare boards are ordered", async () => {
   const made = await stage(demo("ecc83"));
   await ask(made, "fab.setProfile", { patch: { assembly: { type: "none" } } });
-  expect((await write(made)).findings).toMatchObject([{ severity: "info", short: expect.stringMatching(/^No MPN/) }]);
+  expect(await write(made)).toMatchObject({
+    bare: true,
+    findings: [{ severity: "info", short: expect.stringMatching(/^No MPN/) }],
+  });
 });
 
 test("the order files of a board that no fab can make, is not fully routed, or behind its schematic, say so", async () => {

@@ -200,6 +200,8 @@ export interface OrderFilesResult {
   rotated: RotationUse[];
   findings: FabFinding[];
   preview: boolean;
+  /** Bare boards are ordered, for which the fab takes the Gerbers alone. */
+  bare: boolean;
 }
 
 export interface RotationUse {

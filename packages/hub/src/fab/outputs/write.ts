@@ -129,6 +129,7 @@ export async function writeOrderFiles(
     rotated: order.rotated,
     findings,
     preview,
+    bare,
   };
   const all = [...files, ...plotted];
   const hashes = (written: readonly OrderFile[]) =>

@@ -66,7 +66,8 @@ export function describeNotes({ target, lines, confirm, missing }: OrderNotesRes
 }
 
 export function describeOutputs(target: OrderTarget, result: OrderFilesResult): string {
-  const { folder, bomLines, placements, boards, leftOff, preview } = result;
+  const { folder, bomLines, placements, boards, leftOff, preview, bare } = result;
+  const off = bare ? "Not in the BOM" : "Not assembled";
   const files = result.files.map(({ path, bytes }) => [path, String(bytes)]);
   const reasons = [...new Set(leftOff.map(({ why }) => why))].map((why) => {
     return [why, leftOff.flatMap((part) => (part.why === why ? [part.ref] : [])).join(", ")];
@@ -84,7 +85,8 @@ export function describeOutputs(target: OrderTarget, result: OrderFilesResult): 
     `Folder: ${folder}. BOM: ${bomLines} lines. Placements: ${placements}${boards > 1 ? ` on ${boards} boards` : ""}.`,
     errors > 0 && `Not ready to order: ${plural(errors, "error")} among the findings below.`,
     table(["File", "Bytes"], files),
-    reasons.length > 0 ? `Not assembled:\n${table(["Why", "Parts"], reasons)}` : "Not assembled: nothing.",
+    bare && "Bare boards: the fab assembles nothing and takes the Gerbers alone.",
+    reasons.length > 0 ? `${off}:\n${table(["Why", "Parts"], reasons)}` : `${off}: nothing.`,
     turned.length > 0
       ? `Rotation corrections:\n${table(["Footprint", "Degrees", "From", "Placements"], turned)}`
       : "Rotation corrections: none.",

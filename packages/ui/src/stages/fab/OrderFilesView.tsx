@@ -204,7 +204,7 @@ interface WrittenProps {
 }
 
 function Written({ result, outdated, rules }: WrittenProps) {
-  const { folder, bomLines, placements, boards, files, leftOff, rotated } = result;
+  const { folder, bomLines, placements, boards, files, leftOff, rotated, bare } = result;
   const reasons = leftOffByReason(leftOff).map(([why, refs]) => (
     <p key={why} className="left-off" title={refs.join(", ")}>
       <span className="muted" title={why}>
@@ -223,7 +223,8 @@ function Written({ result, outdated, rules }: WrittenProps) {
             BOM: plural(bomLines, "line"),
             Placements: `${placements}${boards > 1 ? ` on ${plural(boards, "board")}` : ""}`,
             Files: files.map(({ path }) => path).join(" · "),
-            "Not assembled": reasons.length > 0 ? reasons : "—",
+            ...(bare && { Assembly: "None · Bare boards take the Gerbers alone" }),
+            [bare ? "Not in the BOM" : "Not assembled"]: reasons.length > 0 ? reasons : "—",
           }}
         />
         {rotated.length > 0 && (
