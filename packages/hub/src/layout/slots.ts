@@ -5,6 +5,7 @@
 export { type ArmField, armFields, type Printed, printedCopper, printedRoom, withArms } from "./slots/antennas.js";
 export { type Compass, offsets, placeNear, pullsOn, pullTo, type SlotOptions } from "./slots/beside.js";
 export { keptOff, type OffCopper, offEdge, tracksOn, yielding } from "./slots/copper.js";
+export { acrossFeeds, feedLines } from "./slots/feeds.js";
 export { type FitSpot, fitsFor } from "./slots/fit.js";
 export { isFine, roomAtPins } from "./slots/lines.js";
 export { bestSpot, type PartSpot, type Pull, SPOT_GRID, type SpotOptions, spotFor } from "./slots/region.js";

@@ -940,11 +940,16 @@ it("keeps parts on their pins' side of an antenna's feed", () => {
   const box: LayoutRegion["box"] = [18, 9, 42, 31];
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
   const edges = ["AE1", "L1", "U1"].map((id) => item<EdgeItem>({ id }));
-  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts) });
-  const { ops } = blockOps(design, planOf({ regions, edges }), modelsOf(netlist).rows, "r") as Expanded;
-  const { board } = tryOut(design.board!, ops as SpotOp[], fromBox(box), { avoid: [] });
+  const place = (on: BoardFile) => {
+    const plan = planOf({ regions, edges });
+    const { ops, notes } = blockOps(factsOf({ netlist, board: on }), plan, modelsOf(netlist).rows, "r") as Expanded;
+    return { notes: notes.join(), ...tryOut(on, ops as SpotOp[], fromBox(box), { avoid: [] }) };
+  };
+  const { board } = place(boardOf(OUTLINE, ...parts));
   const across = ["C1", "C2", "L2", "R1", "D1"].filter((ref) => board.footprint(ref)!.at[0] > 31.75);
   expect(across).toEqual([]);
+  expect(place(board).notes).toContain("stands as well as it would anew");
+  expect(place(withPart(board, "L2", { at: [34, 15], rotation: 0 })).notes).toContain("an antenna’s feed 1 → 0");
 });
 
 it("keeps an antenna's feed short, wherever the chip's other lines lead", () => {

@@ -322,7 +322,14 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     if (!hasPlaces(given.board, moving)) return anew;
     const box = fromBox(region.box);
     const after = tryOut(begun, [...guards, ...made.ops], box, { avoid, offCopper }).board;
-    const gained = gain(begun, after, { refs: moving, meant: given.meant, facts: known, hotLoops, region: box });
+    const gained = gain(begun, after, {
+      refs: moving,
+      block: refs,
+      meant: given.meant,
+      facts: known,
+      hotLoops,
+      region: box,
+    });
     if (gained !== null)
       return { ...anew, notes: [`The block in ${regionName(region)} is placed anew: ${gained}.`, ...anew.notes] };
     const notes = [

@@ -9,6 +9,7 @@ import { sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { shortsAt } from "../../design/pcbops/items.js";
 import { WEIGHT } from "../blocks.js";
+import { netsOfKind } from "../checks/placed.js";
 import { padsByNet, partsOf } from "../checks/survey.js";
 import type { PlacementFacts } from "../checks.js";
 import { overlaps } from "../floorplan/boxes.js";
@@ -16,7 +17,7 @@ import { isOutside } from "../regions.js";
 import { isUnhurried } from "../roles/hanging.js";
 import { netsOf } from "../roles/topology.js";
 import type { PinRef } from "../roles.js";
-import { extents, inTheWay } from "../slots.js";
+import { acrossFeeds, extents, feedLines, inTheWay, standingParts } from "../slots.js";
 import { type Branch, lengthOf, shortestTree } from "../tree.js";
 import { type HotLoop, lengthOn } from "./hotloop.js";
 
@@ -29,6 +30,8 @@ const TOUCH = 0.01;
 
 interface Site {
   refs: readonly string[];
+  /** All of the block, those that stay among them. */
+  block: readonly string[];
   /** Those that somebody put where they are for a reason, which may be outside the region. */
   meant: ReadonlySet<string>;
   facts: PlacementFacts;
@@ -40,6 +43,8 @@ interface Figures {
   /** The block's parts that lie on others, or on tracks of other nets. */
   clashing: number;
   outside: number;
+  /** The lines in the block that would have to go round an antenna's feed. */
+  barred: number;
   /** The lines to and in the block, in mm and by their classes' weights. */
   lines: number;
   crossings: number;
@@ -60,24 +65,26 @@ export function gain(before: BoardFile, after: BoardFile, site: Site): string | 
   // Where they are placed anew, the tracks that they had go.
   was.clashing += site.refs.filter((ref) => shortsAt(before, ref).length > 0).length;
   const cost = ({ lines, crossings, served }: Figures) => lines + COUNTS * (crossings + served);
-  const gained = was.clashing - is.clashing || was.outside - is.outside || BETTER * cost(was) - cost(is);
+  const gained =
+    was.clashing - is.clashing || was.outside - is.outside || was.barred - is.barred || BETTER * cost(was) - cost(is);
   if (gained <= 0) return null;
   const change = (name: string, of: (figures: Figures) => number, unit: string) =>
     `${name} ${Math.round(of(was))} → ${Math.round(of(is))}${unit}`;
   return [
     ...(was.clashing > is.clashing ? [change("parts on others", ({ clashing }) => clashing, "")] : []),
     ...(was.outside > is.outside ? [change("parts outside the region", ({ outside }) => outside, "")] : []),
+    ...(was.barred > is.barred ? [change("lines across an antenna’s feed", ({ barred }) => barred, "")] : []),
     change("lines", ({ lines }) => lines, " mm"),
     change("crossings", ({ crossings }) => crossings, ""),
     change("to the pins served", ({ served }) => served, " mm"),
   ].join(", ");
 }
 
-function figuresOf(board: BoardFile, { refs, meant, facts, hotLoops, region }: Site): Figures {
+function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, region }: Site): Figures {
   const { t, rows, roles, decoupling } = facts;
   const outline = boardOutline(board).box;
-  const padsOn = (net: string) =>
-    (padsByNet(board).get(net) ?? []).filter(({ at }) => outline === null || boxHolds(outline, at));
+  const isOnBoard = ({ at }: { at: Point }) => outline === null || boxHolds(outline, at);
+  const padsOn = (net: string) => (padsByNet(board).get(net) ?? []).filter(isOnBoard);
   const boxesOf = (ref: string) => extents(board, [partsOf(board).get(ref)!]).map(({ box }) => box);
   const isClashing = (ref: string) => {
     const others = inTheWay(board, ref, new Set(), 0);
@@ -94,6 +101,12 @@ function figuresOf(board: BoardFile, { refs, meant, facts, hotLoops, region }: S
   const crossed = signals.flatMap((one, i) =>
     signals.slice(0, i).filter((other) => other.net !== one.net && cross(one.branch, other.branch)),
   );
+
+  const fed = netsOfKind(rows, "rf");
+  const feeds = feedLines(standingParts(board), fed, isOnBoard);
+  // What leads elsewhere may have no other way.
+  const inside = trees.filter(({ net }) => !fed.includes(net) && t.on(net).every(({ ref }) => block.includes(ref)));
+  const within = inside.flatMap(({ branches }) => branches.map(([a, b]) => ({ a, b })));
 
   const nearest = (ends: readonly string[], net: string, { ref, pin }: PinRef) => {
     const to = partsOf(board)
@@ -116,6 +129,7 @@ function figuresOf(board: BoardFile, { refs, meant, facts, hotLoops, region }: S
   return {
     clashing: refs.filter(isClashing).length,
     outside: refs.filter((ref) => !meant.has(ref) && isOutside(board, ref, region)).length,
+    barred: feeds ? acrossFeeds(feeds, within, []) : 0,
     lines: sum(trees.map(({ net, branches }) => WEIGHT[kindOf(net)] * lengthOf(branches))),
     crossings: crossed.length,
     served: sum(served),

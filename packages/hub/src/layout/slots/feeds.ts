@@ -25,21 +25,34 @@ interface Feeds {
   pads: readonly Box[];
 }
 
-/**
- * The straight lines of feeds between the parts that have their places, and through these. In a chip each begins at the middle:
- * a line from the next pin to a place beside the chip would have to cross it farther out. Null where there are none, and for a
- * part that stands in them.
- */
-export function feedLines(
-  { footprints }: Parts,
+/** What a part's own lines may not cross; null where there are no feeds on its side, and for a part that stands in them. */
+export function feedsBeside(
+  parts: Parts,
   part: FootprintInfo,
   feeds: readonly string[] = [],
   stands: (other: FootprintInfo) => boolean,
 ): Feeds | null {
-  const isFed = ({ net }: PadInfo) => net !== undefined && feeds.includes(net);
-  if (feeds.length === 0 || part.pads.some(isFed)) return null;
+  if (part.pads.some(isOn(feeds))) return null;
+  return feedLines(parts, feeds, (other) => other !== part && other.side === part.side && stands(other));
+}
+
+const isOn =
+  (feeds: readonly string[]) =>
+  ({ net }: PadInfo) =>
+    net !== undefined && feeds.includes(net);
+
+/**
+ * The straight lines of feeds between the parts that have their places, and through these. In a chip each begins at the middle:
+ * a line from the next pin to a place beside the chip would have to cross it farther out.
+ */
+export function feedLines(
+  { footprints }: Parts,
+  feeds: readonly string[],
+  stands: (other: FootprintInfo) => boolean,
+): Feeds | null {
+  if (feeds.length === 0) return null;
   const ends = footprints.flatMap((other) => {
-    const pads = other !== part && other.side === part.side ? other.pads.filter(isFed) : [];
+    const pads = other.pads.filter(isOn(feeds));
     return pads.length > 0 && stands(other) ? { other, pads } : [];
   });
   const through = ends.flatMap(({ other, pads }) => {
@@ -66,7 +79,7 @@ export function feedLines(
 
 /** Whether a chip's pin is one of those next to a feed's. */
 export function besideFeed({ pads }: FootprintInfo, pin: PadInfo, feeds: readonly string[] = []): boolean {
-  const isFed = ({ net }: PadInfo) => net !== undefined && feeds.includes(net);
+  const isFed = isOn(feeds);
   return !isFed(pin) && pads.some((pad) => isFed(pad) && distance(pad.at, pin.at) < NEXT);
 }
 

@@ -9,7 +9,7 @@ import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
 import { cuts, OUTWARDS } from "../floorplan/boxes.js";
-import { acrossFeeds, feedLines } from "./feeds.js";
+import { acrossFeeds, feedsBeside } from "./feeds.js";
 import { isWithin, movedBox, nearest, type Parts, padExtent, sideOfPad } from "./taken.js";
 
 /** How far from its pin a part may go, in mm. */
@@ -70,7 +70,7 @@ export function lineCosts(
   feeds?: readonly string[],
 ) {
   const { owner, pad: pin } = served;
-  const fed = feedLines(parts, part, feeds, stands);
+  const fed = feedsBeside(parts, part, feeds, stands);
   // A rail doesn't come from across a feed, where its nearest pad may be; ground is everywhere.
   const comesFrom = ({ net, at }: PadInfo) =>
     !fed || isGround(net ?? "") || acrossFeeds(fed, [{ a: pin.at, b: at }], []) === 0;

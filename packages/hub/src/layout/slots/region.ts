@@ -7,7 +7,7 @@ import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { cuts, overlaps } from "../floorplan/boxes.js";
 import { type OffCopper, yielding } from "./copper.js";
-import { acrossFeeds, feedLines, WAY_ROUND } from "./feeds.js";
+import { acrossFeeds, feedsBeside, WAY_ROUND } from "./feeds.js";
 import { CUT, LINK, linksOf } from "./lines.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
 import {
@@ -85,7 +85,7 @@ export function spotFor(
 
   const isStanding = (other: FootprintInfo) => !ignore?.has(other.reference) && overlaps(padBox(other), region, LINK);
   const lines = options.offLines ? linksOf(partsOf(board), part, isStanding) : [];
-  const feeds = feedLines(partsOf(board), part, options.feeds, isStanding);
+  const feeds = feedsBeside(partsOf(board), part, options.feeds, isStanding);
   const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
   const isOnBoard = boardTest(board, part);
