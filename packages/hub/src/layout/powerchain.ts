@@ -119,8 +119,7 @@ function passedTo(t: NetTopology, ref: string, from: string): string[] {
 }
 
 /** The chain by twos, each part with one that it feeds. Its loads feed nothing, but for further regulators. */
-export function powerFeeds(t: NetTopology): [from: string, to: string][] {
-  const chain = powerChain(t);
+export function powerFeeds(t: NetTopology, chain = powerChain(t)): [from: string, to: string][] {
   const regulator = chain.findIndex((ref) => isRegulator(t, ref));
   return chain.slice(1).flatMap((to, i): [string, string][] => {
     if (i < regulator) return [[chain[i]!, to]];

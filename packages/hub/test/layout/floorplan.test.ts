@@ -92,6 +92,17 @@ describe("a floorplan", () => {
     expect(rectGap(fromBox(regions[1]!.box), box(57.5, 19.5, 1, 1))).toBe(0);
   });
 
+  it("gives a small block no room with a radio that it must keep from, or past which it carries much", () => {
+    const blocks = [block("radio", 5, { kind: "rf" }), ...["sensor", "switch", "module"].map((id) => block(id, 2))];
+    const links = [
+      ...["sensor", "switch", "module"].map((id) => link(id, "radio", 4)),
+      { ...link("switch", "lamp", 3), direct: 3 },
+    ];
+    const apart = [{ a: "module", b: "radio", mm: 10, rule: "LW-402" as const, why: "" }];
+    const { regions } = plan(60, 40, { blocks: [...blocks, block("lamp", 4)], links, apart });
+    expect(regions.map((region) => region.blocks)).toEqual([["radio", "sensor"], ["module"], ["lamp", "switch"]]);
+  });
+
   it("says how far a region is from what it connects to most where others have the room next to that", () => {
     const parts = new Map([["jack1", standing(2, 5)]]);
     const blocks = [block("jack", 1), block("near", 9), block("far", 4)];

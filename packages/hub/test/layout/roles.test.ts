@@ -665,6 +665,31 @@ describe("blocks", () => {
     ]);
   });
 
+  it("are drawn to the terminals of a heavy load and of its supply more than by the signal that switches it", () => {
+    const nets = {
+      "+24V": "J1.1 U1.1:VIN:power_in U2.1:VBB:power_in",
+      LAMP: "U2.2:OUT:power_out J2.1",
+      ON: "U2.3:IN:input U3.1:PA0",
+      "+3V3": "U1.2:VOUT:power_out U3.2:VDD:power_in",
+      GND: "J1.2 J2.2 U1.3:GND:power_in U3.3:VSS:power_in",
+    };
+    const netlist = netlistOf(nets);
+    const linksWith = (amps: number | null) => {
+      const power = (net: string, current: number | null) => ({
+        kind: "power" as const,
+        nets: [net],
+        current,
+        rate: null,
+      });
+      const rows = [power("+24V", amps), power("LAMP", amps), power("+3V3", 0.2)];
+      const { links } = boardModel({ netlist, ...modelsOf(netlist), rows });
+      return links.flatMap(({ a, b, weight }) => (a === "u2" || b === "u2" ? `${a} ${b} ${weight}` : []));
+    };
+    expect(linksWith(2)).toEqual(["j1 u2 4.5", "j2 u2 3", "u2 u3 1", "u1 u2 0.5"]);
+    expect(linksWith(null)).toEqual(["j2 u2 3", "u2 u3 1", "j1 u2 0.5", "u1 u2 0.5"]);
+    expect(linksWith(0.1)).toEqual(["j2 u2 1", "u2 u3 1", "j1 u2 0.5", "u1 u2 0.5"]);
+  });
+
   it("never share an id", () => {
     const functions = ["u1", "u2"].map((id, i) => ({ id, name: id, refs: [`J${i + 1}`] }));
     const { blocks } = boardModel({ netlist: GADGET, t, roles, rows, brief: { functions } as Brief });

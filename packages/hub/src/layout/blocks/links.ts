@@ -1,10 +1,11 @@
 // What draws blocks together, what keeps them apart, and how firmly each part hangs in its own.
 
 import type { ClassKind } from "@gavrovesk/protocol/layout";
-import { sortedNames, sum } from "@gavrovesk/protocol/lists";
+import { sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round2 } from "@gavrovesk/protocol/rounding";
-import { powerFeeds } from "../powerchain.js";
+import { heavyLoads } from "../loads.js";
+import { powerChain, powerFeeds } from "../powerchain.js";
 import { netsOf } from "../roles/topology.js";
 import { rule } from "../rules.js";
 import type { BoardBlock } from "./block.js";
@@ -75,8 +76,11 @@ export function linksOf(blocks: readonly BoardBlock[], wiring: Wiring): BlockLin
       }
     }
   }
-  for (const pair of powerFeeds(t)) {
-    const link = links.get([...sortedNames(pair.map((ref) => blockOf.get(ref)!)), "power"].join(" "));
+  const chain = powerChain(t);
+  const between = (...pair: string[]) => [...sortedNames(pair.map((ref) => blockOf.get(ref)!)), "power"].join(" ");
+  const loads = heavyLoads(t, wiring.rows, chain).map(({ from, ref }) => between(from, ref));
+  for (const key of [...powerFeeds(t, chain).map((pair) => between(...pair)), ...unique(loads)]) {
+    const link = links.get(key);
     if (!link) continue;
     link.weight += FEEDS;
     link.direct = (link.direct ?? 0) + FEEDS;

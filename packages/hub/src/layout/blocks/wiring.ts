@@ -5,6 +5,7 @@ import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { sortedNames } from "@gavrovesk/protocol/lists";
+import { kindOn } from "../loads.js";
 import type { ClassRow } from "../model.js";
 import { CONNECTOR } from "../roles/parts.js";
 import type { DecouplingAssignment, NetTopology, PassiveRole } from "../roles.js";
@@ -37,7 +38,7 @@ export const WIDE = 6;
 export function wiringOf(input: BlockInput): Wiring {
   const { netlist, t, rows } = input;
   const parts = new Map(netlist.nets.map(({ name }) => [name, sortedNames(t.on(name).map(({ ref }) => ref))]));
-  const kinds = new Map(rows.flatMap(({ nets, kind }) => nets.map((net) => [net, kind] as const)));
+  const kinds = new Map(rows.flatMap((row) => row.nets.map((net) => [net, kindOn(t, row, net)] as const)));
   return {
     ...input,
     wired: sortedNames(t.pinsOf.keys()),

@@ -172,7 +172,9 @@ function mergeSmall({ model, parts, pinned, edgeParts }: FloorInput, regionOf: R
   const single = model.blocks.filter(({ id, copies }) => copies === null && !regionOf(id));
   const isHeld = (ref: string) => edgeParts?.has(ref) || (pinned.has(ref) && parts.get(ref)?.onBoard);
   const small = single.filter(({ refs }) => refs.length <= SMALL && !refs.some(isHeld));
+  const sharing = (id: string) => model.blocks.filter((each) => hostOf(each.id) === hostOf(id));
   for (const { id } of small.sort((a, b) => a.refs.length - b.refs.length)) {
+    const own = sharing(id);
     const links = model.links.filter(({ a, b }) => a === id || b === id);
     const weight = (other: string, kind: BlockLink["kind"]) =>
       sum(
@@ -180,10 +182,18 @@ function mergeSmall({ model, parts, pinned, edgeParts }: FloorInput, regionOf: R
       );
     const [best] = single
       .filter((other) => hostOf(other.id) !== id)
+      .filter((other) => !sharing(other.id).some((each) => own.some((block) => disturbs(block, each, model))))
       .map((other) => ({ id: other.id, signal: weight(other.id, "signal"), power: weight(other.id, "power") }))
       .filter(({ signal, power }) => signal > 0 || power > 0)
       .sort((a, b) => b.signal - a.signal || b.power - a.power);
     if (best) merged.set(id, best.id);
   }
   return hostOf;
+}
+
+/** Whether a block must keep away from another, or carries much past a radio to a third. */
+function disturbs({ id, kind }: BoardBlock, other: BoardBlock, { links, apart }: BoardModel): boolean {
+  const isPair = ({ a, b }: { a: string; b: string }) => (a === id && b === other.id) || (b === id && a === other.id);
+  const leadsOn = (link: BlockLink) => (link.direct ?? 0) > 0 && (link.a === id || link.b === id) && !isPair(link);
+  return apart.some(isPair) || (other.kind === "rf" && kind !== "rf" && links.some(leadsOn));
 }
