@@ -27,17 +27,25 @@ import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
 import { atoms, child, isList } from "@gavrovesk/protocol/kicad/sexpr";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { readTextOrNull } from "../files.js";
+import { lately } from "./lately.js";
 import { inThread } from "./thread.js";
 import type { ChangedItem, DesignChange } from "./types.js";
 
-/** A thread takes longer to start than a text of this length takes to read. Threads call the functions that answer at once. */
+/** A thread takes longer to start than texts of this length take to read. */
 const LARGE = 1 << 20;
 
+type Question = (string | boolean | readonly (string | Clash)[])[];
+
+/** Calls one of the functions here that answer at once, and are exported for threads. */
+const ask = <Args extends Question, Answer>(answer: (...args: Args) => Answer, ...args: Args): Promise<Answer> =>
+  lately([answer.name, ...args], () => {
+    const length = args.reduce((sum: number, arg) => sum + (typeof arg === "string" ? arg.length : 0), 0);
+    return length > LARGE ? inThread(import.meta.url, answer, args) : answer(...args);
+  });
+
 /** What changed from one text to another, item by item, as it is told; null when one of them can't be read. */
-export async function itemChanges(kind: TextKind, before: string, after: string): Promise<DesignChange[] | null> {
-  const large = before.length + after.length > LARGE;
-  return large ? inThread(import.meta.url, compare, [kind, before, after]) : compare(kind, before, after);
-}
+export const itemChanges = (kind: TextKind, before: string, after: string): Promise<DesignChange[] | null> =>
+  ask(compare, kind, before, after);
 
 export function compare(kind: TextKind, before: string, after: string): DesignChange[] | null {
   const plain = ({ form, text: _text, ...item }: ItemState): ChangedItem => {
@@ -63,8 +71,7 @@ export async function holdsChange(path: string, text: string, before: string, af
     const rest = withoutSettings(text, before, after);
     return rest === null ? null : rest !== text;
   }
-  const args = [kind, text, before, after] as const;
-  const isBack = await (text.length > LARGE ? inThread(import.meta.url, isTakenBack, [...args]) : isTakenBack(...args));
+  const isBack = await ask(isTakenBack, kind, text, before, after);
   return isBack === null ? null : !isBack;
 }
 
@@ -96,10 +103,8 @@ function changesSince(kind: TextKind, text: string, before: string, after: strin
 }
 
 /** The items of which two changes of one text both changed the same, and not alike. */
-export async function changedTwice(kind: TextKind, text: string, one: string, other: string): Promise<Clash[]> {
-  const args = [kind, text, one, other] as const;
-  return text.length > LARGE ? inThread(import.meta.url, clashes, [...args]) : clashes(...args);
-}
+export const changedTwice = (kind: TextKind, text: string, one: string, other: string): Promise<Clash[]> =>
+  ask(clashes, kind, text, one, other);
 
 export function clashes(kind: TextKind, text: string, one: string, other: string): Clash[] {
   const [mine, theirs] = [one, other].map((to) => compareTexts(kind, text, to) ?? []);
@@ -107,10 +112,8 @@ export function clashes(kind: TextKind, text: string, one: string, other: string
 }
 
 /** The items, by their names, that came with the first of two changes which follow each other and went with the second. */
-export async function comeAndGone(kind: TextKind, text: string, one: string, other: string): Promise<string[]> {
-  const args = [kind, text, one, other] as const;
-  return text.length > LARGE ? inThread(import.meta.url, passing, [...args]) : passing(...args);
-}
+export const comeAndGone = (kind: TextKind, text: string, one: string, other: string): Promise<string[]> =>
+  ask(passing, kind, text, one, other);
 
 export function passing(kind: TextKind, text: string, one: string, other: string): string[] {
   const [come, gone] = [compareTexts(kind, text, one) ?? [], compareTexts(kind, one, other) ?? []].map(withoutRedrawn);
@@ -123,10 +126,8 @@ export function passing(kind: TextKind, text: string, one: string, other: string
 }
 
 /** The tracks and vias, by their names, that go from one text to the second, and are still in the third. */
-export async function copperLeft(text: string, one: string, other: string): Promise<string[]> {
-  const args = [text, one, other] as const;
-  return text.length > LARGE ? inThread(import.meta.url, leftStanding, [...args]) : leftStanding(...args);
-}
+export const copperLeft = (text: string, one: string, other: string): Promise<string[]> =>
+  ask(leftStanding, text, one, other);
 
 export function leftStanding(text: string, one: string, other: string): string[] {
   const [asked, made] = [one, other].map((to) => compareTexts("pcb", text, to) ?? []);
@@ -162,10 +163,8 @@ function clashesOf(mine: readonly ItemChange[], theirs: readonly ItemChange[]): 
 }
 
 /** Whether a text has all of the change from `before` to `after`, whoever made it there, and which items that was about. */
-export async function madeIn(kind: TextKind, text: string, before: string, after: string): Promise<Made> {
-  const args = [kind, text, before, after] as const;
-  return text.length > LARGE ? inThread(import.meta.url, isMadeIn, [...args]) : isMadeIn(...args);
-}
+export const madeIn = (kind: TextKind, text: string, before: string, after: string): Promise<Made> =>
+  ask(isMadeIn, kind, text, before, after);
 
 interface Made {
   all: boolean;
@@ -193,8 +192,7 @@ const isFill = (change: ItemChange): boolean => change.type === "changed" && /^f
 /** What keeps the change from `before` to `after` from being taken out of a text; of settings, only net classes are named. */
 export async function inTheWay(kind: TextKind | "pro", text: string, before: string, after: string): Promise<Clash[]> {
   if (kind === "pro") return classClashes(text, before, after);
-  const args = [kind, text, before, after] as const;
-  return text.length > LARGE ? inThread(import.meta.url, obstacles, [...args]) : obstacles(...args);
+  return ask(obstacles, kind, text, before, after);
 }
 
 function classClashes(text: string, before: string, after: string): Clash[] {
@@ -230,15 +228,8 @@ export function obstacles(kind: TextKind, text: string, before: string, after: s
 const whole = (item: CompareItem): Clash => ({ key: item.key, name: labelOnNet(item), parts: [] });
 
 /** The items that differ in two texts, of those in which one of these words stands: an id, or a list. */
-export async function changedWith(
-  kind: TextKind,
-  one: string,
-  other: string,
-  words: readonly string[],
-): Promise<Clash[]> {
-  const args = [kind, one, other, words] as const;
-  return other.length > LARGE ? inThread(import.meta.url, differingWith, [...args]) : differingWith(...args);
-}
+export const changedWith = (kind: TextKind, one: string, other: string, words: readonly string[]): Promise<Clash[]> =>
+  ask(differingWith, kind, one, other, words);
 
 export function differingWith(kind: TextKind, one: string, other: string, words: readonly string[]): Clash[] {
   const states = (compareTexts(kind, one, other) ?? []).map((change) =>
@@ -250,15 +241,8 @@ export function differingWith(kind: TextKind, one: string, other: string, words:
 }
 
 /** Those of some clashes in which two texts differ. */
-export async function differingIn(
-  kind: TextKind,
-  one: string,
-  other: string,
-  known: readonly Clash[],
-): Promise<Clash[]> {
-  const args = [kind, one, other, known] as const;
-  return other.length > LARGE ? inThread(import.meta.url, differing, [...args]) : differing(...args);
-}
+export const differingIn = (kind: TextKind, one: string, other: string, known: readonly Clash[]): Promise<Clash[]> =>
+  ask(differing, kind, one, other, known);
 
 export function differing(kind: TextKind, one: string, other: string, known: readonly Clash[]): Clash[] {
   const changes = new Map(compareTexts(kind, one, other)?.map((change) => [keyOf(change), change]));
@@ -315,23 +299,19 @@ export async function withoutChange(
     const left = withoutSettings(text, before, after, leavesTheirs);
     return left === null ? null : { text: left, isNew: false };
   }
-  const args = [kind, text, before, after, leavesTheirs, carried, isRedo] as const;
-  return text.length > LARGE ? inThread(import.meta.url, takenOut, [...args]) : takenOut(...args);
+  return ask(takenOut, kind, text, before, after, leavesTheirs, carried, isRedo);
 }
 
 /**
  * A sheet or board before a change, but with some of its items, by their uuids, as the change left them; null where these
  * can't be told from the rest.
  */
-export async function beforeAllBut(
+export const beforeAllBut = (
   kind: TextKind,
   before: string,
   after: string,
   kept: readonly string[],
-): Promise<string | null> {
-  const args = [kind, before, after, kept] as const;
-  return after.length > LARGE ? inThread(import.meta.url, takenBut, [...args]) : takenBut(...args);
-}
+): Promise<string | null> => ask(takenBut, kind, before, after, kept);
 
 export const takenBut = (kind: TextKind, before: string, after: string, kept: readonly string[]): string | null =>
   readable(() => {

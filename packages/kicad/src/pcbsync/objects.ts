@@ -272,6 +272,7 @@ function renamedNets(board: BoardFile, other: BoardFile): Map<string, string> {
 }
 
 function withNames(board: BoardFile, names: ReadonlyMap<string, string>): BoardFile {
+  if (names.size === 0) return board;
   const edit = new TextEdit(board.text);
   nameNets(edit, board, names);
   return edit.changed ? new BoardFile(board.file, edit.apply()) : board;

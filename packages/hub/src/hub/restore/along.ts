@@ -25,6 +25,7 @@ import { type FileWrite, inside } from "../../design/write.js";
 import { readHashed } from "../../files.js";
 import type { Hub } from "../../hub.js";
 import { drawnAt, drawnIn, inVersion } from "../drafts/effect.js";
+import { lately } from "../lately.js";
 import { designNetlist } from "../services.js";
 import { inThread } from "../thread.js";
 import { FLAGS, isLatest, type Made, markOps, marksOf, marksOn } from "./followed.js";
@@ -51,7 +52,9 @@ export async function carriedOnto(
   const design = (await hub.designOrNull(projectId))?.design;
   if (!kicad || design?.pcb !== pcb || design.sch === null) return [];
   const netlist = version ? await drawnAt(hub, projectId, kicad, design, version) : await designNetlist(hub, projectId);
-  return inThread(import.meta.url, inStep, [pcb, { board: text, netlist }]);
+  return lately(["in step", pcb, text, JSON.stringify(netlist)], () =>
+    inThread(import.meta.url, inStep, [pcb, { board: text, netlist }]),
+  );
 }
 
 /**

@@ -5,9 +5,11 @@ import { join } from "node:path";
 import { syntaxOf } from "@gavrovesk/kicad/versions";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
+import { keyOf } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import { kicadEnv } from "../../kicad/settings.js";
 import { run } from "../../run.js";
+import { lately } from "../lately.js";
 
 /** A file's texts at several versions, the last of which is the newest, in that one's format; null for none. */
 export async function readAlike(
@@ -40,22 +42,28 @@ export async function readLike(
   if (syntaxOf(isBoard ? "board" : "schematic", formatOf(later)) < 10) return text;
   const kicad = await hub.walk().kicadFor(10);
   if (!kicad) return text;
-  return inScratchFolder(kicad, "gavrovesk-format-", async (dir) => {
+  const upgrade = async (dir: string) => {
     const root = await hub.history(projectId).materialize(version, dir);
     const args = [isBoard ? "pcb" : "sch", "upgrade", path];
     const { error } = await run(kicad.cli, args, { cwd: root, env: await kicadEnv(kicad), timeoutMs: UPGRADE_MS });
-    return error ? text : readTextOrNull(join(root, path));
-  });
+    return error ? undefined : readTextOrNull(join(root, path));
+  };
+  const question = ["upgraded", projectId, version, path, keyOf(kicad)] as const;
+  const upgraded = await lately(question, () => inScratchFolder(kicad, "gavrovesk-format-", upgrade));
+  return upgraded === undefined ? text : upgraded;
 }
 
 /** A board of 70 MB takes minutes on a busy machine. */
 const UPGRADE_MS = 600_000;
 
-const recorded = (hub: Hub, projectId: string, version: string, path: string): Promise<string | null> =>
-  hub
-    .history(projectId)
-    .read(version, path)
-    .then(String, () => null);
+async function recorded(hub: Hub, projectId: string, version: string, path: string): Promise<string | null> {
+  const read = () =>
+    hub
+      .history(projectId)
+      .read(version, path)
+      .then(String, () => undefined);
+  return (await lately(["recorded", projectId, version, path], read)) ?? null;
+}
 
 /** Whether an older KiCad wrote a sheet or board than a later text of it. */
 export const isOlder = (text: string, later: string): boolean => formatOf(text) < formatOf(later);
