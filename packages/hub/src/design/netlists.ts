@@ -4,13 +4,14 @@
 import { createHash } from "node:crypto";
 import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
+import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { readOrNull } from "../files.js";
 import { type Kicad, keyOf } from "../kicad/register.js";
-import { type DesignCopy, exportNetlist, type NetlistExport } from "./sheets.js";
+import { type DesignCopy, designSheets, exportNetlist, type NetlistExport, netlistOf, readLarge } from "./sheets.js";
 
-/** The netlist of a large design has some megabytes. */
-const KEPT = 4;
+/** An Undo compares so many versions. The netlist of a large design has some megabytes. */
+const KEPT = 8;
 
 const netlists = new Map<string, Buffer>();
 
@@ -28,6 +29,14 @@ export async function keptNetlist(kicad: Kicad, copy: DesignCopy, name: string):
   const bytes = exported.failed ? null : await readOrNull(exported.file);
   if (bytes) keep(key, bytes);
   return exported;
+}
+
+/** As `netlistOf` of a design's root sheet, without running KiCad for files that it has exported before. */
+export async function netlistIn(kicad: Kicad, folder: string, design: Design, sch: string): Promise<Netlist> {
+  const sheets = await designSheets(folder, design, sch);
+  // What lies outside the folder is no part of the key.
+  if ("error" in sheets) return netlistOf(kicad, folder, sch);
+  return readLarge(await keptNetlist(kicad, { folder, design, sheets }, "vesk-check.net"));
 }
 
 function keep(key: string, netlist: Buffer): void {

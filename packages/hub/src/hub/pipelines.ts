@@ -5,6 +5,6 @@ export { makeNewProject } from "../design/newproject.js";
 export { makePart, ownLibrary, partPreviews, projectSyntax, readMadePart, savePlan } from "../design/parts.js";
 export { changeBoard, compareFindings, drawRouteStep, newFaults, REFUSING } from "../design/pcbedit.js";
 export { parsePcbOps } from "../design/pcbops.js";
-export { connectionChanges, editSchematic, netlistOf, partChanges } from "../design/schedit.js";
+export { connectionChanges, editSchematic, partChanges } from "../design/schedit.js";
 export { findFootprint, swapPart } from "../design/swap.js";
 export { formatRefusal, pcbGate } from "../layout/gate.js";

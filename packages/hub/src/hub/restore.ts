@@ -380,13 +380,14 @@ async function judge(
   { plan, before, change, taken }: Planned,
   { brought, isExtra }: Along,
 ): Promise<Omit<Finished, "flaw">> {
-  const fault = taken ? await faultAfter(hub, projectId, taken.version, to, plan.writes, taken.redrawn) : null;
-  if (fault?.mayStay === false) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault.text}`);
   const made = plan.writes.find((write) => write === change?.made) ?? brought;
-  let finished =
-    made && before
-      ? await finishBoard(hub, projectId, { version: before, from: [to, ...change!.begun] }, plan.writes, made)
-      : null;
+  const judged = await Promise.all([
+    taken && faultAfter(hub, projectId, taken.version, to, plan.writes, taken.redrawn),
+    made && before && finishBoard(hub, projectId, { version: before, from: [to, ...change!.begun] }, plan.writes, made),
+  ]);
+  const fault = judged[0];
+  let finished = judged[1] || null;
+  if (fault?.mayStay === false) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault.text}`);
   if (brought && isExtra && finished?.flaw) {
     // Tracks lead where the schematic joins nothing any more: the board stays as it is, and that it differs is told.
     plan.writes = plan.writes.filter((write) => write !== brought);

@@ -3,6 +3,7 @@
 import { existsSync } from "node:fs";
 import { join } from "node:path";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { netlistIn } from "../../design/netlists.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
 import { type Kicad, keyOf } from "../../kicad/register.js";
@@ -43,11 +44,11 @@ const NOTHING: Drawn = { parts: [], nets: [], twice: [] };
 export async function drawnIn(kicad: Kicad, root: string, design: Design): Promise<Drawn> {
   const { sch } = design;
   if (sch === null || !existsSync(join(root, sch))) return NOTHING;
-  return { ...(await pipelines.netlistOf(kicad, root, sch)), twice: await usedTwice(root, design) };
+  return { ...(await netlistIn(kicad, root, design, sch)), twice: await usedTwice(root, design) };
 }
 
-/** An approval compares so many versions: what was staged, and what comes of it, each with the design before. */
-const KEPT = 4;
+/** An Undo compares so many versions. */
+const KEPT = 8;
 const kept = new Map<string, Promise<Drawn>>();
 
 /** The schematic of a recorded version, null as the empty design. */

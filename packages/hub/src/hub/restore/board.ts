@@ -10,7 +10,7 @@ import type { FileWrite } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
 import { drcProblems, keepDrcReport, noteFilled } from "../../kicad/checks.js";
 import { majorOf } from "../../kicad/register.js";
-import { askHub, named, offThread } from "../../threads.js";
+import { askHub, named } from "../../threads.js";
 import { inVersion } from "../drafts/effect.js";
 import {
   type BoardFaults,
@@ -22,6 +22,7 @@ import {
   versionDrc,
 } from "../edits/faults.js";
 import { configHome } from "../edits.js";
+import { inThread } from "../thread.js";
 import type { Fault } from "./fault.js";
 
 const END = new URL("../../design/boardend.js", import.meta.url).href;
@@ -57,9 +58,9 @@ export async function finishBoard(
   const found = await hub.design(projectId);
   const design = { ...found.design, sch: null };
   const major = Number((await hub.walk().format(projectId)).kicad ?? majorOf(kicad));
-  const made = await inVersion(hub, projectId, version, writes, async (folder) => {
+  const making = inVersion(hub, projectId, version, writes, async (folder) => {
     const pcbnew = await hub.kicadFor(major);
-    const end = await offThread(END, named<typeof endBoard>("endBoard"), [
+    const end = await inThread(END, named<typeof endBoard>("endBoard"), [
       {
         folder,
         pcb,
@@ -79,10 +80,10 @@ export async function finishBoard(
     ]);
     return { ...end, report: await boardDrc(folder, design, kicad) };
   });
+  const [made, now] = await Promise.all([making, versionDrc(hub, projectId, version)]);
   if (made.fault !== undefined) return unjudged(`KiCad could not fill the zones of ${pcb}: ${made.fault}`);
   if (drcProblems(made.report).length > 0) return unjudged(`KiCad could not check ${pcb}`);
   board.data = made.bytes;
-  const now = await versionDrc(hub, projectId, version);
   // A footprint that comes back has pads of its own, with which the same may be wrong as with those that go.
   const going = faultsBetween(made.report.findings, now.findings).faults.filter(({ items }) =>
     items.some((item) => partIn(item) && item.uuid && !made.text.includes(item.uuid)),

@@ -11,7 +11,7 @@ import type { Hub } from "../../hub.js";
 import type { Kicad } from "../../kicad/register.js";
 import { designLibraries } from "../../library/tables.js";
 import { logFailure } from "../core.js";
-import { type Drawn, drawnIn, inVersion, newlyTwice } from "../drafts/effect.js";
+import { type Drawn, drawnAt, drawnIn, inVersion, newlyTwice } from "../drafts/effect.js";
 import { someFiles } from "../steps.js";
 
 /** A recorded version, or what some writes make of it. */
@@ -71,7 +71,9 @@ export async function faultAfter(
       const lacks = await faultBetween(kicad, design, { now, then, parts: after.parts });
       if (lacks !== null) return refusing(lacks);
       const drawn = ({ version, writes }: Drawing) =>
-        inVersion(hub, projectId, version, writes, (root) => drawnIn(kicad, root, design));
+        writes.length > 0
+          ? inVersion(hub, projectId, version, writes, (root) => drawnIn(kicad, root, design))
+          : drawnAt(hub, projectId, kicad, design, version);
       const astray = taken ? await notTakenBack(before, after, taken, drawn) : [];
       const first = taken && (astray.length > 0 || taken.staying) ? await drawn({ version: to, writes: [] }) : null;
       const mixed = first ? mixedUp(before, after, first, taken?.staying ?? []) : [];
@@ -110,10 +112,9 @@ async function notTakenBack(
   const astray = new Set<string>();
   const [known, changed] = [new Set<string>(), new Set<string>()];
   for (const { from, to } of parts.toReversed()) {
-    const after = await drawn(to);
+    const [after, first] = await Promise.all([drawn(to), from && drawn(from)]);
     const renamed = renamedSince(after, now);
     const made = factsOf(after, renamed);
-    const first = from === null ? null : await drawn(from);
     // A name that the change itself gave to a net or took from it goes with it, unless others have joined that since.
     const isLater = (name: string) => [...expected].some(([pin, net]) => net === name && made.get(pin) !== name);
     const own = [...(first ? throughBoth(renamedSince(first, after), renamed) : [])];
