@@ -110,8 +110,7 @@ export async function restore(
       });
       if (!result.ok) return result;
       await compareRestored(hub, projectId, result);
-      const isRedo = asked !== undefined && !request.undo;
-      const errors = isRedo ? await errorsAgain(hub, projectId, result) : [];
+      const errors = await errorsAgain(hub, projectId, result);
       return { ...result, ...(errors.length > 0 && { errors }), ...(kicad !== null && { kicad, reload }) };
     },
     request.undo ? "an Undo" : "a restore",

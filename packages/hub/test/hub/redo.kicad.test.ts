@@ -1,5 +1,7 @@
-// What a Redo brings back into a design: errors that the change had from the start, and references that others have by now.
+// What an Undo or Redo brings back into a design: errors that it had before, and references that others have by now.
 
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { expect, it } from "vitest";
 import { demo, R9, working } from "./undoing.js";
@@ -21,6 +23,23 @@ it("tells the errors of ERC and DRC that come back with a change", async () => {
       expect.stringMatching(/^Courtyards overlap · .*P4/),
     ]),
   });
+});
+
+it("tells an error of the person's own that comes back with the Undo of a reply that mended it", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const one = await working(scene, "One");
+  await one.edit(null, R9);
+  const board = join(scene.root, "ecc83-pp.kicad_pcb");
+  writeFileSync(board, readFileSync(board, "utf8").replace("(at 145.542 131.191)", "(at 145.542 128.191)")); // P4
+  await one.draw({ op: "move", ref: "P4", by: [0, 3], tracks: "leave" });
+  const { to, after } = await one.stop();
+  const overlaps = { errors: expect.arrayContaining([expect.stringMatching(/^Courtyards overlap · .*P4/)]) };
+  const undone = await hub.restore(projectId, to, { after, undo: true });
+  expect(undone).toMatchObject(overlaps);
+  if (!undone.ok) throw new Error("Not undone.");
+  expect(await hub.restore(projectId, to)).not.toHaveProperty("errors");
+  expect(await hub.restore(projectId, undone.after!)).toMatchObject(overlaps);
 });
 
 it.each([

@@ -114,7 +114,7 @@ export type RestoreResult =
       fullLists?: readonly string[];
       /** The net of each connection that it left open on a board on which others have worked since. */
       opened?: readonly string[];
-      /** What ERC and DRC find wrong again, a line each, where a Redo brought that back. */
+      /** What ERC and DRC find wrong that was not so before, a line each. */
       errors?: readonly string[];
       /** What became of the change in KiCad's board editor, if that has the board open. */
       kicad?: string;

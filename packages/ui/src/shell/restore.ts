@@ -38,6 +38,9 @@ export interface Restore {
 /** A large board takes half a minute; what is soon done needs no word. */
 const LONG_MS = 1000;
 
+/** An earlier version may have hundreds. */
+const ERRORS_TOLD = 10;
+
 const GERUNDS = { Approve: "approving", Apply: "applying", Undo: "undoing", Redo: "redoing", Restore: "restoring" };
 
 const verbOf = ({ undo, after }: Restore) => (undo ? "Undo" : after ? "Redo" : "Restore");
@@ -124,7 +127,12 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       errors.length > 0 && `${plural(errors.length, "KiCad error")} back`,
       listed("DRC list full: ", fullLists),
     ];
-    const lines = [...(left.length > 1 ? left : []), ...apartLines(apart), ...errors, ...doubtOf(fullLists)];
+    const lines = [
+      ...(left.length > 1 ? left : []),
+      ...apartLines(apart),
+      ...errors.slice(0, ERRORS_TOLD),
+      ...doubtOf(fullLists),
+    ];
     const detail = lines.join("\n");
     const back = before &&
       files.length > 0 && { projectId, commit: before, threadId, undo: !undo, after: answer.after };

@@ -1,34 +1,37 @@
-// The errors that a Redo brings back with its change. The design had them once before, but nobody may remember.
+// The errors that come back when the design goes back, to a version or by one change. It had them once before, but nobody may
+// remember, and what it had then is not held against an Undo.
 
 import type { FileChange } from "@gavrovesk/protocol/events";
-import { type Finding, isDrcError } from "@gavrovesk/protocol/kicad/reports";
+import { type Design, type Finding, isDrcError } from "@gavrovesk/protocol/kicad/reports";
 import type { Hub } from "../../hub.js";
-import { drcProblems, knownChecks, runChecks } from "../../kicad/checks.js";
+import { type CheckReport, drcProblems, knownChecks, runChecks } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
 import { logFailure } from "../core.js";
 import { inVersion } from "../drafts/effect.js";
-import { checksKicad, versionDrc } from "../edits/faults.js";
+import { boardDrc, checksKicad } from "../edits/faults.js";
 import * as pipelines from "../pipelines.js";
 
-interface Redone {
+interface Restored {
   before: string | null;
   after: string | null;
   files: readonly FileChange[];
 }
 
-/** A line for each error that KiCad finds in the design after a Redo, and did not before it. */
-export async function errorsAgain(hub: Hub, projectId: string, { before, after, files }: Redone): Promise<string[]> {
+/** A line for each error that KiCad finds in the design after an Undo, Redo or restore, and did not before it. */
+export async function errorsAgain(hub: Hub, projectId: string, { before, after, files }: Restored): Promise<string[]> {
   if (!before || !after || !(await hub.kicad())) return [];
   const isWritten = (kind: string) => files.some(({ path }) => path.endsWith(kind));
   try {
     const kicad = await checksKicad(hub, projectId);
-    const errors = [
-      ...(isWritten(".kicad_sch") ? await ercErrors(hub, projectId, kicad, [before, after]) : []),
-      ...(isWritten(".kicad_pcb") ? await drcErrors(hub, projectId, kicad, before) : []),
-    ];
-    return errors.map(({ description, items }) => [description, ...items.map((item) => item.description)].join(" · "));
+    const errors = await Promise.all([
+      isWritten(".kicad_sch") ? ercErrors(hub, projectId, kicad, [before, after]) : [],
+      isWritten(".kicad_pcb") ? drcErrors(hub, projectId, kicad, before) : [],
+    ]);
+    return errors
+      .flat()
+      .map(({ description, items }) => [description, ...items.map((item) => item.description)].join(" · "));
   } catch (error) {
-    logFailure("Looking for errors that a Redo brings back")(error);
+    logFailure("Looking for errors that are back")(error);
     return []; // it is done all the same
   }
 }
@@ -46,9 +49,20 @@ async function ercErrors(hub: Hub, projectId: string, kicad: Kicad, versions: [s
 /** To check a large board takes minutes: nobody waits for that unless the one that is back is known to have errors. */
 async function drcErrors(hub: Hub, projectId: string, kicad: Kicad, before: string): Promise<Finding[]> {
   const { root, design } = await hub.design(projectId);
-  const known = await Promise.all([design, { ...design, sch: null }].map((part) => knownChecks(root, part, kicad)));
-  const errors = known.find(({ drc }) => drc)?.drc?.findings.filter(isDrcError) ?? [];
+  const errors = (await knownDrc(root, design, kicad))?.findings.filter(isDrcError) ?? [];
   if (errors.length === 0) return [];
-  const was = await versionDrc(hub, projectId, before);
+  const was = await inVersion(
+    hub,
+    projectId,
+    before,
+    [],
+    async (folder) => (await knownDrc(folder, design, kicad)) ?? boardDrc(folder, design, kicad),
+  );
   return drcProblems(was).length > 0 ? [] : pipelines.compareFindings(was.findings, errors).fresh;
+}
+
+/** With the schematic's parity or without it. */
+async function knownDrc(root: string, design: Design, kicad: Kicad): Promise<CheckReport | null> {
+  const known = await Promise.all([design, { ...design, sch: null }].map((part) => knownChecks(root, part, kicad)));
+  return known.find(({ drc }) => drc)?.drc ?? null;
 }
