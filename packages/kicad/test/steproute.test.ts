@@ -1013,6 +1013,10 @@ test("a connection goes on from the via that somebody led a pad out to", () => {
   const used = '(segment (start -2 0) (end -2 4) (width 0.2) (layer "B.Cu") (net "A"))';
   const start = (...more: string[]) => drawn(board(EDGE, ...TWO, out, hanging, ...more), step(["A"]), rules).routed;
   expect([start(), start(used)]).toEqual([["the via at -2, 0 U2.1 1"], ["U1.1 U2.1 0"]]);
+  const line = { geometry: new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, padsOnly: true }]]) };
+  expect(drawn(board(EDGE, ...TWO, out, hanging), step(["A"], line), rules).routed).toEqual([
+    "the via at -2, 0 U2.1 1",
+  ]);
   const beside = part("R1", 1, 0, ["A", 0, 0]);
   expect(start(beside)).toEqual(["R1.1 U1.1 0", "the via at -2, 0 U2.1 1"]);
 });

@@ -188,11 +188,18 @@ const withoutTaps = ({ taps }: RouteStepSpec, pieces: readonly NetItem[][]): Net
   taps ? pieces.map((items) => items.filter(({ id }) => !taps.has(id))) : [...pieces];
 
 /**
- * Whether tracks of a net may end on its copper beside its pads: an earlier one of the step's may move away, and the nearest
+ * Whether tracks of a net may begin on its copper beside its pads: an earlier one of the step's may move away, and the nearest
  * copper may be where no way was found.
  */
-const endsOnCopper = (spec: RouteStepSpec, net: string): boolean =>
-  !sizeOf(spec, net).padsOnly && !spec.blocked?.has(net) && !spec.earlier?.routes.some((route) => route.net === net);
+const staysPut = (spec: RouteStepSpec, net: string): boolean =>
+  !spec.blocked?.has(net) && !spec.earlier?.routes.some((route) => route.net === net);
+
+/** Whether they may end there, too: a line with an impedance would branch. */
+const endsOnCopper = (spec: RouteStepSpec, net: string): boolean => !sizeOf(spec, net).padsOnly && staysPut(spec, net);
+
+/** Whether a net runs beside another from pad to pad. */
+export const isPaired = ({ pairs = [] }: RouteStepSpec, net: string): boolean =>
+  pairs.some(({ nets }) => nets.includes(net));
 
 /** The pieces of a net by the places of their pads. */
 type PieceAt = ReadonlyMap<Point, NetItem[]>;
@@ -295,7 +302,8 @@ function links(board: BoardFile, spec: RouteStepSpec, net: string, joined: reado
     };
     const nearest = atWidth(thin);
     const wider = widthsBetween(spec.stood?.get(net), link.a, link.b, usual).map(atWidth);
-    const isOut = link === farthest && !onPads;
+    // A single line with an impedance goes on there, too: a via from which nothing else leads is no branch.
+    const isOut = link === farthest && staysPut(spec, net) && !isPaired(spec, net) && !isSensed(spec, link);
     const meant = isOut ? fromWaysOut(nearest, joins, i, feeding) : undefined;
     const direct = thin === undefined && wider.length === 0 ? directWays(spec, net, pads) : [];
     return {

@@ -10,7 +10,7 @@ import { boardOutline } from "../geometry.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
 import { type ClearanceRules, Obstacles } from "../route/obstacles.js";
 import { endsBeside, padEnd } from "./ends.js";
-import { serves } from "./open.js";
+import { isPaired, serves } from "./open.js";
 import { add, standingFor } from "./routes.js";
 import { CORRIDORS, route, sizeOf } from "./search.js";
 import { SHORT_WAY } from "./single.js";
@@ -29,8 +29,8 @@ export function toStray(
   const outline = boardOutline(board).box;
   const around = new Obstacles(standingFor(board, spec, new Set()));
   return [...islandsByNet(board, spec.nets)].flatMap(([net, islands]) => {
-    const { width, padsOnly } = sizeOf(spec, net);
-    if (padsOnly) return [];
+    if (isPaired(spec, net)) return [];
+    const { width } = sizeOf(spec, net);
     const pads = islands.flat().flatMap((item) => (item.kind === "pad" && serves(spec, item.id) ? item : []));
     return islands.filter(isStray).flatMap((items): RoutedConnection[] => {
       const uuids = new Set(items.flatMap((item) => (item.kind === "fill" ? [] : (item.uuid ?? []))));
