@@ -32,7 +32,7 @@ export function verdictOf(line: ControlledLine, sections: readonly SectionReport
   const sent = sentBack(pieces, target.ohms, hertz);
   const loss = `${share(sent)} of the power (${round1(-10 * Math.log10(sent))} dB return loss)`;
   const assumed = least === undefined ? ", assumed as its class names no frequency" : "";
-  const allowed = `±${Math.round(target.tolerance * 100)}% allows ${share(most)}`;
+  const allowed = `more than ${share(most)} is a fault at ±${Math.round(target.tolerance * 100)}%`;
   return { holds: sent <= most, why: `${about} send back ${loss} at ${hertzText(hertz)}${assumed}; ${allowed}` };
 }
 

@@ -90,7 +90,9 @@ describe("A controlled line", () => {
       /^warning RF: RF: [\d.]+ mm at about \d\d Ω send back [2-9][\d.]*% of the power \(1\d[\d.]* dB return loss\) at /;
     expect(await judge(9, "2.4 GHz")).toMatch(told);
     expect(await judge(9, "868 MHz")).toBe("");
-    expect(await judge(9, null)).toContain("at 2.4 GHz, assumed as its class names no frequency; ±10% allows 2%.");
+    expect(await judge(9, null)).toContain(
+      "at 2.4 GHz, assumed as its class names no frequency; more than 2% is a fault at ±10%.",
+    );
     // Nobody knows how fast a clock's edges are.
     const clock = { ...RF, kind: "clock" as const };
     const items = [STACKUP, PLANE, ...pads(3), track("RF", "0 0", "2 0", { width: 0.15 })];

@@ -89,6 +89,8 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
     { id: "LD-5", reason: "Removed since", ...parity },
     { id: "LD-4", reason: "Gone", ...parity, status: "superseded" as const },
     { id: "LD-6", reason: "Cheap", rule: note.rule, target: note.target },
+    { id: "LD-7", reason: "Then", rule: hit.rule, target: hit.target },
+    { id: "LD-8", reason: "Dear", rule: note.rule, target: note.target },
   ];
   const groups = reviewGroups({ checks: { erc: null, drc: run(findings) }, layout, decisions });
   expect(problemCounts(groups)).toEqual({ errors: 1, warnings: 1 });
@@ -104,6 +106,7 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
     },
     { text: "No DRC finding about R5 any more", meta: "LW-003 R5 · “Removed since”", waive: { id: "LD-5" } },
     { text: "Vesk recommends 4 layers", meta: "LW-2 board · “Cheap”", excluded: true },
+    { text: "Changed since it was waived: Far", meta: "LW-1 U1 · “Then”", excluded: true },
   ]);
 });
 

@@ -266,12 +266,17 @@ function layoutGroup(
     };
   });
   const listed = new Set(rows.map(({ waive }) => waive?.id));
-  const notes = new Map(hitsOf(checks).map(({ waived, text }) => [waived, text]));
+  const hits = hitsOf(checks);
   const unlisted = decisions.filter(({ id, status }) => status !== "superseded" && !listed.has(id));
-  return checkGroup("layout", [
-    ...rows,
-    ...unlisted.flatMap((decision) => waiverRow(decision, runs, notes.get(decision.id))),
-  ]);
+  const told = unlisted.flatMap((decision) => {
+    const now = hits.find(({ waived }) => waived === decision.id)?.text;
+    const same = hits.filter(({ rule, target }) => rule === decision.rule && target === decision.target);
+    const changed = same.find(({ waived }) => !waived);
+    // Another waiver holds for it as it is now.
+    if (now === undefined && same.length > 0 && !changed) return [];
+    return waiverRow(decision, runs, now ?? (changed && `Changed since it was waived: ${changed.text}`));
+  });
+  return checkGroup("layout", [...rows, ...told]);
 }
 
 /** What the plan's rules repeat of KiCad's checks, which count it whatever is waived here. */
