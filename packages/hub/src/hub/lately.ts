@@ -7,6 +7,8 @@ const answers = new Map<string, Promise<unknown>>();
 
 /** So many characters of texts are kept: some fifty versions of a middling board. */
 const ROOM = 1 << 26;
+/** Of a text longer than that nothing is kept: a few such would take all the room, and hundreds of megabytes. */
+const LONGEST = ROOM >> 3;
 let left = ROOM;
 let next = 0;
 
@@ -30,15 +32,20 @@ export function lately<Answer>(
   find: () => Answer | Promise<Answer>,
 ): Promise<Answer> {
   idle.refresh();
-  const key = JSON.stringify(question, (_, part) =>
-    typeof part === "string" && part.length > LONG ? placeOf(part) : part,
-  );
+  let isKept = true;
+  const key = JSON.stringify(question, (_, part) => {
+    if (typeof part !== "string" || part.length <= LONG) return part;
+    isKept &&= part.length <= LONGEST;
+    return isKept ? placeOf(part) : null;
+  });
+  if (!isKept) return (async () => find())();
   const known = answers.get(key) as Promise<Answer> | undefined;
   if (known) return known;
   const answer = (async () => find())();
   answers.set(key, answer);
   const drop = () => answers.get(key) === answer && answers.delete(key);
-  answer.then((found) => found === undefined && drop(), drop);
+  const isLeft = (found: Answer) => found === undefined || (typeof found === "string" && found.length > LONGEST);
+  answer.then((found) => isLeft(found) && drop(), drop);
   return answer;
 }
 

@@ -1,7 +1,7 @@
 import { lately } from "@gavrovesk/hub/hub/lately";
 import { expect, it, vi } from "vitest";
 
-it("answers a question that was asked lately as it did then, unless that failed or was about much text since", async () => {
+it("answers a question that was asked lately as it did then, unless that failed or was about much text", async () => {
   const count = vi.fn((text: string) => text.length);
   const lengthOf = (text: string) => lately(["length", text, { of: [text] }], () => count(text));
   const [one, other] = ["a", "b"].map((end) => "x".repeat(1 << 20) + end);
@@ -14,6 +14,11 @@ it("answers a question that was asked lately as it did then, unless that failed 
     await expect(lately(["read", "v1"], fail)).rejects.toThrow("No git.");
     expect(fail).toHaveBeenCalledTimes(time);
   }
+
+  count.mockClear();
+  const board = one!.repeat(9);
+  for (let i = 0; i < 2; i++) await lengthOf(board);
+  expect(count).toHaveBeenCalledTimes(2);
 
   for (let i = 0; i < 70; i++) await lengthOf(`${i}${one}`);
   count.mockClear();
