@@ -214,3 +214,35 @@ it("stands the filter of a radio's supply on its pins' side of the feed, and lea
   const [feed, ...own] = ["L1", "C3", "C4", "L2"].map((ref) => board.footprint(ref)!.at[0]);
   expect(Math.max(...own)).toBeLessThan(feed!);
 });
+
+it("leaves a crystal's lines their way past the capacitor at the next pin, 0.4 mm off", async () => {
+  const nets = {
+    ANT: "U1.30:ANT L1.1 C1.1",
+    RF: "L1.2 C2.1 AE1.1",
+    DEC2: "U1.32:DEC2 C3.1",
+    DEC3: "U1.33:DEC3 C4.1",
+    XC1: "U1.34:XC1 Y1.1 C5.1",
+    XC2: "U1.35:XC2 Y1.3 C6.1",
+    VDD: "U1.36:VDD:power_in C7.1 J1.1",
+    GND: "U1.31:VSS:power_in U1.49:VSS J1.2 AE1.2 C1.2 C2.2 C3.2 C4.2 C5.2 C6.2 C7.2 Y1.2 Y1.4",
+  };
+  const netlist = netlistOf(nets, {
+    U1: { value: "nRF52832", footprint: "Package_DFN_QFN:QFN-48-1EP_6x6mm_P0.4mm_EP4.6x4.6mm" },
+    AE1: { footprint: "RF_Antenna:Texas_SWRA117D_2.4GHz_Left" },
+    J1: { footprint: "Connector_PinHeader_2.54mm:PinHeader_1x02_P2.54mm_Vertical" },
+    Y1: { value: "32M", footprint: "Crystal:Crystal_SMD_2016-4Pin_2.0x1.6mm" },
+    L1: { value: "3n3", footprint: "Inductor_SMD:L_0402_1005Metric" },
+    ...Object.fromEntries(
+      [1, 2, 3, 4, 5, 6, 7].map((n) => [`C${n}`, { value: n < 3 ? "1p" : "100n", footprint: CAP }]),
+    ),
+  });
+  const at = { AE1: [33, 6.5, 0], J1: [4, 5, 0] };
+  const { board, layout, settings } = await placed(netlist, [50, 45], at, { u1: [12, 8, 44, 40] });
+  const { spec, rules } = stepSpec(
+    namedStep(["ANT", "DEC2", "DEC3", "XC1", "XC2"], ["F.Cu"], 0),
+    layout,
+    settings,
+    board,
+  );
+  expect(routeStep(board, spec, rules).failed.map(({ net }) => net)).toEqual([]);
+});

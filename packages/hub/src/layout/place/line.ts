@@ -37,6 +37,8 @@ type Pad = FootprintInfo["pads"][number];
 const CLOSE = 0.05;
 /** From the middle of a line straight out of its pin to a courtyard beside it, in mm: that keeps some room round its pads. */
 const PASSING = 0.15;
+/** What a crystal's two lines need in front of its chip to turn aside there, beyond what is free anyway, in mm. */
+const TURNING = 0.4;
 /** What turning a part may add to its box, in mm. */
 const ROUNDING = 1e-4;
 /** How much more a crystal's line needs its way than another one. */
@@ -170,6 +172,9 @@ class Row {
     for (const [i, { ref, turned }] of hemmed.entries()) {
       const ways = hemmed.slice(i + 1).map(({ pad }) => towards * this.#across(pad.at) + PASSING);
       const free = Math.max(towards * limit + CLOSE, ...ways);
+      const [from, to] = [-towards, towards].map((sign) => towards * reach(turned.box, sign)) as Point;
+      // Where pins are closer together than it is wide, it stands before the crystal's.
+      if (i === 0 && free + to - from + PASSING > towards * this.#across(clock.at)) this.#far += TURNING;
       this.#stand(ref, turned, reach(turned.box, -towards), towards * free);
       this.#goOn([ref]);
     }
