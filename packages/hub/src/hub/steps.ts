@@ -436,6 +436,17 @@ export async function countBoard(
   return counts;
 }
 
+/**
+ * Counts a chat's reply anew at its end where others have changed the board since its last check: they may have mended what it
+ * had left to do. Nobody waits for KiCad then: what is not known is not told.
+ */
+export async function countAtEnd(hub: Hub, threadId: string): Promise<void> {
+  const turn = countedTurn(hub, threadId);
+  if (!turn?.others?.since || turn.unstaged !== undefined) return;
+  const counts = await knownCounts(hub, requireThread(hub, threadId).projectId);
+  hub.commit({ type: "BoardChecked", threadId, counts });
+}
+
 /** What is counted for a chat's running reply: another object with each change. */
 function countedTurn(hub: Hub, threadId: string): DesignTurnCounts | undefined {
   const thread = entryOf(hub.state.threads, threadId);

@@ -35,7 +35,7 @@ import {
 import { closeEmpty } from "./drafts/interrupted.js";
 import { beforeHandEdit, gateAcp, unaskedCall } from "./gate.js";
 import { noteNames } from "./renumbered.js";
-import { changedOutside, snapshot, stagedSince } from "./steps.js";
+import { changedOutside, countAtEnd, snapshot, stagedSince } from "./steps.js";
 import type { LiveDriver, NewChat, SendOptions, TurnContext, TurnEnd } from "./types.js";
 
 export const MODE_NAMES: Readonly<Record<ThreadMode, string>> = { direct: "Agent", review: "Staged", plan: "Plan" };
@@ -548,6 +548,7 @@ async function turnEnded(
     hub.ownSteps.delete(threadId);
     hub.writers.turnEnded(threadId);
     if (turnId === null) return;
+    await countAtEnd(hub, threadId).catch(logFailure(`Counting what chat ${threadId} left to do on the board`));
     commitOrKeep(hub, {
       type: "TurnEnded",
       threadId,

@@ -1,4 +1,4 @@
-// Undo and Redo of what chats and the person did to the objects of one board.
+// What chats and the person do to the objects of one board: its Undo and Redo, and what a reply has left to do there.
 
 import { writeFileSync } from "node:fs";
 import { join } from "node:path";
@@ -238,4 +238,17 @@ it("tells which connections of another's part are open without the tracks that a
   await two.stop();
   const undone = await scene.hub.restore(scene.projectId, to, { after, undo: true });
   expect(undone).toMatchObject({ ok: true, opened: ["/MID"] });
+});
+
+it("counts as a reply's nothing that another chat had mended before its end", async () => {
+  const scene = await demo("ecc83");
+  const [one, two] = [await working(scene, "One"), await working(scene, "Two")];
+  const move = (y: number) => ({ op: "move", ref: "P4", by: [0, y], tracks: "leave" });
+  await one.draw(move(-3));
+  const counted = (turnId: string) => scene.thread(one.threadId).designTurns![turnId]!;
+  const [, left] = counted(scene.thread(one.threadId).runningTurn!).drc!;
+  expect(left).toBeGreaterThan(0);
+  await two.draw(move(3));
+  const { turnId } = await one.stop();
+  expect(counted(turnId)).toMatchObject({ drc: [0, 0], others: { drc: -left, since: false }, stale: false });
 });
