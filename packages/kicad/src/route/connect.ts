@@ -188,12 +188,12 @@ function search({ guide, half, box, track, to, around, areas, budget, timeLimit 
 
     const cost = states.cost(state);
     for (let next = 0; next < 8; next++) {
-      if (!maySwing(direction, next) || !steps.may(i, j, next)) continue;
+      if (!maySwing(direction, next) || !steps.may(cell, next)) continue;
       const [dx, dy] = DIRS[next]!;
       const point = grid.point(i + dx, j + dy);
       const stray = Math.max(0, toLine(point, guide) - track.width) / Math.max(half, GRID);
       const bend = direction !== NO_DIRECTION && next !== direction ? BEND : 0;
-      const total = cost + GRID * stepLength(next) * (1 + 0.5 * stray + cuts(i + dx, j + dy)) + bend;
+      const total = cost + GRID * stepLength(next) * (1 + 0.5 * stray + cuts.at(i + dx, j + dy)) + bend;
       const reached = grid.number(i + dx, j + dy) * 9 + next;
       if (states.cost(reached) <= total + EQUAL) continue;
       states.set(reached, total, state);

@@ -3,14 +3,15 @@
 
 import type { Box } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
+import { DIRS } from "./points.js";
 
 /** How many cells a square is wide and high. */
 const SQUARE = 16;
 /** Cells so near to the edge of a box lie in it, as a part of the pitch. */
 const SAME = 1e-6;
 
-/** A small number for each cell, 0 outside the grid. */
-export type Reading = (i: number, j: number) => number;
+/** A cell of a square that has not been read yet: no value is as large. */
+const UNREAD = 255;
 
 /** Some cells that are read together. */
 export interface Square {
@@ -48,9 +49,19 @@ export class Grid {
     return [Math.round((x - this.start[0]) / this.pitch), Math.round((y - this.start[1]) / this.pitch)];
   }
 
+  holds(i: number, j: number): boolean {
+    const [i0, j0] = this.from;
+    return i >= i0 && j >= j0 && i < i0 + this.#columns && j < j0 + this.#rows;
+  }
+
   /** Cells are numbered row by row. */
   number(i: number, j: number): number {
     return (j - this.from[1]) * this.#columns + (i - this.from[0]);
+  }
+
+  /** What a step in each direction adds to a cell's number. */
+  strides(): number[] {
+    return DIRS.map(([i, j]) => j * this.#columns + i);
   }
 
   cell(number: number): [i: number, j: number] {
@@ -60,29 +71,24 @@ export class Grid {
 
   /** `read` sets the values of a square's cells, by their numbers; all are 0 before. */
   reading(read: (values: Uint8Array, square: Square) => void): Reading {
-    const values = new Uint8Array(this.size);
-    const across = Math.ceil(this.#columns / SQUARE);
-    const known = new Uint8Array(across * Math.ceil(this.#rows / SQUARE));
-    const [columns, rows] = [this.#columns, this.#rows];
-    const [i0, j0] = this.from;
-    return (i, j) => {
-      const [column, row] = [i - i0, j - j0];
-      if (column < 0 || row < 0 || column >= columns || row >= rows) return 0;
-      const square = Math.floor(row / SQUARE) * across + Math.floor(column / SQUARE);
-      if (known[square] === 0) {
-        known[square] = 1;
-        read(values, this.#square(column - (column % SQUARE), row - (row % SQUARE)));
-      }
-      return values[row * columns + column]!;
+    const values = new Uint8Array(this.size).fill(UNREAD);
+    const readSquare = (cell: number) => {
+      const column = cell % this.#columns;
+      const row = (cell - column) / this.#columns;
+      const square = this.#square(column - (column % SQUARE), row - (row % SQUARE));
+      square.each(square.box, (cell) => {
+        values[cell] = 0;
+      });
+      read(values, square);
     };
+    return new Reading(this, values, readSquare);
   }
 
   /** A test of cells, which none outside the grid passes. Each is tested by itself, when it is asked for. */
   test(passes: (point: Point) => boolean): (i: number, j: number) => boolean {
     const answers = new Uint8Array(this.size);
-    const [i0, j0] = this.from;
     return (i, j) => {
-      if (i < i0 || j < j0 || i >= i0 + this.#columns || j >= j0 + this.#rows) return false;
+      if (!this.holds(i, j)) return false;
       const cell = this.number(i, j);
       if (answers[cell] === 0) answers[cell] = passes(this.point(i, j)) ? 2 : 1;
       return answers[cell] === 2;
@@ -118,5 +124,25 @@ export class Grid {
         }
       },
     };
+  }
+}
+
+/** A small number for each cell. */
+export class Reading {
+  constructor(
+    private readonly grid: Grid,
+    private readonly values: Uint8Array,
+    private readonly readSquare: (cell: number) => void,
+  ) {}
+
+  /** That of a cell, by its number. */
+  of(cell: number): number {
+    if (this.values[cell] === UNREAD) this.readSquare(cell);
+    return this.values[cell]!;
+  }
+
+  /** 0 outside the grid. */
+  at(i: number, j: number): number {
+    return this.grid.holds(i, j) ? this.of(this.grid.number(i, j)) : 0;
   }
 }

@@ -4,10 +4,28 @@
 const EQUAL = 1e-12;
 /** An entry's cost, its order and its state lie side by side. */
 const SIZE = 3;
+/**
+ * Entries wait unsorted with those of about their cost, until it is the turn of these: most never come to that, and a heap
+ * of the few others stays in the processor's cache. In mm.
+ */
+const SPAN = 0.05;
+/** Sums of a grid's steps fall on no bound between two spans, where equal ones could come apart. */
+const SHIFT = 0.381966;
+/** All that costs more waits together. */
+const MOST_SPANS = 1 << 16;
 
 /** A heap that gives the least cost first and, among equal costs, what was pushed first. */
 export class Heap {
-  #entries = new Float64Array(1024 * SIZE);
+  /** The heap itself, of all up to the span whose turn it is. */
+  #entries = new Float64Array(256 * SIZE);
+  #sorted = 0;
+  #span = 0;
+  /** The others. Places count from 1; each tells the next of its span, or the next free one. */
+  #waiting = new Float64Array(1024 * SIZE);
+  #next = new Int32Array(1024);
+  #used = 0;
+  #free = 0;
+  #firstOf = new Int32Array(1024);
   #size = 0;
   #pushed = 0;
 
@@ -16,15 +34,19 @@ export class Heap {
   }
 
   push(cost: number, state: number): void {
-    if (this.#size * SIZE === this.#entries.length) this.#grow();
-    this.#rise(this.#size++, cost, this.#pushed++, state);
+    this.#size++;
+    const span = Math.min(Math.floor(cost / SPAN + SHIFT), MOST_SPANS);
+    if (span <= this.#span) this.#sort(cost, this.#pushed++, state);
+    else this.#wait(span, cost, this.#pushed++, state);
   }
 
   /** Takes out the least entry's state; the heap must hold one. */
   pop(): number {
+    this.#size--;
+    while (this.#sorted === 0) this.#turnTo(this.#span + 1);
     const entries = this.#entries;
     const top = entries[2]!;
-    const last = --this.#size;
+    const last = --this.#sorted;
     let slot = 0;
     for (let next = 1; next < last; next = 2 * slot + 1) {
       const right = (next + 1) * SIZE;
@@ -36,6 +58,44 @@ export class Heap {
     const at = last * SIZE;
     this.#rise(slot, entries[at]!, entries[at + 1]!, entries[at + 2]!);
     return top;
+  }
+
+  #wait(span: number, cost: number, order: number, state: number): void {
+    let place = this.#free;
+    if (place > 0) this.#free = this.#next[place]!;
+    else {
+      place = ++this.#used;
+      if (place === this.#next.length) {
+        this.#next = widened(this.#next, new Int32Array(2 * place));
+        this.#waiting = widened(this.#waiting, new Float64Array(2 * place * SIZE));
+      }
+    }
+    if (span >= this.#firstOf.length) this.#firstOf = widened(this.#firstOf, new Int32Array(2 * span));
+    const at = place * SIZE;
+    this.#waiting[at] = cost;
+    this.#waiting[at + 1] = order;
+    this.#waiting[at + 2] = state;
+    this.#next[place] = this.#firstOf[span]!;
+    this.#firstOf[span] = place;
+  }
+
+  #turnTo(span: number): void {
+    this.#span = span;
+    const waiting = this.#waiting;
+    for (let place = this.#firstOf[span]!; place > 0; ) {
+      const at = place * SIZE;
+      this.#sort(waiting[at]!, waiting[at + 1]!, waiting[at + 2]!);
+      const next = this.#next[place]!;
+      this.#next[place] = this.#free;
+      this.#free = place;
+      place = next;
+    }
+  }
+
+  #sort(cost: number, order: number, state: number): void {
+    const full = this.#entries.length;
+    if (this.#sorted * SIZE === full) this.#entries = widened(this.#entries, new Float64Array(2 * full));
+    this.#rise(this.#sorted++, cost, order, state);
   }
 
   /** Puts an entry into a free slot, or as far above it as it belongs. */
@@ -52,12 +112,6 @@ export class Heap {
     this.#entries[at + 2] = state;
   }
 
-  #grow(): void {
-    const wide = new Float64Array(2 * this.#entries.length);
-    wide.set(this.#entries);
-    this.#entries = wide;
-  }
-
   /** Whether an entry comes before the one in a slot. */
   #isLess(cost: number, order: number, slot: number): boolean {
     const at = slot * SIZE;
@@ -72,4 +126,9 @@ export class Heap {
     entries[target + 1] = entries[source + 1]!;
     entries[target + 2] = entries[source + 2]!;
   }
+}
+
+function widened<Numbers extends Int32Array | Float64Array>(from: Numbers, to: Numbers): Numbers {
+  to.set(from);
+  return to;
 }

@@ -292,18 +292,24 @@ export class Steps {
   }
 
   isFree(i: number, j: number): boolean {
-    return this.#fit(i, j) !== BLOCKED;
+    return this.#fit.at(i, j) !== BLOCKED;
   }
 
-  /** From a cell of the grid. */
-  may(i: number, j: number, direction: number): boolean {
-    const known = this.#known[this.grid.number(i, j)]!;
-    return known & (1 << direction) ? (known & (CLEAR << direction)) !== 0 : this.#look(i, j, direction);
+  /** The same for a cell of the grid, by its number. */
+  isFreeAt(cell: number): boolean {
+    return this.#fit.of(cell) !== BLOCKED;
   }
 
-  #look(i: number, j: number, direction: number): boolean {
+  /** From a cell of the grid, by its number. */
+  may(cell: number, direction: number): boolean {
+    const known = this.#known[cell]!;
+    return known & (1 << direction) ? (known & (CLEAR << direction)) !== 0 : this.#look(cell, direction);
+  }
+
+  #look(cell: number, direction: number): boolean {
+    const [i, j] = this.grid.cell(cell);
     const [dx, dy] = DIRS[direction]!;
-    const [here, there] = [this.#fit(i, j), this.#fit(i + dx, j + dy)];
+    const [here, there] = [this.#fit.of(cell), this.#fit.at(i + dx, j + dy)];
     const isClear =
       there !== BLOCKED &&
       ((here === ROOMY && there === ROOMY) ||

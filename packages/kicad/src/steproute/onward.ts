@@ -11,32 +11,42 @@ export interface Field {
   /** By layer, as all that follow. */
   steps: readonly Steps[];
   around: readonly Surroundings[];
-  /** Where the costs are noted, those of the last time among them: to make room for them takes long. */
+  /** Where the costs are noted: to make room for them takes long. */
   costs: () => Costs;
   /** What a step in each direction costs. */
   stepCosts: readonly (readonly number[])[];
-  /** How much longer one into a cell counts. */
-  longer: (layer: number, i: number, j: number) => number;
+  /** How much longer one into a cell counts. Cells go by their numbers. */
+  longer: (layer: number, cell: number) => number;
   /** Whether the connection may end there. */
   endsOn: readonly boolean[];
   /** What a change of layer costs at a cell; null where none may be. */
-  change: (i: number, j: number) => number | null;
+  change: (cell: number) => number | null;
   /** And anywhere at least. */
   leastChange: number;
 }
 
 interface Costs {
-  /** By cell and layer. Good only where `reached` tells that one is. */
+  /** By cell and layer; infinite where no way on is known. */
   known: Float64Array;
-  reached: Uint8Array;
+  isSettled: Uint8Array;
+  /** The first and the last that are noted. */
+  noted: [number, number];
 }
 
-/** Makes room for them once it is asked for. */
+/** Makes room for them once it is asked for, and again each time as new. */
 export function costsOf(grid: Grid, layers: number): () => Costs {
   let made: Costs | undefined;
   const size = grid.size * layers;
   return () => {
-    made ??= { known: new Float64Array(size), reached: new Uint8Array(size) };
+    if (made) {
+      const { known, isSettled, noted } = made;
+      known.fill(Number.POSITIVE_INFINITY, noted[0], noted[1] + 1);
+      isSettled.fill(0, noted[0], noted[1] + 1);
+      made = { known, isSettled, noted: [size, 0] };
+    } else {
+      const known = new Float64Array(size).fill(Number.POSITIVE_INFINITY);
+      made = { known, isSettled: new Uint8Array(size), noted: [size, 0] };
+    }
     return made;
   };
 }
@@ -48,10 +58,6 @@ export interface Onward {
   cells: number;
 }
 
-const UNKNOWN = 0;
-const REACHED = 1;
-const SETTLED = 2;
-
 /** Looks at no more cells than `most`; `haste` is the search's. */
 export function costOnward(
   { grid, steps, around, costs, stepCosts, longer, endsOn, change, leastChange }: Field,
@@ -60,54 +66,55 @@ export function costOnward(
   most: number,
 ): Onward {
   const layers = steps.length;
-  const { known, reached } = costs();
-  reached.fill(UNKNOWN);
+  const { known, isSettled, noted } = costs();
   const open = new Heap();
   let cells = 0;
   const toStart = haste * grid.pitch;
-  const isKnownFor = (place: number, cost: number) => reached[place] !== UNKNOWN && known[place]! <= cost;
   const enter = (place: number, i: number, j: number, cost: number) => {
     known[place] = cost;
-    reached[place] ||= REACHED;
+    if (place < noted[0]) noted[0] = place;
+    if (place > noted[1]) noted[1] = place;
     open.push(cost + toStart * octile(i, j), place);
   };
-  const strides = DIRS.map(([i, j]) => (grid.number(i, j) - grid.number(0, 0)) * layers);
+  const strides = grid.strides().map((stride) => stride * layers);
   for (const [i, j] of cellsIn(goal.box, grid.point(0, 0), grid.pitch))
     for (const [layer, step] of steps.entries())
       if (endsOn[layer] && step.isFree(i, j) && goal.join(grid.point(i, j), NO_DIRECTION, around[layer]!))
         enter(grid.number(i, j) * layers + layer, i, j, 0);
   while (open.size > 0) {
     const place = open.pop();
-    if (reached[place] === SETTLED) continue;
-    reached[place] = SETTLED;
+    if (isSettled[place]) continue;
+    isSettled[place] = 1;
     if (++cells > most) break;
     const cost = known[place]!;
     const layer = place % layers;
-    const [i, j] = grid.cell((place - layer) / layers);
+    const cell = (place - layer) / layers;
+    const [i, j] = grid.cell(cell);
     if (Math.abs(i) <= 1 && Math.abs(j) <= 1) {
       // The search goes elsewhere only where its way is barred here.
       const from = (i: number, j: number, layer: number) => {
         const place = grid.number(i, j) * layers + layer;
-        return reached[place] === SETTLED ? known[place]! : cost + octile(i, j) * grid.pitch;
+        return isSettled[place] ? known[place]! : cost + octile(i, j) * grid.pitch;
       };
       return { from, cells };
     }
-    const each = 1 + longer(layer, i, j);
+    const each = 1 + longer(layer, cell);
     const step = steps[layer]!;
+    const lengths = stepCosts[layer]!;
     for (let next = 0; next < 8; next++) {
       const near = place + strides[next]!;
-      const total = cost + each * stepCosts[layer]![next]!;
-      if (isKnownFor(near, total) || !step.may(i, j, next)) continue;
+      const total = cost + each * lengths[next]!;
+      // Most are known for no dearer: that is seen sooner than whether the step is clear.
+      if (known[near]! <= total || !step.may(cell, next)) continue;
       const [di, dj] = DIRS[next]!;
       enter(near, i + di, j + dj, total);
     }
     for (let other = 0; other < layers; other++) {
-      // Most are known for no dearer: that is seen sooner than whether a via fits.
-      if (other === layer || isKnownFor(place - layer + other, cost + leastChange) || !steps[other]!.isFree(i, j))
-        continue;
-      const more = change(i, j);
+      const there = place - layer + other;
+      if (other === layer || known[there]! <= cost + leastChange || !steps[other]!.isFreeAt(cell)) continue;
+      const more = change(cell);
       if (more === null) break;
-      if (!isKnownFor(place - layer + other, cost + more)) enter(place - layer + other, i, j, cost + more);
+      if (known[there]! > cost + more) enter(there, i, j, cost + more);
     }
   }
   return { from: null, cells };

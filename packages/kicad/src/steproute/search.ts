@@ -256,8 +256,8 @@ export function search(
   // A state is a cell on a layer, the direction that led into it and the straight moves since the last bend.
   const runSteps = minRun === undefined ? 0 : Math.ceil(minRun / pitch - SAME);
   const runs = runSteps + 1;
-  const stateAt = (i: number, j: number, layer: number, direction: number, run: number) =>
-    ((grid.number(i, j) * layers.length + layer) * 9 + direction) * runs + run;
+  const stateAt = (cell: number, layer: number, direction: number, run: number) =>
+    ((cell * layers.length + layer) * 9 + direction) * runs + run;
   const read = (state: number) => {
     const entered = Math.floor(state / runs);
     const on = Math.floor(entered / 9);
@@ -280,12 +280,13 @@ export function search(
   };
   const begin = () => {
     for (const [layer, name] of layers.entries()) {
-      const start = stateAt(0, 0, layer, startDir, 0);
+      const start = stateAt(grid.number(0, 0), layer, startDir, 0);
       if (a.layers.includes(name)) enter(start, 0, start, 0, 0, layer);
     }
   };
   begin();
 
+  const strides = grid.strides();
   const stepCosts = layers.map((layer) =>
     DIRS.map(
       (_, next) =>
@@ -307,7 +308,8 @@ export function search(
 
   /** What ends the way at a state: nothing, or the knee before its end. */
   const finish = (i: number, j: number, layer: number, direction: number, run: number): Point[] | null => {
-    if (!goal) return direction !== NO_DIRECTION && viaOk(i, j) && dropOk(i, j) && viaPrice(i, j) === 0 ? [] : null;
+    if (!goal)
+      return direction !== NO_DIRECTION && viaOk.at(i, j) && dropOk(i, j) && viaPrice.at(i, j) === 0 ? [] : null;
     if (minRun !== undefined && endDir !== undefined)
       return direction === endDir && run >= runSteps && distance(grid.point(i, j), goal.at) <= NEAR_END * pitch
         ? []
@@ -326,7 +328,9 @@ export function search(
   const apart = via.size + rules.clearance(net);
   /** What a change of layer adds. A large current asks for several vias at each. */
   const change = cost.via * viaPenalty * (width < usual ? 1 : vias);
-  const changeAt = (i: number, j: number) => change + via.size * viaPrice(i, j) + (wallsIn(i, j) ? WALL : 0);
+  const changeAt = (cell: number) => change + via.size * viaPrice.of(cell) + (wallsIn.of(cell) ? WALL : 0);
+  /** How much longer a step into a cell counts. */
+  const longerAt = (layer: number, cell: number) => (cuts[layer]?.of(cell) ?? 0) + prices[layer]!.of(cell);
   /** Whether a via at a state would stand too near to the one by which its way came to the layer. */
   const isBesideVia = (state: number, i: number, j: number, layer: number): boolean => {
     for (let on = state, before = states.from(on); before !== on; on = before, before = states.from(on)) {
@@ -344,10 +348,10 @@ export function search(
     const found = costOnward(
       {
         ...{ grid, steps, around, costs, stepCosts, endsOn },
-        longer: (layer, i, j) => (cuts[layer]?.(i, j) ?? 0) + prices[layer]!(i, j),
+        longer: longerAt,
         // In haste length counts more, and so do vias, or the way would have many.
         leastChange: haste * change,
-        change: (i, j) => (mayChangeLayer && viaOk(i, j) ? haste * changeAt(i, j) : null),
+        change: (cell) => (mayChangeLayer && viaOk.of(cell) ? haste * changeAt(cell) : null),
       },
       goal,
       haste,
@@ -360,7 +364,7 @@ export function search(
   const cutsAtEnd = (layer: number, piece: readonly Point[]) => {
     const longer = cuts[layer];
     // From its end, as the step into its first cell has counted that.
-    return longer ? pitch * sum(placesOn(piece.toReversed(), pitch).map((at) => longer(...grid.nearest(at)))) : 0;
+    return longer ? pitch * sum(placesOn(piece.toReversed(), pitch).map((at) => longer.at(...grid.nearest(at)))) : 0;
   };
 
   /** Ends that cut areas, and drops that would close another pin's way out, wait for what costs less. */
@@ -394,7 +398,7 @@ export function search(
     }
 
     const end = finish(i, j, layer, direction, run);
-    const wall = !goal && wallsIn(i, j) ? WALL : 0;
+    const wall = !goal && wallsIn.of(cell) ? WALL : 0;
     const more = end && !waiting.has(state) ? wall + cutsAtEnd(layer, [grid.point(i, j), ...end]) : 0;
     if (more > 0) {
       waiting.add(state);
@@ -429,19 +433,20 @@ export function search(
       if (!maySwing(direction, next) || (bends && run < runSteps)) continue;
       const step = DIRS[next]!;
       const [i2, j2] = [i + step[0], j + step[1]];
-      const reached = stateAt(i2, j2, layer, next, Math.min(bends ? 1 : run + 1, runSteps));
+      const there = cell + strides[next]!;
+      const reached = stateAt(there, layer, next, Math.min(bends ? 1 : run + 1, runSteps));
       const least = stepCosts[layer]![next]!;
       // Most are known for no dearer: that is seen sooner than whether the step is clear.
-      if (states.cost(reached) <= spent + least || !steps[layer]!.may(i, j, next)) continue;
-      const length = least * (1 + (cuts[layer]?.(i2, j2) ?? 0) + prices[layer]!(i2, j2));
+      if (states.cost(reached) <= spent + least || !steps[layer]!.may(cell, next)) continue;
+      const length = least * (1 + longerAt(layer, there));
       enter(reached, spent + length + (bends ? cost.bend : 0), state, i2, j2, layer);
     }
     if (!mayChangeLayer || direction === NO_DIRECTION) continue;
     for (let other = 0; other < layers.length; other++) {
-      if (other === layer || states.cost(stateAt(i, j, other, NO_DIRECTION, 0)) <= spent + change) continue;
-      if (!steps[other]!.isFree(i, j)) continue;
-      if (!viaOk(i, j) || (keepsApart && isBesideVia(state, i, j, layer))) break;
-      enter(stateAt(i, j, other, NO_DIRECTION, 0), spent + changeAt(i, j), state, i, j, other);
+      const reached = stateAt(cell, other, NO_DIRECTION, 0);
+      if (other === layer || states.cost(reached) <= spent + change || !steps[other]!.isFreeAt(cell)) continue;
+      if (!viaOk.of(cell) || (keepsApart && isBesideVia(state, i, j, layer))) break;
+      enter(reached, spent + changeAt(cell), state, i, j, other);
     }
   }
 

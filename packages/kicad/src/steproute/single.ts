@@ -173,7 +173,9 @@ export function drawMissing(work: Work, i: number): FailedConnection | null {
   const { net, a, b } = work.connections[i]!;
   const ends = { net, from: a.name, to: b?.name ?? `the ${net} plane` };
   if (isOver(work.spec)) return notTried(ends);
-  if (draw(work, i, NEAR).ok || share(work, i) || dropClose(work, i) || land(work, i) || takeUp(work, i)) return null;
+  const first: FirstAcross = {};
+  const isLed = draw(work, i, NEAR).ok || share(work, i) || dropClose(work, i) || land(work, i);
+  if (isLed || takeUp(work, i, first)) return null;
   const found = draw(work, i, FAR);
   if (found.ok || drawBack(work, i) || linkElsewhere(work, i)) return null;
   const connection = work.connections[i]!;
@@ -183,7 +185,7 @@ export function drawMissing(work: Work, i: number): FailedConnection | null {
   const nets = unique([...across.keys(), ...beside]).filter((net) => net !== null);
   const avoid = endsToAvoid(work.spec, connection);
   const barring = mayLook ? barredBy(work, connection, across.size > 0) : [];
-  const parts = barring.length === 0 && across.size > 0 ? barredInTurn(work, i) : barring;
+  const parts = barring.length === 0 && across.size > 0 ? barredInTurn(work, i, first) : barring;
   return {
     ...{ ...ends, why: connection.isThin ? `${found.why}; ${THIN}` : found.why, obstacles: near },
     ...(parts.length > 0 && { without: parts }),
@@ -456,12 +458,17 @@ export function dropClose(work: Work, i: number): boolean {
   return found.ok;
 }
 
+/** The way of a connection across all others' routes, once it was looked for. */
+interface FirstAcross {
+  way?: { connection: StepConnection; found: SearchResult };
+}
+
 /**
  * Draws a connection across the routes in its way. They are drawn again after it, and may cross others in turn; or all stays
  * as it was. Each time a route gives way it is dearer to cross, and so is the place for everybody: whoever can go elsewhere
  * leaves it to those who can't.
  */
-function takeUp(work: Work, i: number): boolean {
+function takeUp(work: Work, i: number, first: FirstAcross): boolean {
   const { spec, rules, connections, routes } = work;
   if (routes.inOrder().every(([, { net }]) => net === connections[i]!.net)) return false;
   const taken = new Map<number, number>();
@@ -477,8 +484,12 @@ function takeUp(work: Work, i: number): boolean {
         copper: routes.copperOf(route),
         price: Math.min(MOST_PRICE, PRICE * 2 ** (taken.get(k) ?? 0)),
       }));
-      const { connection, found } =
-        searchDirect(work, connections[j]!) ?? searchAcross(work, connections[j]!, [...crossing, ...contested]);
+      // Where others wait, too, it has failed once that is spent.
+      const left = waiting.length > 1 ? { budget: enough - work.states } : {};
+      const way =
+        searchDirect(work, connections[j]!) ?? searchAcross(work, connections[j]!, [...crossing, ...contested], left);
+      first.way ??= way;
+      const { connection, found } = way;
       if (!found.ok) return false;
       const copper = newCopper(connection, found, spec);
       const crossed = others.flatMap(([k, route]) => {
@@ -501,7 +512,12 @@ function takeUp(work: Work, i: number): boolean {
 }
 
 /** The best way of a connection across some routes. Like `draw`, it leads a pad off its plane to copper that lies nearer. */
-function searchAcross(work: Work, whole: StepConnection, crossing: readonly Crossing[]) {
+function searchAcross(
+  work: Work,
+  whole: StepConnection,
+  crossing: readonly Crossing[],
+  limit: Pick<RouteStepSpec, "budget">,
+) {
   const { spec, routes } = work;
   const { nearer, orDrop } = whole;
   const searched = (way: StepConnection, more: Partial<RouteStepSpec> = {}) => {
@@ -510,7 +526,7 @@ function searchAcross(work: Work, whole: StepConnection, crossing: readonly Cros
     // Vias are lessened once all have their places: long ways on a layer leave others none.
     const viaBudget = spec.viaBudget === 0 ? 0 : null;
     const across = { ...connection, crossing };
-    const found = search(work, across, corridors, { viaBudget, ...more }, routes.aroundOwn(way.net));
+    const found = search(work, across, corridors, { viaBudget, ...limit, ...more }, routes.aroundOwn(way.net));
     return { connection, found };
   };
   if (nearer) {
@@ -595,7 +611,7 @@ function barredBy(work: Work, connection: StepConnection, isClosed: boolean): st
  * The parts that bar the step's own ways which a connection could take the place of: where a part pushes one track in front
  * of the next pin, and that the next one, the last has no way, though nothing but tracks is in its way.
  */
-function barredInTurn(work: Work, i: number): string[] {
+function barredInTurn(work: Work, i: number, first: FirstAcross): string[] {
   const { spec, rules, connections, routes } = work;
   const placed: number[] = [];
   const waiting = [i];
@@ -604,14 +620,18 @@ function barredInTurn(work: Work, i: number): string[] {
   routes.attempt(() => {
     while (waiting.length > 0 && parts.length === 0 && work.states < enough && !isOver(spec)) {
       const j = waiting.shift()!;
-      const connection = fromFinest(connections[j]!);
-      const { net } = connection;
+      const { net } = connections[j]!;
       const all = routes.inOrder().filter(([, route]) => route.net !== net);
       const others = all.filter(([k]) => !placed.includes(k));
       const crossing = others.map(([, route]) => ({ copper: routes.copperOf(route), price: PRICE }));
       const stay = all.flatMap(([k, route]) => (placed.includes(k) ? route : []));
-      const around = over(routes.aroundOwn(net), stay, spec);
-      const found = search(work, { ...connection, crossing }, FINE, { budget: LEVEL_BUDGET }, around);
+      const searched = () => {
+        const connection = fromFinest(connections[j]!);
+        const around = over(routes.aroundOwn(net), stay, spec);
+        const found = search(work, { ...connection, crossing }, FINE, { budget: LEVEL_BUDGET }, around);
+        return { connection, found };
+      };
+      const { connection, found } = (placed.length === 0 && first.way) || searched();
       if (!found.ok) {
         parts = barredBy(work, connection, true);
         continue;
