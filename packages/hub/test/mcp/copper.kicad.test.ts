@@ -251,6 +251,12 @@ test("a step joins a pad to the via beside it that leaves no room for another, a
   ];
   const cell = { op: "track", net: "W", layer: "F.Cu", points: corners };
   await edit(cell, { op: "via", net: "A", at: [6.3, 10], size: { size: 0.5, drill: 0.3 } });
+  // Where no way goes on from there, nothing is drawn, nor told as drawn.
+  const closed = await edit({ op: "route_step", nets: ["A"], layers: ["F.Cu"] });
+  expect([closed.startsWith("✗ Not done: route_step nets drew nothing."), closed.includes("Tracks join")]).toEqual([
+    true,
+    false,
+  ]);
   expect(await edit({ op: "route_step", nets: ["A"] })).toMatch(
     /^Tracks join .*: U1\.1 → the via at 6\.3, 10 \(A\)\.$/m,
   );

@@ -199,6 +199,14 @@ async function draw(
   const singly = await singlyNotes(result, more, spec, rules, settings, { route: routeOn, draw: draws }, signal);
   const drawnNets = unique(routed.map(({ net }) => net));
   const rowOf = (net: string) => settings.geometry(net).row;
+  // Where no way is drawn, none of this is.
+  const besides = [
+    heat.length > 0 && heatNote(heat),
+    stray.length > 0 &&
+      `Tracks join what lay beside its pads, and the ways go on from there: ${stray.map(({ net, from, to }) => `${from} → ${to} (${net})`).join(", ")}.`,
+    feet.length > 0 && matchNote(feet),
+    back.length > 0 && returnNote(back),
+  ];
   const told = [
     ...widthNotes(routed, settings),
     ...farFedOn(result.board, drawnNets, rowOf).map(toAgent),
@@ -210,11 +218,7 @@ async function draw(
     ...singly,
     untried,
     short,
-    heat.length > 0 && heatNote(heat),
-    stray.length > 0 &&
-      `Tracks join what lay beside its pads, and the ways go on from there: ${stray.map(({ net, from, to }) => `${from} → ${to} (${net})`).join(", ")}.`,
-    feet.length > 0 && matchNote(feet),
-    back.length > 0 && returnNote(back),
+    ...besides,
     belowLinesNote([...routed, ...rejoined], spec),
     underModulesNote([...routed, ...rejoined], board, settings),
     underNodesNote([...routed, ...rejoined], result.board, settings),
@@ -228,8 +232,10 @@ async function draw(
   ].filter((note) => typeof note === "string");
   const notes = [...notesOn(step, result, moved, added), ...told];
   const isJoined = own.some((each) => heat.includes(each)) || (stray.length > 0 && result.failed.length === 0);
-  if (routed.length + added.length === 0 && !isJoined)
-    return { ...nothing(whyNothing(step, board, result, notes, short)), failed: result.failed.length > 0 };
+  if (routed.length + added.length === 0 && !isJoined) {
+    const reasons = notes.filter((note) => !besides.includes(note));
+    return { ...nothing(whyNothing(step, board, result, reasons, short)), failed: result.failed.length > 0 };
+  }
   const joined = unique(drawn.map(({ net }) => net)).filter((net) => !moved.includes(net));
   const left = leftLoose(start, result.board, joined, armsOn(start, antennas));
   const doubled = doubledOn(result.board, drawnNets, settings);
