@@ -157,7 +157,7 @@ export function endsBeside(pad: PadItem, items: readonly NetItem[], width: numbe
     if (item.kind === "pad" || !boxesMeet(item.box, room) || !shared(item.layers, pad.layers)) return [];
     const there =
       item.kind === "fill"
-        ? [within(item.poly, pad.at)]
+        ? [within(item.poly, pad.at, edgeNear(item.poly, pad.at))]
         : lineOf(item, width).map(({ line }) => nearestOn(line, pad.at));
     return there.flatMap((at) => (at && shapeDistance(pad.shape, at) <= BESIDE ? { item, at } : []));
   });
@@ -171,17 +171,14 @@ const NEAR = 6;
 /** How far into a fill a track runs, in mm. */
 const INTO = 0.5;
 
+const edgeNear = (polygon: readonly Point[], at: Point): Point => nearestOn([...polygon, polygon[0]!], at);
+
 /** How far a place is from a plane: 0 over it. */
 export const offPlane = (at: Point, plane: Plane): number =>
-  Math.min(
-    ...plane.map(({ polygon }) =>
-      fillHolds(polygon, at) ? 0 : distance(at, nearestOn([...polygon, polygon[0]!], at)),
-    ),
-  );
+  Math.min(...plane.map(({ polygon }) => (fillHolds(polygon, at) ? 0 : distance(at, edgeNear(polygon, at)))));
 
-/** The place in a fill that is nearest to a point beside it; none where the fill is too narrow there. */
-function within(polygon: readonly Point[], at: Point): Point | null {
-  const edge = nearestOn([...polygon, polygon[0]!], at);
+/** Where a track from a point beside a fill ends in it, past the nearest edge; none where the fill is too narrow there. */
+function within(polygon: readonly Point[], at: Point, edge: Point): Point | null {
   const off = distance(at, edge);
   const into = [0, 1].map((i) => edge[i]! + ((edge[i]! - at[i]!) * INTO) / off) as Point;
   return off > 0 && fillHolds(polygon, into) ? into : null;
@@ -192,11 +189,11 @@ export function farFill(net: string, at: Point, plane: Plane, layers: readonly s
   let best: { layer: string; at: Point; off: number } | undefined;
   for (const { layer, polygon } of plane) {
     if (fillHolds(polygon, at)) return null;
-    const edge = nearestOn([...polygon, polygon[0]!], at);
+    const edge = edgeNear(polygon, at);
     const off = distance(at, edge);
     if (off <= NEAR) return null;
-    const into = within(polygon, at);
-    if (layers.includes(layer) && (!best || off < best.off) && into) best = { layer, at: into, off };
+    const into = layers.includes(layer) && (!best || off < best.off) ? within(polygon, at, edge) : null;
+    if (into) best = { layer, at: into, off };
   }
   return best ? { name: `the ${net} plane`, onto: "zone", at: roundPoint(best.at), layers: [best.layer] } : null;
 }

@@ -6,8 +6,9 @@ import type { ConnectRoundSpec, RouteStepResult, RouteStepSpec } from "@gavroves
 import { type CallOptions, offThread, tellHub } from "../../threads.js";
 import { CONNECT_WORKER, type ConnectJob, searchBoard } from "../connect-worker.js";
 
+/** For one search. A connection takes two where its track is to go round something. */
 const SEARCH_MS = 5_000;
-/** What a thread gets to start, read the board and answer once its search has stopped itself. */
+/** What a thread gets to start, read the board and answer once its searches have stopped themselves. */
 const AROUND_SEARCH_MS = 10_000;
 const STEP_MS = 15 * 60_000;
 
@@ -24,7 +25,7 @@ export function connectOffLoop(
     {
       signal,
       limit: {
-        ms: (spec.timeLimit ?? SEARCH_MS) + AROUND_SEARCH_MS,
+        ms: 2 * (spec.timeLimit ?? SEARCH_MS) + AROUND_SEARCH_MS,
         late: `connect ${spec.net}: the search did not answer in time.`,
       },
       silent: `connect ${spec.net}: the search ended without an answer`,

@@ -26,6 +26,11 @@ export function connectLayer(board: BoardFile, { net, from, to, layer }: Connect
   throw new EditError(`connect ${net}: its pads share ${shared.join(", ") || "no copper layer"}; give layer.`);
 }
 
+/** How wide a connection's track is. */
+export const connectWidth = (board: BoardFile, op: ConnectOp, settings: CopperSettings): number =>
+  (isThinTap(board, settings, op) && op.width) ||
+  widthFor(op.net, op.width, singly(settings.geometry(op.net)), settings);
+
 /** The search for an operation whose layer is settled. */
 export function connectJob(
   board: BoardFile,
@@ -33,7 +38,7 @@ export function connectJob(
   settings: CopperSettings,
   antennas?: readonly string[],
 ): { spec: ConnectRoundSpec; rules: ClearanceRules } {
-  const { net, from, to, layer, through, corridor, width } = op;
+  const { net, from, to, layer, through, corridor } = op;
   const end = (at: ConnectOp["from"]) => (typeof at === "string" ? at : { via: at.via });
   const spec: ConnectRoundSpec = {
     net,
@@ -45,7 +50,7 @@ export function connectJob(
     returns: tracksAvoid(board, settings, [layer], antennas),
     // Whoever names points or a corridor has chosen the way.
     ...(!through && corridor === undefined && { widest: WIDEST }),
-    width: (isThinTap(board, settings, op) && width) || widthFor(net, width, singly(settings.geometry(net)), settings),
+    width: connectWidth(board, op, settings),
     neck: settings.minWidth,
   };
   return { spec, rules: rulesOf(settings) };

@@ -29,7 +29,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { bracketed, firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { underModules } from "../../layout/returns.js";
 import type { ConnectOp, ExtendOp, PairOp, StitchOp, TrackOp, ViaOp } from "../pcbops/types.js";
-import { connectJob, connectLayer, refuseSearch } from "./connect.js";
+import { connectJob, connectLayer, connectWidth, refuseSearch } from "./connect.js";
 import { withoutOverlaid } from "./overlaid.js";
 import { apply, type CopperRun, type NewTrack, promise, refuseClose, standingOn, write, writeVias } from "./run.js";
 import { CONTROLLED, isThinTap, necked, neckNote, neckOf, pinWidth, singly, whichTrack, widthFor } from "./width.js";
@@ -97,23 +97,28 @@ export function pair(run: CopperRun, { nets, layer, center, from, to, necked, ..
 export function connect(run: CopperRun, op: ConnectOp, searched: ConnectResult | undefined): void {
   const { net, from, to } = op;
   const layer = connectLayer(run.board, op);
-  const { spec, rules } = connectJob(run.board, { ...op, layer }, run.settings, run.options.antennas);
-  const found = searched ?? connectRound(run.board, standingOn(run.board), spec, rules);
+  const width = connectWidth(run.board, op, run.settings);
+  const found = searched ?? searchWay(run, { ...op, layer });
   if (!found.ok) refuseSearch(found);
   const built = buildTrack(run.board, {
     net,
     path: [{ layer, points: found.points }],
     from: typeof from === "string" ? from : "via",
     to: typeof to === "string" ? to : "via",
-    width: spec.width,
+    width,
     via: run.settings.geometry(net).via,
   });
   const ends = [from, to].map((end) => (typeof end === "string" ? end : undefined));
-  const drawn = bare(run, net, (on) => necked(on, net, built, spec.width, ends));
+  const drawn = bare(run, net, (on) => necked(on, net, built, width, ends));
   if (drawn) {
     write(run, net, drawn, "connect");
     tellModules(run, "connect", { net, path: [{ layer, points: found.points }] });
   } else run.summary.push(`connect ${net}: nothing to draw, its tracks lead there already`);
+}
+
+function searchWay({ board, settings, options }: CopperRun, op: ConnectOp & { layer: string }): ConnectResult {
+  const { spec, rules } = connectJob(board, op, settings, options.antennas);
+  return connectRound(board, standingOn(board), spec, rules);
 }
 
 const NEAR = 1;
