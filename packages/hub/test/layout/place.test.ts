@@ -952,6 +952,28 @@ it("keeps parts on their pins' side of an antenna's feed", () => {
   expect(place(withPart(board, "L2", { at: [34, 15], rotation: 0 })).notes).toContain("an antenna’s feed 1 → 0");
 });
 
+it("hangs the coil of a radio's output on its line before the capacitors of the supply that it brings", () => {
+  const radio = { RFO: "U1.1:RFO L1.1 L2.1", PA: "U1.2:VR_PA L1.2 C1.1", RF: "L2.2 AE1.1" };
+  const netlist = netlistOf(
+    { ...radio, GND: "U1.3:GND:power_in C1.2 AE1.2" },
+    { C1: { value: "100n" }, AE1: { footprint: "RF_Antenna:A" } },
+  );
+  const design = factsOf({
+    netlist,
+    board: boardOf(
+      OUTLINE,
+      ...standing(
+        inARow(netlist, () => 0.8),
+        { AE1: "30 3" },
+      ),
+    ),
+  });
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [10, 5, 50, 35], blocks: ["u1"] })];
+  const { ops } = blockOps(design, planOf({ regions }), modelsOf(netlist).rows, "r") as Expanded;
+  const refs = (ops as SpotOp[]).map(({ ref }) => ref);
+  expect(refs.filter((ref) => ["L1", "C1"].includes(ref))).toEqual(["L1", "C1"]);
+});
+
 it("keeps an antenna's feed short, wherever the chip's other lines lead", () => {
   const lines = [2, 3, 4, 5, 6, 7].map((pin) => [`N${pin}`, `U1.${pin} J1.${pin}`]);
   const radio = { RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", GND: "U1.8:GND:power_in AE1.2" };

@@ -1255,6 +1255,9 @@ class Placing {
       [...matchParts(t).keys()].flatMap((ref) => serving(role).find((each) => each.ref === ref) ?? []);
     const isAtChip = ({ anchor }: PassiveRole) => anchor !== null && isIc(anchor.ref);
     place([...inMatch("series"), ...inMatch("filter").filter(isAtChip)]);
+    // A coil that feeds the line from a supply of its chip hangs on it there, before that supply's capacitors take the place.
+    const isOnFeed = ({ ref }: PassiveRole) => netsOf(t, ref).some((net) => this.#isFeed(net));
+    place(serving("series").filter((each) => partIs(t, each.ref, isCoil) && isOnFeed(each)));
     // A crystal's lines must be short and go past nothing. What stands in them comes before it.
     const isLine = ({ net }: NetPin) => !t.isGround(net) && !isSupply(t, net);
     const isClock = (pin: NetPin) => isLine(pin) && t.on(pin.net).some(({ ref }) => isCrystal(ref));
