@@ -321,6 +321,43 @@ it.each([
   expect(notes.filter((note) => note.includes("the supply passes"))).toEqual([]);
 });
 
+it("turns what a supply passes towards the heavy load that takes most of it, with what switches that next in the row", () => {
+  const nets = {
+    "+24V": "J1.1 F1.1",
+    FUSED: "F1.2 Q1.1:D",
+    VIN: "Q1.2:S U1.3:VIN:power_in U3.1:VBB:power_in",
+    LAMP: "U3.5:OUT:power_out J2.1",
+    ON: "U3.2:IN:input U2.2",
+    "+3V3": "U1.2:VOUT:power_out U2.1:VDD:power_in",
+    GND: "J1.2 J2.2 Q1.3:G U1.4:GND:power_in U2.3:GND:power_in",
+  };
+  const entry = { sheetName: "/Entry/", sheetFile: "entry.kicad_sch" };
+  const netlist = netlistOf(nets, { J1: entry, F1: entry, Q1: entry, U3: entry, J2: entry });
+  const large = (ref: string) => /^[FQ]|U3/.test(ref);
+  const parts = inARow(
+    netlist,
+    (ref) => (large(ref) ? 3 : 0.8),
+    (ref) => (large(ref) ? 2 : 0),
+  );
+  const board = boardOf(OUTLINE, ...standing(parts, { J1: "28 37", J2: "52 37" }));
+  const box: LayoutRegion["box"] = [20, 5, 55, 34];
+  const regions = [
+    item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["entry"] }),
+    item<LayoutRegion>({ id: "s", name: "Supply", box: [2, 5, 18, 34], blocks: ["u1"] }),
+  ];
+  const classes = [
+    row("supply", "power", ["+24V", "FUSED", "VIN"], { current: 2.4 }),
+    row("lamp", "power", ["LAMP"], { current: 2 }),
+  ];
+  const edges = ["J1", "J2"].map((id) => item<EdgeItem>({ id, edge: "left" }));
+  const { ops } = madeBy(blockOps(factsOf({ netlist, board }), planOf({ regions, classes, edges }), [], "r"));
+  const made = tryOut(board, ops as unknown as SpotOp[], fromBox(box), { avoid: [] }).board;
+  const padOn = (ref: string, net: string) => made.footprint(ref)!.pads.find((pad) => pad.net === net)!.at;
+  const [to, lamp] = [padOn("U3", "VIN"), padOn("J2", "LAMP")];
+  expect(distance(padOn("Q1", "VIN"), to)).toBeLessThan(Math.min(8, distance(padOn("Q1", "FUSED"), to)));
+  expect(distance(padOn("U3", "LAMP"), lamp)).toBeLessThan(distance(to, lamp));
+});
+
 it("takes along what waits at a connector in no region, and the places in an RF line that stay empty", () => {
   const nets = {
     LINE: "J1.1 D1.1 U1.1:A:bidirectional",

@@ -39,6 +39,7 @@ import { edgePlacement, tabFor } from "../edges.js";
 import { type EdgeSide, marginFor, OUTWARDS, overlaps, rectGap } from "../floorplan/boxes.js";
 import { fromBox, toBox } from "../floorplan.js";
 import { oneSideDecision } from "../gate.js";
+import { type HeavyLoad, heavyLoads } from "../loads.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { outletsOn } from "../padvias.js";
 import { powerChain } from "../powerchain.js";
@@ -83,7 +84,7 @@ import {
 } from "../slots.js";
 import { type Isolation, isolationOf } from "./barrier.js";
 import { type Bounds, type Core, coreOf, movedCore, type Small } from "./core.js";
-import { entrySpots } from "./entry.js";
+import { entrySpots, type Fed } from "./entry.js";
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
 import { freeRoom } from "./freeroom.js";
 import { guardOps } from "./guards.js";
@@ -128,6 +129,8 @@ const FEED_ALONE = 8;
 const NEARER = 1;
 /** A track so wide, in mm, finds no way of its own between parts. */
 const HEAVY = 1;
+/** A chip with so many parts at its pins needs room for them round it. */
+const FEW = 3;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
 const GRID_PLAY = 0.25;
 
@@ -638,6 +641,7 @@ class Placing {
   readonly #toPlace: Set<string>;
   readonly #done = new Set<string>();
   #knownChain: readonly string[] | undefined;
+  #knownLoads: readonly HeavyLoad[] | undefined;
   /** The parts of a match that stand at its antenna, not in the row of the chip's. */
   #atAntenna: ReadonlyMap<string, string> = new Map();
   /** Only of parts given their place here is it known before the operations run. */
@@ -730,23 +734,63 @@ class Placing {
     return spots && [...spots].every(([ref, spot]) => this.#isFree(ref, spot)) ? spots : new Map();
   }
 
-  /** Where what a supply passes on its way in goes; none where there is no room for it so. */
+  /** Where what a supply passes on its way in goes, to a heavy load as far as that; none where there is no room for it so. */
   #entry(loops: readonly HotLoop[]): Spots {
     const { t } = this.shared;
     const entry = this.#wayIn(loops);
     if (!entry) return NOWHERE;
-    const { refs, source, last, fed } = entry;
-    const pin = pinsOfPart(t, fed).find(({ net }) => !t.isGround(net) && netsOf(t, last).includes(net))!;
+    const { refs, source, last } = entry;
     const boxed = (part: FootprintInfo) => ({ part, box: boxTaken(this.board, part)! });
-    const spots = entrySpots({
-      source: boxed(source),
-      parts: refs.map((ref) => boxed(this.#footprints.get(ref)!)),
-      to: this.#canAnchor(pin) ? this.#pointOf(pin) : (this.#otherRegionOf(fed) ?? centreOf(this.#box)),
-      room: this.#box,
-      blockers: inTheWay(this.board, refs[0]!, this.#toPlace, CORE_GAP),
-      isGround: t.isGround,
+    const isSwitch = (ref: string) => !partIs(t, ref, isConnector) && this.#isAlone(ref);
+    const switches = this.#loads.flatMap(({ from, ref }) => (from === last && isSwitch(ref) ? ref : []));
+    for (const more of switches.length > 0 ? [unique(switches), []] : [[]]) {
+      const way = [...refs, ...more];
+      const spots = entrySpots({
+        source: boxed(source),
+        parts: way.map((ref) => boxed(this.#footprints.get(ref)!)),
+        fed: this.#fedBy(entry, more),
+        room: this.#box,
+        blockers: inTheWay(this.board, refs[0]!, this.#toPlace, CORE_GAP),
+        isGround: t.isGround,
+      });
+      if (spots.size > 0 && [...spots].every(([ref, spot]) => this.#isFree(ref, spot))) return spots;
+    }
+    return NOWHERE;
+  }
+
+  /** Whether a part waits for its place with so few others at its pins that it needs no room round it. */
+  #isAlone(ref: string): boolean {
+    const { roles, decoupling } = this.shared;
+    const serving = [
+      ...roles.flatMap((each) => (each.anchor?.ref === ref ? each.ref : [])),
+      ...decoupling.flatMap(({ pin, caps }) => (pin.ref === ref ? caps : [])),
+    ];
+    const waiting = unique(serving).filter((each) => this.#waits(each));
+    return this.#waits(ref) && !this.#keepsPlace(ref) && waiting.length < FEW;
+  }
+
+  /**
+   * Where a supply goes on to behind the last part on its way in: to heavy loads, some of them past `switches` in the same row, and
+   * with the rest to the next part in its way.
+   */
+  #fedBy({ last, fed }: { last: string; fed: string }, switches: readonly string[]): Fed[] {
+    const { t } = this.shared;
+    const loads = this.#loads.flatMap(({ from, ref, rail, line, share }): Fed | [] => {
+      if (from !== last) return [];
+      const isHere = switches.includes(ref);
+      const net = isHere ? line : rail;
+      const end = t.on(net).find((pin) => (isHere ? pin.ref !== ref : pin.ref === ref) && this.#canAnchor(pin));
+      const at = end ? this.#pointOf(end) : isHere ? null : this.#otherRegionOf(ref);
+      return at ? { ref: isHere ? ref : last, net, at, share } : [];
     });
-    return [...spots].every(([ref, spot]) => this.#isFree(ref, spot)) ? spots : NOWHERE;
+    const taken = sum(loads.map(({ share }) => share));
+    const all = Math.max(1, taken);
+    const out = pinsOfPart(t, fed).find(({ net }) => !t.isGround(net) && netsOf(t, last).includes(net))!;
+    const next = this.#canAnchor(out) ? this.#pointOf(out) : (this.#otherRegionOf(fed) ?? centreOf(this.#box));
+    return [
+      ...loads.map((load) => ({ ...load, share: load.share / all })),
+      ...(next ? [{ ref: last, net: out.net, at: next, share: 1 - taken / all }] : []),
+    ];
   }
 
   /**
@@ -1486,6 +1530,11 @@ class Placing {
     return (this.#knownChain ??= powerChain(this.shared.t));
   }
 
+  /** The loads that take much of that supply. */
+  get #loads(): readonly HeavyLoad[] {
+    return (this.#knownLoads ??= heavyLoads(this.shared.t, this.shared.rows, this.#chain));
+  }
+
   /** The part before it in the way that the supply takes through the design; of a clamp, the one that it stands behind. */
   #feederOf(ref: string): string | undefined {
     const { t } = this.shared;
@@ -1545,7 +1594,7 @@ class Placing {
   /** Where each of a part's nets goes: to parts that stay, else to the regions of those that are still to come. */
   pullsFor(ref: string): Pull[] {
     const { t } = this.shared;
-    const feeder = this.#feederOf(ref);
+    const feeder = this.#feederOf(ref) ?? this.#loads.find((load) => load.ref === ref)?.from;
     const pulls = pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
       let others = t.on(net).filter((other) => other.ref !== ref);
       // A supply comes from one side, wherever else it goes.

@@ -1,5 +1,6 @@
-// Lays out what a supply passes on its way in, the fuse, what guards against a reversed one and what clamps it: one behind the
-// other between the terminal and what it feeds. Placed one by one, the last would find no room but behind the first.
+// Lays out what a supply passes on its way in, the fuse, what guards against a reversed one and what clamps it, and what switches
+// a heavy load: one behind the other between the terminal and what it feeds. Placed one by one, the last would find no room but
+// behind the first.
 
 import type { FootprintInfo } from "@gavrovesk/kicad/board";
 import { type Box, grow } from "@gavrovesk/protocol/box";
@@ -14,11 +15,20 @@ export interface Entry {
   /** In the order in which the current passes. */
   parts: readonly EntryPart[];
   /** Where it goes on to. */
-  to: Point | null;
+  fed: readonly Fed[];
   room: Box;
   /** What stands there. */
   blockers: readonly Blocker[];
   isGround(net: string): boolean;
+}
+
+export interface Fed {
+  /** From which part, and on which of its nets. */
+  ref: string;
+  net: string;
+  at: Point;
+  /** Of all the current. */
+  share: number;
 }
 
 interface EntryPart {
@@ -41,7 +51,7 @@ const wallsOf = ({ x1, y1, x2, y2 }: Box): Blocker[] =>
   ].map((box) => ({ box, gap: 0 }));
 
 /** The parts' places; none where they don't all fit in. */
-export function entrySpots({ source, parts, to, room, blockers, isGround }: Entry): Map<string, Spot> {
+export function entrySpots({ source, parts, fed, room, blockers, isGround }: Entry): Map<string, Spot> {
   const padsOn = ({ reference: ref, pads }: FootprintInfo, net: string) => ({
     ref,
     pads: pads.flatMap((pad) => (pad.net === net ? pad.number : [])),
@@ -55,13 +65,13 @@ export function entrySpots({ source, parts, to, room, blockers, isGround }: Entr
         if (net && lines.includes(net)) return [{ from: padsOn(part, net), to: [padsOn(other, net)], weight: 1, net }];
     return [];
   });
-  const last = parts.at(-1)!.part;
-  const out = last.pads.findLast(({ net }) => net && !isGround(net));
-  // What is fed stands elsewhere; a pad of the source's stands for it.
-  const fed = to && { ...source.part.pads[0]!, number: "fed", net: out?.net, at: to };
-  const start = { ...source.part, pads: [...source.part.pads, ...(fed ? [fed] : [])] };
-  if (fed && out?.net)
-    ties.push({ from: padsOn(last, out.net), to: [{ ref: start.reference, pads: [fed.number] }], weight: ONWARDS });
+  // What is fed stands elsewhere; pads of the source's stand for it.
+  const ends = fed.map(({ net, at }, i) => ({ ...source.part.pads[0]!, number: `fed ${i}`, net, at }));
+  const start = { ...source.part, pads: [...source.part.pads, ...ends] };
+  for (const [i, { ref, net, share }] of fed.entries()) {
+    const from = padsOn(all.find(({ reference }) => reference === ref)!, net);
+    ties.push({ from, to: [{ ref: start.reference, pads: [ends[i]!.number] }], weight: ONWARDS * share });
+  }
   const first = { part: start, box: source.box, isNeeded: true };
   for (const air of [AIR, 0]) {
     const pieces = parts.map(({ part, box }) => ({ part, box: grow(box, air), isNeeded: true }));
