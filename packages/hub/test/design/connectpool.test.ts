@@ -414,23 +414,16 @@ it.each([
   else expect(note).toBeNull();
 });
 
-const tried = (board: BoardFile, ...antennas: string[]) => {
-  const copper = { layout: emptyLayout(), project: null, classes: null, antennas };
-  return tryRouting(board, copper, "A", trialOf(board, copper, "A").key);
-};
-
-it("counts a via that stands unjoined beside a pad among the connections it can draw", () => {
-  const ends = ["0 0", "5 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
-  const board = boardOf(edge, ...ends, track("A", "0 0", "5 0"), via("A", "0 1.2"));
-  expect(tried(board)).toMatchObject({ total: 1, drawn: 1 });
-});
-
 it("tries a net, before anybody routes it, round the arms of the RF setups' antennas, too", () => {
   const ends = ["0 0", "40 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
   const ground = filled("GND", "In1.Cu", "p", -5, -10, 5, 30);
   const arm = [part("U3", "20 -9", ["RF", "0 0", 0.5]), track("RF", "20 -9", "20 29")];
   const board = boardOf(edge, ...ends, ground, ...arm);
-  expect([tried(board).drawn, tried(board, "RF").drawn]).toEqual([1, 0]);
+  const drawn = (...antennas: string[]) => {
+    const copper = { layout: emptyLayout(), project: null, classes: null, antennas };
+    return tryRouting(board, copper, "A", trialOf(board, copper, "A").key).drawn;
+  };
+  expect([drawn(), drawn("RF")]).toEqual([1, 0]);
 });
 
 const NEEDED = /: A U1\.1 → U2\.1 \(below RF\w* on In1\.Cu.*\)\.$/;

@@ -69,11 +69,10 @@ export function trialOf(board: BoardFile, copper: CopperRules, net: string | nul
 export function tryRouting(board: BoardFile, copper: CopperRules, net: string | null, key: string): Routable {
   const { layers, spec, rules, settings, ...now } = trial(board, copper, net);
   if (now.key !== key) throw new Error(`${board.file} changed meanwhile. Ask again.`);
-  const stray = toStray(board, spec, rules, isRouted);
-  const start = copperOps(board, routedOps({ routed: stray }, NAMED) as CopperOp[], settings).board;
+  const stray = routedOps({ routed: toStray(board, spec, rules, isRouted) }, NAMED);
+  const start = copperOps(board, stray as CopperOp[], settings).board;
   const { routed, failed } = routeStep(start, { ...spec, budget: ROUTABLE_STATES }, rules);
-  const drawn = stray.length + routed.length;
-  return { layers, total: drawn + failed.length, drawn, failed };
+  return { layers, total: routed.length + failed.length, drawn: routed.length, failed };
 }
 
 /** Places where a part would fit, nearest to what it connects to first, or to a pin. */
