@@ -1,19 +1,17 @@
-// What was found in texts lately. An Undo asks the same of the same versions for each way that may be open to it, and all of
-// it once more whenever the person has answered a question about it.
+// What was found lately in recorded versions and their texts. An Undo asks the same of the same versions for each way that may
+// be open to it, and all of it once more whenever the person has answered a question about it.
 
-/** Texts that questions were about, each with the number that stands for it in these. */
-const texts = new Map<string, number>();
+import { sha256 } from "../files.js";
+
 const answers = new Map<string, Promise<unknown>>();
 
-/** So many characters of texts are kept: some fifty versions of a middling board. */
+/** So many characters of answers are kept, texts among them: some fifty versions of a middling board. */
 const ROOM = 1 << 26;
-/** Of a text longer than that nothing is kept: a few such would take all the room, and hundreds of megabytes. */
+/** No longer text is kept, nor what is found in one: a few such would take all the room, and the hub's time to hash them. */
 const LONGEST = ROOM >> 3;
 let left = ROOM;
-let next = 0;
 
 function forget(): void {
-  texts.clear();
   answers.clear();
   left = ROOM;
 }
@@ -36,27 +34,28 @@ export function lately<Answer>(
   const key = JSON.stringify(question, (_, part) => {
     if (typeof part !== "string" || part.length <= LONG) return part;
     isKept &&= part.length <= LONGEST;
-    return isKept ? placeOf(part) : null;
+    return isKept && { sha: sha256(part) };
   });
-  if (!isKept) return (async () => find())();
-  const known = answers.get(key) as Promise<Answer> | undefined;
+  const known = isKept && (answers.get(key) as Promise<Answer> | undefined);
   if (known) return known;
   const answer = (async () => find())();
+  if (!isKept) return answer;
   answers.set(key, answer);
-  const drop = () => answers.get(key) === answer && answers.delete(key);
-  const isLeft = (found: Answer) => found === undefined || (typeof found === "string" && found.length > LONGEST);
-  answer.then((found) => isLeft(found) && drop(), drop);
+  const keep = (length: number) => {
+    if (answers.get(key) !== answer) return;
+    if (length > LONGEST) answers.delete(key);
+    else if (length > left) forget();
+    else left -= length;
+  };
+  answer.then(
+    (found) => keep(key.length + lengthOf(found)),
+    () => keep(Infinity),
+  );
   return answer;
 }
 
-/** Of names and ids; longer texts go by their numbers. */
+/** Of names and ids; longer texts go by their hashes. */
 const LONG = 200;
 
-function placeOf(text: string): { text: number } {
-  const known = texts.get(text);
-  if (known !== undefined) return { text: known };
-  if (text.length > left) forget();
-  left -= text.length;
-  texts.set(text, next);
-  return { text: next++ };
-}
+const lengthOf = (found: unknown): number =>
+  typeof found === "string" ? found.length : (JSON.stringify(found)?.length ?? Infinity);

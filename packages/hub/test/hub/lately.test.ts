@@ -20,7 +20,9 @@ it("answers a question that was asked lately as it did then, unless that failed 
   for (let i = 0; i < 2; i++) await lengthOf(board);
   expect(count).toHaveBeenCalledTimes(2);
 
-  for (let i = 0; i < 70; i++) await lengthOf(`${i}${one}`);
+  await lengthOf(one!);
+  expect(count).toHaveBeenCalledTimes(2);
+  for (let i = 0; i < 70; i++) await lately(["copy", i], () => `${i}${one}`);
   count.mockClear();
   await lengthOf(one!);
   expect(count).toHaveBeenCalledOnce();

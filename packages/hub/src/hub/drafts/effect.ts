@@ -8,6 +8,7 @@ import { type FileWrite, writeFiles } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
 import { type Kicad, keyOf } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
+import { lately } from "../lately.js";
 import * as pipelines from "../pipelines.js";
 import { usedTwice } from "../references.js";
 import { needKicad } from "../services.js";
@@ -47,10 +48,6 @@ export async function drawnIn(kicad: Kicad, root: string, design: Design): Promi
   return { ...(await netlistIn(kicad, root, design, sch)), twice: await usedTwice(root, design) };
 }
 
-/** An Undo compares so many versions. */
-const KEPT = 8;
-const kept = new Map<string, Promise<Drawn>>();
-
 /** The schematic of a recorded version, null as the empty design. */
 export function drawnAt(
   hub: Hub,
@@ -60,13 +57,9 @@ export function drawnAt(
   version: string | null,
 ): Promise<Drawn> {
   if (version === null) return Promise.resolve(NOTHING);
-  const key = JSON.stringify([projectId, version, design, keyOf(kicad)]);
-  const drawn = kept.get(key) ?? inVersion(hub, projectId, version, [], (root) => drawnIn(kicad, root, design));
-  kept.delete(key);
-  kept.set(key, drawn);
-  for (const oldest of [...kept.keys()].slice(0, -KEPT)) kept.delete(oldest);
-  drawn.catch(() => kept.get(key) === drawn && kept.delete(key));
-  return drawn;
+  return lately(["drawn", projectId, version, design, keyOf(kicad)], () =>
+    inVersion(hub, projectId, version, [], (root) => drawnIn(kicad, root, design)),
+  );
 }
 
 /** What going from one version to the other does in KiCad's netlist; null when KiCad can't tell. */
