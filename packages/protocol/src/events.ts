@@ -152,7 +152,7 @@ export interface EventFields {
       at?: number;
       /** Chats that may have written it by hand, as the hub was stopped in the middle of their turns. */
       maybe?: readonly string[];
-      /** The version that a restore led to, where some of that was taken back. */
+      /** The version that a restore led to, where some of that was taken back, or a chat's change, where all was. */
       tookBack?: string;
     };
   };

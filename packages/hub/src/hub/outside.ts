@@ -19,7 +19,7 @@ import { isOlder } from "./restore/format.js";
 import { timesOf, timing } from "./restore/order.js";
 import { restoredLast } from "./restore/since.js";
 import { isRewritten } from "./rewritten.js";
-import { holdsChange } from "./texts.js";
+import { holdsChange, lacksChange } from "./texts.js";
 import { approvalsIn, chatsOf } from "./writers.js";
 
 /**
@@ -141,7 +141,7 @@ async function tellTheirs(
   const after = await record(is);
   const afterTree = (await history.treeOf(after))!;
   const files = is.map(({ path }) => path);
-  const tookBack = await restoreTakenBack(hub, projectId, { before, after, files });
+  const tookBack = await changeTakenBack(hub, projectId, { before, after, files });
   const isNewest = requireProject(hub, projectId).version === commit;
   hub.commit({
     type: "DesignObserved",
@@ -165,18 +165,25 @@ interface Told {
 function toldChanges(hub: Hub, projectId: string): Told[] {
   const { outside = [], swaps = [], applies = [] } = requireProject(hub, projectId);
   const approvals = approvalsIn(hub, projectId).map(({ step, ...approval }) => ({ ...approval, after: step }));
-  const steps = chatsOf(hub, projectId).flatMap(({ steps, turns }) => {
-    // What is recorded between turns is somebody else's.
-    const inTurns = new Set(Object.values(turns).flatMap(({ steps }) => steps));
-    const made = steps.filter(({ commit }) => inTurns.has(commit));
-    return made.map((step) => ({ before: step.parent, after: step.commit, at: step.at, files: ownFiles([step]) }));
-  });
+  const steps = ownSteps(hub, projectId).map((step) => ({
+    before: step.parent,
+    after: step.commit,
+    at: step.at,
+    files: ownFiles([step]),
+  }));
   return [...outside, ...swaps, ...applies, ...approvals, ...steps].flatMap(({ before, after, at, files }) =>
     before && after && at !== undefined
       ? [{ before, after, at, files: files.map((file) => (typeof file === "string" ? file : file.path)) }]
       : [],
   );
 }
+
+/** Those that chats made in their turns: what they record between these is somebody else's. */
+const ownSteps = (hub: Hub, projectId: string): Step[] =>
+  chatsOf(hub, projectId).flatMap(({ steps, turns }) => {
+    const inTurns = new Set(Object.values(turns).flatMap(({ steps }) => steps));
+    return steps.filter(({ commit }) => inTurns.has(commit));
+  });
 
 /** What was changed outside Vesk up to a version, and the version before that; null for nothing that needs telling. */
 async function changedSince(
@@ -202,15 +209,15 @@ async function changedSince(
   }
   if (files.length === 0) return goesOn ? { before, files } : null;
   const at = await savedAt(hub, projectId, files);
-  const tookBack = await restoreTakenBack(hub, projectId, { before, after: now, files });
+  const tookBack = await changeTakenBack(hub, projectId, { before, after: now, files });
   return { before, files, ...(at < hub.startedAt && { at }), ...tookBack };
 }
 
 /**
- * Finds the restore of which a save has taken some back: an editor that no lock tells of may still have had the file as it
- * was before that.
+ * Finds the restore of which a save has taken some back, or the chat's change of which it has left nothing: an editor that no
+ * lock tells of may still have had the file as it was before that.
  */
-async function restoreTakenBack(
+async function changeTakenBack(
   hub: Hub,
   projectId: string,
   { before, after, files }: Omit<Told, "at">,
@@ -218,22 +225,46 @@ async function restoreTakenBack(
   const project = requireProject(hub, projectId);
   for (const path of files) {
     const restore = await restoredLast(hub, project, before, path);
-    if (!restore?.before || !restore.after) continue;
+    const last = restore ?? (await steppedLast(hub, projectId, before, path));
+    if (!last?.before || !last.after) continue;
     const read = (version: string) =>
       hub
         .history(projectId)
         .read(version, path)
         .catch(() => null);
-    const [was, made, is] = await Promise.all([restore.before, restore.after, after].map(read));
+    const [was, made, is] = await Promise.all([last.before, last.after, after].map(read));
     if (!was || !made || !is) continue;
     // Else all that a newer KiCad writes otherwise would seem to be back with its first save.
     if (isOlder(String(made), String(is)) && !isOlder(String(was), String(is))) continue;
+    if (!restore) {
+      // What the person has changed again of an agent's work is no news to them.
+      if (await lacksChange(path, String(is), String(was), String(made))) return { tookBack: last.after };
+      continue;
+    }
     // What KiCad writes into every file that it saves was there before the restore, too, and is there again.
     const isOnlyKicads = await isRewritten(path, given(made), given(was));
     const holds = isOnlyKicads || (await holdsChange(path, String(is), String(was), String(made)));
-    if (holds === false) return { tookBack: restore.after };
+    if (holds === false) return { tookBack: last.after };
   }
   return {};
+}
+
+/** The change by a chat that left a file as it is in a version. */
+async function steppedLast(
+  hub: Hub,
+  projectId: string,
+  now: string,
+  path: string,
+): Promise<{ before: string | null; after: string } | null> {
+  const made = ownSteps(hub, projectId).filter((step) => ownFiles([step]).includes(path));
+  const last = made.sort((a, b) => (a.at ?? 0) - (b.at ?? 0)).at(-1);
+  if (!last) return null;
+  // The person may have deleted the history that had it.
+  const since = await hub
+    .history(projectId)
+    .diffRaw(last.commit, now)
+    .catch(() => null);
+  return !since || since.some((file) => file.path === path) ? null : { before: last.parent, after: last.commit };
 }
 
 const given = (data: Buffer) => async () => data;

@@ -94,6 +94,22 @@ export function isTakenBack(kind: TextKind, text: string, before: string, after:
   });
 }
 
+/** Whether a sheet or board saved since has nothing of the change from `before` to `after`; false where that can't be told. */
+export async function lacksChange(path: string, text: string, before: string, after: string): Promise<boolean> {
+  const kind = /\.kicad_(pcb|sch)$/.exec(path)?.[1] as TextKind | undefined;
+  return kind !== undefined && (text === before || ask(isAllGone, kind, text, before, after));
+}
+
+/** Fills don't count: KiCad makes them anew. */
+export function isAllGone(kind: TextKind, text: string, before: string, after: string): boolean {
+  const made = withoutRedrawn(compareTexts(kind, before, after) ?? []).filter(
+    (change) => change.type !== "changed" || change.after.kind !== "zone",
+  );
+  const since = made.length > 0 && compareTexts(kind, before, text);
+  const differing = since && new Set(since.map(keyOf));
+  return differing ? made.every((change) => !differing.has(keyOf(change))) : false;
+}
+
 /** What differs in a text since the change from `before` to `after`, but for wires and junctions that KiCad has only tidied up. */
 function changesSince(kind: TextKind, text: string, before: string, after: string): ItemChange[] | undefined {
   const changes = compareTexts(kind, after, text);

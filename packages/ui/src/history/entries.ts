@@ -408,7 +408,10 @@ const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): H
     const [one, ...more] = chats.filter((chat) => maybe?.includes(chat.id));
     const by = one && `Maybe by ${more.length > 0 ? chatsText([one, ...more]) : chatLabel(one)}`;
     const restore = tookBack && project.restores.find((made) => made.after === tookBack);
-    const back = restore && `Took back some of your ${restore.undo ? "Undo" : restore.undid ? "Redo" : "restore"}`;
+    const chat = tookBack && chats.find(({ steps }) => steps.some(({ commit }) => commit === tookBack));
+    const back = restore
+      ? `Took back some of your ${restore.undo ? "Undo" : restore.undid ? "Redo" : "restore"}`
+      : chat && `Took back a change by ${chatLabel(chat)}`;
     return {
       id,
       at,

@@ -541,6 +541,9 @@ test("what was saved in KiCad while no agent worked has a row of its own, and ca
   expect(rows(project({ outside: [{ ...outside[0]!, tookBack: "c4" }], restores: earlier }))[0]).toBe(
     "Changed outside Gavro Vesk | 3 files · Took back some of your Undo | Undo c4",
   );
+  expect(rows(project({ outside: [{ ...outside[0]!, tookBack: "c2" }] }))[0]).toBe(
+    "Changed outside Gavro Vesk | 3 files · Took back a change by Chat “Route” | Undo c4",
+  );
   expect(rows(project({ outside, restores })).slice(0, 2)).toEqual([
     `Undone · 1 file | Changed outside Gavro Vesk, ${shortDate(7)} | Redo b8`,
     "Changed outside Gavro Vesk | 3 files | Redo b8",
