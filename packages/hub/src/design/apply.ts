@@ -174,7 +174,8 @@ async function keepout({ id }: ApplySource, { em, projectId, fab }: ApplyContext
     throw error instanceof EmModelError ? new ApplyRefused(error.message) : error;
   });
   if (!proposal) return refuse(`${id}'s copper leaves no area for a keepout beside its feed.`);
-  const { name, exists, op } = proposal;
+  const { name, exists, others, op } = proposal;
+  if (others) refuse(`The board’s rule areas already keep out all that ${name} would.`);
   if (exists) refuse(`${name} is on the board already. Remove it in KiCad to draw it again.`);
   return { kind: "pcb", ops: checked([op], fab), label: `adding ${name}` };
 }

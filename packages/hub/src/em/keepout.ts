@@ -1,11 +1,12 @@
 // The rule area that keeps vias and poured copper away from an antenna. On the side that the antenna is fed from it ends
 // where the ground under the feed line does, or else at the feed pad: the port and a shorting stub need the ground there.
 
-import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
-import { armNetAt, type EmAntennaModel, emToBoard, findPad } from "@gavrovesk/kicad/em";
-import { boxOf, ruleAreas } from "@gavrovesk/kicad/geometry";
-import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { type BoardFile, copperLayers, expandLayers } from "@gavrovesk/kicad/board";
+import { armNetAt, coveredCells, type EmAntennaModel, emToBoard, findPad } from "@gavrovesk/kicad/em";
+import { boxOf, type RuleArea, ruleAreas } from "@gavrovesk/kicad/geometry";
+import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { AntennaRequest, AntennaResult, KeepoutProposal } from "@gavrovesk/protocol/wire/em";
@@ -19,6 +20,8 @@ const SMALLEST = 0.1;
 const LINE_REACH = 3;
 /** In mm. A line crosses a slanting edge over its own width, which is no arm over the ground. */
 const SLANT = 0.5;
+/** How closely other areas are looked at, in mm. */
+const CELL = 0.1;
 
 /** The 2.4 GHz ISM band, for an antenna of which nothing is known. */
 export const USUAL = { sweep: { start: 2.2e9, stop: 2.7e9 }, band: { start: 2.4e9, stop: 2.4835e9 } };
@@ -34,14 +37,41 @@ export function antennaKeepout(board: BoardFile, model: EmAntennaModel): Keepout
   const outline = corners.map(([x, y]): Point => [rounded(x, 3), rounded(y, 3)]);
   const name = keepoutName(nameOf(model.antenna));
   const layers = copperLayers(board.layers.copper);
+  const areas = ruleAreas(board);
+  const isNamed = areas.some((area) => area.name === name);
+  const others = isNamed ? null : areasThatKeep(areas, outline, layers);
   return {
     name,
     layers,
     margin: KEEPOUT_MARGIN,
     outline,
-    exists: ruleAreas(board).some((area) => area.name === name),
+    exists: isNamed || others !== null,
+    ...(others && { others: unique(others.flatMap((area) => area.name || [])) }),
     op: { op: "rule_area", name, layers, rules: { tracks: "allowed", pads: "allowed" }, points: outline },
   };
+}
+
+/** The one area, or else all that together keep vias and pours out of all of an outline; null where they leave some open. */
+function areasThatKeep(areas: readonly RuleArea[], outline: Point[], layers: readonly string[]): RuleArea[] | null {
+  const box = boxOf(outline);
+  const cellsOf = (rings: Point[][]) =>
+    coveredCells(
+      box,
+      CELL,
+      rings.map((outer) => ({ outer, holes: [] })),
+    );
+  const wanted = cellsOf([outline]);
+  const isFilled = (some: readonly RuleArea[]) => {
+    const cells = cellsOf(some.map(({ points }) => points));
+    return wanted.every((column, i) => column.every((cell, j) => cell <= cells[i]![j]!));
+  };
+  const keepAll = (some: readonly RuleArea[]) =>
+    layers.every((layer) => {
+      const there = some.filter((area) => expandLayers(area.layers).includes(layer));
+      return isFilled(there.filter(({ no }) => no.vias)) && isFilled(there.filter(({ no }) => no.pour));
+    });
+  const near = areas.filter((area) => boxesMeet(area.box, box));
+  return [...near.map((area) => [area]), near].find(keepAll) ?? null;
 }
 
 export function keepoutName(antenna: string): string {

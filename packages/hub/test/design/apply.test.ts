@@ -102,6 +102,11 @@ test.each([
   ],
   [
     { kind: "keepout", id: "AE1" },
+    { keepout: async () => ({ name: "KO_AE1", exists: true, others: ["antenna"], op: area }) },
+    "The board’s rule areas already keep out all that KO_AE1 would.",
+  ],
+  [
+    { kind: "keepout", id: "AE1" },
     { keepout: async () => Promise.reject(new EmModelError("No copper.")) },
     "No copper.",
   ],

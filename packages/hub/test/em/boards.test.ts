@@ -191,6 +191,28 @@ test.each([
   expect([keepout.name, keepout.outline[0], keepout.outline[2]]).toEqual(["KO_ANT", [x1, y1], [x2, y2]]);
 });
 
+test("a keepout is there where other areas keep as much out of all of it", () => {
+  const area = (name: string, x1: number, x2: number, { layers = '"*.Cu"', pour = "not_allowed" } = {}) =>
+    `(zone (net 0) (layers ${layers}) (name "${name}")
+      (keepout (tracks allowed) (vias not_allowed) (pads allowed) (copperpour ${pour}) (footprints allowed))
+      (polygon (pts (xy ${x1} 5) (xy ${x2} 5) (xy ${x2} 15) (xy ${x1} 15))))`;
+  const thereWith = (...areas: string[]) => {
+    const board = boardOf(...BOARD, part("U1", "10 10", ["/ANT", "0 0"]), track("/ANT", "10 10", "20 10"), ...areas);
+    const model = antennaModel(board, { kind: "antenna", net: "/ANT", sweep, band: sweep });
+    const { exists, others } = antennaKeepout(board, model)!;
+    return [exists, others];
+  };
+  expect(thereWith(area("hole", 18, 25), area("antenna", 10, 21))).toEqual([true, ["antenna"]]);
+  expect(thereWith(area("left", 10, 15), area("", 15, 21))).toEqual([true, ["left"]]);
+  expect(thereWith(area("KO_ANT", 30, 35))).toEqual([true, undefined]);
+  const open = [
+    area("short", 10, 19),
+    area("top", 10, 21, { layers: '"F.Cu"' }),
+    area("vias", 10, 21, { pour: "allowed" }),
+  ];
+  for (const one of open) expect(thereWith(one)).toEqual([false, undefined]);
+});
+
 test("a new antenna is at the board's antenna part, or is the arm in tracks that leaves that part's pads", () => {
   const antennaOf = (...items: string[]) => {
     const bytes = Uint8Array.from(Buffer.from(boardOf(...items, part("U1", "5 5", ["/ANT", "0 0"])).text));

@@ -195,8 +195,10 @@ export interface KeepoutProposal {
   layers: string[];
   margin: number;
   outline: Point[];
-  /** The board has a rule area of that name. */
+  /** The board has a rule area of that name, or others that keep as much out. */
   exists: boolean;
+  /** The names of those others, as far as they have any. */
+  others?: string[];
   op: {
     op: "rule_area";
     name: string;

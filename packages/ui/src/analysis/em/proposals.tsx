@@ -1,7 +1,7 @@
 // The RF tool's sections: what is proposed for an antenna, each with the button that writes it into the design.
 
 import type { ApplySource } from "@gavrovesk/protocol/events";
-import type { AntennaPlan, RfLatest } from "@gavrovesk/protocol/wire/em";
+import type { AntennaPlan, KeepoutProposal, RfLatest } from "@gavrovesk/protocol/wire/em";
 import { type ReactNode, useState } from "react";
 import { Notice, useKeyedState } from "../../kit.js";
 import { formatQuantity } from "../../lib/numbers.js";
@@ -74,11 +74,14 @@ export function KeepoutSection(props: SectionProps) {
   const keepout = props.plan?.addKeepout;
   return (
     <Proposal {...props} kind="keepout" source={keepout && !keepout.exists ? { id: props.name } : null}>
-      {keepout ? keepout.name : props.plan && <span className="faint">No keepout</span>}
+      {keepout ? keepoutText(keepout) : props.plan && <span className="faint">No keepout</span>}
       {keepout?.exists && <span className="badge ok">Added</span>}
     </Proposal>
   );
 }
+
+/** By the areas that the board has in its place, where it has. */
+const keepoutText = ({ name, others }: KeepoutProposal): string => (others ? others.join(", ") || "Keepout" : name);
 
 interface ProposalProps extends SectionProps {
   kind: Kind;
