@@ -139,6 +139,7 @@ function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState)
     gaps,
     nets: index?.nets ?? null,
     failing: { count: failed.length, stale: failed.every(({ stale }) => stale) },
+    simulatedBefore: rows.some(({ stale }) => stale),
     review: reviewFacts(review),
     panelStale,
     ordersStale,
@@ -148,7 +149,8 @@ function badgesOf({ design: known, gaps, review }: Shell, project: ProjectState)
 function reviewFacts({ groups, settled, asking }: Shell["review"]): BadgeFacts["review"] {
   if (groups.some(isUnchecked)) return asking ? "loading" : null;
   if (!settled) return "loading";
-  return { ...problemCounts(settled.groups), checked: !groups.some(lacksRun), changed: settled.isOld };
+  const changed = settled.isOld || settled.groups.some(({ rows }) => rows.some(({ stale }) => stale));
+  return { ...problemCounts(settled.groups), checked: !groups.some(lacksRun), changed };
 }
 
 /** On Fab the project: what it asks for is a board updated from the schematic, which an editor opened by itself refuses. */

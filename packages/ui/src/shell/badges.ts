@@ -30,6 +30,8 @@ export interface BadgeFacts {
   nets: DesignIndex["nets"] | null;
   /** Checks of the benches, and other analyses; `stale` when all were made before the design changed. */
   failing: { count: number; stale: boolean };
+  /** Some analysis was made before the design changed, whatever came of it. */
+  simulatedBefore: boolean;
   /** Null before any check has run. */
   review: ReviewFacts | "loading" | null;
   panelStale: boolean;
@@ -41,7 +43,7 @@ const READING: Badge = { text: "…", tone: "progress", title: "Reading the find
 const dated = (text: string, isStale = false) => (isStale ? `${text}, stale` : text);
 
 export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> {
-  const { design, openQuestions, gaps, nets, failing, review, panelStale, ordersStale } = facts;
+  const { design, openQuestions, gaps, nets, failing, simulatedBefore, review, panelStale, ordersStale } = facts;
   const singlePin = [...(nets?.values() ?? [])].filter(isSinglePinNet).length;
 
   const badges: Partial<Record<StageId, Badge>> = {};
@@ -49,6 +51,7 @@ export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> 
   if (gaps?.count) badges.parts = { text: dated(plural(gaps.count, "gap"), gaps.stale), tone: "warn" };
   if (singlePin > 0) badges.nets = { text: `${singlePin} single-pin`, tone: "warn" };
   if (failing.count > 0) badges.simulate = { text: dated(`${failing.count} fail`, failing.stale), tone: "error" };
+  else if (simulatedBefore) badges.simulate = { text: "Out of date", tone: "progress" };
   if (panelStale || ordersStale) {
     const panel = panelStale && "Saved panel: built before the board’s last change";
     const orders = ordersStale && `Order files for the ${ordersStale.target}: ${ordersStale.why}`;
