@@ -67,8 +67,14 @@ export class SpatialIndex<T> {
   query(box: Box, layer: string | null): T[] {
     if (isEmptyBox(box)) return [];
     const found: number[] = [];
+    let isInOrder = true;
     const take = (ids: readonly number[] | undefined) => {
-      if (ids) for (const id of ids) if (boxesMeet(this.#boxes[id]!, box)) found.push(id);
+      if (!ids) return;
+      for (const id of ids) {
+        if (!boxesMeet(this.#boxes[id]!, box)) continue;
+        if (found.length > 0 && found[found.length - 1]! >= id) isInOrder = false;
+        found.push(id);
+      }
     };
     const { i1, i2, j1, j2 } = this.#cells(box);
     for (const { cells, wide } of this.#searched(layer)) {
@@ -76,6 +82,8 @@ export class SpatialIndex<T> {
       if (!((i2 - i1 + 1) * (j2 - j1 + 1) <= cells.size)) for (const ids of cells.values()) take(ids);
       else for (let i = i1; i <= i2; i++) for (let j = j1; j <= j2; j++) take(cells.get(cellKey(i, j)));
     }
+    // Most boxes lie in one cell, whose items come as they were added.
+    if (isInOrder) return found.map((id) => this.#items[id]!);
     found.sort((a, b) => a - b);
     return found.filter((id, k) => id !== found[k - 1]).map((id) => this.#items[id]!);
   }

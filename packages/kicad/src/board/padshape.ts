@@ -223,7 +223,7 @@ export function shapeDistance(shape: CopperShape, point: Readonly<Point>): numbe
 function outlineDistance(pts: readonly Readonly<Point>[], point: Readonly<Point>): number {
   const first = pts[0];
   if (first === undefined) return Number.POSITIVE_INFINITY;
-  if (pts.length === 1) return Math.hypot(point[0] - first[0], point[1] - first[1]);
+  if (pts.length === 1) return length(point[0] - first[0], point[1] - first[1]);
   if (pts.length === 2) return segmentDistance(point, first, pts[1]!);
   if (insidePolygon(point, pts)) return 0;
   let nearest = Number.POSITIVE_INFINITY;
@@ -235,6 +235,9 @@ function outlineDistance(pts: readonly Readonly<Point>[], point: Readonly<Point>
   return nearest;
 }
 
+/** `Math.hypot` takes several times as long, and the router asks for millions of distances. */
+const length = (dx: number, dy: number): number => Math.sqrt(dx * dx + dy * dy);
+
 /** The distance from a point to the segment from `a` to `b`. */
 export function segmentDistance(point: Readonly<Point>, a: Readonly<Point>, b: Readonly<Point>): number {
   const dx = b[0] - a[0];
@@ -242,7 +245,7 @@ export function segmentDistance(point: Readonly<Point>, a: Readonly<Point>, b: R
   const length2 = dx * dx + dy * dy;
   const along = length2 === 0 ? 0 : ((point[0] - a[0]) * dx + (point[1] - a[1]) * dy) / length2;
   const t = Math.min(Math.max(along, 0), 1);
-  return Math.hypot(point[0] - a[0] - t * dx, point[1] - a[1] - t * dy);
+  return length(point[0] - a[0] - t * dx, point[1] - a[1] - t * dy);
 }
 
 /** The even-odd test. A point exactly on an edge may fall either way. */

@@ -89,7 +89,10 @@ export function costOnward(
     const cost = known[place]!;
     const layer = place % layers;
     const cell = (place - layer) / layers;
-    const [i, j] = grid.cell(cell);
+    // Without destructuring: that makes lists of them, here for each of many thousand cells.
+    const at = grid.cell(cell);
+    const i = at[0];
+    const j = at[1];
     if (Math.abs(i) <= 1 && Math.abs(j) <= 1) {
       // The search goes elsewhere only where its way is barred here.
       const from = (i: number, j: number, layer: number) => {
@@ -106,8 +109,8 @@ export function costOnward(
       const total = cost + each * lengths[next]!;
       // Most are known for no dearer: that is seen sooner than whether the step is clear.
       if (known[near]! <= total || !step.may(cell, next)) continue;
-      const [di, dj] = DIRS[next]!;
-      enter(near, i + di, j + dj, total);
+      const by = DIRS[next]!;
+      enter(near, i + by[0], j + by[1], total);
     }
     for (let other = 0; other < layers; other++) {
       const there = place - layer + other;

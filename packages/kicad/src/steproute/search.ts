@@ -431,15 +431,14 @@ export function search(
     for (let next = 0; next < 8; next++) {
       const bends = direction !== NO_DIRECTION && next !== direction;
       if (!maySwing(direction, next) || (bends && run < runSteps)) continue;
-      const step = DIRS[next]!;
-      const [i2, j2] = [i + step[0], j + step[1]];
       const there = cell + strides[next]!;
       const reached = stateAt(there, layer, next, Math.min(bends ? 1 : run + 1, runSteps));
       const least = stepCosts[layer]![next]!;
       // Most are known for no dearer: that is seen sooner than whether the step is clear.
       if (states.cost(reached) <= spent + least || !steps[layer]!.may(cell, next)) continue;
       const length = least * (1 + longerAt(layer, there));
-      enter(reached, spent + length + (bends ? cost.bend : 0), state, i2, j2, layer);
+      const step = DIRS[next]!;
+      enter(reached, spent + length + (bends ? cost.bend : 0), state, i + step[0], j + step[1], layer);
     }
     if (!mayChangeLayer || direction === NO_DIRECTION) continue;
     for (let other = 0; other < layers.length; other++) {
