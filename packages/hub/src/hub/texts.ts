@@ -161,6 +161,8 @@ export interface Clash {
   name: string;
   /** What of it, as `wordsOf` names that; nothing for all of it. */
   parts: readonly string[];
+  /** Another part, which has the reference that would come back. */
+  isNamesake?: true;
 }
 
 function clashesOf(mine: readonly ItemChange[], theirs: readonly ItemChange[]): Clash[] {
@@ -234,7 +236,7 @@ export function obstacles(kind: TextKind, text: string, before: string, after: s
   const refs = new Set(back.flatMap((change) => (change.type === "added" ? (change.after.ref ?? []) : [])));
   const taken = since.flatMap((change) => (change.type === "removed" ? [] : change.after));
   const namesakes = kind === "pcb" ? taken.filter(({ ref }) => ref && isNumbered(ref) && refs.has(ref)) : [];
-  if (namesakes.length > 0) return namesakes.map(whole);
+  if (namesakes.length > 0) return namesakes.map((item) => ({ ...whole(item), isNamesake: true }));
   // They may lie deeper, such as in a pad. Zones are filled anew all the time.
   const changed = new Set(since.map(keyOf));
   const both = back.flatMap((change) => (change.type === "added" ? [] : change.before));

@@ -44,7 +44,7 @@ it("tells an error of the person's own that comes back with the Undo of a reply 
 
 it.each([
   ["in the schematic", false, "R9 would be used twice. Another part has that reference by now: undo what brought it"],
-  ["on the board, too", true, "Changed since: ecc83-pp.kicad_pcb (R9 by chat “Two”). Undo that first"],
+  ["on the board, too", true, "Changed since: ecc83-pp.kicad_pcb (R9 taken by chat “Two”). Undo that first"],
 ])("names a reference that others have taken %s, and the way out", async (_, isSynced, words) => {
   const scene = await demo("ecc83");
   const { hub, projectId } = scene;

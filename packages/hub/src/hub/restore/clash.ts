@@ -51,8 +51,10 @@ export async function changesInTheWay(
   if (found.every(({ by }) => by !== null)) {
     const byWriter = [...groupBy(found, ({ by }) => by!)];
     const told = byWriter.map(([by, all]) => {
-      const items = namesIn(all.flatMap(({ items }) => items));
-      return `${items.length > 0 ? someFiles(items) : "saved"} by ${by}`;
+      const items = all.flatMap(({ items }) => items);
+      if (items.length === 0) return `saved by ${by}`;
+      const how = items.every(({ isNamesake }) => isNamesake) ? "taken by" : "by";
+      return `${someFiles(namesIn(items))} ${how} ${by}`;
     });
     const ways = (way: "canUndo" | "canRedo") => (found.every((each) => each[way]) ? byWriter.length : 0);
     return { text: told.join("; "), first: ways("canUndo"), redo: ways("canRedo") };
