@@ -121,7 +121,7 @@ function lineText(measured: LineReport): string {
   if (status === "unrouted") return `${unroutedText(measured)} (${want})`;
   const found = z
     ? `${[...new Set(z)].map((ohms) => ohms.toFixed(1)).join("–")} Ω`
-    : verdict?.holds && !verdict.why
+    : verdict?.why === null
       ? SHORT_AND_RIGHT
       : "not measured";
   const over = coupled ? ` over ${coupled} mm coupled` : "";

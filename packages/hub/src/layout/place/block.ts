@@ -1567,10 +1567,7 @@ class Placing {
     const beside = op.op === "place_near" ? refOf(op.anchor) : undefined;
     const within = this.isolation?.roomFor(op.ref, this.#box, beside) ?? this.#box;
     const feeds = netsOfKind(this.shared.rows, "rf");
-    this.#ops.push({
-      ...{ ...op, within: toBox(within), ignore: this.#waiting() },
-      ...(feeds.length > 0 && { feeds }),
-    });
+    this.#ops.push({ ...op, within: toBox(within), ignore: this.#waiting(), ...(feeds.length > 0 && { feeds }) });
   }
 
   #partner(ref: string, rails: boolean): NetPin | undefined {

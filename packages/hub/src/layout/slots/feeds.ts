@@ -4,9 +4,10 @@
 import type { FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { type Box, centreOf, grow } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
-import { cuts } from "../floorplan/boxes.js";
-import { nearest, type Parts, padBox, padExtent } from "./taken.js";
+import { distance, segmentsCross } from "@gavrovesk/protocol/point";
+import { cuts, type Edge } from "../floorplan/boxes.js";
+import { shortestTree } from "../tree.js";
+import { type Parts, padBox, padExtent } from "./taken.js";
 
 /** What the way round a feed and its chip costs, in mm. */
 export const WAY_ROUND = 10;
@@ -15,13 +16,8 @@ const ROOM = 0.5;
 /** Pins so near to a feed's, in mm, have room on one side only. */
 const NEXT = 2;
 
-interface Line {
-  a: Point;
-  b: Point;
-}
-
 interface Feeds {
-  lines: readonly Line[];
+  lines: readonly Edge[];
   pads: readonly Box[];
 }
 
@@ -59,19 +55,12 @@ export function feedLines(
     const middle = centreOf(padBox(other));
     return other.pads.length > 2 || pads.length > 1 ? pads.map(({ at }) => ({ a: at, b: middle })) : [];
   });
-  const between = [
-    ...groupBy(
-      ends.flatMap(({ pads }) => pads),
-      ({ net }) => net,
-    ).values(),
-  ].flatMap((pads) =>
-    pads.flatMap(({ at }, i) => {
-      const to = nearest(
-        at,
-        pads.slice(0, i).map((other) => other.at),
-      );
-      return to ? { a: at, b: to } : [];
-    }),
+  const byNet = groupBy(
+    ends.flatMap(({ pads }) => pads),
+    ({ net }) => net,
+  );
+  const between = [...byNet.values()].flatMap((pads) =>
+    shortestTree(pads.map(({ at }) => at)).map(([a, b]) => ({ a, b })),
   );
   const pads = ends.flatMap((end) => end.pads.map(padExtent));
   return pads.length > 0 ? { lines: [...through, ...between], pads } : null;
@@ -84,7 +73,7 @@ export function besideFeed({ pads }: FootprintInfo, pin: PadInfo, feeds: readonl
 }
 
 /** How many of a part's lines cross a feed, and of its pads stand in one. */
-export const acrossFeeds = (feeds: Feeds, lines: readonly Line[], pads: readonly Box[]): number =>
+export const acrossFeeds = (feeds: Feeds, lines: readonly Edge[], pads: readonly Box[]): number =>
   lines.filter(
     (line) =>
       feeds.lines.some(({ a, b }) => segmentsCross(a, b, line.a, line.b)) || feeds.pads.some((pad) => cuts(line, pad)),
