@@ -101,6 +101,10 @@ describe("a floorplan", () => {
     const apart = [{ a: "module", b: "radio", mm: 10, rule: "LW-402" as const, why: "" }];
     const { regions } = plan(60, 40, { blocks: [...blocks, block("lamp", 4)], links, apart });
     expect(regions.map((region) => region.blocks)).toEqual([["radio", "sensor"], ["module"], ["lamp", "switch"]]);
+    // Also where the radio is the smaller one.
+    const three = [block("radio", 1, { kind: "rf" }), block("switch", 2), block("lamp", 4)];
+    const besides = plan(60, 40, { blocks: three, links: [links[1]!, links[3]!] });
+    expect(besides.regions.map((region) => region.blocks)).toEqual([["radio"], ["lamp", "switch"]]);
   });
 
   it("says how far a region is from what it connects to most where others have the room next to that", () => {

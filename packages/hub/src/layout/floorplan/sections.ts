@@ -182,7 +182,7 @@ function mergeSmall({ model, parts, pinned, edgeParts }: FloorInput, regionOf: R
       );
     const [best] = single
       .filter((other) => hostOf(other.id) !== id)
-      .filter((other) => !sharing(other.id).some((each) => own.some((block) => disturbs(block, each, model))))
+      .filter((other) => !sharing(other.id).some((each) => own.some((block) => disturb(block, each, model))))
       .map((other) => ({ id: other.id, signal: weight(other.id, "signal"), power: weight(other.id, "power") }))
       .filter(({ signal, power }) => signal > 0 || power > 0)
       .sort((a, b) => b.signal - a.signal || b.power - a.power);
@@ -191,9 +191,13 @@ function mergeSmall({ model, parts, pinned, edgeParts }: FloorInput, regionOf: R
   return hostOf;
 }
 
-/** Whether a block must keep away from another, or carries much past a radio to a third. */
-function disturbs({ id, kind }: BoardBlock, other: BoardBlock, { links, apart }: BoardModel): boolean {
-  const isPair = ({ a, b }: { a: string; b: string }) => (a === id && b === other.id) || (b === id && a === other.id);
-  const leadsOn = (link: BlockLink) => (link.direct ?? 0) > 0 && (link.a === id || link.b === id) && !isPair(link);
-  return apart.some(isPair) || (other.kind === "rf" && kind !== "rf" && links.some(leadsOn));
+/** Whether two blocks must keep apart, or one carries much past a radio in the other to a third. */
+function disturb(one: BoardBlock, other: BoardBlock, { links, apart }: BoardModel): boolean {
+  const isPair = ({ a, b }: { a: string; b: string }) =>
+    (a === one.id && b === other.id) || (b === one.id && a === other.id);
+  const leadsPast = ({ id, kind }: BoardBlock, radio: BoardBlock) =>
+    radio.kind === "rf" &&
+    kind !== "rf" &&
+    links.some((link) => (link.direct ?? 0) > 0 && (link.a === id || link.b === id) && !isPair(link));
+  return apart.some(isPair) || leadsPast(one, other) || leadsPast(other, one);
 }
