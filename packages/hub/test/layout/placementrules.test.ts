@@ -559,7 +559,10 @@ describe("The floorplan", () => {
     const host = [item<LayoutRegion>({ ...regions[0]!, groups: ["guest"] })];
     expect(check("anchors", facts, { classes, groups, regions: host }).said(408)).toHaveLength(1);
     const open = { findings: [finding("unconnected", "unconnected_items", ["Pad 1 [VIN] of U2"])], problems: [] };
-    expect(check("placement", { ...facts, checks: open }, { classes, regions }).said(516, 517)).toEqual([
+    const standing = check("placement", { ...facts, checks: open }, { classes, regions });
+    const [outside] = standing.hits.filter(({ rule }) => rule === "LW-516");
+    expect(outside!.regions).toMatchObject([{ name: "BUCK" }]);
+    expect(standing.said(516, 517)).toEqual([
       "warning buck: 1 part of BUCK is outside its region: L1.",
       expect.stringMatching(/^warning U\d: U\d \(.*\) is 1 mm from U\d \(.*\); blocks keep 2 mm between them/),
     ]);

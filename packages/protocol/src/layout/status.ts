@@ -2,6 +2,7 @@
 // view draws over the board. None of it is stored.
 
 import type { Advice } from "../advice.js";
+import type { Box } from "../box.js";
 import type { LayoutSummary, PhaseId, RoutingTier } from "../layout.js";
 import type { Point } from "../point.js";
 import type { ClassRow, RoutingStep } from "./document.js";
@@ -30,6 +31,12 @@ export interface LayoutStatus extends Partial<LayoutOverlays> {
 
 export type RuleSeverity = "error" | "warning" | "info";
 
+/** A region of the layout plan, as the board shows it. */
+export interface RegionBox {
+  name: string;
+  box: Box;
+}
+
 /** One breach of a rule. */
 export interface RuleHit extends Advice {
   rule: string;
@@ -41,6 +48,8 @@ export interface RuleHit extends Advice {
   /** What it stands for: the things that have the same cause, or which of several faults it is. */
   names?: string[];
   at: Point | null;
+  /** The planned regions that it is about. */
+  regions?: RegionBox[];
   /** The waiver in force. */
   waived: string | null;
   /** Another check that looks for this too. */

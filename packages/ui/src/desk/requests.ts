@@ -2,6 +2,7 @@
 // made later finds none.
 
 import type { Box } from "@gavrovesk/protocol/box";
+import type { RegionBox } from "@gavrovesk/protocol/layout/status";
 import type { Point } from "@gavrovesk/protocol/point";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { AskRequest } from "../chat/inputs.js";
@@ -12,6 +13,8 @@ export type CameraTarget =
   | { kind: "net"; name: string }
   /** Each of the points is marked. */
   | { kind: "place"; file: string; at: readonly Readonly<Point>[] }
+  /** Each of the planned regions is marked, and the parts are in view with them. */
+  | { kind: "regions"; file: string; regions: readonly RegionBox[]; refs: readonly string[] }
   | { kind: "box"; box: Box };
 
 /** Of each kind only the latest counts. */

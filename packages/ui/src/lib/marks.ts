@@ -2,6 +2,7 @@
 
 import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import type { CompareItem, ItemChange } from "@gavrovesk/protocol/kicad/compare";
+import type { RegionBox } from "@gavrovesk/protocol/layout/status";
 import type { BoardOverlay, OverlayTone } from "@gavrovesk/protocol/overlay";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 
@@ -119,6 +120,12 @@ export const pinMark = ([x, y]: Spot): Mark => ({
   color: PIN_COLOR,
   strong: true,
 });
+
+/** A region of the layout plan. */
+export const regionMarks = ({ name, box }: RegionBox): Mark[] => [
+  { kind: "box", box, color: MARK_COLORS.info, dashed: true },
+  { kind: "label", at: [box.x1, box.y1], text: name, color: MARK_COLORS.info },
+];
 
 export const hasRef = (item: Pick<CompareItem, "ref" | "refs">, ref: string): boolean =>
   item.ref === ref || (item.refs?.includes(ref) ?? false);

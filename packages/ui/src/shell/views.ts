@@ -123,6 +123,10 @@ export function useDesignViews(
         desk.ask("camera", { kind: "place", file, at: [[x, y]] });
         if (file.endsWith(".kicad_pcb")) look(true, PLACE);
         else look(false, { ...PLACE, sheet: file, page: index?.parts.get(ref)?.sheetName ?? null });
+      } else if (target.kind === "regions") {
+        selection.pickHere(...target.refs.map((ref) => ({ kind: "part", ref }) as const));
+        desk.ask("camera", target);
+        go(true, PLACE);
       } else if (target.kind === "impedance") {
         desk.ask("impedance", { net: target.net });
         desk.ask("camera", { kind: "net", name: target.net });

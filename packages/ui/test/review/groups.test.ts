@@ -110,10 +110,16 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
   ]);
 });
 
+const REGION = { name: "Radio", box: { x1: 0, y1: 0, x2: 9, y2: 9 } };
+
 test.each([
   [
     { target: "B.Cu", at: [1, 2] as const },
     { kind: "locate", file: "a.kicad_pcb", x: 1, y: 2 },
+  ],
+  [
+    { target: "u3", names: ["D6", "Q9"], regions: [REGION] },
+    { kind: "regions", file: "a.kicad_pcb", regions: [REGION], refs: ["D6"] },
   ],
   [
     { target: "u3", names: ["D6", "R9"] },

@@ -101,6 +101,11 @@ function standsBeside({ t, roles, pad }: PlacementFacts, ref: string, isOne: (ot
   });
 }
 
+/** For a hit that can only be understood with these in view. */
+const on = (...regions: LayoutRegion[]) => ({
+  regions: regions.map((region) => ({ name: regionName(region), box: fromBox(region.box) })),
+});
+
 const holdersOf = ({ blocks }: BoardModel): Map<string, BoardBlock> =>
   new Map(blocks.flatMap((block) => block.refs.map((ref) => [ref, block] as const)));
 
@@ -153,6 +158,7 @@ function regionsFit(
     if (chords.length > 0 && !liesOn(box, chords))
       out.hit("LW-408", id, `${name} is not on the board: ${recorded.join(", ")} crosses the outline.`, {
         ...weight(region),
+        ...on(region),
         about: "outline",
         at: centreOf(box),
       });
@@ -166,6 +172,7 @@ function regionsFit(
     if (unknown.length > 0)
       out.hit("LW-408", id, `${name} holds ${some(unknown, 8)}, but the design's blocks are ${some(ids, 8)}.`, {
         ...weight(region),
+        ...on(region),
         names: unknown,
       });
     else if (under.length > 0)
@@ -173,13 +180,17 @@ function regionsFit(
         "LW-408",
         id,
         `${name} lies over ${plural(under.length, "part")} of other blocks already placed: ${some(under, 8)}.`,
-        { ...weight(region), names: under },
+        { ...weight(region), ...on(region), names: under },
       );
     for (const other of regions.slice(i + 1)) {
       const shared = overlapOf(box, fromBox(other.box));
       if (!shared) continue;
       const text = `${name} and ${regionName(other)} overlap by ${sizeText(shared)}.`;
-      out.hit("LW-408", `${id}/${other.id}`, text, { ...weight(region, other), at: centreOf(box) });
+      out.hit("LW-408", `${id}/${other.id}`, text, {
+        ...weight(region, other),
+        ...on(region, other),
+        at: centreOf(box),
+      });
     }
   }
 }
@@ -197,7 +208,7 @@ function regionsApart(out: Verdicts, { apart }: BoardModel, regionOf: RegionOf, 
         "LW-409",
         `${a.id}/${b.id}`,
         `${regionName(a)} and ${regionName(b)} are ${mm(gap, 1)} apart; ${pair.why} need ${mm(pair.mm, 1)} (${pair.rule}).`,
-        { missed: [gap, pair.mm], at: centreOf(fromBox(a.box)) },
+        { ...on(a, b), missed: [gap, pair.mm], at: centreOf(fromBox(a.box)) },
       );
   }
 }
@@ -217,7 +228,7 @@ function copiesAlike(out: Verdicts, { copies }: BoardModel, regionOf: RegionOf) 
         "LW-410",
         id,
         `${regionName(regions[odd]!)} is ${sizeText(sizes[odd]!)}; the other copies of ${file} are ${sizeText(usual)}.`,
-        { names: ["size"], at: centreOf(boxes[odd]!) },
+        { ...on(...regions), names: ["size"], at: centreOf(boxes[odd]!) },
       );
     const spread = (axis: 0 | 1) => {
       const centres = boxes.map((box) => centreOf(box)[axis]);
@@ -226,6 +237,7 @@ function copiesAlike(out: Verdicts, { copies }: BoardModel, regionOf: RegionOf) 
     const names = regions.map(regionName).join(", ");
     if (spread(0) > line && spread(1) > line)
       out.hit("LW-410", id, `The copies of ${file} (${names}) are in neither a row nor a column.`, {
+        ...on(...regions),
         about: "row",
         at: centreOf(boxes[0]!),
       });
@@ -267,7 +279,7 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
         "LW-516",
         id,
         `${plural(outside.length, "part")} of ${regionName(region)} ${verb} outside its region: ${some(outside, 8)}.`,
-        { names: outside },
+        { ...on(region), names: outside },
       );
   }
 }

@@ -12,6 +12,7 @@ export const RANK: Readonly<Record<RuleSeverity, number>> = { info: 0, warning: 
 interface HitOptions {
   severity?: RuleSeverity;
   at?: Point | null;
+  regions?: RuleHit["regions"];
   /**
    * What the hit stands for, which is all that a waiver of it holds for. Where a rule finds one of several faults on a target,
    * each of them has a name.
@@ -59,6 +60,7 @@ export function hit(id: string, target: string, text: string, options: HitOption
     ...(options.call && { call: options.call }),
     ...(options.names && { names: options.names }),
     at: options.at ?? null,
+    ...(options.regions && { regions: options.regions }),
     waived: null,
     ...(also && { also }),
   };

@@ -3,13 +3,14 @@
 import { addPoint, type Box, emptyBox, grow } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { SheetPlace } from "@gavrovesk/viewer/page";
 import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
 import { type CameraTarget, useKept, useRequest, useWaiting } from "../../desk.js";
 import type { Meanwhile } from "../../history/entries.js";
 import { useDesign, useKeyedState, useOnChange, useStable, ZoomButtons } from "../../kit.js";
 import { fileUrl } from "../../lib/files.js";
-import { changeBox, changeMarks, type Mark, PICK_COLOR, pinMark } from "../../lib/marks.js";
+import { changeBox, changeMarks, type Mark, PICK_COLOR, pinMark, regionMarks, unionBox } from "../../lib/marks.js";
 import type { LayerView } from "../../lib/view-state.js";
 import {
   type CameraPlace,
@@ -24,7 +25,7 @@ import { CompareDrawer } from "./CompareDrawer.js";
 import { changedSheets, compareWith, unlessFailed, useAnswer, useOpenFile } from "./file-items.js";
 import type { NetPins } from "./items.js";
 
-export type Place = Extract<CameraTarget, { kind: "place" }>;
+export type Place = Extract<CameraTarget, { file: string }>;
 
 /** The design's sheets beside the shown one. */
 export interface OtherSheets {
@@ -112,10 +113,13 @@ export function FileView(props: FileViewProps) {
   const boxOf = async (target: CameraTarget): Promise<Box | null> => {
     if (!open) return null;
     if (target.kind === "box") return target.box;
-    if (target.kind === "place") return target.file === open.path ? boxAround(target) : null;
+    if ("file" in target && target.file !== open.path) return null;
+    if (target.kind === "place") return boxAround(target.at);
     if (target.kind === "net" && !index) return null;
     const items = target.kind === "net" ? netPins(target.name) : target.refs;
-    return (await open.thread.ask("focusBox", items).catch(unlessFailed(open.thread))) ?? null;
+    const box = await open.thread.ask("focusBox", items).catch(unlessFailed(open.thread));
+    const regions = target.kind === "regions" ? target.regions.map((region) => region.box) : [];
+    return unionBox([...regions, ...(box ? [box] : [])]) ?? null;
   };
   // A target that is not found waits for the next versions of the file. One that comes much later would surprise.
   const ready = useMemo(() => open && { open, index }, [open, index]);
@@ -136,7 +140,7 @@ export function FileView(props: FileViewProps) {
     if (!box || signal.aborted) return false;
     const margin = Math.max(1.5, 0.25 * Math.max(box.x2 - box.x1, box.y2 - box.y1));
     host?.zoomTo(box, target.kind === "box" ? margin : undefined);
-    if (target.kind === "place") props.onLocated(target);
+    if ("file" in target) props.onLocated(target);
   });
 
   const baseUrl = compare?.commit ? fileUrl(projectId, file, compare.commit) : null;
@@ -186,7 +190,7 @@ export function FileView(props: FileViewProps) {
     const strong = (boxes: Box[] | null, color: string) =>
       (boxes ?? []).map((box): Mark => ({ kind: "box", box, color, strong: true }));
     return [
-      ...(located ? located.at.map(pinMark) : []),
+      ...(located ? placeMarks(located) : []),
       ...strong(netBoxes, PICK_COLOR),
       ...strong(pickedBoxes, PICKED_COLOR),
       ...(props.marks ?? []),
@@ -239,7 +243,10 @@ function ChangedToo({ sheets, onOpen }: { sheets: readonly string[] | null } & P
   );
 }
 
-function boxAround({ at }: Place): Box {
+const placeMarks = (place: Place): Mark[] =>
+  place.kind === "place" ? place.at.map(pinMark) : place.regions.flatMap(regionMarks);
+
+function boxAround(at: readonly Readonly<Point>[]): Box {
   const box = emptyBox();
   for (const [x, y] of at) addPoint(box, x, y);
   return grow(box, PIN_SURROUND);

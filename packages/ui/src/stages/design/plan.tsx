@@ -7,7 +7,7 @@ import { useMemo } from "react";
 import { type Asked, useAsk } from "../../client.js";
 import { useRequester } from "../../desk.js";
 import { ErrorNotice, Loading, useLayerLabel } from "../../kit.js";
-import { MARK_COLORS, type Mark } from "../../lib/marks.js";
+import { regionMarks } from "../../lib/marks.js";
 import { capitalize, linesOf } from "../../lib/text.js";
 
 interface PlanRow {
@@ -23,7 +23,7 @@ export function usePlan({ id: projectId, layout }: ProjectState, open: boolean) 
   const commit = layout?.head;
   const asked = useAsk("layout.at", open && commit ? { projectId, commit } : null);
   const plan = asked.answer;
-  return { asked, marks: useMemo(() => (plan ? regionMarks(plan) : []), [plan]) };
+  return { asked, marks: useMemo(() => plan?.regions.flatMap(marksOf) ?? [], [plan]) };
 }
 
 export function PlanPanel({ asked: { answer, error, loading } }: { asked: Asked<LayoutRecord | null> }) {
@@ -170,11 +170,7 @@ const GROUPS: { [Kind in LayoutKind]: [heading: string, rows: RowsOf] } = {
 
 const sizeText = (size: readonly number[] | null): string => (size ? `${size.join(" × ")} mm` : "");
 
-const regionMarks = ({ regions }: LayoutRecord): Mark[] =>
-  regions.flatMap((region): Mark[] => {
-    const [x1, y1, x2, y2] = region.box;
-    return [
-      { kind: "box", box: { x1, y1, x2, y2 }, color: MARK_COLORS.info, dashed: true },
-      { kind: "label", at: [x1, y1], text: regionName(region), color: MARK_COLORS.info },
-    ];
-  });
+function marksOf(region: LayoutRecord["regions"][number]) {
+  const [x1, y1, x2, y2] = region.box;
+  return regionMarks({ name: regionName(region), box: { x1, y1, x2, y2 } });
+}

@@ -31,6 +31,7 @@ import type { ReviewTarget } from "./state.js";
 
 const TARGET_ICONS: Readonly<Record<ReviewTarget["kind"], IconKey>> = {
   locate: "locate",
+  regions: "layout",
   items: "layout",
   stackup: "stackup",
   impedance: "impedance",

@@ -2,6 +2,7 @@
 
 import type { BomRow, CheckRun, CheckRuns } from "@gavrovesk/protocol/kicad/reports";
 import type { DesignMethods, KnownRuns } from "@gavrovesk/protocol/wire/design";
+import type { CameraTarget } from "../../desk.js";
 
 export interface ReviewState {
   section: "checks" | "bom" | "comments";
@@ -60,6 +61,7 @@ export type ReviewTarget =
       /** A part on it: the sheet may be drawn several times. */
       ref?: string | undefined;
     }
+  | Extract<CameraTarget, { kind: "regions" }>
   /** Of either one at least. */
   | { kind: "items"; refs: readonly string[]; nets: readonly string[] }
   | { kind: "stackup" }
