@@ -446,6 +446,32 @@ describe("what parts are for", () => {
     ]);
   });
 
+  it("gives a whole row of capacitors to the chip whose others end it, though the rail's converter is drawn nearer", () => {
+    const supply = "U2.1:VDD:power_in U2.2:VDD:power_in U2.3:VDD:power_in U2.4:VDD:power_in";
+    const nets = {
+      SW: "U1.1:SW:power_out L1.1",
+      "+3V3": `L1.2 ${supply} C1.1 C2.1 C3.1 C4.1 C5.1 C6.1`,
+      VDD_RF: "U2.5:VDD_RF:power_in C7.1",
+      VDD_IO: "U2.6:VDD_IO:power_in C8.1",
+      GND: "C1.2 C2.2 C3.2 C4.2 C5.2 C6.2 C7.2 C8.2",
+    };
+    const small = ["C2", "C3", "C4", "C5", "C6", "C7", "C8"].map((ref) => [ref, { value: "100n" }]);
+    const { t } = modelsOf(netlistOf(nets, { C1: { value: "22u" }, ...Object.fromEntries(small) }));
+    const drawn = {
+      ...{ L1: [24, 0], C1: [36, 0], C2: [48, 0], U2: [-90, 90] },
+      ...{ C7: [-5, 35], C3: [8, 35], C4: [21, 35], C5: [34, 35], C6: [47, 35], C8: [60, 35] },
+    };
+    const served = ["C1 L1", "C2 L1", "C3 U2", "C4 U2", "C5 U2", "C6 U2", "C7 U2", "C8 U2"];
+    expect(servedAt(t, drawn)).toEqual(served);
+    // Between two chips' parts, each has the nearer ones.
+    expect(servedAt(t, { ...drawn, L1: [60, 35], C8: [90, 35] }).slice(2, 6)).toEqual([
+      "C3 U2",
+      "C4 L1",
+      "C5 L1",
+      "C6 L1",
+    ]);
+  });
+
   it("leaves a clamp on a rail no capacitor, and knows a transceiver from one by more than its package", () => {
     const nets = { "+5V": "U1.5:VBUS:power_in U2.1:VCC:power_in C1.1", GND: "C1.2 U1.2 U2.2" };
     const { t } = modelsOf(netlistOf(nets, { U1: { value: "USBLC6-2SC6" }, U2: { value: "MAX3490EESD" } }));

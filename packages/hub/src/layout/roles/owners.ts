@@ -10,7 +10,7 @@ import { distance } from "@gavrovesk/protocol/point";
 import { rectGap } from "../floorplan/boxes.js";
 import { type SchematicPlace, type SchematicPlaces, symbolWith } from "./drawn.js";
 import { farads, isCap, isTvs } from "./parts.js";
-import { isInputPin, isNamedInput, linesOf, type NetPin, type NetTopology, netsOf } from "./topology.js";
+import { isInputPin, isNamedInput, isSupply, type NetPin, type NetTopology, netsOf } from "./topology.js";
 
 /** What capacitors on a rail are for: a chip's supply, a regulator's output, or the coil or diode that the rail comes out of. */
 export interface Owner {
@@ -54,8 +54,8 @@ const isConverter = ({ ref, chip }: Owner): boolean => ref !== chip;
 
 /** Tells rail by rail whose each capacitor to ground is, but for those that are drawn on a sheet without any owner. */
 export function capacitorOwners(t: NetTopology, places: SchematicPlaces, switching: Switching) {
-  const company = partsByChip(t);
   const supplied = new Set(t.supplyPins.map(({ ref, pin }) => `${ref}.${pin}`));
+  const company = partsByChip(t, (rail) => ownersOn(t, rail, supplied, switching).map(({ chip }) => chip));
   const known = new Map<string, ReadonlyMap<string, Owner>>();
   return (rail: string): ReadonlyMap<string, Owner> => {
     const found = known.get(rail);
@@ -69,17 +69,24 @@ export function capacitorOwners(t: NetTopology, places: SchematicPlaces, switchi
   };
 }
 
-/** The parts that one chip alone is joined to, by that chip. */
-function partsByChip(t: NetTopology): ReadonlyMap<string, readonly string[]> {
-  const chipsOn = (net: string) => {
+/**
+ * The parts that one chip alone is joined to, by that chip.
+ * @param ownersOf the chips that capacitors on a rail may be for
+ */
+function partsByChip(
+  t: NetTopology,
+  ownersOf: (rail: string) => readonly string[],
+): ReadonlyMap<string, readonly string[]> {
+  const chipsOn = (net: string, isRail: boolean) => {
     const pins = t.isGround(net) ? [] : t.on(net);
-    const chips = pins.length > MOST_PINS ? [] : unique(pins.map(({ ref }) => ref)).filter(isIc);
+    if (pins.length > MOST_PINS) return [];
+    const chips = unique(isRail ? ownersOf(net) : pins.map(({ ref }) => ref).filter(isIc));
     return chips.length === 1 ? chips : [];
   };
   const others = [...t.pinsOf.keys()].filter((ref) => !isIc(ref));
   return groupBy(others, (ref) => {
-    const nets = isCap(t.parts.get(ref)!) ? linesOf(t, ref) : netsOf(t, ref);
-    const [chip = "", ...more] = unique(nets.flatMap(chipsOn));
+    const isOnRail = (net: string) => isCap(t.parts.get(ref)!) && isSupply(t, net);
+    const [chip = "", ...more] = unique(netsOf(t, ref).flatMap((net) => chipsOn(net, isOnRail(net))));
     return more.length === 0 ? chip : "";
   });
 }
@@ -119,8 +126,16 @@ function ownersOn(
   return [...outlets, ...own];
 }
 
-/** From an owner to a capacitor: to its symbol, and as near as it seems by its chip's other parts; infinite between sheets. */
-type Distances = (owner: Owner, cap: string) => { symbol: number; seeming: number };
+/**
+ * From an owner to a capacitor: to its symbol, as near as it seems by its chip's other parts, and as near as its whole row seems;
+ * infinite between sheets.
+ */
+type Distances = (owner: Owner, cap: string) => { symbol: number; seeming: number; together: number };
+
+interface Drawn {
+  sheet: string;
+  box: Box;
+}
 
 function distances(
   places: SchematicPlaces,
@@ -143,15 +158,74 @@ function distances(
       return [cap, { sheet: place.sheet, at: boxOf([place.at]), whole: boxOfSymbol(place) }];
     }),
   );
-  return (owner, cap) => {
-    const { sheet, at, whole } = spots.get(cap)!;
-    const least = (symbols: readonly { sheet: string; box: Box }[]) =>
-      Math.min(...symbols.map((each) => (each.sheet === sheet ? rectGap(at, each.box) : Number.POSITIVE_INFINITY)));
-    const { own, others } = drawn.get(owner)!;
-    const symbol = least(own);
-    const near = Math.min(symbol, ASIDE * least(others.filter(({ box }) => isInRow(whole, box))));
-    return { symbol, seeming: Number.isFinite(near) ? Math.min(near, FAR) : near };
+  const least = (cap: string, symbols: readonly Drawn[]) => {
+    const { sheet, at } = spots.get(cap)!;
+    return Math.min(
+      ...symbols.map((each) => (each.sheet === sheet ? rectGap(at, each.box) : Number.POSITIVE_INFINITY)),
+    );
   };
+  const inRow = (cap: string, symbols: readonly Drawn[]) => {
+    const { whole } = spots.get(cap)!;
+    return least(
+      cap,
+      symbols.filter(({ box }) => isInRow(whole, box)),
+    );
+  };
+  const gaps = new Map(
+    owners.map((owner) => {
+      const { own, others } = drawn.get(owner)!;
+      const toCap = (cap: string) => ({ symbol: least(cap, own), own: inRow(cap, own), others: inRow(cap, others) });
+      return [owner, new Map(caps.map((cap) => [cap, toCap(cap)]))];
+    }),
+  );
+  const rows = rowsOf(caps, (cap, other) => {
+    const { sheet, whole } = spots.get(other)!;
+    return inRow(cap, [{ sheet, box: whole }]) <= PITCH;
+  });
+  const ends = new Map(
+    rows.flatMap((row) => {
+      const end = endsOf(row, gaps);
+      return row.map((cap) => [cap, end] as const);
+    }),
+  );
+  return (owner, cap) => {
+    const { symbol, others } = gaps.get(owner)!.get(cap)!;
+    const seeming = (aside: number) => {
+      const near = Math.min(symbol, ASIDE * aside);
+      return Number.isFinite(near) ? Math.min(near, FAR) : near;
+    };
+    return { symbol, seeming: seeming(others), together: seeming(ends.get(cap)!.get(owner) ?? others) };
+  };
+}
+
+/** How near a row comes to its chip's other parts, where all that stands next to it is one chip's; empty between two chips. */
+function endsOf(
+  row: readonly string[],
+  gaps: ReadonlyMap<Owner, ReadonlyMap<string, { own: number; others: number }>>,
+): ReadonlyMap<Owner, number> {
+  const next = [...gaps].flatMap(([owner, toCaps]) => {
+    const near = row.map((cap) => toCaps.get(cap)!);
+    const others = Math.min(...near.map((gap) => gap.others));
+    return Math.min(others, ...near.map(({ own }) => own)) <= PITCH ? [[owner, others] as const] : [];
+  });
+  return new Map(unique(next.map(([{ chip }]) => chip)).length === 1 ? next : []);
+}
+
+/** Capacitors that stand in a row, from one to the next. */
+function rowsOf(caps: readonly string[], isNext: (cap: string, other: string) => boolean): string[][] {
+  const left = new Set(caps);
+  return caps.flatMap((first) => {
+    if (!left.delete(first)) return [];
+    const row = [first];
+    for (const cap of row) {
+      for (const other of left) {
+        if (!isNext(cap, other)) continue;
+        left.delete(other);
+        row.push(other);
+      }
+    }
+    return [row];
+  });
 }
 
 const boxOfSymbol = ({ at, pins }: SchematicPlace): Box => boxOf(pins.size > 0 ? pins.values() : [at]);
@@ -174,8 +248,8 @@ function dealtOut(
   const dealt = new Map<string, Owner>();
   for (const cap of caps) {
     const gaps = owners.map((owner) => ({ owner, ...away(owner, cap) }));
-    const least = Math.min(...gaps.map(({ seeming }) => seeming));
-    const nearest = greatest(gaps, ({ seeming, symbol }) => (seeming === least ? -symbol : Number.NEGATIVE_INFINITY));
+    const least = Math.min(...gaps.map(({ together }) => together));
+    const nearest = greatest(gaps, ({ together, symbol }) => (together === least ? -symbol : Number.NEGATIVE_INFINITY));
     if (nearest && Number.isFinite(least)) dealt.set(cap, nearest.owner);
   }
   const suits = (owner: Owner, cap: string) => !owner.isSource || isLarge(t, cap);
