@@ -46,7 +46,7 @@ it("finds parts, fills zones and reads every sheet of a version", async () => {
   expect(chat.items.flatMap((item) => (item.kind === "tool" ? item.state : []))).toEqual(["ok", "ok"]);
   const told = person.pushes.flatMap((push) => (push.kind === "event" ? push.event : []));
   expect(told.flatMap((event) => (event.type === "DesignEdited" ? event.summary : [])).join("\n")).toMatch(
-    /placed Device:R as R1 .*Zones refilled by KiCad 9: \d+ zones?\./s,
+    /placed Device:R as R101 .*Zones refilled by KiCad 9: \d+ zones?\./s,
   );
   const { base } = chat.turns[turnId]!;
   expect(base).not.toBeNull();
