@@ -55,6 +55,8 @@ const MODULE = /^RF_(?:GPS|GSM|WiFi):|module/i;
 const SOCKET = /^Connector_(?:USB|HDMI|Card):(?!.*vertical)/i;
 /** Those that hold chips. */
 const PACKAGE = /^Package_/;
+/** What KiCad's symbols say of motion sensors, whose makers ask for no tracks and vias below them. */
+const MOTION_SENSOR = /acceleromet|gyroscope|inertial|motion (?:sensor|tracking)|(?:orientation|vibration) sensor/i;
 
 /**
  * The nets of RF lines. A plan that keeps only one of them to an impedance may call the others signals: they lie behind the
@@ -205,9 +207,9 @@ export function quietAreas(
 }
 
 /**
- * What lies under modules and sockets between their pads, on their own side: there only solder mask keeps a track apart from
- * their shields and test pads. A socket lets its own nets pass, as its doubled lines meet there, and so does a radio chip
- * without a shield.
+ * What lies under modules, sockets and motion sensors between their pads, on their own side: there only solder mask keeps a
+ * track apart from shields and test pads. A socket lets its own nets pass, as its doubled lines meet there, and so does a
+ * radio chip without a shield.
  */
 export function underModules(
   board: BoardFile,
@@ -216,7 +218,7 @@ export function underModules(
 ): (FilledArea & { module?: string })[] {
   const radio = radioLines(board, geometry);
   return board.footprints().flatMap((part) => {
-    const { reference, libId, side, pads } = part;
+    const { reference, libId, side, pads, properties } = part;
     const layer = sideLayer(side);
     if (!on.includes(layer)) return [];
     if (SOCKET.test(libId)) {
@@ -226,13 +228,15 @@ export function underModules(
     }
     if (!isIc(reference)) return [];
     const hasRadio = pads.some(({ net }) => net !== undefined && radio.has(net));
-    const isModule = MODULE.test(libId) || (hasRadio && !PACKAGE.test(libId));
+    const isSensor = MOTION_SENSOR.test(properties.get("Description") ?? "");
+    const isModule = isSensor || MODULE.test(libId) || (hasRadio && !PACKAGE.test(libId));
     // One on pin headers stands high enough.
     const isFlat = pads.every(({ type, net = "" }) => type !== "thru_hole" || isGround(net));
     const box = (isModule || hasRadio) && isFlat ? betweenPads(board, part) : null;
     if (!box) return [];
-    // Tracks of a module's outer pins lead away from it.
-    const inside = isModule ? pads.filter(({ net, at }) => isGround(net ?? "") || boxHolds(box, at)) : pads;
+    // Tracks of a module's outer pins lead away from it; ground may lie under its shield.
+    const isBelow = ({ net = "", at }: PadInfo) => (isGround(net) && !isSensor) || boxHolds(box, at);
+    const inside = isModule ? pads.filter(isBelow) : pads;
     const also = unique(inside.flatMap(({ net }) => net ?? []));
     const area = { net: "", also, layer, polygon: boxCorners(box), box };
     return isModule ? { ...area, module: reference, cost: UNDER } : area;

@@ -271,7 +271,7 @@ export function belowLinesNote(routed: readonly RoutedConnection[], { returns = 
   );
 }
 
-/** The tracks that had to run under modules and sockets, on their own side; null for none. */
+/** The tracks that had to run under modules, sockets and motion sensors, on their own side; null for none. */
 export function underModulesNote(
   routed: readonly RoutedConnection[],
   board: BoardFile,
@@ -279,7 +279,7 @@ export function underModulesNote(
 ): string | null {
   const areas = underModules(board, settings, copperLayers(board.layers.copper));
   return detourNote(
-    "These tracks run under modules or sockets, where only solder mask keeps them off shields and test pads, as no other way was found that is about as short and has no more vias",
+    "These tracks run under modules, sockets or motion sensors, whose makers want that kept clear, as no other way was found that is about as short and has no more vias",
     routed,
     ({ net, path }) => unique(crossedBy(net, path, areas).flatMap(({ module }) => module ?? [])).join(", "),
   );

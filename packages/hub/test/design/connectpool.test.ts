@@ -354,10 +354,12 @@ it.each([
   ["round a module", "RF_GPS:MAX", true],
   ["round a socket's shell", "Connector_USB:USB_C_Receptacle", true],
   ["between the pads of another chip", "Package_SO:SOIC-8", false],
-])("leads a track %s", (_, library, isRound) => {
+  ["round a motion sensor", "Package_LGA:LGA-16", true, "3-Axis Accelerometer, LGA-16"],
+])("leads a track %s", (_, library, isRound, about = "") => {
   const pads = [1, 9].flatMap((x) => [3, 5, 7].map((y): [string, string] => [`M${x}`, `${x} ${y}`]));
   const ends = ["5 -3", "5 13"].map((at, i) => part(`J${i}`, at, ["A", "0 0"]));
-  const board = boardOf(edge, part("U1", "0 0", ...pads).replace("L:P", library), ...ends);
+  const chip = part("U1", "0 0", ...pads).replace("(pad", `(property "Description" "${about}") (pad`);
+  const board = boardOf(edge, chip.replace("L:P", library), ...ends);
   const { spec, rules } = stepSpec(namedStep(["A"], ["F.Cu"], 0), emptyLayout(), settings(), board);
   const [way] = routeStep(board, spec, rules).routed;
   expect(way!.length > 17).toBe(isRound);
