@@ -14,7 +14,7 @@ export {
   returnLossDb,
   zToGamma,
 } from "./matching/chain.js";
-export { add, type Complex, complex, div, mul, sub } from "./matching/complex.js";
+export { abs, add, type Complex, complex, div, mul, sub } from "./matching/complex.js";
 export {
   checkLoad,
   lNetworks,

@@ -20,8 +20,13 @@ import {
   highest,
   integral,
   isBeyond,
+  levelNear,
   lowest,
+  onLogAxis,
   phases,
+  type Response,
+  readingOf,
+  responseOf,
   type SimTrace,
   squaredIntegral,
   valueAt,
@@ -49,6 +54,8 @@ const AT_A_POINT: readonly string[] = ["at", "gain", "phase"];
 const OF_A_CURVE: readonly string[] = ["pp", "integral", "cross", "rise", "fall", "settle", "f3db", "pm"];
 /** A gain that changes by less than this is level: a tenth of a decade, at 6 dB per decade. */
 const LEVEL = { decades: 0.1, db: 0.6 };
+/** What a corner is called "3 dB" for, in dB: so it lies at an RC's 1/(2πRC), and not 0.2 % beside it. */
+const HALF_POWER = 10 * Math.log10(2);
 /** How far a loop's slope, in 20 dB per decade, may bend where its phase is judged by it, and the phase be off in half turns. */
 const ASYMPTOTE = { bend: 0.5, off: 0.25 };
 /** Of the final value: the band that a curve settles in. */
@@ -156,20 +163,22 @@ function numberIn(text: string): number | null {
 
 const notANumber = (name: string, text: string) => `${name} “${text}” is not a number`;
 
-function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from, to, at }: Span): Measured {
+function ofAc({ fn }: BenchMeasure, trace: SimTrace, im: Float64Array, { from, to, at }: Span): Measured {
+  const { x, y } = trace;
   const gain = gains(y, im);
   const window = windowed(x, gain, from, to);
   const inWindow = (unit: string, of: () => number | null) =>
     window.x.length === 0 ? failed("empty window", unit) : { value: of(), unit };
-  const atFrequency = (unit: string, values: Float64Array, needs: string) =>
-    at === undefined ? failed(needs, unit) : { value: valueAt(x, values, at), unit };
+  const response = responseOf(trace);
+  const atFrequency = (unit: string, value: (at: number) => number, needs: string) =>
+    at === undefined ? failed(needs, unit) : { value: value(at), unit };
   switch (fn) {
     case "gain":
-      return atFrequency("dB", gain, "gain needs at (a frequency)");
+      return atFrequency("dB", response.gain, "gain needs at (a frequency)");
     case "at":
-      return atFrequency("dB", gain, "at needs a frequency");
+      return atFrequency("dB", response.gain, "at needs a frequency");
     case "phase":
-      return atFrequency("°", phases(y, im), "phase needs at (a frequency)");
+      return atFrequency("°", response.phase, "phase needs at (a frequency)");
     case "min":
       return inWindow("dB", () => lowest(window.y));
     case "max":
@@ -178,14 +187,17 @@ function ofAc({ fn }: BenchMeasure, { x, y }: SimTrace, im: Float64Array, { from
     case "f3db":
       return window.x.length === 0
         ? failed("empty window", "Hz")
-        : corner(onLogAxis({ x, y: gain }), onLogAxis(window), { from, to, at });
+        : corner(response, onLogAxis({ x, y: gain }), onLogAxis(window), { from, to, at });
     case "pm": {
-      const phase = onLogAxis({ x, y: phases(y, im) });
+      const all = onLogAxis({ x, y: gain });
       // A resonance may lift the gain above 0 dB once more, with a phase that makes the loop oscillate there.
-      const falls = [...crossings(onLogAxis(window), 0, "fall")].map((f) => ({ f, lag: valueAt(phase.x, phase.y, f) }));
+      const falls = Array.from(crossings(onLogAxis(window), 0, "fall"), (near) => {
+        const f = levelNear(response, all, 0, near);
+        return { f, lag: response.phase(10 ** f) };
+      });
       if (falls.length === 0) return failed("the gain never falls through 0 dB in the window", "°");
       const worst = falls.reduce((least, fall) => (fall.lag < least.lag ? fall : least));
-      const off = halfTurns(onLogAxis({ x, y: gain }), phase);
+      const off = halfTurns(all, onLogAxis({ x, y: phases(y, im) }));
       const value = off === null ? Number.NaN : 180 * (1 - off) + worst.lag;
       // Above 180°, the phase missed a turn between two points.
       if (off === null || value > 180)
@@ -217,11 +229,11 @@ function halfTurns(gain: Curve, phase: Curve): number | null {
 }
 
 /**
- * Where the gain is 3 dB less than on the level part at the window's end with the higher gain. In a band-pass, `from` alone
- * asks for the upper corner and `to` alone for the lower one. They need not meet the peak, which moves as a part is swept:
- * it is the one to which the gain rises from there.
+ * Where half the power is left of that on the level part at the window's end with the higher gain. In a band-pass, `from`
+ * alone asks for the upper corner and `to` alone for the lower one. They need not meet the peak, which moves as a part is
+ * swept: it is the one to which the gain rises from there.
  */
-function corner(all: Curve, window: Curve, { from, to }: Span): Measured {
+function corner(response: Response, all: Curve, window: Curve, { from, to }: Span): Measured {
   const [first, last, top] = [all.y[0]!, all.y.at(-1)!, highest(all.y)];
   const changeFrom = (at: number, by: number) => valueAt(all.x, all.y, at + by) - valueAt(all.x, all.y, at);
   const inwards = last > first ? changeFrom(all.x.at(-1)!, -LEVEL.decades) : changeFrom(all.x[0]!, LEVEL.decades);
@@ -239,12 +251,12 @@ function corner(all: Curve, window: Curve, { from, to }: Span): Measured {
       "Hz",
     );
   const start = isBandPass ? peakNear(all, end) : end;
-  const level = valueAt(all.x, all.y, start) - 3;
+  const level = response.gain(10 ** start) - HALF_POWER;
   const [side, edge] = isHighPass
     ? [windowed(all.x, all.y, from ? Math.log10(from) : undefined, start), "rise" as const]
     : [windowed(all.x, all.y, start, to ? Math.log10(to) : undefined), "fall" as const];
   const found = crossing(side, level, edge);
-  return { value: found === null ? null : 10 ** found, unit: "Hz" };
+  return { value: found === null ? null : 10 ** levelNear(response, all, level, found), unit: "Hz" };
 }
 
 /** Where the curve stops rising, going uphill from a point. */
@@ -254,8 +266,6 @@ function peakNear({ x, y }: Curve, at: number): number {
   while (i > 0 && y[i - 1]! > y[i]!) i--;
   return x[i]!;
 }
-
-const onLogAxis = ({ x, y }: Curve): Curve => ({ x: x.map((f) => Math.log10(Math.max(f, 1e-30))), y });
 
 function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): Measured {
   const { unit, xUnit } = trace;
@@ -277,7 +287,7 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
     case "final":
       return { value: last, unit };
     case "at":
-      return at === undefined ? failed("at needs a point (at)", unit) : { value: valueAt(trace.x, trace.y, at), unit };
+      return at === undefined ? failed("at needs a point (at)", unit) : { value: readingOf(trace, trace.y)(at), unit };
     case "integral":
       // Of a noise density it is the total noise.
       if (unit.includes("/√Hz")) return { value: Math.sqrt(squaredIntegral(window)), unit: unit.charAt(0) };

@@ -1,4 +1,7 @@
-// Arithmetic on a simulated trace, whose x ascends in steps of any size. Between samples it is a straight line.
+// Arithmetic on a simulated trace, whose x ascends in steps of any size. Between samples it is a straight line, but for a
+// single value over the frequency, where ten samples to the decade are usual and too few for that.
+
+import { abs, add, type Complex, complex, div, mul, sub } from "@gavrovesk/tline/matching";
 
 export interface Curve {
   x: Float64Array;
@@ -22,6 +25,88 @@ export function valueAt(x: ArrayLike<number>, y: ArrayLike<number>, at: number):
   if (i === x.length - 1 || x[i] === at) return y[i]!;
   return y[i]! + ((y[i + 1]! - y[i]!) * (at - x[i]!)) / (x[i + 1]! - x[i]!);
 }
+
+/** What a trace is at any of its points. */
+export function readingOf({ x, xUnit }: Pick<SimTrace, "x" | "xUnit">, y: Float64Array): (at: number) => number {
+  return (at) => (xUnit === "Hz" && ratioAt({ x, y, im: null }, at)?.re) || valueAt(x, y, at);
+}
+
+export interface Response {
+  /** In dB, and in degrees without jumps of a whole turn, at a frequency. */
+  gain(at: number): number;
+  phase(at: number): number;
+}
+
+export function responseOf(trace: Pick<SimTrace, "x" | "y" | "im">): Response {
+  const { x, y, im } = trace;
+  const [gain, phase] = [gains, phases].map((values) => onLogAxis({ x, y: values(y, im ?? []) })) as [Curve, Curve];
+  const straight = (curve: Curve, at: number) => valueAt(curve.x, curve.y, Math.log10(at));
+  return {
+    gain(at) {
+      const value = ratioAt(trace, at);
+      return value ? db(value.re, value.im) : straight(gain, at);
+    },
+    phase(at) {
+      const [value, near] = [ratioAt(trace, at), straight(phase, at)];
+      const angle = value ? (Math.atan2(value.im, value.re) * 180) / Math.PI : near;
+      return angle + 360 * Math.round((near - angle) / 360);
+    },
+  };
+}
+
+/** So many samples are read by, and fewer to see whether they were enough, which is told by the share they may differ by. */
+const READ_BY = { samples: 6, fewer: 4, apart: 0.03 };
+
+/**
+ * What a circuit answers to a frequency is a ratio of polynomials in it, and through a few samples goes only one. Null where
+ * they do not tell it: at a sample, beyond the ends, and where they are too few for all that the circuit does there.
+ */
+function ratioAt({ x, y, im }: Pick<SimTrace, "x" | "y" | "im">, at: number): Complex | null {
+  const next = countWhile(x, (value) => value <= at * (1 + 1e-9));
+  if (next === 0 || next === x.length || x.length < READ_BY.samples || x[next - 1]! >= at * (1 - 1e-9)) return null;
+  const [value, rough] = [READ_BY.samples, READ_BY.fewer].map((count) => {
+    const first = Math.max(0, Math.min(next - count / 2, x.length - count));
+    const samples = Array.from({ length: count }, (_, i) => complex(y[first + i]!, im?.[first + i]));
+    return ratioThrough(x.subarray(first, first + count), samples, at);
+  }) as [Complex, Complex];
+  return abs(sub(value, rough)) <= READ_BY.apart * abs(value) ? value : null;
+}
+
+/** By the scheme of Bulirsch and Stoer, in which each round has the ratios through one sample more. */
+function ratioThrough(x: Float64Array, samples: readonly Complex[], at: number): Complex {
+  const [c, d] = [[...samples], [...samples]];
+  const nearest = x.reduce((best, value, i) => (Math.abs(value - at) < Math.abs(x[best]! - at) ? i : best), 0);
+  let value = samples[nearest]!;
+  let below = nearest - 1;
+  for (let more = 1; more < x.length; more++) {
+    for (let i = 0; i + more < x.length; i++) {
+      const t = mul(complex((x[i]! - at) / (x[i + more]! - at)), d[i]!);
+      const change = sub(c[i + 1]!, d[i]!);
+      // The ratios through fewer samples agree already.
+      const share = abs(change) === 0 ? complex(0) : div(change, sub(t, c[i + 1]!));
+      d[i] = mul(c[i + 1]!, share);
+      c[i] = mul(t, share);
+    }
+    value = add(value, 2 * (below + 1) < x.length - more ? c[below + 1]! : d[below--]!);
+  }
+  return value;
+}
+
+/** Where a response really comes to a level that a straight line between two samples has `near` by, on a logarithmic axis. */
+export function levelNear({ gain }: Response, { x, y }: Curve, level: number, near: number): number {
+  const next = countWhile(x, (value) => value < near);
+  if (next === 0 || next === x.length || (y[next - 1]! - level) * (y[next]! - level) >= 0) return near;
+  const rises = y[next]! > level;
+  let [low, high] = [x[next - 1]!, x[next]!];
+  for (let halved = 0; halved < 40; halved++) {
+    const middle = (low + high) / 2;
+    if (gain(10 ** middle) < level === rises) low = middle;
+    else high = middle;
+  }
+  return (low + high) / 2;
+}
+
+export const onLogAxis = ({ x, y }: Curve): Curve => ({ x: x.map((f) => Math.log10(Math.max(f, 1e-30))), y });
 
 /**
  * Whether a point lies beyond the trace by more than ngspice's own steps explain: a sweep may end a step short of its

@@ -21,6 +21,15 @@ const loop = (part: (angle: number) => number) =>
   x.map((f) => (2 / (1 + (f / 1e3) ** 2)) ** 1.5 * part(-3 * Math.atan(f / 1e3)));
 const LOOP: SimTrace = { x, y: loop(Math.cos), im: loop(Math.sin), unit: "V", xUnit: "Hz" };
 
+/** An RC of 12.2 kHz, with ten points to the decade. */
+const tenths = Float64Array.from({ length: 51 }, (_, i) => 10 ** (1 + i / 10));
+const RC: SimTrace = {
+  ...LOOP,
+  x: tenths,
+  y: tenths.map((f) => 1 / (1 + (f / 12200) ** 2)),
+  im: tenths.map((f) => -(f / 12200) / (1 + (f / 12200) ** 2)),
+};
+
 /** A high-pass of 1 kHz, and a white noise of 3 V/√Hz. */
 const HIGH: SimTrace = { ...LOOP, y: x.map((f) => f / Math.hypot(f, 1e3)), im: x.map(() => 0) };
 /** A band-pass of 100 Hz to 10 kHz, and a low-pass that rings at 1 kHz by 20 dB. */
@@ -135,22 +144,25 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "pm" }, inverted(LATE), "-5.7° (the loop’s signal is inverted)"],
   [{ fn: "pm" }, ringing(1), "-16.0°"],
   [{ fn: "pm" }, ringing(710), "the loop’s phase can’t be told from 724.4 Hz on: start lower, with more points"],
-  [{ fn: "pm" }, AGAIN, "-68.2° (at 10.44 kHz, of 2 falls through 0 dB)"],
+  [{ fn: "pm" }, AGAIN, "-68.7° (at 10.44 kHz, of 2 falls through 0 dB)"],
   [{ fn: "pm", to: "5k" }, AGAIN, "89.8°"],
   [{ fn: "phase", at: "1Meg" }, LOOP, "-269.8°"],
   [{ fn: "gain", at: "10Meg" }, LOOP, "10 MHz is outside the run (1 Hz to 1 MHz)"],
   [{ fn: "gain", at: "1MHz" }, LOOP, "1 mHz is outside the run (1 Hz to 1 MHz)"],
   [{ fn: "at", at: "10" }, STEP, "10 s is outside the run (0 s to 4 s)"],
   [{ fn: "peak" }, LOOP, "9.03 dB"],
-  [{ fn: "f3db" }, LOOP, "508.8 Hz"],
-  [{ fn: "f3db" }, HIGH, "1.002 kHz"],
+  [{ fn: "f3db" }, RC, "12.2 kHz"],
+  [{ fn: "gain", at: "12.2k" }, RC, "-3.01 dB"],
+  [{ fn: "phase", at: "12.2k" }, RC, "-45.0°"],
+  [{ fn: "f3db" }, LOOP, "509.8 Hz"],
+  [{ fn: "f3db" }, HIGH, "1 kHz"],
   [{ fn: "f3db" }, BAND, "band-pass: give from or to (its peak is at 1 kHz)"],
   [{ fn: "f3db" }, until(1e4, BAND), "band-pass: give from or to (its peak is at 1 kHz)"],
   [{ fn: "max", to: "7" }, STEP, "7 s is outside the run (0 s to 4 s)"],
-  [{ fn: "f3db", from: "200" }, BAND, "10.17 kHz"],
-  [{ fn: "f3db", to: "1k" }, BAND, "98.29 Hz"],
-  [{ fn: "f3db", to: "1Meg" }, BAND, "98.29 Hz"],
-  [{ fn: "f3db", from: "1" }, BAND, "10.17 kHz"],
+  [{ fn: "f3db", from: "200" }, BAND, "10.2 kHz"],
+  [{ fn: "f3db", to: "1k" }, BAND, "98.06 Hz"],
+  [{ fn: "f3db", to: "1Meg" }, BAND, "98.06 Hz"],
+  [{ fn: "f3db", from: "1" }, BAND, "10.2 kHz"],
   [{ fn: "f3db" }, RINGS, "1.551 kHz"],
   [{ fn: "f3db", from: "1k" }, RINGS, "1.046 kHz"],
   [{ fn: "f3db" }, FALLS, "the gain already falls at 1 Hz: widen the run’s range"],

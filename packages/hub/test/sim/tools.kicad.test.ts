@@ -43,17 +43,17 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   const ac = await run({
     scope: LOW_PASS,
     elements: [source("VIN", "/in", "ac 1")],
-    analysis: { kind: "ac", sweep: "dec", points: 50, start: "1", stop: "1Meg" },
+    analysis: { kind: "ac", sweep: "dec", points: 10, start: "1", stop: "1Meg" },
     measures: [
       { id: "corner", of: "V(/subsheet1/in)", fn: "f3db" },
       { id: "current", of: "I(C1)", fn: "gain", at: "1Meg" },
     ],
     checks: [{ id: "wide", measure: "corner", min: "1k5", requirement: "REQ-1" }],
   });
-  expect(Math.abs(ac.values[0]! * 2 * Math.PI * 1e-4 - 1), ac.said).toBeLessThan(0.005);
+  expect(Math.abs(ac.values[0]! * 2 * Math.PI * 1e-4 - 1), ac.said).toBeLessThan(1e-5);
   expect(ac.values[1]).toBeCloseTo(-40, 2);
   expect(ac.said).toMatch(
-    /^# SB-1 Try: ran · ngspice-.*\| wide \| pass \| 1\.58\d kHz \(≥ 1\.5 kHz\) \| REQ-1 \|\n11 parts outside/s,
+    /^# SB-1 Try: ran · ngspice-.*\| wide \| pass \| 1\.592 kHz \(≥ 1\.5 kHz\) \| REQ-1 \|\n11 parts outside/s,
   );
   expect(await call("sim_run", { bench: ac.id })).toContain("ran (from the cache)");
   expect(rowsOf(await call("sim_vectors", { run: ac.id, probes: ["v(/subsheet1/in)"], at: ["1591.55"] }))).toEqual([

@@ -11,7 +11,7 @@ import { milliDoubt } from "../../sim/bench/values.js";
 import type { RunSamples } from "../../sim/cache/read.js";
 import { CANCELLED } from "../../sim/engine/run.js";
 import { fixed, outsideRun } from "../../sim/measures.js";
-import { gains, isBeyond, phases, valueAt } from "../../sim/traces.js";
+import { isBeyond, readingOf, responseOf } from "../../sim/traces.js";
 import { fail, lines, text } from "../answers.js";
 import { byAgent, inChat, projectOf, table } from "../design.js";
 import { progressLine } from "../progress.js";
@@ -130,20 +130,19 @@ function evenly({ values, log }: RunSamples["x"], count: number): number[] {
 }
 
 async function valuesTable({ x, series }: RunSamples, xs: readonly number[]): Promise<string> {
-  const column = (head: string, values: Float64Array, write: (value: number) => string) => [
+  const column = (head: string, read: (at: number) => number, write: (value: number) => string) => [
     head,
-    ...xs.map((at) => write(valueAt(x.values, values, at))),
+    ...xs.map((at) => write(read(at))),
   ];
+  const read = (values: Float64Array) => readingOf({ x: x.values, xUnit: x.unit }, values);
   const columns = [[x.name, ...xs.map((at) => formatSi(at, x.unit))]];
   const decimals = (value: number) => fixed(value, 2);
   for (const { name, unit, values, imag, undriven } of series) {
     if (undriven) columns.push([name, ...xs.map(() => "not driven")]);
-    else if (!imag) columns.push(column(`${name} (${unit})`, values, (value) => formatSi(value, unit)));
+    else if (!imag) columns.push(column(`${name} (${unit})`, read(values), (value) => formatSi(value, unit)));
     else {
-      columns.push(
-        column(`${name} dB`, gains(values, imag), decimals),
-        column(`${name} °`, phases(values, imag), decimals),
-      );
+      const { gain, phase } = responseOf({ x: x.values, y: values, im: imag });
+      columns.push(column(`${name} dB`, gain, decimals), column(`${name} °`, phase, decimals));
       await nextTurn(); // each goes through the whole trace
     }
   }
