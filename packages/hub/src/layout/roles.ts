@@ -5,4 +5,12 @@ export { assignDecoupling, type DecouplingAssignment } from "./roles/decoupling.
 export { type SchematicPlace, schematicPlaces } from "./roles/drawn.js";
 export { farads } from "./roles/parts.js";
 export { entriesOf, guardsOf, type PassiveRole, passiveRoles } from "./roles/passives.js";
-export { type NetPin, type NetTopology, netsOf, type PadLookup, type PinRef, topology } from "./roles/topology.js";
+export {
+  type NetPin,
+  type NetTopology,
+  netsOf,
+  type Pin,
+  type PinGap,
+  type PinRef,
+  topology,
+} from "./roles/topology.js";

@@ -28,8 +28,8 @@ export function modelsOf(netlist: Netlist, schematic: SchematicProject | null = 
   const netsOf = (...kinds: string[]) => new Set(rows.flatMap((row) => (kinds.includes(row.kind) ? row.nets : [])));
   const t = topology(netlist, netsOf("ground"), netsOf("power", "switching"));
   const places = schematicPlaces(schematic);
-  const roles = passiveRoles(t, () => null, places);
-  const decoupling = assignDecoupling(t, roles, places, () => null);
+  const roles = passiveRoles(t, undefined, places);
+  const decoupling = assignDecoupling(t, roles, places);
   return { rows, nets, t, roles, decoupling, model: boardModel({ netlist, t, roles, rows, decoupling }) };
 }
 

@@ -1614,7 +1614,7 @@ it("tells which of a block's parts stand too far from their pins, but not from t
     return farFromPins(factsOf({ netlist, board: boardOf(OUTLINE, ...parts) }), planOf(), [], ["C1"]);
   };
   expect([told(22), told(25)]).toEqual([[], []]);
-  expect(told(27)).toEqual([
+  expect(told(28)).toEqual([
     "Farther off than the layout rules ask: U1 VDD: C1 is 7.0 mm from the pin (6 mm at most).",
   ]);
 });
@@ -1646,7 +1646,7 @@ it("stands the diode across a terminal's load at the transistor, before what hol
   expect(refs.filter((ref) => ref !== "J1")).toEqual(["Q1", "D1", "R1"]);
   const far = (x: number) =>
     farFromPins(factsOf({ netlist, board: boardWith({ Q1: "10 20", D1: `${x} 20` }) }), planOf(), [], ["D1"]);
-  expect([far(20), far(30)]).toEqual([[], ["D1, which lies across a switched load, is 18.0 mm from Q1."]]);
+  expect([far(20), far(30)]).toEqual([[], ["D1, which lies across a switched load, is 17.0 mm from Q1."]]);
 });
 
 it("turns a large part that is packed at one end with its heavy lines to their terminal", () => {

@@ -39,7 +39,7 @@ const region = (id: string, box: LayoutRegion["box"], ...blocks: string[]) =>
 
 describe("Anchors", () => {
   it("keep feeds short, crystals at their pins and converters away", () => {
-    const facts = gadget({ U3: "10 10", AE1: "20 10", U2: "10 18", U1: "10 28", Y1: "10 21" });
+    const facts = gadget({ U3: "10 10", AE1: "20 10", U2: "10 18", U1: "10 29", Y1: "10 21" });
     expect(check("anchors", facts, { classes }).said(401, 402, 403, 405)).toEqual([
       "warning FEED: FEED: 10.0 mm pad to pad; λG/16 4.3 mm at 2.4 GHz, and the class has no impedance target.",
       "warning rf: RF copper is 7.0 mm from switch-node copper (10 mm at least).",
@@ -161,7 +161,7 @@ describe("Placement", () => {
     [4, true, "info U3.1: U3 VCC: C4 is 4.0 mm from the pin."],
     [7, false, "warning +3V3: U3 VCC: C4 is 7.0 mm from the pin (6 mm at most)."],
   ])("judges and draws a capacitor that the plan gives to a pin %s mm away", (d, ok, ...expected) => {
-    const facts = gadget({ U3: "10 10", C4: `${10 + d} 10` });
+    const facts = gadget({ U3: "10 10", C4: `${11 + d} 10` });
     expect(check("placement", facts, { classes, passives }).said(503)).toEqual(expected);
     expect(overlays(factsOf(facts), planOf({ classes, passives }), []).roles).toMatchObject([
       { ref: "C4", pin: "U3.1", distance: d, limit: 6, ok },
@@ -186,7 +186,7 @@ describe("Placement", () => {
 
   it("takes the nearest capacitor of a pin's rail, whichever it is drawn with, also from the other side", () => {
     const facts = (d: number) => {
-      const { netlist, board } = gadget({ U3: "10 10", C4: "30 10", C5: `${10 + d} 10` });
+      const { netlist, board } = gadget({ U3: "10 10", C4: "31 10", C5: `${11 + d} 10` });
       const { start, end } = board.footprint("C5")!.node;
       const back = board.text.slice(start, end).replaceAll('"F.C', '"B.C');
       return { netlist, board: new BoardFile(board.file, board.text.slice(0, start) + back + board.text.slice(end)) };
@@ -210,7 +210,7 @@ describe("Placement", () => {
     const at = { L1: "10 10", C1: "14 10", U2: "40 10", U3: "10 30", C2: "30 30" };
     const board = boardOf(OUTLINE, ...Object.entries(at).map(([ref, place]) => part(ref, place, ["+12V", "0 0"])));
     expect(check("placement", { netlist, board }, { classes }).said(503)).toEqual([
-      "warning +12V: U2 COM: C2 is 22.4 mm from the pin (6 mm at most).",
+      "warning +12V: U2 COM: C2 is 21.0 mm from the pin (6 mm at most).",
     ]);
   });
 
@@ -227,8 +227,8 @@ describe("Placement", () => {
     const board = boardOf(
       part("U1", "0 0", ["SW", "0 0"]),
       part("U2", "0 0", ["+3V3", "0 0"]),
-      ...Object.entries({ L1: "7 0", C1: "1 0" }).map(([ref, at]) => part(ref, at, ["+3V3", "0 0"], ["GND", "0 1"])),
-      ...Object.entries({ C2: "10 0", L2: "20 0" }).map(([ref, at]) => part(ref, at, ["SW", "0 0"])),
+      ...Object.entries({ L1: "8 0", C1: "1 0" }).map(([ref, at]) => part(ref, at, ["+3V3", "0 0"], ["GND", "0 1"])),
+      ...Object.entries({ C2: "11 0", L2: "20 0" }).map(([ref, at]) => part(ref, at, ["SW", "0 0"])),
     );
     expect(check("placement", { netlist, board }, { classes }).said(503, 506)).toEqual([
       "warning +3V3: U2 VDD: L1 is 7.0 mm from the pin (6 mm at most).",
@@ -243,7 +243,7 @@ describe("Placement", () => {
       check("placement", { netlist, board: boardOf(...parts, ...copper) }, { classes }).said(503);
     const round = [track("+3V3", "0 0", "0 10"), track("+3V3", "0 10", "2 10"), track("+3V3", "2 10", "2 0")];
     expect(said(...round)).toEqual([
-      "warning U1.1 tracks: U1 VDD: C1 is 2.0 mm from the pin, but the tracks between them are 22.0 mm long: join them directly.",
+      "warning U1.1 tracks: U1 VDD: C1 is 1.0 mm from the pin, but the tracks between them are 22.0 mm long: join them directly.",
     ]);
     const direct = track("+3V3", "0 0", "2 0");
     expect([said(), said(...round, direct), said(...round, filled("+3V3", "F.Cu", "", -9, -9, 9, 9))]).toEqual([
@@ -264,7 +264,7 @@ describe("Placement", () => {
     );
     const series = item<PassiveOverride>({ ref: "R1", role: "series", anchor: "U1.1" });
     expect(check("placement", { netlist, board }, { passives: [series] }).said(512)).toEqual([
-      "info R1: R1 (series) is 20.0 mm off the path from U1 to its other end.",
+      "info R1: R1 (series) is 19.5 mm off the path from U1 to its other end.",
     ]);
   });
 
@@ -280,7 +280,7 @@ describe("Placement", () => {
     );
     const planned = item<PassiveOverride>({ ref: "R1", role: "pull", anchor: "U2.1" });
     const said = [[], [planned]].map((passives) => check("placement", { netlist, board }, { passives }).said(512));
-    expect(said).toEqual([[], ["info R1: R1 (pull) is 27.0 mm from U2 SDA."]]);
+    expect(said).toEqual([[], ["info R1: R1 (pull) is 26.0 mm from U2 SDA."]]);
   });
 
   it("takes a converter's input pins for one", () => {
@@ -311,18 +311,18 @@ describe("Placement", () => {
   });
 
   it("holds each passive to the pin that it serves", () => {
-    const converter = { U2: "10 10", C1: "14 10", C2: "10 15", D1: "10 4", L1: "20 10", R2: "4 10" };
+    const converter = { U2: "10 10", C1: "15 10", C2: "10 16", D1: "10 3", L1: "21 10", R2: "3 10" };
     const mcu = {
       U1: "30 30",
       U3: "54 30",
       R4: "42 31",
       R3: "42 20",
       Y1: "30 35",
-      C6: "20 35",
+      C6: "19 35",
       J2: "58 5",
-      D2: "47 5",
+      D2: "46 5",
     };
-    const { said } = check("placement", gadget({ ...converter, ...mcu }, via("GND", "14 11")), { classes });
+    const { said } = check("placement", gadget({ ...converter, ...mcu }, via("GND", "15 11")), { classes });
     expect(said(505, 506, 507, 509, 510, 512)).toEqual([
       "info U2 VIN: U2's input cap is 4.0 mm from VIN.",
       "warning C2: C2 (bootstrap cap) is 5.0 mm from U2 BST (4 mm at most).",
@@ -331,7 +331,7 @@ describe("Placement", () => {
       "warning R2: R2 is 6.0 mm from U2 FB (5 mm at most).",
       "warning Y1: C6 is 10.0 mm from Y1 (6 mm at most).",
       "info far ESD parts: D2 is 11.0 mm from J2 (10 mm at most).",
-      expect.stringMatching(/^info R3: R3 \(pull\) is 15.6 mm from U\d SDA\.$/),
+      expect.stringMatching(/^info R3: R3 \(pull\) is 14.2 mm from U\d SDA\.$/),
     ]);
     expect(said(504)).toEqual([]);
   });
@@ -356,14 +356,26 @@ describe("Placement", () => {
     expect([said(via("GND", "1 3")), said(track("GND", "0 1.5", "0 3"))]).toEqual([[], []]);
   });
 
-  it("measures a converter's loop at the edges of large pads, whose middles can't come near", () => {
-    const netlist = netlistOf({ SW: "U1.1:SW D1.1 L1.1", GND: "D1.2" });
-    const said = (at: string) => {
-      const parts = [part("U1", "0 0", ["SW", "0 0", 6]), part("L1", "0 12", ["SW", "0 0", 5])];
-      return check("placement", { netlist, board: boardOf(...parts, part("D1", at, ["SW", "0 0", 2])) }).said(506);
+  it("measures from copper to copper, as the middles of large pads can't come near", () => {
+    const netlist = netlistOf({ SW: "U1.1:SW D1.1 L1.1", "+5V": "U2.1:VDD:power_in C1.1", GND: "D1.2 C1.2" });
+    const said = (diode: string, cap: string, ...tracks: string[]) => {
+      const parts = [
+        part("U1", "0 0", ["SW", "0 0", 6]),
+        part("L1", "0 12", ["SW", "0 0", 5]),
+        part("D1", diode, ["SW", "0 0", 2]),
+        // The pin is a lead and a tab.
+        part("U2", "0 30", ["+5V", "-9 0"], ["+5V", "0 0", 6]).replace('"2"', '"1"'),
+        // Turned, its corner is 2.83 mm from its middle.
+        part("C1", cap, ["+5V", "0 0 45", 4]),
+      ];
+      return check("placement", { netlist, board: boardOf(...parts, ...tracks) }).said(503, 506);
     };
-    expect(said("6 0")).toEqual([]);
-    expect(said("8 0")).toEqual(["warning D1: D1 (catch diode) is 5.0 mm from U1 SW (4 mm at most)."]);
+    const tracks = [track("+5V", "0 30", "0 33"), track("+5V", "0 33", "11 30")];
+    expect(said("6 0", "11 30", ...tracks)).toEqual(["info U2.1: U2 VDD: C1 is 5.2 mm from the pin."]);
+    expect(said("9 0", "12.83 30")).toEqual([
+      "warning +5V: U2 VDD: C1 is 7.0 mm from the pin (6 mm at most).",
+      "warning D1: D1 (catch diode) is 5.0 mm from U1 SW (4 mm at most).",
+    ]);
   });
 
   it("reaches a leaded crystal from both sides", () => {
@@ -371,7 +383,7 @@ describe("Placement", () => {
     const netlist = netlistOf({ XI: "U1.1 Y1.1 C1.1 C2.1", GND: "C1.2 C2.2" });
     const said = (type?: string) => {
       const crystal = part("Y1", "10 10", ["XI", "0 0", 1, type]);
-      return check("placement", { netlist, board: boardOf(crystal, back("C1", "12 10"), back("C2", "20 10")) }).said(
+      return check("placement", { netlist, board: boardOf(crystal, back("C1", "12 10"), back("C2", "21 10")) }).said(
         509,
       );
     };
@@ -384,7 +396,7 @@ describe("Placement", () => {
       { DP: "J1.1 J2.1 D1.1", BTN: "J1.2 S1.1 D2.1", GND: "D1.2 D2.2" },
       { D1: { value: "PESD5V0" }, D2: { value: "PESD5V0" } },
     );
-    const places = { J1: "5 5", J2: "50 5", S1: "50 30", D1: "45 5", D2: "35 30" };
+    const places = { J1: "5 5", J2: "50 5", S1: "50 30", D1: "45 5", D2: "34 30" };
     const nets = { J1: ["DP", "BTN"], J2: ["DP"], S1: ["BTN"], D1: ["DP"], D2: ["BTN"] };
     const parts = Object.entries(places).map(([ref, at]) =>
       part(ref, at, ...nets[ref as keyof typeof nets].map((net): [string, string] => [net, "0 0"])),
@@ -659,7 +671,7 @@ describe("The floorplan", () => {
         ...check("placement", facts, { regions }).said(516, 517),
       ];
     };
-    expect([said(37), said(33)]).toEqual([
+    expect([said(37), said(32)]).toEqual([
       [],
       [
         "error radio: RADIO lies over 1 part of other blocks already placed: C1.",

@@ -316,9 +316,9 @@ describe("what parts are for", () => {
       { sheet, at: [x, 0], pins: new Map([["2", [x + 5, 0]]]) },
     ];
     const served = (places: Record<string, SchematicPlace[]>, xs: Record<string, number> = {}) =>
-      assignDecoupling(t, roles, new Map(Object.entries(places)), (ref) => [xs[ref] ?? 0, 0]).map(({ caps }) =>
-        caps.join(),
-      );
+      assignDecoupling(t, roles, new Map(Object.entries(places)), (one, other) =>
+        Math.abs((xs[one.ref] ?? 0) - (xs[other.ref] ?? 0)),
+      ).map(({ caps }) => caps.join());
     expect(served({ U1: at(0), U3: at(50), C4: at(6), C5: at(-1) })).toEqual(["C5", "C4", ""]);
     expect(served({ U1: at(0), U3: at(50), C4: at(6), C5: at(50, "b#") })).toEqual(["C4", "C4", ""]);
     // U3 needs only one of the two that are drawn beside it.
@@ -368,7 +368,7 @@ describe("what parts are for", () => {
       "L4 series U4.2",
       "R1 pull U1.2",
     ]);
-    const served = assignDecoupling(t, roles, places, () => null).map(({ pin, caps }) => `${pin.ref} ${caps.join()}`);
+    const served = assignDecoupling(t, roles, places).map(({ pin, caps }) => `${pin.ref} ${caps.join()}`);
     expect(served).toEqual(["U4 C5", "U5 C6", "U1 C1", "U2 C2", "U3 C3"]);
   });
 
@@ -438,7 +438,7 @@ describe("what parts are for", () => {
         ...{ U3: chip(160, 60), C4: upright(160, 28), C5: upright(160, 13) },
       }),
     );
-    const served = assignDecoupling(t, passiveRoles(t, undefined, places), places, () => null);
+    const served = assignDecoupling(t, passiveRoles(t, undefined, places), places);
     expect(served.map(({ pin, caps }) => `${pin.ref}.${pin.pin} ${caps.join()}`)).toEqual([
       "U2.1 C3",
       "U2.2 C3",
@@ -489,7 +489,7 @@ describe("what parts are for", () => {
     const roles = passiveRoles(t, undefined, places).map((role) =>
       role.ref === "C1" ? { ...role, anchor: { ref: "U1", pin: "1", fn: "VDD" } } : role,
     );
-    expect(assignDecoupling(t, roles, places, () => null).map(({ caps }) => caps)).toEqual([["C1"], ["C3"], ["C2"]]);
+    expect(assignDecoupling(t, roles, places).map(({ caps }) => caps)).toEqual([["C1"], ["C3"], ["C2"]]);
   });
 
   it("leaves a regulator the capacitor that keeps its output stable, and no capacitor without a pin", () => {
@@ -499,7 +499,7 @@ describe("what parts are for", () => {
     const places = new Map(Object.entries({ U1: at(0), C1: at(9), U2: at(50), C2: at(45), C3: at(60) }));
     const roles = passiveRoles(t, undefined, places);
     expect(roles.map(({ anchor }) => anchor?.ref)).toEqual(["U1", undefined, undefined]);
-    expect(assignDecoupling(t, roles, places, () => null).map(({ caps }) => caps)).toEqual([["C2", "C3"]]);
+    expect(assignDecoupling(t, roles, places).map(({ caps }) => caps)).toEqual([["C2", "C3"]]);
   });
 
   it("gives a chip's own regulator its capacitor, though that is drawn beside a reference input on the same net", () => {
@@ -560,7 +560,7 @@ describe("blocks", () => {
       ]),
     );
     const roles = passiveRoles(t, undefined, places);
-    const decoupling = assignDecoupling(t, roles, places, () => null);
+    const decoupling = assignDecoupling(t, roles, places);
     const { blocks } = boardModel({ netlist, t, roles, rows, decoupling });
     expect(blocks.map(({ refs }) => refs.join(" "))).toEqual(["C1 U1", "C2 C3 J1 RN1"]);
   });

@@ -68,7 +68,7 @@ it("adopts the proposed classes, writes them for KiCad, and takes the rows back 
     layers: "2 copper layers, 1.6 mm",
     edges: "Outline: 16.5 × 40 mm from (141.75, 80); 1 closed loop.",
     anchors: "The board is placed: its placement stands as the floorplan.",
-    placement: "| U1.6 VCC18 | +1V8 | C11 | 1.8 mm |",
+    placement: "| U1.6 VCC18 | +1V8 | C11 | 0.8 mm |",
     routing: "### 3. Power (rules: LW-601 current-width",
     checks: "## review (Review)\nCheck: ",
   };

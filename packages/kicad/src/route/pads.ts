@@ -148,14 +148,21 @@ export function padByName(board: BoardFile, name: string, near?: Point): PadRef 
     : named[0]!;
 }
 
+/** The pads that a pin has: of several footprints with its reference, on the first that has any. */
+export function padsOfPin(board: BoardFile, ref: string, pin: string): BoardPad[] {
+  const footprint = footprintsByRef(board)
+    .get(ref)
+    ?.find(({ pads }) => pads.length > 0);
+  return footprint?.pads.filter(({ number }) => number === pin) ?? [];
+}
+
 /** The pads that REF.PIN names, one or more. */
 export function padsByName(board: BoardFile, name: string): PadRef[] {
   const dot = name.lastIndexOf(".");
   const [ref, pin] = [name.slice(0, dot), name.slice(dot + 1)];
-  const footprints = dot > 0 ? footprintsByRef(board).get(ref) : undefined;
-  if (footprints === undefined) throw new EditError(`No pad ${name} on ${board.file}; name a pad as REF.PIN (U9.3).`);
-  const { pads = [] } = footprints.find(({ pads }) => pads.length > 0) ?? {};
-  const named = pads.filter(({ number }) => number === pin);
+  if (dot <= 0 || !footprintsByRef(board).has(ref))
+    throw new EditError(`No pad ${name} on ${board.file}; name a pad as REF.PIN (U9.3).`);
+  const named = padsOfPin(board, ref, pin);
   if (named.length === 0) throw new EditError(`${ref} has no pad ${pin}.`);
   return named.map(({ at, shape, layers, net, type, across }) => ({
     ...{ at, shape, layers, net, narrow: across },

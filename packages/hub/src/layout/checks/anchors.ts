@@ -112,18 +112,19 @@ function rfFromConverters(out: Verdicts, { board, rows }: Scene, rf: readonly Ro
   else out.fact("RF to converters", tenths(gap));
 }
 
-function crystalsAtPins(out: Verdicts, { t, pad, crystals }: Scene) {
+function crystalsAtPins(out: Verdicts, { t, pad, gap, crystals }: Scene) {
   if (crystals.length === 0) out.skip("LW-403", "No crystal.");
   const { max } = rule("LW-403").params;
   const absent = new Set<string>();
   const far = new Map<string, { d: number; text: string; at: Point | null }>();
-  for (const { ref, pin, net } of crystals.flatMap((crystal) => pinsOfPart(t, crystal))) {
+  for (const own of crystals.flatMap((crystal) => pinsOfPart(t, crystal))) {
+    const { ref, pin, net } = own;
     // An oscillator shares its supply with ICs that it does not clock.
     const at = pad(ref, pin);
     const ics = t.isGround(net) || isSupply(t, net) ? [] : t.on(net).filter((other) => isIc(other.ref));
-    const ic = greatest(ics, (other) => -apart(at, pad(other.ref, other.pin)));
-    const d = apart(at, ic && pad(ic.ref, ic.pin));
+    const ic = greatest(ics, (other) => -gap(own, other));
     if (!ic) continue;
+    const d = gap(own, ic);
     if (!Number.isFinite(d)) absent.add(at ? ic.ref : ref);
     else if (d <= max) out.fact(`${ref} to ${ic.ref}`, tenths(d));
     else if (d > (far.get(ref)?.d ?? 0))

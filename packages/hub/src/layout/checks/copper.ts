@@ -2,12 +2,13 @@
 
 import { type BoardFile, type CopperShape, copperLayers } from "@gavrovesk/kicad/board";
 import { chain, rectGap } from "@gavrovesk/kicad/geometry";
-import { arcPoints, type BoardPad, boxOfShape, shapeGap } from "@gavrovesk/kicad/route";
+import { arcPoints, type BoardPad, boxOfShape, padsOfPin, shapeGap } from "@gavrovesk/kicad/route";
 import { once } from "@gavrovesk/kicad/util";
 import { poursOf } from "@gavrovesk/kicad/zones";
 import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { Pin, PinGap } from "../roles.js";
 import { padCopper } from "./routing/lands.js";
 import { planesOf } from "./routing/planes.js";
 import { copperByNet } from "./survey.js";
@@ -44,6 +45,23 @@ function fillPiece(polygon: readonly Point[], layer: string): Piece {
 }
 
 export const padPiece = ({ at, shape, box, layers }: BoardPad): Piece => ({ ...shape, a: at, b: at, box, layers });
+
+const pinPieces = once((_: BoardFile) => new Map<string, readonly Piece[]>());
+
+/** All pads of a pin: one with a tab has several. */
+export function pinCopper(board: BoardFile, { ref, pin }: Pin): readonly Piece[] {
+  const known = pinPieces(board);
+  const name = `${ref}.${pin}`;
+  const pieces = known.get(name) ?? padsOfPin(board, ref, pin).map(padPiece);
+  known.set(name, pieces);
+  return pieces;
+}
+
+/** Measures as far as a track between two pins has to lead: by their middles, what stands right at a large pad is far from it. */
+export const pinGap =
+  (board: BoardFile): PinGap =>
+  (one, other) =>
+    copperGap(pinCopper(board, one), pinCopper(board, other));
 
 /** A piece with round ends. */
 export function linePiece(a: Point, b: Point, radius: number, layers: readonly string[]): Piece {

@@ -16,7 +16,7 @@ import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { placedForReason } from "../reasoned.js";
 import { isOutside, isPlaced, largeBlocks, regionsOfParts, WIDE } from "../regions.js";
 import { isTestPoint } from "../roles/parts.js";
-import { apart, partIs, pinsOfPart } from "../roles/topology.js";
+import { partIs, pinsOfPart } from "../roles/topology.js";
 import { guardsOf } from "../roles.js";
 import { rule } from "../rules.js";
 import { standingParts } from "../slots.js";
@@ -91,13 +91,13 @@ export function checkFloorplan(out: Verdicts, facts: LayoutFacts, layout: Layout
 }
 
 /** Whether a passive stands at such a part that it is joined to, as a pull-down does at the gate that its chip drives. */
-function standsBeside({ t, roles, pad }: PlacementFacts, ref: string, isOne: (other: string) => boolean): boolean {
+function standsBeside({ t, roles, gap }: PlacementFacts, ref: string, isOne: (other: string) => boolean): boolean {
   if (!roles.some((role) => role.ref === ref)) return false;
   const { max } = rule("LW-512").params;
-  return pinsOfPart(t, ref).some(({ net, pin }) => {
-    if (t.isGround(net) || t.on(net).length > WIDE) return false;
-    const others = t.on(net).filter((other) => other.ref !== ref && isOne(other.ref));
-    return others.some((other) => apart(pad(ref, pin), pad(other.ref, other.pin)) <= max);
+  return pinsOfPart(t, ref).some((own) => {
+    if (t.isGround(own.net) || t.on(own.net).length > WIDE) return false;
+    const others = t.on(own.net).filter((other) => other.ref !== ref && isOne(other.ref));
+    return others.some((other) => gap(own, other) <= max);
   });
 }
 

@@ -4,9 +4,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import type { LayoutOverlays, OverlayRole, RoutingOverlay } from "@gavrovesk/protocol/layout/status";
-import { greatest } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { distance } from "@gavrovesk/protocol/point";
 import { round2 } from "@gavrovesk/protocol/rounding";
 import { proposePlan } from "../../design/connectpool/plan.js";
 import { activeStep, stepProgress } from "../../design/connectpool/progress.js";
@@ -16,7 +14,7 @@ import type { LayoutRecord } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { rule } from "../rules.js";
 import { isServed, supplyPins } from "./passives.js";
-import { type PlacementFacts, pinName, placementFacts, relationWeights } from "./placed.js";
+import { nearest, type PlacementFacts, pinName, placementFacts, relationWeights } from "./placed.js";
 import { checkPlacement } from "./placement.js";
 import { partsOf } from "./survey.js";
 import { judged } from "./verdicts.js";
@@ -59,10 +57,10 @@ export function overlays(facts: LayoutFacts, layout: LayoutRecord, proposal: rea
   const { hits } = judged((out) => checkPlacement(out, facts, layout, proposal));
   const flagged = new Set(hits.flatMap(({ severity, target, on }) => (severity === "info" ? [] : (on ?? target))));
   for (const pin of supplyPins(placed)) if (!isServed(pin)) flagged.add(pin.name);
-  return { relations, power, roles: overlayRoles(board, placed, flagged), routing };
+  return { relations, power, roles: overlayRoles(placed, flagged), routing };
 }
 
-function overlayRoles(board: BoardFile, placed: PlacementFacts, flagged: ReadonlySet<string>): OverlayRole[] {
+function overlayRoles(placed: PlacementFacts, flagged: ReadonlySet<string>): OverlayRole[] {
   const serving = [
     ...placed.decoupling.flatMap(({ pin, caps: [ref] }) => (ref ? { ref, role: "decoupling", anchor: pin } : [])),
     ...placed.roles.filter(({ role }) => role !== "decoupling"),
@@ -70,13 +68,13 @@ function overlayRoles(board: BoardFile, placed: PlacementFacts, flagged: Readonl
   const listed = new Map<string, OverlayRole>();
   for (const { ref, role, anchor } of serving) {
     const to = anchor && placed.pad(anchor.ref, anchor.pin);
-    const from = to && greatest(partsOf(board).get(ref)?.pads ?? [], ({ at }) => -distance(at, to))?.at;
-    if (!from || listed.has(ref)) continue;
+    const near = to && nearest(placed, ref, anchor);
+    if (!near || listed.has(ref)) continue;
     const pin = pinName(anchor);
-    const [away, limit] = [round2(distance(from, to)), limitOf(role)];
+    const [away, limit] = [round2(near.d), limitOf(role)];
     // A decoupling capacitor is judged with its pin, and a connector's ESD parts all at once.
     const isFar = role === "decoupling" ? flagged.has(pin) : role === "esd" && away > limit!;
-    listed.set(ref, { ref, role, pin, from, to, distance: away, limit, ok: !flagged.has(ref) && !isFar });
+    listed.set(ref, { ref, role, pin, from: near.at, to, distance: away, limit, ok: !flagged.has(ref) && !isFar });
   }
   return [...listed.values()].sort((a, b) => naturalOrder(a.ref, b.ref));
 }

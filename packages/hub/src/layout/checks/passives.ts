@@ -1,21 +1,23 @@
 // Whether each passive stands at the pin that it serves (LW-503, LW-505 to LW-510, LW-512). What is not on the board is passed over.
 
-import { type BoardFile, segmentDistance } from "@gavrovesk/kicad/board";
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
-import { padsOf, shapeGap } from "@gavrovesk/kicad/route";
 import { pours } from "@gavrovesk/kicad/zones";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
+import { sizeOf } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
+import { placedApart } from "../roles/drawn.js";
 import { isCap, isCoil } from "../roles/parts.js";
-import { apart, boostOutput, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
-import { entriesOf, netsOf, type PassiveRole, type PinRef } from "../roles.js";
+import { boostOutput, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
+import { entriesOf, netsOf, type PassiveRole, type Pin, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
+import { copperGap, linePiece, pinCopper } from "./copper.js";
 import { feedbackFromSwitch } from "./feedback.js";
-import { nearest, type PlacementFacts, padOn, pinName } from "./placed.js";
+import { nearest, type PlacementFacts, pinName } from "./placed.js";
 import { copperByNet, isLeaded, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
@@ -44,8 +46,7 @@ function serving(scene: Scene, ...wanted: PassiveRole["role"][]): Serving[] {
   return scene.roles.flatMap((role) => {
     const { anchor } = role;
     if (!anchor || !wanted.includes(role.role)) return [];
-    const pin = scene.pad(anchor.ref, anchor.pin);
-    return { ...role, anchor, pin, near: nearest(scene, role.ref, pin) };
+    return { ...role, anchor, pin: scene.pad(anchor.ref, anchor.pin), near: nearest(scene, role.ref, anchor) };
   });
 }
 
@@ -57,6 +58,7 @@ function onOtherSides({ board }: Scene, a: string, b: string): boolean {
 const pinText = ({ ref, fn, pin }: PinRef) => `${ref} ${fn || pin}`;
 
 interface Served {
+  pin: PinRef;
   /** The supply pin, as "U3.1". */
   name: string;
   lead: string;
@@ -74,23 +76,22 @@ interface Served {
  * beside the pin, and on whichever side. A rail's capacitors may be still to place.
  */
 export function supplyPins(scene: PlacementFacts): Served[] {
-  const { pad } = scene;
+  const { t, gap, pad } = scene;
   const wanting = [...scene.decoupling, ...leftOut(scene)];
   // A rail may feed hundreds of pins.
   const caps = new Map(unique(wanting.map(({ net }) => net)).map((rail) => [rail, capsOn(scene, rail)]));
   return wanting.flatMap(({ pin, net }) => {
     const at = pad(pin.ref, pin.pin);
     if (!at) return [];
-    const served = { name: pinName(pin), lead: pinText(pin), net, at };
-    const near = greatest(caps.get(net)!, ({ place }) => -apart(at, place));
+    const served = { pin, name: pinName(pin), lead: pinText(pin), net, at };
+    const measured = caps.get(net)!.map((cap) => ({ cap, d: placedApart(t, gap, pin, cap) }));
+    const near = greatest(measured, ({ d }) => -d);
     if (!near) return { ...served, cap: null, d: Number.POSITIVE_INFINITY };
-    const d = apart(at, near.place);
     const own = scene.roles.find(
       ({ ref, planned, anchor }) => planned && ref !== near.cap && anchor && pinName(anchor) === served.name,
     );
-    const meant = own && caps.get(net)!.find(({ cap, place }) => cap === own.ref && place);
-    const planned = meant && { cap: meant.cap, d: apart(at, meant.place) };
-    return Number.isFinite(d) ? { ...served, cap: near.cap, d, ...(planned && { planned }) } : [];
+    const planned = own && measured.find(({ cap, d }) => cap === own.ref && Number.isFinite(d));
+    return Number.isFinite(near.d) ? { ...served, ...near, ...(planned && { planned }) } : [];
   });
 }
 
@@ -111,22 +112,18 @@ function leftOut({ t, roles, decoupling }: PlacementFacts) {
 }
 
 /** The capacitors from a rail to ground. */
-function capsOn(scene: PlacementFacts, rail: string) {
-  const { t } = scene;
-  return sortedNames(t.on(rail).map(({ ref }) => ref))
-    .filter((ref) => partIs(t, ref, isCap) && netsOf(t, ref).some((net) => t.isGround(net)))
-    .map((cap) => ({ cap, place: padOn(scene, cap, rail) }));
-}
+const capsOn = ({ t }: PlacementFacts, rail: string): string[] =>
+  sortedNames(t.on(rail).map(({ ref }) => ref)).filter(
+    (ref) => partIs(t, ref, isCap) && netsOf(t, ref).some((net) => t.isGround(net)),
+  );
 
 /** Whether a capacitor stands at a supply pin of one of these parts, as near as the pins want one: then it is theirs. */
 export function suppliesAt(scene: PlacementFacts, cap: string, isOne: (ref: string) => boolean): boolean {
-  const { t, roles, pad, decoupling } = scene;
+  const { t, roles, gap, decoupling } = scene;
   if (!partIs(t, cap, isCap) || !netsOf(t, cap).some(t.isGround)) return false;
   // The plan may have given it to another pin.
   if (roles.some(({ ref, planned }) => ref === cap && planned)) return false;
-  return decoupling.some(
-    ({ pin, net }) => isOne(pin.ref) && isServed({ d: apart(pad(pin.ref, pin.pin), padOn(scene, cap, net)) }),
-  );
+  return decoupling.some(({ pin }) => isOne(pin.ref) && isServed({ d: placedApart(t, gap, pin, cap) }));
 }
 
 export const isServed = ({ d }: Pick<Served, "d">): boolean => d <= rule("LW-503").params.warn;
@@ -158,27 +155,32 @@ function decoupling(out: Verdicts, scene: Scene) {
 
 /** A capacitor beside its pin is of no use where the tracks between them lead far round. A pour joins them by itself. */
 function roundabout(out: Verdicts, scene: Scene, pins: readonly Served[]) {
-  const { board, t } = scene;
+  const { board, t, gap } = scene;
   const { warn } = rule("LW-503").params;
   const poured = new Set(pours(board).map(({ net }) => net));
   for (const [net, own] of groupBy(pins, (pin) => pin.net)) {
     if (poured.has(net) || !copperByNet(board).has(net)) continue;
     const wayFrom = trackWays(board, net, copperByNet(board).get(net));
     const caps = capsOn(scene, net);
-    for (const { name, lead, at } of own) {
-      const ways = caps.flatMap(({ cap, place }) => {
-        const d = apart(at, place);
-        const { pin } = pinsOfPart(t, cap).find((each) => each.net === net)!;
-        return d <= warn ? { cap, d, way: wayFrom(name, `${cap}.${pin}`) } : [];
+    for (const { name, pin, lead, at } of own) {
+      const ways = caps.flatMap((cap) => {
+        const end = pinsOfPart(t, cap).find((each) => each.net === net)!;
+        const d = gap(pin, end);
+        const most = 2 * warn + withinPad(board, pin) + withinPad(board, end);
+        return d <= warn ? { cap, d, most, way: wayFrom(name, pinName(end)) } : [];
       });
       // One that is still to be joined may get a short way.
-      if (ways.some(({ way }) => way === null || way <= 2 * warn)) continue;
+      if (ways.some(({ way, most }) => way === null || way <= most)) continue;
       const { cap, d, way } = greatest(ways, (each) => -each.way!)!;
       const text = `${lead}: ${cap} is ${tenths(d)} from the pin, but the tracks between them are ${tenths(way!)} long`;
       out.hit("LW-503", name, `${text}: join them directly.`, { about: "tracks", at });
     }
   }
 }
+
+/** How far a track may run on within a pin's pad, to its middle. */
+const withinPad = (board: BoardFile, pin: Pin): number =>
+  Math.max(...pinCopper(board, pin).map(({ box }) => Math.hypot(...sizeOf(box)) / 2));
 
 function inputCaps(out: Verdicts, scene: Scene) {
   const { pass, warn } = rule("LW-505").params;
@@ -190,8 +192,8 @@ function inputCaps(out: Verdicts, scene: Scene) {
     const { anchor, pin, net } = group[0]!;
     const inputs = pinsOfPart(scene.t, anchor.ref).filter((other) => other.net === net && other.fn === anchor.fn);
     // Its current comes from the nearest, also from one that the plan calls a pin's decoupling.
-    const caps = [...group.map(({ ref }) => padOn(scene, ref, net)), ...capsOn(scene, net!).map(({ place }) => place)];
-    const d = Math.min(...inputs.flatMap((input) => caps.map((cap) => apart(scene.pad(input.ref, input.pin), cap))));
+    const caps = unique([...group.map(({ ref }) => ref), ...capsOn(scene, net!)]);
+    const d = Math.min(...inputs.flatMap((input) => caps.map((cap) => placedApart(scene.t, scene.gap, input, cap))));
     const isOutput = boostOutput(scene.t, anchor.ref)?.net === net;
     const text = `${anchor.ref}'s ${isOutput ? "output" : "input"} cap is ${tenths(d)} from ${anchor.fn || "VIN"}`;
     const told = { about: net ?? undefined, at: pin };
@@ -201,10 +203,9 @@ function inputCaps(out: Verdicts, scene: Scene) {
 }
 
 function hotLoop(out: Verdicts, scene: Scene) {
-  const { t, pad } = scene;
+  const { t } = scene;
   const { diode, inductor } = rule("LW-506").params;
-  for (const { ref, role, anchor, near: pads } of serving(scene, "hot-loop", "bootstrap")) {
-    const near = pads && { ...pads, d: alongLoop(scene, ref, anchor, pads) };
+  for (const { ref, role, anchor, near } of serving(scene, "hot-loop", "bootstrap")) {
     if (!near || near.d <= diode || (role === "hot-loop" && !ref.startsWith("D"))) continue;
     const isCatch = netsOf(t, ref).some(t.isGround);
     const loop = isCatch ? "catch diode" : "output diode";
@@ -213,32 +214,16 @@ function hotLoop(out: Verdicts, scene: Scene) {
     out.hit("LW-506", ref, text, { at: near.at, missed: [near.d, diode] });
   }
   const ics = [...t.pinsOf.keys()].filter(isIc);
-  for (const { ref, pin, net } of ics.flatMap((ic) => pinsOfPart(t, ic)).filter((each) => isSwitchPin(t, each))) {
-    for (const coil of new Set(t.on(net).flatMap((other) => (partIs(t, other.ref, isCoil) ? other.ref : [])))) {
-      const near = nearest(scene, coil, pad(ref, pin));
-      const d = near ? alongLoop(scene, coil, { ref, pin }, near) : 0;
-      if (near && d > inductor)
-        out.hit("LW-506", coil, `${coil}'s pad is ${tenths(d)} from ${ref} SW (${inductor} mm at most).`, {
+  for (const pin of ics.flatMap((ic) => pinsOfPart(t, ic)).filter((each) => isSwitchPin(t, each))) {
+    for (const coil of new Set(t.on(pin.net).flatMap((other) => (partIs(t, other.ref, isCoil) ? other.ref : [])))) {
+      const near = nearest(scene, coil, pin);
+      if (near && near.d > inductor)
+        out.hit("LW-506", coil, `${coil}'s pad is ${tenths(near.d)} from ${pin.ref} SW (${inductor} mm at most).`, {
           at: near.at,
-          missed: [d, inductor],
+          missed: [near.d, inductor],
         });
     }
   }
-}
-
-/** Two usual pads reach this far towards each other from their middles, in mm. */
-const USUAL_PADS = 1;
-
-/**
- * How far a loop's current goes between a part's pad and a pin. A large pad, such as a transistor's tab, it enters at the edge: by
- * their middles two of these can't come near.
- */
-function alongLoop({ board }: Scene, ref: string, pin: Omit<PinRef, "fn">, near: { at: Point; d: number }): number {
-  const pads = padsOf(board);
-  const own = pads.filter((pad) => pad.ref === ref && distance(pad.at, near.at) === 0);
-  const pins = pads.filter((pad) => pad.ref === pin.ref && pad.number === pin.pin);
-  const gaps = own.flatMap(({ shape }) => pins.map((other) => shapeGap(shape, other.shape)));
-  return Math.min(near.d, ...gaps.map((gap) => gap + USUAL_PADS));
 }
 
 function feedback(out: Verdicts, scene: Scene) {
@@ -274,7 +259,7 @@ function esd(out: Verdicts, scene: Scene) {
   const away = serving(scene, "esd").flatMap(({ ref, anchor }) => {
     const entries = planned.has(ref) ? [anchor] : entriesOf(scene.t, ref);
     const near = entries.flatMap((entry) => {
-      const pad = nearest(scene, ref, scene.pad(entry.ref, entry.pin));
+      const pad = nearest(scene, ref, entry);
       return pad ? { ...pad, connector: entry.ref } : [];
     });
     const first = greatest(near, ({ d }) => -d);
@@ -298,10 +283,11 @@ function esd(out: Verdicts, scene: Scene) {
 function nearTheirPins(out: Verdicts, scene: Scene) {
   const { max } = rule("LW-512").params;
   for (const { ref, role, net, anchor, planned, pin, near } of serving(scene, "pull", "series", "filter")) {
-    const at = padOn(scene, ref, net);
-    if (!pin || !at || !near || (role === "pull" && !planned && fromLine(scene, ref, net) <= max)) continue;
+    const own = pinsOfPart(scene.t, ref).find((each) => each.net === net);
+    const at = own && scene.pad(ref, own.pin);
+    if (!own || !pin || !at || !near || (role === "pull" && !planned && fromLine(scene, ref, net) <= max)) continue;
     const end = role === "series" && farEnd(scene, ref, net);
-    const d = end ? segmentDistance(at, pin, end) : near.d;
+    const d = end ? copperGap(pinCopper(scene.board, own), [linePiece(pin, end, 0, [])]) : near.d;
     if (d <= max) continue;
     if (end)
       out.hit("LW-512", ref, `${ref} (series) is ${tenths(d)} off the path from ${anchor.ref} to its other end.`, {
@@ -314,9 +300,7 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
 /** From a pull to the nearest pin on its line: it holds the whole line, and may stand anywhere there. */
 function fromLine(scene: Scene, pull: string, net: string | null): number {
   const pins = scene.t.on(net ?? "").filter(({ ref }) => ref !== pull && passiveOf(scene.t.parts.get(ref)!) === null);
-  return Math.min(
-    ...pins.map(({ ref, pin }) => nearest(scene, pull, scene.pad(ref, pin))?.d ?? Number.POSITIVE_INFINITY),
-  );
+  return Math.min(...pins.map((pin) => nearest(scene, pull, pin)?.d ?? Number.POSITIVE_INFINITY));
 }
 
 /** The pad that a series part's line runs on to: the first that is no passive's. */

@@ -7,25 +7,27 @@ import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { greatest, sortedNames } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { distance, type Point } from "@gavrovesk/protocol/point";
+import type { Point } from "@gavrovesk/protocol/point";
 import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import type { ClassRow, LayoutRecord, PassiveOverride } from "../model.js";
 import { matchedTopology } from "../roles/match.js";
-import { netsOf, pinRef, pinsOfPart } from "../roles/topology.js";
+import { netsOf, nowhere, pinRef, pinsOfPart } from "../roles/topology.js";
 import {
   anchorCandidates,
   assignDecoupling,
   type DecouplingAssignment,
   type NetTopology,
-  type PadLookup,
   type PassiveRole,
+  type Pin,
+  type PinGap,
   type PinRef,
   passiveRoles,
   schematicPlaces,
 } from "../roles.js";
-import { outlineOf, padAt, partsOf } from "./survey.js";
+import { pinCopper, pinGap } from "./copper.js";
+import { outlineOf, partsOf } from "./survey.js";
 
 /** A row of the plan, or a proposed one, which has no geometry but its width. */
 export type Row = Pick<ClassRow, keyof ClassRow & keyof ProposedClass> & Partial<ClassRow>;
@@ -34,7 +36,9 @@ export interface PlacementFacts {
   rows: readonly Row[];
   t: NetTopology;
   roles: readonly PassiveRole[];
-  pad: PadLookup;
+  /** The middle of a pin's pad, of several the first's; null while it is not on the board. */
+  pad(ref: string, pin: string): Point | null;
+  gap: PinGap;
   decoupling: readonly DecouplingAssignment[];
 }
 
@@ -88,20 +92,27 @@ export function placementFacts(
     new Set(netsOfKind(rows, "ground")),
     new Set(netsOfKind(rows, "power", "high-current", "switching")),
   );
-  const pad = board ? padAt(board) : () => null;
+  const on = onBoard(board);
   const places = schematicPlaces(facts.schematic);
   // What drawn parts are for must not change as others get their places, so where they wait for theirs counts for nothing.
-  const standing: PadLookup = (ref, pin) => (!board || !places.has(ref) || stands(board, ref) ? pad(ref, pin) : null);
+  const isPlaced = ({ ref }: Pin) => !board || !places.has(ref) || stands(board, ref);
+  const standing: PinGap = (...pins) => (pins.every(isPlaced) ? on.gap(...pins) : Number.POSITIVE_INFINITY);
   const roles = withOverrides(passiveRoles(t, standing, places), overrides, t);
   const decoupling = assignDecoupling(t, roles, places, standing);
   for (const { ref, anchor } of overrides) {
     const role = roles.find((each) => each.ref === ref);
     if (anchor && role) reassign(decoupling, role);
   }
-  const placed = { rows, t, roles, pad, decoupling };
+  const placed = { rows, t, roles, ...on, decoupling };
   kept.set(facts, { key, placed });
   return placed;
 }
+
+/** What the facts say of where things are on a board. */
+export const onBoard = (board: BoardFile | null): Pick<PlacementFacts, "pad" | "gap"> =>
+  board
+    ? { pad: (ref, pin) => pinCopper(board, { ref, pin })[0]?.a ?? null, gap: pinGap(board) }
+    : { pad: () => null, gap: nowhere };
 
 /** Whether a part lies within the outline; on a board without one, every part does. */
 function stands(board: BoardFile, ref: string): boolean {
@@ -160,14 +171,11 @@ export function relationWeights({ nets }: Netlist, { rows, t, roles }: Placement
   return [...pairs].sort(([p, x], [q, y]) => y.weight - x.weight || naturalOrder(p, q)).map(([, pair]) => pair);
 }
 
-/** A part's pad that is nearest to a point; null when either is not on the board. */
-export function nearest({ t, pad }: PlacementFacts, ref: string, to: Point | null): { at: Point; d: number } | null {
-  const pads = to ? pinsOfPart(t, ref).map(({ pin }) => pad(ref, pin)) : [];
-  const measured = pads.flatMap((at) => (at ? { at, d: distance(at, to!) } : []));
+/** A part's pad that is nearest to a pin; null when either is not on the board. */
+export function nearest({ t, pad, gap }: PlacementFacts, ref: string, to: Pin): { at: Point; d: number } | null {
+  const measured = pinsOfPart(t, ref).flatMap((own) => {
+    const [at, d] = [pad(ref, own.pin), gap(own, to)];
+    return at && Number.isFinite(d) ? { at, d } : [];
+  });
   return greatest(measured, ({ d }) => -d) ?? null;
-}
-
-export function padOn({ t, pad }: PlacementFacts, ref: string, net: string | null): Point | null {
-  const own = pinsOfPart(t, ref).find((pin) => pin.net === net);
-  return own ? pad(ref, own.pin) : null;
 }

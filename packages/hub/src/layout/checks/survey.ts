@@ -10,7 +10,6 @@ import type { Box } from "@gavrovesk/protocol/box";
 import { groupBy } from "@gavrovesk/protocol/lists";
 import { calcLayers } from "@gavrovesk/protocol/stackup";
 import { edgeFacts } from "../edges.js";
-import type { PadLookup } from "../roles.js";
 
 export interface BoardPad extends PadInfo {
   part: FootprintInfo;
@@ -31,13 +30,6 @@ export function isLeaded(part: FootprintInfo | undefined): boolean {
   const flat = numbers("smd");
   return numbers("thru_hole").some((number) => !flat.includes(number));
 }
-
-export const padAt =
-  (board: BoardFile): PadLookup =>
-  (ref, pin) =>
-    partsOf(board)
-      .get(ref)
-      ?.pads.find(({ number }) => number === pin)?.at ?? null;
 
 export const padsByNet = once((board: BoardFile): ReadonlyMap<string, readonly BoardPad[]> => {
   const pads = board.footprints().flatMap((part) => part.pads.flatMap((pad) => (pad.net ? { ...pad, part } : [])));

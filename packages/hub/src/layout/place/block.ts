@@ -20,8 +20,7 @@ import { copperOn, standsAt } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp, Tracks } from "../../design/pcbops/types.js";
 import { copperGoing } from "../../em/arms.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
-import { netsOfKind, padOn } from "../checks/placed.js";
-import { padAt } from "../checks/survey.js";
+import { netsOfKind, onBoard } from "../checks/placed.js";
 import {
   isServed,
   modelFrom,
@@ -45,19 +44,11 @@ import { outletsOn } from "../padvias.js";
 import { powerChain } from "../powerchain.js";
 import { placedForReason } from "../reasoned.js";
 import { regionsOfParts, WIDE } from "../regions.js";
+import { placedApart } from "../roles/drawn.js";
 import { coilPin, freewheelPin, type Hanging, hangingGroups, isUnhurried, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
 import { isCap, isCoil, isConnector, isInductor, isLed, isRelay, isRes, type Told } from "../roles/parts.js";
-import {
-  apart,
-  isSupply,
-  isSwitchPin,
-  linesOf,
-  type NetTopology,
-  netsOf,
-  partIs,
-  pinsOfPart,
-} from "../roles/topology.js";
+import { isSupply, isSwitchPin, linesOf, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
@@ -217,12 +208,12 @@ function isAtOutlet(
   isOwn: (ref: string) => boolean,
 ): boolean {
   const own = pinsOfPart(known.t, ref).find((pin) => pin.net === net);
-  const at = own && known.pad(ref, own.pin);
   const rowOf = (name: string) => known.rows.find(({ nets }) => nets.includes(name));
   return (
-    !!at &&
-    outletsOn(board, net!, rowOf).some(
-      (outlet) => !isOwn(outlet.part.reference) && isServed({ d: distance(at, outlet.at) }),
+    own !== undefined &&
+    outletsOn(board, own.net, rowOf).some(
+      ({ part: { reference: outlet }, number: pin }) =>
+        !isOwn(outlet) && isServed({ d: known.gap(own, { ref: outlet, pin }) }),
     )
   );
 }
@@ -285,7 +276,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     : sideOps(begun, known, waiting, unfitted);
   const { ops: guards, board, along } = guardOps({ ...site, board: sided }, known, waiting);
   for (const { ref } of guards) staying.add(ref);
-  const shared = { ...known, pad: padAt(board) };
+  const shared = { ...known, ...onBoard(board) };
   const hotLoops = sortedNames(refs.filter(isIc)).flatMap((ic) => hotLoopOf(shared, ic, refs) ?? []);
   const laid: LaidCores = new Map();
   let isolation: Isolation | null = null;
@@ -431,10 +422,10 @@ function keepingTracks(
 
 /** Whether a part stands at a pin of one of these parts that it may serve. */
 function standsAtOne(known: PlacementFacts, part: string, isOne: (ref: string) => boolean): boolean {
-  const { t, pad } = known;
-  const isNear = (pin: PinRef, net: string) => isServed({ d: apart(pad(pin.ref, pin.pin), padOn(known, part, net)) });
+  const { t, gap } = known;
+  const isNear = (pin: PinRef) => isServed({ d: placedApart(t, gap, pin, part) });
   const joined = linesOf(t, part).some((net) =>
-    t.on(net).some((pin) => pin.ref !== part && isOne(pin.ref) && isNear(pin, net)),
+    t.on(net).some((pin) => pin.ref !== part && isOne(pin.ref) && isNear(pin)),
   );
   return joined || suppliesAt(known, part, isOne);
 }

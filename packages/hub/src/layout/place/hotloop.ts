@@ -3,7 +3,7 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { sum } from "@gavrovesk/protocol/lists";
-import { distance } from "@gavrovesk/protocol/point";
+import { pinGap } from "../checks/copper.js";
 import type { PlacementFacts } from "../checks.js";
 import { CONVERTER_INPUT, CONVERTER_OUTPUT } from "../classify/names.js";
 import { isCap, isCoil } from "../roles/parts.js";
@@ -211,11 +211,12 @@ function isRegulatorOn(t: NetTopology, ref: string, net: string): boolean {
   );
 }
 
-/** In mm, between the pads' centres: of the hot loop and the way to the coil, twice where both its ends are switched. */
+/** In mm, from copper to copper: of the hot loop and the way to the coil, twice where both its ends are switched. */
 function waysOn(board: BoardFile, hot: HotLoop): { loop: number; node: number }[] {
-  const at = ({ ref, pads }: Link["from"]) =>
-    board.footprint(ref)?.pads.flatMap((pad) => (pads.includes(pad.number) ? [pad.at] : [])) ?? [];
-  const lengthOf = ({ from, to }: Link) => Math.min(...at(from).flatMap((a) => at(to).map((b) => distance(a, b))));
+  const pinsOf = ({ ref, pads }: Link["from"]) => pads.map((pin) => ({ ref, pin }));
+  const gap = pinGap(board);
+  const lengthOf = ({ from, to }: Link) =>
+    Math.min(...pinsOf(from).flatMap((one) => pinsOf(to).map((other) => gap(one, other))));
   return [hot, hot.second ?? []]
     .flat()
     .map(({ loop, coil }) => ({ loop: sum(loop.map(lengthOf)), node: lengthOf(coil) }));

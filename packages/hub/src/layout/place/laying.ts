@@ -7,7 +7,7 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
-import { cuts, overlaps } from "../floorplan/boxes.js";
+import { cuts, overlaps, rectGap } from "../floorplan/boxes.js";
 import { type Blocker, holds, movedBox, padExtent, ROTATIONS, turn } from "../slots.js";
 import type { Link } from "./hotloop.js";
 import type { Spot } from "./trial.js";
@@ -20,7 +20,7 @@ export interface Tie {
   from: Link["from"];
   to: readonly Link["from"][];
   weight: number;
-  /** What is longer, in mm, is too far, and counts twice. */
+  /** Pads whose copper is farther apart, in mm, are too far from each other: what is beyond that counts twice. */
   most?: number;
   /** Of a track that has to find its way between the pads of other nets. */
   net?: string | null;
@@ -56,7 +56,7 @@ interface Layout {
   box: Box;
   /** How many parts found no place. */
   missing: number;
-  /** By how much the ties are longer than they may be, in mm. */
+  /** By how much tied pads are farther apart than they may be, in mm. */
   tooFar: number;
   cost: number;
 }
@@ -133,7 +133,7 @@ function priced(parts: ReadonlyMap<string, Standing>, missing: number, ties: rea
     if (!drawn) continue;
     const { a, b, barred } = drawn;
     const length = distance(a, b);
-    const over = Math.max(0, length - (most ?? length));
+    const over = most === undefined ? 0 : Math.max(0, gapOf(tie, parts) - most);
     tooFar += over;
     cost += weight * (length + over);
     if (way !== undefined) {
@@ -168,6 +168,18 @@ export function endsOf({ from, to }: Tie, parts: Layout["parts"]): [Point, Point
   const starts = padsOf(parts, [from]);
   const ends = padsOf(parts, to);
   return starts.length > 0 && ends.length > 0 ? nearest(starts, ends) : null;
+}
+
+/** From copper to copper between the pads that a tie draws to each other, in mm. */
+function gapOf({ from, to }: Tie, parts: Layout["parts"]): number {
+  let least = Number.POSITIVE_INFINITY;
+  for (const own of parts.get(from.ref)?.pads ?? []) {
+    if (!from.pads.includes(own.number)) continue;
+    for (const { ref, pads } of to)
+      for (const other of parts.get(ref)?.pads ?? [])
+        if (pads.includes(other.number)) least = Math.min(least, rectGap(own.box, other.box));
+  }
+  return least;
 }
 
 /** Called for each tie of each layout that is tried, so it makes no lists on its way. */

@@ -3,15 +3,15 @@
 
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
 import { checkPassives } from "../checks/passives.js";
-import { padOn, placementFacts } from "../checks/placed.js";
+import { placementFacts } from "../checks/placed.js";
 import { judged } from "../checks/verdicts.js";
 import { tenths } from "../checks/words.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { waiversIn } from "../model/items.js";
 import type { LayoutRecord } from "../model.js";
+import { placedApart } from "../roles/drawn.js";
 import { freewheelPin } from "../roles/hanging.js";
-import { apart } from "../roles/topology.js";
 import { hasPlaces } from "./standing.js";
 
 /** Of capacitors at supply pins, what belongs to converters, and crystals. How long a converter's loop is, is told besides. */
@@ -49,7 +49,7 @@ export function farFromPins(
     ...(far.length > 0 ? [`Farther off than the layout rules ask: ${far.map(({ text }) => text).join(" ")}`] : []),
     ...refs.flatMap((ref) => {
       const pin = freewheelPin(known.t, ref);
-      const d = pin && stands(pin) ? apart(known.pad(pin.ref, pin.pin), padOn(known, ref, pin.net)) : 0;
+      const d = pin && stands(pin) ? placedApart(known.t, known.gap, pin, ref) : 0;
       // A footprint may lack the pin's pad.
       const isFar = d > FREEWHEEL && Number.isFinite(d);
       return isFar ? `${ref}, which lies across a switched load, is ${tenths(d)} from ${pin!.ref}.` : [];

@@ -5,7 +5,7 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import { drawnApart, placedApart, type SchematicPlaces, servedBy } from "./drawn.js";
 import { GIVEN } from "./owners.js";
 import type { PassiveRole } from "./passives.js";
-import { type NetTopology, nearerFirst, type PadLookup, type PinRef } from "./topology.js";
+import { type NetTopology, nearerFirst, nowhere, type PinGap, type PinRef } from "./topology.js";
 
 export interface DecouplingAssignment {
   pin: PinRef;
@@ -18,7 +18,7 @@ export function assignDecoupling(
   t: NetTopology,
   roles: readonly PassiveRole[],
   places: SchematicPlaces,
-  pad: PadLookup,
+  gap: PinGap = nowhere,
 ): DecouplingAssignment[] {
   const capsByNet = groupBy(
     roles.filter(({ role }) => role === "decoupling"),
@@ -27,7 +27,7 @@ export function assignDecoupling(
   const pinsByNet = groupBy(t.supplyPins, ({ ref, pin }) => t.pinsOf.get(ref)!.get(pin)!.net);
 
   const onSheet = (pin: PinRef, cap: string) => drawnApart(places, pin, cap);
-  const onBoard = (pin: PinRef, cap: string) => placedApart(t, pad, pin, cap);
+  const onBoard = (pin: PinRef, cap: string) => placedApart(t, gap, pin, cap);
 
   return sortedNames(pinsByNet.keys()).flatMap((net) => {
     const pins = pinsByNet.get(net)!;
@@ -37,7 +37,7 @@ export function assignDecoupling(
     const caps = sortedNames((free.length > 0 ? free : fitting).map(({ ref }) => ref));
     if (caps.length === 0) return [];
     const besideOf = new Map(fitting.map(({ ref, beside }) => [ref, beside]));
-    const owned = groupBy(caps, (cap) => besideOf.get(cap) ?? servedBy(t, places, pad, pins, cap)?.ref);
+    const owned = groupBy(caps, (cap) => besideOf.get(cap) ?? servedBy(t, places, gap, pins, cap)?.ref);
     const given = new Set<string>();
     const assigned = pins.map((pin) => {
       // A pin with a capacitor of its own takes nobody else's.

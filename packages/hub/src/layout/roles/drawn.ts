@@ -5,7 +5,7 @@ import { instanceRefs, pointAt, properties, type SchematicProject, symbolPins } 
 import { greatest } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { rectGap } from "../floorplan/boxes.js";
-import { apart, type NetTopology, type PadLookup, type PinRef, pinsOfPart } from "./topology.js";
+import { apart, type NetTopology, type Pin, type PinGap, type PinRef, pinsOfPart } from "./topology.js";
 
 export interface SchematicPlace {
   /** The sheet's file, "#" and the instance path of its use. */
@@ -57,18 +57,17 @@ function symbolApart(places: SchematicPlaces, pin: PinRef, cap: string): number 
   return rectGap(boxOf([places.get(cap)![0]!.at]), boxOf(pins.size > 0 ? pins.values() : [at]));
 }
 
-/** From a pin to a capacitor's pad on its net, on the board. */
-export function placedApart(t: NetTopology, pad: PadLookup, { ref, pin }: PinRef, cap: string): number {
-  const net = t.pinsOf.get(ref)?.get(pin)?.net;
-  const own = pinsOfPart(t, cap).find((each) => each.net === net);
-  return apart(pad(ref, pin), own && pad(cap, own.pin));
+/** From a pin to a part's nearest pad on its net, on the board. */
+export function placedApart(t: NetTopology, gap: PinGap, pin: Pin, part: string): number {
+  const net = t.pinsOf.get(pin.ref)?.get(pin.pin)?.net;
+  return Math.min(...pinsOfPart(t, part).flatMap((own) => (own.net === net ? gap(pin, own) : [])));
 }
 
 /** Which of a rail's pins a capacitor stands by; none when no distance is known. */
 export function servedBy(
   t: NetTopology,
   places: SchematicPlaces,
-  pad: PadLookup,
+  gap: PinGap,
   pins: readonly PinRef[],
   cap: string,
 ): PinRef | undefined {
@@ -83,5 +82,5 @@ export function servedBy(
   }
   const sheet = t.parts.get(cap)?.sheetName;
   const beside = pins.filter(({ ref }) => sheet && sheet !== "/" && t.parts.get(ref)!.sheetName === sheet);
-  return nearestPin(beside.length > 0 ? beside : pins, (pin) => placedApart(t, pad, pin, cap));
+  return nearestPin(beside.length > 0 ? beside : pins, (pin) => placedApart(t, gap, pin, cap));
 }

@@ -35,7 +35,8 @@ import {
   type NetTopology,
   nearerFirst,
   netsOf,
-  type PadLookup,
+  nowhere,
+  type PinGap,
   type PinRef,
   partIs,
   pinRef,
@@ -69,17 +70,17 @@ const FEEDBACK_OR_COMP = new RegExp(`${FEEDBACK.source}|^COMP$`, "i");
 /** In reference order. Where a capacitor is drawn, else where it lies, tells whether it is a converter's, and which one's. */
 export function passiveRoles(
   t: NetTopology,
-  pad: PadLookup = () => null,
+  gap: PinGap = nowhere,
   places: SchematicPlaces = new Map(),
 ): PassiveRole[] {
-  const circuit = circuitOf(t, pad, places);
+  const circuit = circuitOf(t, gap, places);
   return sortedNames(t.pinsOf.keys()).flatMap((ref) => {
     const role = roleOf(circuit, t.parts.get(ref)!, netsOf(t, ref));
     return role ? { ref, ...role } : [];
   });
 }
 
-function circuitOf(t: NetTopology, pad: PadLookup, places: SchematicPlaces) {
+function circuitOf(t: NetTopology, gap: PinGap, places: SchematicPlaces) {
   const pinsWhere = (is: (part: NetlistPart) => boolean) => {
     const pins = [...t.pinsOf.keys()].filter((ref) => is(t.parts.get(ref)!)).flatMap((ref) => pinsOfPart(t, ref));
     const byNet = groupBy(pins, ({ net }) => net);
@@ -104,7 +105,7 @@ function circuitOf(t: NetTopology, pad: PadLookup, places: SchematicPlaces) {
   const made = new Set(outlets.flatMap(({ ref }) => netsOf(t, ref)).filter((net) => !switchPins.has(net)));
   return {
     t,
-    pad,
+    gap,
     places,
     ownersOn: capacitorOwners(t, places, { switchPins, isOutlet }),
     ics,
@@ -137,7 +138,7 @@ const onNet = (role: Role["role"], net: string | undefined, why: string): Role =
 const named = ({ ref, pin, fn }: PinRef) => `${ref}.${pin} ${fn}`;
 
 function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | null {
-  const { t, pad, places, switchPin, match } = circuit;
+  const { t, gap, places, switchPin, match } = circuit;
   const matched = match.get(part.ref);
   if (matched) return serving(nets.some(t.isGround) ? "filter" : "series", matched, "matches an RF line");
   if (isCap(part)) return capacitorRole(circuit, part, nets);
@@ -147,7 +148,7 @@ function roleOf(circuit: Circuit, part: NetlistPart, nets: string[]): Role | nul
     const [pin] = entriesOf(t, part.ref).sort(
       (a, b) =>
         nearerFirst(drawnApart(places, a, part.ref), drawnApart(places, b, part.ref)) ||
-        nearerFirst(placedApart(t, pad, a, part.ref), placedApart(t, pad, b, part.ref)),
+        nearerFirst(placedApart(t, gap, a, part.ref), placedApart(t, gap, b, part.ref)),
     );
     return pin && nets.some(t.isGround) ? serving("esd", pin, `protects ${pin.ref}`) : null;
   }
@@ -231,7 +232,7 @@ const isInLine = (t: NetTopology, nets: string[]) => nets.length >= 2 && !nets.s
  * converter's whatever else is on the rail: of one on its sheet, then of the nearest on the board.
  */
 function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPin | undefined {
-  const { t, pad, places, ics, isSwitchNet, ownersOn } = circuit;
+  const { t, gap, places, ics, isSwitchNet, ownersOn } = circuit;
   const inputs = ics(rail).filter((pin) => isInputPin(t, pin) && netsOf(t, pin.ref).some(isSwitchNet));
   if (inputs.length > 0 && places.has(cap.ref)) {
     const owner = ownersOn(rail).get(cap.ref);
@@ -239,7 +240,7 @@ function converterInput(circuit: Circuit, cap: NetlistPart, rail: string): NetPi
   }
   const sheetOf = (part: NetlistPart) => part.sheetName ?? part.sheet;
   const isElsewhere = ({ ref }: NetPin) => Number(!sheetOf(cap) || sheetOf(t.parts.get(ref)!) !== sheetOf(cap));
-  const away = (pin: NetPin) => placedApart(t, pad, pin, cap.ref);
+  const away = (pin: NetPin) => placedApart(t, gap, pin, cap.ref);
   return inputs.sort(
     (a, b) => isElsewhere(a) - isElsewhere(b) || nearerFirst(away(a), away(b)) || naturalOrder(a.ref, b.ref),
   )[0];

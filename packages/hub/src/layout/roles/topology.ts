@@ -36,8 +36,14 @@ export interface NetTopology {
   supplyPins: readonly PinRef[];
 }
 
-/** Where a pin's pad lies on the board. */
-export type PadLookup = (ref: string, pin: string) => Point | null;
+/** A pin by its part's reference and its number. */
+export type Pin = Pick<PinRef, "ref" | "pin">;
+
+/** How far the copper of two pins is apart on the board, in mm; infinite while one of them is not there. */
+export type PinGap = (one: Pin, other: Pin) => number;
+
+/** Before there is a board. */
+export const nowhere: PinGap = () => Number.POSITIVE_INFINITY;
 
 const SUPPLY =
   /^(?:[AD]?VDD|IOVDD|VCC|P?VIN|VIO|VBAT|VREG|VBUS|V_?REF|VPP|V\+)|^IN_\w+$|^VS(?:\d*|[-+_]\w*)$|^(?:BATT?|V?SYS)\d*$/i;

@@ -1,8 +1,8 @@
 // Where the board's parts are and belong, as an agent reads it: at its edges, in the floorplan, and by the pins they serve.
 
 import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
-import { distance } from "@gavrovesk/protocol/point";
 import { joined, labelled, listed, plural } from "@gavrovesk/protocol/text";
+import { tenths } from "../../layout/checks/words.js";
 import {
   edgesOf,
   floorplanFor,
@@ -17,6 +17,7 @@ import { type OutlineLoops, tabFor } from "../../layout/edges.js";
 import type { Floorplan } from "../../layout/floorplan.js";
 import { listCell, n } from "../../layout/markdown.js";
 import type { LayoutRecord } from "../../layout/model.js";
+import { placedApart } from "../../layout/roles/drawn.js";
 import { anchorCandidates, type PinRef } from "../../layout/roles.js";
 import type { Study } from "../../layout/walk/thread.js";
 import { mm } from "../board-tools/tables.js";
@@ -114,13 +115,12 @@ const MOST_ROLES = 120;
 export const placement: Reading = (facts, layout, proposal) => {
   if (!facts.board || !facts.netlist) return null;
   const placed = placementFacts(facts, layout, proposal);
-  const { t, roles, decoupling, pad } = placed;
+  const { t, roles, decoupling, gap } = placed;
   const nearest = new Map(supplyPins(placed).map(({ name, cap }) => [name, cap]));
   const serving = roles.filter(({ role }) => role !== "other");
-  const padToPad = (pin: PinRef, net: string, cap = "") => {
-    const own = [...(t.pinsOf.get(cap)?.values() ?? [])].find((each) => each.net === net);
-    const [from, to] = [pad(pin.ref, pin.pin), own && pad(cap, own.pin)];
-    return from && to ? `${distance(from, to).toFixed(1)} mm` : "—";
+  const padToPad = (pin: PinRef, cap = "") => {
+    const d = placedApart(t, gap, pin, cap);
+    return Number.isFinite(d) ? tenths(d) : "—";
   };
   return [
     "",
@@ -139,7 +139,7 @@ export const placement: Reading = (facts, layout, proposal) => {
       decoupling.map(({ pin, net, caps }) => {
         const others = nearest.get(pinName(pin));
         const cell = caps.join(", ") || (others ? `none; the nearest is ${others}` : "none");
-        return [pinCell(pin), net, cell, padToPad(pin, net, caps[0] ?? others ?? "")];
+        return [pinCell(pin), net, cell, padToPad(pin, caps[0] ?? others ?? "")];
       }),
     ),
     'pcb_edit place_near {ref, anchor: "U9.6"} puts a part at the nearest legal slot by the pin it serves; align and distribute line parts up.',
