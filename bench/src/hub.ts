@@ -23,6 +23,8 @@ export async function withTools<T>(demo: string, use: (call: CallTool) => Promis
   try {
     const threadId = hub.createThread(await hub.addProject(root));
     await (await hub.library()).refresh();
+    // An agent calls them while it replies, when its own versions tell who wrote what.
+    hub.commit({ type: "TurnStarted", threadId, turnId: "reply" });
     const headers = {
       authorization: `Bearer ${hub.auth.threadToken(threadId)}`,
       "content-type": "application/json",
