@@ -11,7 +11,8 @@ import {
   sideOfPad,
   spotFor,
 } from "@gavrovesk/hub/layout/slots";
-import { obstacles } from "@gavrovesk/kicad/route";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import { boxOfShape, obstacles, padsOfPin } from "@gavrovesk/kicad/route";
 import { segmentsCross } from "@gavrovesk/protocol/point";
 import { describe, expect, it } from "vitest";
 import { boardOf, part, via } from "../../../kicad/test/copper.js";
@@ -70,7 +71,7 @@ describe("Places for one part", () => {
       const cut = boardOf(edge, part("U1", "20 20", ["A", "0 0"]), ...items);
       const spots = [
         placeNear(cut, "R1", "U1.1", { gap: 1 }),
-        ...fitsFor(cut, "R1", { ...fit, near: [28, 20], max: 1 }),
+        ...fitsFor(cut, "R1", { ...fit, near: [boxOf([[28, 20]])], max: 1 }),
         spotFor(cut, "R1", { x1: 15, y1: 15, x2: 35, y2: 25 }, [])!,
       ];
       return spots.map(({ at: [x] }) => x);
@@ -87,7 +88,7 @@ describe("Places for one part", () => {
       const rules = { clearance: () => 0, edge: keeps };
       const spots = [
         placeNear(cut, "R1", "U1.1", { side: "n", offCopper: keptOff(obstacles(cut), rules) }),
-        ...fitsFor(cut, "R1", { rules, skip: new Set(), planeNets: new Set(), near: [20.5, 17], max: 1 }),
+        ...fitsFor(cut, "R1", { rules, skip: new Set(), planeNets: new Set(), near: [boxOf([[20.5, 17]])], max: 1 }),
       ];
       return spots.map(({ at, rotation }) =>
         Math.max(...["1", "2"].map((pin) => padAfter(cut.footprint("R1")!, at, rotation, pin)![0] + 0.3)),
@@ -420,16 +421,22 @@ describe("Places for one part", () => {
     for (const [i, a] of fits.entries())
       for (const b of fits.slice(i + 1))
         expect(Math.hypot(a.at[0] - b.at[0], a.at[1] - b.at[1])).toBeGreaterThanOrEqual(3);
-    const [near] = fitsFor(board, "R1", { ...options, near: [55, 35], side: "back", max: 1 });
+    const [near] = fitsFor(board, "R1", { ...options, near: [boxOf([[55, 35]])], side: "back", max: 1 });
     expect(near).toMatchObject({ side: "back" });
     expect(near!.fromPin).toBeLessThan(0.5);
+    const tab = boardOf(edge, part("U1", "20 20", ["SIG", "0 0", 8]), chip("R1", "50 5", "SIG", "OUT"));
+    const pin = padsOfPin(tab, "U1", "1").map(({ shape }) => boxOfShape(shape));
+    expect(fitsFor(tab, "R1", { ...options, near: pin, max: 1 })[0]!.fromPin, "measured at its edge").toBeLessThan(1);
   });
 
   it("beside a footprint that brings the board's outline", () => {
     const lines = ["Edge.Cuts", "F.Fab"].map((layer) => `(fp_rect (start 0 0) (end 60 40) (layer "${layer}"))`);
     const shield = part("A1", "0 0", ["SIG", "20 20"]).replace(/\)$/, `${lines.join("")})`);
     const options = { rules, skip: new Set<string>(), planeNets: new Set<string>() };
-    const [spot] = fitsFor(boardOf(shield, chip("R1", "90 10", "SIG", "OUT")), "R1", { ...options, near: [20, 20] });
+    const [spot] = fitsFor(boardOf(shield, chip("R1", "90 10", "SIG", "OUT")), "R1", {
+      ...options,
+      near: [boxOf([[20, 20]])],
+    });
     expect(spot?.fromPin).toBeLessThan(2);
   });
 

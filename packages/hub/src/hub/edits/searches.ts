@@ -4,7 +4,7 @@ import { createHash } from "node:crypto";
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { connectivity } from "@gavrovesk/kicad/connectivity";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
-import { padByName } from "@gavrovesk/kicad/route";
+import { boxOfShape, padsByName } from "@gavrovesk/kicad/route";
 import { routeStep, toStray } from "@gavrovesk/kicad/steproute";
 import { once } from "@gavrovesk/kicad/util";
 import { pours } from "@gavrovesk/kicad/zones";
@@ -85,7 +85,7 @@ export function fitSpots(
 ): FitSpot[] {
   return fitsFor(board, ref, {
     ...(side && { side }),
-    ...(near !== null && { near: padByName(board, near).at }),
+    ...(near !== null && { near: padsByName(board, near).map(({ shape }) => boxOfShape(shape)) }),
     rules: rulesOf(copperSettings(layout, project, classes)),
     skip: copperGoing(board, new Set([ref]), antennas),
     antennas,

@@ -23,7 +23,7 @@ import {
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
-import { overlaps } from "../floorplan/boxes.js";
+import { overlaps, rectGap } from "../floorplan/boxes.js";
 import type { BoardSide } from "../model.js";
 import { armFields, withArms } from "./antennas.js";
 import { roomFor } from "./room.js";
@@ -45,7 +45,8 @@ import {
 export interface FitOptions {
   rules: ClearanceRules;
   side?: BoardSide;
-  near?: Point;
+  /** The copper of the pin that it is to be near. */
+  near?: readonly Box[];
   /** Tracks and vias that will be gone. */
   skip: ReadonlySet<string>;
   /** The nets of the RF setups' antennas. */
@@ -61,6 +62,7 @@ export interface FitSpot {
   side: BoardSide;
   /** From its pads to the nearest others of their nets, summed. */
   netLines: number;
+  /** From the copper of its nearest pad to that pin's. */
   fromPin?: number;
 }
 
@@ -114,15 +116,15 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
   // Large boards have millions of places, so they are kept as columns of numbers and put in order only as far as needed.
   const [xs, ys, netLines, fromPin, turnOf]: [number[], number[], number[], number[], number[]] = [[], [], [], [], []];
   for (const [t, { box, pads }] of turns.entries()) {
-    const targets = pads.map(({ net, at }) => ({ at, others: (net !== null && netPads.get(net)) || [] }));
+    const targets = pads.map(({ net, at, box }) => ({ at, box, others: (net !== null && netPads.get(net)) || [] }));
     for (const [x, y] of clearPlaces(box, grow(outline, -FIT_EDGE), FIT_GRID, blockers)) {
       let lines = 0;
       let toPin = Number.POSITIVE_INFINITY;
-      for (const { at, others } of targets) {
+      for (const { at, box, others } of targets) {
         const here: Point = [x + at[0], y + at[1]];
         const to = nearest(here, others);
         if (to) lines += distance(here, to);
-        if (near) toPin = Math.min(toPin, distance(here, near));
+        for (const pad of near ?? []) toPin = Math.min(toPin, rectGap(movedBox(box, [x, y]), pad));
       }
       xs.push(round3(x));
       ys.push(round3(y));
