@@ -675,20 +675,23 @@ describe("blocks", () => {
     expect(blocksWith("BZ1", "J2")).toEqual(["u1: R2 U1", "u2: U2", "bz1: D1 Q1 R1", "j1: J1"]);
   });
 
-  it("tell a supply's current of those that take it, not of one that measures its voltage", () => {
+  it("tell a supply's current of what feeds it or takes all of it, not of one of several loads", () => {
     const nets = {
       "+24V": "J1.1 U1.1:VIN:power_in R1.1",
+      "+3V3": "U1.3:VOUT:power_out U2.4:VDD:power_in U3.1:VDD:power_in",
       LEVEL: "R1.2 R2.1 U2.1:PA0 U2.2:PA1",
-      GND: "J1.2 U1.2:GND:power_in U2.3:VSS:power_in R2.2",
+      GND: "J1.2 U1.2:GND:power_in U2.3:VSS:power_in U3.2:VSS:power_in R2.2",
     };
     const netlist = netlistOf(nets, { R1: { value: "100k" }, R2: { value: "10k" } });
-    const supply = [{ kind: "power" as const, nets: ["+24V"], current: 4.3, rate: null }];
-    const { blocks } = boardModel({ netlist, ...modelsOf(netlist), rows: supply });
-    expect(blocks.map(({ id, amps }) => [id, amps])).toEqual([
-      ["u2", null],
-      ["u1", 4.3],
-      ["j1", 4.3],
-    ]);
+    const ampsWith = (currents: Record<string, number>) => {
+      const rows = Object.entries(currents).map(([net, current]) => ({
+        ...{ kind: "power" as const, nets: [net], current, rate: null },
+      }));
+      const { blocks } = boardModel({ netlist, ...modelsOf(netlist), rows });
+      return Object.fromEntries(blocks.map(({ id, amps }) => [id, amps]));
+    };
+    expect(ampsWith({ "+24V": 4.3 })).toEqual({ j1: 4.3, u1: 4.3, u2: null, u3: null });
+    expect(ampsWith({ "+3V3": 0.5 })).toEqual({ j1: null, u1: 0.5, u2: null, u3: null });
   });
 
   it("are drawn to the terminals of a heavy load and of its supply more than by the signal that switches it", () => {

@@ -4,11 +4,11 @@ import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, sortedNames, sum } from "@gavrovesk/protocol/lists";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { railVolts } from "../classify/names.js";
-import { CARRYING } from "../ipc.js";
 import { powerChain } from "../powerchain.js";
-import { isCap, isHighOhmic, isSounder } from "../roles/parts.js";
-import { isSupply, partIs } from "../roles/topology.js";
+import { isSounder } from "../roles/parts.js";
+import { isSupply } from "../roles/topology.js";
 import { anchorCandidates, netsOf, type PassiveRole } from "../roles.js";
+import { currentsOf } from "./currents.js";
 import type { Seed } from "./seeds.js";
 import type { Wiring } from "./wiring.js";
 
@@ -21,6 +21,7 @@ export interface BoardBlock extends Seed {
   outer: string[];
   /** The room that it takes, in mm². */
   area: number | null;
+  /** What flows through it, where that is known. */
   amps: number | null;
   volts: number[];
   rates: string[];
@@ -39,7 +40,9 @@ const SMALL_MCU_PINS = 10;
 export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
   const { t, roles, brief, kindOf, pinCount, isConnector } = wiring;
   const candidates = new Set(anchorCandidates(t, roles).map(({ ref }) => ref));
-  const [entry] = powerChain(t);
+  const chain = powerChain(t);
+  const [entry] = chain;
+  const currents = currentsOf(seeds, wiring, chain);
 
   return seeds.map((seed) => {
     const { refs } = seed;
@@ -71,12 +74,6 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
     };
     const isInner = (net: string) => wiring.partsOn(net).every((ref) => own.has(ref));
     const areas = refs.flatMap((ref) => wiring.area?.(ref) ?? []);
-    // A divider or a capacitor takes next to nothing of what the net carries.
-    const isLoaded = (net: string) =>
-      wiring.partsOn(net).some((ref) => own.has(ref) && !partIs(t, ref, isCap) && !isHighOhmic(t.parts.get(ref)!));
-    const currents = rows.flatMap((row) =>
-      CARRYING.includes(row.kind) && row.nets.some(isLoaded) ? (row.current ?? []) : [],
-    );
     const volts = nets.flatMap((net) => (isSupply(t, net) ? (railVolts(net) ?? []) : []));
     return {
       ...seed,
@@ -86,7 +83,7 @@ export function blocksOf(seeds: readonly Seed[], wiring: Wiring): BoardBlock[] {
       inner: nets.filter(isInner),
       outer: nets.filter((net) => !isInner(net)),
       area: areas.length > 0 ? Math.round(sum(areas) * FILL) : null,
-      amps: currents.length > 0 ? Math.max(...currents) : null,
+      amps: currents.get(seed) ?? null,
       volts: [...new Set(volts)].sort((a, b) => a - b),
       rates: [...new Set(rows.flatMap(({ rate }) => rate ?? []))].sort(plainOrder),
       noisy: nets.filter((net) => ["switching", "clock"].includes(kindOf(net)) || loopNets.includes(net)),

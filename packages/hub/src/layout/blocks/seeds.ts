@@ -26,7 +26,7 @@ export interface Seed {
  * The IC that makes a rail, by itself or through its coil or diode, else one that makes another rail of it: it is not stable without its
  * large capacitors.
  */
-function regulatorOn(t: NetTopology, rail: string): string | undefined {
+export function regulatorOn(t: NetTopology, rail: string): string | undefined {
   const supplies = ({ ref, node }: NetPin) => isIc(ref) && node.type === "power_out";
   const feedsOthers = ({ ref }: NetPin) =>
     pinsOfPart(t, ref).some((pin) => supplies(pin) && t.on(pin.net).some((on) => on.ref !== ref && isIc(on.ref)));

@@ -22,7 +22,7 @@ export const blocks: Study<[], Line[] | null> = (facts, layout, proposal) => {
   return [
     counts(model, [...unfittedRefs(facts)]),
     table(
-      ["Block", "Name", "Kind", "Parts", "Anchor", "Area", "Nets carry", "Rails", "Noisy", "Sensitive", "Copies"],
+      ["Block", "Name", "Kind", "Parts", "Anchor", "Area", "Current", "Rails", "Noisy", "Sensitive", "Copies"],
       model.blocks.map(blockRow),
     ),
     ...model.copies.flatMap(copiesLines),

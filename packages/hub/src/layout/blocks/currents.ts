@@ -1,0 +1,32 @@
+// How much current flows through each block, as far as the classes' rows tell it: they have what a net carries in all.
+
+import { unique } from "@gavrovesk/protocol/lists";
+import { CARRYING } from "../ipc.js";
+import { powerFeeds } from "../powerchain.js";
+import { isCap, isHighOhmic, isTvs } from "../roles/parts.js";
+import { netsOf, partIs } from "../roles/topology.js";
+import { regulatorOn, type Seed } from "./seeds.js";
+import type { Wiring } from "./wiring.js";
+
+/** `chain` has the parts that the supply passes. None for a block whose share is not known: what feeds a supply carries all of it, each of several loads some part. */
+export function currentsOf(seeds: readonly Seed[], { t, rows, partsOn }: Wiring, chain: string[]): Map<Seed, number> {
+  const blockOf = new Map(seeds.flatMap((seed) => seed.refs.map((ref) => [ref, seed] as const)));
+  const blocksWith = (refs: readonly string[]) => unique(refs.flatMap((ref) => blockOf.get(ref) ?? []));
+  const feeds = powerFeeds(t, chain);
+  const feedersOf = (net: string) => [
+    regulatorOn(t, net) ?? [],
+    ...feeds.map((pair) => (pair.every((ref) => netsOf(t, ref).includes(net)) ? pair[0] : [])),
+  ];
+  // A divider, a clamp or a capacitor takes next to nothing of what the net carries.
+  const takes = (ref: string) => !partIs(t, ref, isCap) && !partIs(t, ref, isTvs) && !isHighOhmic(t.parts.get(ref)!);
+  const currents = new Map<Seed, number>();
+  for (const { kind, nets, current } of rows) {
+    if (!CARRYING.includes(kind) || typeof current !== "number") continue;
+    for (const net of nets) {
+      const joined = blocksWith(partsOn(net).filter(takes));
+      for (const block of joined.length > 2 ? blocksWith(feedersOf(net).flat()) : joined)
+        currents.set(block, Math.max(current, currents.get(block) ?? 0));
+    }
+  }
+  return currents;
+}
