@@ -27,6 +27,7 @@ import {
   layersView,
   partView,
   placementView,
+  planNow,
   type Viewing,
 } from "./layout-tools/views.js";
 import { DESTROYS, READS, type ToolContext, tool } from "./registry.js";
@@ -91,7 +92,8 @@ const layoutGet = tool(
           : fail(`No ${wanted} in the layout. layout_get with no arguments shows what there is.`);
       }
       service.saw(chat.threadId, [{ id: wanted, rev: found.item.rev }]);
-      return text(itemView(found, chat.threadId));
+      const shown = found.kind === "region" && findItem(await planNow(layout, plan), wanted);
+      return text(itemView(shown || found, chat.threadId));
     }
     if (!section) return text(overview(plan.name, await service.read(projectId, root)));
     const { layout } = await service.peek(projectId);

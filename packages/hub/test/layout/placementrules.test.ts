@@ -1,6 +1,7 @@
 import { floorplanFor, modelFrom, overlays } from "@gavrovesk/hub/layout/checks";
 import type { EdgeItem, LayoutDecision, LayoutRegion, NetGroup, PassiveOverride } from "@gavrovesk/hub/layout/model";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
+import { regions as regionsNow } from "@gavrovesk/hub/mcp/layout-tools/parts";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import type { Brief } from "@gavrovesk/protocol/brief/document";
 import { describe, expect, it } from "vitest";
@@ -512,6 +513,8 @@ describe("The floorplan", () => {
     const functions = [{ id: "supply", name: "Supply", refs: ["U2"], needs: [] }];
     const named: object = { brief: { requirements: [], diagrams: [], functions } };
     expect(check("anchors", { ...facts, ...named }, { classes, regions }).said(407, 408, 409)).toEqual([]);
+    const shown = regionsNow(factsOf({ ...facts, ...named }), planOf({ classes, regions }), []);
+    expect(shown.flatMap(({ blocks }) => blocks)).toContain("supply");
   });
 
   it("says when a region holds a block that the design does not have", () => {

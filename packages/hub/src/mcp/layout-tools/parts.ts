@@ -12,6 +12,7 @@ import {
   placementFacts,
   supplyPins,
   waitingForEdge,
+  withBlocksNow,
 } from "../../layout/checks.js";
 import { type OutlineLoops, tabFor } from "../../layout/edges.js";
 import type { Floorplan } from "../../layout/floorplan.js";
@@ -50,6 +51,12 @@ function outlineLine({ box, loops, open }: OutlineLoops): string {
   const size = `${mm(box.x2 - box.x1, 3)} × ${mm(box.y2 - box.y1, 3)}`;
   return `Outline: ${size} mm from (${box.x1}, ${box.y1}); ${plural(loops, "closed loop")}${open > 0 ? `, ${open} open` : ""}.`;
 }
+
+/** The plan's regions with their blocks as they are called now. */
+export const regions: Study<[], LayoutRecord["regions"]> = (facts, layout, proposal) => {
+  const model = modelFrom(facts, layout, proposal);
+  return (model ? withBlocksNow(layout, model) : layout).regions;
+};
 
 export const anchors: Reading = (facts, layout, proposal) => {
   if (!facts.board || !facts.netlist) return null;

@@ -2,5 +2,5 @@
 // null when the design lacks what it reads.
 
 export { blocks } from "./blocks.js";
-export { anchors, edges, part, placement } from "./parts.js";
+export { anchors, edges, part, placement, regions } from "./parts.js";
 export { layers } from "./stackup.js";

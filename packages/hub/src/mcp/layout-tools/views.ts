@@ -102,8 +102,14 @@ export async function edgesView(layout: LayoutRecord, viewing: Viewing): Promise
   return view(lines, 'layout_get {id: "<ref>"}', "outline", "edge");
 }
 
+/** The plan with its regions' blocks as the design calls them now. */
+export async function planNow(layout: LayoutRecord, viewing: Viewing): Promise<LayoutRecord> {
+  const regions = layout.regions.length > 0 ? await read("regions", layout, viewing) : null;
+  return regions ? { ...layout, regions } : layout;
+}
+
 export async function anchorsView(layout: LayoutRecord, viewing: Viewing): Promise<View> {
-  const regions = layout.regions.map((region) => {
+  const regions = (await planNow(layout, viewing)).regions.map((region) => {
     const { id, blocks, groups, box, reason } = region;
     return [id, regionName(region), listCell(blocks), listCell(groups), listCell(box), reason];
   });
