@@ -143,7 +143,7 @@ const isSunk = (t: NetTopology, net: string): boolean =>
 
 const isConverter = (ref: string): boolean => isIc(ref) || prefixOf(ref) === "PS";
 
-const isRegulator = (t: NetTopology, ref: string): boolean =>
+export const isRegulator = (t: NetTopology, ref: string): boolean =>
   isConverter(ref) && inputsOf(t, ref).length > 0 && outputsOf(t, ref).length > 0;
 
 /** A regulator's coil or diode, where it switches, and its loads. */

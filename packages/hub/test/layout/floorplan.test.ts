@@ -41,7 +41,7 @@ const centred = (around: Box) => box(...(centreOf(around).map((at) => at - 2) as
 function plan(width: number, height: number, model: Partial<BoardModel>, more: Partial<FloorInput> = {}) {
   const outline = box(0, 0, width, height);
   return proposeFloorplan({
-    model: { blocks: [], copies: [], links: [], apart: [], loose: [], ties: new Map(), ...model },
+    model: { blocks: [], copies: [], links: [], apart: [], cool: [], loose: [], ties: new Map(), ...model },
     outline,
     chords: edgesOf(outline),
     keepouts: [],
@@ -217,6 +217,21 @@ describe("a floorplan", () => {
     expect(plan(25, 12, model).regions[0]!.why).toMatch(
       /; closer to radio than LW-402 or LW-405 asks, for want of room$/,
     );
+  });
+
+  it("stands what measures the air by itself, in the corner that is farthest from what gets warm, and says so", () => {
+    const parts = new Map([["radio1", standing(10, 10)]]);
+    const blocks = [block("air", 2), block("radio", 8, { kind: "rf" }), block("buck", 6, { kind: "converter" })];
+    const links = [link("air", "radio", 4), link("buck", "radio", 1)];
+    const planWith = (...cool: BoardModel["cool"]) =>
+      plan(70, 40, { blocks, links, cool }, { parts, pinned: new Set(parts.keys()) }).regions;
+    expect(planWith().map((region) => region.blocks)).toEqual([["radio", "air"], ["buck"]]);
+    const from = new Map(Object.entries({ radio: 1, buck: 0.25 }));
+    const [air, radio] = planWith({ id: "air", ref: "air1", from });
+    const [, , x2, y2] = air!.box;
+    expect([x2 > 68, y2 > 38]).toEqual([true, true]);
+    const gap = Math.round(rectGap(fromBox(air!.box), fromBox(radio!.box)));
+    expect(air!.why).toMatch(new RegExp(`^it measures the air, .*: ${gap} mm from radio; `));
   });
 
   it("puts a converter between the entry that feeds it and the radio that it keeps from, not behind that", () => {

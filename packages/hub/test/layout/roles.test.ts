@@ -694,6 +694,25 @@ describe("blocks", () => {
     expect(ampsWith({ "+3V3": 0.5 })).toEqual({ j1: null, u1: 0.5, u2: null, u3: null });
   });
 
+  it.each([
+    ["a humidity sensor", { lib: "Sensor_Humidity:SHT4x" }, "Sensor", ["u2"]],
+    ["one from another library", { lib: "Bought:BME280", value: "BME280" }, "Sensor", ["u2"]],
+    ["a thermometer for the room", { lib: "Sensor_Temperature:TMP102xxDRL" }, "Room temperature", ["u2"]],
+    ["one for a part that gets hot", { lib: "Sensor_Temperature:TMP102xxDRL" }, "Heatsink", []],
+  ])("tell what would warm the air for %s", (_, sensor, name, from) => {
+    const nets = {
+      "+5V": "J1.1 U2.1:VIN:power_in",
+      "+3V3": "U2.2:VOUT:power_out U1.1:VDD:power_in U3.1:VDD:power_in",
+      SDA: "U1.2:SDA U3.2:SDA",
+      GND: "J1.2 U2.3:GND:power_in U1.3:GND:power_in U3.3:GND:power_in",
+    };
+    const netlist = netlistOf(nets, { U3: sensor });
+    const brief = { functions: [{ id: "sensor", name, refs: ["U3"] }] } as Brief;
+    expect(boardModel({ netlist, ...modelsOf(netlist), brief }).cool.flatMap((each) => [...each.from.keys()])).toEqual(
+      from,
+    );
+  });
+
   it("are drawn to the terminals of a heavy load and of its supply more than by the signal that switches it", () => {
     const nets = {
       "+24V": "J1.1 U1.1:VIN:power_in U2.1:VBB:power_in",

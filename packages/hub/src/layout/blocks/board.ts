@@ -3,6 +3,7 @@
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { allFitted, topology } from "../roles/topology.js";
 import { type BoardBlock, blocksOf } from "./block.js";
+import { type BlockCool, keptCool } from "./cool.js";
 import { type SheetCopies, sheetCopies } from "./copies.js";
 import { type BlockApart, type BlockLink, keptApart, linksOf, tiesOf } from "./links.js";
 import { type Seed, seedsOf } from "./seeds.js";
@@ -14,6 +15,7 @@ export interface BoardModel {
   copies: SheetCopies[];
   links: BlockLink[];
   apart: BlockApart[];
+  cool: BlockCool[];
   /** The fitted parts that are on no net. */
   loose: string[];
   /** How strongly each part is tied to the others of its block. */
@@ -33,6 +35,7 @@ export function boardModel(input: BlockInput): BoardModel {
     copies,
     links: linksOf(blocks, wiring),
     apart: keptApart(blocks),
+    cool: keptCool(blocks, wiring),
     loose: sortedNames(t.parts.keys()).filter((ref) => !t.pinsOf.has(ref)),
     ties: tiesOf(blocks, wiring),
   };

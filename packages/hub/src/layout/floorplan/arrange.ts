@@ -24,6 +24,8 @@ export interface Neighbour {
   boxes: Box[];
   weight: number;
   apart: number;
+  /** Where one of the two measures the air, how much the other heats the board, beside a processor. */
+  heat?: number | undefined;
   /** How long the site's box has to be in its direction, in mm, for a match to stand in the line that leads there. */
   feed?: number | undefined;
 }
@@ -58,6 +60,10 @@ const ASPECTS = [
 export const SHORT = 100;
 /** The cost of each mm that a box is too short for the match of its antenna. */
 const CRAMPED = 40;
+/** What it costs to have air measured right beside a processor. */
+const WARMTH = 100;
+/** How far its warmth reaches over the board, in mm. */
+const SPREAD = 25;
 /** The pull of a copy towards the one before it. */
 const NEXT = 2;
 const SLACK = 1e-9;
@@ -96,6 +102,10 @@ export const gapToPin = (box: Box, { ends: [a, b] }: Pin): number => (rectGap(bo
 
 export const gapTo = (box: Box, { boxes }: Neighbour): number =>
   boxes.reduce((least, other) => Math.min(least, rectGap(box, other)), Number.POSITIVE_INFINITY);
+
+/** What it costs that one of the two warms the air which the other measures. */
+export const warmthOf = (centre: Point, { heat = 0, centre: other }: Neighbour): number =>
+  heat > 0 ? heat * WARMTH * Math.exp(-between(centre, other) / SPREAD) : 0;
 
 /** Room enough is not all: a long connector needs a long region. */
 function shapes(sites: readonly Site[], aspects: readonly number[]): Size[] {
@@ -163,6 +173,7 @@ function cheapest(site: Site, line: Box[], floor: Floor, mode: Mode, bound: numb
   const obstacles = site.obstacles.filter((obstacle) => overlaps(obstacle, strip));
   const linked = site.neighbours.filter(({ weight }) => weight > 0);
   const fed = site.neighbours.filter(({ feed }) => feed !== undefined);
+  const warm = site.neighbours.filter(({ heat = 0 }) => heat > 0);
   const kept = site.neighbours
     .filter(({ apart }) => apart > 0)
     .map((other) => ({ ...other, boxes: other.boxes.filter((box) => overlaps(box, strip, other.apart)) }));
@@ -183,6 +194,7 @@ function cheapest(site: Site, line: Box[], floor: Floor, mode: Mode, bound: numb
     }
     for (const pin of site.pins) cost += pin.pull * gapToPin(box, pin);
     for (const other of fed) cost += CRAMPED * Math.max(0, other.feed! - sideTowards(box, other));
+    for (const other of warm) cost += warmthOf(centre, other);
     for (const other of kept) {
       if (cost >= limit) break;
       const short = other.apart - gapTo(box, other);

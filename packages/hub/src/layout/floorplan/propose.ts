@@ -6,7 +6,7 @@ import { areaOf, type Box, boxCorners, centreOf, commonBox, grow } from "@gavrov
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { rule } from "../rules.js";
-import { arrange, type Floor, gapTo, gapToPin, type Neighbour, SHORT, type Site } from "./arrange.js";
+import { arrange, type Floor, gapTo, gapToPin, type Neighbour, SHORT, type Site, warmthOf } from "./arrange.js";
 import { type Corners, cuts, EDGE_SIDES, overlaps, rectGap, SIDES, toBox } from "./boxes.js";
 import { type FloorInput, type Section, sectionsOf, yardOf } from "./sections.js";
 
@@ -110,11 +110,12 @@ export function proposeFloorplan(input: FloorInput): Floorplan {
   const tryFirst = (...first: Section[]) => {
     best = better(best, inManner({ ...best.manner, first: [...first, ...best.manner.first] }));
   };
-  for (const section of waiting.length <= FEW ? [...held, ...waiting] : held) tryFirst(section);
+  const joined = waiting.filter(({ isAiry }) => !isAiry);
+  for (const section of joined.length <= FEW ? [...held, ...joined] : held) tryFirst(section);
   // One that the others have left no room may leave them theirs.
   for (const section of waiting) if (!best.settled.regions.has(section)) tryFirst(section);
   // Or what a section must keep away from has left it no room beside what it belongs to.
-  for (const section of waiting.filter(({ pinned, apart }) => pinned.length === 0 && apart.some((mm) => mm > 0)))
+  for (const section of joined.filter(({ pinned, apart }) => pinned.length === 0 && apart.some((mm) => mm > 0)))
     tryFirst(...held.filter(({ index }) => section.apart[index] === 0), section);
   const { regions, whys } = best.settled;
   const plan: Floorplan = { regions: [], placed: [], unplaced: [], recorded: [] };
@@ -148,7 +149,8 @@ function costOf({ regions }: Settled, sections: readonly Section[], input: Floor
         const between = other.direct > 0 ? boxes.filter((each) => each !== box && !other.boxes.includes(each)) : [];
         const round = between.map((each) => (cuts(way, each) ? each.x2 - each.x1 + each.y2 - each.y1 : 0));
         const short = Math.max(0, other.apart - gapTo(box, other));
-        const cost = other.weight * distance(way.a, way.b) + other.direct * sum(round) + SHORT * short;
+        const cost =
+          other.weight * distance(way.a, way.b) + other.direct * sum(round) + SHORT * short + warmthOf(way.a, other);
         // Two regions both tell of it.
         return boxes.includes(other.boxes[0]!) ? cost / 2 : cost;
       });
@@ -256,7 +258,7 @@ function roomsRound(inner: Box, outer: Box, others: readonly Box[]): Box[] {
 const widthBeside = (box: Box, { x1, y1, x2, y2 }: Box): number =>
   Math.max(x1 - box.x1, box.x2 - x2, y1 - box.y1, box.y2 - y2);
 
-/** The section to place next, with its copies. */
+/** The section to place next, with its copies. What measures the air comes last: where it is cool, the others' places tell. */
 function nextGroup(
   left: readonly Section[],
   settled: readonly Section[],
@@ -267,6 +269,7 @@ function nextGroup(
   const pull = ({ weight }: Section) => sum(settled.map(({ index }) => weight[index]!));
   const sorted = left.toSorted(
     (a, b) =>
+      Number(a.isAiry) - Number(b.isAiry) ||
       (largestFirst ? b.need - a.need : 0) ||
       urgency(a) - urgency(b) ||
       pull(b) - pull(a) ||
@@ -306,7 +309,8 @@ function siteOf(
         section.apart[other.index]!,
       ];
       const feed = feeds.find(({ to }) => other.yards.has(to))?.length;
-      return { name: other.name, centre: meanOf(boxes.map(centreOf)), boxes, weight, direct, apart, feed };
+      const heat = section.heat[other.index]!;
+      return { name: other.name, centre: meanOf(boxes.map(centreOf)), boxes, weight, direct, apart, heat, feed };
     }),
     pins: section.pinned.map((ref) => {
       const pads = section.served.flatMap((pad) => (pad.ref === ref ? [pad.at] : []));
@@ -330,7 +334,12 @@ const meanOf = (points: Point[]): Point => [
   sum(points.map(([, y]) => y)) / points.length,
 ];
 
-function reasonFor({ yards }: Section, { neighbours, pins }: Site, box: Box, copyOf: Section | undefined): string {
+function reasonFor(
+  { yards, isAiry }: Section,
+  { neighbours, pins }: Site,
+  box: Box,
+  copyOf: Section | undefined,
+): string {
   const beside = (word: string, gap: number, what: string) =>
     gap > NEXT_TO ? `where the board has room, ${Math.round(gap)} mm from ${what}` : `${word} ${what}`;
   const linked = neighbours.filter(({ weight }) => weight > 0);
@@ -341,6 +350,11 @@ function reasonFor({ yards }: Section, { neighbours, pins }: Site, box: Box, cop
     return beside("beside", rectGap(box, yards.get(pin.ref)!), `${pin.ref}, fixed or at its edge${more}`);
   }
   if (copyOf) return `a copy of ${copyOf.name}: the same size, in line with it`;
+  const warmest = isAiry && greatest(neighbours, (other) => warmthOf(centreOf(box), other));
+  if (warmest && warmest.heat! > 0) {
+    const gap = Math.round(gapTo(box, warmest));
+    return `it measures the air, so where what gets warm heats it least: ${gap} mm from ${warmest.name}; a slot between them keeps off more`;
+  }
   return heaviest
     ? beside("next to", gapTo(box, heaviest), `${heaviest.name}, which it connects to most`)
     : "where the board has room";

@@ -72,6 +72,10 @@ export interface Section extends Pick<BoardBlock, "id" | "name" | "kind" | "copi
   apart: number[];
   /** The part of that weight which wants a straight way. */
   direct: number[];
+  /** Where one of the two measures the air, how much the other heats the board. */
+  heat: number[];
+  /** Whether it is the one that measures the air. */
+  isAiry: boolean;
 }
 
 /** A block of so many parts or fewer shares a region. */
@@ -82,6 +86,8 @@ const PART_AREA = 20;
 const GRID_PLAY = 0.25;
 /** What a power link counts beside a signal link. */
 const POWER = 0.5;
+/** What a link to a block that measures the air counts: its few slow lines may be long. */
+const AIRY = 0.1;
 const STANDING = 0.8;
 /** What a part has on each side of it where there is room, in mm. Small parts take most of theirs for the copper between them. */
 const COMFORT = 1.4;
@@ -126,6 +132,8 @@ export function sectionsOf(input: FloorInput): Section[] {
       weight: hosts.map(() => 0),
       direct: hosts.map(() => 0),
       apart: hosts.map(() => 0),
+      heat: hosts.map(() => 0),
+      isAiry: members.some(({ id }) => model.cool.some((each) => each.id === id)),
     };
   });
 
@@ -141,12 +149,16 @@ export function sectionsOf(input: FloorInput): Section[] {
   };
   for (const link of model.links)
     for (const [from, to] of bothWays(link)) {
-      const share = link.kind === "power" ? POWER : 1;
+      const share = (link.kind === "power" ? POWER : 1) * (from.isAiry || to.isAiry ? AIRY : 1);
       from.weight[to.index]! += share * link.weight;
       from.direct[to.index]! += share * (link.direct ?? 0);
     }
   for (const entry of model.apart)
     for (const [from, to] of bothWays(entry)) from.apart[to.index] = Math.max(from.apart[to.index]!, entry.mm);
+  for (const { id, from } of model.cool)
+    for (const [warm, heat] of from)
+      for (const [one, other] of bothWays({ a: id, b: warm }))
+        one.heat[other.index] = Math.max(one.heat[other.index]!, heat);
   return sections;
 }
 
@@ -169,7 +181,9 @@ function mergeSmall({ model, parts, pinned, edgeParts }: FloorInput, regionOf: R
     const first = region && model.blocks.find((other) => regionOf(other.id) === region)!.id;
     if (first !== undefined && first !== id) merged.set(id, first);
   }
-  const single = model.blocks.filter(({ id, copies }) => copies === null && !regionOf(id));
+  // What measures the air stands by itself, away from what it is joined to.
+  const isAiry = (id: string) => model.cool.some((each) => each.id === id);
+  const single = model.blocks.filter(({ id, copies }) => copies === null && !regionOf(id) && !isAiry(id));
   const isHeld = (ref: string) => edgeParts?.has(ref) || (pinned.has(ref) && parts.get(ref)?.onBoard);
   const small = single.filter(({ refs }) => refs.length <= SMALL && !refs.some(isHeld));
   const sharing = (id: string) => model.blocks.filter((each) => hostOf(each.id) === hostOf(id));

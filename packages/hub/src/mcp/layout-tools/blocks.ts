@@ -17,7 +17,7 @@ const few = (entries: readonly string[], most: number) => firstFew(entries, most
 export const blocks: Study<[], Line[] | null> = (facts, layout, proposal) => {
   const model = modelFrom(facts, layout, proposal);
   if (!model) return null;
-  const { links, apart } = model;
+  const { links, apart, cool } = model;
   const heaviest = links.slice(0, MOST_LINKS);
   return [
     counts(model, [...unfittedRefs(facts)]),
@@ -34,7 +34,15 @@ export const blocks: Study<[], Line[] | null> = (facts, layout, proposal) => {
     ...headed(
       "Kept apart",
       ["Blocks", "At least", "Rule", "Why"],
-      apart.map(({ a, b, mm, rule, why }) => [`${a} — ${b}`, `${mm} mm`, rule, why]),
+      [
+        ...apart.map(({ a, b, mm, rule, why }) => [`${a} — ${b}`, `${mm} mm`, rule, why]),
+        ...cool.map(({ id, ref, from }) => [
+          `${id} — ${[...from.keys()].join(", ")}`,
+          "as far as there is room",
+          "—",
+          `${ref} measures the air, which they would warm`,
+        ]),
+      ],
     ),
     ...headed(
       "Parts by block",
