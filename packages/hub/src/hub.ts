@@ -587,6 +587,9 @@ export class Hub {
   installKicadPlugin() {
     return held.installKicadPlugin(this);
   }
+  removeKicadPlugin() {
+    return held.removeKicadPlugin(this);
+  }
   launchKicad(projectId: string, file: string) {
     return held.launchKicad(this, projectId, file);
   }

@@ -14,7 +14,7 @@ import type { Hub } from "../hub.js";
 import { linkError } from "../kicad/api/link.js";
 import { listSchematics } from "../kicad/designs.js";
 import { openInKicad as heldOf } from "../kicad/held.js";
-import { installPlugin, pluginInstalled, pluginsDir } from "../kicad/plugin.js";
+import { installPlugin, pluginInstalled, pluginsDir, removePlugin } from "../kicad/plugin.js";
 import { logFailure, requireProject, runningChats } from "./core.js";
 import { kicadBoardState } from "./held/editor.js";
 import { needKicad } from "./services.js";
@@ -258,6 +258,8 @@ export async function kicadPlugin(hub: Hub): Promise<{ installed: boolean; dir: 
 
 /** Answers the button's own folder. Only the person asks for it. */
 export const installKicadPlugin = async (hub: Hub): Promise<string> => installPlugin(await buttonDir(hub));
+
+export const removeKicadPlugin = async (hub: Hub): Promise<void> => removePlugin(await buttonDir(hub));
 
 // The desktop
 

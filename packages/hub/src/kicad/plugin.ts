@@ -1,9 +1,9 @@
 // The button that KiCad's board editor can show: it opens a link that brings Vesk up, and the hub then asks KiCad what is
 // selected. All its files are made here, so that a comparison of bytes tells whether the installed button is this one.
 
-import { chmod, mkdir, writeFile } from "node:fs/promises";
+import { chmod, mkdir, rm, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { readFile } from "../files.js";
+import { readFile, scratchRm } from "../files.js";
 import { png } from "../png.js";
 import type { Kicad } from "./register.js";
 import { doesNotStart } from "./settings.js";
@@ -101,6 +101,9 @@ export async function installPlugin(dir: string): Promise<string> {
   }
   return folder;
 }
+
+/** KiCad shows the button until it starts again. */
+export const removePlugin = (dir: string): Promise<void> => rm(join(dir, PLUGIN_ID), scratchRm());
 
 /** Draws the icon, designed on a square of 24 units, pixel by pixel; it is drawn anew for each size. */
 export function icon(size: number, rgb: Rgb): Uint8Array {

@@ -1,5 +1,5 @@
-// Turns on KiCad's API server in the person's own `kicad_common.json`. Only that setting changes, a dated copy is kept,
-// and nothing is written while KiCad runs: it writes its settings back when it quits.
+// Turns KiCad's API server on or off in the person's own `kicad_common.json`. Only that setting changes, a dated copy is
+// kept, and nothing is written while KiCad runs: it writes its settings back when it quits.
 
 import { open, realpath, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
@@ -19,29 +19,31 @@ export class LiveLinkRefused extends Error {
 
 export const CLOSE_KICAD = "Close KiCad first";
 
-/** Answers the backup's path, or null when the server was on already. */
-export async function enableKicadApi(
+/** Answers the backup's path, or null when the server was so already. */
+export async function switchKicadApi(
   file: string,
+  on: boolean,
   { running, now = () => new Date() }: { running(): Promise<boolean>; now?: () => Date },
 ): Promise<string | null> {
+  const way = `then turn the live link ${on ? "on" : "off"}.`;
   if (await running())
     throw new LiveLinkRefused(
       CLOSE_KICAD,
-      "KiCad is running: it writes its settings back when it quits. Close KiCad, then turn the live link on.",
+      `KiCad is running: it writes its settings back when it quits. Close KiCad, ${way}`,
     );
   const settings = await readSettings(file);
   const api = recordOf(settings.api);
-  if (api.enable_server === true) return null;
+  if ((api.enable_server === true) === on) return null;
   const backup = backupName(file, now());
   await copyFile(file, backup, "wx");
 
   // It may be a link into the person's dotfiles, which a rename would replace.
   const real = await realpath(file);
   const temporary = join(dirname(real), `.${basename(real)}.${process.pid}.tmp`);
-  const text = `${JSON.stringify({ ...settings, api: { ...api, enable_server: true } }, null, 2)}\n`;
+  const text = `${JSON.stringify({ ...settings, api: { ...api, enable_server: on } }, null, 2)}\n`;
   try {
     await writeFlushed(temporary, text, (await stat(real)).mode & 0o777);
-    if (await running()) throw new LiveLinkRefused(CLOSE_KICAD, "KiCad started: close it, then turn the live link on.");
+    if (await running()) throw new LiveLinkRefused(CLOSE_KICAD, `KiCad started: close it, ${way}`);
     await renameRetry(temporary, real);
   } finally {
     await rm(temporary, { force: true });

@@ -74,8 +74,10 @@ const OPERATIONS = new Map<string, Operation>([
   ["install em", { run: installEm }],
   ["remove em", { run: removeEm, words: "Removing", failed: "Remove failed" }],
   ["install spice", { run: installNgspice }],
-  ["turn-on link", { run: turnOn, shown: false }],
+  ["turn-on link", { run: (context) => turnLink(context, true), shown: false }],
+  ["turn-off link", { run: (context) => turnLink(context, false), shown: false, failed: "Not turned off" }],
   ["add plugin", { run: addPlugin, shown: false }],
+  ["remove plugin", { run: removePlugin, shown: false, failed: "Remove failed" }],
 ]);
 
 export function operationFor(item: string, action: string): Operation | undefined {
@@ -197,10 +199,10 @@ async function installNgspice(context: InstallContext): Promise<Installed> {
   return entryOf("ngspice", "ngspice", (await or(null, probes.simulator))?.version ?? null, plan);
 }
 
-async function turnOn({ kicads, installers }: InstallContext): Promise<null> {
+async function turnLink({ kicads, installers }: InstallContext, on: boolean): Promise<null> {
   const kicad = await kicads.current();
   if (!kicad?.version) throw new LiveLinkRefused("Needs KiCad", "No KiCad found.");
-  await installers.liveLink(commonOf(kicad));
+  await installers.liveLink(commonOf(kicad), on);
   return null;
 }
 
@@ -208,6 +210,13 @@ async function addPlugin({ kicads, probes }: InstallContext): Promise<null> {
   const kicad = await kicads.current();
   if (!kicad) throw noKicad();
   await probes.installPlugin(kicad);
+  return null;
+}
+
+async function removePlugin({ kicads, probes }: InstallContext): Promise<null> {
+  const kicad = await kicads.current();
+  if (!kicad) throw noKicad();
+  await probes.removePlugin(kicad);
   return null;
 }
 

@@ -14,7 +14,7 @@ import { findEm } from "../em/install.js";
 import { findCommand } from "../env.js";
 import { codeOf, readObject } from "../files.js";
 import { kicadRunning } from "../kicad/held.js";
-import { installPlugin, pluginInstalled, pluginsDir } from "../kicad/plugin.js";
+import { installPlugin, pluginInstalled, pluginsDir, removePlugin } from "../kicad/plugin.js";
 import type { Kicad } from "../kicad/register.js";
 import { commonOf, kicadConfigHome } from "../kicad/settings.js";
 import { installKikit } from "../panel/kikit/install.js";
@@ -23,7 +23,7 @@ import { MB, run } from "../run.js";
 import { findNgspice, ngspiceWhy } from "../sim/engine/find.js";
 import { type DmgOptions, installKicadDmg } from "./dmg.js";
 import { type Followed, runFollowed, runInTerminal, runScript, waitForInstaller } from "./installers.js";
-import { enableKicadApi } from "./livelink.js";
+import { switchKicadApi } from "./livelink.js";
 import { INSTALLER_NAMES, type InstallStep, type ScriptPlan, type SetupTools } from "./plans.js";
 import { lastLines } from "./progress.js";
 import { type KicadRelease, kicadRelease } from "./release.js";
@@ -64,6 +64,7 @@ export function realProbes(home: string, connections: AgentConnections, platform
     kicadRelease,
     plugin: async (kicad: Kicad) => pluginInstalled(pluginsDir(kicad)),
     installPlugin: async (kicad: Kicad) => installPlugin(pluginsDir(kicad)),
+    removePlugin: async (kicad: Kicad) => removePlugin(pluginsDir(kicad)),
     ngspice: findNgspice,
     /** Whether that ngspice starts. Only the simulation service can tell. */
     simulator: async (): Promise<Pick<SimStatus, "version" | "why"> | null> => null,
@@ -106,7 +107,7 @@ export function realInstallers(home: string, connections: AgentConnections, runn
     async signIn(id: string): Promise<void> {
       await connections.signIn(id, (line) => openTerminal(line, work));
     },
-    liveLink: (file: string) => enableKicadApi(file, { running }),
+    liveLink: (file: string, on: boolean) => switchKicadApi(file, on, { running }),
     npmPrefix,
   };
 }

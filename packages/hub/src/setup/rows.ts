@@ -279,8 +279,11 @@ function linkRow({ kicad, api, kicadCommon, kicadRunning }: SetupFacts): SetupRo
   const row = rowOf("link", "optional", "KiCad live link");
   if (!kicad?.version) return row("absent", NEEDS_KICAD);
   if (isTooOld(kicad)) return row("absent", "Unavailable", { title: NEWER_KICAD });
-  const title = lines(shown(kicadCommon));
-  if (api) return row("ready", "On", { title });
+  const title = lines(
+    shown(kicadCommon),
+    kicadCommon && "Vesk changes one setting there, and keeps a dated copy beside it",
+  );
+  if (api) return row("ready", "On", { title, menu: [{ kind: "act", act: "turn-off", label: "Turn off" }] });
   const confirm = { question: "Change the KiCad settings?", blocked: kicadRunning ? CLOSE_KICAD : null };
   return row("absent", "Off", { title, button: { label: "Turn on", act: "turn-on", confirm } });
 }
@@ -291,7 +294,8 @@ function pluginRow({ kicad, api, plugin }: SetupFacts): SetupRow {
   if (isTooOld(kicad)) return row("absent", NEEDS_KICAD, { title: NEWER_KICAD });
   const title = "A button in KiCad’s board editor, which opens the desktop application";
   // KiCad shows no such button while its API server is off.
-  if (plugin) return row("ready", "Added", { title, detail: api ? undefined : "Needs the live link" });
+  const menu: SetupMenuItem[] = [{ kind: "act", act: "remove", label: "Remove from KiCad" }];
+  if (plugin) return row("ready", "Added", { title, menu, detail: api ? undefined : "Needs the live link" });
   return row("absent", "", { title, button: { label: "Add to KiCad", act: "add", title } });
 }
 

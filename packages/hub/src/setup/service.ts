@@ -371,6 +371,6 @@ export class SystemService {
 }
 
 function failureOf(error: unknown, { failed }: Operation): RowFailure {
-  if (error instanceof LiveLinkRefused) return { short: error.short, detail: error.message };
-  return { short: failed ?? "Install failed", detail: messageOf(error).trim(), ...(failed && { always: true }) };
+  const short = error instanceof LiveLinkRefused ? error.short : (failed ?? "Install failed");
+  return { short, detail: messageOf(error).trim(), ...(failed && { always: true }) };
 }

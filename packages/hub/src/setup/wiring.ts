@@ -39,6 +39,7 @@ export const systemWiring: Wiring<SystemService, SystemMethods> = {
         simulator: async () => (await hub.sim()).engine.status(),
         plugin: async () => (await hub.kicadPlugin()).installed,
         installPlugin: () => hub.installKicadPlugin(),
+        removePlugin: () => hub.removeKicadPlugin(),
         ...(kicadRunning && { kicadRunning }),
       },
     });

@@ -14,7 +14,7 @@ import { join } from "node:path";
 import { sha256 } from "@gavrovesk/hub/files";
 import { type DmgOptions, installKicadDmg } from "@gavrovesk/hub/setup/dmg";
 import { runFollowed, runInTerminal, waitForInstaller } from "@gavrovesk/hub/setup/installers";
-import { enableKicadApi } from "@gavrovesk/hub/setup/livelink";
+import { switchKicadApi } from "@gavrovesk/hub/setup/livelink";
 import { progressIn } from "@gavrovesk/hub/setup/progress";
 import { pickKicadRelease } from "@gavrovesk/hub/setup/release";
 import { terminalLaunch } from "@gavrovesk/hub/setup/terminal";
@@ -117,10 +117,12 @@ describe("the live link's switch", () => {
     const dotfile = settings('{"a":1,"api":{"enable_server":false,"b":2},"z":[]}').file;
     const { file } = settings(null);
     symlinkSync(dotfile, file);
-    expect(await enableKicadApi(file, never)).toBe(`${file}.2026-10-29-013000.bak`);
+    expect(await switchKicadApi(file, true, never)).toBe(`${file}.2026-10-29-013000.bak`);
     expect(readFileSync(dotfile, "utf8").replace(/\s/g, "")).toBe('{"a":1,"api":{"enable_server":true,"b":2},"z":[]}');
     expect([lstatSync(file).isSymbolicLink(), statSync(file).mode & 0o777]).toEqual([true, 0o640]);
-    expect(await enableKicadApi(file, never)).toBeNull();
+    expect(await switchKicadApi(file, true, never)).toBeNull();
+    expect(await switchKicadApi(file, false, { ...never, now: () => new Date(2026, 9, 30) })).not.toBeNull();
+    expect(readFileSync(dotfile, "utf8").replace(/\s/g, "")).toBe('{"a":1,"api":{"enable_server":false,"b":2},"z":[]}');
   });
 
   it.each([
@@ -133,7 +135,9 @@ describe("the live link's switch", () => {
   ])("leaves %j as it is (KiCad runs at question %i)", async (text, runsAt, short, files) => {
     const { folder, file } = settings(text);
     let asked = 0;
-    await expect(enableKicadApi(file, { running: async () => ++asked === runsAt })).rejects.toMatchObject({ short });
+    await expect(switchKicadApi(file, true, { running: async () => ++asked === runsAt })).rejects.toMatchObject({
+      short,
+    });
     expect([existsSync(file) ? readFileSync(file, "utf8") : null, readdirSync(folder).length]).toEqual([text, files]);
   });
 });

@@ -162,12 +162,25 @@ it.each<[string, Parameters<typeof machine>[0], string, Partial<SetupRow>?]>([
   ],
   ["link", {}, "absent · Needs KiCad"],
   ["link", { kicad: "/kicad/8.0.9" }, "absent · Unavailable", { title: "KiCad 9 or later" }],
-  ["link", { kicad }, "absent · Off · [Turn on]", { title: "/settings/9.0/kicad_common.json" }],
-  ["link", { kicad, probes: { kicadApi: async () => true } }, "ready · On"],
+  [
+    "link",
+    { kicad },
+    "absent · Off · [Turn on]",
+    { title: expect.stringMatching(/^\/settings\/9.0\/kicad_common.json\n.*copy/) },
+  ],
+  ["link", { kicad, probes: { kicadApi: async () => true } }, "ready · On · Turn off"],
   ["plugin", { kicad: "/kicad/7.0.11" }, "absent · Needs KiCad", { title: "KiCad 9 or later" }],
   ["plugin", { kicad }, "absent · [Add to KiCad]"],
-  ["plugin", { kicad, probes: { plugin: async () => true } }, "ready · Needs the live link · Added"],
-  ["plugin", { kicad, probes: { plugin: async () => true, kicadApi: async () => true } }, "ready · Added"],
+  [
+    "plugin",
+    { kicad, probes: { plugin: async () => true } },
+    "ready · Needs the live link · Added · Remove from KiCad",
+  ],
+  [
+    "plugin",
+    { kicad, probes: { plugin: async () => true, kicadApi: async () => true } },
+    "ready · Added · Remove from KiCad",
+  ],
 ])("shows row %#, %s", async (id, options, expected, more = {}) => {
   const state = await machine(options).service.status();
   expect(shown(rowIn(state, id))).toBe(expected);

@@ -326,6 +326,17 @@ it("shares with the agents what either side learns of a sign-in or sign-out", as
   await expect.poll(() => rowIn(seen.told.at(-1), "agent:claude").state).toBe("Signed out");
 });
 
+it("says why the live link was not turned off, though it is on", async () => {
+  const probes = { kicadApi: async () => true, kicadRunning: async () => true };
+  const { service } = machine({ kicad: "/kicad/9.0.7", probes });
+  const row = rowIn(await service.act("link", "turn-off"), "link");
+  expect([row.state, row.failed, row.title]).toEqual([
+    "Close KiCad first",
+    true,
+    expect.stringMatching(/ then turn the live link off\.$/),
+  ]);
+});
+
 it("notices what was installed or upgraded by hand, and tells it", async () => {
   const git = { ok: false, version: "2.47.3", path: "/bin/git" };
   const { service, seen } = machine({ probes: { git: async () => ({ ...git }), kicadApi: async () => false } });
@@ -342,7 +353,10 @@ it("notices what was installed or upgraded by hand, and tells it", async () => {
   await service.act("link", "turn-on");
   seen.found[0] = kicadAt("/kicad/10.0.7");
   await service.kicadChanged();
-  expect(rowIn(seen.told.at(-1), "link")).toMatchObject({ state: "Off", title: "/settings/10.0/kicad_common.json" });
+  expect(rowIn(seen.told.at(-1), "link")).toMatchObject({
+    state: "Off",
+    title: expect.stringMatching(/^\/settings\/10.0\/kicad_common.json\n/),
+  });
 });
 
 it.each([

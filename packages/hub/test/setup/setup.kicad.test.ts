@@ -82,6 +82,8 @@ it("turns on the API server in settings that KiCad wrote, once its editor is clo
   const backup = read(readdirSync(folder).find((name) => name.endsWith(".bak"))!);
   const common = read("kicad_common.json");
   expect(common).toEqual({ ...backup, api: { ...backup.api, enable_server: true } });
+  expect(rowIn(await system.act("link", "turn-off"), "link").state).toBe("Off");
+  expect(read("kicad_common.json")).toEqual(backup);
 
   const pcb = board();
   await openEditor("pcbnew", pcb, { common });

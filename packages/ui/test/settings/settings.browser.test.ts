@@ -67,6 +67,8 @@ test("takes a newcomer from the welcome screen to a chat with an own program", a
   await field(settings, "Simulate path").press("Escape");
   await button(rowOf(settings, "Show in Vesk"), "Add to KiCad").click();
   await rowOf(settings, "Show in Vesk").getByText("Added").waitFor();
+  await pick(rowOf(settings, "Show in Vesk"), "Remove from KiCad");
+  await button(rowOf(settings, "Show in Vesk"), "Add to KiCad").waitFor();
   await expect.poll(() => settings.locator("input, [role=alert]").count()).toBe(0);
 
   const pane = await openPane(page, "Agents");
