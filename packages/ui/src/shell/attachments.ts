@@ -13,6 +13,8 @@ export interface Attachment extends PickedItem {
   key: string;
   /** The key of a line of the bill of materials. */
   line?: string;
+  /** By a plain click: whatever is picked or ticked next takes its place. */
+  clicked?: true;
 }
 
 export function useAttachments(desk: Desk, { index }: ProjectDesign) {
@@ -26,27 +28,39 @@ export function useAttachments(desk: Desk, { index }: ProjectDesign) {
     /** With Shift the thing is toggled; without, it becomes the only one. */
     attach: (item: Attachment, shift: boolean) =>
       setAll((all) => {
-        if (!shift) return [item];
+        if (!shift) return [{ ...item, clicked: true }];
         const others = all.filter(({ key }) => key !== item.key);
-        return others.length < all.length ? others : [...all, item];
+        return others.length < all.length ? others : [...all.map(({ clicked, ...other }) => other), item];
       }),
+    /** As plain clicks on each: on none of them, what others have left goes. */
+    attachOnly: (items: readonly Attachment[]) =>
+      setAll((all) =>
+        items.length > 0
+          ? items.map((item) => ({ ...item, clicked: true as const }))
+          : all.filter(({ clicked }) => !clicked),
+      ),
     add(payload: DragPayload) {
       const item = attachmentOf(payload);
-      setAll((all) => (all.some(({ key }) => key === item.key) ? all : [...all, item]));
+      const isThere = ({ key }: Attachment) => key === item.key;
+      setAll((all) => (all.some(isThere) ? all.map((one) => (isThere(one) ? item : one)) : [...all, item]));
     },
     remove: (key: string) => setAll((all) => all.filter((item) => item.key !== key)),
     /** In place of what was picked before, but for the lines, which are ticked. Null for a part of one of these. */
     pickPart: (ref: string | null) =>
       setAll((all) => [
         ...all.filter(({ line }) => line !== undefined),
-        ...(ref === null ? [] : [attachmentOf({ ref })]),
+        ...(ref === null ? [] : [{ ...attachmentOf({ ref }), clicked: true as const }]),
       ]),
     /** A part goes with its line, and not once more by itself. */
     selectLines: (lines: readonly SelectedLine[]) =>
-      setAll((all) => [
-        ...all.filter(({ line, ref }) => line === undefined && !lines.some(({ refs }) => ref && refs.includes(ref))),
-        ...lines.map(({ key, label }) => attachmentOf({ line: { key, label } })),
-      ]),
+      setAll((all) => {
+        const isTick = lines.length > all.filter(({ line }) => line !== undefined).length;
+        const others = all.filter(({ line, clicked }) => line === undefined && !(isTick && clicked));
+        return [
+          ...others.filter(({ ref }) => !lines.some(({ refs }) => ref && refs.includes(ref))),
+          ...lines.map(({ key, label }) => attachmentOf({ line: { key, label } })),
+        ];
+      }),
   });
   return { all, ...actions };
 }

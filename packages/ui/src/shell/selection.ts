@@ -31,7 +31,7 @@ export type Selection = ReturnType<typeof useSelection>;
 export function useSelection({ projectId, stage, navigate }: Place, design: ProjectDesign, desk: Desk) {
   const { index, briefIndex, versions } = design;
   const boardVersion = design.board && versions.board;
-  const { all: attachments, attach, ...attached } = useAttachments(desk, design);
+  const { all: attachments, attach, attachOnly, ...attached } = useAttachments(desk, design);
   const [target, setTarget] = useKeptOn<InspectTarget | null>(desk, "inspected", null);
   const [briefMarks, setBriefMarks] = useKeyedState<readonly string[]>(projectId, []);
   const [briefItem, setBriefItem] = useKeyedState<string | null>(projectId, null);
@@ -49,10 +49,11 @@ export function useSelection({ projectId, stage, navigate }: Place, design: Proj
     const next = stageFor(target, stage, partStage);
     if (next) navigate({ stage: next }, follows);
   };
-  /** As clicks on them do, on whatever stage comes next. */
+  /** As clicks on them do, on whatever stage comes next; on none of them, what was clicked before is picked no more. */
   const pickHere = (...targets: readonly InspectTarget[]) => {
-    for (const [i, target] of targets.entries()) attach(attachmentOf(selectionAnchor(target)), i > 0);
+    attachOnly(targets.map((target) => attachmentOf(selectionAnchor(target))));
     if (targets[0]) inspectHere(targets[0]);
+    else setTarget(null);
     const refs = targets.flatMap((target) => (target.kind === "part" ? target.ref : []));
     if (refs.length > 1) desk.ask("camera", { kind: "parts", refs });
   };

@@ -171,6 +171,9 @@ test("an agent's change on a sub-sheet shows in the table and the open inspector
   await expect.poll(context).toEqual([expect.stringMatching(/^C7 /)]);
   await row(page, "C6").getByRole("cell").nth(3).click();
   await expect.poll(context).toEqual([expect.stringMatching(/^C6 /)]);
+  await page.getByLabel("Select J1", { exact: true }).check();
+  await expect.poll(context).toEqual([expect.stringMatching(/^J1 /)]);
+  await page.getByLabel("Select J1", { exact: true }).uncheck();
   await drawer(page).getByText("pic_sockets", { exact: true }).waitFor();
   await drawer(page).getByText("javascript:alert(1)").waitFor();
   expect(await drawer(page).getByRole("link").count()).toBe(0);
