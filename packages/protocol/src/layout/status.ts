@@ -48,6 +48,8 @@ export interface RuleHit extends Advice {
   /** What it stands for: the things that have the same cause, or which of several faults it is. */
   names?: string[];
   at: Point | null;
+  /** All the places that it is about, where they are several: a point, or the line of a track, each. */
+  places?: Point[][];
   /** The planned regions that it is about. */
   regions?: RegionBox[];
   /** The waiver in force. */

@@ -11,8 +11,13 @@ import type { AskRequest } from "../chat/inputs.js";
 export type CameraTarget =
   | { kind: "parts"; refs: readonly string[] }
   | { kind: "net"; name: string }
-  /** Each of the points is marked. */
-  | { kind: "place"; file: string; at: readonly Readonly<Point>[] }
+  /** Each of the points is marked, and each of the tracks. */
+  | {
+      kind: "place";
+      file: string;
+      at: readonly Readonly<Point>[];
+      tracks?: readonly (readonly Readonly<Point>[])[];
+    }
   /** Each of the planned regions is marked, and the parts are in view with them. */
   | { kind: "regions"; file: string; regions: readonly RegionBox[]; refs: readonly string[] }
   | { kind: "box"; box: Box };

@@ -121,6 +121,8 @@ export const pinMark = ([x, y]: Spot): Mark => ({
   strong: true,
 });
 
+export const trackMark = (points: readonly Spot[]): Mark => ({ kind: "line", points, color: PIN_COLOR, width: 3 });
+
 /** A region of the layout plan. */
 export const regionMarks = ({ name, box }: RegionBox): Mark[] => [
   { kind: "box", box, color: MARK_COLORS.info, dashed: true },

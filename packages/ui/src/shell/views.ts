@@ -119,8 +119,14 @@ export function useDesignViews(
       if (target.kind === "panel") navigate({ stage: "fab" });
       else if (target.kind === "bench") selection.openBench(target.benchId);
       else if (target.kind === "locate") {
-        const { file, x, y, ref = "" } = target;
-        desk.ask("camera", { kind: "place", file, at: [[x, y]] });
+        const { file, x, y, ref = "", places = [[[x, y] as const]] } = target;
+        selection.pickHere();
+        desk.ask("camera", {
+          kind: "place",
+          file,
+          at: places.filter(({ length }) => length === 1).flat(),
+          tracks: places.filter(({ length }) => length > 1),
+        });
         if (file.endsWith(".kicad_pcb")) look(true, PLACE);
         else look(false, { ...PLACE, sheet: file, page: index?.parts.get(ref)?.sheetName ?? null });
       } else if (target.kind === "regions") {
@@ -128,6 +134,7 @@ export function useDesignViews(
         desk.ask("camera", target);
         go(true, PLACE);
       } else if (target.kind === "impedance") {
+        selection.pickHere();
         desk.ask("impedance", { net: target.net });
         desk.ask("camera", { kind: "net", name: target.net });
         go(true, { ...PLACE, tool: "impedance", impPane: "board" });

@@ -110,12 +110,26 @@ test("what is excluded or waived is listed but not counted, and mere notes are n
   ]);
 });
 
+const TRACKS: [number, number][][] = [
+  [
+    [0, 2],
+    [2, 2],
+  ],
+  [
+    [5, 5],
+    [6, 6],
+  ],
+];
 const REGION = { name: "Radio", box: { x1: 0, y1: 0, x2: 9, y2: 9 } };
 
 test.each([
   [
     { target: "B.Cu", at: [1, 2] as const },
     { kind: "locate", file: "a.kicad_pcb", x: 1, y: 2 },
+  ],
+  [
+    { target: "B.Cu", at: [1, 2] as const, places: TRACKS },
+    { kind: "locate", file: "a.kicad_pcb", x: 1, y: 2, places: TRACKS },
   ],
   [
     { target: "u3", names: ["D6", "Q9"], regions: [REGION] },

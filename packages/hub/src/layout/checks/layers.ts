@@ -160,7 +160,7 @@ function withoutPlane(out: Verdicts, layers: Layers, roles: readonly LayerRole[]
     : "Neither of the two layers is kept for ground: no line has a whole plane under it.";
   out.hit("LW-203", "board", text, {
     severity: advised > 2 && !ground ? "warning" : "info",
-    at: ground && longestTrack(layers.board, ground.layer),
+    ...(ground && cuts(layers.board, ground.layer)),
   });
   out.skip(["LW-202", "LW-204"], "No plane on a two-layer board.");
 }
@@ -240,18 +240,21 @@ function groundPlane(out: Verdicts, { board, poured, area }: Layers, roles: read
     out.hit("LW-203", layer, isShort ? `${short} It also holds ${held}.` : `${lead}, but holds ${held}.`, { names });
   else if (isShort) out.hit("LW-203", layer, short, { names, missed: [share, coverage] });
   if (tracks > 0)
-    out.hit("LW-204", layer, `${Math.round(tracks)} mm of tracks on ${layer}, the ground plane.`, {
-      at: longestTrack(board, layer),
-    });
+    out.hit("LW-204", layer, `${Math.round(tracks)} mm of tracks on ${layer}, the ground plane.`, cuts(board, layer));
 }
 
-/** The middle of the one that cuts a plane the most. */
-function longestTrack(board: BoardFile, layer: string): Point | null {
-  const tracks = copperItems(board).flatMap(({ kind, layers, points }) =>
-    kind !== "via" && layers[0] === layer ? [[points[0]!, points.at(-1)!] as const] : [],
-  );
-  const [a, b] = greatest(tracks, ([a, b]) => distance(a, b)) ?? [];
-  return a && b ? [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2] : null;
+/** As many as are shown: a two-layer board may have thousands. */
+const MOST_CUTS = 200;
+
+/** Where tracks cut a plane, the longest first, and the middle of that one. */
+function cuts(board: BoardFile, layer: string): { at: Point | null; places: Point[][] } {
+  const length = (line: readonly Point[]) => distance(line[0]!, line.at(-1)!);
+  const places = copperItems(board)
+    .flatMap(({ kind, layers, points }) => (kind !== "via" && layers[0] === layer ? [[...points]] : []))
+    .sort((a, b) => length(b) - length(a))
+    .slice(0, MOST_CUTS);
+  const [a, b] = [places[0]?.[0], places[0]?.at(-1)];
+  return { at: a && b ? [(a[0] + b[0]) / 2, (a[1] + b[1]) / 2] : null, places };
 }
 
 function zoneNames(board: BoardFile, layer: string, net: string): string[] {

@@ -12,6 +12,7 @@ export const RANK: Readonly<Record<RuleSeverity, number>> = { info: 0, warning: 
 interface HitOptions {
   severity?: RuleSeverity;
   at?: Point | null;
+  places?: Point[][];
   regions?: RuleHit["regions"];
   /**
    * What the hit stands for, which is all that a waiver of it holds for. Where a rule finds one of several faults on a target,
@@ -60,6 +61,7 @@ export function hit(id: string, target: string, text: string, options: HitOption
     ...(options.call && { call: options.call }),
     ...(options.names && { names: options.names }),
     at: options.at ?? null,
+    ...(options.places && options.places.length > 1 && { places: options.places }),
     ...(options.regions && { regions: options.regions }),
     waived: null,
     ...(also && { also }),
@@ -113,7 +115,8 @@ export function tellOnce<Each extends Instance>(
   const left = added.length > 0 ? added : all;
   if (left.length === 0) return;
   const names = [...new Set(left.map(({ name }) => name))];
-  out.hit(id, cause, text(left), { ...options(left), names, at: left.find(({ at }) => at)?.at ?? null });
+  const places = left.flatMap(({ at }) => (at ? [[at]] : []));
+  out.hit(id, cause, text(left), { ...options(left), names, at: places[0]?.[0] ?? null, places });
 }
 
 /** The ids from LW-`first` to LW-`last`. */

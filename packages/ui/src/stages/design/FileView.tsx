@@ -10,7 +10,16 @@ import { type CameraTarget, useKept, useRequest, useWaiting } from "../../desk.j
 import type { Meanwhile } from "../../history/entries.js";
 import { useDesign, useKeyedState, useOnChange, useStable, ZoomButtons } from "../../kit.js";
 import { fileUrl } from "../../lib/files.js";
-import { changeBox, changeMarks, type Mark, PICK_COLOR, pinMark, regionMarks, unionBox } from "../../lib/marks.js";
+import {
+  changeBox,
+  changeMarks,
+  type Mark,
+  PICK_COLOR,
+  pinMark,
+  regionMarks,
+  trackMark,
+  unionBox,
+} from "../../lib/marks.js";
 import type { LayerView } from "../../lib/view-state.js";
 import {
   type CameraPlace,
@@ -114,7 +123,7 @@ export function FileView(props: FileViewProps) {
     if (!open) return null;
     if (target.kind === "box") return target.box;
     if ("file" in target && target.file !== open.path) return null;
-    if (target.kind === "place") return boxAround(target.at);
+    if (target.kind === "place") return boxAround([...target.at, ...(target.tracks?.flat() ?? [])]);
     if (target.kind === "net" && !index) return null;
     const items = target.kind === "net" ? netPins(target.name) : target.refs;
     const box = await open.thread.ask("focusBox", items).catch(unlessFailed(open.thread));
@@ -244,7 +253,9 @@ function ChangedToo({ sheets, onOpen }: { sheets: readonly string[] | null } & P
 }
 
 const placeMarks = (place: Place): Mark[] =>
-  place.kind === "place" ? place.at.map(pinMark) : place.regions.flatMap(regionMarks);
+  place.kind === "place"
+    ? [...(place.tracks ?? []).map(trackMark), ...place.at.map(pinMark)]
+    : place.regions.flatMap(regionMarks);
 
 function boxAround(at: readonly Readonly<Point>[]): Box {
   const box = emptyBox();

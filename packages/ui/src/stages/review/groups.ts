@@ -78,7 +78,7 @@ interface Problem {
   text: string;
 }
 
-export interface LayoutHit extends Problem, Pick<RuleHit, "also" | "names" | "on" | "regions"> {
+export interface LayoutHit extends Problem, Pick<RuleHit, "also" | "names" | "on" | "places" | "regions"> {
   rule: string;
   target: string;
   at?: Readonly<Point> | null;
@@ -316,12 +316,12 @@ const MOST_ITEMS = 8;
 
 /** What a layout rule's hit can show: the planned regions that it is about, its place, else the parts or the nets that it names. A class stands for its nets. */
 function leadOf(hit: LayoutHit, index: DesignIndex | null, board: string | null): ReviewTarget | null {
-  const { target, on = target, names = [], at, regions } = hit;
+  const { target, on = target, names = [], at, places, regions } = hit;
   if (regions && board) {
     const refs = names.filter((name) => index?.parts.has(name)).slice(0, MOST_ITEMS);
     return { kind: "regions", file: board, regions, refs };
   }
-  if (at && board) return { kind: "locate", file: board, x: at[0], y: at[1] };
+  if (at && board) return { kind: "locate", file: board, x: at[0], y: at[1], ...(places && { places }) };
   if (on === "stackup" && board) return { kind: "stackup" };
   // A pair is named "/DP//DN" or "DP/DN", a chain "U1–U2", a pin "U2.10".
   const readings = [unique([...names, on]), on.split(/\/(?=\/)/), on.split(/[/–]/), [on.replace(/\.\w+$/, "")]];

@@ -1,6 +1,7 @@
 // How the Review stage was left, and what ERC and DRC last said. It lies on the desk, where the rail reads it too.
 
 import type { BomRow, CheckRun, CheckRuns } from "@gavrovesk/protocol/kicad/reports";
+import type { Point } from "@gavrovesk/protocol/point";
 import type { DesignMethods, KnownRuns } from "@gavrovesk/protocol/wire/design";
 import type { CameraTarget } from "../../desk.js";
 
@@ -60,6 +61,8 @@ export type ReviewTarget =
       y: number;
       /** A part on it: the sheet may be drawn several times. */
       ref?: string | undefined;
+      /** Of a finding about several: a point, or the line of a track, each. */
+      places?: readonly (readonly Readonly<Point>[])[];
     }
   | Extract<CameraTarget, { kind: "regions" }>
   /** Of either one at least. */
