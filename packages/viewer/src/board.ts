@@ -58,14 +58,19 @@ export function boardScene(root: Form, fileName: string): Scene {
 
   // Tracks first: they decide on which layers a via or pad has its ring.
   for (const item of items) if (item.name === "segment" || item.name === "arc") paintTrack(site, unread(item));
-  for (const item of items) BOARD_PAINTERS.get(item.name)?.(site, unread(item));
+  const dimensions: (Box | undefined)[] = [];
+  for (const item of items) {
+    const paint = () => BOARD_PAINTERS.get(item.name)?.(site, unread(item));
+    if (item.name === "dimension") dimensions.push(boxPainted(stack, paint));
+    else paint();
+  }
   const edge = stack.plies.get("Edge.Cuts")?.items.bounds();
   const footprints = children(root, "footprint").map((item) => paintFootprint(site, unread(item), margins));
 
   const page = pageOf(root);
   paintDrawingSheet(penOn(stack.sheet), page, variables, PAGE_EDGE);
   // Parts that nobody has placed yet wait beside the outline.
-  const board = union([edge, ...footprints]);
+  const board = union([edge, ...footprints, ...dimensions]);
   const hasArea = board && board.x2 > board.x1 && board.y2 > board.y1;
   return {
     outline: { background: BACKGROUND, page, board: hasArea ? board : undefined, layers: stack.list },
@@ -89,24 +94,27 @@ function paintFootprint(board: Site, form: Form, usual: Margins): Box {
     mask: numberOf(form, "solder_mask_margin", usual.mask),
     paste: numberOf(form, "solder_paste_margin", usual.paste),
   };
-  const layers = [
-    board.stack.throughPads,
-    board.stack.holes,
-    ...[...board.stack.plies.values()].map((ply) => ply.items),
-  ];
-  const before = layers.map((layer) => layer.count);
   const items = form.items.filter(isList);
-  for (const item of items) {
-    if (item.name === "pad") paintPad(site, item, margins);
-    else if (item.name.startsWith("fp_") && FIGURES.has(item.name.slice(3))) paintFigure(site, item);
-  }
   const origin = emptyBox();
   addPoint(origin, x, y);
-  const box =
-    union(layers.map((layer, i) => (layer.count > before[i]! ? layer.bounds(before[i]!) : undefined))) ?? origin;
+  const painted = boxPainted(board.stack, () => {
+    for (const item of items) {
+      if (item.name === "pad") paintPad(site, item, margins);
+      else if (item.name.startsWith("fp_") && FIGURES.has(item.name.slice(3))) paintFigure(site, item);
+    }
+  });
+  const box = painted ?? origin;
   for (const item of items) FOOTPRINT_PAINTERS.get(item.name)?.(site, item);
   board.targets.push({ id: idOf(form), box });
   return box;
+}
+
+/** The box round what it puts on the board's layers. */
+function boxPainted(stack: Stack, paint: () => void): Box | undefined {
+  const layers = [stack.throughPads, stack.holes, ...Array.from(stack.plies.values(), ({ items }) => items)];
+  const before = layers.map((layer) => layer.count);
+  paint();
+  return union(layers.map((layer, i) => (layer.count > before[i]! ? layer.bounds(before[i]!) : undefined)));
 }
 
 function fieldValue(footprint: Form, name: string): string | undefined {

@@ -23,7 +23,7 @@ export interface BoardLayer {
 export interface Outline {
   background: string;
   page: Box;
-  /** Round the drawings on Edge.Cuts and all footprints; absent when that has no width or height. */
+  /** Round what is on Edge.Cuts, all footprints and dimensions; absent when that has no width or height. */
   board?: Box;
   /** A board's layers in the order of KiCad's layer list. */
   layers: BoardLayer[];

@@ -67,11 +67,11 @@ test("a click finds footprints, symbols and sheets, and tracks and vias on the l
   expect(ids(board, 10, 7, ["F.Cu", "In1.Cu"])).toEqual(["track", "part"]);
   expect(ids(board, 11, 6, [])).toEqual(["part"]);
   expect([ids(sheet, 14, 10, []), ids(sheet, 35, 35, []), ids(sheet, 20, 20, [])]).toEqual([["gate"], ["sheet"], []]);
-  // Without an outline the footprints say where the board is.
-  expect(board.outline.board).toEqual({ x1: 8, y1: 4, x2: 12, y2: 12 });
+  // Without an outline the footprints and dimensions say where the board is.
+  expect(board.outline.board).toEqual({ x1: 0, y1: 0, x2: 12, y2: 12 });
 });
 
-test("the board is its outline, also where a footprint brings it, and the parts that wait beside it", () => {
+test("the board is its outline, also where a footprint brings it, its dimensions and the parts that wait beside it", () => {
   const part = (x: number, more = "") =>
     `(footprint "a:b" (at ${x} 0) (pad "1" smd rect (at 0 0) (size 2 2) (layers "F.Cu")) ${more})`;
   const edge = (width: number) =>
@@ -81,6 +81,9 @@ test("the board is its outline, also where a footprint brings it, and the parts 
       .board;
   expect(boardOf(part(0, edge(50)), part(20))).toEqual({ x1: -1, y1: -1, x2: 50, y2: 10 });
   expect(boardOf(edge(50).replace("fp_", "gr_"), part(20), part(90))).toEqual({ x1: 0, y1: -1, x2: 91, y2: 10 });
+  const text = '(gr_text "10" (at -5 5) (layer "F.Cu") (effects (font (size 1 1))))';
+  const size = `(dimension (type aligned) (layer "F.Cu") (pts (xy 0 0) (xy 0 10)) (height 3) ${text})`;
+  expect(boardOf(edge(50).replace("fp_", "gr_"), size)!.x1).toBeLessThan(-5);
 });
 
 test("nothing but broken brackets makes it throw or hang", () => {
