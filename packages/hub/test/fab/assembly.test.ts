@@ -432,6 +432,7 @@ Before ordering
       {
         text: "DRC: 2 errors, 1 of them about pads of J2, at the board’s edge by design (Review).",
         short: "DRC: 2 errors · 1 for J2’s edge pads · Review",
+        severity: "error",
       },
       {
         text: "The board is connected otherwise than its schematic: 2 warnings of the DRC (Review). Update the board from the schematic in KiCad (F8 in the board editor, opened from the project manager).",
@@ -440,11 +441,13 @@ Before ordering
       {
         text: "Failed: SB-1 Load step, 1 of 3 fail with C3 10u (Simulate).",
         short: "SB-1 failed · 1 of 3 fail · Simulate",
+        severity: "error",
       },
-      { text: "Failed: SB-5 Bench 5 (Simulate).", short: "SB-5 failed · Simulate" },
+      { text: "Failed: SB-5 Bench 5 (Simulate).", short: "SB-5 failed · Simulate", severity: "error" },
       {
         text: "Failed, and not run again since the design or the setup changed: AE1, S11 −1.1 dB (Layout › RF).",
         short: "AE1 failed · S11 −1.1 dB · out of date",
+        severity: "error",
       },
       {
         text: "Not judged with its match: AE2, S11 −1.2 dB alone, L2 0R not counted (Layout › RF).",

@@ -70,6 +70,7 @@ export function designFaults(form: Form, input: NotesInput): void {
         form,
         `${joined([found, meant && edgePadsText(meant)], ", ")} (${place(input, ...seen)}).`,
         joined([found, meant && `${meant.count} for ${fewOf(meant.refs)}’s edge pads`, seen[0]], " · "),
+        count > (meant?.count ?? 0),
       );
     }
   }
@@ -91,7 +92,7 @@ export function designFaults(form: Form, input: NotesInput): void {
       const text = isStale
         ? `Failed, and not run again since the design or the setup changed: ${what}.`
         : `Failed: ${what}.`;
-      todo(form, text, joined([`${short} failed`, verdict, isStale ? "out of date" : seen[0]], " · "));
+      todo(form, text, joined([`${short} failed`, verdict, isStale ? "out of date" : seen[0]], " · "), true);
     } else if (isStale) (runs(analysis) ? running : toRun(analysis)).push({ name: named, short, seen });
     else if (uncounted) {
       const text = `Not judged with its match: ${found} (${place(input, seen[0], "em_match")}).`;

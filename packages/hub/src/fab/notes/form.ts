@@ -87,8 +87,9 @@ export function answer({ fab, lines }: Form, field: OrderField, value: string, s
   if (label) lines.push({ label, value, source, ...(short && { short }) });
 }
 
-export function todo({ missing }: Form, text: string, short: string): void {
-  missing.push({ text, short });
+/** `isError`: of what the stage that finds it counts as an error. */
+export function todo({ missing }: Form, text: string, short: string, isError = false): void {
+  missing.push({ text, short, ...(isError && { severity: "error" }) });
 }
 
 /** Where something is done, "Fab › Panel", and for an agent by which tool. */

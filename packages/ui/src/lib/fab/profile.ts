@@ -1,7 +1,7 @@
 // The tooltips that say where the profile's values, and a finding's rule, come from.
 
 import { rounded } from "@gavrovesk/protocol/rounding";
-import { joined, labelled } from "@gavrovesk/protocol/text";
+import { joined } from "@gavrovesk/protocol/text";
 import type { BoardFab, FabFinding, FabRule, ProfileSource } from "@gavrovesk/protocol/wire/fab";
 import { linesOf } from "../text.js";
 
@@ -29,10 +29,12 @@ export const FINDING_STAGE_LABELS = {
 
 const CONFIDENCE_WORDS = { verified: "Verified", conflict: "Sources disagree", unverified: "Unverified" };
 
+/** A check of our own has no rule that anybody could look up. */
 export function findingTitle({ text, short, stage, rule: id }: FabFinding, rules: readonly FabRule[]): string {
   const rule = rules.find((one) => one.id === id);
-  const about =
-    rule &&
-    linesOf(`${id}: ${rule.text}`, `${CONFIDENCE_WORDS[rule.confidence]}, checked ${rule.checked}`, ...rule.sources);
-  return joined([short && text, FINDING_STAGE_LABELS[stage] + labelled(" · ", id), about], "\n\n");
+  const about = rule && [
+    `${FINDING_STAGE_LABELS[stage]} · ${id}`,
+    linesOf(`${id}: ${rule.text}`, `${CONFIDENCE_WORDS[rule.confidence]}, checked ${rule.checked}`, ...rule.sources),
+  ];
+  return joined([short && text, ...(about ?? [])], "\n\n");
 }
