@@ -234,7 +234,7 @@ function Bodiless({ projectId, version }: { projectId: string; version: string }
       <span className="status">
         3D model not found: {plural(missing + unknown, "part")}
         {unknown > 0 && " · KiCad’s own are not installed"}
-        {none > 0 && ` · ${none} more have none`}
+        {none > 0 && ` · ${plural(none, "more has none", "more have none")}`}
       </span>
     </CanvasCorner>
   );
