@@ -177,5 +177,5 @@ async function keepout({ id }: ApplySource, { em, projectId, fab }: ApplyContext
   const { name, exists, others, op } = proposal;
   if (others) refuse(`The board’s rule areas already keep out all that ${name} would.`);
   if (exists) refuse(`${name} is on the board already. Remove it in KiCad to draw it again.`);
-  return { kind: "pcb", ops: checked([op], fab), label: `adding ${name}` };
+  return { kind: "pcb", ops: checked([op], fab), label: `keepout ${name}` };
 }

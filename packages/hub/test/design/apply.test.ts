@@ -51,7 +51,7 @@ test("takes the step that a kept result proposed", async () => {
     ops: values.slice(0, 2),
     label: "matching AE1",
   });
-  expect(await apply({ kind: "keepout", id: "AE1" })).toEqual({ kind: "pcb", ops: [area], label: "adding KO_AE1" });
+  expect(await apply({ kind: "keepout", id: "AE1" })).toEqual({ kind: "pcb", ops: [area], label: "keepout KO_AE1" });
   const result = { ...tuned, op: { ...extend, by: 2 } };
   const bySetup = await apply({ kind: "tune", id: "/ANT", setupId: "RF-0012" }, {}, { stale: false, result });
   expect(bySetup).toMatchObject({ ops: [{ by: 2 }] });
