@@ -73,7 +73,7 @@ test.each([
   await press(page.locator(".tools > button").last());
   await page.locator(".tools .call").first().waitFor();
   if (tools.includes("pcb_edit")) {
-    await page.locator(".card-line", { hasText: /^Design\d+ changes/ }).waitFor();
+    await page.locator(".card-line", { hasText: /^Design\d+ steps/ }).waitFor();
     await page.getByText("Board step").first().waitFor();
   }
   await shot("turn");

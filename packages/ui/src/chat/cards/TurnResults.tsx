@@ -60,7 +60,8 @@ function DesignResult({ project, thread, turnId, endedAt, actions: { layout } }:
   });
   const what = (
     <>
-      {plural(own || staged, "change")}
+      {/* What a comparison lists as changed are items, of which one step may change hundreds. */}
+      {plural(own || staged, "step")}
       {own === 0 && !counts.wasStaged && ", staged"}
       {word && `, ${word}`}
       {own > 0 && staged > 0 && `, ${staged} more ${counts.wasStaged ? "applied below" : "staged"}`}
