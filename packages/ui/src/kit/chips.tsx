@@ -67,13 +67,14 @@ export function RefChips({ refs, most }: { refs: readonly string[]; most: number
   );
 }
 
-/** `name` is the net's full name; `note` a further line of the tooltip. */
-export function NetChip({ name, note, children }: { name: string; note?: string; children?: ReactNode }) {
+/** `name` is the net's full name, and shown as such if `full`; `note` a further line of the tooltip. */
+export function NetChip(props: { name: string; full?: boolean; note?: string; children?: ReactNode }) {
+  const { name, full, note, children } = props;
   const { index, openNet } = useDesign();
   const net = index?.nets.get(name);
   const netClass = net?.netClass && net.netClass !== "Default" && `class ${net.netClass}`;
   const facts = [unescapeNet(name), net && plural(net.nodes.length, "pin"), netClass];
-  const text = index?.display.get(name) ?? name;
+  const text = full ? unescapeNet(name) : (index?.display.get(name) ?? name);
   return (
     <Chip
       look={`net ${net ? netKind(net) : "signal"}`}

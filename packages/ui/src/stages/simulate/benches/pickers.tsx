@@ -3,7 +3,8 @@
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { type KeyboardEvent, useId, useMemo, useState } from "react";
-import { chipFor, Field, Icon, IconButton, RefChip, type SelectOption, useDesign } from "../../../kit.js";
+import { chipFor, Field, Icon, IconButton, NetChip, RefChip, type SelectOption, useDesign } from "../../../kit.js";
+import { netByAlias } from "../../../lib/design-index.js";
 import { probeOf } from "../../../lib/probe.js";
 
 const MOST_OPTIONS = 8;
@@ -12,9 +13,12 @@ export function NameChip({ name }: { name: string }) {
   return chipFor(useDesign().index, name, null) ?? <span className="mono">{unescapeNet(name)}</span>;
 }
 
+/** With a net's full name, as the plots, measures and checks write it. */
 export function ProbeLabel({ probe }: { probe: string }) {
+  const { index } = useDesign();
   const [, letter, name = ""] = /^([VI])\((.+)\)$/.exec(probe) ?? [];
-  const chip = chipFor(useDesign().index, name, null);
+  const net = letter === "V" && index && netByAlias(index, name);
+  const chip = net ? <NetChip name={net} full /> : chipFor(index, name, null);
   return chip ? (
     <span>
       {letter}({chip})
