@@ -162,6 +162,7 @@ export const METHOD_ACCESS = {
   "fab.setProfile": "device",
   "fab.notes": "device",
   "fab.outdated": "device",
+  "fab.wrongNumbers": "device",
 } as const satisfies Readonly<Record<string, AccessLevel>>;
 
 export type Method = keyof typeof METHOD_ACCESS;

@@ -245,12 +245,15 @@ export class FabOutputs {
     return writeOrderFiles(this.#host, projectId, asked, by, profile.assembly.type === "none", tell);
   }
 
-  /** The part numbers that an order would have for other values than their parts'. Bare boards are ordered without any. */
-  async wrongNumbers(projectId: string): Promise<FabFinding[]> {
+  /**
+   * The part numbers that an order would have for other values than their parts'. Null for bare boards, which are ordered
+   * without any, and where the design can't be read.
+   */
+  async wrongNumbers(projectId: string): Promise<FabFinding[] | null> {
     const read = await this.#read(projectId);
     const { profile } = await currentProfile(read.root, read.basis);
     const ordered = await this.#ordered(projectId, read, profile);
-    if (!ordered || ordered.bare) return [];
+    if (!ordered || ordered.bare) return null;
     const { netlist, placed, given, fab } = ordered;
     return valueFindings(netlist.parts, placed, given, fab);
   }

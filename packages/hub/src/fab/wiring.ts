@@ -49,6 +49,7 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
       (await hub.fab()).notes(text(projectId), target === "panel" ? target : "board"),
     "fab.outdated": async ({ projectId, target }) =>
       (await hub.fab()).outdated(text(projectId), target === "panel" ? target : "board"),
+    "fab.wrongNumbers": async ({ projectId }) => (await hub.fab()).wrongNumbers(text(projectId)),
     "design.stackup": async ({ projectId }) => {
       const { root, design } = await hub.design(text(projectId));
       const { designStackup } = await import("./board.js");

@@ -6,7 +6,6 @@ import { isText } from "@gavrovesk/protocol/json";
 import type { BomRow } from "@gavrovesk/protocol/kicad/reports";
 import type { DesignMethods } from "@gavrovesk/protocol/wire/design";
 import { isCommitId } from "../history.js";
-import { logFailure } from "../hub/core.js";
 import { knownRuns } from "../hub/lastfound.js";
 import { designNetlist, needKicad, sourcing } from "../hub/services.js";
 import type { Hub } from "../hub.js";
@@ -44,14 +43,12 @@ export function designHandlers(hub: Hub): HandlersOf<DesignMethods> {
     "review.bom": async ({ projectId, commit }) => {
       const { root, design } = await hub.design(asSent(projectId));
       const kicad = await needKicad(hub);
-      if (design.sch === null) return { rows: [], wrong: [] };
+      if (design.sch === null) return { rows: [] };
       const isSourced = await sourcing(hub, asSent(projectId));
       const sourced = ({ ref, mpn, suppliers }: BomRow) =>
         isSourced(ref, (number) => (number === "MPN" ? mpn !== "" : Object.hasOwn(suppliers, number)));
       const rows = await bomRows(kicad, asSent(projectId), root, design.sch, commit);
-      const fab = commit ? null : await hub.fab();
-      const wrong = await fab?.wrongNumbers(asSent(projectId)).catch(logFailure("Comparing part numbers"));
-      return { rows: rows.map((row) => ({ ...row, sourced: sourced(row) })), wrong: wrong ?? [] };
+      return { rows: rows.map((row) => ({ ...row, sourced: sourced(row) })) };
     },
     "design.plot": async ({ projectId, kind }) => {
       const { root, design } = await hub.design(asSent(projectId));

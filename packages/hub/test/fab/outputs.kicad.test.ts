@@ -317,7 +317,7 @@ test("a number that stayed behind as its part's value changed is an error of the
   const now = async () => {
     const { missing, written, outdated } = await notesOf(made, "board");
     const isTold = ({ short }: { short?: string }) => short === "MPN of another value: R3";
-    const listed = await (await made.hub.fab()).wrongNumbers(made.projectId);
+    const listed = (await (await made.hub.fab()).wrongNumbers(made.projectId)) ?? [];
     const told = [missing, written!.findings, listed].map((findings) => findings.some(isTold));
     return { isStale: outdated !== null, told };
   };

@@ -3,7 +3,6 @@
 import type { ApplySource, FileChange, PcbStep } from "../events.js";
 import type { BomRow, CheckRun, CheckRuns, Netlist, PlotInfo } from "../kicad/reports.js";
 import type { ReloadOutcome } from "../recorded.js";
-import type { FabFinding } from "./fab.js";
 import type { BoardImpedance } from "./impedance.js";
 import type { LayoutReading } from "./layout.js";
 
@@ -21,11 +20,7 @@ export interface DesignMethods {
   "review.known": { params: { projectId: string }; result: KnownRuns };
   /** What the checks last found that need KiCad's: a client asks for it while those are out of date. */
   "review.last": { params: { projectId: string }; result: LastFindings };
-  /** `wrong` are the part numbers that are another value's: of a version, they aren't looked for. */
-  "review.bom": {
-    params: { projectId: string; commit?: string | null };
-    result: { rows: SourcedBomRow[]; wrong: FabFinding[] };
-  };
+  "review.bom": { params: { projectId: string; commit?: string | null }; result: { rows: SourcedBomRow[] } };
   "design.plot": { params: { projectId: string; kind: "board" | "schematic" }; result: PlotInfo | null };
   "design.netlist": { params: { projectId: string }; result: Netlist };
   /** Tells whether the schematic says what it said earlier; null without one. */

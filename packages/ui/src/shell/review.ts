@@ -66,6 +66,12 @@ export function useReview(
   const impedance: ReviewSources["impedance"] =
     measured.error === null ? (lines ?? (measured.loading ? "loading" : null)) : null;
 
+  const numbers = useAsk("fab.wrongNumbers", design?.pcb != null && params, {
+    version: `${versions.fab} ${versions.sheets}`,
+    delayMs: SETTLE_MS,
+  });
+  const wrongNumbers: ReviewSources["wrongNumbers"] = numbers.answer ?? (numbers.loading ? "loading" : null);
+
   // An agent's RF check needs no setup, and then counts from the first of KiCad's checks on.
   const isAsked = Boolean(project?.sim) || stage === "review" || checks.erc !== null || checks.drc !== null;
   const simRuns = project?.sim?.runs;
@@ -98,18 +104,19 @@ export function useReview(
       decisions: answer?.layout.decisions,
       impedance,
       panel: panel.answer,
+      wrongNumbers,
       runs,
       analyses,
       judging,
     };
     return reviewGroups({ checks, ...(design && { design }), index, ...found });
-  }, [checks, design, index, layout, answer, impedance, panel.answer, simRuns, analyses, loading, error]);
+  }, [checks, design, index, layout, answer, impedance, panel.answer, wrongNumbers, simRuns, analyses, loading, error]);
 
   // Each source answers in its own time, and after a reconnection some are asked only once the design's checks are known:
   // the sum of old and new answers was never true, nor is that of the first few.
   const isTold = answer !== null || plan.error !== null || readAt === null;
   const isMeasured = design?.pcb === null || lines !== null || measured.error !== null || measuredAt === null;
-  const isAsking = [known, before, plan, measured, panel, judged].some(({ loading }) => loading);
+  const isAsking = [known, before, plan, measured, panel, numbers, judged].some(({ loading }) => loading);
   const isWhole = isTold && isMeasured && !isAsking && !groups.some(isUnchecked);
   const { design: version } = versions;
   const whole = useMemo(() => ({ groups, version, hellos }), [groups, version, hellos]);
@@ -123,6 +130,7 @@ export function useReview(
   return {
     checks,
     groups,
+    wrongNumbers,
     settled: counted && {
       groups: counted.groups,
       /** Some of it was found before the design changed, whatever is known of the rest by now. */

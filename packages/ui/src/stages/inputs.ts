@@ -10,7 +10,7 @@ import type { DesignViewState } from "../lib/view-state.js";
 import type { RfApi } from "../shell/analysis.js";
 import type { Attachment } from "../shell/attachments.js";
 import type { HistoryExtra } from "../shell/pieces.js";
-import type { CheckGroup } from "./review/groups.js";
+import type { CheckGroup, ReviewSources } from "./review/groups.js";
 import type { ReviewState, ReviewTarget } from "./review/state.js";
 import type { Failable } from "./StageError.js";
 
@@ -150,6 +150,7 @@ export interface ReviewStageProps extends StageProps {
   /** The hub has not yet told what it knows of the checks. */
   asking: boolean;
   groups: readonly CheckGroup[];
+  wrongNumbers: ReviewSources["wrongNumbers"];
   analyses: ResultOf<"sim.judged"> | null;
   /** Of all that ERC and DRC read. */
   designVersion: string;

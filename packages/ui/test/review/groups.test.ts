@@ -230,6 +230,12 @@ test("KiCad's findings that read the same are one row, and layout rules stay sin
   expect(folded("layout", { layout: { placement: { hits } } })).toHaveLength(2);
 });
 
+test("a part number of another value counts, and leads to its parts", () => {
+  const [text, short] = ["Ordered as X1, but drawn as 47K: R3.", "MPN of another value: R3"];
+  const { rows, errors } = group("bom", { wrongNumbers: [{ severity: "error", text, short, refs: ["R3"] }] });
+  expect([errors, rows]).toMatchObject([1, [{ text: short, title: text, open: { kind: "items", refs: ["R3"] } }]]);
+});
+
 test("what the hub knows of the design as it is now replaces older results, but not a newer run", () => {
   const [old, fresh] = [run([finding({})]), { ...run([]), ranAt: 2 }];
   const first = withKnown(newReviewState(), { erc: old, drc: null }, "a");
@@ -250,7 +256,7 @@ test("what the hub knows of the design as it is now replaces older results, but 
 test("a check that did not run is never shown as clean", () => {
   const problem = "DRC failed: a.kicad_pcb was saved by KiCad 10.0. Install KiCad 10.0 or later.";
   const states = (checks: ReviewSources["checks"]) => reviewGroups({ checks }).map(({ state }) => state);
-  expect(states(NOT_RUN)).toEqual(["Not run", "Not run", "Not run", "—", "—", "Not run"]);
+  expect(states(NOT_RUN)).toEqual(["Not run", "Not run", "Not run", "—", "—", "—", "Not run"]);
   expect(states({ erc: run([]), drc: run([], { check: "drc", text: problem }) }).slice(0, 2)).toEqual([null, "Failed"]);
   const design = { sch: "a.kicad_sch", pcb: null };
   expect(group("drc", { design }).state).toBe("—");

@@ -76,12 +76,12 @@ function mixedValues(line: readonly OrderedPart[], before: ReadonlyMap<string, s
     const told = [...groupBy(refs, (ref) => values.get(ref))].map(([value, same]) => `${value} (${firstOf(same)})`);
     const text = `${part} is ordered for different values: ${told.join(", ")}. Correct the part number of those that it isn’t for.`;
     const short = `One ${sourcingLabel(fab)} for different values: ${fewOf(refs)}`;
-    return [veskFinding(numberRule(fab), "outputs", "error", text, short)];
+    return [{ ...veskFinding(numberRule(fab), "outputs", "error", text, short), refs }];
   }
   const values = unique(line.map(({ value }) => value)).join(", ");
-  const all = firstOf(sortedNames(line.map(({ ref }) => ref)), 6);
-  const text = `${part} is used with different values (${values}): ${all}.`;
-  return [veskFinding(numberRule(fab), "outputs", "warning", text, `${part}: mixed values`)];
+  const all = sortedNames(line.map(({ ref }) => ref));
+  const text = `${part} is used with different values (${values}): ${firstOf(all, 6)}.`;
+  return [{ ...veskFinding(numberRule(fab), "outputs", "warning", text, `${part}: mixed values`), refs: all }];
 }
 
 const valued = (line: readonly OrderedPart[]) => line.filter(({ ref }) => isPassive(ref));
@@ -142,7 +142,7 @@ function ofAnotherValue({ number, value, refs }: OtherValue, advice: string, fab
   const text = `Ordered as ${number}, but drawn as ${value}: ${firstOf(named)}.`;
   const way = `Correct the ${label} in the schematic, update the board from it, then write the order files.`;
   const short = `${label} of another value: ${fewOf(named)}`;
-  return veskFinding("F-number", "outputs", "error", `${text} ${way} ${advice}`, short);
+  return { ...veskFinding("F-number", "outputs", "error", `${text} ${way} ${advice}`, short), refs: named };
 }
 
 interface Outgrown {

@@ -7,13 +7,18 @@ import { useMemo } from "react";
 import { classes, Notice } from "../../kit.js";
 import { type BomChange, bomDiff, groupBom } from "../../lib/bom.js";
 import { libName } from "../../lib/text.js";
+import type { WrongNumber } from "./groups.js";
 
 const DIFF_TONES = { added: "ok", changed: "warn", removed: "danger" } as const;
 const DIFF_WORDS = { added: "Added · ", changed: "", removed: "Removed · " } as const;
 
-type Bom = DesignMethods["review.bom"]["result"];
+interface BomViewProps {
+  rows: DesignMethods["review.bom"]["result"]["rows"];
+  wrong: readonly WrongNumber[];
+  base: readonly BomRow[] | null;
+}
 
-export function BomView({ rows, wrong, base }: Bom & { base: readonly BomRow[] | null }) {
+export function BomView({ rows, wrong, base }: BomViewProps) {
   const bought = useMemo(() => rows.filter(({ sourced }) => sourced !== null), [rows]);
   const lines = useMemo(() => groupBom(bought), [bought]);
   const changes = useMemo(() => (base ? bomDiff(base, rows) : []), [base, rows]);

@@ -32,7 +32,7 @@ const GENERATE_TITLE = "Generate the BOM";
 const CHECKS = ["erc", "drc"] as const;
 
 export function ReviewStage(inputs: ReviewStageProps) {
-  const { project, checks, groups, asking, historyPanel, onAsk, onOpen, designVersion } = inputs;
+  const { project, checks, groups, wrongNumbers, asking, historyPanel, onAsk, onOpen, designVersion } = inputs;
   const [state, setState] = useKept(REVIEW, newReviewState);
   const { section, bom, baseBom } = state;
   const { running, generating, waiving, show, runChecks, generateBom, waive, removeWaiver } = useReviewActions(
@@ -59,7 +59,8 @@ export function ReviewStage(inputs: ReviewStageProps) {
   const body = () => {
     if (section === "comments") return <CommentsSection project={project} onAsk={onAsk} />;
     if (section === "bom") {
-      if (bom) return <BomView {...bom} base={baseBom} />;
+      const wrong = wrongNumbers === "loading" ? null : wrongNumbers;
+      if (bom) return <BomView {...bom} wrong={wrong ?? []} base={baseBom} />;
       const action = {
         label: "Generate",
         c: "refresh",

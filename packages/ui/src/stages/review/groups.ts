@@ -1,4 +1,4 @@
-// Every known problem of a design, in six groups by where it comes from. The rail counts them too, so this file is part
+// Every known problem of a design, in groups by where it comes from. The rail counts them too, so this file is part
 // of the first load and imports no view.
 
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
@@ -37,6 +37,7 @@ export const CHECK_FAMILY_LABELS = {
   layout: "Layout rules",
   impedance: "Impedance",
   panel: "Panel",
+  bom: "Bill of materials",
   sim: "Simulation",
 } as const;
 
@@ -105,6 +106,8 @@ interface PanelFindings {
   drcCurrent: boolean;
 }
 
+export type WrongNumber = Problem & Pick<FabFinding, "short" | "refs">;
+
 type PlanDecision = Pick<LayoutDecision, "id" | "reason"> & Partial<Pick<LayoutDecision, "rule" | "target" | "status">>;
 
 /** Each is null or left out where it is not known. */
@@ -118,6 +121,8 @@ export interface ReviewSources {
   decisions?: readonly PlanDecision[] | undefined;
   impedance?: ImpedanceFindings | "loading" | null;
   panel?: PanelFindings | null;
+  /** The part numbers that are another value's. */
+  wrongNumbers?: readonly WrongNumber[] | "loading" | null;
   /** The last run of each bench. */
   runs?: readonly SimRunSummary[];
   /** What all analyses came to; with it, runs of benches that are gone are left out. */
@@ -127,7 +132,7 @@ export interface ReviewSources {
 }
 
 export function reviewGroups(sources: ReviewSources): CheckGroup[] {
-  const { checks, design, index = null, layout, decisions = [], impedance, panel } = sources;
+  const { checks, design, index = null, layout, decisions = [], impedance, panel, wrongNumbers } = sources;
   return [
     design?.sch === null ? checkGroup("erc", [], "—") : kicadGroup("erc", checks.erc),
     design?.pcb === null ? checkGroup("drc", [], "—") : kicadGroup("drc", checks.drc),
@@ -143,6 +148,7 @@ export function reviewGroups(sources: ReviewSources): CheckGroup[] {
     ),
     impedanceGroup(impedance, hitsOf(layout)),
     panelGroup(panel),
+    bomGroup(wrongNumbers),
     simGroup(sources),
   ];
 }
@@ -368,6 +374,16 @@ function panelGroup(status: ReviewSources["panel"]): CheckGroup {
     open: { kind: "panel" },
   }));
   return checkGroup("panel", rows);
+}
+
+function bomGroup(wrong: ReviewSources["wrongNumbers"]): CheckGroup {
+  if (wrong === "loading") return { ...checkGroup("bom", []), loading: true };
+  if (!wrong) return checkGroup("bom", [], "—");
+  const rows = problemRows(wrong, ({ text, short, refs = [] }) => ({
+    ...(short && { text: short, title: text }),
+    open: refs.length > 0 ? { kind: "items", refs: refs.slice(0, MOST_ITEMS), nets: [] } : null,
+  }));
+  return checkGroup("bom", rows);
 }
 
 const ANALYSES = { bench: "Bench", feed: "RF check", antenna: "Antenna", thermal: "Thermal" } as const;
