@@ -3,6 +3,7 @@ export { type ConnectRoundSpec, connectRound } from "./steproute/connectround.js
 export { type Cut, cutsBy } from "./steproute/cuts.js";
 export { type Drop, dropsIn, dropsOn } from "./steproute/drops.js";
 export { waysOut } from "./steproute/ends.js";
+export { type Freed, freedBy } from "./steproute/freed.js";
 export {
   connections,
   coversAll,

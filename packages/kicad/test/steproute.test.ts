@@ -13,6 +13,7 @@ import {
   cutsBy,
   dropsIn,
   dropsOn,
+  freedBy,
   planes,
   type RoutedConnection,
   type RouteStepSpec,
@@ -1372,6 +1373,23 @@ test("a connection that finds no way names the part that keeps another's track i
   const spec = step(["A", "B"], { layers: ["F.Cu"], first: ["U1.1", "U2.1"] });
   const { failed } = routeStep(board(EDGE, ...TWO, ...walls, ...pads), spec, rules);
   expect(failed).toMatchObject([{ net: "B", closedBy: expect.arrayContaining(["A"]), without: ["C9"] }]);
+});
+
+test("the nets are told that take the room of others, that of most first", () => {
+  // B closes the only way out from U1, and D that from U6 with it.
+  const box = (x: number) => {
+    const corners = [`${x + 1} -1`, `${x - 1} -1`, `${x - 1} 1`, `${x + 1} 1`];
+    return corners.slice(1).map((to, i) => track("WALL", corners[i]!, to));
+  };
+  const closed = [...box(0), track("B", "1.4 -1", "1.4 1"), ...box(-5), track("D", "-3.6 -1", "-3.6 1")];
+  const pads = [part("U6", -5, 0, ["E", 0, 0]), part("U7", 10, 3, ["E", 0, 0])];
+  const file = board(EDGE, ...TWO, ...pads, ...closed, track("C", "5 5", "9 5"));
+  const spec = step(["A", "E"], { layers: ["F.Cu"] });
+  expect(freedBy(file, spec, rules, ["C", "D", "B"])).toEqual([
+    { by: "D", nets: ["E"] },
+    { by: "B", nets: ["A"] },
+  ]);
+  expect(freedBy(file, spec, rules, ["C"])).toEqual([]);
 });
 
 test("a net that makes room is led far only after what it makes room for", () => {

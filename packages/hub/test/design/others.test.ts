@@ -67,7 +67,12 @@ test.each<
     const board = (hops ? withC : withA)(drawnAt(width));
     const closing = failed.map((each) => ({ ...each, closedBy: hops ? ["A", "C"] : ["A"] }));
     const layout = { ...emptyLayout(), steps: [namedStep(["A"], planned, null)] };
-    const { spec } = stepSpec(namedStep(lost ? ["A", "B"] : ["B"], ["F.Cu", "B.Cu"], null), layout, settings, board);
+    const { spec, rules } = stepSpec(
+      namedStep(lost ? ["A", "B"] : ["B"], ["F.Cu", "B.Cu"], null),
+      layout,
+      settings,
+      board,
+    );
     const open = lost ? [...closing, ...closing] : closing;
     const log = vi.spyOn(console, "error").mockImplementation(() => {});
     const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
@@ -78,7 +83,7 @@ test.each<
         if (lost) return { ...drawn, failed: [{ ...failed[0]!, net: "A" }] };
         return { ...drawn, routed: [{ ...below, vias }, ...(hops ? [{ ...below, net: "C", length: 15 }] : [])] };
       },
-      drops: [],
+      ...{ rules, drops: [] },
       without: async () => pads,
       specOf: (nets) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, board).spec,
     };
@@ -117,7 +122,7 @@ test("a pad's via to its plane makes room, and no net does where that is enough"
     { op: "track", net: "A", path: other, from: "C2.1", routed: true } as const,
   ];
   const { board } = copperOps(ground, tracks, settings);
-  const { spec } = stepSpec(namedStep(["B"], ["F.Cu"], null), emptyLayout(), settings, board);
+  const { spec, rules } = stepSpec(namedStep(["B"], ["F.Cu"], null), emptyLayout(), settings, board);
   const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
   const drops = dropsOn(board, ["B"]);
   const tools: RoomTools = {
@@ -125,7 +130,7 @@ test("a pad's via to its plane makes room, and no net does where that is enough"
       ...drawn,
       failed: yielding.length > 0 ? [] : [{ ...failed[0]!, closedBy: ["GND", "A"] }],
     }),
-    ...{ drops, without: async () => board, specOf: () => spec },
+    ...{ rules, drops, without: async () => board, specOf: () => spec },
   };
   const tried = (drops: RoomTools["drops"]) =>
     routeWithRoom(board, spec, settings, emptyLayout(), { ...tools, drops }, new AbortController().signal);
@@ -136,7 +141,7 @@ test("a pad's via to its plane makes room, and no net does where that is enough"
 test("an open connection may run through a plane on the back before any net makes room, through an inner one never", async () => {
   const settings = drawnAt(0.2);
   const board = withA(settings);
-  const { spec } = stepSpec(namedStep(["B"], ["F.Cu", "B.Cu"], null), emptyLayout(), settings, board);
+  const { spec, rules } = stepSpec(namedStep(["B"], ["F.Cu", "B.Cu"], null), emptyLayout(), settings, board);
   const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
   const open = failed.map((each) => ({ ...each, closedBy: ["A"] }));
   const tried = async (...planes: string[]) => {
@@ -146,7 +151,7 @@ test("an open connection may run through a plane on the back before any net make
         tries.push([[...(dear ?? new Map()).keys()], moved]);
         return { ...drawn, failed: moved?.length || (moved && planes.includes("B.Cu")) ? [] : open };
       },
-      ...{ drops: [], without: async () => pads, specOf: () => spec },
+      ...{ rules, drops: [], without: async () => pads, specOf: () => spec },
     };
     const dear = new Map(planes.map((layer) => [layer, 3]));
     await routeWithRoom(board, { ...spec, dear }, settings, emptyLayout(), tools, new AbortController().signal);
@@ -154,6 +159,34 @@ test("an open connection may run through a plane on the back before any net make
   };
   expect(await tried("In1.Cu", "B.Cu")).toEqual([[["In1.Cu", "B.Cu"], undefined], [["In1.Cu"], []]]); // biome-ignore format: a line for each
   expect(await tried("In1.Cu")).toEqual([[["In1.Cu"], undefined], [["In1.Cu"], ["A"]]]); // biome-ignore format: a line for each
+});
+
+test("the net that alone takes the room makes it first, before all that lie near", async () => {
+  const settings = drawnAt(0.2);
+  const ends = ["0 0", "20 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
+  const parts = [...ends, part("J1", "5 -3", ["B", "0 0"], ["B", "0 6"]), part("U3", "9 5", ["C", "0 0"])];
+  const bare = boardOf('(gr_rect (start -0.9 -10) (end 20.9 10) (layer "Edge.Cuts"))', ...parts);
+  const beside = { layer: "F.Cu", points: [[9, 5], [15, 5]] as [number, number][] }; // biome-ignore format: a line's ends
+  const routed = { op: "track", routed: true } as const;
+  const tracks = [
+    { ...routed, net: "A", path: [across("F.Cu")] },
+    { ...routed, net: "C", path: [beside] },
+  ];
+  const { board } = copperOps(bare, tracks, settings);
+  const stepOf = (nets: string[]) => stepSpec(namedStep(nets, ["F.Cu"], null), emptyLayout(), settings, board);
+  const { spec, rules } = stepOf(["B"]);
+  const open = failed.map((each) => ({ ...each, closedBy: ["C", "A"] }));
+  const drawn = { failed: open, routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
+  const tries: unknown[] = [];
+  const tools: RoomTools = {
+    async route(_, { moved }) {
+      tries.push(moved);
+      return drawn;
+    },
+    ...{ rules, drops: [], without: async () => bare, specOf: (nets) => stepOf(nets).spec },
+  };
+  await routeWithRoom(board, spec, settings, emptyLayout(), tools, new AbortController().signal);
+  expect(tries).toEqual([undefined, ["A"], ["C", "A"]]);
 });
 
 test("an agent is told how tracks that close a way in are drawn again with it", () => {
@@ -189,6 +222,31 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
   expect(told(["A"], null, [], true)).toMatch("time was over");
   for (const left of [told(["A"]), told([], "rf"), told([], "rf", [], true), told(["A"], null, many)])
     expect(left).toMatch(/^Other tracks leave these no way: move/);
+  // Nobody has tried what the step's own tracks would leave room for elsewhere.
+  expect(told([], "rf", ["GND"])).toMatch(/^Other tracks leave these no way: move/);
   const drew = [{ net: "B", path: [], width: 0.2, length: 1, vias: 0 }] as unknown as Routed;
   expect(told(["A"], null, [], false, drew)).toMatch("Call it once more for these");
+});
+
+test("an agent is told which net takes the room, and that a pull-up for each side of a chip would spare it the way round", () => {
+  const chip = part(
+    "U1",
+    "0 0",
+    ...[0, 8].flatMap((x) => ["C", "A", "C"].map((net, i): [string, string] => [net, `${x} ${2 * i}`])),
+  );
+  const board = boardOf(chip, part("R1", "0 9", ["A", "0 0"], ["VCC", "0 2"]), track("A", "0 2", "8 2"));
+  const result = { failed, routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
+  const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
+  const told = (left: string[] | null) => {
+    const room = { freed: [{ by: "A", nets: ["B"] }], left };
+    return closedNote(board, { layers: ["F.Cu"] }, best, drawnAt(0.2, "rf"), room);
+  };
+  const remedies = "give U1.2 and U1.5, which A joins round U1, a resistor each, or take another pin.";
+  const call = 'remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}.';
+  const byHand = "Some of A was drawn by hand, and would be drawn anew.";
+  expect([null, [], ["B"]].map(told)).toEqual([
+    `A’s tracks take the room of B. Other tracks leave these no way: ${remedies}`,
+    `A’s tracks take the room of B. The router has found ways for all of these where they are drawn together, in one call: ${call} ${byHand}`,
+    `A’s tracks take the room of B. The router has found ways for all of these but B where they are drawn together, in one call: ${call} ${byHand} For the rest, ${remedies}`,
+  ]);
 });

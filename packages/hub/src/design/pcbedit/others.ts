@@ -1,15 +1,19 @@
 // Lets a step move tracks that earlier calls drew, of its own nets and of others: where they leave one of its connections no
-// way, they are taken off and drawn again together with it, and vias that lead pads to their planes are set elsewhere. That
-// holds only if the step lacks less afterwards, and no net that made room lacks more.
+// way, they are taken off and drawn again together with it, and vias that lead pads to their planes are set elsewhere. The
+// nets that alone take the room go first. That holds only if the step lacks less afterwards, and no net that made room lacks
+// more.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
-import { type Drop, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { type ClearanceRules, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
+import { type Drop, type Freed, freedBy, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
+import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
 import type { LayoutRecord } from "../../layout/model.js";
+import { sideOfPad } from "../../layout/slots.js";
 import { isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
 import { LONGER, ROUND } from "./longer.js";
@@ -33,6 +37,7 @@ export interface RoomTools {
   without(nets: string[]): Promise<BoardFile>;
   /** A step of these nets. */
   specOf(nets: string[]): RouteStepSpec;
+  rules: ClearanceRules;
   /** The ways to their planes that the router drew for other nets' pads. Those that are cut off get another. */
   drops: readonly Drop[];
 }
@@ -60,9 +65,10 @@ export async function routeWithRoom(
   spec: RouteStepSpec,
   settings: CopperSettings,
   layout: LayoutRecord,
-  { route, without, specOf, drops }: RoomTools,
+  tools: RoomTools,
   signal: AbortSignal,
 ): Promise<Best> {
+  const { route, without, specOf, drops } = tools;
   const first: Try = { result: await route(board, spec), moved: [] };
   const closing = new Set<string>();
   const tried = new Set<string>();
@@ -80,7 +86,10 @@ export async function routeWithRoom(
     const yielding = drops.flat().flatMap(({ net, uuid }) => (closing.has(net!) ? uuid : []));
     // Where vias to planes are enough, or ways through a plane, no net has to be drawn again.
     const isEnough = last === first && (hasOuterPlane || yielding.length > 0);
-    const moved = isEnough ? [] : makingRoom(board, closing, settings);
+    const all = isEnough ? [] : makingRoom(board, closing, settings);
+    // Where some of them alone take the room, the others first stay as they are.
+    const few = last.moved.length > 0 ? [] : takingRoom(best.result, all, settings, tools);
+    const moved = few.length > 0 ? few.map(({ by }) => by) : all;
     if (moved.length + yielding.length === given) break;
     given = moved.length + yielding.length;
     const more = {
@@ -178,8 +187,77 @@ function isBetter(
   return sum(more) <= MORE_VIAS * gained;
 }
 
+/** Those of a step's open connections that others' tracks close off. */
+const closedIn = ({ failed }: Pick<WholeStep, "failed">) =>
+  failed.filter(({ closedBy = [], late }) => closedBy.length > 0 && !late);
+
+/** Those of the nets which close them off that may run elsewhere. */
+function plainOnes({ board, failed }: Pick<WholeStep, "board" | "failed">, { geometry }: Settings): string[] {
+  const closing = unique(closedIn({ failed }).flatMap(({ closedBy = [] }) => closedBy));
+  const drawn = new Set(copperItems(board).map(({ net }) => net));
+  const poured = planes(board, closing);
+  return closing.filter((net) => {
+    const { controlled, kind } = geometry(net);
+    return drawn.has(net) && !controlled && !SETTLED.has(kind) && !poured.has(net);
+  });
+}
+
+type Settings = Pick<CopperSettings, "geometry">;
+
 /** The most nets that a call of `route_step` names. */
 const MOST_NAMED = 16;
+/** How long is looked for the nets that take others' room, in ms. */
+const FREED_MS = 15_000;
+
+/** Which signals among some nets take the room of what a step leaves closed off. */
+function takingRoom(
+  result: Pick<WholeStep, "board" | "failed">,
+  among: readonly string[],
+  { geometry }: Settings,
+  { specOf, rules }: Pick<RoomTools, "specOf" | "rules">,
+): Freed[] {
+  const nets = unique(closedIn(result).map(({ net }) => net));
+  const isSignal = (net: string) => ["signal", null].includes(geometry(net).kind);
+  const others = among.filter((net) => isSignal(net) && !nets.includes(net));
+  if (nets.length === 0 || others.length === 0) return [];
+  const freed = freedBy(result.board, { ...specOf(nets), until: Date.now() + FREED_MS }, rules, others);
+  // A call names no more nets.
+  const named = (count: number) => unique(freed.slice(0, count).flatMap(({ by, nets }) => [by, ...nets]));
+  return freed.filter((_, i) => named(i + 1).length <= MOST_NAMED);
+}
+
+/** What takes the room of connections that a step leaves closed off, and what a call that draws all of these anew would do. */
+export interface Room {
+  freed: readonly Freed[];
+  /** The nets that this would still leave open; null where it would leave no fewer, or was tried before. */
+  left: readonly string[] | null;
+}
+
+/** Tries the call that a step's answer may advise, without KiCad. */
+export async function roomFor(
+  { result, tried }: Pick<Best, "result" | "tried">,
+  settings: Settings,
+  tools: Pick<RoomTools, "specOf" | "rules">,
+  route: (without: string[], spec: RouteStepSpec) => Promise<Pick<WholeStep, "failed">>,
+  signal: AbortSignal,
+): Promise<Room> {
+  const freed = takingRoom(result, plainOnes(result, settings), settings, tools);
+  const takers = freed.map(({ by }) => by);
+  if (takers.every((net) => tried.has(net))) return { freed, left: null };
+  const nets = unique(freed.flatMap((each) => each.nets));
+  const lostAt = closedIn(result).filter(({ net }) => nets.includes(net)).length;
+  const spec = { ...tools.specOf([...nets, ...takers]), lostAt, until: Date.now() + FREED_MS };
+  try {
+    const { failed } = await route(takers, spec);
+    return { freed, left: failed.length < lostAt ? unique(failed.map(({ net }) => net)) : null };
+  } catch (error) {
+    // What was drawn stands without the advice.
+    if (signal.aborted) throw error;
+    console.error(`Looking for ways for ${nets.join(", ")} together with ${takers.join(", ")} failed:`, error);
+    return { freed, left: null };
+  }
+}
+
 /** The most parts that are named as in the way. */
 const MOST_PARTS = 6;
 
@@ -187,40 +265,73 @@ const MOST_PARTS = 6;
 export function closedNote(
   start: BoardFile,
   { layers }: Pick<RouteStepSpec, "layers">,
-  { result: { failed, board, routed }, moved, tried, cuts, isCutShort }: Omit<Best, "fault">,
-  { geometry }: CopperSettings,
+  { result, moved, tried, cuts, isCutShort }: Omit<Best, "fault">,
+  settings: Settings,
+  { freed, left }: Room = { freed: [], left: null },
 ): string | null {
-  const closed = failed.filter(({ closedBy = [], late }) => closedBy.length > 0 && !late);
+  const { board, routed } = result;
+  const closed = closedIn(result);
   if (closed.length === 0) return null;
   const barring = unique(closed.flatMap(({ without = [] }) => without));
-  const parts = barring.length > 0 ? firstFew(barring, MOST_PARTS, ", ") : "a part that stands close to their pins";
-  const room = `move ${parts}, or take another pin.`;
+  const takers = freed.map(({ by }) => by);
+  const remedies = [...takers.flatMap((net) => strapText(board, net) ?? [])];
+  if (barring.length > 0) remedies.push(`move ${firstFew(barring, MOST_PARTS, ", ")}`);
+  const room = `${remedies.map((each) => `${each}, `).join("")}${remedies.length > 0 ? "or " : ""}take another pin.`;
   const anew = (nets: readonly string[], step: readonly string[]) =>
     `${nets.map((net) => `remove_copper {net: "${net}"}, `).join("")}route_step {nets: ${JSON.stringify(step)}, layers: ${JSON.stringify(layers)}}.`;
-  // The nets that made room for those places have to go again: beside their tracks there is still no way.
+  const handNote = (nets: readonly string[]) => {
+    const byHand = nets.filter((net) => !copperByNet(board).get(net)!.every(isRouted));
+    return byHand.length > 0 ? ` Some of ${byHand.join(", ")} was drawn by hand, and would be drawn anew.` : "";
+  };
+  const why = freed.map(({ by, nets }) => `${by}’s tracks take the room of ${nets.join(", ")}`).join("; ");
+  const told = (text: string) => (why ? `${why}. ${text}` : text);
+  if (left) {
+    const nets = unique([...freed.flatMap((each) => each.nets), ...takers]);
+    const but = left.length > 0 ? ` but ${left.join(", ")}` : "";
+    const rest = left.length > 0 ? ` For the rest, ${room}` : "";
+    return told(
+      `The router has found ways for all of these${but} where they are drawn together, in one call: ${anew(takers, nets)}${handNote(takers)}${rest}`,
+    );
+  }
+  // The nets that made room for those places have to go again: beside their tracks there is still no way. Where none did, it
+  // was the step's own that ran elsewhere.
   const withCuts = unique([...closed.map(({ net }) => net), ...cuts, ...tried]);
-  if (cuts.length > 0 && withCuts.length <= MOST_NAMED)
-    return `Places that leave room for all would cut ${cuts.join(", ")} apart. To have them looked for in a step that names that, too, and so may join it again, in one call: ${anew([...tried], withCuts)} If that leaves some, ${room}`;
-  const closing = unique(closed.flatMap(({ closedBy = [] }) => closedBy));
-  const poured = planes(board, closing);
-  const copperOn = (board: BoardFile) => groupBy(copperItems(board), ({ net }) => net);
-  const [had, has] = [copperOn(start), copperOn(board)];
-  const plain = closing.filter((net) => {
-    const { controlled, kind } = geometry(net);
-    return has.has(net) && !controlled && !SETTLED.has(kind) && !poured.has(net);
-  });
+  if (cuts.length > 0 && tried.size > 0 && withCuts.length <= MOST_NAMED)
+    return told(
+      `Places that leave room for all would cut ${cuts.join(", ")} apart. To have them looked for in a step that names that, too, and so may join it again, in one call: ${anew([...tried], withCuts)} If that leaves some, ${room}`,
+    );
+  const plain = plainOnes(result, settings);
   const together = unique([...closed.map(({ net }) => net), ...plain]);
-  const isUntried = plain.some((net) => had.has(net) && !moved.includes(net) && !tried.has(net));
+  const isUntried = plain.some((net) => copperByNet(start).has(net) && !moved.includes(net) && !tried.has(net));
   if (!isUntried || together.length > MOST_NAMED) {
     if (isCutShort && plain.length > 0)
-      return `Other tracks leave these no way as they run now, and the step’s time was over while others’ places were tried: name fewer nets in a call, or ${room}`;
+      return told(
+        `Other tracks leave these no way as they run now, and the step’s time was over while others’ places were tried: name fewer nets in a call, or ${room}`,
+      );
     // A further call begins from what this one drew.
-    return plain.length > 0 && routed.length > 0
-      ? `Other tracks leave these no way as they run now. Call it once more for these: from here, others may make room. If that leaves some, ${room}`
-      : `Other tracks leave these no way: ${room}`;
+    return told(
+      plain.length > 0 && routed.length > 0
+        ? `Other tracks leave these no way as they run now. Call it once more for these: from here, others may make room. If that leaves some, ${room}`
+        : `Other tracks leave these no way: ${room}`,
+    );
   }
-  const byHand = plain.filter((net) => !has.get(net)!.every(isRouted));
-  const own = byHand.length > 0 ? ` Some of ${byHand.join(", ")} was drawn by hand, and would be drawn anew.` : "";
   const late = isCutShort ? ", and the step’s time was over before others’ places were tried" : "";
-  return `Tracks that stood before leave these no way${late}. To have places looked for that leave room for all, in one call: ${anew(plain, together)}${own} If that leaves some, ${room}`;
+  return told(
+    `Tracks that stood before leave these no way${late}. To have places looked for that leave room for all, in one call: ${anew(plain, together)}${handNote(plain)} If that leaves some, ${room}`,
+  );
+}
+
+/** What helps where a net joins pins on two sides of a chip to their pull-up alone, and has to run round the chip for that. */
+function strapText(board: BoardFile, net: string): string | null {
+  const pads = padsByNet(board).get(net) ?? [];
+  const pins = pads.filter(({ part }) => isIc(part.reference));
+  const others = pads.filter((pad) => !pins.includes(pad));
+  const isStrap = others.length === 1 && prefixOf(others[0]!.part.reference) === "R";
+  const [first, ...more] = pins;
+  const last = more.find(
+    (pin) => pin.part === first!.part && sideOfPad(pin.part, pin) !== sideOfPad(first!.part, first!),
+  );
+  if (!isStrap || !last) return null;
+  const { reference } = last.part;
+  return `give ${reference}.${first!.number} and ${reference}.${last.number}, which ${net} joins round ${reference}, a resistor each`;
 }

@@ -55,7 +55,7 @@ import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { longerNote } from "./longer.js";
 import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
-import { closedNote, routeWithRoom } from "./others.js";
+import { closedNote, roomFor, routeWithRoom } from "./others.js";
 import { type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { singlyNotes } from "./singly.js";
@@ -177,11 +177,14 @@ async function draw(
     }).catch(refuseFor);
   const clearing = (nets: readonly string[]) => nets.map((net): PcbOp => ({ op: "remove_copper", net }));
   const without = (nets: string[]) => fill(draws(board, clearing(nets)));
-  const tools = { route, without, specOf, drops };
+  const tools = { route, without, specOf, rules, drops };
   const best = await routeWithRoom(board, spec, settings, layout, tools, signal);
   // What it was at last may not be the best that it has found.
   tellMade("");
   const { result, moved } = best;
+  const tryWithout = (nets: string[], spec: RouteStepSpec) =>
+    routeOffLoop(draws(result.board, clearing(nets)), spec, rules, undefined, signal).catch(refuseFor);
+  const room = await roomFor(best, settings, tools, tryWithout, signal);
   const { rejoined, routed, drawn } = result;
   const { pads, unknown } = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
@@ -213,7 +216,7 @@ async function draw(
     ...filteredFar(result.board, drawnNets, rowOf).map(toAgent),
     ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
     moved.length > 0 && longerNote(board, result.board, moved),
-    closedNote(board, spec, best, settings) ?? (best.isCutShort ? CUT_SHORT : null),
+    closedNote(board, spec, best, settings, room) ?? (best.isCutShort ? CUT_SHORT : null),
     best.fault,
     ...singly,
     untried,
