@@ -4,7 +4,7 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstList, child, childrenOf } from "./cst.js";
 import type { TextEdit } from "./edit.js";
 import { EditError } from "./errors.js";
-import { type KicadExpr, kw, L, str } from "./format.js";
+import { isFList, type KicadExpr, kw, L, str } from "./format.js";
 import {
   key,
   pieces,
@@ -88,7 +88,7 @@ export const classFlags = (sheet: SheetFile): CstList[] =>
  */
 export function freeStubEnds(
   sheet: SheetFile,
-  pin: SymbolPin,
+  pin: Pick<SymbolPin, "at" | "out">,
   planned: readonly [SheetPoint, SheetPoint][] = [],
 ): SheetPoint[] {
   const reach = STUBS.at(-1)!;
@@ -188,6 +188,15 @@ export function labelForm(
 export function hiddenField(name: string, value: string, at: SheetPoint, syntax: Syntax = 9): KicadExpr {
   const effects = L("effects", font(), flag("hide", true));
   return inSyntax(L("property", str(name), str(value), L("at", at.x, at.y, 0), effects), syntax);
+}
+
+/** A placed item's field that isn't shown any more. */
+export function hidden(field: KicadExpr, syntax: Syntax): KicadExpr {
+  const items = field.items.map((item) => {
+    if (!isFList(item) || item.name !== "effects") return item;
+    return L("effects", ...item.items.filter((each) => !isFList(each) || each.name !== "hide"), flag("hide", true));
+  });
+  return inSyntax({ ...field, items }, syntax);
 }
 
 /** A placed item's field, built in KiCad 9 syntax, in the sheet's. */

@@ -26,8 +26,8 @@ export function shownFields(item: CstList): { field: CstList; box: Box }[] {
   });
 }
 
-/** KiCad has written `hide` in the text's form and in its effects, as a word and as a list. */
-const isHidden = (text: CstList): boolean =>
+/** Whether a text is hidden, or a symbol's pin numbers. KiCad has written `hide` there and in the effects, as a word and as a list. */
+export const isHidden = (text: CstList): boolean =>
   [text, child(text, "effects")].some((list) => {
     const hide = list && child(list, "hide");
     if (hide) return atomsOf(hide)[0] !== "no";

@@ -6,7 +6,7 @@ import { editSheet, type SheetOp } from "@gavrovesk/kicad/ops";
 import { key, ownRefs, pointAt, properties, symbolPins } from "@gavrovesk/kicad/schematic";
 import { boxAround } from "@gavrovesk/kicad/sheettexts";
 import { bodyBox } from "@gavrovesk/kicad/swap";
-import { type Box, commonBox } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, commonBox, grow } from "@gavrovesk/protocol/box";
 import { expect, test } from "vitest";
 import { copyOf, kicadCli, kicadMajor, random, rounds } from "../../../testing/kicad.js";
 import { broken, type Design, librarySymbols, type Netlist, netlistOf, readDesign, writeSheets } from "./design.js";
@@ -387,16 +387,61 @@ test.each([
     const { x0, y0, x1, y1 } = bodyBox(symbol, sheet.placedLib(symbol)!)!;
     drawn.set(`${properties(symbol).get("Reference")} at ${x0}, ${y0}`, { x1: x0, y1: y0, x2: x1, y2: y1 });
   }
-  const over = [...drawn].flatMap(([name, box], i) =>
+  expect(covered(drawn, nets)).toEqual([]);
+});
+
+test("what names a pin that is wired can be read, and joins what it is drawn on", () => {
+  const design = open("ecc83/ecc83-pp.kicad_sch");
+  const supply: SheetOp = { op: "place", lib: "power:+3V3", at: [400, 90] };
+  const nets = ["GATE", "+3V3", "GND"];
+  const part = (as: string, x: number, y: number, rotation = 0): SheetOp => {
+    return { op: "place", lib: "Device:R", at: [x, y], rotation, as, value: "100k" };
+  };
+  const wire = (...points: [number, number][]): SheetOp => ({ op: "wire", points });
+  // a row whose wire has a branch, and a column
+  const ops = nets.flatMap((net, i): SheetOp[] => {
+    const x = 635 + 76.2 * i;
+    const [a, b, c, d, e] = ["a", "b", "c", "d", "e"].map((name) => `${name}${i}`);
+    return [
+      ...[part(a!, x, 90, 90), part(b!, x + 22.86, 90, 90), part(c!, x + 12.7, 97.62)],
+      wire([x + 3.81, 90], [x + 12.7, 90], [x + 19.05, 90]),
+      wire([x + 12.7, 90], [x + 12.7, 93.81]),
+      ...[part(d!, x, 120), part(e!, x, 135.24)],
+      wire([x, 123.81], [x, 131.43]),
+      ...[`${a}.2`, `${d}.2`].map((pin): SheetOp => ({ op: "connect", net, pins: [pin] })),
+    ];
+  });
+  const context = { library: LIBRARY, pinNets: netlistOf(design).pins };
+  const edited = editSheet(design.project, design.root, [supply, ...ops], context);
+  // nothing is told to lie or end where it shouldn't
+  expect(edited.summary.filter((line) => !/^(placed|drew|connected) /.test(line))).toEqual([]);
+  const written = writeSheets(design, edited.files);
+  expect(broken(edited.expect, netlistOf(written))).toEqual([]);
+  kicadCli("sch", "export", "svg", "-o", design.dir, join(design.dir, design.root));
+  const plot = readFileSync(join(design.dir, "ecc83-pp.svg"), "utf8");
+  const names = textsIn(plot).filter(([name, box]) => nets.includes(name) && box.x1 > 600);
+  const drawn = new Map(names.map(([name, box]) => [`${name} at ${box.x1}, ${box.y1}`, box]));
+  expect(drawn.size).toBe(6);
+  const sheet = written.project.sheet(design.root);
+  for (const symbol of sheet.symbols().filter((each) => pointAt(each).x > 600)) {
+    const { x0, y0, x1, y1 } = bodyBox(symbol, sheet.placedLib(symbol)!)!;
+    drawn.set(`${properties(symbol).get("Reference")} at ${x0}, ${y0}`, { x1: x0, y1: y0, x2: x1, y2: y1 });
+  }
+  const isCrossed = ([, box]: [string, Box]) =>
+    sheet.segments().some((ends) => boxesMeet(grow(box, -0.15), boxAround(ends)));
+  expect([...covered(drawn, nets), ...[...drawn].filter(isCrossed)]).toEqual([]);
+});
+
+/** Which of some texts and bodies lie on each other. */
+const covered = (drawn: ReadonlyMap<string, Box>, texts: readonly string[]): string[] =>
+  [...drawn].flatMap(([name, box], i) =>
     [...drawn].slice(i + 1).flatMap(([other, its]) => {
       const { x1, y1, x2, y2 } = commonBox(box, its);
       // Texts need a gap; a symbol's body and a text may touch.
-      const most = [name, other].every((each) => nets.includes(each.split(" ")[0]!)) ? -0.2 : 0.1;
+      const most = [name, other].every((each) => texts.includes(each.split(" ")[0]!)) ? -0.2 : 0.1;
       return Math.min(x2 - x1, y2 - y1) > most ? [`${name} over ${other}`] : [];
     }),
   );
-  expect(over).toEqual([]);
-});
 
 test("pins of buses, of ports with other names and on rails come off their nets, and go back on them", () => {
   let design = open("kit-dev-coldfire-xilinx_5213/kit-dev-coldfire-xilinx_5213.kicad_sch");

@@ -2,7 +2,8 @@ import { parseCst } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { format, toForm } from "@gavrovesk/kicad/format";
 import { annotate, editSheet, embeddable, renameSymbol, type SheetOp } from "@gavrovesk/kicad/ops";
-import { ownRefs, properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
+import { fieldName, ownRefs, properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
+import { shownFields } from "@gavrovesk/kicad/sheettexts";
 import { joinedWith } from "@gavrovesk/kicad/swap/connections";
 import { describe, expect, test } from "vitest";
 
@@ -133,6 +134,30 @@ test("what repeats a part's value on the sheet follows it", () => {
     now: ["22 k", "22k", "2", "RES_10K_1%"],
     summary: [follows("Comment")],
   });
+});
+
+test("a part shows its footprint as the others of its symbol and sheet do, those in tiny letters not", () => {
+  const field = (size: number) => `(property "Footprint" "" (at 0 9 0) (effects (font (size ${size} ${size}))))`;
+  const text = R.replace(`(symbol "R_1_1"`, `${field(0.762)} (symbol "R_1_1"`);
+  const own = new Map(["T:P", "T:Q"].map((libId) => [libId, { libId, text: text.replaceAll('"R', `"${libId[2]}`) }]));
+  const footprint = { footprint: "Lib:Name" };
+  const shown = (lib: string, now: (sheet: string) => string) => {
+    const context = { library: own, uuid: counter() };
+    const first = editSheet(project(), "root.kicad_sch", [place({ lib: "T:P", ...footprint })], context);
+    const there = new Map([["root.kicad_sch", now(first.files.get("root.kicad_sch")!)]]);
+    const sheets = new SchematicProject("p", "root.kicad_sch", there);
+    const { files } = editSheet(sheets, "root.kicad_sch", [place({ lib, ...footprint, at: [200, 50] })], context);
+    const part = new SheetFile("root.kicad_sch", files.get("root.kicad_sch")!).symbols().at(-1)!;
+    return shownFields(part).some((each) => fieldName(each.field) === "Footprint");
+  };
+  const show = (sheet: string) => sheet.replace(/("Lib:Name"[\s\S]*?)\(hide yes\)/, "$1");
+  const shrink = (sheet: string) => show(sheet).replace(/("Lib:Name"[\s\S]*?)0\.762 0\.762/, "$10.2 0.2");
+  expect([shown("T:P", (sheet) => sheet), shown("T:P", show), shown("T:Q", show), shown("T:P", shrink)]).toEqual([
+    false,
+    true,
+    true,
+    false,
+  ]);
 });
 
 describe("delete", () => {

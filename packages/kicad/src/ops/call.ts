@@ -57,8 +57,8 @@ export interface Call {
   readonly elsewhere: Map<string, SheetFile>;
   /** The power symbols that were to be connected and had nothing at their pins: by uuid, the pin as the call names it. */
   readonly lone: Map<string, string>;
-  /** The uuids of the parts that were turned, or placed on their side, whose texts need a place. */
-  readonly turned: Set<string>;
+  /** The uuids of the parts that were placed or turned, whose texts need a place. */
+  readonly unsettled: Set<string>;
   /** The uuids of wires and junctions that were drawn anew around a pin, with the point where they meet since. */
   readonly ledAround: Map<string, SheetPoint>;
 }

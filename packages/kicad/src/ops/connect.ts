@@ -1,16 +1,17 @@
 // The operation that puts pins on a net, by labels or, as the sheet itself does, by power symbols. Which text joins that
 // net on this sheet is for `way.ts` to find.
 
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, centreOf } from "@gavrovesk/protocol/box";
 import { refAndPin } from "@gavrovesk/protocol/kicad/pins";
 import { lastPart } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf, parseCst } from "../cst.js";
 import { EditError } from "../errors.js";
 import { format } from "../format.js";
-import { key, pointAt, refAt, type SheetPoint, uuidOf } from "../schematic.js";
-import { freeStubEnds, type LabelText, rotationFor } from "../sheetitems.js";
+import { angleAt, key, pointAt, refAt, type SheetPoint, uuidOf } from "../schematic.js";
+import { type LabelText, rotationFor } from "../sheetitems.js";
 import { boxAround } from "../sheettexts.js";
 import { joinedWith } from "../swap/connections.js";
+import { powerRotation } from "../swap/paths.js";
 import { indexOf } from "../swap/sheetindex.js";
 import {
   type Call,
@@ -23,14 +24,15 @@ import {
   splitGiven,
   stackOf,
 } from "./call.js";
-import { coveredBy, isClear } from "./clear.js";
+import { clearest, coveredBeside, coveredBy, overlaps, waysLeft } from "./clear.js";
 import { noteDrawn } from "./links.js";
 import { hasName } from "./nets.js";
 import { embedPower, isAlike, powerDrawing, powerFor, powerSample } from "./power.js";
+import { placesAlong, placesBeside, type Sign, type SignPlace, type Tip } from "./signs.js";
 import { currentNet, isAlone, isCrossed, isLoose, labelsNamed } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { wayTo } from "./way.js";
-import { type Drawing, draw, labelDrawing, removeItems, wireDrawing } from "./wiring.js";
+import { type Drawing, draw, junctionDrawing, labelDrawing, removeItems, splitAt, wireDrawing } from "./wiring.js";
 
 export function connect(call: Call, op: ConnectOp): void {
   const way = wayTo(call, op);
@@ -41,20 +43,33 @@ export function connect(call: Call, op: ConnectOp): void {
     net === formerly || net === name || (!formerly?.startsWith("/") && lastPart(net) === name);
 
   const pins = [...op.pins];
+  // the port that its last pin left behind moves on to the new one
+  const isPort = label.kind === "hierarchical_label";
+  const ports = isPort ? labelsNamed(call, name).flatMap((port) => (isLoose(call, port) ? port.node : [])) : [];
+  // the texts of parts that lie on their side find another place in the end
+  const leaving = new Set(call.sheet.symbols().filter((sym) => call.unsettled.has(uuidOf(sym)) && angleAt(sym) % 180));
   const plan: Plan = {
     named: new Set(pins.map((text) => findPin(call, text).sym)),
     gone: new Set(),
     stubs: [],
     drawings: [],
-    covered: [],
-    isPower: power !== undefined,
-    sign: (at, out) => (power ? powerDrawing(call, power, at, out) : labelDrawing(call, label, at, rotationFor(out))),
-    covers(at, out) {
-      const sample = power ? powerSample(call, power, at, out) : this.sign(at, out).form("");
-      return coveredBy(parseCst(format(sample)), power?.library);
+    covered: coveredBeside(call.sheet, new Set(ports), leaving),
+    signed: new Set(),
+    sign: {
+      kind: power ? "power" : label.kind === "label" ? "text" : "flag",
+      isUpright: (out) => !!power && powerRotation(power.library, out) === 0,
+    },
+    drawing: ({ at, out }) =>
+      power ? powerDrawing(call, power, at, out) : labelDrawing(call, label, at, rotationFor(out)),
+    covers(place) {
+      const { from, at, out } = place;
+      const sample = power ? powerSample(call, power, at, out) : this.drawing(place).form("");
+      const covered = coveredBy(parseCst(format(sample)), power?.library);
+      const names = power ? covered.map((box) => centreOf(box)).map(([x, y]) => boxAround([at, { x, y }])) : [];
+      return { covered, lines: [boxAround([from, at]), ...names] };
     },
   };
-  if (typeof anchor === "object") plan.drawings.push(labelDrawing(call, label, anchor, 0));
+  if (typeof anchor === "object") nameAt(call, anchor, "the sheet pin", plan);
   else if (anchor !== undefined && !pins.includes(anchor)) pins.unshift(anchor);
 
   const done = new Set<string>();
@@ -88,9 +103,7 @@ export function connect(call: Call, op: ConnectOp): void {
     if (isNamed && !isAstray && text !== anchor) call.summary.push(`${id} was already on ${name}`);
     else labelPin(call, found, plan);
   }
-  // the port that its last pin left behind moves on to the new one
-  if (label.kind === "hierarchical_label" && plan.drawings.length > 0)
-    for (const port of labelsNamed(call, name)) if (isLoose(call, port)) plan.gone.add(port.node);
+  if (plan.drawings.length > 0) for (const port of ports) plan.gone.add(port);
   removeItems(call, [...plan.gone]);
   if (power && plan.drawings.length > 0) embedPower(call, power);
   draw(call, plan.drawings);
@@ -126,20 +139,20 @@ interface Plan {
   gone: Set<CstList>;
   stubs: [SheetPoint, SheetPoint][];
   drawings: Drawing[];
-  /** What the drawings cover. */
+  /** What the sheet covers, and the drawings. */
   covered: Box[];
-  /** Whether the net is named by power symbols. */
-  isPower: boolean;
-  /** A label or power symbol of the net at a point, turned away from a pin. */
-  sign(at: SheetPoint, out: SheetPoint): Drawing;
-  /** What that covers. */
-  covers(at: SheetPoint, out: SheetPoint): Box[];
+  /** The points where the net is named now, with all that wires join to them. */
+  signed: Set<string>;
+  sign: Sign;
+  /** The label or power symbol itself. */
+  drawing(place: SignPlace): Drawing;
+  /** What that covers, and the lines that nothing should cross: the wire that leads there, and from a symbol to its name. */
+  covers(place: SignPlace): { covered: Box[]; lines: Box[] };
 }
 
-/**
- * Names the net at a pin that has a wire, else at the end of a new wire out of the pin, else on the pin itself. The wire is
- * as short as it can be for the name to lie on nothing.
- */
+/** How much worse it is to cross such a line than to lie on something. */
+const CROSSED = 4;
+
 function labelPin(call: Call, found: FoundPin, plan: Plan): void {
   const { pin, ref } = found;
   const joined = isAlone(call, found) ? new Set<string>() : joinedWith(call.sheet, [pin.at]);
@@ -150,23 +163,46 @@ function labelPin(call: Call, found: FoundPin, plan: Plan): void {
   });
   for (const flag of flags) plan.gone.add(flag);
   if (flags.length > 0) call.summary.push(`took the no-connect flag off ${ref}.${pin.number}`);
+  nameAt(call, pin, `${ref}.${pin.number}`, plan);
+}
 
-  const at = key(pin.at);
-  const wired =
-    call.sheet.connectionPoints().get(at)?.includes("wire") ||
-    plan.stubs.some((ends) => ends.some((end) => key(end) === at));
-  const [nearest, ...others] = wired ? [] : freeStubEnds(call.sheet, pin, plan.stubs);
-  const crossed = isCrossed(call, pin.at);
-  if (!nearest && crossed)
-    throw new EditError(`No free spot to label ${ref}.${pin.number}: something is drawn right next to it.`);
-  // On the pin itself a power symbol ends where the labels beside it begin.
-  const ends = nearest ? [nearest, ...(plan.isPower && !crossed ? [pin.at] : []), ...others] : [pin.at];
-  const reach = (end: SheetPoint) => [boxAround([pin.at, end]), ...plan.covers(end, pin.out)];
-  const end = ends.find((one) => isClear(call.sheet, reach(one), plan.covered)) ?? ends[0]!;
-  if (end !== pin.at) {
-    plan.stubs.push([pin.at, end]);
-    plan.drawings.push(wireDrawing(pin.at, end));
+/** Names the net where that can be read: along the wires of a pin that has some, else at the end of a new one out of it. */
+function nameAt(call: Call, tip: Tip, what: string, plan: Plan): void {
+  const { sheet } = call;
+  if (plan.signed.has(key(tip.at))) return;
+  const { wiresAt, pinsAt, sheetPinsAt, junctionsAt } = indexOf(sheet);
+  const isWired = wiresAt.has(key(tip.at));
+  const crossed = isCrossed(call, tip.at);
+  const places = isWired
+    ? placesAlong(sheet, tip, plan.sign, plan.stubs)
+    : placesBeside(sheet, tip, plan.sign, plan.stubs, crossed);
+  if (places.length === 0 && crossed && !isWired)
+    throw new EditError(`No free spot to label ${what}: something is drawn right next to it.`);
+  const onTip = { from: tip.at, at: tip.at, out: tip.out };
+  const left = waysLeft(sheet).flatMap((way) => (way.at === key(tip.at) || plan.signed.has(way.at) ? [] : way.box));
+  const overlapsAt = (one: SignPlace) => {
+    const { covered, lines } = plan.covers(one);
+    const over = overlaps(covered, plan.covered) + CROSSED * overlaps(lines, plan.covered);
+    return over + (one.out === tip.out ? 0 : overlaps([...covered, ...lines], left));
+  };
+  const place = clearest(places, overlapsAt, places[0]) ?? onTip;
+
+  const { from, at } = place;
+  const there = key(from);
+  if (at !== from) {
+    plan.stubs.push([from, at]);
+    plan.drawings.push(wireDrawing(from, at));
   }
-  plan.covered.push(...reach(end));
-  plan.drawings.push(plan.sign(end, pin.out));
+  if (isWired && (at !== from || plan.sign.kind === "power")) {
+    const { gone, drawings } = splitAt(sheet, from);
+    for (const wire of gone) plan.gone.add(wire);
+    plan.drawings.push(...drawings);
+    const parts = new Set(pinsAt.get(there)?.map(({ owner }) => owner));
+    const meeting = [...(wiresAt.get(there) ?? []), ...parts, ...(sheetPinsAt.get(there) ?? [])];
+    if (meeting.length !== 1 && !junctionsAt.has(there)) plan.drawings.push(junctionDrawing(from));
+  }
+  const { covered, lines } = plan.covers(place);
+  plan.covered.push(...covered, ...lines);
+  plan.drawings.push(plan.drawing(place));
+  for (const spot of joinedWith(sheet, [tip.at])) plan.signed.add(spot);
 }

@@ -1,8 +1,7 @@
 // The operations that draw. What they join is held to KiCad's netlist before anything is written.
 
-import { childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
-import { L, str, toForm } from "../format.js";
+import { L, str } from "../format.js";
 import { key, pieces } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { indexOf } from "../swap/sheetindex.js";
@@ -10,7 +9,7 @@ import { type Call, findPin, promiseOpen, spot } from "./call.js";
 import { noteDrawn } from "./links.js";
 import { netText } from "./trace.js";
 import type { JunctionOp, LabelOp, NoConnectOp, WireOp } from "./types.js";
-import { draw, junctionDrawing, labelDrawing, passingAt, pointOf, removeItems, wireDrawing } from "./wiring.js";
+import { draw, junctionDrawing, labelDrawing, pointOf, removeItems, splitAt, wireDrawing } from "./wiring.js";
 
 export function wire(call: Call, op: WireOp): void {
   if (op.points.length < 2) throw new EditError("A wire needs at least two points.");
@@ -29,19 +28,13 @@ export function label(call: Call, op: LabelOp): void {
   call.summary.push(`labeled ${op.name} at ${spot(op.at)}`);
 }
 
-/** KiCad joins what meets at the ends of wires, so those that pass under the junction are split there. */
 export function junction(call: Call, op: JunctionOp): void {
-  const [x, y] = op.at;
-  const passing = passingAt(call.sheet, { x, y });
-  const isThere = indexOf(call.sheet).junctionsAt.has(key({ x, y }));
-  noteDrawn(call, { kind: "junction", points: [{ x, y }] });
-  const strokes = passing.map(({ node }) => childrenOf(node, "stroke").map((list) => toForm(call.sheet.text, list))[0]);
-  removeItems(
-    call,
-    passing.map(({ node }) => node),
-  );
-  const wires = passing.flatMap(({ a, b }, i) => [a, b].map((end) => wireDrawing(end, { x, y }, strokes[i])));
-  draw(call, isThere ? wires : [...wires, junctionDrawing({ x, y })]);
+  const at = pointOf(op.at);
+  const { gone, drawings } = splitAt(call.sheet, at);
+  const isThere = indexOf(call.sheet).junctionsAt.has(key(at));
+  noteDrawn(call, { kind: "junction", points: [at] });
+  removeItems(call, gone);
+  draw(call, isThere ? drawings : [...drawings, junctionDrawing(at)]);
   call.summary.push(`junction at ${spot(op.at)}`);
 }
 

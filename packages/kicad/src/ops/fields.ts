@@ -1,18 +1,28 @@
-// Finds places for the texts of parts that were turned. KiCad turns a part's fields with it: one beside an upright capacitor
-// stands above a turned one, and runs through what is drawn there.
+// Finds places for the texts of parts that were placed or turned, and chooses which of them show. A library knows nothing of
+// what stands beside a part, and KiCad turns a part's fields with it: one beside an upright capacitor stands above a turned
+// one, and runs through what is drawn there.
 
-import { type Box, boxesMeet, centreOf, grow } from "@gavrovesk/protocol/box";
-import { greatest } from "@gavrovesk/protocol/lists";
-import { clamp } from "@gavrovesk/protocol/order";
+import { type Box, centreOf } from "@gavrovesk/protocol/box";
+import { groupBy } from "@gavrovesk/protocol/lists";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { atomsOf, type CstList, child } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { L } from "../format.js";
-import { angleAt, orientation, pointAt, type SheetFile, symbolPins, uuidOf } from "../schematic.js";
-import { cstToForm } from "../sheetitems.js";
+import {
+  angleAt,
+  fieldName,
+  firstAtom,
+  orientation,
+  pointAt,
+  properties,
+  type SheetFile,
+  uuidOf,
+} from "../schematic.js";
+import { cstToForm, hidden } from "../sheetitems.js";
 import { boxAround, shownFields } from "../sheettexts.js";
+import { once } from "../util.js";
 import { type Call, commit } from "./call.js";
-import { bodyOf, coveredBeside, NEAR } from "./clear.js";
+import { bodyOf, clearest, coveredBeside, overlaps, pinLines, pinsOf, wayOut } from "./clear.js";
 import { justified } from "./embed.js";
 
 /** Where a text is drawn: its middle's height, and its middle or the end that `side` names. */
@@ -27,50 +37,121 @@ const ABOVE = 1.27;
 const LINE = 2.032;
 /** From a body to a text beside it. */
 const BESIDE = 0.635;
-/** How much of a wire out of a pin is kept free, and how far to its sides. */
+/** Between two parts' texts that stand above each other. */
+const GAP = 0.25;
+/** A body of more than this is that of a chip, in mm. */
+const LARGE = 7;
+/** How much of a wire out of a pin is kept free. */
 const STUB = 2.54;
-const ALONG = 0.5;
 
-/** Run when all is drawn. Texts that are free where their part's turn took them stay there. */
+/** Run when all is drawn. Texts that are free where the library or their part's turn has them stay there. */
 export function placeFields(call: Call): void {
   const { sheet } = call;
-  const turned = sheet.symbols().filter((sym) => call.turned.has(uuidOf(sym)));
+  const unsettled = sheet.symbols().filter((sym) => call.unsettled.has(uuidOf(sym)));
   // in the order in which a sheet is read: that of the file is by uuid, which would have a column's texts lie at random
-  turned.sort((a, b) => pointAt(a).y - pointAt(b).y || pointAt(a).x - pointAt(b).x);
-  if (turned.length === 0) return;
+  unsettled.sort((a, b) => pointAt(a).y - pointAt(b).y || pointAt(a).x - pointAt(b).x);
+  if (unsettled.length === 0) return;
   const edit = new TextEdit(sheet.text);
-  const taken = [...coveredBeside(sheet, new Set(turned)), ...sheet.symbols().flatMap((sym) => pinsDrawn(sheet, sym))];
-  for (const sym of turned) {
-    const bodies = turned.flatMap((other) => (other === sym ? [] : bodyOf(other, sheet.placedLib(other))));
-    const around = [...taken, ...bodies].map((box) => grow(box, -NEAR));
-    const overlaps = (boxes: readonly Box[]) =>
-      boxes.reduce((count, box) => count + around.filter((other) => boxesMeet(other, box)).length, 0);
+  const bodies = unsettled.flatMap((sym) => bodyOf(sym, sheet.placedLib(sym)).map((box) => ({ sym, box })));
+  const wiresOut = (sym: CstList) =>
+    pinLines(sym, sheet.placedLib(sym)).map(({ from, pin }) => wayOut(from, pin, STUB));
+  const taken = [
+    ...coveredBeside(sheet, new Set(unsettled)),
+    ...unsettled.flatMap((sym) => pinsOf(sym, sheet.placedLib(sym))),
+    ...sheet.symbols().flatMap(wiresOut),
+  ];
+  const overlapsAt = (sym: CstList) => {
+    const drawn = [...taken, ...bodies.flatMap((one) => (one.sym === sym ? [] : one.box))];
+    return ({ boxes, between = [] }: Way) => overlaps([...boxes.map(withGap), ...between], drawn);
+  };
+  const settle = (sym: CstList, { fields, spots = [], boxes }: Way) => {
+    for (const [i, spot] of spots.entries()) putField(edit, sym, fields[i]!.field, spot);
+    for (const { field } of shownFields(sym))
+      if (!fields.some((each) => each.field === field)) edit.replaceList(field, hidden(cstToForm(field), call.syntax));
+    taken.push(...boxes);
+  };
 
-    const fields = shownFields(sym);
-    const boxes = fields.map(({ box }) => box);
-    const [body] = bodyOf(sym, sheet.placedLib(sym));
-    const isSideways = angleAt(sym) % 180 !== 0;
-    const stands = isSideways && fields.some(({ field }) => angleAt(field) % 180 === 0);
-    if (body && (stands || overlaps(boxes) > 0)) {
-      const boxesAt = (spots: readonly Spot[]) => spots.map((spot, i) => boxAt(spot, boxes[i]!));
-      const spots = greatest(spotsAround(body, fields.length), (some) => -overlaps(boxesAt(some))) ?? [];
-      for (const [i, spot] of spots.entries()) putField(edit, sym, fields[i]!.field, spot);
-      taken.push(...boxesAt(spots));
-    } else taken.push(...boxes);
+  const left = unsettled.flatMap((sym) => {
+    const ways = waysFor(call, sym, bodies.find((one) => one.sym === sym)?.box);
+    const [first] = ways;
+    if (!first || first.spots || overlapsAt(sym)(first) > 0) return { sym, ways };
+    settle(sym, first);
+    return [];
+  });
+  for (const { sym, ways } of left) {
+    const stay = ways.find(({ spots }) => !spots);
+    settle(sym, clearest(ways, overlapsAt(sym), stay)!);
   }
   commit(call, edit);
 }
 
-/** A symbol's pins, each with the beginning of a wire out of it. */
-function pinsDrawn(sheet: SheetFile, sym: CstList): Box[] {
-  const library = sheet.placedLib(sym);
-  const [body] = bodyOf(sym, library);
-  if (!library || !body) return [];
-  return symbolPins(sym, library).map(({ at, out }) => {
-    const from = { x: clamp(at.x, body.x1, body.x2), y: clamp(at.y, body.y1, body.y2) };
-    return grow(boxAround([from, { x: at.x + out.x * STUB, y: at.y + out.y * STUB }]), ALONG);
+/** The texts that a part can show, and where they can stand, the best first. */
+function waysFor(call: Call, sym: CstList, body: Box | undefined): Way[] {
+  const isNew = call.placed.some(({ uuid }) => uuid === uuidOf(sym));
+  // of a part that was there, somebody has chosen what it shows
+  const isFixed = ({ field }: Shown) => !isNew || MAIN.includes(fieldName(field));
+  const usual = shownFields(sym).filter((each) => isFixed(each) || isShownHere(call, sym, fieldName(each.field)));
+  const fixed = usual.filter(isFixed);
+  return (fixed.length < usual.length ? [usual, fixed] : [usual]).flatMap((fields): Way[] => {
+    const stay = { fields, boxes: fields.map(({ box }) => box) };
+    if (!body || fields.length === 0) return [stay];
+    const moved = spotsAround(body, fields.length).map((spots) => {
+      const boxes = spots.map((spot, i) => boxAt(spot, fields[i]!.box));
+      return { fields, spots, boxes, between: spots.flatMap((spot, i) => gapTo(spot, spots[i + 1])) };
+    });
+    const stands = angleAt(sym) % 180 !== 0 && fields.some(({ field }) => angleAt(field) % 180 === 0);
+    return stands ? moved : [stay, ...moved];
   });
 }
+
+/** Which texts a part shows, and where: where they are unless there are `spots`. */
+interface Way {
+  fields: readonly Shown[];
+  spots?: readonly Spot[];
+  boxes: readonly Box[];
+  /** What holds one line together with the next. */
+  between?: readonly Box[];
+}
+
+type Shown = ReturnType<typeof shownFields>[number];
+
+/** What every part shows that its library does. */
+const MAIN: readonly string[] = ["Reference", "Value"];
+
+/**
+ * Whether a new part shows another field that its library does: as the parts of its symbol have it, else those of the sheet,
+ * else those of the design. Many libraries show an empty footprint, which is nothing to see until the part has one.
+ */
+function isShownHere(call: Call, sym: CstList, name: string): boolean {
+  const here = textsOn(call.before).get(name) ?? [];
+  const twins = here.filter(({ lib }) => lib === firstAtom(sym, "lib_id"));
+  const everywhere = [...call.project.sheets.values()].flatMap((sheet) => textsOn(sheet).get(name) ?? []);
+  const others = [twins, here, everywhere].find((some) => some.length > 0);
+  if (others) return others.filter(({ isShown }) => isShown).length * 2 >= others.length;
+  const library = call.sheet.placedLib(sym);
+  return !!library && !!properties(library).get(name);
+}
+
+/** Some designs print in tiny letters what they don't hide, in mm. */
+const READABLE = 0.5;
+
+/** By the name of a field, the parts of a sheet that have a text in it. */
+const textsOn = once((sheet: SheetFile) => {
+  const isReadable = ({ box: { x1, y1, x2, y2 } }: Shown) => Math.min(x2 - x1, y2 - y1) >= READABLE;
+  const shownBy = (sym: CstList) =>
+    new Set(
+      shownFields(sym)
+        .filter(isReadable)
+        .map(({ field }) => fieldName(field)),
+    );
+  const texts = sheet.symbols().flatMap((sym) => {
+    const [shown, lib] = [shownBy(sym), firstAtom(sym, "lib_id")];
+    return [...properties(sym)].flatMap(([name, text]) =>
+      text === "" || text === "~" ? [] : { name, lib, isShown: shown.has(name) },
+    );
+  });
+  return groupBy(texts, ({ name }) => name);
+});
 
 /** The ways to arrange some lines of text around a body, the usual ones first. */
 function spotsAround(body: Box, count: number): Spot[][] {
@@ -85,6 +166,17 @@ function spotsAround(body: Box, count: number): Spot[][] {
   const below = body.y2 + ABOVE;
   const beside = onBothSides(y - ((count - 1) / 2) * LINE);
   const apart = [...lines(x, body.y1 - ABOVE, undefined, 1), ...lines(x, below, undefined, count - 1)];
+  const atCorners = [
+    lines(body.x1, above, "left"),
+    lines(body.x2, above, "right"),
+    lines(body.x1, below, "left"),
+    lines(body.x2, below, "right"),
+    ...onBothSides(above),
+    ...onBothSides(below),
+  ];
+  // pins lead out of its sides
+  if (Math.min(body.x2 - body.x1, body.y2 - body.y1) > LARGE)
+    return [...atCorners, lines(x, above), lines(x, below), ...beside];
   return [
     // the name of a supply
     ...(count === 1 ? beside : []),
@@ -94,10 +186,17 @@ function spotsAround(body: Box, count: number): Spot[][] {
     lines(x, above),
     lines(x, below),
     ...beside,
-    ...onBothSides(above),
-    ...onBothSides(below),
+    ...atCorners,
   ];
 }
+
+/** A line of text with what keeps it apart from others above and below. */
+const withGap = ({ x1, y1, x2, y2 }: Box): Box =>
+  x2 - x1 < y2 - y1 ? { x1: x1 - GAP, y1, x2: x2 + GAP, y2 } : { x1, y1: y1 - GAP, x2, y2: y2 + GAP };
+
+/** Between a line of text and the next, where a wire would part the two. */
+const gapTo = (line: Spot, next: Spot | undefined): Box[] =>
+  next && next.x === line.x && next.y - line.y <= LINE ? [boxAround([line, next])] : [];
 
 function boxAt({ x, y, side }: Spot, { x1, y1, x2, y2 }: Box): Box {
   const long = Math.max(x2 - x1, y2 - y1);

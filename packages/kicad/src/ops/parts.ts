@@ -88,7 +88,7 @@ export function place(call: Call, op: PlaceOp): void {
     syntax: call.syntax,
   });
   call.waiting.push({ kind: "symbol", uuid, form: () => form });
-  if ((op.rotation ?? 0) % 180 !== 0) call.turned.add(uuid);
+  call.unsettled.add(uuid);
   if (op.as !== undefined) call.handles.set(op.as, uuid);
   call.placed.push({ handle: op.as, refs, uuid });
   call.summary.push(`placed ${op.lib} as ${refs.join(" / ")} at ${spot(op.at)}`);
@@ -179,7 +179,7 @@ export function move(call: Call, op: MoveOp): void {
   const mirror = child(sym, "mirror");
   const before = angleAt(sym);
   const turn = savedTurn(op.rotation ?? before, atomsOf(mirror)[0]);
-  if (op.rotation !== undefined && op.rotation !== before) call.turned.add(uuidOf(sym));
+  if (op.rotation !== undefined && op.rotation !== before) call.unsettled.add(uuidOf(sym));
   moveItem(edit, sym, op.at[0], op.at[1], turn.rotation);
   if (mirror && turn.mirror !== atomsOf(mirror)[0]) edit.replaceList(mirror, L("mirror", turn.mirror));
   noteMove(call, sym);

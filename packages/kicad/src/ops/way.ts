@@ -5,11 +5,12 @@
 import { lastPart } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
-import { instanceRefs, pointAt, type SheetPoint } from "../schematic.js";
+import { angleAt, instanceRefs, orientation, pointAt, type SheetPoint } from "../schematic.js";
 import { isGlobalNet, LABELS } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
 import { type Call, type Joined, lookUpPin, splitGiven } from "./call.js";
 import { hasName } from "./nets.js";
+import type { Tip } from "./signs.js";
 import { currentNet, isLoose, isOnBus, labelsNamed, netAt, netText, reachedFrom } from "./trace.js";
 import type { ConnectOp } from "./types.js";
 import { textOfLabel } from "./wiring.js";
@@ -20,8 +21,8 @@ export interface Way extends Joined {
   global: boolean;
   /** The use of the sheet that the net runs through. */
   path: string;
-  /** What must get the label too, since the net has none on this sheet: a pin (REF.PIN) or a sheet pin's point. */
-  anchor?: string | SheetPoint;
+  /** What must get the label too, since the net has none on this sheet: a pin (REF.PIN) or a sheet pin. */
+  anchor?: string | Tip;
   /** Other nets end in the name, and no pin is known of the one that the labels join. */
   unsure?: boolean;
 }
@@ -162,12 +163,18 @@ function holdOn(call: Call, net: string, paths: readonly string[]): Omit<Way, "g
     if (twin) continue;
     const pin = pinsHere(call, (its) => its === net).find((text) => usesMeant(call, [text]).includes(path));
     if (pin !== undefined) return { ...way, anyName: false, anchor: pin };
-    const ports = call.sheet.sheets().flatMap(({ node }) => childrenOf(node, "pin").map(pointAt));
-    const port = ports.find((at) => netAt(call, path, at) === net);
+    const ports = call.sheet.sheets().flatMap(({ node }) => childrenOf(node, "pin").map(portTip));
+    const port = ports.find(({ at }) => netAt(call, path, at) === net);
     if (port) return { ...way, anchor: port };
   }
   return undefined;
 }
+
+/** A sheet pin's angle is that of the way off its sheet. */
+const portTip = (pin: CstList): Tip => ({
+  at: pointAt(pin),
+  out: orientation({ x: 0, y: 0 }, angleAt(pin))({ x: 1, y: 0 }),
+});
 
 /** The pins of a net that this sheet draws and that are still on it, as REF.PIN. */
 function pinsHere(call: Call, isNet: (net: string) => boolean): string[] {

@@ -4,7 +4,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { atomsOf, type CstList, childrenOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
-import { type KicadExpr, L, str } from "../format.js";
+import { type KicadExpr, L, str, toForm } from "../format.js";
 import { key, pointAt, pointOfKey, type SheetFile, type SheetPoint, TYPE_ORDER, wirePoints } from "../schematic.js";
 import { insertTopLevel, LABELS, type LabelText, labelForm, wireForm } from "../sheetitems.js";
 import { type Call, commit } from "./call.js";
@@ -54,6 +54,16 @@ export function onSegment(pointKey: string, a: SheetPoint, b: SheetPoint): boole
 export function passingAt(sheet: SheetFile, point: SheetPoint): StraightWire[] {
   const there = key(point);
   return wiresOf(sheet).filter(({ a, b }) => key(a) !== there && key(b) !== there && onSegment(there, a, b));
+}
+
+/** What splits the wires that pass over a point there: KiCad joins what meets at the ends of wires. */
+export function splitAt(sheet: SheetFile, at: SheetPoint): { gone: CstList[]; drawings: Drawing[] } {
+  const passing = passingAt(sheet, at);
+  const strokeOf = ({ node }: StraightWire) => childrenOf(node, "stroke").map((list) => toForm(sheet.text, list))[0];
+  return {
+    gone: passing.map(({ node }) => node),
+    drawings: passing.flatMap((wire) => [wire.a, wire.b].map((end) => wireDrawing(end, at, strokeOf(wire)))),
+  };
 }
 
 /** A new item, to be drawn with others in one step. */

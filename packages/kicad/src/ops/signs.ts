@@ -1,0 +1,131 @@
+// Finds where a net's name can be read at a pin: where its label or power symbol stands, which way that points, and the new
+// wire that leads there. A pin that is wired gets the name along its wires, as what is drawn straight out of it would lie on
+// them.
+
+import { round4 } from "@gavrovesk/protocol/rounding";
+import { key, type SheetFile, type SheetPoint, type SymbolPin } from "../schematic.js";
+import { freeStubEnds } from "../sheetitems.js";
+import { joinedWith } from "../swap/connections.js";
+import { indexOf } from "../swap/sheetindex.js";
+import { onSegment } from "./wiring.js";
+
+/** The end of a part's pin, or of a sheet's: where it connects, and which way leads off it. */
+export type Tip = Pick<SymbolPin, "at" | "out">;
+
+/** Where a label or power symbol stands, pointing `out`. A new wire leads there from `from`, unless that is the same point. */
+export interface SignPlace {
+  from: SheetPoint;
+  at: SheetPoint;
+  out: SheetPoint;
+}
+
+export interface Sign {
+  kind: "text" | "flag" | "power";
+  /** Whether a power symbol that points that way is upright. */
+  isUpright: (out: SheetPoint) => boolean;
+}
+
+/** How far along its wires a pin's net is named, in mm. */
+const REACH = 20.32;
+/** From one place on a wire to the next. */
+const STEP = 2.54;
+/** What it is worth to have a power symbol upright, a text lie flat, and a wire whole, as more of the way from the pin. */
+const UPRIGHT = 7.62;
+const FLAT = 2.54;
+const WHOLE = 1.27;
+
+const WAYS: readonly SheetPoint[] = [
+  { x: 1, y: 0 },
+  { x: -1, y: 0 },
+  { x: 0, y: -1 },
+  { x: 0, y: 1 },
+];
+
+const isSame = (a: SheetPoint, b: SheetPoint) => a.x === b.x && a.y === b.y;
+const opposite = ({ x, y }: SheetPoint): SheetPoint => ({ x: 0 - x, y: 0 - y });
+
+/** The places at a pin without a wire, the best first; none where one passes over it and leaves no room. */
+export function placesBeside(
+  sheet: SheetFile,
+  tip: Tip,
+  { kind, isUpright }: Sign,
+  stubs: readonly [SheetPoint, SheetPoint][],
+  isCrossed: boolean,
+): SignPlace[] {
+  const from = tip.at;
+  const onTip = { from, at: from, out: tip.out };
+  const wiresTo = (out: SheetPoint) =>
+    freeStubEnds(sheet, { at: from, out }, stubs).map((at): SignPlace => ({ from, at, out }));
+  const across = WAYS.filter((way) => way.x * tip.out.x + way.y * tip.out.y === 0);
+  const [nearest, next, ...others] = wiresTo(tip.out);
+  if (!nearest) return isCrossed ? [] : [onTip, ...across.flatMap((way) => wiresTo(way).slice(0, 2))];
+  const straight = next ? [nearest, next] : [nearest];
+  const ways = kind === "power" ? across.filter(isUpright) : across;
+  return [
+    nearest,
+    // a label there would end where the labels beside it begin
+    ...(kind === "power" && !isCrossed ? [onTip] : []),
+    ...straight.slice(1),
+    ...others,
+    ...straight.flatMap((place) => ways.map((out) => ({ ...place, out }))),
+  ];
+}
+
+/** The places at a pin that has wires, the best first: on these, or beside them at the end of a short one of its own. */
+export function placesAlong(
+  sheet: SheetFile,
+  tip: Tip,
+  { kind, isUpright }: Sign,
+  stubs: readonly [SheetPoint, SheetPoint][],
+): SignPlace[] {
+  const { wires, entriesAt, pinsAt, buses } = indexOf(sheet);
+  const joined = joinedWith(sheet, [tip.at]);
+  const own = wires.filter(({ a }) => joined.has(key(a)));
+  const spots = new Map(own.flatMap(({ a, b }) => stepsAlong(a, b)).map((at) => [key(at), at]));
+  const found: { place: SignPlace; cost: number }[] = [];
+  for (const [there, from] of spots) {
+    const away = lengthOf(tip.at, from);
+    const touching = wires.filter(({ a, b }) => onSegment(there, a, b));
+    const ending = touching.filter(({ a, b }) => key(a) === there || key(b) === there);
+    const isMiddle = ending.length === 0;
+    const isShared = isMiddle ? touching.length > 1 || entriesAt.has(there) : ending.length < touching.length;
+    if (away > REACH || isShared || buses.some(([a, b]) => onSegment(there, a, b))) continue;
+
+    const wired = touching.flatMap(({ a, b }) => [a, b].flatMap((end) => (key(end) === there ? [] : wayTo(from, end))));
+    const taken = (pinsAt.get(there) ?? []).map(({ pin }) => opposite(pin.out));
+    if (there === key(tip.at)) taken.push(opposite(tip.out));
+    const add = (at: SheetPoint, out: SheetPoint) => {
+      const turned = kind === "power" ? (isUpright(out) ? 0 : UPRIGHT) : out.x === 0 ? FLAT : 0;
+      const split = isMiddle && (kind === "power" || at !== from) ? WHOLE : 0;
+      found.push({ place: { from, at, out }, cost: away + lengthOf(from, at) + turned + split });
+    };
+    for (const out of WAYS) {
+      const isAlong = (way: SheetPoint) => isSame(way, out);
+      // only a label's text stands on its line; the others would cover the wire
+      if (wired.some(isAlong) && kind === "text") add(from, out);
+      if ([...wired, ...taken].some(isAlong)) continue;
+      const goesOn = [...wired, ...taken].some((way) => isSame(way, opposite(out)));
+      if (kind === "power" || goesOn) add(from, out);
+      for (const end of freeStubEnds(sheet, { at: from, out }, stubs).slice(0, 2)) add(end, out);
+    }
+  }
+  return found.sort((a, b) => a.cost - b.cost).map(({ place }) => place);
+}
+
+const lengthOf = (a: SheetPoint, b: SheetPoint) => Math.abs(b.x - a.x) + Math.abs(b.y - a.y);
+
+function wayTo(from: SheetPoint, to: SheetPoint): SheetPoint {
+  const length = Math.hypot(to.x - from.x, to.y - from.y);
+  return { x: round4((to.x - from.x) / length), y: round4((to.y - from.y) / length) };
+}
+
+/** The ends of a wire, and the places between them. */
+function stepsAlong(a: SheetPoint, b: SheetPoint): SheetPoint[] {
+  const count = Math.ceil(Math.hypot(b.x - a.x, b.y - a.y) / STEP - 1e-6);
+  const way = count > 1 ? wayTo(a, b) : a;
+  const between = Array.from({ length: Math.max(0, count - 1) }, (_, i) => ({
+    x: round4(a.x + way.x * STEP * (i + 1)),
+    y: round4(a.y + way.y * STEP * (i + 1)),
+  }));
+  return [a, ...between, b];
+}
