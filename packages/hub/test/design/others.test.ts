@@ -203,11 +203,12 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
     cuts: string[] = [],
     isCutShort = false,
     routed: Routed = [],
+    nets = ["B", "C"],
   ) => {
     const board = withA(settings);
     const result = { failed: barred, routed, rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
     const best = { result, moved: [], tried: new Set(tried), cuts, isCutShort };
-    return closedNote(board, { layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
+    return closedNote(board, { nets, layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
   };
   expect(told([])).toMatch(
     'remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}. If that leaves some, move C1, or',
@@ -219,7 +220,8 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
     'in one call: remove_copper {net: "A"}, route_step {nets: ["B","GND","A"], layers: ["F.Cu"]}. If that',
   );
   const many = Array.from({ length: 16 }, (_, i) => `GND${i}`);
-  expect(told(["A"], null, [], true)).toMatch("time was over");
+  expect(told(["A"], null, [], true)).toMatch("time was over while others’ places were tried: name fewer nets");
+  expect(told(["A"], null, [], true, [], ["B"])).toMatch("were tried: move C1, or take another pin.");
   for (const left of [told(["A"]), told([], "rf"), told([], "rf", [], true), told(["A"], null, many)])
     expect(left).toMatch(/^Other tracks leave these no way: move/);
   // Nobody has tried what the step's own tracks would leave room for elsewhere.
@@ -239,7 +241,7 @@ test("an agent is told which net takes the room, and that a pull-up for each sid
   const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
   const told = (left: string[] | null) => {
     const room = { freed: [{ by: "A", nets: ["B"] }], left };
-    return closedNote(board, { layers: ["F.Cu"] }, best, drawnAt(0.2, "rf"), room);
+    return closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, drawnAt(0.2, "rf"), room);
   };
   const remedies = "give U1.2 and U1.5, which A joins round U1, a resistor each, or take another pin.";
   const call = 'remove_copper {net: "A"}, route_step {nets: ["B","A"], layers: ["F.Cu"]}.';

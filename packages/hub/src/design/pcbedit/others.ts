@@ -264,7 +264,7 @@ const MOST_PARTS = 6;
 /** How an agent gets those connections drawn that others' tracks close off; null where none are. */
 export function closedNote(
   start: BoardFile,
-  { layers }: Pick<RouteStepSpec, "layers">,
+  { nets, layers }: Pick<RouteStepSpec, "nets" | "layers">,
   { result, moved, tried, cuts, isCutShort }: Omit<Best, "fault">,
   settings: Settings,
   { freed, left }: Room = { freed: [], left: null },
@@ -286,11 +286,11 @@ export function closedNote(
   const why = freed.map(({ by, nets }) => `${by}’s tracks take the room of ${nets.join(", ")}`).join("; ");
   const told = (text: string) => (why ? `${why}. ${text}` : text);
   if (left) {
-    const nets = unique([...freed.flatMap((each) => each.nets), ...takers]);
+    const named = unique([...freed.flatMap((each) => each.nets), ...takers]);
     const but = left.length > 0 ? ` but ${left.join(", ")}` : "";
     const rest = left.length > 0 ? ` For the rest, ${room}` : "";
     return told(
-      `The router has found ways for all of these${but} where they are drawn together, in one call: ${anew(takers, nets)}${handNote(takers)}${rest}`,
+      `The router has found ways for all of these${but} where they are drawn together, in one call: ${anew(takers, named)}${handNote(takers)}${rest}`,
     );
   }
   // The nets that made room for those places have to go again: beside their tracks there is still no way. Where none did, it
@@ -306,7 +306,7 @@ export function closedNote(
   if (!isUntried || together.length > MOST_NAMED) {
     if (isCutShort && plain.length > 0)
       return told(
-        `Other tracks leave these no way as they run now, and the step’s time was over while others’ places were tried: name fewer nets in a call, or ${room}`,
+        `Other tracks leave these no way as they run now, and the step’s time was over while others’ places were tried: ${nets.length > 1 ? "name fewer nets in a call, or " : ""}${room}`,
       );
     // A further call begins from what this one drew.
     return told(

@@ -113,8 +113,11 @@ interface Boards {
 const ROUTE_MS = 90_000;
 
 /** Where nobody had the time to find out what closes a way, it may not be closed at all. */
-const CUT_SHORT =
-  "The step’s time was over before all ways were tried: call it again for what is left, with fewer nets in a call.";
+const cutShort = ({ nets }: RoutingStep, { routed }: WholeStep): string => {
+  const fewer = nets.length > 1 ? ", with fewer nets in a call" : "";
+  const again = fewer || routed.length > 0 ? `: call it again for what is left${fewer}` : "";
+  return `The step’s time was over before all ways were tried${again}.`;
+};
 
 /** How far KiCad's report may be off a pad's middle, in mm. */
 const SAME_PLACE = 0.05;
@@ -216,7 +219,7 @@ async function draw(
     ...filteredFar(result.board, drawnNets, rowOf).map(toAgent),
     ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
     moved.length > 0 && longerNote(board, result.board, moved),
-    closedNote(board, spec, best, settings, room) ?? (best.isCutShort ? CUT_SHORT : null),
+    closedNote(board, spec, best, settings, room) ?? (best.isCutShort ? cutShort(step, result) : null),
     best.fault,
     ...singly,
     untried,
