@@ -13,6 +13,7 @@ import { bracketed, joined } from "@gavrovesk/protocol/text";
 import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
 import {
   type Curve,
+  closer,
   countWhile,
   crossing,
   crossings,
@@ -50,6 +51,7 @@ interface Span {
 }
 
 const AT_A_POINT: readonly string[] = ["at", "gain", "phase"];
+const SUMS: readonly string[] = ["avg", "rms", "integral"];
 /** What one point alone has not. */
 const OF_A_CURVE: readonly string[] = ["pp", "integral", "cross", "rise", "fall", "settle", "f3db", "pm"];
 /** A gain that changes by less than this is level: a tenth of a decade, at 6 dB per decade. */
@@ -269,7 +271,8 @@ function peakNear({ x, y }: Curve, at: number): number {
 
 function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): Measured {
   const { unit, xUnit } = trace;
-  const window = windowed(trace.x, trace.y, from, to);
+  const curve = SUMS.includes(asked.fn) ? closer(trace) : trace;
+  const window = windowed(curve.x, curve.y, from, to);
   const { x, y } = window;
   if (x.length === 0) return failed("empty window", unit);
   const [first, last, span] = [y[0]!, y.at(-1)!, x.at(-1)! - x[0]!];

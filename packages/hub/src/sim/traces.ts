@@ -31,6 +31,23 @@ export function readingOf({ x, xUnit }: Pick<SimTrace, "x" | "xUnit">, y: Float6
   return (at) => (xUnit === "Hz" && ratioAt({ x, y, im: null }, at)?.re) || valueAt(x, y, at);
 }
 
+/** In decades. */
+const CLOSE = 1 / 160;
+
+/** With samples so close that a sum over the frequency may take straight lines between them: noise has few as well. */
+export function closer(trace: Pick<SimTrace, "x" | "y" | "xUnit">): Curve {
+  const { x, y, xUnit } = trace;
+  if (xUnit !== "Hz") return trace;
+  const all = Float64Array.from(
+    [...x].flatMap((to, i) => {
+      const ratio = i > 0 && x[i - 1]! > 0 ? to / x[i - 1]! : 1;
+      const steps = Math.max(1, Math.ceil(Math.log10(ratio) / CLOSE));
+      return Array.from({ length: steps }, (_, k) => (k + 1 < steps ? (to / ratio) * ratio ** ((k + 1) / steps) : to));
+    }),
+  );
+  return { x: all, y: all.map(readingOf(trace, y)) };
+}
+
 export interface Response {
   /** In dB, and in degrees without jumps of a whole turn, at a frequency. */
   gain(at: number): number;

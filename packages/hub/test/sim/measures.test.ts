@@ -65,6 +65,9 @@ const AGAIN: SimTrace = {
 const FALLS: SimTrace = { ...HIGH, y: x.map((f) => 1 / f) };
 const NOISE: SimTrace = { ...STEP, y: Float64Array.of(3, 3, 3, 3), unit: "V/√Hz", xUnit: "Hz" };
 
+/** 1 µV/√Hz behind that RC. */
+const FILTERED: SimTrace = { ...NOISE, x: tenths, y: tenths.map((f) => 1e-6 / Math.hypot(1, f / 12200)) };
+
 /** A pulse of 4 V that goes up in a second, to 5 V at first, and down by 5 V a second, to −1 V at first. */
 const SHOOTS: SimTrace = {
   ...STEP,
@@ -167,6 +170,7 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "f3db", from: "1k" }, RINGS, "1.046 kHz"],
   [{ fn: "f3db" }, FALLS, "the gain already falls at 1 Hz: widen the run’s range"],
   [{ fn: "integral" }, NOISE, "6 V"],
+  [{ fn: "integral" }, FILTERED, "137.9 µV"],
   [{ fn: "integral" }, { ...NOISE, unit: "A/√Hz (input)" }, "6 A"],
   [{ fn: "pm", to: "100" }, LOOP, "the gain never falls through 0 dB in the window"],
 ])("measures %j", (asked, trace, text) => {
