@@ -510,6 +510,29 @@ test("connect draws its label where it touches nothing else", () => {
   expect(() => labelled(offGrid + wire([90, 53.81], [110, 53.81]))).toThrow("No free spot to label R1.2");
 });
 
+test.each([
+  [0, 12.54],
+  [180, -2.54],
+])("connect names a net of the sheet below off that sheet, at its pin of %d°", (angle, x) => {
+  const out = `(hierarchical_label "OUT" (shape output) (at 100 46.19 0) (uuid "port"))`;
+  const port = `(pin "OUT" output (at ${angle ? 0 : 10} 5 ${angle}) (uuid "pin"))`;
+  const below = new SchematicProject("p", "c", new Map([["c", text("c", out)]]));
+  const part = editSheet(below, "c", [place({ ref: "R9" })], { library, uuid: counter() }).files.get("c")!;
+  const root = text("root", sheetSymbol("a", "c").replace(/\)$/, `${port})`));
+  const sheets = new SchematicProject(
+    "p",
+    "root",
+    new Map([
+      ["root", root],
+      ["c", part.replace('"/c"', '"/root/a"')],
+    ]),
+  );
+  const ops: SheetOp[] = [place({ ref: "R1" }), { op: "connect", net: "/a/OUT", pins: ["R1.1"] }];
+  const { files } = editSheet(sheets, "root", ops, { library, pinNets: new Map([["R9.1", "/a/OUT"]]) });
+  const points = new SheetFile("root", files.get("root")!).connectionPoints();
+  expect(points.get(`${x.toFixed(4)},5.0000`)).toEqual(["wire", "label OUT"]);
+});
+
 test.each(["GND", "VPP"])("connect names a supply as the sheet does, by its power symbol: %s", (net) => {
   const ground: SheetOp[] = [
     place({ lib: `T:${net}`, at: [20, 20] }),

@@ -29,10 +29,14 @@ export interface Sign {
 const REACH = 20.32;
 /** From one place on a wire to the next. */
 const STEP = 2.54;
-/** What it is worth to have a power symbol upright, a text lie flat, and a wire whole, as more of the way from the pin. */
+/**
+ * What it is worth to have a power symbol upright, a text lie flat, a wire whole, and no branch right at a pin, which would be
+ * hard to free: as more of the way from the pin.
+ */
 const UPRIGHT = 7.62;
 const FLAT = 2.54;
 const WHOLE = 1.27;
+const HELD = 5.08;
 
 const WAYS: readonly SheetPoint[] = [
   { x: 1, y: 0 },
@@ -96,8 +100,9 @@ export function placesAlong(
     if (there === key(tip.at)) taken.push(opposite(tip.out));
     const add = (at: SheetPoint, out: SheetPoint) => {
       const turned = kind === "power" ? (isUpright(out) ? 0 : UPRIGHT) : out.x === 0 ? FLAT : 0;
-      const split = isMiddle && (kind === "power" || at !== from) ? WHOLE : 0;
-      found.push({ place: { from, at, out }, cost: away + lengthOf(from, at) + turned + split });
+      const isBranch = kind === "power" || at !== from;
+      const spoilt = isBranch ? (isMiddle ? WHOLE : pinsAt.has(there) ? HELD : 0) : 0;
+      found.push({ place: { from, at, out }, cost: away + lengthOf(from, at) + turned + spoilt });
     };
     for (const out of WAYS) {
       const isAlong = (way: SheetPoint) => isSame(way, out);
