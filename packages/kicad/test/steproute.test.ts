@@ -493,6 +493,23 @@ test("a supply that joins both ends of a chip's row makes way for the pins betwe
   expect(routed).toEqual(expect.arrayContaining(["U1.1 C1.1 0", "U1.6 C2.1 0", "C1.1 C2.1 2"]));
 });
 
+test("a supply whose wide track leaves a chip's pin no way waits for those of all signals", () => {
+  const pins = ["WALL", "V", "A", "B", "C", "D", "V", "E", "F"].map(
+    (net, i): Pad => [net, 0, i / 2 - 2.25, `${i + 1}`, 0.8, 0.25],
+  );
+  const signals = ["B", "A", "E", "C", "D", "F"];
+  const parts = [
+    part("U1", 0, 0, ...pins, ["WALL", -2, 0, "10", 2.4, 4.5]),
+    part("C1", 3, -3, ["V", 0, 0, "1", 0.9]),
+    part("C2", 3.5, -0.5, ["V", 0, 0, "1", 0.9]),
+    part("J1", 10.5, 0, ...signals.map((net, i): Pad => [net, 0, 1.2 * i - 3, `${i + 1}`, 0.8])),
+  ];
+  const spec = step(["V", ...signals], { neck: 0.15 });
+  Object.assign(spec.geometry.get("V")!, { width: 0.6, decoupled: true });
+  const small = '(gr_rect (start -4 -6) (end 12 6) (layer "Edge.Cuts"))';
+  expect(drawn(board(small, ...parts), spec, rules).why).toEqual([]);
+});
+
 test("a way runs on where it would change layer at every gap", () => {
   const ends = [part("U1", 0, 0, ["A", 0, 0]), part("U2", 20, 0, ["A", 0, 0])];
   const dear = new Map([["B.Cu", 3]]);

@@ -37,23 +37,8 @@ import type { FailedConnection, RoutedConnection, SearchResult, StepConnection }
 
 /** Draws all that is missing, and says why not where it can't. `tell` hears how many are made. */
 export function drawAll(work: Work, tell: (made: number) => void): FailedConnection[] {
-  const failed: FailedConnection[] = [];
-  let made = [...work.connections.keys()].slice(work.firstMissing);
-  let waiting = made.length;
-  const all = waiting;
-  for (let ripped = -1; ripped < work.ripped; ) {
-    ripped = work.ripped;
-    // What a way has joined as it passed is open again once that way is moved.
-    made = made.filter((i) => {
-      if (isLost(work.spec, failed)) return false;
-      const isThere = isMade(work, work.connections[i]!);
-      const why = isThere ? null : drawMissing(work, i);
-      if (why) failed.push(why);
-      waiting = Math.max(0, waiting - 1);
-      tell(all - waiting - failed.length);
-      return isThere;
-    });
-  }
+  const places = [...work.connections.keys()].slice(work.firstMissing);
+  const { made, failed } = drawInTurn(work, places, (waiting) => tell(places.length - waiting));
   if (isLost(work.spec, failed)) return failed;
   if (work.ripped > 0) widen(work, made);
   linkNearer(work, made);
@@ -66,6 +51,76 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   hangTaps(work, made);
   widenLines(work);
   return failed;
+}
+
+interface InTurn {
+  /** Those that ways of others have joined on their way past them. */
+  made: number[];
+  failed: FailedConnection[];
+}
+
+/** `tell` hears how many still lack a way. `mayWait` tells whether supplies may be left to the last. */
+function drawInTurn(work: Work, places: readonly number[], tell: (open: number) => void, mayWait = true): InTurn {
+  const failed: FailedConnection[] = [];
+  let made = [...places];
+  let waiting = made.length;
+  for (let ripped = -1; ripped < work.ripped; ) {
+    ripped = work.ripped;
+    // What a way has joined as it passed is open again once that way is moved.
+    const joined: number[] = [];
+    for (const [at, i] of made.entries()) {
+      if (isLost(work.spec, failed)) return { made: joined, failed };
+      let rest: InTurn | undefined;
+      const suppliesLast = (crossed: ReadonlySet<number>) => {
+        const left = [...made.slice(at), ...joined];
+        rest = mayWait ? drawSuppliesLast(work, left, crossed, (open) => tell(open + failed.length)) : undefined;
+        return rest !== undefined;
+      };
+      const isThere = isMade(work, work.connections[i]!);
+      const why = isThere ? null : drawMissing(work, i, suppliesLast);
+      if (rest) return { made: rest.made, failed: [...failed, ...rest.failed] };
+      if (isThere) joined.push(i);
+      if (why) failed.push(why);
+      waiting = Math.max(0, waiting - 1);
+      tell(waiting + failed.length);
+    }
+    made = joined;
+  }
+  return { made, failed };
+}
+
+/** From so long on, the ways of supplies may wait for others, in mm: shorter ones lead pins to their capacitors. */
+const LONG_SUPPLY = 3;
+
+/**
+ * Draws what is left before the long ways of supplies where one of these was in the way of a connection that finds none:
+ * they are wide, and close a chip's side. A supply can hop over signals, whose pins have one way out. Undefined where that
+ * took all the time that was left: then all stays as it was.
+ */
+function drawSuppliesLast(
+  work: Work,
+  left: readonly number[],
+  crossed: ReadonlySet<number>,
+  tell: (open: number) => void,
+): InTurn | undefined {
+  const { spec, planes, connections, firstMissing, routes } = work;
+  const isSupply = (i: number) => {
+    const { net, a, b, length, meant, wider } = connections[i]!;
+    const isOne = sizeOf(spec, net).decoupled && !planes.has(net) && b !== undefined && length > LONG_SUPPLY;
+    return isOne && !meant && !wider && !isFirst(spec, a.name, b.name);
+  };
+  const drawn = routes.inOrder().flatMap(([i]) => (i >= firstMissing && isSupply(i) ? i : []));
+  const supplies = [...drawn, ...left.filter(isSupply)].sort((one, other) => one - other);
+  if (supplies.includes(left[0]!) || !drawn.some((i) => crossed.has(i))) return undefined;
+  let all: InTurn | undefined;
+  routes.attempt(() => {
+    routes.remove(drawn);
+    all = drawInTurn(work, [...left.filter((i) => !supplies.includes(i)), ...supplies], tell, false);
+    if (isOver(spec)) all = undefined;
+    return all !== undefined;
+  });
+  if (all) work.ripped += drawn.length;
+  return all;
 }
 
 /** Draws a pair's lines that run by themselves as wide as beside each other, wherever their ways have room for that. */

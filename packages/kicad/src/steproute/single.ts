@@ -169,13 +169,18 @@ export const costOfWays = ({ spec, routes }: Work, places: readonly number[]): n
 /** How many vias a way has where it changes layer. */
 export const viasIn = ({ path }: Pick<RoutedConnection, "path">): number => path.filter((leg) => "via" in leg).length;
 
-export function drawMissing(work: Work, i: number): FailedConnection | null {
+/** `orElse` may make room where no way is found across other routes: it hears which were in the way, and draws the connection. */
+export function drawMissing(
+  work: Work,
+  i: number,
+  orElse: (crossed: ReadonlySet<number>) => boolean = () => false,
+): FailedConnection | null {
   const { net, a, b } = work.connections[i]!;
   const ends = { net, from: a.name, to: b?.name ?? `the ${net} plane` };
   if (isOver(work.spec)) return notTried(ends);
-  const first: FirstAcross = {};
+  const first: FirstAcross = { crossed: new Set() };
   const isLed = draw(work, i, NEAR).ok || share(work, i) || dropClose(work, i) || land(work, i);
-  if (isLed || takeUp(work, i, first)) return null;
+  if (isLed || takeUp(work, i, first) || orElse(first.crossed)) return null;
   const found = draw(work, i, FAR);
   if (found.ok || drawBack(work, i) || linkElsewhere(work, i)) return null;
   const connection = work.connections[i]!;
@@ -460,6 +465,8 @@ export function dropClose(work: Work, i: number): boolean {
 
 /** The way of a connection across all others' routes, once it was looked for. */
 interface FirstAcross {
+  /** Those that it and the ways of these have crossed. */
+  crossed: Set<number>;
   way?: { connection: StepConnection; found: SearchResult };
 }
 
@@ -498,7 +505,10 @@ function takeUp(work: Work, i: number, first: FirstAcross): boolean {
         contested.push({ copper: met.flatMap(placed), price: CONTESTED });
         return k;
       });
-      for (const k of crossed) taken.set(k, (taken.get(k) ?? 0) + 1);
+      for (const k of crossed) {
+        taken.set(k, (taken.get(k) ?? 0) + 1);
+        first.crossed.add(k);
+      }
       waiting.shift();
       waiting.push(...crossed);
       routes.remove(crossed);
