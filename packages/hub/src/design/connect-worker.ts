@@ -6,6 +6,8 @@ import { type ClearanceRules, type ConnectResult, type Coupled, obstacles } from
 import {
   type ConnectRoundSpec,
   connectRound,
+  type Freed,
+  freedBy,
   type RouteStepResult,
   type RouteStepSpec,
   routeStep,
@@ -21,12 +23,17 @@ interface JobBoard extends Omit<ClearanceRules, "clearance" | "coupled"> {
   clearance: number;
 }
 
-/** One connection, or a whole step of the routing plan. */
+/** One connection, a whole step of the routing plan, or which of some nets take the room of what a step lacks. */
 export type ConnectJob = JobBoard &
-  ({ kind?: undefined; spec: ConnectRoundSpec } | { kind: "route"; spec: RouteStepSpec });
+  (
+    | { kind?: undefined; spec: ConnectRoundSpec }
+    | { kind: "route"; spec: RouteStepSpec }
+    | { kind: "freed"; spec: RouteStepSpec; others: readonly string[] }
+  );
 
 /** A search that finds no way is an answer, too; a job that breaks is none. */
-export type ConnectReply = { ok: true; result: ConnectResult | RouteStepResult } | { ok: false; error: string };
+export type ConnectReply =
+  { ok: true; result: ConnectResult | RouteStepResult | Freed[] } | { ok: false; error: string };
 
 export const CONNECT_WORKER = import.meta.url;
 
@@ -35,11 +42,9 @@ export function searchBoard(job: ConnectJob, text: string, onMade?: (made: numbe
   try {
     const board = new BoardFile(job.file, text);
     const rules = rulesOf(job);
-    const result =
-      job.kind === "route"
-        ? routeStep(board, job.spec, rules, onMade)
-        : connectRound(board, obstacles(board), job.spec, rules);
-    return { ok: true, result };
+    if (job.kind === "route") return { ok: true, result: routeStep(board, job.spec, rules, onMade) };
+    if (job.kind === "freed") return { ok: true, result: freedBy(board, job.spec, rules, job.others) };
+    return { ok: true, result: connectRound(board, obstacles(board), job.spec, rules) };
   } catch (error) {
     return { ok: false, error: (error instanceof Error && error.message) || String(error) };
   }

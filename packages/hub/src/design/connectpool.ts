@@ -9,4 +9,4 @@ export {
   stepParts,
   stepProgress,
 } from "./connectpool/progress.js";
-export { connectOffLoop, routeOffLoop } from "./connectpool/threads.js";
+export { connectOffLoop, freedOffLoop, routeOffLoop } from "./connectpool/threads.js";

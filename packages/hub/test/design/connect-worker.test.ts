@@ -7,7 +7,9 @@ const part = (ref: string, x: number) => `(footprint "L:P" (layer "F.Cu") (at ${
 const edge = '(gr_rect (start -5 -5) (end 15 5) (layer "Edge.Cuts"))';
 const text = `(kicad_pcb (version 20260206) ${part("U1", 0)} ${part("U2", 10)} ${edge})`;
 
-type Asked = Partial<ConnectJob> & { text?: string };
+const wall = '(segment (start 5 -5) (end 5 5) (width 0.2) (layer "F.Cu") (net "B") (uuid "w"))';
+
+type Asked = Partial<ConnectJob> & { text?: string; others?: string[] };
 
 function ask(job: Asked): Promise<ConnectReply> {
   const rules = { clearances: new Map([["A", 0.2]]), clearance: 0.2, edge: 0.5 };
@@ -42,6 +44,11 @@ test.each<[string, Asked, object]>([
     },
   ],
   ["a routing step", { kind: "route", spec: step }, { ok: true, result: { routed: [{ from: "U1.1", to: "U2.1" }] } }],
+  [
+    "what takes a step's room",
+    { kind: "freed", spec: step, others: ["C", "B"], text: text.replace(/\)$/, `${wall})`) },
+    { ok: true, result: [{ by: "B", nets: ["A"] }] },
+  ],
   ["a way that is blocked", { spec: { ...connect, width: 12 } }, { ok: true, result: { ok: false } }],
   [
     "a pad that isn't there",

@@ -3,7 +3,7 @@ import { longerNote } from "@gavrovesk/hub/design/pcbedit/longer";
 import { closedNote, type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/others";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec, undrawnText } from "@gavrovesk/hub/layout/routestep";
-import { dropsOn, type RoutedConnection } from "@gavrovesk/kicad/steproute";
+import { dropsOn, freedBy, type RoutedConnection } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, test, vi } from "vitest";
 import { boardOf, filled, part, THROUGH, track } from "../../../kicad/test/copper.js";
@@ -31,6 +31,11 @@ const withC = (settings: CopperSettings) => {
   const path = [leg("F.Cu", 0), via(5), leg("B.Cu", 5), via(10), leg("F.Cu", 10)];
   return copperOps(withA(settings), [{ op: "track", net: "C", path, routed: true }], settings).board;
 };
+
+const freedUnder =
+  (rules: Parameters<typeof freedBy>[2]): RoomTools["freed"] =>
+  async (board, spec, others) =>
+    freedBy(board, spec, rules, others);
 
 const below: RoutedConnection = { net: "A", from: "U1.1", to: "U2.1", path: [across("B.Cu")], length: 20, vias: 0 };
 const [from, to, why] = ["J1.1", "J2.1", "no path"];
@@ -83,7 +88,7 @@ test.each<
         if (lost) return { ...drawn, failed: [{ ...failed[0]!, net: "A" }] };
         return { ...drawn, routed: [{ ...below, vias }, ...(hops ? [{ ...below, net: "C", length: 15 }] : [])] };
       },
-      ...{ rules, drops: [] },
+      ...{ freed: freedUnder(rules), drops: [] },
       without: async () => pads,
       specOf: (nets) => stepSpec(namedStep(nets, spec.layers, null), layout, settings, board).spec,
     };
@@ -130,7 +135,7 @@ test("a pad's via to its plane makes room, and no net does where that is enough"
       ...drawn,
       failed: yielding.length > 0 ? [] : [{ ...failed[0]!, closedBy: ["GND", "A"] }],
     }),
-    ...{ rules, drops, without: async () => board, specOf: () => spec },
+    ...{ freed: freedUnder(rules), drops, without: async () => board, specOf: () => spec },
   };
   const tried = (drops: RoomTools["drops"]) =>
     routeWithRoom(board, spec, settings, emptyLayout(), { ...tools, drops }, new AbortController().signal);
@@ -151,7 +156,7 @@ test("an open connection may run through a plane on the back before any net make
         tries.push([[...(dear ?? new Map()).keys()], moved]);
         return { ...drawn, failed: moved?.length || (moved && planes.includes("B.Cu")) ? [] : open };
       },
-      ...{ rules, drops: [], without: async () => pads, specOf: () => spec },
+      ...{ freed: freedUnder(rules), drops: [], without: async () => pads, specOf: () => spec },
     };
     const dear = new Map(planes.map((layer) => [layer, 3]));
     await routeWithRoom(board, { ...spec, dear }, settings, emptyLayout(), tools, new AbortController().signal);
@@ -183,7 +188,7 @@ test("the net that alone takes the room makes it first, before all that lie near
       tries.push(moved);
       return drawn;
     },
-    ...{ rules, drops: [], without: async () => bare, specOf: (nets) => stepOf(nets).spec },
+    ...{ freed: freedUnder(rules), drops: [], without: async () => bare, specOf: (nets) => stepOf(nets).spec },
   };
   await routeWithRoom(board, spec, settings, emptyLayout(), tools, new AbortController().signal);
   expect(tries).toEqual([undefined, ["A"], ["C", "A"]]);

@@ -76,6 +76,7 @@ function waysFor(links: readonly StepConnection[], { board, spec, rules, gone, w
   const poured = planes(board, spec.nets);
   let around = over(standingFor(board, spec, new Set(gone)), ways, spec);
   return links.flatMap((link) => {
+    if (isOver(spec)) return [];
     const { net, a, b, width } = link;
     const found = route(around, fromFinest(link), any, rules, outline, link.plane ?? poured.get(net), WAYS);
     if (!found.ok) return [];

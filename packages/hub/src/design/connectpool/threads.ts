@@ -2,7 +2,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { ClearanceRules, ConnectResult } from "@gavrovesk/kicad/route";
-import type { ConnectRoundSpec, RouteStepResult, RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import type { ConnectRoundSpec, Freed, RouteStepResult, RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { type CallOptions, offThread, tellHub } from "../../threads.js";
 import { CONNECT_WORKER, type ConnectJob, searchBoard } from "../connect-worker.js";
 
@@ -52,6 +52,25 @@ export function routeOffLoop(
     },
     onMade,
   ) as Promise<RouteStepResult>;
+}
+
+/** Finds which of some nets take the room of what a step still lacks. */
+export function freedOffLoop(
+  board: BoardFile,
+  spec: RouteStepSpec,
+  rules: ClearanceRules,
+  others: readonly string[],
+  signal?: AbortSignal,
+): Promise<Freed[]> {
+  return search(
+    board,
+    { kind: "freed", ...jobBoard(board, rules), spec, others },
+    {
+      signal,
+      limit: { ms: STEP_MS, late: "the search for what takes the room did not answer in time." },
+      silent: "the search for what takes the room ended without an answer",
+    },
+  ) as Promise<Freed[]>;
 }
 
 /** The rules as a table: no function crosses into a thread. */

@@ -4,8 +4,8 @@
 // more.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { type ClearanceRules, type CopperItem, copperItems } from "@gavrovesk/kicad/route";
-import { type Drop, type Freed, freedBy, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
+import { type Drop, type Freed, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
@@ -37,7 +37,8 @@ export interface RoomTools {
   without(nets: string[]): Promise<BoardFile>;
   /** A step of these nets. */
   specOf(nets: string[]): RouteStepSpec;
-  rules: ClearanceRules;
+  /** Which of some nets take the room of what a step lacks on a board. */
+  freed(board: BoardFile, spec: RouteStepSpec, others: readonly string[]): Promise<Freed[]>;
   /** The ways to their planes that the router drew for other nets' pads. Those that are cut off get another. */
   drops: readonly Drop[];
 }
@@ -88,7 +89,7 @@ export async function routeWithRoom(
     const isEnough = last === first && (hasOuterPlane || yielding.length > 0);
     const all = isEnough ? [] : makingRoom(board, closing, settings);
     // Where some of them alone take the room, the others first stay as they are.
-    const few = last.moved.length > 0 ? [] : takingRoom(best.result, all, settings, tools);
+    const few = last.moved.length > 0 ? [] : await takingRoom(best.result, all, settings, tools, signal, spec);
     const moved = few.length > 0 ? few.map(({ by }) => by) : all;
     if (moved.length + yielding.length === given) break;
     given = moved.length + yielding.length;
@@ -209,18 +210,26 @@ const MOST_NAMED = 16;
 /** How long is looked for the nets that take others' room, in ms. */
 const FREED_MS = 15_000;
 
-/** Which signals among some nets take the room of what a step leaves closed off. */
-function takingRoom(
+/** Which signals among some nets take the room of what a step leaves closed off. None where the search for that fails. */
+async function takingRoom(
   result: Pick<WholeStep, "board" | "failed">,
   among: readonly string[],
   { geometry }: Settings,
-  { specOf, rules }: Pick<RoomTools, "specOf" | "rules">,
-): Freed[] {
+  { specOf, freed: freedOn }: Pick<RoomTools, "specOf" | "freed">,
+  signal: AbortSignal,
+  { until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until"> = {},
+): Promise<Freed[]> {
   const nets = unique(closedIn(result).map(({ net }) => net));
   const isSignal = (net: string) => ["signal", null].includes(geometry(net).kind);
   const others = among.filter((net) => isSignal(net) && !nets.includes(net));
   if (nets.length === 0 || others.length === 0) return [];
-  const freed = freedBy(result.board, { ...specOf(nets), until: Date.now() + FREED_MS }, rules, others);
+  const spec = { ...specOf(nets), until: Math.min(until, Date.now() + FREED_MS) };
+  const freed = await freedOn(result.board, spec, others).catch((error) => {
+    // What was drawn stands without it.
+    if (signal.aborted) throw error;
+    console.error(`Looking for what takes the room of ${nets.join(", ")} failed:`, error);
+    return [];
+  });
   // A call names no more nets.
   const named = (count: number) => unique(freed.slice(0, count).flatMap(({ by, nets }) => [by, ...nets]));
   return freed.filter((_, i) => named(i + 1).length <= MOST_NAMED);
@@ -237,11 +246,11 @@ export interface Room {
 export async function roomFor(
   { result, tried }: Pick<Best, "result" | "tried">,
   settings: Settings,
-  tools: Pick<RoomTools, "specOf" | "rules">,
+  tools: Pick<RoomTools, "specOf" | "freed">,
   route: (without: string[], spec: RouteStepSpec) => Promise<Pick<WholeStep, "failed">>,
   signal: AbortSignal,
 ): Promise<Room> {
-  const freed = takingRoom(result, plainOnes(result, settings), settings, tools);
+  const freed = await takingRoom(result, plainOnes(result, settings), settings, tools, signal);
   const takers = freed.map(({ by }) => by);
   if (takers.every((net) => tried.has(net))) return { freed, left: null };
   const nets = unique(freed.flatMap((each) => each.nets));

@@ -47,7 +47,7 @@ import {
   untriedNote,
 } from "../../layout/routestep.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
-import { activeStep, routeOffLoop } from "../connectpool.js";
+import { activeStep, freedOffLoop, routeOffLoop } from "../connectpool.js";
 import { doubledOn, overlaidOn } from "../copper/clear.js";
 import { isRouted } from "../copper/routed.js";
 import { copperOps, fullName, shortNet } from "../copper.js";
@@ -180,7 +180,9 @@ async function draw(
     }).catch(refuseFor);
   const clearing = (nets: readonly string[]) => nets.map((net): PcbOp => ({ op: "remove_copper", net }));
   const without = (nets: string[]) => fill(draws(board, clearing(nets)));
-  const tools = { route, without, specOf, rules, drops };
+  const freed = (board: BoardFile, spec: RouteStepSpec, others: readonly string[]) =>
+    freedOffLoop(board, spec, rules, others, signal);
+  const tools = { route, without, specOf, freed, drops };
   const best = await routeWithRoom(board, spec, settings, layout, tools, signal);
   // What it was at last may not be the best that it has found.
   tellMade("");
