@@ -493,7 +493,7 @@ test("a junction or a no-connect flag is drawn once", () => {
 
 test("connect draws its label where it touches nothing else", () => {
   const wire = (...points: [number, number][]) =>
-    `(wire (pts ${points.map(([x, y]) => `(xy ${x} ${y})`).join(" ")}) (uuid "w"))`;
+    `(wire (pts ${points.map(([x, y]) => `(xy ${x} ${y})`).join(" ")}) (uuid "${points}"))`;
   const connect: SheetOp[] = [place({ ref: "R1" }), { op: "connect", net: "SDA", pins: ["R1.2"] }];
   const labelled = (drawn: string) => {
     const points = run("root.kicad_sch", [connect], {}, drawn).sheet.connectionPoints();
@@ -507,7 +507,10 @@ test("connect draws its label where it touches nothing else", () => {
   const offGrid = `(label "A" (at 100 54.5 0) (uuid "off"))`;
   expect(labelled(offGrid)).toBe("100.0000,53.8100");
   // And one on the pin would join a wire that passes over it.
-  expect(() => labelled(offGrid + wire([90, 53.81], [110, 53.81]))).toThrow("No free spot to label R1.2");
+  const passing = wire([90, 53.81], [110, 53.81]);
+  expect(() => labelled(offGrid + passing)).toThrow("No free spot to label R1.2");
+  // A slanting wire is named where it meets the grid again.
+  expect(labelled(wire([100, 53.81], [130.48, 84.29]) + passing)).toBe("100.0000,56.3500");
 });
 
 test.each([

@@ -124,13 +124,15 @@ function wayTo(from: SheetPoint, to: SheetPoint): SheetPoint {
   return { x: round4((to.x - from.x) / length), y: round4((to.y - from.y) / length) };
 }
 
-/** The ends of a wire, and the places between them. */
+/** The ends of a wire, and the places between them where it meets the grid again. */
 function stepsAlong(a: SheetPoint, b: SheetPoint): SheetPoint[] {
-  const count = Math.ceil(Math.hypot(b.x - a.x, b.y - a.y) / STEP - 1e-6);
-  const way = count > 1 ? wayTo(a, b) : a;
+  const [x, y] = [b.x - a.x, b.y - a.y];
+  const [short, long] = [Math.abs(x), Math.abs(y)].sort((one, other) => one - other) as [number, number];
+  const isRegular = [0, long].some((each) => Math.abs(short - each) < 1e-6);
+  const count = isRegular ? Math.ceil(long / STEP - 1e-6) : 1;
   const between = Array.from({ length: Math.max(0, count - 1) }, (_, i) => ({
-    x: round4(a.x + way.x * STEP * (i + 1)),
-    y: round4(a.y + way.y * STEP * (i + 1)),
+    x: round4(a.x + (x / long) * STEP * (i + 1)),
+    y: round4(a.y + (y / long) * STEP * (i + 1)),
   }));
   return [a, ...between, b];
 }
