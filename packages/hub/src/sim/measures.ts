@@ -17,7 +17,7 @@ import {
   countWhile,
   crossing,
   crossings,
-  gains,
+  gainCurve,
   highest,
   integral,
   isBeyond,
@@ -51,7 +51,6 @@ interface Span {
 }
 
 const AT_A_POINT: readonly string[] = ["at", "gain", "phase"];
-const SUMS: readonly string[] = ["avg", "rms", "integral"];
 /** What one point alone has not. */
 const OF_A_CURVE: readonly string[] = ["pp", "integral", "cross", "rise", "fall", "settle", "f3db", "pm"];
 /** A gain that changes by less than this is level: a tenth of a decade, at 6 dB per decade. */
@@ -167,11 +166,11 @@ const notANumber = (name: string, text: string) => `${name} “${text}” is not
 
 function ofAc({ fn }: BenchMeasure, trace: SimTrace, im: Float64Array, { from, to, at }: Span): Measured {
   const { x, y } = trace;
-  const gain = gains(y, im);
-  const window = windowed(x, gain, from, to);
+  const response = responseOf(trace);
+  const gain = gainCurve(trace, response, [from ?? [], to ?? []].flat());
+  const window = windowed(gain.x, gain.y, from, to);
   const inWindow = (unit: string, of: () => number | null) =>
     window.x.length === 0 ? failed("empty window", unit) : { value: of(), unit };
-  const response = responseOf(trace);
   const atFrequency = (unit: string, value: (at: number) => number, needs: string) =>
     at === undefined ? failed(needs, unit) : { value: value(at), unit };
   switch (fn) {
@@ -189,9 +188,9 @@ function ofAc({ fn }: BenchMeasure, trace: SimTrace, im: Float64Array, { from, t
     case "f3db":
       return window.x.length === 0
         ? failed("empty window", "Hz")
-        : corner(response, onLogAxis({ x, y: gain }), onLogAxis(window), { from, to, at });
+        : corner(response, onLogAxis(gain), onLogAxis(window), { from, to, at });
     case "pm": {
-      const all = onLogAxis({ x, y: gain });
+      const all = onLogAxis(gain);
       // A resonance may lift the gain above 0 dB once more, with a phase that makes the loop oscillate there.
       const falls = Array.from(crossings(onLogAxis(window), 0, "fall"), (near) => {
         const f = levelNear(response, all, 0, near);
@@ -271,7 +270,7 @@ function peakNear({ x, y }: Curve, at: number): number {
 
 function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): Measured {
   const { unit, xUnit } = trace;
-  const curve = SUMS.includes(asked.fn) ? closer(trace) : trace;
+  const curve = closer(trace);
   const window = windowed(curve.x, curve.y, from, to);
   const { x, y } = window;
   if (x.length === 0) return failed("empty window", unit);

@@ -1,5 +1,5 @@
-// Arithmetic on a simulated trace, whose x ascends in steps of any size. Between samples it is a straight line, but for a
-// single value over the frequency, where ten samples to the decade are usual and too few for that.
+// Arithmetic on a simulated trace, whose x ascends in steps of any size. Between samples it is a straight line, but
+// over the frequency, where ten samples to the decade are usual and too few for that.
 
 import { abs, add, type Complex, complex, div, mul, sub } from "@gavrovesk/tline/matching";
 
@@ -34,7 +34,7 @@ export function readingOf({ x, xUnit }: Pick<SimTrace, "x" | "xUnit">, y: Float6
 /** In decades. */
 const CLOSE = 1 / 160;
 
-/** With samples so close that a sum over the frequency may take straight lines between them: noise has few as well. */
+/** With samples so close over the frequency that there may be straight lines between them: noise has few as well. */
 export function closer(trace: Pick<SimTrace, "x" | "y" | "xUnit">): Curve {
   const { x, y, xUnit } = trace;
   if (xUnit !== "Hz") return trace;
@@ -107,6 +107,40 @@ function ratioThrough(x: Float64Array, samples: readonly Complex[], at: number):
     value = add(value, 2 * (below + 1) < x.length - more ? c[below + 1]! : d[below--]!);
   }
   return value;
+}
+
+/** By less than this, in dB, no turn of a curve is looked for more closely. */
+const FLAT = 1e-3;
+
+/**
+ * Its gain at the samples, at further points inside, and where it turns between them: with ten to the decade, the peak of a
+ * resonance may lie several dB above the highest.
+ */
+export function gainCurve(trace: SimTrace, { gain }: Response, more: readonly number[]): Curve {
+  const { x } = trace;
+  const y = gains(trace.y, trace.im ?? []);
+  const inside = more.filter((at) => at > x[0]! && at < x.at(-1)! && !x.includes(at));
+  const added = [...inside, ...turnsOf(trace, y, gain)].map((at) => [at, gain(at)] as const);
+  const all = [...Array.from(x, (at, i) => [at, y[i]!] as const), ...added].sort(([a], [b]) => a - b);
+  return { x: Float64Array.from(all, ([at]) => at), y: Float64Array.from(all, ([, value]) => value) };
+}
+
+function* turnsOf(trace: SimTrace, y: Float64Array, gain: Response["gain"]): Generator<number> {
+  const { x } = trace;
+  for (let i = 1; i + 1 < x.length; i++) {
+    const [before, after] = [y[i]! - y[i - 1]!, y[i + 1]! - y[i]!];
+    const way = Math.sign(before);
+    if (way * after > 0 || Math.max(Math.abs(before), Math.abs(after)) < FLAT) continue;
+    const end = [x[i - 1]!, x[i + 1]!].find((to) => way * (gain(x[i]! + (to - x[i]!) / 1e4) - y[i]!) > 0);
+    if (end === undefined || !ratioAt(trace, (x[i]! + end) / 2)) continue;
+    let [near, far] = [x[i]!, end];
+    for (let cut = 0; cut < 40; cut++) {
+      const third = (far - near) / 3;
+      if (way * (gain(far - third) - gain(near + third)) > 0) near += third;
+      else far -= third;
+    }
+    yield (near + far) / 2;
+  }
 }
 
 /** Where a response really comes to a level that a straight line between two samples has `near` by, on a logarithmic axis. */

@@ -30,6 +30,17 @@ const RC: SimTrace = {
   im: tenths.map((f) => -(f / 12200) / (1 + (f / 12200) ** 2)),
 };
 
+/** A series resonance at 1.3 kHz with a Q of 10, over its capacitor and over its resistor. */
+const resonance = (over: (ratio: number) => [re: number, im: number]): SimTrace => {
+  const values = Array.from(tenths, (f) => {
+    const [ratio, [re, im]] = [f / 1300, over(f / 1300)];
+    const [a, b] = [1 - ratio ** 2, ratio / 10];
+    return [(re * a + im * b) / (a * a + b * b), (im * a - re * b) / (a * a + b * b)] as const;
+  });
+  return { ...RC, y: Float64Array.from(values, ([re]) => re), im: Float64Array.from(values, ([, im]) => im) };
+};
+const SERIES = [resonance(() => [1, 0]), resonance((ratio) => [0, ratio / 10])] as const;
+
 /** A high-pass of 1 kHz, and a white noise of 3 V/√Hz. */
 const HIGH: SimTrace = { ...LOOP, y: x.map((f) => f / Math.hypot(f, 1e3)), im: x.map(() => 0) };
 /** A band-pass of 100 Hz to 10 kHz, and a low-pass that rings at 1 kHz by 20 dB. */
@@ -157,6 +168,10 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "f3db" }, RC, "12.2 kHz"],
   [{ fn: "gain", at: "12.2k" }, RC, "-3.01 dB"],
   [{ fn: "phase", at: "12.2k" }, RC, "-45.0°"],
+  [{ fn: "max", from: "12.2k" }, RC, "-3.01 dB"],
+  [{ fn: "peak" }, SERIES[0], "20.01 dB"],
+  [{ fn: "f3db", from: "1300" }, SERIES[1], "1.367 kHz"],
+  [{ fn: "f3db", to: "1300" }, SERIES[1], "1.237 kHz"],
   [{ fn: "f3db" }, LOOP, "509.8 Hz"],
   [{ fn: "f3db" }, HIGH, "1 kHz"],
   [{ fn: "f3db" }, BAND, "band-pass: give from or to (its peak is at 1 kHz)"],
@@ -171,6 +186,7 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "f3db" }, FALLS, "the gain already falls at 1 Hz: widen the run’s range"],
   [{ fn: "integral" }, NOISE, "6 V"],
   [{ fn: "integral" }, FILTERED, "137.9 µV"],
+  [{ fn: "cross", level: "0.5u" }, FILTERED, "21.13 kHz (where V(a) crosses 500 nV/√Hz)"],
   [{ fn: "integral" }, { ...NOISE, unit: "A/√Hz (input)" }, "6 A"],
   [{ fn: "pm", to: "100" }, LOOP, "the gain never falls through 0 dB in the window"],
 ])("measures %j", (asked, trace, text) => {
