@@ -347,6 +347,21 @@ describe("Places for one part", () => {
     expect(segmentsCross(padOf("U1", 1), end, padOf("U1", 0), padOf("L1", 0))).toBe(false);
   });
 
+  it("in a block, a crystal turned so that the line to its farther pad fits between the nearer ones", () => {
+    const pins = ["IO1", "IO2", "XN", "XP", "VDD", "VDD"].map((net, i): [string, string, number] => [
+      net,
+      `${0.5 * i - 1.25} 2.45`,
+      0.25,
+    ]);
+    const chip = part("U1", "20 15", ...pins, ["A", "-2.45 0", 0.25], ["B", "2.45 0", 0.25], ["C", "0 -2.45", 0.25]);
+    const header = part("J1", "50 60", ["IO1", "0 0"], ["IO2", "0 2"]);
+    const corners = ["-1.1 0.85", "1.1 0.85", "1.1 -0.85", "-1.1 -0.85"];
+    const pads = ["XP", "GND", "XN", "GND"].map((net, i): [string, string, number] => [net, corners[i]!, 1.2]);
+    const crowded = boardOf(edge, chip, header, part("Y1", "50 30", ...pads));
+    const within = { x1: 5, y1: 5, x2: 35, y2: 35 };
+    expect(placeNear(crowded, "Y1", "U1.3", { within, gap: 0.5 }).rotation).toBe(180);
+  });
+
   it("in a block, with no line across another pin's way out", () => {
     const pins = part("U1", "20 20", ["EN", "0 0", 0.3], ["OUT", "0 0.5", 0.3], ["GND", "4 0", 0.3], ["", "4 4", 0.3]);
     // A wall leaves room beside and below the pins only.

@@ -6,6 +6,7 @@ import { type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
+import { isCrystal } from "../classify/names.js";
 import { OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import { type OffCopper, offVias } from "./copper.js";
 import { besideFeed, WAY_ROUND } from "./feeds.js";
@@ -60,6 +61,8 @@ const FOR_ROOM = 2;
 const GIVES_WAY = 1.5;
 /** The same at a pin beside a feed, where its neighbours on the other side need what room there is. */
 const GIVES_WAY_TO_FEED = 2.5;
+/** The same for a crystal, of whose two pads either may be the one that is farther from the chip. */
+const TURNED = 2;
 /** How far out of a chip what need not be near its pin is drawn, in mm. */
 const IN_FRONT = 3;
 
@@ -181,8 +184,9 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
       },
     };
   });
-  const isAtFeed = besideFeed(owner, pin, options.feeds);
-  const slot = sameSide(turns, within && (isAtFeed ? GIVES_WAY_TO_FEED : GIVES_WAY));
+  const usual = isCrystal(ref) ? TURNED : GIVES_WAY;
+  const givesWay = besideFeed(owner, pin, options.feeds) ? GIVES_WAY_TO_FEED : usual;
+  const slot = sameSide(turns, within && givesWay);
   if (!slot) {
     const where = side === "auto" ? "" : ` on its ${side} side`;
     const free = antennas.flatMap((antenna) => (overlaps(antenna.box, boxOf([pin.at]), RADIUS) ? antenna.ref : []));

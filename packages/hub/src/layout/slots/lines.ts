@@ -2,10 +2,10 @@
 
 import type { FootprintInfo, PadInfo } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { type Box, boxCorners } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
-import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { isCrystal } from "../classify/names.js";
 import { cuts, OUTWARDS } from "../floorplan/boxes.js";
@@ -26,6 +26,8 @@ export const LINK = 20;
 const CUT_BY_PAIR = 0.5;
 /** What a line costs that leads over another pad of one of its own two parts, in mm. */
 const BEHIND = 3;
+/** The most that a way round a part's own pads counts for, in mm. */
+const MOST_ROUND = 6;
 /** What it costs when a part's own lines cross, in mm: one of them has to leave the layer. */
 const TWISTED = 5;
 /** A crystal's lines count so often: they can't go round, nor to the other side. */
@@ -100,14 +102,16 @@ export function lineCosts(
         if (!isInBlock) return 0;
         const lines = linesAt(at);
         const barred = near.map((link) => barring(link, lines[0]!, movedBox(all, at)));
-        const over = lines.filter((line) => pads.some((pad) => leadsOver(line, movedBox(pad, at))));
+        const here = pads.map((pad) => movedBox(pad, at));
+        const over = lines.filter((line) => here.some((pad) => leadsOver(line, pad)));
+        const round = isCrystal(part.reference) ? lines.map((line) => TIE_WEIGHT * wayRound(line, here)) : [];
         const past = lines.map((line) =>
           Math.max(0, ...beside.map(({ box, net, cost }) => (net !== line.net && cuts(line, box) ? cost : 0))),
         );
         const crossed = lines.filter((line, i) =>
           [...led, ...lines.slice(0, i)].some(({ a, b }) => segmentsCross(line.a, line.b, a, b)),
         );
-        return cut * sum(barred) + BEHIND * over.length + sum(past) + TWISTED * crossed.length;
+        return cut * sum(barred) + BEHIND * over.length + sum(round) + sum(past) + TWISTED * crossed.length;
       },
       /** Whether a feed is in the way. */
       isAcross: (at: Point) =>
@@ -141,6 +145,30 @@ function padsRound(
 
 /** Whether a line passes one of its part's pads on its way to another one. */
 const leadsOver = (line: Link, pad: Box): boolean => !isWithin(pad, line.b) && cuts(line, pad);
+
+/**
+ * By how much a track is longer than a line, in mm, since it keeps off its part's other pads: it passes between them where there
+ * is room, else round them.
+ */
+function wayRound({ a, b }: Link, pads: readonly Box[]): number {
+  const barred = pads.flatMap((pad) => (isWithin(pad, b) ? [] : grow(pad, TRACK)));
+  const isOpen = (from: Point, to: Point) => !barred.some((box) => cuts({ a: from, b: to }, box));
+  if (isOpen(a, b)) return 0;
+  const straight = distance(a, b);
+  const corners = barred.flatMap(boxCorners).filter((corner) => !barred.some((box) => isWithin(box, corner)));
+  const lengths = new Map([[a, 0], ...corners.map((corner): [Point, number] => [corner, Number.POSITIVE_INFINITY])]);
+  lengths.set(b, straight + MOST_ROUND);
+  // Dijkstra's method; the line's end is always reached.
+  for (;;) {
+    const [from, length] = greatest(lengths, ([, length]) => -length)!;
+    if (from === b) return length - straight;
+    lengths.delete(from);
+    for (const [to, known] of lengths) {
+      const through = length + distance(from, to);
+      if (through < known && isOpen(from, to)) lengths.set(to, through);
+    }
+  }
+}
 
 /** How often a line counts that a part's pads stand in the way of, or that its own line crosses. */
 function barring(link: Link, own: Link, { x1, y1, x2, y2 }: Box): number {
