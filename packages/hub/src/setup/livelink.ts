@@ -5,7 +5,7 @@ import { open, realpath, rm, stat } from "node:fs/promises";
 import { basename, dirname, join } from "node:path";
 import { isRecord, type Json, recordOf } from "@gavrovesk/protocol/json";
 import { messageOf } from "@gavrovesk/protocol/text";
-import { copyFile, readTextOrNull, renameRetry } from "../files.js";
+import { codeOf, copyFile, readTextOrNull, renameRetry } from "../files.js";
 
 export class LiveLinkRefused extends Error {
   /** `short` is shown as the row's state, and the detail as its tooltip. */
@@ -34,8 +34,7 @@ export async function switchKicadApi(
   const settings = await readSettings(file);
   const api = recordOf(settings.api);
   if ((api.enable_server === true) === on) return null;
-  const backup = backupName(file, now());
-  await copyFile(file, backup, "wx");
+  const backup = await backUp(file, now());
 
   // It may be a link into the person's dotfiles, which a rename would replace.
   const real = await realpath(file);
@@ -49,6 +48,18 @@ export async function switchKicadApi(
     await rm(temporary, { force: true });
   }
   return backup;
+}
+
+/** Who turns it on and off at once gets two copies, the later one dated a second on. */
+async function backUp(file: string, at: Date): Promise<string> {
+  const backup = backupName(file, at);
+  try {
+    await copyFile(file, backup, "wx");
+    return backup;
+  } catch (error) {
+    if (codeOf(error) !== "EEXIST") throw error;
+    return backUp(file, new Date(at.getTime() + 1000));
+  }
 }
 
 /** In local time: `kicad_common.json.2026-10-29-013000.bak`. */

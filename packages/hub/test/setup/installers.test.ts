@@ -121,7 +121,7 @@ describe("the live link's switch", () => {
     expect(readFileSync(dotfile, "utf8").replace(/\s/g, "")).toBe('{"a":1,"api":{"enable_server":true,"b":2},"z":[]}');
     expect([lstatSync(file).isSymbolicLink(), statSync(file).mode & 0o777]).toEqual([true, 0o640]);
     expect(await switchKicadApi(file, true, never)).toBeNull();
-    expect(await switchKicadApi(file, false, { ...never, now: () => new Date(2026, 9, 30) })).not.toBeNull();
+    expect(await switchKicadApi(file, false, never)).toBe(`${file}.2026-10-29-013001.bak`);
     expect(readFileSync(dotfile, "utf8").replace(/\s/g, "")).toBe('{"a":1,"api":{"enable_server":false,"b":2},"z":[]}');
   });
 
