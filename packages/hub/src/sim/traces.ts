@@ -71,8 +71,11 @@ export function responseOf(trace: Pick<SimTrace, "x" | "y" | "im">): Response {
   };
 }
 
-/** So many samples are read by, and fewer to see whether they were enough, which is told by the share they may differ by. */
-const READ_BY = { samples: 6, fewer: 4, apart: 0.03 };
+/**
+ * So many samples are read by, and fewer to see whether they were enough, which is told by the share they may differ by: five
+ * are the least for a notch. At its bottom they may also differ by a share of what lies beside it.
+ */
+const READ_BY = { samples: 7, fewer: 5, apart: 0.03, apartAtZero: 3e-6 };
 
 /**
  * What a circuit answers to a frequency is a ratio of polynomials in it, and through a few samples goes only one. Null where
@@ -82,11 +85,12 @@ function ratioAt({ x, y, im }: Pick<SimTrace, "x" | "y" | "im">, at: number): Co
   const next = countWhile(x, (value) => value <= at * (1 + 1e-9));
   if (next === 0 || next === x.length || x.length < READ_BY.samples || x[next - 1]! >= at * (1 - 1e-9)) return null;
   const [value, rough] = [READ_BY.samples, READ_BY.fewer].map((count) => {
-    const first = Math.max(0, Math.min(next - count / 2, x.length - count));
+    const first = Math.max(0, Math.min(next - (count >> 1), x.length - count));
     const samples = Array.from({ length: count }, (_, i) => complex(y[first + i]!, im?.[first + i]));
     return ratioThrough(x.subarray(first, first + count), samples, at);
   }) as [Complex, Complex];
-  return abs(sub(value, rough)) <= READ_BY.apart * abs(value) ? value : null;
+  const beside = Math.hypot(y[next]!, im?.[next] ?? 0);
+  return abs(sub(value, rough)) <= READ_BY.apart * abs(value) + READ_BY.apartAtZero * beside ? value : null;
 }
 
 /** By the scheme of Bulirsch and Stoer, in which each round has the ratios through one sample more. */

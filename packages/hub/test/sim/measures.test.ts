@@ -30,7 +30,7 @@ const RC: SimTrace = {
   im: tenths.map((f) => -(f / 12200) / (1 + (f / 12200) ** 2)),
 };
 
-/** A series resonance at 1.3 kHz with a Q of 10, over its capacitor and over its resistor. */
+/** A series resonance at 1.3 kHz with a Q of 10: over its capacitor, its resistor, and its other two with a little loss. */
 const resonance = (over: (ratio: number) => [re: number, im: number]): SimTrace => {
   const values = Array.from(tenths, (f) => {
     const [ratio, [re, im]] = [f / 1300, over(f / 1300)];
@@ -39,7 +39,11 @@ const resonance = (over: (ratio: number) => [re: number, im: number]): SimTrace 
   });
   return { ...RC, y: Float64Array.from(values, ([re]) => re), im: Float64Array.from(values, ([, im]) => im) };
 };
-const SERIES = [resonance(() => [1, 0]), resonance((ratio) => [0, ratio / 10])] as const;
+const SERIES = [
+  resonance(() => [1, 0]),
+  resonance((ratio) => [0, ratio / 10]),
+  resonance((ratio) => [1 - ratio ** 2, ratio / 1e4]),
+] as const;
 
 /** A high-pass of 1 kHz, and a white noise of 3 V/√Hz. */
 const HIGH: SimTrace = { ...LOOP, y: x.map((f) => f / Math.hypot(f, 1e3)), im: x.map(() => 0) };
@@ -170,6 +174,8 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "phase", at: "12.2k" }, RC, "-45.0°"],
   [{ fn: "max", from: "12.2k" }, RC, "-3.01 dB"],
   [{ fn: "peak" }, SERIES[0], "20.01 dB"],
+  [{ fn: "min" }, SERIES[2], "-60.00 dB"],
+  [{ fn: "gain", at: "1300" }, SERIES[2], "-60.00 dB"],
   [{ fn: "f3db", from: "1300" }, SERIES[1], "1.367 kHz"],
   [{ fn: "f3db", to: "1300" }, SERIES[1], "1.237 kHz"],
   [{ fn: "f3db" }, LOOP, "509.8 Hz"],
