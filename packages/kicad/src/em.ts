@@ -13,6 +13,7 @@ export {
   isGroundTie,
   sheetOf,
 } from "./em/antenna.js";
+export { crossedOut, SLACK } from "./em/crossed.js";
 export { type EmFeedSpec, emFeedModel, emLeftCopper } from "./em/feed.js";
 export type { StackPly } from "./em/frame.js";
 export {

@@ -434,10 +434,10 @@ test("between coplanar grounds a printed antenna's port takes its current to the
 });
 
 test.each([
-  [20, "Other copper keeps as far from AE1's as its footprint's drawing wants, to within 10%"],
-  [22.5, /^Copper on B.Cu comes within 0\.\d+ mm of AE1's at 2[23]\S*, 1[34]\S*, where .* wants 1/],
+  [20, "Other copper keeps as far from AE1's as that needs, to within 25%"],
+  [22.5, /^Copper on B.Cu comes within 0\.\d+ mm of AE1's at 2[23]\S*, 1[34]\S*, where that needs 1 mm free/],
   // the antenna's foot is on the area's edge, where nothing is wanted
-  [20, "Other copper keeps as far from AE1's as its footprint's drawing wants, to within 10%", 0.4999],
+  [20, "Other copper keeps as far from AE1's as that needs, to within 25%", 0.4999],
 ])("copper up to %s mm is held against the area that an antenna's drawing crosses out", (edge, note, left = 2) => {
   const sides = [`${left} -5) (end 12 5`, `${left} 5) (end 12 -5`];
   const crossed = sides.map((line) => `(fp_line (start ${line}) (stroke (width 0.1)) (layer "Dwgs.User"))`).join(" ");

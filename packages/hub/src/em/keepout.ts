@@ -1,20 +1,23 @@
-// The rule area that keeps vias and poured copper away from an antenna. On the side that the antenna is fed from it ends
-// where the ground under the feed line does, or else at the feed pad: the port and a shorting stub need the ground there.
+// The rule area that keeps vias and poured copper away from an antenna. One drawn in copper has it as far as they detune it,
+// out to the board's edge; how much one in a part's body needs free, only its maker says. On the side that the antenna is fed
+// from it ends where the ground under the feed line does, or else at the feed pad: the port and a shorting stub need the
+// ground there.
 
-import { type BoardFile, copperLayers, expandLayers } from "@gavrovesk/kicad/board";
+import { type BoardFile, copperLayers, expandLayers, type PadInfo } from "@gavrovesk/kicad/board";
 import { armNetAt, coveredCells, type EmAntennaModel, emToBoard, findPad } from "@gavrovesk/kicad/em";
 import { boxOf, type RuleArea, ruleAreas } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { unique } from "@gavrovesk/protocol/lists";
-import type { Point } from "@gavrovesk/protocol/point";
+import { distance, type Point } from "@gavrovesk/protocol/point";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { AntennaRequest, AntennaResult, KeepoutProposal } from "@gavrovesk/protocol/wire/em";
+import { DETUNES, ENOUGH, keepoutIn, printedRoom } from "../layout/slots/printed.js";
 import { type PastGround, pastGround } from "./keepout/ground.js";
 import { nameOf } from "./view.js";
 
-/** IPC-7351's courtyard excess, in mm. */
-export const KEEPOUT_MARGIN = 0.25;
+/** Round a part's pads, and an arm where that runs over the ground: IPC-7351's courtyard excess, in mm. */
+const CLOSE = 0.25;
 const SMALLEST = 0.1;
 /** The ground that a feed line needs on both its sides, in heights over it. */
 const LINE_REACH = 3;
@@ -28,10 +31,7 @@ export const USUAL = { sweep: { start: 2.2e9, stop: 2.7e9 }, band: { start: 2.4e
 
 /** Null when no area is left beside the feed. */
 export function antennaKeepout(board: BoardFile, model: EmAntennaModel): KeepoutProposal | null {
-  const past = pastGround(board, model);
-  const corners = past
-    ? besideLine(past, model)
-    : boxCorners(endedAtFeed(grow(boardExtent(model), KEEPOUT_MARGIN), board, model));
+  const { corners, margin } = roundAntenna(board, model, DETUNES);
   const { x1, y1, x2, y2 } = boxOf(corners);
   if (!(x2 - x1 > SMALLEST && y2 - y1 > SMALLEST)) return null;
   const outline = corners.map(([x, y]): Point => [rounded(x, 3), rounded(y, 3)]);
@@ -39,11 +39,11 @@ export function antennaKeepout(board: BoardFile, model: EmAntennaModel): Keepout
   const layers = copperLayers(board.layers.copper);
   const areas = ruleAreas(board);
   const isNamed = areas.some((area) => area.name === name);
-  const others = isNamed ? null : areasThatKeep(areas, outline, layers);
+  const others = isNamed ? null : areasThatKeep(areas, roundAntenna(board, model, ENOUGH).corners, layers);
   return {
     name,
     layers,
-    margin: KEEPOUT_MARGIN,
+    margin,
     outline,
     exists: isNamed || others !== null,
     ...(others && { others: unique(others.flatMap((area) => area.name || [])) }),
@@ -103,42 +103,74 @@ export function boardExtent(model: Pick<EmAntennaModel, "origin" | "extent">): B
 /** The direction in which an arm grows, on the board, whose y runs the other way. */
 export const armAlong = ({ along: [x, y] }: { along: Point }): Point => [rounded(x, 3), rounded(-y, 3)];
 
+function roundAntenna(board: BoardFile, model: EmAntennaModel, reach: number): { corners: Point[]; margin: number } {
+  const part = "footprint" in model.antenna ? board.footprint(model.antenna.footprint) : null;
+  const printed = part && printedRoom(board, part, reach);
+  if (printed?.fed.length === 1)
+    return { corners: boxCorners(keepoutIn(board, printed.free, printed.room)), margin: reach };
+  const margin = part ? CLOSE : reach;
+  const past = pastGround(board, model);
+  if (past) return { corners: besideLine(board, past, model, margin), margin };
+  const [free, least] = [margin, CLOSE].map((by) => endedAtFeed(grow(boardExtent(model), by), board, model));
+  return { corners: boxCorners(keepoutIn(board, free!, least!)), margin };
+}
+
 /** Up to the ground's edge; where an arm comes back over the ground, that is cleared too, but for the ground of the line. */
-function besideLine({ antenna, line, side, edge }: PastGround, { ports: [port] }: EmAntennaModel): Point[] {
-  const box = grow(antenna, KEEPOUT_MARGIN);
+function besideLine(
+  board: BoardFile,
+  { antenna, line, side, edge }: PastGround,
+  { ports: [port] }: EmAntennaModel,
+  margin: number,
+): Point[] {
+  const box = grow(antenna, CLOSE);
+  const free = keepoutIn(board, { ...grow(antenna, margin), [side]: edge }, { ...box, [side]: edge });
   const isLast = side === "x2" || side === "y2";
-  if ((antenna[side] - edge) * (isLast ? 1 : -1) < SLANT) return boxCorners({ ...box, [side]: edge });
+  if ((antenna[side] - edge) * (isLast ? 1 : -1) < SLANT) return boxCorners(free);
   const kept = grow(line, LINE_REACH * Math.abs(port.top - port.bottom));
   const upright = side === "y1" || side === "y2";
   // Along the fed side, and away from it
   const [low, high] = upright ? [box.x1, box.x2] : [box.y1, box.y2];
   const [from, to] = upright ? [kept.x1, kept.x2] : [kept.y1, kept.y2];
-  const far = box[({ x1: "x2", x2: "x1", y1: "y2", y2: "y1" } as const)[side]];
+  const [first, last] = upright ? [free.x1, free.x2] : [free.y1, free.y2];
+  const far = free[({ x1: "x2", x2: "x1", y1: "y2", y2: "y1" } as const)[side]];
   const near = box[side];
   const corners: Point[] = [
-    [low, far],
-    [high, far],
+    [first, far],
+    [last, far],
+    [last, edge],
   ];
-  if (to < high) corners.push([high, near], [to, near], [to, edge]);
-  else corners.push([high, edge]);
-  if (from > low) corners.push([from, edge], [from, near], [low, near]);
-  else corners.push([low, edge]);
+  if (to < high) corners.push([high, edge], [high, near], [to, near], [to, edge]);
+  if (from > low) corners.push([from, edge], [from, near], [low, near], [low, edge]);
+  corners.push([first, edge]);
   return upright ? corners : corners.map(([along, away]): Point => [away, along]);
 }
 
+/** Its match keeps its ground, too, where that stands at the feed. */
 function endedAtFeed(box: Box, board: BoardFile, model: EmAntennaModel): Box {
-  const pad = findPad(board, model.feed)?.pad;
-  if (!pad) return box;
+  const feed = findPad(board, model.feed)?.pad;
+  if (!feed) return box;
   const [port] = model.ports;
   const [ax, ay] = emToBoard(model, port.at);
   // Square to the port's edge, and from the box's centre towards the port
   let [nx, ny] = [port.along[1], port.along[0]];
   if ((ax - (box.x1 + box.x2) / 2) * nx + (ay - (box.y1 + box.y2) / 2) * ny < 0) [nx, ny] = [-nx, -ny];
-  const turn = (pad.angle * Math.PI) / 180;
-  const [cos, sin] = [Math.abs(Math.cos(turn)), Math.abs(Math.sin(turn))];
-  const [[x, y], [w, h]] = [pad.at, pad.size];
-  const [halfX, halfY] = [(cos * w + sin * h) / 2, (sin * w + cos * h) / 2];
+  const match = board
+    .footprints()
+    .filter(({ pads }) => "net" in model.antenna && pads.length === 2 && pads.some(({ net }) => net === feed.net));
+  const near = match.flatMap(({ pads }) => pads).filter(({ at }) => distance(at, feed.at) < DETUNES);
+  const taken = boxOf([feed, ...near].flatMap(padCorners));
   if (Math.abs(nx) >= Math.abs(ny))
-    return nx > 0 ? { ...box, x2: Math.min(box.x2, x - halfX) } : { ...box, x1: Math.max(box.x1, x + halfX) };
-  return ny > 0 ? { ...box, y2: Math.min(box.y2, y - halfY) } : { ...box, y1: Math.max(box.y1, y + halfY) };
+    return nx > 0 ? { ...box, x2: Math.min(box.x2, taken.x1) } : { ...box, x1: Math.max(box.x1, taken.x2) };
+  return ny > 0 ? { ...box, y2: Math.min(box.y2, taken.y1) } : { ...box, y1: Math.max(box.y1, taken.y2) };
+}
+
+/** Of the box round a pad. */
+function padCorners({ at: [x, y], size: [w, h], angle }: PadInfo): Point[] {
+  const turn = (angle * Math.PI) / 180;
+  const [cos, sin] = [Math.abs(Math.cos(turn)), Math.abs(Math.sin(turn))];
+  const [halfX, halfY] = [(cos * w + sin * h) / 2, (sin * w + cos * h) / 2];
+  return [
+    [x - halfX, y - halfY],
+    [x + halfX, y + halfY],
+  ];
 }

@@ -14,6 +14,7 @@ import {
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { mayBeAntenna, noAntennaText } from "@gavrovesk/protocol/sim";
 import type { AntennaRequest, FeedRequest, FrequencySpan, NamedBand } from "@gavrovesk/protocol/wire/em";
+import { printedRoom } from "../layout/slots/printed.js";
 import { withMeshThatFits } from "./feed/size.js";
 import type { RunnableModel } from "./job.js";
 import { footOf } from "./match/network.js";
@@ -64,12 +65,14 @@ export function antennaModel(board: BoardFile, request: AntennaRequest, arm?: nu
   const isAtFoot = foot !== null && (request.feed ?? (net && foot.feed)) === foot.feed;
   const { feed, omit } = isAtFoot ? foot : request;
   const { stack, notes, assumed } = emStack(board);
+  const printed = part && printedRoom(board, part);
   const model = emAntennaModel(board, {
     ...(footprint !== undefined && { footprint }),
     ...(net !== undefined && { net }),
     ...(feed !== undefined && { feed }),
     ...(margin !== undefined && { margin }),
     ...(omit !== undefined && { omit }),
+    ...(printed?.fed.length === 1 && { free: printed.free }),
     ...(arm !== undefined && { arm }),
     stack,
     ground: isGround,

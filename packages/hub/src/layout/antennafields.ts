@@ -14,7 +14,7 @@ import { armsOn } from "../em/arms.js";
 import { isPlane, mainFills, planesOf } from "./checks/routing/planes.js";
 import { edgesOf, padsByNet, partsOf } from "./checks/survey.js";
 import { edgeKind } from "./edges.js";
-import { armFields, boxTaken, printedRoom } from "./slots.js";
+import { armFields, boxTaken, printedField } from "./slots.js";
 
 export interface AntennaField {
   /** The antenna's part, or the net of an arm in tracks. */
@@ -97,11 +97,11 @@ export function keptFree(board: BoardFile, { layers }: Pick<RuleArea, "layers">)
 function innerField(board: BoardFile, part: FootprintInfo): Omit<AntennaField, "layers"> | null {
   const { reference: antenna, pads } = part;
   const nets = pads.flatMap(({ net }) => net ?? []);
-  const printed = printedRoom(board, part);
+  const printed = printedField(board, part);
   // Ground ends at its pads.
   if (printed)
     return {
-      ...{ antenna, polygon: boxCorners(grow(printed.room, -RIM)), isDrawn: false },
+      ...{ antenna, polygon: boxCorners(grow(printed, -RIM)), isDrawn: false },
       own: new Set(nets.filter((net) => !isGround(net))),
     };
   const box = pads.length > 1 && boxTaken(board, part);

@@ -2,12 +2,13 @@
 // of everything else; and the moves that line parts up. Nothing is written. What can't be done is thrown as a sentence for
 // the agent. A rotation is the part's final angle; offsets are from its position.
 
-export { type ArmField, armFields, type Printed, printedCopper, printedRoom, withArms } from "./slots/antennas.js";
+export { type ArmField, armFields, withArms } from "./slots/antennas.js";
 export { type Compass, offsets, placeNear, pullsOn, pullTo, type SlotOptions } from "./slots/beside.js";
 export { keptOff, type OffCopper, offEdge, tracksOn, yielding } from "./slots/copper.js";
 export { acrossFeeds, feedLines } from "./slots/feeds.js";
 export { type FitSpot, fitsFor } from "./slots/fit.js";
 export { isFine, roomAtPins } from "./slots/lines.js";
+export { keepoutIn, type Printed, printedCopper, printedField, printedRoom } from "./slots/printed.js";
 export { bestSpot, type PartSpot, type Pull, SPOT_GRID, type SpotOptions, spotFor } from "./slots/region.js";
 export { inTheWay } from "./slots/room.js";
 export { alignMoves, distributeMoves, type Move } from "./slots/rows.js";

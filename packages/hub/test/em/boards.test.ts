@@ -180,35 +180,41 @@ test("a feed goes between its chip and its connector, and waits for a track that
   expect(cut("20 10").model.ends).toEqual(["U1.1", "J1.1"]);
 });
 
-test.each([
-  ["20 10", [10.5, 9.25, 20.35, 10.75]],
-  ["2 10", [1.65, 9.25, 9.5, 10.75]],
-  ["10 3", [9.25, 2.65, 10.75, 9.5]],
-  ["10 17", [9.25, 10.5, 10.75, 17.35]],
-])("the keepout of an arm to %s ends at its feed pad", (tip, [x1, y1, x2, y2]) => {
-  const board = boardOf(...BOARD, part("U1", "10 10", ["/ANT", "0 0"]), track("/ANT", "10 10", tip));
-  const keepout = antennaKeepout(board, antennaModel(board, { kind: "antenna", net: "/ANT", sweep, band: sweep }))!;
-  expect([keepout.name, keepout.outline[0], keepout.outline[2]]).toEqual(["KO_ANT", [x1, y1], [x2, y2]]);
-});
+test.each<[string, number[], ...string[]]>([
+  ["20 10", [10.5, 4.5, 25.1, 15.5]],
+  ["2 10", [0, 4.5, 9.5, 15.5]],
+  ["10 3", [4.5, 0, 15.5, 9.5]],
+  ["10 17", [4.5, 10.5, 15.5, 20]],
+  // Past a shunt capacitor of its match, and up to a part beside it
+  ["20 10", [12, 4.5, 25.1, 15.5], part("C1", "11.5 10", ["/ANT", "0 0"], ["GND", "0 1.5"])],
+  ["20 10", [10.5, 4.5, 25.1, 11.5], part("J1", "17 13", ["GND", "0 0"])],
+])(
+  "the keepout of an arm to %s reaches as far as copper detunes it, and ends at its feed",
+  (tip, [x1, y1, x2, y2], ...more) => {
+    const board = boardOf(...BOARD, part("U1", "10 10", ["/ANT", "0 0"]), track("/ANT", "10 10", tip), ...more);
+    const keepout = antennaKeepout(board, antennaModel(board, { kind: "antenna", net: "/ANT", sweep, band: sweep }))!;
+    expect([keepout.name, keepout.outline[0], keepout.outline[2]]).toEqual(["KO_ANT", [x1, y1], [x2, y2]]);
+  },
+);
 
 test("a keepout is there where other areas keep as much out of all of it", () => {
   const area = (name: string, x1: number, x2: number, { layers = '"*.Cu"', pour = "not_allowed" } = {}) =>
     `(zone (net 0) (layers ${layers}) (name "${name}")
       (keepout (tracks allowed) (vias not_allowed) (pads allowed) (copperpour ${pour}) (footprints allowed))
-      (polygon (pts (xy ${x1} 5) (xy ${x2} 5) (xy ${x2} 15) (xy ${x1} 15))))`;
+      (polygon (pts (xy ${x1} 4) (xy ${x2} 4) (xy ${x2} 16) (xy ${x1} 16))))`;
   const thereWith = (...areas: string[]) => {
     const board = boardOf(...BOARD, part("U1", "10 10", ["/ANT", "0 0"]), track("/ANT", "10 10", "20 10"), ...areas);
     const model = antennaModel(board, { kind: "antenna", net: "/ANT", sweep, band: sweep });
     const { exists, others } = antennaKeepout(board, model)!;
     return [exists, others];
   };
-  expect(thereWith(area("hole", 18, 25), area("antenna", 10, 21))).toEqual([true, ["antenna"]]);
-  expect(thereWith(area("left", 10, 15), area("", 15, 21))).toEqual([true, ["left"]]);
+  expect(thereWith(area("hole", 18, 30), area("antenna", 10, 26))).toEqual([true, ["antenna"]]);
+  expect(thereWith(area("left", 10, 15), area("", 15, 26))).toEqual([true, ["left"]]);
   expect(thereWith(area("KO_ANT", 30, 35))).toEqual([true, undefined]);
   const open = [
-    area("short", 10, 19),
-    area("top", 10, 21, { layers: '"F.Cu"' }),
-    area("vias", 10, 21, { pour: "allowed" }),
+    area("short", 10, 21),
+    area("top", 10, 26, { layers: '"F.Cu"' }),
+    area("vias", 10, 26, { pour: "allowed" }),
   ];
   for (const one of open) expect(thereWith(one)).toEqual([false, undefined]);
 });
@@ -236,9 +242,9 @@ test("a keepout leaves the ground under the feed line, and clears it under an ar
     const keepout = antennaKeepout(board, antennaModel(board, { kind: "antenna", net: "/ANT", sweep, band: sweep }))!;
     return keepout.outline.map((point) => point.map((mm) => Math.round(10 * mm) / 10).join(" "));
   };
-  expect(arm("10 14", "10 4", "30 4")).toEqual(["9.6 3.6", "30.5 3.6", "30.5 8", "9.6 8"]);
+  expect(arm("10 14", "10 4", "30 4")).toEqual(["4.8 0", "35.2 0", "35.2 8", "4.8 8"]);
   expect(arm("10 14", "10 4", "30 4", "30 12")).toEqual([
-    ...["9.6 3.6", "30.5 3.6", "30.5 12.5", "11.1 12.5", "11.1 8", "9.6 8"],
+    ...["4.8 0", "35.2 0", "35.2 8", "30.5 8", "30.5 12.5", "11.1 12.5", "11.1 8", "4.8 8"],
   ]);
 });
 

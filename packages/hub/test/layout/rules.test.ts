@@ -549,16 +549,16 @@ describe("Edges", () => {
       return `(zone (net "GND") (net_name "GND") (layer "B.Cu") (polygon ${fill}) (filled_polygon (layer "B.Cu") ${fill}))`;
     };
     const op =
-      'Call pcb_edit keepout {id: "ae1_keepout", rect: {at: [10, 2], size: [5.5, 3.5]}, no: {vias: true, pour: true}} and keepout {id: "ae1_tracks", rect: {at: [10, 2], size: [5.5, 2.5]}, no: {tracks: true}}';
-    const barred = (bottom: number) =>
-      `(zone (net "") (layers "*.Cu") (keepout (copperpour not_allowed)) (polygon ${corners(9, 1, 16, bottom)}))`;
+      'Call pcb_edit keepout {id: "ae1_keepout", rect: {at: [5, 0], size: [15.5, 5.5]}, no: {vias: true, pour: true}} and keepout {id: "ae1_tracks", rect: {at: [5, 0], size: [15.5, 4.5]}, no: {tracks: true}}';
+    const barred = (bottom: number, left = 5) =>
+      `(zone (net "") (layers "*.Cu") (keepout (copperpour not_allowed)) (polygon ${corners(left, 0, 21, bottom)}))`;
     const bar = barred(5.5);
     const said = (...items: string[]) => on(OUTLINE, antenna, ...items).said(305);
     expect(said()).toEqual([
       `warning AE1: AE1's footprint draws no keepout for its copper; draw one. ${PRINTED_ANTENNA.text} ${op}; then ${PRINTED_ANTENNA.call}.`,
     ]);
     expect(said(pour(1), track("RF", "15 6", "15 3"), track("A", "5 3", "25 3"))).toEqual([
-      `warning AE1: AE1's footprint draws no keepout, and its copper has GND's pour on B.Cu, 1 track or via in it; draw one. ${op}.`,
+      `warning AE1: AE1's footprint draws no keepout, and AE1 has GND's pour on B.Cu, 1 track or via in or beside its copper; draw one. ${op}.`,
     ]);
     expect(said(bar, pour(5.5))).toEqual([]);
     expect(said(bar, pour(8))).toEqual([
@@ -566,13 +566,21 @@ describe("Edges", () => {
     ]);
     expect(said(barred(8), pour(8))).toEqual([]);
     expect(said(STACKUP, bar.replace("*.Cu", "F&B.Cu"))).toEqual([
-      `warning AE1: AE1's copper lies partly open: the rule area round it is not on In1.Cu and In2.Cu; draw one on every layer. ${op}.`,
+      `warning AE1: AE1 lies partly open: the rule area round it is not on In1.Cu and In2.Cu; draw one on every layer. ${op}.`,
     ]);
     expect(said(bar, track("A", "5 3", "25 3"))).toEqual([
-      "warning AE1: AE1's copper has 1 track or via in it, within the rule area round it; refill the zones, and lead tracks and vias past it.",
+      "warning AE1: AE1 has 1 track or via in or beside its copper, within the rule area round it; refill the zones, and lead tracks and vias past it.",
     ]);
     expect(said(barred(4.5), pour(4.5))).toEqual([
-      "warning AE1: AE1's copper has GND's pour on B.Cu in it, past the rule area round it; extend that from 10, 2 to 15.5, 5.5.",
+      "warning AE1: AE1 has GND's pour on B.Cu in or beside its copper, past the rule area round it; extend that from 5, 0 to 20.5, 5.5.",
+    ]);
+    const wound = part("AE1", "15 6", ["RF", "-2 0"], ["", "-4 -3"]).replace(/\)$/, ` ${arm})`).replace('"2"', '""');
+    expect(on(OUTLINE, wound, pour(1)).said(305), "whatever holes it winds through").toEqual([
+      expect.stringContaining(op),
+    ]);
+    const beside = filled("GND", "F.Cu", "beside", 0.5, 0.5, 9, 39);
+    expect(said(barred(5.5, 9), beside, pour(5.5))).toEqual([
+      expect.stringContaining("GND's pour on F.Cu in or beside"),
     ]);
   });
 

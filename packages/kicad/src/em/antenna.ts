@@ -2,7 +2,7 @@
 // its feed pad, and air that absorbs. An antenna is a footprint or the tracks of a net. With the parts of its matching
 // network left out, the model is the antenna as that network sees it.
 
-import { areaOf, type Box, boxesMeet, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
+import { areaOf, type Box, boxCorners, boxesMeet, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
@@ -24,7 +24,7 @@ import { arcPoints, type CopperItem, copperItems, openEnds } from "../route/copp
 import { type BoardPad, copperOn, padsOf } from "../route/pads.js";
 import { boxHolds, fillHolds } from "../spatial.js";
 import { type ZoneInfo, zones } from "../zones.js";
-import { clearanceNote } from "./crossed.js";
+import { clearanceNote, crossedOut } from "./crossed.js";
 import { ALWAYS_LEFT, FAR_TOLERANCE, simplifiedNote } from "./feed.js";
 import {
   Axes,
@@ -84,6 +84,8 @@ export interface EmAntennaSpec {
   margin?: number;
   clearance?: number;
   tolerance?: number;
+  /** What other copper keeps out of round a footprint's antenna; else what its drawing crosses out. */
+  free?: Box;
   /** Matching parts to leave out, open. */
   omit?: readonly string[];
   /** By how much to lengthen the open arm, in mm. */
@@ -242,9 +244,10 @@ export function emAntennaModel(board: BoardFile, spec: EmAntennaSpec): EmAntenna
     const counts = `${plies.length} of ${heights.plies.length}`;
     notes.push(`Plies with no copper between them in the region are modeled as one: ${counts}`);
   }
-  const own = spec.footprint !== undefined && board.footprint(spec.footprint);
+  const own = spec.footprint === undefined ? null : board.footprint(spec.footprint);
+  const free = spec.free ? boxCorners(spec.free) : own && crossedOut(board, own);
   const outlines = rings.map(({ ring }) => ring);
-  notes.push((own && clearanceNote(board, own, outlines, others)) || keepoutNote(extent, keepout));
+  notes.push(own && free ? clearanceNote(own.reference, free, outlines, others) : keepoutNote(extent, keepout));
   const copper = [...withoutSmall(detailed, near, least), ...plates].flatMap(axes.shapes);
   const vertices = copper.reduce((sum, shape) => sum + pointCount(shape), 0);
   if (vertices < cut.before)

@@ -15,18 +15,11 @@ const DRAWN_ON = new Set(["Dwgs.User"]);
 const SAME = 1e-3;
 /** In mm: at the area's very edge, where a feed comes in, the drawing wants no distance. */
 const LEAST = 0.01;
-/** The share of the distance wanted that may be missing. */
-const SLACK = 0.1;
+/** The share of the distance needed that may be missing: ground at 4 mm in place of 5 loads an open end by a few percent more. */
+export const SLACK = 0.25;
 
-/** Whether other copper keeps as far from the antenna's as the drawing wants; null when nothing is crossed out. */
-export function clearanceNote(
-  board: BoardFile,
-  footprint: FootprintInfo,
-  antenna: readonly Ring[],
-  others: readonly EmShape[],
-): string | null {
-  const area = crossedOut(board, footprint);
-  if (!area) return null;
+/** Whether other copper keeps as far from the antenna's as an area's rim, inside that. */
+export function clearanceNote(ref: string, area: Ring, antenna: readonly Ring[], others: readonly EmShape[]): string {
   const found = antenna
     .flat()
     .filter((at) => pointIn(at, area))
@@ -36,16 +29,14 @@ export function clearanceNote(
       return { at, wanted, close, gap: Math.min(...close.map((shape) => shapeGap(at, shape))) };
     })
     .filter(({ wanted, close }) => wanted >= LEAST && close.length > 0);
-  const ref = footprint.reference;
-  if (found.length === 0)
-    return `Other copper keeps as far from ${ref}'s as its footprint's drawing wants, to within ${percent(SLACK)}`;
+  if (found.length === 0) return `Other copper keeps as far from ${ref}'s as that needs, to within ${percent(SLACK)}`;
   const { at, wanted, close, gap } = found.reduce((a, b) => (b.gap / b.wanted < a.gap / a.wanted ? b : a));
   const layers = [...new Set(close.map(({ layer }) => layer))].join(" and ");
-  return `Copper on ${layers} comes within ${fmt(gap)} mm of ${ref}'s at ${at.map(fmt).join(", ")}, where its footprint's drawing wants ${fmt(wanted)} mm: that detunes the antenna`;
+  return `Copper on ${layers} comes within ${fmt(gap)} mm of ${ref}'s at ${at.map(fmt).join(", ")}, where that needs ${fmt(wanted)} mm free: this detunes the antenna`;
 }
 
-/** Two of the drawing's lines are its diagonals: they share their middle. */
-function crossedOut(board: BoardFile, { node, at, angle }: FootprintInfo): Ring | null {
+/** Null when nothing is. Two of the drawing's lines are its diagonals: they share their middle. */
+export function crossedOut(board: BoardFile, { node, at, angle }: FootprintInfo): Ring | null {
   const lines = drawings(board, glance(node), DRAWN_ON)
     .filter(({ item }) => item.name === "fp_line")
     .map(({ item }) => ["start", "end"].map((end) => onBoard(at, angle, xy(child(item, end)))) as [Point, Point]);

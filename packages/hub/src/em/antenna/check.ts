@@ -14,6 +14,7 @@ import type {
   FarField,
   MatchedAntenna,
 } from "@gavrovesk/protocol/wire/em";
+import { DETUNES } from "../../layout/slots/printed.js";
 import type { SavedBoard } from "../board.js";
 import { type CheckContext, maxTetsFor, meshRecord, meshSize, type PlanOptions, reported } from "../check.js";
 import type { RunnableAntenna, SweepResult } from "../job.js";
@@ -242,7 +243,7 @@ function wantedGround({ antenna, arm, footprint, plies, feed }: AntennaModel, dr
   const { x1, y1, x2, y2 } = boxOf(footprint);
   const board = `${rounded(x2 - x1, 1)} × ${rounded(y2 - y1, 1)} mm and ${rounded(plies[0]!.top - plies.at(-1)!.bottom, 2)} mm thick`;
   return [
-    `${antenna.footprint}'s shape was drawn for its maker's board${drawing && ` (${drawing})`}: it wants the ground to end where that drawing ends it, no copper beyond on any layer, and a ground and a thickness like those there. This board is ${board}; another size can move the resonance by over 10%, so keep places for a matching network (shunt, series, shunt) at ${feed}`,
+    `${antenna.footprint}'s shape was drawn for its maker's board${drawing && ` (${drawing})`}: it wants the ground to end where that drawing ends it, no copper beyond on any layer within ${DETUNES} mm of its own, and a ground and a thickness like those there. This board is ${board}; another size can move the resonance by over 10%, so keep places for a matching network (shunt, series, shunt) at ${feed}`,
   ];
 }
 

@@ -14,7 +14,7 @@ import type { CopperAntenna } from "../../em/printed.js";
 import { antennaFields, keptFree, RIM } from "../antennafields.js";
 import type { LayoutFacts } from "../context.js";
 import { type EdgeSide, insetsOf, OUTWARDS, SIDES } from "../floorplan/boxes.js";
-import { clearPlaces, movedBox, type Printed, printedRoom } from "../slots.js";
+import { clearPlaces, keepoutIn, movedBox, type Printed, printedField, printedRoom } from "../slots.js";
 import { isRouted } from "./reports.js";
 import { planesOf } from "./routing/planes.js";
 import { partsOf } from "./survey.js";
@@ -159,10 +159,12 @@ function printedAntenna(
   out: Verdicts,
   facts: LayoutFacts,
   board: BoardFile,
-  { ref, room, keepout, fed }: Printed & { ref: string },
+  { ref, room, free, fed }: Printed & { ref: string },
   areas: readonly RuleArea[],
 ) {
-  const spots = [...clearPlaces(POINT, grow(room, -RIM), STEP, [])];
+  const keepout = keepoutIn(board, free, room);
+  const within = grow(printedField(board, partsOf(board).get(ref)!)!, -RIM);
+  const spots = [...clearPlaces(POINT, within, STEP, [])];
   const planes = planesOf(board, () => true);
   const pours = copperLayers(board.layers.copper).flatMap((layer) => {
     const plane = planes(layer);
@@ -175,7 +177,7 @@ function printedAntenna(
     .pads.flatMap(({ net }) => (net && !isGround(net) ? net : []));
   const crossing = copperItems(board)
     .filter(({ net }) => !own.includes(net ?? ""))
-    .filter((item) => entersPolygon(item, boxCorners(grow(room, -RIM))));
+    .filter((item) => entersPolygon(item, boxCorners(within)));
   const found = [...pours.map(({ text }) => text), ...(crossing.length > 0 ? [counted(crossing)] : [])];
   const barred = spots.filter((spot) => isBarred(areas, spot));
   const isRound = barred.length > spots.length / 2;
@@ -185,22 +187,22 @@ function printedAntenna(
   );
   if (found.length + open.length === 0 && (isRouted(facts, board) || barred.length === spots.length)) return;
 
-  const inside = found.length > 0 && `copper has ${firstFew(found, 4, ", ")} in it`;
+  const inside = found.length > 0 && `has ${firstFew(found, 4, ", ")} in or beside its copper`;
   const advice = (): Advice => {
     if (open.length > 0)
       return {
-        text: `${ref}'s ${inside || "copper lies partly open"}: the rule area round it is not on ${open.join(" and ")}; draw one on every layer.`,
+        text: `${ref} ${inside || "lies partly open"}: the rule area round it is not on ${open.join(" and ")}; draw one on every layer.`,
         call: keepoutOps(ref, keepout, fed),
       };
     if (barred.length === spots.length)
       return {
-        text: `${ref}'s ${inside}, within the rule area round it; refill the zones, and lead tracks and vias past it.`,
+        text: `${ref} ${inside}, within the rule area round it; refill the zones, and lead tracks and vias past it.`,
       };
     if (isRound)
       return {
-        text: `${ref}'s ${inside || "copper lies partly open"}, past the rule area round it; extend that from ${spot([keepout.x1, keepout.y1])} to ${spot([keepout.x2, keepout.y2])}.`,
+        text: `${ref} ${inside || "lies partly open"}, past the rule area round it; extend that from ${spot([keepout.x1, keepout.y1])} to ${spot([keepout.x2, keepout.y2])}.`,
       };
-    const text = `${ref}'s footprint draws no keepout${inside ? `, and its ${inside}` : " for its copper"}; draw one.`;
+    const text = `${ref}'s footprint draws no keepout${inside ? `, and ${ref} ${inside}` : " for its copper"}; draw one.`;
     const call = keepoutOps(ref, keepout, fed);
     return isRouted(facts, board)
       ? { text, call }
