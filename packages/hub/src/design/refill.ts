@@ -126,7 +126,7 @@ pcbnew.SaveBoard(sys.argv[1], board)
 const REFILL_MS = 600_000;
 
 /** Answers null once the file holds the fills, else a line that says why not. Runs KiCad unless it has filled the same. */
-export async function fillZones(job: FillJob): Promise<string | null> {
+export async function fillZones(job: FillJob, signal?: AbortSignal): Promise<string | null> {
   const { folder, pcb, key, report } = job;
   const file = join(folder, pcb);
   const known = key === undefined ? undefined : filledBoards.get(key);
@@ -137,9 +137,9 @@ export async function fillZones(job: FillJob): Promise<string | null> {
     await writeFile(file, await unpacked(await known));
     return null;
   }
-  const first = await runFiller(job);
+  const first = await runFiller(job, signal);
   // Its filler crashes now and then on a board that it fills the next time.
-  const { fault } = first.crashed ? await runFiller(job) : first;
+  const { fault } = first.crashed ? await runFiller(job, signal) : first;
   if (fault === null && key !== undefined) keepFilled(key, packed(await readFile(file), { level: 1 }));
   return fault;
 }
@@ -187,14 +187,14 @@ interface Filled {
   crashed?: boolean | undefined;
 }
 
-async function runFiller(job: FillJob): Promise<Filled> {
+async function runFiller(job: FillJob, signal: AbortSignal | undefined): Promise<Filled> {
   const { folder, pcb, major, kicad, pcbnew, configHome, parity = false } = job;
   if (major < 10) {
     if (!pcbnew) return { fault: `no KiCad ${major} Python to refill zones with` };
     const script = join(folder, "refill.py");
     await writeFile(script, REFILL_PY);
     await mkdir(configHome, { recursive: true });
-    const { code, err, crashed } = await runPcbnew(pcbnew, script, [join(folder, pcb)], configHome);
+    const { code, err, crashed } = await runPcbnew(pcbnew, script, [join(folder, pcb)], configHome, signal);
     return code === 0 ? DONE : { fault: lastLine(err.replace(/^.*Debug:.*$/gm, "")) ?? `exit ${code}`, crashed };
   }
 
@@ -204,7 +204,7 @@ async function runFiller(job: FillJob): Promise<Filled> {
   const args = ["pcb", "drc", "--refill-zones", "--save-board", ...(job.report === undefined ? [] : DRC_REPORT)];
   if (job.report === undefined) await narrowDrc(join(folder, pcb), []);
   if (parity) args.push("--schematic-parity");
-  const options = { cwd: folder, timeoutMs: REFILL_MS, maxBuffer: 64 * MB };
+  const options = { cwd: folder, timeoutMs: REFILL_MS, maxBuffer: 64 * MB, signal };
   const { stderr, crashed } = await withLibrariesOf(kicad, [join(folder, pcb)], (env) =>
     run(kicad.cli, [...args, "-o", report, pcb], { ...options, env }),
   );

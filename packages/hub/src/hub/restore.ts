@@ -380,13 +380,17 @@ async function judge(
   { brought, isExtra }: Along,
 ): Promise<Omit<Finished, "flaw">> {
   const made = plan.writes.find((write) => write === change?.made) ?? brought;
-  const judged = await Promise.all([
-    taken && faultAfter(hub, projectId, taken.version, to, plan.writes, taken.redrawn),
-    made && before && finishBoard(hub, projectId, { version: before, from: [to, ...change!.begun] }, plan.writes, made),
-  ]);
-  const fault = judged[0];
-  let finished = judged[1] || null;
-  if (fault?.mayStay === false) throw new CodedError("changed-since", `${refusalOf(request)}. ${fault.text}`);
+  const stop = new AbortController();
+  const from = [to, ...(change?.begun ?? [])];
+  const finishing =
+    made && before ? finishBoard(hub, projectId, { version: before, from }, plan.writes, made, stop.signal) : null;
+  finishing?.catch(() => {}); // it is waited for below, unless nobody needs it any more
+  const fault = taken && (await faultAfter(hub, projectId, taken.version, to, plan.writes, taken.redrawn));
+  if (fault?.mayStay === false) {
+    stop.abort();
+    throw new CodedError("changed-since", `${refusalOf(request)}. ${fault.text}`);
+  }
+  let finished = await finishing;
   if (brought && isExtra && finished?.flaw) {
     // Tracks lead where the schematic joins nothing any more: the board stays as it is, and that it differs is told.
     plan.writes = plan.writes.filter((write) => write !== brought);

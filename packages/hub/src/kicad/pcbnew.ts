@@ -26,6 +26,7 @@ export async function runPcbnew(
   script: string,
   args: readonly string[],
   configHome: string,
+  signal?: AbortSignal,
 ): Promise<PythonResult> {
   if (!python) return { code: -1, out: "", err: "this KiCad has no Python that imports pcbnew" };
   // Isolated, without bytecode in KiCad's folders; isolated Python ignores the variable that sets its encoding.
@@ -34,6 +35,7 @@ export async function runPcbnew(
     env: { ...besideEnv(python), KICAD_CONFIG_HOME: configHome },
     timeoutMs: TIMEOUT_MS,
     maxBuffer: 64 * MB,
+    signal,
   });
   const { code, stdout, stderr, error, crashed } = result;
   return { code, out: stdout, err: stderr || (error?.message ?? ""), ...(crashed && { crashed }) };

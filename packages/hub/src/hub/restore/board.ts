@@ -5,7 +5,7 @@ import { type CheckReport, openedText, partIn } from "@gavrovesk/protocol/kicad/
 import { joined } from "@gavrovesk/protocol/text";
 import type { endBoard } from "../../design/boardend.js";
 import { listsFullOpens, openCounts } from "../../design/pcbedit/findings.js";
-import { fillZones } from "../../design/refill.js";
+import { type FillJob, fillZones } from "../../design/refill.js";
 import type { FileWrite } from "../../design/write.js";
 import type { Hub } from "../../hub.js";
 import { drcProblems, keepDrcReport, noteFilled } from "../../kicad/checks.js";
@@ -45,6 +45,7 @@ export interface Finished {
  * Gives one of the writes, a board, its fills. Answers what speaks against the result.
  * @param version the design that the writes go into
  * @param from the version that the change began from and those of its parts, whose own faults may come back
+ * @param signal ends the work, which then fails
  */
 export async function finishBoard(
   hub: Hub,
@@ -52,6 +53,7 @@ export async function finishBoard(
   { version, from }: { version: string; from: readonly string[] },
   writes: readonly FileWrite[],
   board: FileWrite,
+  signal?: AbortSignal,
 ): Promise<Finished> {
   const { path: pcb } = board;
   const kicad = await checksKicad(hub, projectId);
@@ -73,11 +75,12 @@ export async function finishBoard(
         refill: true,
       },
       askHub({
-        fillZones,
+        fillZones: (job: FillJob) => fillZones(job, signal),
         keepReport: (folder: string, report: string) => keepDrcReport(folder, design, kicad, report),
         noteFilled: (folder: string) => noteFilled(folder, design, [kicad, pcbnew]),
       }),
     ]);
+    signal?.throwIfAborted();
     return { ...end, report: await boardDrc(folder, design, kicad) };
   });
   const [made, now] = await Promise.all([making, versionDrc(hub, projectId, version)]);
