@@ -11,7 +11,7 @@ import type { Hub } from "../../hub.js";
 import type { Kicad } from "../../kicad/register.js";
 import { designLibraries } from "../../library/tables.js";
 import { logFailure } from "../core.js";
-import { type Drawn, drawnAt, drawnIn, inVersion, newlyTwice } from "../drafts/effect.js";
+import { drawnAt, drawnIn, inVersion, newlyTwice } from "../drafts/effect.js";
 import { someFiles } from "../steps.js";
 
 /** A recorded version, or what some writes make of it. */
@@ -65,15 +65,19 @@ export async function faultAfter(
   if (!kicad || !design?.sch) return taken && refusing(UNREAD);
   return inVersion(hub, projectId, version, [], (now) =>
     inVersion(hub, projectId, version, writes, async (then) => {
-      const [before, after] = await Promise.all([drawnIn(kicad, now, design), drawnIn(kicad, then, design)]);
-      const twice = newlyTwice(before, after);
+      const [before, left] = await Promise.all([drawnIn(kicad, now, design), drawnIn(kicad, then, design)]);
+      const twice = newlyTwice(before, left);
       if (twice.length > 0) return refusing(`${someFiles(twice)} would be used twice. ${RENUMBER}`);
+      const after = calledAs(before, left);
       const lacks = await faultBetween(kicad, design, { now, then, parts: after.parts });
       if (lacks !== null) return refusing(lacks);
-      const drawn = ({ version, writes }: Drawing) =>
-        writes.length > 0
-          ? inVersion(hub, projectId, version, writes, (root) => drawnIn(kicad, root, design))
-          : drawnAt(hub, projectId, kicad, design, version);
+      const drawn = async ({ version, writes }: Drawing) =>
+        calledAs(
+          before,
+          await (writes.length > 0
+            ? inVersion(hub, projectId, version, writes, (root) => drawnIn(kicad, root, design))
+            : drawnAt(hub, projectId, kicad, design, version)),
+        );
       const astray = taken ? await notTakenBack(before, after, taken, drawn) : [];
       const first = taken && (astray.length > 0 || taken.staying) ? await drawn({ version: to, writes: [] }) : null;
       const mixed = first ? mixedUp(before, after, first, taken?.staying ?? []) : [];
@@ -101,12 +105,38 @@ export const connectedLater = (names: readonly string[]): Fault => ({
 
 const UNREAD = "KiCad could not read the schematic that would be left";
 
+/**
+ * A schematic with its parts called as they are in the design now: KiCad may have annotated them anew, and names the nets that
+ * nobody named by their pins.
+ */
+function calledAs(now: Netlist, netlist: Netlist): Netlist {
+  const known = new Map(
+    now.parts.flatMap(({ ref, path, unitPaths = [] }) => [path, ...unitPaths].map((path) => [path, ref] as const)),
+  );
+  const refs = new Map(netlist.parts.map(({ ref, path }) => [ref, path === undefined ? path : known.get(path)]));
+  if ([...refs].every(([old, ref]) => ref === undefined || ref === old)) return netlist;
+  const taken = new Set(refs.values());
+  // One that is gone may have had a number that another has got since.
+  const called = (ref: string) => refs.get(ref) ?? (taken.has(ref) ? `earlier ${ref}` : ref);
+  const netCalled = (name: string) =>
+    isUnnamed(name) ? name.replace(/(?<=\()[^\d-]+\d+/, (ref) => called(ref)) : name;
+  return {
+    ...netlist,
+    parts: netlist.parts.map((part) => ({ ...part, ref: called(part.ref) })),
+    nets: netlist.nets.map((net) => ({
+      ...net,
+      name: netCalled(net.name),
+      nodes: net.nodes.map((node) => ({ ...node, ref: called(node.ref) })),
+    })),
+  };
+}
+
 /** The pins and parts that are not what they were, had the change alone been taken out of the schematic. */
 async function notTakenBack(
   now: Netlist,
   then: Netlist,
   { parts, beside }: Redrawing,
-  drawn: (at: Drawing) => Promise<Drawn>,
+  drawn: (at: Drawing) => Promise<Netlist>,
 ): Promise<string[]> {
   const expected = factsOf(now);
   const astray = new Set<string>();
