@@ -76,6 +76,13 @@ export function wildcards(glob: string): RegExp {
   return new RegExp(`^${first}${found.join("")}${last}$`, "iu");
 }
 
+/** A time in a sentence of the hub's. How it is written, only the page of whoever reads it can tell. */
+export const timeMark = (at: number): string => new Date(at).toISOString();
+
+/** A sentence of the hub's with its times written out. */
+export const withTimes = (text: string, written: (at: number) => string): string =>
+  text.replace(/\b\d{4}-\d\d-\d\dT\d\d:\d\d:\d\d\.\d{3}Z/g, (time) => written(Date.parse(time)));
+
 /** What follows the last slash: a file's name, or a net's name without its sheet. */
 export const lastPart = (path: string): string => path.slice(path.lastIndexOf("/") + 1);
 

@@ -1,4 +1,4 @@
-import { wildcards } from "@gavrovesk/protocol/text";
+import { timeMark, wildcards, withTimes } from "@gavrovesk/protocol/text";
 import { expect, it } from "vitest";
 
 it.each([
@@ -10,4 +10,9 @@ it.each([
   [`${"*a".repeat(20)}*b`, "a".repeat(3000), false],
 ])("compares %s with a text, in no time", (glob, text, matches) => {
   expect(wildcards(glob).test(text)).toBe(matches);
+});
+
+it("has a page write the times in a sentence of the hub's", () => {
+  const sentence = `R1 by you, ${timeMark(1000)}; R2 by you, ${timeMark(2000)}`;
+  expect(withTimes(sentence, (at) => `${at} ms`)).toBe("R1 by you, 1000 ms; R2 by you, 2000 ms");
 });

@@ -202,8 +202,9 @@ async function restoreNow(hub: Hub, projectId: string, asked: Asked): Promise<Re
   try {
     return await attempt(NOTHING);
   } catch (error) {
-    if (after === undefined || step || failureCode(error) !== "changed-since") throw error;
-    const { items, first } = error instanceof Blocking ? error : { items: [], first: 0 };
+    // What KiCad finds wrong with a design, it would find again.
+    if (after === undefined || step || !(error instanceof Blocking)) throw error;
+    const { items, way } = error;
     let faulty: unknown = null;
     for (const leaving of [...(items.length > 0 ? [{ items, files: false }] : []), { items: [], files: true }]) {
       const rest = await attempt(leaving, !partly).catch((reason) => {
@@ -219,8 +220,7 @@ async function restoreNow(hub: Hub, projectId: string, asked: Asked): Promise<Re
     }
     // Two replies of one time may each have changed something of the other's: the one has to be undone before the other.
     if (faulty !== null && partly) throw faulty;
-    const way = first > 0 ? `. Undo ${first === 1 ? "that" : "those"} first` : "";
-    throw new CodedError(faulty === null ? "changed-since" : "partly", `${messageOf(error)}${way}`);
+    throw new CodedError(faulty === null ? "changed-since" : "partly", joined([messageOf(error), way], ". "));
   }
 }
 

@@ -161,8 +161,10 @@ export interface Clash {
   name: string;
   /** What of it, as `wordsOf` names that; nothing for all of it. */
   parts: readonly string[];
-  /** Another part, which has the reference that would come back. */
-  isNamesake?: true;
+  /** The reference that would come back, where another part has it. */
+  taken?: string;
+  /** The part that has it in the design: once that has changed its number, it may be another one. */
+  holder?: Clash;
 }
 
 function clashesOf(mine: readonly ItemChange[], theirs: readonly ItemChange[]): Clash[] {
@@ -207,10 +209,19 @@ export function isMadeIn(kind: TextKind, text: string, before: string, after: st
 /** KiCad fills a zone anew for whatever changes near it. */
 const isFill = (change: ItemChange): boolean => change.type === "changed" && /^fill(?:ed| removed)/.test(change.detail);
 
-/** What keeps the change from `before` to `after` from being taken out of a text; of settings, only net classes are named. */
-export async function inTheWay(kind: TextKind | "pro", text: string, before: string, after: string): Promise<Clash[]> {
+/**
+ * What keeps the change from `before` to `after` from being taken out of a text; of settings, only net classes are named.
+ * @param now the file as it is, which tells the names: KiCad may have annotated parts anew since
+ */
+export async function inTheWay(
+  kind: TextKind | "pro",
+  text: string,
+  before: string,
+  after: string,
+  now = text,
+): Promise<Clash[]> {
   if (kind === "pro") return classClashes(text, before, after);
-  return ask(obstacles, kind, text, before, after);
+  return ask(obstacles, kind, text, before, after, now !== text && now);
 }
 
 function classClashes(text: string, before: string, after: string): Clash[] {
@@ -222,9 +233,28 @@ function classClashes(text: string, before: string, after: string): Clash[] {
   }
 }
 
-export function obstacles(kind: TextKind, text: string, before: string, after: string): Clash[] {
-  const back = compareTexts(kind, after, before) ?? [];
+export function obstacles(
+  kind: TextKind,
+  text: string,
+  before: string,
+  after: string,
+  now: string | false = false,
+): Clash[] {
   const since = changesSince(kind, text, before, after) ?? [];
+  const there = statesAfter(now === false ? since : compareTexts(kind, after, now));
+  const names = new Map(there.map((item) => [item.key, labelOnNet(item)]));
+  return clashesSince(kind, since, before, after).map((clash) => {
+    const { key, name, taken } = clash;
+    const holder = taken === undefined ? undefined : there.find(({ ref }) => ref === taken);
+    return { ...clash, name: names.get(key) ?? name, ...(holder && { holder: { ...whole(holder), taken: taken! } }) };
+  });
+}
+
+const statesAfter = (changes: readonly ItemChange[] = []): ItemState[] =>
+  changes.flatMap((change) => (change.type === "removed" ? [] : change.after));
+
+function clashesSince(kind: TextKind, since: readonly ItemChange[], before: string, after: string): Clash[] {
+  const back = compareTexts(kind, after, before) ?? [];
   const gone = new Set(since.flatMap((change) => (change.type === "removed" ? change.before.key : [])));
   // Others may have put their own in place of what the change drew instead of something.
   const replaced = back.some(({ type }) => type === "added")
@@ -234,9 +264,9 @@ export function obstacles(kind: TextKind, text: string, before: string, after: s
   if (clashes.length > 0) return clashes;
   // A sheet has one reference for several units, a board for one part.
   const refs = new Set(back.flatMap((change) => (change.type === "added" ? (change.after.ref ?? []) : [])));
-  const taken = since.flatMap((change) => (change.type === "removed" ? [] : change.after));
-  const namesakes = kind === "pcb" ? taken.filter(({ ref }) => ref && isNumbered(ref) && refs.has(ref)) : [];
-  if (namesakes.length > 0) return namesakes.map((item) => ({ ...whole(item), isNamesake: true }));
+  const namesakes =
+    kind === "pcb" ? statesAfter(since).filter(({ ref }) => ref && isNumbered(ref) && refs.has(ref)) : [];
+  if (namesakes.length > 0) return namesakes.map((item) => ({ ...whole(item), taken: item.ref! }));
   // They may lie deeper, such as in a pad. Zones are filled anew all the time.
   const changed = new Set(since.map(keyOf));
   const both = back.flatMap((change) => (change.type === "added" ? [] : change.before));
@@ -271,6 +301,15 @@ export function differing(kind: TextKind, one: string, other: string, known: rea
     return parts.some((name) => was.get(name) !== is.get(name));
   });
 }
+
+/** The parts on a sheet that have some references by now, and did not in an earlier text. */
+export const partsCalled = (one: string, other: string, refs: readonly string[]): Promise<Clash[]> =>
+  ask(nowCalled, one, other, refs);
+
+export const nowCalled = (one: string, other: string, references: readonly string[]): Clash[] =>
+  statesAfter(compareTexts("sch", one, other))
+    .filter(({ ref = "", refs = [ref] }) => refs.some((each) => references.includes(each)))
+    .map(whole);
 
 const keyOf = (change: ItemChange): string => (change.type === "removed" ? change.before : change.after).key;
 

@@ -2,6 +2,7 @@
 
 import { turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it } from "vitest";
+import { refusal } from "./stage.js";
 import { BOARD, demo, FILLS, give, R9, text, working } from "./undoing.js";
 
 it("leaves out a part whose footprint came with another undone reply, says so, and brings it back after that one", async () => {
@@ -30,7 +31,9 @@ it("leaves out a part whose footprint came with another undone reply, says so, a
 
   await expect(take(undone[0].redo, {})).rejects.toMatchObject({
     code: "partly",
-    message: "Not redone. Changed since: ecc83-pp.kicad_pcb (R9 by your Undo in chat “One”). Redo that first",
+    message: expect.stringMatching(
+      refusal("Not redone. Changed since: ecc83-pp.kicad_pcb (R9 by your Undo in chat “One”, TIME). Redo that first"),
+    ),
   });
   expect(await take(undone[0].redo, { partly: true })).toMatchObject({ items: ["R9"] });
   expect(drawn()[0]).toContain('"9uF"');

@@ -3,8 +3,10 @@
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import type { SheetOp } from "@gavrovesk/hub/design/types";
-import { expect, it } from "vitest";
-import { demo, R9, working } from "./undoing.js";
+import { tellFound } from "@gavrovesk/hub/hub/outside";
+import { expect, it, vi } from "vitest";
+import { refusal, type Stage } from "./stage.js";
+import { demo, R9, text, working } from "./undoing.js";
 
 it("tells the errors of ERC and DRC that come back with a change", async () => {
   const scene = await demo("ecc83");
@@ -42,27 +44,82 @@ it("tells an error of the person's own that comes back with the Undo of a reply 
   expect(await hub.restore(projectId, undone.after!)).toMatchObject(overlaps);
 });
 
-it.each([
-  ["in the schematic", false, "R9 would be used twice. Another part has that reference by now: undo what brought it"],
-  ["on the board, too", true, "Changed since: ecc83-pp.kicad_pcb (R9 taken by chat “Two”). Undo that first"],
-])("names a reference that others have taken %s, and the way out", async (_, isSynced, words) => {
+/** Two replies that each placed an R9: the first one is undone by then. */
+async function placedTwice(...ops: object[][]) {
   const scene = await demo("ecc83");
   const { hub, projectId } = scene;
-  const reply = async (title: string, part: SheetOp) => {
+  const reply = async (title: string, part: SheetOp, ops: object[]) => {
     const chat = await working(scene, title);
     await chat.edit(null, part);
-    if (isSynced) await chat.draw({ op: "sync" });
+    await chat.draw(...ops);
     return chat.stop();
   };
-  const undo = async ({ to, after }: { to: string; after: string }) => {
-    const undone = await hub.restore(projectId, to, { after, undo: true });
+  const undo = async ({ to, after, threadId }: { to: string; after: string; threadId?: string }) => {
+    const undone = await hub.restore(projectId, to, { after, threadId, undo: true });
     if (!undone.ok) throw new Error("Not undone.");
     return undone;
   };
-  const { before, after } = await undo(await reply("One", R9));
-  const redo = () => hub.restore(projectId, before!, { after: after! });
-  const two = await reply("Two", { ...R9, at: [50.8, 76.2] });
-  await expect(redo()).rejects.toThrow(`Not redone. ${words}`);
+  const one = await reply("One", R9, ops[0]!);
+  const { before, after } = await undo(one);
+  const { threadId } = one;
+  const redo = () => hub.restore(projectId, before!, { after: after!, threadId, withFaults: true });
+  return { scene, undo, redo, two: await reply("Two", { ...R9, at: [50.8, 76.2] }, ops[1]!) };
+}
+
+it("names who has taken a reference in the schematic, and the way out, without waiting for the board", async () => {
+  const move = (ref: string) => [{ op: "move", ref, by: [0, 0.1], tracks: "leave" }];
+  const { scene, undo, redo, two } = await placedTwice(move("P4"), move("P1"));
+  let fill = () => {};
+  const filling = vi.spyOn(scene.hub, "kicadFor").mockReturnValue(
+    new Promise((resolve) => {
+      fill = () => resolve(null);
+    }),
+  );
+  await expect(redo()).rejects.toThrow(
+    refusal(
+      "Not redone. R9 would be used twice. Another part has that reference by now (chat “Two”, TIME): " +
+        "undo that, or renumber it in KiCad, first",
+    ),
+  );
+  expect(filling).toHaveBeenCalled();
+  fill();
+  filling.mockRestore();
   await undo(two);
   expect(await redo()).toMatchObject({ ok: true });
 });
+
+it("names who has taken a reference on the board, and not who pressed Redo", async () => {
+  const { scene, undo, redo } = await placedTwice([{ op: "sync" }], [{ op: "sync" }]);
+  const taken = (by: string) =>
+    refusal(
+      `Changed since: ecc83-pp.kicad_pcb (R9 taken by chat “${by}”, TIME). Undo that, or renumber R9 in KiCad, first`,
+    );
+  await expect(redo()).rejects.toThrow(taken("Two"));
+  const renumbered = await renumber(scene, ["R9", "R102"]);
+  expect(await redo()).toMatchObject({ ok: true });
+  await expect(undo(renumbered)).rejects.toThrow(taken("One"));
+});
+
+it("takes a reply back after KiCad has annotated its parts, and names what stays as it is called now", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const one = await working(scene, "One");
+  await one.edit(null, R9, { op: "disconnect", pin: "R1.1" });
+  const { to, after } = await one.stop();
+  await renumber(scene, ["R9", "R109"], ["R1", "R101"]);
+  const undo = (partly: boolean) => hub.restore(projectId, to, { after, undo: true, partly });
+  await expect(undo(false)).rejects.toThrow(refusal("Changed since: ecc83-pp.kicad_sch (R109 by you, TIME)"));
+  expect(await undo(true)).toMatchObject({ ok: true, items: ["R109"] });
+});
+
+/** As the person does it in KiCad; answers the change. */
+async function renumber(scene: Stage, ...refs: [string, string][]) {
+  const { hub, projectId, root } = scene;
+  for (const file of ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"]) {
+    const renumbered = refs.reduce((all, [old, ref]) => all.replaceAll(`"${old}"`, `"${ref}"`), text(scene, file));
+    writeFileSync(join(root, file), renumbered);
+  }
+  await hub.exclusive(projectId, () => tellFound(hub, projectId));
+  const { before: to, after } = hub.state.projects[projectId]!.outside!.at(-1)!;
+  return { to, after };
+}

@@ -10,7 +10,7 @@ import { keepTargets } from "@gavrovesk/hub/hub/targets";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { isTakenBack, originsOf, undoneBy } from "@gavrovesk/protocol/documents";
 import { afterEach, expect, it, vi } from "vitest";
-import { fullLog, type Scene, type Stage, stage } from "./stage.js";
+import { fullLog, refusal, type Scene, type Stage, stage } from "./stage.js";
 
 afterEach(() => {
   vi.restoreAllMocks();
@@ -470,6 +470,14 @@ it("tells who changed what of a large sheet since, though not at once", async ()
   const files = ["amp.kicad_sch"];
   const part = (value: number, i: number) =>
     `(symbol (lib_id "R") (uuid "r${i}") (property "Reference" "R${i}") (property "Value" "${value}"))`;
+  const told = {
+    type: "DesignApplied",
+    projectId,
+    source: { kind: "tune", id: "A" },
+    label: "",
+    summary: [],
+    files,
+  } as const;
   const versions: string[] = [];
   for (const values of [
     [1, 1],
@@ -481,20 +489,13 @@ it("tells who changed what of a large sheet since, though not at once", async ()
     put(scene, {
       "amp.kicad_sch": `(kicad_sch (version 20250114) (uuid "s") (lib_symbols) ${text} ${values.map(part)})`,
     });
-    versions.push((await hub.createCheckpoint(projectId, "")).commit);
+    const { commit } = await hub.createCheckpoint(projectId, "");
+    versions.push(commit);
+    if (versions.length > 2) hub.commit({ ...told, before: versions.at(-2)!, after: commit });
   }
-  const [to, after, ...later] = versions as [string, string, string, string];
-  const told = {
-    type: "DesignApplied",
-    projectId,
-    source: { kind: "tune", id: "A" },
-    label: "",
-    summary: [],
-    files,
-  } as const;
-  for (const [i, commit] of later.entries()) hub.commit({ ...told, before: versions[i + 1]!, after: commit });
+  const [to, after] = versions as [string, string];
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
-    "Not undone. Changed since: amp.kicad_sch (R1 and R0 by you)",
+    refusal("Not undone. Changed since: amp.kicad_sch (R1 by you, TIME; R0 by you, TIME). Undo those first"),
   );
 });
 
@@ -574,7 +575,7 @@ it("names the person's own restore or Undo that is in the way of another, and th
   if (!undone.ok || !older.ok) throw new Error("Not restored.");
   const redo = () => hub.restore(projectId, undone.before!, { after: undone.after! });
   await expect(redo()).rejects.toThrow(
-    "Not redone. Changed since: amp.kicad_sch (R1 by your restore). Undo that first",
+    refusal("Not redone. Changed since: amp.kicad_sch (R1 by your restore, TIME). Undo that first"),
   );
   await hub.restore(projectId, older.before!, { after: older.after!, undo: true });
   await redo();
@@ -587,7 +588,7 @@ it("names the person's own restore or Undo that is in the way of another, and th
   await undo(to, after);
   const gone = await undo(first, to);
   if (!gone.ok) throw new Error("Not undone.");
-  await expect(undo(after, last)).rejects.toThrow("(R1 by your Undo). Redo that first");
+  await expect(undo(after, last)).rejects.toThrow(refusal("(R1 by your Undo, TIME). Redo that first"));
   await hub.restore(projectId, gone.before!, { after: gone.after! });
   expect(await undo(after, last)).toMatchObject({ ok: true });
 });
@@ -611,7 +612,7 @@ it.each(["Undo", "restore"])(
       if (way === "Undo") await hub.restore(projectId, older.before!, { after: older.after!, undo: true });
       else await hub.restore(projectId, last);
       await expect(hub.restore(projectId, to, { after, undo: true }), `${times}`).rejects.toThrow(
-        "(R1 by you). Undo that first",
+        refusal("(R1 by you, TIME). Undo that first"),
       );
     }
   },

@@ -11,6 +11,7 @@ import type { Harness } from "@gavrovesk/hub/drivers/types";
 import { Hub, type HubOptions } from "@gavrovesk/hub/hub";
 import { EventStore } from "@gavrovesk/hub/store";
 import type { EventType, HubEvent } from "@gavrovesk/protocol/events";
+import { escapeRegExp } from "@gavrovesk/protocol/text";
 import type { HubMessage } from "@gavrovesk/protocol/wire";
 import type { DriverName } from "@gavrovesk/protocol/wire/agents";
 import { afterEach, vi } from "vitest";
@@ -140,6 +141,10 @@ export async function stage(scene: Scene = {}): Promise<Stage> {
   stages.push(made);
   return made.begin();
 }
+
+/** A refusal, or its end, in which each TIME stands for one that nobody knows beforehand. */
+export const refusal = (text: string): RegExp =>
+  new RegExp(`${escapeRegExp(text).replaceAll("TIME", "\\d{4}-\\d\\d-\\d\\dT[\\d:.]+Z")}$`);
 
 /** Adds a line to a file as the pipelines write it. */
 export const append = (root: string, path: string) =>

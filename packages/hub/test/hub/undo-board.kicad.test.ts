@@ -42,7 +42,7 @@ it("takes back what each chat did to the objects of one board, unless KiCad find
   await expect(undo(first)).rejects.toMatchObject({
     code: "faults",
     message: expect.stringMatching(
-      /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end.*\. Undoing the change of C202 by you may help, before or after this$/,
+      /^Not undone. complex_hierarchy.kicad_pcb would have \d DRC faults: .*Footprint C202, Footprint C201.*unconnected end.*\. Undoing the change of C202 by you, .*, may help, before or after this$/,
     ),
   });
   expect(files(scene)).toEqual(end);
@@ -147,13 +147,13 @@ it("names the chat that has put a part where copper would come back, also while 
   const [first, second] = [await one.stop(), await two.stop()];
   const undo = ({ to, after, threadId }: typeof first) => hub.restore(projectId, to, { after, threadId, undo: true });
   await expect(undo(first)).rejects.toThrow(
-    /^Not undone\. ecc83-pp\.kicad_pcb would have .*\. Undoing the change of P4 by chat “Two” may help, before or after this$/,
+    /^Not undone\. ecc83-pp\.kicad_pcb would have .*\. Undoing the change of P4 by chat “Two”, .*, may help, before or after this$/,
   );
   const undone = await undo(second);
   if (!undone.ok) throw new Error("Not undone.");
   await undo(first);
   await expect(hub.restore(projectId, undone.before!, { after: undone.after! })).rejects.toThrow(
-    /^Not redone\. .*\. Redoing the change of .* after your Undo in chat “One” may help, before or after this$/,
+    /^Not redone\. .*\. Redoing the change of .* after your Undo in chat “One”, .*, may help, before or after this$/,
   );
 });
 

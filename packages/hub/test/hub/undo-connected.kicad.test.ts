@@ -10,7 +10,7 @@ import { leftApart, turnPlace } from "@gavrovesk/protocol/documents";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { expect, it } from "vitest";
 import { openEditor, press } from "../../../../testing/kicad.js";
-import type { Stage } from "./stage.js";
+import { refusal, type Stage } from "./stage.js";
 import { AMP, demo, files, give, ROOT, save, TABLE, text, working } from "./undoing.js";
 
 it("takes back what was done to a net that has got another name since, but brings no connection back twice", async () => {
@@ -184,7 +184,7 @@ it("leaves all of a change that put a part between two others, where somebody ha
   const end = files(scene);
   // With its wires and those that come back, the part would be bridged.
   await expect(hub.restore(projectId, to, { after, undo: true, partly: true, withFaults: true })).rejects.toThrow(
-    "(R9 by chat “Two”). Undo that first",
+    refusal("(R9 by chat “Two”, TIME). Undo that first"),
   );
   expect(files(scene)).toEqual(end);
 });
@@ -243,7 +243,9 @@ it("takes two replies of one time back though each went on with the other's part
   await expect(undo(first)).rejects.toMatchObject({ code: "faults", message: connected });
   await expect(undo(second)).rejects.toMatchObject({
     code: "partly",
-    message: "Not undone. Changed since: ecc83-pp.kicad_sch (R9 by chat “One”). Undo that first",
+    message: expect.stringMatching(
+      refusal("Not undone. Changed since: ecc83-pp.kicad_sch (R9 by chat “One”, TIME). Undo that first"),
+    ),
   });
   await expect(undo(second, { partly: true })).rejects.toMatchObject({
     code: "faults",
@@ -297,14 +299,14 @@ it("takes replaced parts back in any order, and schematic and board together", a
     for (const partly of [false, true])
       await expect(hub.restore(projectId, to, { after, partly })).rejects.toMatchObject({
         code: "changed-since",
-        message: `Not redone. Changed since: ${why}`,
+        message: expect.stringMatching(refusal(`Not redone. Changed since: ${why}`)),
       });
     expect(files(scene)).toEqual(end);
   };
-  await refuses(0, `${pcb} and ${sch} (R1 by your Undo of R1). Redo that first`);
+  await refuses(0, `${pcb} and ${sch} (R1 by your Undo of R1, TIME). Redo that first`);
   const valued = text(scene, sch).replace(/("Reference" "C2".*?"Value" )"[^"]*"/s, '$1"2"');
   writeFileSync(join(scene.root, sch), valued);
-  await refuses(1, `${sch} (C2 by you). Undo that first`);
+  await refuses(1, `${sch} (C2 by you, TIME). Undo that first`);
 });
 
 it("brings a replaced part back on the board, too, where a try of the Undo that was cut off had taken it out there", async () => {

@@ -35,7 +35,7 @@ it.each([
     hub.restore(projectId, to, { after, undo: true, withFaults });
   await expect(undo(first)).rejects.toMatchObject({
     code: "faults",
-    message: expect.stringMatching(/Undoing the change of .* by chat “Two” may help, before or after this$/),
+    message: expect.stringMatching(/Undoing the change of .* by chat “Two”, .*, may help, before or after this$/),
   });
   if (isReversed) expect(await undo(first, true)).toMatchObject({ ok: true });
   expect(await undo(second)).toMatchObject({ ok: true });

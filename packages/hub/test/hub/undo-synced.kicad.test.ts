@@ -9,7 +9,7 @@ import { runChecks } from "@gavrovesk/hub/kicad/checks";
 import { filesOfTurn, turnPlace } from "@gavrovesk/protocol/documents";
 import { expect, it, vi } from "vitest";
 import { KICAD } from "../../../../testing/register.js";
-import type { Stage } from "./stage.js";
+import { refusal, type Stage } from "./stage.js";
 import { AMP, BOARD, demo, FILLS, files, give, R9, ROOT, save, text, wire, working } from "./undoing.js";
 
 /** Leads the input to the tube's grid over a part of its own. */
@@ -194,7 +194,9 @@ it("takes back two replies of one time, the first of which went on with what the
   const end = drawn();
 
   const undo = ({ to, after }: typeof first) => hub.restore(projectId, to, { after, undo: true });
-  await expect(undo(second)).rejects.toThrow(`Not undone. Changed since: ${pcb} (R9 by chat “One”). Undo that first`);
+  await expect(undo(second)).rejects.toThrow(
+    refusal(`Not undone. Changed since: ${pcb} (R9 by chat “One”, TIME). Undo that first`),
+  );
   const undone = [await undo(first)];
   expect(await unlike(scene), "the old tracks are back, and their pads with them").toEqual([]);
   undone.push(await undo(second));
@@ -275,7 +277,7 @@ it("takes a reply back to whose part another led tracks, once the person accepts
   await expect(undo(second)).rejects.toMatchObject({
     code: "faults",
     message: expect.stringMatching(
-      / would have .*unconnected end: Track .* by chat “One” may help, before or after this$/,
+      / would have .*unconnected end: Track .* by chat “One”, .*, may help, before or after this$/,
     ),
   });
   expect(drawn()).toEqual(end);
@@ -313,7 +315,7 @@ it("takes back all of a reply once nothing is in the way any more, though its fi
   const part = await undo(second, true);
   expect(part).toMatchObject({ items: ["R9"] });
   await expect(undo(second, true), "what is left has to wait").rejects.toThrow(
-    /Changed since: .* \(R9 by chat “One”\)/,
+    /Changed since: .* \(R9 by chat “One”, .*\)/,
   );
   expect(value()).toBe("9uF");
   const redone = await hub.restore(projectId, part.before!, { after: part.after! });
@@ -371,7 +373,9 @@ it("has nothing to undo alone of a sync that another has gone on with", async ()
   for (const partly of [false, true])
     await expect(hub.restore(projectId, to, { after, undo: true, partly })).rejects.toMatchObject({
       code: "changed-since",
-      message: `Not undone. Changed since: ${pcb} (R9 by chat “One”). Undo that first`,
+      message: expect.stringMatching(
+        refusal(`Not undone. Changed since: ${pcb} (R9 by chat “One”, TIME). Undo that first`),
+      ),
     });
   expect(text(scene, pcb)).toBe(end);
 });

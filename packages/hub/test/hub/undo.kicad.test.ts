@@ -12,7 +12,7 @@ import { expect, it, vi } from "vitest";
 import { DEMOS, openEditor, press } from "../../../../testing/kicad.js";
 import { KICADS } from "../../../../testing/register.js";
 import { eventually } from "../../../../testing/wait.js";
-import { stage } from "./stage.js";
+import { refusal, stage } from "./stage.js";
 import {
   AMP,
   BOARD,
@@ -128,7 +128,7 @@ it("takes back all of a change but what others changed as well, once the person 
   const end = files(scene);
   const request = { after, undo: true, threadId };
   const refused = hub.restore(projectId, to, request);
-  const message = `Not undone. Changed since: ${AMP} (wire by you)`;
+  const message = expect.stringMatching(refusal(`Not undone. Changed since: ${AMP} (wire by you, TIME)`));
   await expect(refused).rejects.toMatchObject({ code: "partly", message });
 
   const undone = await hub.restore(projectId, to, { ...request, partly: true });
@@ -171,7 +171,9 @@ it("takes back the value that a chat gave one part, and leaves that of another w
   const undo = (partly: boolean) => hub.restore(projectId, to, { after, undo: true, partly });
   await expect(undo(false)).rejects.toMatchObject({
     code: "partly",
-    message: `Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”)`,
+    message: expect.stringMatching(
+      refusal(`Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”, TIME)`),
+    ),
   });
   expect(await undo(true)).toMatchObject({ ok: true, files: { length: 2 }, items: ["R201", "R301"] });
   expect(files(scene)).toEqual(alone);
@@ -195,7 +197,7 @@ it("gives what the person saves while chats are at work an Undo of its own, whic
   await three.stop();
   const end = files(scene);
   const undo = () => hub.restore(projectId, to, { after, undo: true });
-  await expect(undo()).rejects.toThrow(/R201.* by you\)\. Undo that first$/);
+  await expect(undo()).rejects.toThrow(/R201.* by you, .*\)\. Undo that first$/);
   const { outside = [] } = hub.state.projects[projectId]!;
   expect(outside).toMatchObject([{ files: [AMP] }]);
   const theirs = await hub.restore(projectId, outside[0]!.before, { after: outside[0]!.after, undo: true });
@@ -236,7 +238,7 @@ it("names the chat that stands in the way, and not the one whose change it is, w
     await chat.edit(AMP, give(ref, value));
   const [{ to, after }] = [await one.stop(), await two.stop()];
   await expect(hub.restore(projectId, to, { after, undo: true })).rejects.toThrow(
-    `Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”)`,
+    refusal(`Not undone. Changed since: ${AMP} and ${BOARD} (R201 and R301 by chat “Two”, TIME)`),
   );
 });
 
@@ -265,7 +267,8 @@ it.each([
   const undo = ({ to, after }: typeof first, partly = false) =>
     hub.restore(projectId, to, { after, undo: true, partly });
   if (isApart) expect(await undo(second, true)).toMatchObject({ items: expect.arrayContaining(["R201", "C201"]) });
-  else await expect(undo(second)).rejects.toThrow("(R201, C201 and 1 more by chat “One”). Undo that first");
+  else
+    await expect(undo(second)).rejects.toThrow(refusal("(R201, C201 and 1 more by chat “One”, TIME). Undo that first"));
   expect(await undo(first)).toMatchObject({ ok: true });
   for (const file of [AMP, BOARD])
     expect(text(scene, file)).toMatch(

@@ -3,9 +3,10 @@
 
 import type { Method } from "@gavrovesk/protocol/access";
 import { CodedError, failureCode } from "@gavrovesk/protocol/failure";
-import { messageOf } from "@gavrovesk/protocol/text";
+import { messageOf, withTimes } from "@gavrovesk/protocol/text";
 import type { HubHello, HubMessage, HubReply, HubRequest, ParamsOf, ResultOf } from "@gavrovesk/protocol/wire";
 import type { RunProgress } from "@gavrovesk/protocol/wire/runs";
+import { shortDate } from "../lib/history.js";
 import { Answers } from "./answers.js";
 import { authFetch, browserLabel, currentSession, splitToken, storeSession } from "./session.js";
 import { type ClientSnapshot, changesOf, firstSnapshot, replaceProjectRuns } from "./snapshot.js";
@@ -50,11 +51,11 @@ export class HubClient {
     return new Promise((resolve, reject) => {
       if (this.#ws?.readyState !== WebSocket.OPEN) throw new NotSentError();
       const id = this.#nextId++;
-      this.#pending.set(id, (reply) =>
-        reply.ok
-          ? resolve(reply.result as ResultOf<M>)
-          : reject(reply.code ? new CodedError(reply.code, reply.error) : new Error(reply.error)),
-      );
+      this.#pending.set(id, (reply) => {
+        if (reply.ok) return resolve(reply.result as ResultOf<M>);
+        const error = withTimes(reply.error, shortDate);
+        reject(reply.code ? new CodedError(reply.code, error) : new Error(error));
+      });
       this.#ws.send(JSON.stringify({ id, method, params } satisfies HubRequest));
     });
   }

@@ -1,13 +1,15 @@
 // What keeps a change from being taken out of a sheet or board, and who did that: whoever wrote the file last may have had
 // nothing to do with it.
 
+import { originsOf } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
-import { joined } from "@gavrovesk/protocol/text";
+import type { ProjectState, TurnRecord } from "@gavrovesk/protocol/state";
+import { firstFew, joined, timeMark } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
-import { requireProject } from "../core.js";
+import { requireProject, requireThread } from "../core.js";
 import { someFiles } from "../steps.js";
-import { type Clash, changedWith, differingIn } from "../texts.js";
+import { type Clash, changedWith, differingIn, partsCalled } from "../texts.js";
 import { chatsOf } from "../writers.js";
 import { readAlike, readLike } from "./format.js";
 import { takesBack, timing } from "./order.js";
@@ -17,10 +19,10 @@ import type { Blocked } from "./without.js";
 /** Why a change stays in some files, as a refusal tells that. */
 export interface Reason {
   text: string;
-  /** How many changes are to be undone first, if that is the way out. */
-  first: number;
-  /** How many Undos are to be taken back first, if these alone are in the way. */
-  redo: number;
+  /** What is to be undone first, as a sentence; empty where that is no way out. */
+  undo: string;
+  /** What is to be done again first, if Undos alone are in the way. */
+  redo: string;
 }
 
 /** The change that is to be taken out. */
@@ -49,28 +51,42 @@ export async function changesInTheWay(
     found.push(...(at ? await obstaclesIn(hub, projectId, path, at, own) : [NO_NAMES]));
   }
   if (found.every(({ by }) => by !== null)) {
-    const byWriter = [...groupBy(found, ({ by }) => by!)];
-    const told = byWriter.map(([by, all]) => {
+    const changes = [...groupBy(found, makerOf)].sort(([, [a]], [, [b]]) => (b!.at ?? 0) - (a!.at ?? 0));
+    const told = changes.map(([by, all]) => {
       const items = all.flatMap(({ items }) => items);
       if (items.length === 0) return `saved by ${by}`;
-      const how = items.every(({ isNamesake }) => isNamesake) ? "taken by" : "by";
-      return `${someFiles(namesIn(items))} ${how} ${by}`;
+      return `${someFiles(namesIn(items))} ${items.every(isTaken) ? "taken by" : "by"} ${by}`;
     });
-    const ways = (way: "canUndo" | "canRedo") => (found.every((each) => each[way]) ? byWriter.length : 0);
-    return { text: told.join("; "), first: ways("canUndo"), redo: ways("canRedo") };
+    const them = changes.length === 1 ? "that" : "those";
+    const items = found.flatMap(({ items }) => items);
+    const isFree = items.length === 0 || !items.every(isTaken);
+    const or = isFree ? "" : `, or renumber ${someFiles(namesIn(items))} in KiCad,`;
+    return {
+      text: firstFew(told, CHANGES_TOLD, "; "),
+      undo: found.every(({ canUndo }) => canUndo) ? `Undo ${them}${or} first` : "",
+      redo: found.every(({ canRedo }) => canRedo) ? `Redo ${them} first` : "",
+    };
   }
   const items = namesIn(found.flatMap(({ items }) => items));
   const names = await changedBy(hub, projectId, now, paths);
   // Who wrote a file last need not have changed these in it.
   const last = items.length > 0 ? `${paths.length === 1 ? "file" : "files"} last changed ` : "";
-  return { text: joined([someFiles(items), names && `${last}by ${names}`], "; "), first: 0, redo: 0 };
+  return { text: joined([someFiles(items), names && `${last}by ${names}`], "; "), undo: "", redo: "" };
 }
+
+const CHANGES_TOLD = 3;
+
+const isTaken = ({ taken }: Clash): boolean => taken !== undefined;
+
+const makerOf = ({ by, at }: Obstacle): string => joined([by, at !== undefined && timeMark(at)], ", ");
 
 interface Obstacle {
   /** What others changed of the same. */
   items: readonly Clash[];
   /** Who did it last, as far as that can be told. */
   by: string | null;
+  /** The time by which the change is found in History. */
+  at?: number;
   /** It is a change that has an Undo. */
   canUndo?: boolean;
   /** It is an Undo, which has a Redo. */
@@ -90,7 +106,7 @@ async function obstaclesIn(
   const found: Obstacle[] = [];
   if (!kindOf(path)) return [{ ...NO_NAMES, items: ways.flatMap(({ items }) => items) }];
   for (const { now, version, items } of ways) {
-    let left = items;
+    let left: readonly Clash[] = items.map((item) => item.holder ?? item);
     while (left.length > 0) {
       const last = await lastChanged(hub, projectId, path, { version, now, own }, left);
       found.push(last);
@@ -127,11 +143,11 @@ export async function lastChanged(
     const found = await lastIn(since, left, own !== undefined, changedAfter);
     if (!found) return { items, by: null };
     const { place, items: last } = found;
-    const { commit, by, canUndo, canRedo, isOwn, back } = since[place]!;
+    const { commit, by, row, canUndo, canRedo, isOwn, back } = since[place]!;
     if (isOwn) return { items: last, by: null };
     // What is as it was in the version that came back, was changed before that.
     const changed = back ? await differing(await read(back.to), await read(commit), last) : last;
-    if (changed.length > 0) return { items: changed, by, canUndo, canRedo };
+    if (changed.length > 0) return { items: changed, by, at: row, canUndo, canRedo };
     const first = since.findIndex(({ at, commit }) => at >= back!.since && commit !== back!.to);
     since.splice(first, place + 1 - first);
     left = last;
@@ -168,6 +184,24 @@ async function lastIn(
   return { place: high, items: last };
 }
 
+/** Who has given some references to parts on the sheets since a version; empty where nothing tells. */
+export async function takenBy(
+  hub: Hub,
+  projectId: string,
+  refs: readonly string[],
+  version: string,
+  now: string,
+): Promise<string> {
+  const makers: string[] = [];
+  for (const { path } of await hub.history(projectId).diffRaw(version, now)) {
+    const [was, is] = path.endsWith(".kicad_sch") ? await readAlike(hub, projectId, [version, now], path) : [];
+    const parts = was && is ? await partsCalled(was, is, refs) : [];
+    const found = await lastChanged(hub, projectId, path, { version, now: is ?? "" }, parts);
+    if (found.canUndo) makers.push(makerOf(found));
+  }
+  return unique(makers).join("; ");
+}
+
 /**
  * What to undo, or do again, where KiCad finds fault with a board that an Undo or Redo would leave, as the end of the refusal;
  * empty where nothing tells.
@@ -186,13 +220,14 @@ export async function undoFirst(
   const [made, text] = await readAlike(hub, projectId, [change.after, now], path);
   if (!made || !text) return "";
   const changed = await changedWith("pcb", made, text, words);
-  const { items, by, canRedo } =
+  const found =
     changed.length > 0
       ? await lastChanged(hub, projectId, path, { version: change.after, now: text }, changed)
       : await changedMeanwhile(hub, projectId, path, change, words);
-  if (by === null) return "";
-  const theirs = `the change of ${someFiles(namesIn(items))}`;
-  return `. ${canRedo ? `Redoing ${theirs} after` : `Undoing ${theirs} by`} ${by} may help, before or after this`;
+  if (found.by === null) return "";
+  const theirs = `the change of ${someFiles(namesIn(found.items))}`;
+  const how = found.canRedo ? `Redoing ${theirs} after` : `Undoing ${theirs} by`;
+  return `. ${how} ${makerOf(found)}, may help, before or after this`;
 }
 
 interface Ours {
@@ -219,10 +254,11 @@ async function changedMeanwhile(
         files.some((file) => file.path === path) && !others.some((other) => other.path === path),
     )
     .sort((a, b) => b.at! - a.at!);
-  for (const { id, parent, commit } of theirs) {
+  for (const { id, parent, commit, at } of theirs) {
     const [was, is] = await readAlike(hub, projectId, [parent, commit], path);
     const items = was && is ? await changedWith("pcb", was, is, words) : [];
-    if (items.length > 0) return { items, by: namesOf(hub, [id]) };
+    if (items.length > 0)
+      return { items, by: namesOf(hub, [id]), at: rowAt(hub, requireProject(hub, projectId), id, at!) };
   }
   return NO_NAMES;
 }
@@ -233,6 +269,8 @@ interface Made {
   commit: string;
   at: number;
   by: string;
+  /** When History has the change. */
+  row: number;
   canUndo: boolean;
   canRedo: boolean;
   isOwn: boolean;
@@ -250,27 +288,34 @@ async function madeSince(
 ): Promise<Made[]> {
   const project = requireProject(hub, projectId);
   const { applies = [], swaps = [], outside = [], restores } = project;
+  const origins = originsOf(project, hub.state.threads);
   const madeAt = timing(hub, projectId);
-  const start = await madeAt(version);
+  const start = restores.findLast(({ after }) => after === version)?.at ?? (await madeAt(version));
   const made: Made[] = [];
   const add = (
     commit: string | null | undefined,
     at: number,
     files: readonly (string | FileChange)[],
     by: string,
-    more: Partial<Pick<Made, "canUndo" | "canRedo" | "isOwn" | "back">> = {},
+    more: Partial<Omit<Made, "commit" | "at" | "by">> = {},
   ) => {
     const isIn = files.some((file) => (typeof file === "string" ? file : file.path) === path);
     if (commit && at > start && isIn)
-      made.push({ commit, at, by, canUndo: true, canRedo: false, isOwn: false, ...more });
+      made.push({ commit, at, by, row: at, canUndo: true, canRedo: false, isOwn: false, ...more });
   };
   for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
   for (const restore of restores.filter(({ at }) => at > start)) {
-    const { to, after, at, files, undo, undid } = restore;
+    const { to, after, at, files, undo, undid, threadId } = restore;
     // The Undo of one change leads back to no version: others have gone on.
     const from = undid ? restores.findLast((earlier) => takesBack(restore, earlier))?.at : await madeAt(to);
     const back = from !== undefined && from > start ? { to, since: from } : undefined;
-    add(after, at, files, `your ${wordsOf(hub, project, restore)}`, { canUndo: !undo, canRedo: undo, back });
+    const redone = undo ? undefined : origins.get(restore)?.made;
+    if (redone) {
+      // Whoever presses Redo has made none of it.
+      const by = redone.change ? null : threadId;
+      const row = rowsOf(hub, project, by).findLast((row) => row <= redone.at);
+      add(after, at, files, namesOf(hub, [by]), { row: row ?? redone.at, back });
+    } else add(after, at, files, `your ${wordsOf(hub, project, restore)}`, { canUndo: !undo, canRedo: undo, back });
   }
   for (const { id, steps, items } of chatsOf(hub, projectId)) {
     for (const { commit, at = 0, files, others = [] } of steps) {
@@ -279,10 +324,25 @@ async function madeSince(
       if (other && other.by === own.by && !other.too) continue;
       const by = other ? [other.by, ...(other.too ? [id] : [])] : [id];
       const isOwn = !other && (own.by ?? id) === id && own.versions.includes(commit);
-      add(commit, at, files, namesOf(hub, by), { isOwn });
+      add(commit, at, files, namesOf(hub, by), { isOwn, row: rowAt(hub, project, by[0]!, at) });
     }
     for (const item of items)
       if (item.kind === "draft" && item.outcome === "approved") add(item.step, item.at, item.files, namesOf(hub, [id]));
   }
   return made.sort((a, b) => a.at - b.at);
+}
+
+/** When History has what somebody did at a time: a reply stands there at its last step. */
+const rowAt = (hub: Hub, project: ProjectState, by: string | null, at: number): number =>
+  rowsOf(hub, project, by).find((row) => row >= at) ?? at;
+
+/** The times of what a chat did in History, or the person outside Vesk. */
+function rowsOf(hub: Hub, { outside = [], applies = [], swaps = [] }: ProjectState, by: string | null): number[] {
+  const ends = () => {
+    const { turns, steps, items } = requireThread(hub, by!);
+    const last = (turn: TurnRecord) => steps.findLast(({ commit }) => turn.steps.includes(commit))?.at ?? [];
+    return [...Object.values(turns).flatMap(last), ...items.flatMap((item) => (item.kind === "draft" ? item.at : []))];
+  };
+  const rows = by === null ? [...outside, ...applies, ...swaps].map(({ at }) => at) : ends();
+  return rows.sort((a, b) => a - b);
 }

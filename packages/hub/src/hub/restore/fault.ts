@@ -3,6 +3,7 @@
 import { dirname, join } from "node:path";
 import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { bracketed } from "@gavrovesk/protocol/text";
 import { pinNets } from "../../design/schedit.js";
 import { designSheets } from "../../design/sheets.js";
 import type { FileWrite } from "../../design/write.js";
@@ -13,6 +14,7 @@ import { designLibraries } from "../../library/tables.js";
 import { logFailure } from "../core.js";
 import { drawnAt, drawnIn, inVersion, newlyTwice } from "../drafts/effect.js";
 import { someFiles } from "../steps.js";
+import { takenBy } from "./clash.js";
 
 /** A recorded version, or what some writes make of it. */
 interface Drawing {
@@ -67,7 +69,7 @@ export async function faultAfter(
     inVersion(hub, projectId, version, writes, async (then) => {
       const [before, left] = await Promise.all([drawnIn(kicad, now, design), drawnIn(kicad, then, design)]);
       const twice = newlyTwice(before, left);
-      if (twice.length > 0) return refusing(`${someFiles(twice)} would be used twice. ${RENUMBER}`);
+      if (twice.length > 0) return refusing(usedTwice(twice, await takenBy(hub, projectId, twice, to, version)));
       const after = calledAs(before, left);
       const lacks = await faultBetween(kicad, design, { now, then, parts: after.parts });
       if (lacks !== null) return refusing(lacks);
@@ -95,7 +97,11 @@ export async function faultAfter(
 
 const refusing = (text: string): Fault => ({ text, mayStay: false });
 
-const RENUMBER = "Another part has that reference by now: undo what brought it, or renumber it in KiCad, first";
+function usedTwice(refs: readonly string[], by: string): string {
+  const [others, them] = refs.length === 1 ? ["Another part has that reference", "it"] : ["Others have them", "them"];
+  const way = `undo ${by ? "that" : `what brought ${them}`}, or renumber ${them} in KiCad, first`;
+  return `${someFiles(refs)} would be used twice. ${others} by now${bracketed(by)}: ${way}`;
+}
 
 /** Why a change is not taken out unasked: these pins, parts or nets. */
 export const connectedLater = (names: readonly string[]): Fault => ({

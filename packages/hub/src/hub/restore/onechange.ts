@@ -4,7 +4,7 @@ import { TOLD_APART } from "@gavrovesk/protocol/documents";
 import { CodedError } from "@gavrovesk/protocol/failure";
 import { unique } from "@gavrovesk/protocol/lists";
 import { entryOf } from "@gavrovesk/protocol/state";
-import { bracketed } from "@gavrovesk/protocol/text";
+import { bracketed, joined } from "@gavrovesk/protocol/text";
 import { designSheets } from "../../design/sheets.js";
 import type { EditorBoard } from "../../design/types.js";
 import type { FileWrite } from "../../design/write.js";
@@ -42,14 +42,14 @@ export interface Leaving {
 
 export const NOTHING: Leaving = { items: [], files: false };
 
-/** A refusal for what others changed since. */
+/** A refusal for what others changed since, or meanwhile. The rest of the change may be taken out. */
 export class Blocking extends CodedError {
   constructor(
     message: string,
-    /** Without these, the rest of the change may be taken out; none where that can't be told from them. */
-    readonly items: readonly Clash[],
-    /** How many changes are to be undone first, if that is a way out. */
-    readonly first: number,
+    /** Without these; none where that can't be told from them, but only from what is in other files. */
+    readonly items: readonly Clash[] = [],
+    /** What to undo first, as a sentence, if that is a way out. */
+    readonly way = "",
   ) {
     super("changed-since", message);
   }
@@ -142,7 +142,7 @@ export async function changeOnly(
   // What others did to the board can be told apart only once it is saved.
   if (unsaved !== null && !step) {
     const way = "the board has unsaved changes in KiCad: save them there first";
-    throw new CodedError("changed-since", `${refusalOf(asked)}. Changed since: ${someFiles(lost)} (${way})`);
+    throw new Blocking(`${refusalOf(asked)}. Changed since: ${someFiles(lost)} (${way})`);
   }
   if (theirs.length > 0) throw alsoChanged(hub, asked, theirs);
   if (lost.length > 0 && step)
@@ -151,11 +151,11 @@ export async function changeOnly(
     );
   if (lost.length > 0) {
     const made = { by: extent.by, versions: mine };
-    const { text, first, redo } = await changesInTheWay(hub, projectId, before, lost, blocked, made);
-    const way = redo > 0 ? `. Redo ${redo === 1 ? "that" : "those"} first` : "";
+    const { text, undo, redo } = await changesInTheWay(hub, projectId, before, lost, blocked, made);
     const isTold = lost.every((path) => blocked.get(path)?.isTold);
     const items = isTold ? [...blocked].flatMap(([path, { ways }]) => clashesIn(path, ways)) : [];
-    throw new Blocking(`${refusalOf(asked)}. Changed since: ${someFiles(lost)}${bracketed(text)}${way}`, items, first);
+    const told = `${refusalOf(asked)}. Changed since: ${someFiles(lost)}${bracketed(text)}`;
+    throw new Blocking(joined([told, redo], ". "), items, undo);
   }
   return without([]);
 }
@@ -166,7 +166,7 @@ export const refusalOf = ({ undo }: Pick<RestoreRequest, "undo">): string => (un
 
 type Others = Extent["others"];
 
-function alsoChanged(hub: Hub, asked: Asked, theirs: Others): CodedError {
+function alsoChanged(hub: Hub, asked: Asked, theirs: Others): Blocking {
   const surely = theirs.filter(({ unsure }) => !unsure);
   const shared = surely.length > 0 ? surely : theirs;
   const names = namesOf(
@@ -174,8 +174,7 @@ function alsoChanged(hub: Hub, asked: Asked, theirs: Others): CodedError {
     shared.map(({ by }) => by),
   );
   const what = `changed by ${names}: ${someFiles(unique(shared.map(({ path }) => path)))}`;
-  return new CodedError(
-    "changed-since",
+  return new Blocking(
     surely.length > 0
       ? `${refusalOf(asked)}. Also ${what}`
       : `${refusalOf(asked)}. Maybe also ${what}. History can restore the version before the reply.`,

@@ -210,7 +210,8 @@ export async function blockedIn(
     const { now, text, before, after, to: version }: Stuck = left;
     const newer = isOlder(after, text);
     const known = [...gone, ...ways.flatMap(({ items }) => items.map(({ key }) => key))];
-    const items = newer ? [] : (await inTheWay(kind, text, before, after)).filter(({ key }) => !known.includes(key));
+    const found = newer ? [] : await inTheWay(kind, text, before, after, now);
+    const items = found.filter(({ key }) => !known.includes(key));
     if (items.length === 0) return { ways, newer, isTold: false };
     ways.push({ now, version, items });
     const kept = [...known, ...items.map(({ key }) => key)];
