@@ -109,11 +109,12 @@ export class SystemService {
    * looks anew once KiCad itself is another, git is there, or the RF solver was installed from elsewhere, or was not.
    */
   async status(refresh = false): Promise<SetupState> {
-    // What kept it from being turned on may be done by now.
+    // What kept it from being turned on or off may be done by now.
     if (refresh) this.#errors.delete("link");
     if (refresh || !this.#facts || (await this.#outdated(this.#facts))) await this.#look(refresh);
     else {
       const kicadRunning = await or(this.#facts.kicadRunning, this.#machine.probes.kicadRunning);
+      if (this.#facts.kicadRunning && !kicadRunning) this.#errors.delete("link");
       this.#facts = { ...this.#facts, kicadRunning };
     }
     return this.state();

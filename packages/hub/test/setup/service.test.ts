@@ -326,8 +326,9 @@ it("shares with the agents what either side learns of a sign-in or sign-out", as
   await expect.poll(() => rowIn(seen.told.at(-1), "agent:claude").state).toBe("Signed out");
 });
 
-it("says why the live link was not turned off, though it is on", async () => {
-  const probes = { kicadApi: async () => true, kicadRunning: async () => true };
+it("says why the live link was not turned off, though it is on, for as long as that holds", async () => {
+  let isRunning = true;
+  const probes = { kicadApi: async () => true, kicadRunning: async () => isRunning };
   const { service } = machine({ kicad: "/kicad/9.0.7", probes });
   const row = rowIn(await service.act("link", "turn-off"), "link");
   expect([row.state, row.failed, row.title]).toEqual([
@@ -335,6 +336,8 @@ it("says why the live link was not turned off, though it is on", async () => {
     true,
     expect.stringMatching(/ then turn the live link off\.$/),
   ]);
+  isRunning = false;
+  expect(rowIn(await service.status(), "link").state).toBe("On");
 });
 
 it("notices what was installed or upgraded by hand, and tells it", async () => {
