@@ -3,6 +3,7 @@ import { longerNote } from "@gavrovesk/hub/design/pcbedit/longer";
 import { closedNote, type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/others";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec, undrawnText } from "@gavrovesk/hub/layout/routestep";
+import { BoardFile } from "@gavrovesk/kicad/board";
 import { dropsOn, freedBy, type RoutedConnection } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, test, vi } from "vitest";
@@ -209,8 +210,8 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
     isCutShort = false,
     routed: Routed = [],
     nets = ["B", "C"],
+    board = withA(settings),
   ) => {
-    const board = withA(settings);
     const result = { failed: barred, routed, rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
     const best = { result, moved: [], tried: new Set(tried), cuts, isCutShort };
     return closedNote(board, { nets, layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
@@ -229,6 +230,9 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
   expect(told(["A"], null, [], true, [], ["B"])).toMatch("were tried: move C1, or take another pin.");
   for (const left of [told(["A"]), told([], "rf"), told([], "rf", [], true), told(["A"], null, many)])
     expect(left).toMatch(/^Other tracks leave these no way: move/);
+  const { file, text } = withA(settings);
+  const locked = new BoardFile(file, text.replaceAll("(segment", "(segment (locked yes)"));
+  expect(told([], null, [], false, [], ["B"], locked)).toMatch(/^Other tracks leave these no way: move/);
   // Nobody has tried what the step's own tracks would leave room for elsewhere.
   expect(told([], "rf", ["GND"])).toMatch(/^Other tracks leave these no way: move/);
   const drew = [{ net: "B", path: [], width: 0.2, length: 1, vias: 0 }] as unknown as Routed;

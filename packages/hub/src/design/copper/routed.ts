@@ -25,7 +25,9 @@ function uuidOf({ kind, layer, points, width, drill }: Copper, nth: number): str
   );
 }
 
+/** Whether somebody has locked it in KiCad. */
+export const isLocked = ({ node }: Pick<CopperItem, "node">): boolean => firstOf(glance(node), "locked") === "yes";
+
 /** Whether the router drew it, and nobody has changed or locked it since. */
 export const isRouted = (item: CopperItem): boolean =>
-  routedUuids({ ...item, layer: item.layers[0]! }).includes(item.uuid) &&
-  firstOf(glance(item.node), "locked") !== "yes";
+  routedUuids({ ...item, layer: item.layers[0]! }).includes(item.uuid) && !isLocked(item);

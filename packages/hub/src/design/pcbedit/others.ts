@@ -14,7 +14,7 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { sideOfPad } from "../../layout/slots.js";
-import { isRouted } from "../copper/routed.js";
+import { isLocked, isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
 import { LONGER, ROUND } from "./longer.js";
 import { whyFailed } from "./singly.js";
@@ -195,11 +195,11 @@ const closedIn = ({ failed }: Pick<WholeStep, "failed">) =>
 /** Those of the nets which close them off that may run elsewhere. */
 function plainOnes({ board, failed }: Pick<WholeStep, "board" | "failed">, { geometry }: Settings): string[] {
   const closing = unique(closedIn({ failed }).flatMap(({ closedBy = [] }) => closedBy));
-  const drawn = new Set(copperItems(board).map(({ net }) => net));
   const poured = planes(board, closing);
   return closing.filter((net) => {
     const { controlled, kind } = geometry(net);
-    return drawn.has(net) && !controlled && !SETTLED.has(kind) && !poured.has(net);
+    const drawn = copperByNet(board).get(net) ?? [];
+    return drawn.length > 0 && !drawn.some(isLocked) && !controlled && !SETTLED.has(kind) && !poured.has(net);
   });
 }
 
