@@ -45,6 +45,8 @@ export interface ModelAdded {
   fields: Record<string, string | null> | null;
   applied: boolean;
   files: string[];
+  /** The version of the last sheet's edit. */
+  saved?: string;
   summary: string[];
   health: ModelHealthRow[];
 }
@@ -137,6 +139,7 @@ async function fillIn(added: ModelAdded, site: ModelSite, request: ModelRequest)
     if (!edit.ok) throw new Error(edit.error + bracketed(edit.failed?.join("; ")));
     added.files.push(...edit.files);
     added.summary.push(...edit.summary);
+    if (edit.saved !== undefined) added.saved = edit.saved;
     added.applied = added.files.length > 0;
   }
   added.applied = true;

@@ -113,7 +113,7 @@ export const modelAdd = tool(
     if (!added.applied) return text(`${plan}\nNothing written yet: call again with apply: true to add it.`);
     return text(
       lines([
-        added.files.length > 0 ? await editHead(chat, added.files) : "Nothing changed.",
+        added.files.length > 0 ? await editHead(chat, added.files, undefined, added.saved) : "Nothing changed.",
         ...added.summary.map((line) => `- ${line}`),
         plan,
         ...added.health.map((row) => `Now: ${row.ref} ${KIND_WORDS[row.kind]}: ${row.note}${warningOf(row)}`),
