@@ -110,6 +110,15 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
         /: ran .*\nWarning: U1 is off: there is no voltage between its supply pins \(VDD, VSS\)/s,
       ],
       [{ ...TRAN, overrides: supplies("pwl(0 0 1m 0 2m 5)") }, /: ran · (?!.*Warning)/s],
+      [
+        {
+          ...TRAN,
+          exclude: ["V1"],
+          elements: [source("pulse(0 1 0 1u 1u 50u 100u)")],
+          measures: [{ id: "ripple", fn: "pp", of: "V(/lowpass)" }],
+        },
+        /: ran .*\nWarning: ripple: VIN switches in 1 µs and the run’s steps are longer, .*\. maxStep "1u" makes sure/s,
+      ],
       // It has no room for the supplies that nobody asked for.
       [{ ...FULL, options: { timeout: 1 } }, /\nError: stopped after 1 s/],
       [

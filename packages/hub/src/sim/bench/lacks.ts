@@ -6,7 +6,7 @@ import { groupBy, sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { NO_MODEL } from "@gavrovesk/protocol/sim";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
-import { parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { formatSi, formatSpice, parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { firstFew, joined } from "@gavrovesk/protocol/text";
 import type { RunIndex } from "../cache/keep.js";
 import type { SimJob } from "../engine/job.js";
@@ -403,4 +403,30 @@ function unconnected(circuit: BenchCircuit): string[] {
       !isReason(read) && read.vectors.some((vector) => /^v\((?!0\))/.test(vector) && count(vector.slice(2, -1)) === 0),
   );
   return [...alone, ...dead.map(({ probe }) => `${probe}: nothing in this bench is on that net`)];
+}
+
+/** Periods from which on the errors of single steps add up in a filter that the pulses swing. */
+const MANY_PERIODS = 20;
+
+/**
+ * What to do about steps that are longer than the edges of a pulse that goes on and on, where a ripple is measured: a coil and
+ * a capacitor behind it swing by the steps' errors, and a ripple of 2 mV reads as 12 mV.
+ */
+export function coarseSteps({ analysis, elements, measures }: Bench): string[] {
+  const ripples = measures.filter(({ fn }) => fn === "pp").map(({ id }) => id);
+  if (analysis.kind !== "tran" || ripples.length === 0) return [];
+  const longest = parseSpiceNumber(analysis.maxStep || analysis.step) ?? 0;
+  const stop = parseSpiceNumber(analysis.stop) ?? 0;
+  return elements.flatMap(({ id, kind, value }) => {
+    const inside = /^[VI]$/.test(kind) ? /\bpulse\s*\(([^)]*)\)/i.exec(value)?.[1] : undefined;
+    const [, , , rise, fall, , period] =
+      inside
+        ?.split(/[\s,]+/)
+        .filter(Boolean)
+        .map(parseSpiceNumber) ?? [];
+    if (!rise || !fall || !period || stop < MANY_PERIODS * period || longest <= Math.min(rise, fall) * 1.000001)
+      return [];
+    const edge = Math.min(rise, fall);
+    return `${ripples.join(", ")}: ${id} switches in ${formatSi(edge, "s")} and the run’s steps are longer, which can show too large a ripple. maxStep "${formatSpice(edge)}" makes sure`;
+  });
 }

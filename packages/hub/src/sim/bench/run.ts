@@ -11,7 +11,7 @@ import type { RunHandle } from "../runs.js";
 import { modelsOf, setupSha } from "../sources.js";
 import { genericParts, strayNodes } from "../spice/circuit.js";
 import type { Inlined } from "../spice/includes.js";
-import { explained, unsolved } from "./lacks.js";
+import { coarseSteps, explained, unsolved } from "./lacks.js";
 import { type BenchCircuit, exclusions, isInDeck, noiseSource, OUT_OF_SCOPE, probesOf, resolve } from "./resolve.js";
 import { prepare, type Rig, timeoutMsOf } from "./rig.js";
 import { suppliesOf, unpowered } from "./supply.js";
@@ -246,6 +246,7 @@ function described(
     ...doubts,
     ...tried,
     ...outcomes.flatMap(({ notes }) => notes),
+    ...coarseSteps(used.bench),
     ...strayNodes(circuit)
       .filter((node) => used.nodes.has(node))
       .map((node) => `KiCad’s node ${node} matches no single net: the bench’s ground, elements and probes miss it`),
