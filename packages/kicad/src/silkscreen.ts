@@ -121,11 +121,20 @@ export function keepClear(board: BoardFile, other: BoardFile, parts: readonly st
 const isAt = (one: FootprintInfo, other: FootprintInfo): boolean =>
   one.side === other.side && one.angle === other.angle && String(one.at) === String(other.at);
 
-/** The parts on the board whose references were hidden here for want of room, and still are. */
+/** The parts on the board whose references no text on the silkscreen shows. */
 export function hiddenReferences(board: BoardFile): string[] {
-  const found = board.footprints().filter((part) => labelOf(board, part, looked(part))?.shape === null);
+  const found = board.footprints().filter((part) => !printsReference(board, part));
   const edge = found.length > 0 ? joinLooseEnds(boardOutline(board).chords) : [];
   return found.filter((part) => isOnBoard(edge, part)).map(({ reference }) => reference);
+}
+
+function printsReference(board: BoardFile, part: FootprintInfo): boolean {
+  const node = looked(part);
+  const further = childrenOf(node, "fp_text").filter((text) => /\$\{REFERENCE\}/.test(atomsOf(text)[1] ?? ""));
+  return [referenceField(node) ?? [], further].flat().some((text) => {
+    const layer = board.layer(firstOf(text, "layer") ?? "");
+    return /^[FB]\.SilkS$/.test(layer) && textShape(text, (point) => point, part.properties).parts.length > 0;
+  });
 }
 
 type Print = typeof SMALL;

@@ -24,7 +24,8 @@ export function boardFab(board: BoardFile): BoardFab {
   const stackup = fabStackup(read);
   const thickness = read.thickness ?? USUAL_THICKNESS;
   const match = matchTemplate(stackup, read.copper, thickness);
-  const unprinted = hiddenReferences(board);
+  const toPlace = new Set(assembled(board.footprints()).map(({ reference }) => reference));
+  const unprinted = hiddenReferences(board).filter((ref) => toPlace.has(ref));
   return {
     copperLayers: read.copper,
     thickness,

@@ -381,7 +381,7 @@ Controlled lines     RF_50 50 Ω ±10%, 0.8 mm wide on F.Cu with ground 0.2 mm b
 Outer copper weight  1 oz
 PCB color            Blue
 Castellated holes    Yes
-Not printed          References hidden for want of room on the silkscreen: R2, R10
+Not printed          References that the silkscreen doesn’t show: R2, R10
 Order number         Not printed: JLCPCB stopped printing order numbers in May 2026; do not add JLCJLCJLCJLC
 PCB assembly         Standard PCBA · top side
 Order files          jlcpcb/amp-bom.csv

@@ -70,7 +70,7 @@ export interface BoardFab {
   mask?: string;
   /** It has plated half holes on its edge. */
   castellated?: true;
-  /** The parts whose references are hidden, as they found no room on the silkscreen. */
+  /** The parts to place whose references the silkscreen doesn’t show. */
   unprinted?: string[];
   /** The major version of the KiCad that wrote the board. */
   kicad: number;

@@ -123,7 +123,7 @@ function layerBuild(form: Form, input: NotesInput): void {
   if (castellated) answer(form, "castellated", "Yes", "board");
   if (unprinted) {
     const refs = sortedNames(unprinted);
-    const value = `References hidden for want of room on the silkscreen: ${firstOf(refs)}`;
+    const value = `References that the silkscreen doesn’t show: ${firstOf(refs)}`;
     form.lines.push({ label: "Not printed", value, source: "board", short: `References: ${fewOf(refs)}` });
   }
 }
