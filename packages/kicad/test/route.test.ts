@@ -431,7 +431,7 @@ test("what joins two pads goes with its last bits on them, and without another w
     "4.2 0>4.6 0",
     "4.6 0>5 0",
   ]);
-  expect([...copperServing(file, new Set(["U1"]))]).toContain("4.6 0>5 0");
+  expect([...copperServing(board(...pads, ...way), new Set(["U1"]))]).toContain("4.6 0>5 0");
 });
 
 test.each([
@@ -512,6 +512,7 @@ test.each([
     [track("A", "0 0", "2 2"), track("A", "2 2", "5 5"), track("A", "5 5", "9 0"), track("A", "0 0", "9 0")],
     ["2 2>5 5", "0 0>2 2", "5 5>9 0"],
   ],
+  ["no track by which others are joined at its pad", [track("A", "0 0", "5 5"), track("A", "5 5", "9 0")], []],
   [
     "all of a way, where a piece of it is shorter than it is wide",
     [

@@ -118,12 +118,14 @@ export function withHanging(board: BoardFile, items: readonly CopperItem[], loos
 
 /**
  * Of the copper that some parts' pads reach, what serves these alone: the tracks that end on them, and all that would then
- * end where those were or reach no pad. The rest joins others.
+ * end where those were or reach no pad. The rest joins others; with `throughPads` also where these are only joined at such a pad,
+ * as where a supply leads from one part to the next.
  */
 export function servingOnly(
   board: BoardFile,
   reached: readonly CopperItem[],
   isOwn: (pad: PadNode) => boolean,
+  throughPads = false,
 ): CopperItem[] {
   const net = readNets(
     board,
@@ -133,7 +135,8 @@ export function servingOnly(
     .flatMap(({ uuid }) => (net.byId.get(uuid) as Copper | undefined) ?? [])
     .filter((node) => !isStitching(net, node));
   const pads = net.nodes.filter((node) => node.kind === "pad");
-  const gone: Node[] = pads.filter(isOwn);
+  const own = pads.filter(isOwn);
+  const gone: Node[] = own.filter((pad) => !throughPads || !joinsOthers(net, pad, own));
   for (const { id } of gone) net.byId.delete(id);
   const touches = (node: Node, last: Node) => net.byId.has(node.id) && net.adj.get(last.id)!.has(node.id);
   let seen = 0;
@@ -159,6 +162,24 @@ export function servingOnly(
   const held = new Set<Node>(pads.filter(({ id }) => net.byId.has(id)));
   for (const node of held) for (const near of neighbours(net, node)) held.add(near);
   return there.flatMap((node) => (held.has(node) ? [] : node.item));
+}
+
+/** Whether other pads are joined at a pad alone. `own` are the pads that are going. */
+function joinsOthers(net: Net, pad: Node, own: readonly Node[]): boolean {
+  const ways = new Set(neighbours(net, pad));
+  const seen = new Set<Node>(own);
+  let joined = 0;
+  for (const way of ways) {
+    if (seen.has(way)) continue;
+    const reached = new Set([way]);
+    // Tracks that end on the pad meet there. A set that grows while it is walked gives what was added, too.
+    for (const node of reached)
+      for (const next of neighbours(net, node))
+        if (!seen.has(next) && !(ways.has(node) && ways.has(next))) reached.add(next);
+    for (const node of reached) seen.add(node);
+    if ([...reached].some(({ kind }) => kind === "pad")) joined++;
+  }
+  return joined > 1;
 }
 
 /**

@@ -166,12 +166,12 @@ function withTips(board: BoardFile, items: readonly CopperItem[]): CopperItem[] 
 const namesOf = (nets: readonly string[] | null) => nets?.join(", ") || "any net";
 
 /**
- * The tracks and vias that go when some parts move, by their uuids. What joins other parts' pads stays, also where it is of
- * another net and has a corner or a via on the parts' pads.
+ * The tracks and vias that go when some parts move, by their uuids. What joins other parts' pads stays, also where it does so
+ * over the parts' own pads, or is of another net and has a corner or a via on these.
  */
 export function copperServing(board: BoardFile, refs: ReadonlySet<string>): ReadonlySet<string> {
   const reached = reachedBy(board, ({ ref }) => refs.has(ref), null);
-  const served = servedBy(board, withoutShared(board, reached, refs), true);
+  const served = servedBy(board, withoutShared(board, reached, refs, true), true);
   return new Set([...served, ...strandedAt(board, refs).map(({ uuid }) => uuid)]);
 }
 
@@ -234,9 +234,9 @@ interface Reached {
 }
 
 /** Of the parts' own nets only what serves these parts alone, and no rail on which others hang, too. */
-function withoutShared(board: BoardFile, reached: Reached, refs: ReadonlySet<string>): Reached {
+function withoutShared(board: BoardFile, reached: Reached, refs: ReadonlySet<string>, throughPads = false): Reached {
   const items = copperItems(board).filter(({ uuid }) => reached.own.has(uuid));
-  const own = servingOnly(board, items, ({ pin }) => refs.has(pin.slice(0, pin.lastIndexOf("."))));
+  const own = servingOnly(board, items, ({ pin }) => refs.has(pin.slice(0, pin.lastIndexOf("."))), throughPads);
   return { ...reached, own: new Set(own.map(({ uuid }) => uuid)) };
 }
 
