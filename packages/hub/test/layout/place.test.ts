@@ -952,6 +952,39 @@ it("leaves the ways out between a chip's fine-pitch pins to what is in no hurry,
   expect(Math.max(...far!)).toBeLessThan(7);
 });
 
+it("keeps pulls and a lamp out of the ways in which a fine-pitch chip's lines spread", () => {
+  const lines = Array.from({ length: 10 }, (_, i) => i + 1);
+  const on = (pin: number) => (pin === 3 ? " R1.1" : pin === 8 ? " R2.1" : "");
+  const netlist = netlistOf(
+    {
+      ...Object.fromEntries(lines.map((pin) => [`IO${pin}`, `U1.${pin}:IO J1.${pin}${on(pin)}`])),
+      LED: "U1.11:IO R3.1",
+      LED_A: "R3.2 D1.1",
+      VDD: "U1.12:VDD:power_in R1.2 R2.2",
+      GND: "U1.13:GND:power_in D1.2",
+    },
+    { D1: { value: "LED" } },
+  );
+  const small = inARow(netlist, () => 0.5).filter((text) => !/"(U1|J1)"/.test(text));
+  const nets = [...lines.map((pin) => `IO${pin}`), "LED"];
+  const chip = part(
+    "U1",
+    "30 25",
+    ...nets.map((net, i): Pad => [net, `${0.5 * i - 2.5} -3`, 0.25]),
+    ["VDD", "-3 0", 0.25],
+    ["GND", "0 3", 0.25],
+  );
+  const plug = part("J1", "30 2", ...lines.map((pin): Pad => [`IO${pin}`, `${2 * pin - 11} 0`, 1]));
+  const design = factsOf({ netlist, board: boardOf(OUTLINE, chip, plug, ...small) });
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [14, 6, 46, 34], blocks: ["u1"] })];
+  const { ops } = blockOps(design, planOf({ regions }), [], "r") as Expanded;
+  const { board } = tryOut(design.board!, ops as SpotOp[], { x1: 14, y1: 6, x2: 46, y2: 34 }, { avoid: [] });
+  const before = ["R1", "R2", "R3", "D1"].filter((ref) =>
+    board.footprint(ref)!.pads.some(({ at: [x, y] }) => Math.abs(x - 30) < 2.5 && y < 22 && y > 15),
+  );
+  expect(before).toEqual([]);
+});
+
 it("keeps parts on their pins' side of an antenna's feed", () => {
   const netlist = netlistOf(
     {

@@ -173,7 +173,7 @@ export interface PlaceInOp extends PlacingOp {
   gap?: number;
   /** The gap that the block keeps from the parts of others. */
   channel?: { gap: number; own: string[] };
-  /** Keeps out of the short lines between others. */
+  /** Keeps out of the short lines between others, and out of those that spread from fine-pitch pins. */
   offLines?: boolean;
   /** The nets of antennas' feeds, which nothing may cross. */
   feeds?: string[];

@@ -120,6 +120,8 @@ const FEED_ALONE = 8;
 const NEARER = 1;
 /** A track so wide, in mm, finds no way of its own between parts. */
 const HEAVY = 1;
+/** How hard the rest of its line pulls a pull-up against its chip's 1: it may stand anywhere between, but rather near the chip. */
+const ALONG = 0.9;
 /** A chip with so many parts at its pins needs room for them round it. */
 const FEW = 3;
 /** Parts are placed on a grid of this many mm, which a region's corner need not lie on. */
@@ -1374,6 +1376,7 @@ class Placing {
         gap: AIR,
         pulls: [{ pin, to: `${at.ref}.${at.pin}`, w: 1 }],
         ...this.#offChips(),
+        offLines: true,
       });
     }
     // The others follow from those that have their places.
@@ -1389,7 +1392,7 @@ class Placing {
   }
 
   /** Places a part a way off its pin where that is one of many at a fine pitch, which need their ways out; tells whether it is. */
-  #placeOff({ ref, anchor: served }: PassiveRole): boolean {
+  #placeOff({ ref, role, anchor: served }: PassiveRole): boolean {
     // A button's capacitor serves no pin of its own.
     const anchor = served ?? this.#partner(ref, false);
     const chip = anchor && isIc(anchor.ref) && this.#footprints.get(anchor.ref);
@@ -1399,9 +1402,21 @@ class Placing {
     const net = t.pinsOf.get(anchor.ref)?.get(anchor.pin)?.net;
     const own = pinsOfPart(t, ref).find((pin) => pin.net === net);
     if (!own || !this.#canAnchor(anchor)) return false;
-    const pulls = [{ pin: own.pin, to: `${anchor.ref}.${anchor.pin}`, w: 1 }];
+    const pulls: PlaceInOp["pulls"] = [{ pin: own.pin, to: `${anchor.ref}.${anchor.pin}`, w: 1 }];
+    // A pull does as well anywhere along its line.
+    const ends = role === "pull" ? this.#otherEnds(own.net, [ref, anchor.ref]) : [];
+    for (const to of ends) pulls.push({ pin: own.pin, to, w: ALONG / ends.length });
     this.#add({ op: "place_in", ref, gap: AIR, pulls, ...this.#offChips(), offLines: true });
     return true;
+  }
+
+  /** Where a line leads besides some parts. */
+  #otherEnds(net: string, but: readonly string[]): Point[] {
+    const others = this.shared.t.on(net).filter(({ ref }) => !but.includes(ref));
+    return others.flatMap((pin) => {
+      const to = this.#stands(pin.ref) ? this.#pointOf(pin) : this.#otherRegionOf(pin.ref);
+      return to ? [to] : [];
+    });
   }
 
   /** Keeps a part as far off the region's chips as off other blocks. */

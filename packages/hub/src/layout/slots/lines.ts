@@ -170,11 +170,16 @@ function wayRound({ a, b }: Link, pads: readonly Box[]): number {
   }
 }
 
-/** How often a line counts that a part's pads stand in the way of, or that its own line crosses. */
-function barring(link: Link, own: Link, { x1, y1, x2, y2 }: Box): number {
-  const { a, b, weight = 1, walled = weight } = link;
+/** Whether a part's pads stand in the way of a line; one along the grid can't swerve, so its track needs room there. */
+export function stoodIn({ a, b }: Link, { x1, y1, x2, y2 }: Box): boolean {
   const [upright, level] = [0, 1].map((axis) => (a[axis] === b[axis] ? TRACK : 0)) as Point;
-  if (cuts(link, { x1: x1 - upright, y1: y1 - level, x2: x2 + upright, y2: y2 + level })) return walled;
+  return cuts({ a, b }, { x1: x1 - upright, y1: y1 - level, x2: x2 + upright, y2: y2 + level });
+}
+
+/** How often a line counts that a part's pads stand in the way of, or that its own line crosses. */
+function barring(link: Link, own: Link, pads: Box): number {
+  const { a, b, weight = 1, walled = weight } = link;
+  if (stoodIn(link, pads)) return walled;
   return segmentsCross(a, b, own.a, own.b) ? weight : 0;
 }
 
@@ -211,6 +216,8 @@ const WAY_PADS = 8;
  * still as near to its pin as the layout rules ask.
  */
 const WAY_OUT = 2.4;
+/** How far out of a chip lines at a fine pitch have spread, with room for others' vias among them, in mm. */
+const SPREAD = 8;
 /** A part with more pads is a chip or a connector, whose lines need their ways out. */
 const FEW_PADS = 4;
 
@@ -221,9 +228,10 @@ const FEW_PADS = 4;
 function waysOutOf(
   { footprints }: Parts,
   part: FootprintInfo,
-  served: FootprintInfo,
+  served: FootprintInfo | null,
   stands: (other: FootprintInfo) => boolean,
   hemmed: number,
+  reach = WAY_OUT,
 ): Link[] {
   const own = new Set(part.pads.map(({ net }) => net));
   const onNet = groupBy(
@@ -239,9 +247,11 @@ function waysOutOf(
     .filter((chip) => chip === served || (chip !== part && chip.pads.length > FEW_PADS && stands(chip)))
     .flatMap((chip) => {
       const usual = { weight: 1, walled: isFine(chip) ? hemmed : 1 };
-      return chip.pads
-        .filter(isLine)
-        .map((pad) => ({ a: pad.at, b: outOf(chip, pad), ...(clocks.has(pad.net) ? { weight: CLOCK } : usual) }));
+      return chip.pads.filter(isLine).map((pad) => ({
+        a: pad.at,
+        b: outOf(chip, pad, reach),
+        ...(clocks.has(pad.net) ? { weight: CLOCK } : usual),
+      }));
     });
 }
 
@@ -254,10 +264,17 @@ export const isFine = ({ pads }: FootprintInfo): boolean =>
   });
 
 /** The end of the straight way out of a chip from one of its pins. */
-function outOf(chip: FootprintInfo, pad: PadInfo): Point {
+function outOf(chip: FootprintInfo, pad: PadInfo, reach = WAY_OUT): Point {
   const [x, y] = OUTWARDS[sideOfPad(chip, pad)];
-  return [pad.at[0] + x * WAY_OUT, pad.at[1] + y * WAY_OUT];
+  return [pad.at[0] + x * reach, pad.at[1] + y * reach];
 }
+
+/**
+ * The lines straight out of the chips with pins at a fine pitch, as far as they need to spread: what need not be near any pin
+ * keeps out of them.
+ */
+export const spreadingLines = (parts: Parts, part: FootprintInfo, stands: (chip: FootprintInfo) => boolean): Link[] =>
+  waysOutOf(parts, part, null, (chip) => stands(chip) && isFine(chip), 1, SPREAD);
 
 /** In front of the pins of the chips that have their places: their lines lead out there, and their small parts stand there. */
 export const roomAtPins = ({ footprints }: Parts, stands: (chip: FootprintInfo) => boolean): Box[] =>

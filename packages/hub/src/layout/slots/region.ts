@@ -8,7 +8,7 @@ import { round3 } from "@gavrovesk/protocol/rounding";
 import { cuts, overlaps } from "../floorplan/boxes.js";
 import { type OffCopper, yielding } from "./copper.js";
 import { acrossFeeds, feedsBeside, WAY_ROUND } from "./feeds.js";
-import { CUT, LINK, linksOf } from "./lines.js";
+import { CUT, LINK, linksOf, spreadingLines, stoodIn } from "./lines.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
 import {
   type Around,
@@ -47,7 +47,7 @@ export interface SpotOptions extends Around {
   channel?: { gap: number; own: ReadonlySet<string> };
   /** Further areas that the part keeps out of. */
   avoid?: readonly Box[];
-  /** Keeps the part's pads out of the short lines between others. */
+  /** Keeps the part's pads out of the short lines between others, and out of those that spread from fine-pitch pins. */
   offLines?: boolean;
   /** Keeps the part's pads off the tracks that stay, and off the board's edge. */
   offCopper?: OffCopper | undefined;
@@ -85,6 +85,7 @@ export function spotFor(
 
   const isStanding = (other: FootprintInfo) => !ignore?.has(other.reference) && overlaps(padBox(other), region, LINK);
   const lines = options.offLines ? linksOf(partsOf(board), part, isStanding) : [];
+  const ways = options.offLines ? spreadingLines(partsOf(board), part, isStanding) : [];
   const feeds = feedsBeside(partsOf(board), part, options.feeds, isStanding);
   const pads = new Map(part.pads.map(({ number, at }) => [number, offset(part.at, at)]));
   const centre: Point = [(region.x1 + region.x2) / 2, (region.y1 + region.y2) / 2];
@@ -107,8 +108,11 @@ export function spotFor(
       let cost = pack
         ? packingCost(movedBox(ownBox, [x, y]), region, pack)
         : drawn.reduce((sum, { from, to, w }) => sum + w * distance([x + from[0], y + from[1]], to), 0);
-      if (lines.length > 0 && (!best || cost < best.cost))
-        cost += CUT * lines.filter((line) => cuts(line, movedBox(ownPads, [x, y]))).length;
+      if (lines.length + ways.length > 0 && (!best || cost < best.cost)) {
+        const here = movedBox(ownPads, [x, y]);
+        cost +=
+          CUT * (lines.filter((line) => cuts(line, here)).length + ways.filter((way) => stoodIn(way, here)).length);
+      }
       if (feeds && (!best || cost < best.cost)) {
         const own =
           pulls.length > 0 ? drawn.map(({ from, to }) => ({ a: to, b: [x + from[0], y + from[1]] as Point })) : [];
