@@ -551,6 +551,17 @@ test.each(["GND", "VPP"])("connect names a supply as the sheet does, by its powe
   expect(sheet.text).toMatch(/\(at 100 43.65 180\).*\(at 50 56.35 0\)/s);
 });
 
+test("connect leads nothing off a point where three things meet, where KiCad would warn of a fourth", () => {
+  const ends = ["100 53.81", "90 56.35", "110 56.35"];
+  const wires = ends.map((end) => `(wire (pts (xy ${end}) (xy 100 56.35)) (uuid "${end}"))`).join(" ");
+  const parts = [place({ lib: "T:GND", at: [20, 20] }), place({ ref: "R1" })];
+  const ops: SheetOp[] = [{ op: "connect", net: "GND", pins: ["R1.2"] }];
+  const drawn = `${wires} (junction (at 100 56.35) (uuid "j"))`;
+  const points = run("root.kicad_sch", [parts, ops], { "U1.1": "GND" }, drawn).sheet.connectionPoints();
+  const meeting = [...points.values()].map((all) => all.filter((what) => /^(?:wire|pin)/.test(what)).length);
+  expect(Math.max(...meeting)).toBe(3);
+});
+
 test("connect puts a power symbol that was placed for it on a pin, unless it gets a wire of its own", () => {
   const ground = place({ lib: "T:GND", at: [20, 20], as: "gnd" });
   const parts = [ground, place({ ref: "R1" }), place({ ref: "R2", at: [50, 50] })];

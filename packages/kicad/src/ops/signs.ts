@@ -38,6 +38,9 @@ const FLAT = 2.54;
 const WHOLE = 1.27;
 const HELD = 5.08;
 
+/** KiCad warns where more than this many wires and pins meet: it can't be seen whether they are joined. */
+const MOST_MEETING = 3;
+
 const WAYS: readonly SheetPoint[] = [
   { x: 1, y: 0 },
   { x: -1, y: 0 },
@@ -82,7 +85,7 @@ export function placesAlong(
   { kind, isUpright }: Sign,
   stubs: readonly [SheetPoint, SheetPoint][],
 ): SignPlace[] {
-  const { wires, entriesAt, pinsAt, buses } = indexOf(sheet);
+  const { wires, entriesAt, pinsAt, sheetPinsAt, buses } = indexOf(sheet);
   const joined = joinedWith(sheet, [tip.at]);
   const own = wires.filter(({ a }) => joined.has(key(a)));
   const spots = new Map(own.flatMap(({ a, b }) => stepsAlong(a, b)).map((at) => [key(at), at]));
@@ -96,12 +99,15 @@ export function placesAlong(
     if (away > REACH || isShared || buses.some(([a, b]) => onSegment(there, a, b))) continue;
 
     const wired = touching.flatMap(({ a, b }) => [a, b].flatMap((end) => (key(end) === there ? [] : wayTo(from, end))));
-    const taken = (pinsAt.get(there) ?? []).map(({ pin }) => opposite(pin.out));
+    const pins = pinsAt.get(there) ?? [];
+    const isFull = ending.length + pins.length + (sheetPinsAt.get(there)?.length ?? 0) >= MOST_MEETING;
+    const taken = pins.map(({ pin }) => opposite(pin.out));
     if (there === key(tip.at)) taken.push(opposite(tip.out));
     const add = (at: SheetPoint, out: SheetPoint) => {
       const turned = kind === "power" ? (isUpright(out) ? 0 : UPRIGHT) : out.x === 0 ? FLAT : 0;
       const isBranch = kind === "power" || at !== from;
-      const spoilt = isBranch ? (isMiddle ? WHOLE : pinsAt.has(there) ? HELD : 0) : 0;
+      if (isBranch && isFull) return;
+      const spoilt = isBranch ? (isMiddle ? WHOLE : pins.length > 0 ? HELD : 0) : 0;
       found.push({ place: { from, at, out }, cost: away + lengthOf(from, at) + turned + spoilt });
     };
     for (const out of WAYS) {
