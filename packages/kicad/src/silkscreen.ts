@@ -121,9 +121,9 @@ export function keepClear(board: BoardFile, other: BoardFile, parts: readonly st
 const isAt = (one: FootprintInfo, other: FootprintInfo): boolean =>
   one.side === other.side && one.angle === other.angle && String(one.at) === String(other.at);
 
-/** The parts on the board whose references no text on the silkscreen shows. */
+/** The parts on the board whose references no text on the silkscreen shows. Those of KiCad 7 and earlier are not read. */
 export function hiddenReferences(board: BoardFile): string[] {
-  const found = board.footprints().filter((part) => !printsReference(board, part));
+  const found = board.footprints().filter((part) => part.reference !== "" && !printsReference(board, part));
   const edge = found.length > 0 ? joinLooseEnds(boardOutline(board).chords) : [];
   return found.filter((part) => isOnBoard(edge, part)).map(({ reference }) => reference);
 }
@@ -133,9 +133,16 @@ function printsReference(board: BoardFile, part: FootprintInfo): boolean {
   const further = childrenOf(node, "fp_text").filter((text) => /\$\{REFERENCE\}/.test(atomsOf(text)[1] ?? ""));
   return [referenceField(node) ?? [], further].flat().some((text) => {
     const layer = board.layer(firstOf(text, "layer") ?? "");
-    return /^[FB]\.SilkS$/.test(layer) && textShape(text, (point) => point, part.properties).parts.length > 0;
+    if (!/^[FB]\.SilkS$/.test(layer) || isTooSmall(fontOf(text))) return false;
+    return textShape(text, (point) => point, part.properties).parts.length > 0;
   });
 }
+
+const fontOf = (text: CstList): CstList | undefined => child(child(text, "effects") ?? text, "font");
+
+/** Whether nobody can read it, as logos have their references in place of hiding them. */
+const isTooSmall = (font: CstList | undefined): boolean =>
+  font !== undefined && xy(child(font, "size"))[0] < SMALL.height / 4;
 
 type Print = typeof SMALL;
 
@@ -272,12 +279,11 @@ function labelOf(board: BoardFile, part: FootprintInfo, node: CstList): Omit<Lab
   const field = referenceField(node);
   if (!field || part.locked || firstOf(field, "locked") === "yes") return null;
   const side = SIDES.find((side) => board.layer(firstOf(field, "layer") ?? "") === `${side}.SilkS`);
-  const font = child(child(field, "effects") ?? field, "font");
+  const font = fontOf(field);
   // The outlines of another font stand in the file, and only KiCad can draw them anew.
   if (!side || !font || child(font, "face")) return null;
+  if (isTooSmall(font)) return null;
   const height = xy(child(font, "size"))[0];
-  // Too small to be read, as logos have theirs in place of hiding it.
-  if (height < SMALL.height / 4) return null;
   const print = { height, pen: numberOf(firstOf(font, "thickness"), height / 8) };
   const shape = textShape(field, (point) => onBoard(part.at, part.angle, point), part.properties);
   if (shape.parts.length > 0) return { field, side, print, shape };

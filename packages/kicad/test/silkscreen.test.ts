@@ -184,3 +184,15 @@ it("hides a reference that finds no room, and shows it again once its part has s
   expect(textOf(shown.board, "R1")).toMatchObject({ size: 1, hidden: false });
   expect(hiddenReferences(shown.board)).toEqual([]);
 });
+
+it("tells whose references the silkscreen doesn't show, whoever hid them", () => {
+  const own = `(fp_text user "\${REFERENCE}" (at 0 0) (layer "F.SilkS") (effects (font (size 1 1))))`;
+  const hidden = (ref: string, at: string) => part(ref, at, "0 0 0", { more: "(hide yes)" });
+  const older = part("R6", "30 20").replace('property "Reference"', "fp_text reference");
+  const board = boardOf(
+    ...[EDGE, part("R1", "10 10"), hidden("R2", "20 10"), hidden("R3", "30 10").replace("(fp_rect", `${own} (fp_rect`)],
+    ...[part("R4", "10 20").replace("F.SilkS", "F.Fab"), part("R5", "20 20").replace("(size 1 1)", "(size 0.01 0.01)")],
+    ...[older, hidden("R7", "10 50")],
+  );
+  expect(hiddenReferences(board)).toEqual(["R2", "R4", "R5"]);
+});

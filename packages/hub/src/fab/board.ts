@@ -25,7 +25,7 @@ export function boardFab(board: BoardFile): BoardFab {
   const thickness = read.thickness ?? USUAL_THICKNESS;
   const match = matchTemplate(stackup, read.copper, thickness);
   const toPlace = new Set(assembled(board.footprints()).map(({ reference }) => reference));
-  const unprinted = hiddenReferences(board).filter((ref) => toPlace.has(ref));
+  const unprinted = unique(hiddenReferences(board)).filter((ref) => toPlace.has(ref));
   return {
     copperLayers: read.copper,
     thickness,
