@@ -173,16 +173,22 @@ const DID_MAX = 300;
 const SHOWN_PARTS = 20;
 const SHOWN_VIAS = 8;
 
-/** What the operations did, in one line; what there is no room for is counted. */
+/**
+ * What the operations did, in one line; what there is no room for is counted. Copper that went with a part has its room first:
+ * no operation has named its nets.
+ */
 export function didLine(summary: readonly string[]): string {
   const told = summedUp(summary);
+  const wentAlong = (line: string) => line.startsWith("remove_copper copper serving ");
+  const inTurn = [...told].sort((a, b) => Number(wentAlong(b)) - Number(wentAlong(a)));
   let room = DID_MAX;
-  const shown = told.filter((line, i) => {
+  const fitting = inTurn.filter((line, i) => {
     const fits = i === 0 || line.length + 2 <= room;
     if (fits) room -= line.length + 2;
     return fits;
   });
-  const left = told.length - shown.length;
+  const left = told.length - fitting.length;
+  const shown = told.filter((line) => fitting.includes(line));
   return [...shown, ...(left > 0 ? [`and ${plural(left, "more step")}`] : [])].join("; ");
 }
 
