@@ -205,10 +205,11 @@ async function runFiller(job: FillJob, signal: AbortSignal | undefined): Promise
   if (job.report === undefined) await narrowDrc(join(folder, pcb), []);
   if (parity) args.push("--schematic-parity");
   const options = { cwd: folder, timeoutMs: REFILL_MS, maxBuffer: 64 * MB, signal };
-  const { stderr, crashed } = await withLibrariesOf(kicad, [join(folder, pcb)], (env) =>
+  const { code, stderr, crashed } = await withLibrariesOf(kicad, [join(folder, pcb)], (env) =>
     run(kicad.cli, [...args, "-o", report, pcb], { ...options, env }),
   );
-  const isDone = await stat(report).catch(() => null);
+  // It writes the report before the board: stopped between the two, it has saved no fills.
+  const isDone = (code >= 0 || crashed) && (await stat(report).catch(() => null));
   return isDone ? DONE : { fault: lastLine(stderr) ?? "kicad-cli failed", crashed };
 }
 

@@ -79,6 +79,24 @@ test("has KiCad fill a board again when it crashed, and only then", async () => 
 });
 
 test.each([
+  ["exit 0", null],
+  ["kill -KILL $$", "stopped"],
+])("takes a board for filled only if KiCad 10 came to save it after its report: %s", async (end, fault) => {
+  const folder = scratch("stopped");
+  writeFileSync(join(folder, "a.kicad_pcb"), "(kicad_pcb)");
+  const cli = { file: "/bin/sh", args: ["-c", `echo {} > report; echo stopped >&2; ${end}`] };
+  const job = {
+    folder,
+    pcb: "a.kicad_pcb",
+    major: 10,
+    pcbnew: null,
+    configHome: folder,
+    report: join(folder, "report"),
+  };
+  expect(await fillZones({ ...job, kicad: { ...KICAD, cli } })).toBe(fault);
+});
+
+test.each([
   [9, "python"],
   [10, "cli"],
 ] as const)("fills a board of KiCad %i where the KiCad that does it can see it", async (major, by) => {
