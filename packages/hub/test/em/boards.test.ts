@@ -185,9 +185,10 @@ test.each<[string, number[], ...string[]]>([
   ["2 10", [0, 4.5, 9.5, 15.5]],
   ["10 3", [4.5, 0, 15.5, 9.5]],
   ["10 17", [4.5, 10.5, 15.5, 20]],
-  // Past a shunt capacitor of its match, and up to a part beside it
+  // Past a shunt capacitor of its match, and up to a part beside it, but not to a mounting hole
   ["20 10", [12, 4.5, 25.1, 15.5], part("C1", "11.5 10", ["/ANT", "0 0"], ["GND", "0 1.5"])],
   ["20 10", [10.5, 4.5, 25.1, 11.5], part("J1", "17 13", ["GND", "0 0"])],
+  ["20 10", [10.5, 4.5, 25.1, 15.5], part("H1", "17 13", ["", "0 0"])],
 ])(
   "the keepout of an arm to %s reaches as far as copper detunes it, and ends at its feed",
   (tip, [x1, y1, x2, y2], ...more) => {

@@ -88,7 +88,9 @@ const AROUND_PADS = 1;
 export function keepoutIn(board: BoardFile, free: Box, least: Box): Box {
   const outline = boardOutline(board).box;
   let box = outline && boxesMeet(outline, free) ? commonBox(outline, free) : free;
-  for (const pad of board.footprints().flatMap((part) => part.pads.map(padExtent))) {
+  // A mounting hole needs no pour.
+  const joined = board.footprints().flatMap(({ pads }) => pads.filter(({ net }) => net));
+  for (const pad of joined.map(padExtent)) {
     if (!overlaps(pad, box) || overlaps(pad, least)) continue;
     const cuts: Box[] = [];
     if (pad.x2 <= least.x1) cuts.push({ ...box, x1: Math.min(least.x1, pad.x2 + AROUND_PADS) });
