@@ -119,6 +119,14 @@ const DESIGNS: [name: string, spoil: (folder: string) => void, benches: [Fields,
         },
         /: ran .*\nWarning: ripple: VIN switches in 1 µs and the run’s steps are longer, .*\. maxStep "1u" makes sure/s,
       ],
+      [
+        {
+          ...TRAN,
+          overrides: [{ ref: "V1", value: "pulse(0 1 0 1u 1u 50u 100u)" }],
+          measures: [{ id: "ripple", fn: "pp", of: "V(/lowpass)" }],
+        },
+        /: ran .*\nWarning: ripple: V1 switches in 1 µs and /s,
+      ],
       // It has no room for the supplies that nobody asked for.
       [{ ...FULL, options: { timeout: 1 } }, /\nError: stopped after 1 s/],
       [

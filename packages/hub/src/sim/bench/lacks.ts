@@ -412,21 +412,22 @@ const MANY_PERIODS = 20;
  * What to do about steps that are longer than the edges of a pulse that goes on and on, where a ripple is measured: a coil and
  * a capacitor behind it swing by the steps' errors, and a ripple of 2 mV reads as 12 mV.
  */
-export function coarseSteps({ analysis, elements, measures }: Bench): string[] {
+export function coarseSteps({ bench: { analysis, measures }, elements, loose }: BenchCircuit): string[] {
   const ripples = measures.filter(({ fn }) => fn === "pp").map(({ id }) => id);
   if (analysis.kind !== "tran" || ripples.length === 0) return [];
   const longest = parseSpiceNumber(analysis.maxStep || analysis.step) ?? 0;
   const stop = parseSpiceNumber(analysis.stop) ?? 0;
-  return elements.flatMap(({ id, kind, value }) => {
-    const inside = /^[VI]$/.test(kind) ? /\bpulse\s*\(([^)]*)\)/i.exec(value)?.[1] : undefined;
-    const [, , , rise, fall, , period] =
-      inside
-        ?.split(/[\s,]+/)
-        .filter(Boolean)
-        .map(parseSpiceNumber) ?? [];
-    if (!rise || !fall || !period || stop < MANY_PERIODS * period || longest <= Math.min(rise, fall) * 1.000001)
-      return [];
+  const sources = [...elements.filter(isInDeck), ...loose.filter(({ out }) => out === null)];
+  return sources.flatMap(({ ref, letter, tail }) => {
+    const value = "VI".includes(letter) && !isReason(tail) ? tail.join(" ") : "";
+    const inside = /\bpulse\s*\(([^)]*)\)/i.exec(value)?.[1] ?? "";
+    const [, , , rise, fall, , period] = inside
+      .split(/[\s,]+/)
+      .filter(Boolean)
+      .map(parseSpiceNumber);
+    if (!rise || !fall || !period || stop < MANY_PERIODS * period) return [];
     const edge = Math.min(rise, fall);
-    return `${ripples.join(", ")}: ${id} switches in ${formatSi(edge, "s")} and the run’s steps are longer, which can show too large a ripple. maxStep "${formatSpice(edge)}" makes sure`;
+    if (longest <= edge * 1.000001) return [];
+    return `${ripples.join(", ")}: ${ref} switches in ${formatSi(edge, "s")} and the run’s steps are longer, which can show too large a ripple. maxStep "${formatSpice(edge)}" makes sure`;
   });
 }

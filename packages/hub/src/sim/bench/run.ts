@@ -246,7 +246,7 @@ function described(
     ...doubts,
     ...tried,
     ...outcomes.flatMap(({ notes }) => notes),
-    ...coarseSteps(used.bench),
+    ...coarseSteps(used),
     ...strayNodes(circuit)
       .filter((node) => used.nodes.has(node))
       .map((node) => `KiCad’s node ${node} matches no single net: the bench’s ground, elements and probes miss it`),
