@@ -1,6 +1,7 @@
 import { copperOn, type FabStackups, type ItemOp, itemOps, parsePcbOps, shortsAt } from "@gavrovesk/hub/design/pcbops";
 import { armFields } from "@gavrovesk/hub/layout/slots";
 import type { BoardFile } from "@gavrovesk/kicad/board";
+import { ruleAreas } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
 import { obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { expect, it } from "vitest";
@@ -204,5 +205,26 @@ it("writes the stackups that a fab publishes", async () => {
         { kind: "core", thickness: 1.1, material: "FR4", er: 4.6 },
       ],
     },
+  ]);
+});
+
+it("draws the area round a printed antenna from its pads on, out to the board's edge and up to other parts", async () => {
+  const arm = '(fp_poly (pts (xy -5 -4) (xy 0.5 -4) (xy 0.5 0.5) (xy -5 0.5)) (layer "F.Cu") (fill yes))';
+  const yard = '(fp_rect (start -6 -5) (end 2 2) (layer "F.CrtYd"))';
+  const areaOf = async (ref: string, margin?: number) => {
+    const antenna = part(ref, "15 6", ["RF", "0 0"], ["GND", "-4 0"]).replace(/\)$/, ` ${arm} ${yard})`);
+    const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
+    const start = boardOf(outline, antenna, part("C1", "19 3", ["A", "0 0"]));
+    const around = { ref, ...(margin !== undefined && { margin }) };
+    const ops = await itemOps(start, [{ op: "rule_area", layers: ["F.Cu"], around }], library);
+    const [{ box, no } = { box: null, no: null }] = ruleAreas(editItems(start, ops, {}).board);
+    return [box, no?.tracks, no?.pads];
+  };
+  expect(await areaOf("AE1")).toEqual([{ x1: 5, y1: 0, x2: 17.5, y2: 5.5 }, false, false]);
+  expect(await areaOf("AE1", 1)).toEqual([{ x1: 9, y1: 1, x2: 17, y2: 5.5 }, false, false]);
+  expect(await areaOf("NT1"), "of any other part its courtyard").toEqual([
+    { x1: 9, y1: 1, x2: 17, y2: 8 },
+    true,
+    false,
   ]);
 });

@@ -18,11 +18,11 @@ import { type BoardItemOp, hasRuleArea } from "@gavrovesk/kicad/pcbops";
 import { boxOfShape, type ClearanceRules, disc, fmt, netText, obstacles, shapeGap } from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
-import { type Box, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
-import { edgePlacement } from "../../layout/edges.js";
+import { edgeKind, edgePlacement } from "../../layout/edges.js";
 import { rule } from "../../layout/rules.js";
 import {
   type ArmField,
@@ -31,19 +31,30 @@ import {
   belongsOnBack,
   bestSpot,
   distributeMoves,
+  keepoutIn,
   keptOff,
   type Move,
   type OffCopper,
   onBack,
   type PartSpot,
   placeNear,
+  printedRoom,
   pullsOn,
   tracksOn,
   withArms,
 } from "../../layout/slots.js";
 import { FAB_STACKUPS, type FabStackups, stackupFor, templatePlies } from "./stackup.js";
 import { isKind } from "./table.js";
-import type { ItemOp, MountingHoleOp, OpsByKind, PcbOp, PlaceInOp, PlaceNearOp, StackupOp } from "./types.js";
+import type {
+  ItemOp,
+  MountingHoleOp,
+  OpsByKind,
+  PcbOp,
+  PlaceInOp,
+  PlaceNearOp,
+  RuleAreaOp,
+  StackupOp,
+} from "./types.js";
 
 /** By screw size: the library's hole, and how far copper keeps off its centre for the largest common head. */
 const MOUNTING_HOLES = rule("LW-304").params.holes;
@@ -78,7 +89,7 @@ export async function itemOps(
     if (isKind(op, "part", "parts")) changes.push(...allowedMoves(board, refs, op, rules));
     else if (op.op === "mounting_hole") changes.push(await mountingHole(board, refs, op, footprint));
     else if (op.op === "stackup") changes.push(await stackupChange(board, op, stackups, footprint));
-    else changes.push(...changesOf(op));
+    else changes.push(...changesOf(op.op === "rule_area" ? roundPrinted(board, op) : op));
   }
   return changes;
 }
@@ -245,6 +256,19 @@ function changesOf(
     case "netclasses":
       return [];
   }
+}
+
+/**
+ * Round an antenna that its footprint draws in copper, an area is the room that the antenna needs free: its courtyard holds
+ * the pads, which need ground under them. The line that feeds it ends a little way in.
+ */
+function roundPrinted(board: BoardFile, op: RuleAreaOp): RuleAreaOp {
+  const { around, rules, ...area } = op;
+  const part = around && board.footprint(around.ref);
+  const printed = part && edgeKind(part, 0)?.kind === "antenna" && printedRoom(board, part, around.margin);
+  if (!printed) return op;
+  const free = keepoutIn(board, printed.free, printed.room);
+  return { ...area, rules: { tracks: "allowed", pads: "allowed", ...rules }, points: boxCorners(free) };
 }
 
 const placed = (ref: string, { at, rotation }: { at: Point; rotation: number }) => ({
