@@ -47,6 +47,35 @@ it("tells of a filter whose tracks have to go far round to the chip beside it", 
   expect(far("1 0", "1 3", "5 3", "5 0")).toEqual([]);
 });
 
+it("tells of a capacitor beside a converter whose tracks have to go far round to it", () => {
+  const [coil, output] = [
+    part("L1", "0 0", ["SW", "0 0"], ["+3V3", "2 0"]),
+    part("C1", "4 0", ["+3V3", "0 0"], ["GND", "0 2"]),
+  ];
+  const converter = part("U1", "0 -9", ["VIN", "0 0", 1, pin("power_in")], ["SW", "2 0", 2, pin("output")]);
+  const input = part("C2", "-2 -9", ["VIN", "0 0"], ["GND", "0 -2"]);
+  const line = track("RXD", "3 -2", "3 2");
+  const far = (net: string, points: string[], ...more: string[]) => {
+    const tracks = points.slice(1).map((to, i) => track(net, points[i]!, to));
+    const classes = [row("rails", "power", ["+3V3", "VIN"]), row("node", "switching", ["SW"])];
+    const board = boardOf(coil, output, converter, input, ...tracks, ...more);
+    return check("routing", { board }, { classes })
+      .said(601)
+      .filter((text) => text.includes("between them are"));
+  };
+  expect(far("+3V3", ["2 0", "2 8", "4 8", "4 0"], line)).toEqual([
+    expect.stringMatching(/^warning \+3V3 smoothed by C1: C1 is .* from L1\.2, .* are 18\.0 mm long, round RXD: join/),
+  ]);
+  expect(far("VIN", ["0 -9", "0 0", "-2 0", "-2 -9"])).toEqual([
+    expect.stringMatching(/^warning VIN smoothed by C2: C2 is .* from U1\.1, .* are 20\.0 mm long: join/),
+  ]);
+  const load = chip("U2", "5 0", "+3V3");
+  expect([far("+3V3", ["2 0", "2 3", "4 3", "4 0"]), far("+3V3", ["2 0", "2 8", "4 8", "4 0"], load)]).toEqual([
+    [],
+    [],
+  ]);
+});
+
 it("tells of a chip that hangs on a pull-up's thin track, however cool that keeps", () => {
   const pulled = part("R1", "35 0", ["+3V3", "0 0"], ["EN", "2 0"]).replace('"R1")', '"R1") (property "Value" "10k")');
   const area = [filled("+3V3", "F.Cu", "", -5, -5, 5, 5), chip("U1", "0 0", "+3V3", "power_out")];

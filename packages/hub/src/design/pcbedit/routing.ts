@@ -25,6 +25,7 @@ import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { armsOn } from "../../em/arms.js";
 import { farFedOn, filteredFar } from "../../layout/checks/routing/farfed.js";
 import { sensedFar } from "../../layout/checks/routing/sensed.js";
+import { smoothedFar } from "../../layout/checks/routing/smoothed.js";
 import { beyondPlan } from "../../layout/checks/routing/vias.js";
 import { heatNote, heatVias, onUnwired } from "../../layout/heatvias.js";
 import { matchNote, matchVias } from "../../layout/matchvias.js";
@@ -220,6 +221,7 @@ async function draw(
     ...farFedOn(result.board, drawnNets, rowOf).map(toAgent),
     ...filteredFar(result.board, drawnNets, rowOf).map(toAgent),
     ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
+    ...smoothedFar(result.board, drawnNets, rowOf).map(toAgent),
     moved.length > 0 && longerNote(board, result.board, moved),
     closedNote(board, spec, best, settings, room) ?? (best.isCutShort ? cutShort(step, result) : null),
     best.fault,

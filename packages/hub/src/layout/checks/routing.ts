@@ -13,6 +13,7 @@ import { pourNecks } from "./routing/necks.js";
 import { type RoutingInput, routedOf } from "./routing/nets.js";
 import { sensed } from "./routing/sensed.js";
 import { corners, directions } from "./routing/shape.js";
+import { smoothed } from "./routing/smoothed.js";
 import { thinFed } from "./routing/thinfed.js";
 import { returnVias, viaBudgets, viasInPads } from "./routing/vias.js";
 import { judged, ruleIds, type Verdicts } from "./verdicts.js";
@@ -27,6 +28,7 @@ const CHECKS = [
   farFed,
   thinFed,
   sensed,
+  smoothed,
   impedances,
   rfFences,
   viaBudgets,

@@ -22,8 +22,10 @@ import { MOST_LOST, RESISTIVITY } from "./sizes.js";
 /** So many times as far as they lie apart a track may lead from a regulator to a chip before it is told. */
 const ROUND = 2;
 const SHOWN = 3;
-/** From a filter to its chip, it may be so many mm longer than that. */
+/** From a filter to its chip, or from a capacitor to what it smooths, it may be so many mm longer than that. */
 const ASIDE = 8;
+
+export const isFarRound = (length: number, apart: number): boolean => length > ROUND * apart + ASIDE;
 
 export function farFed(out: Verdicts, { board, nets, rows }: Routed) {
   const names = nets.map(({ name }) => name);
@@ -95,7 +97,7 @@ export function filteredFar(board: BoardFile, nets: readonly string[], rowOf: Ro
     return filters.flatMap((from): FarFed[] => {
       const to = greatest(pins, (pin) => -distance(pin.at, from.at))!;
       const [apart, length] = [distance(to.at, from.at), wayOf(padName(from), padName(to))];
-      if (length === null || length <= ROUND * apart + ASIDE) return [];
+      if (length === null || !isFarRound(length, apart)) return [];
       const ref = from.part.reference;
       const both = [net, from.part.pads.find(isBefore)!.net].map((each) => `"${each}"`).join(", ");
       return [

@@ -1,0 +1,90 @@
+// Tells of capacitors that stand beside a regulator's output or a converter's input and are led far round to it (LW-601). The
+// router's answer tells the same of what it drew: an earlier line may run between the two.
+
+import { type BoardFile, sideLayer } from "@gavrovesk/kicad/board";
+import { trackWays } from "@gavrovesk/kicad/netpath";
+import { pours } from "@gavrovesk/kicad/zones";
+import type { Advice } from "@gavrovesk/protocol/advice";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { greatest, sortedNames } from "@gavrovesk/protocol/lists";
+import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { loadsOn, outletsOn, type RowOf, toldOf } from "../../padvias.js";
+import { isCap } from "../../roles/parts.js";
+import { rule } from "../../rules.js";
+import { pinGap } from "../copper.js";
+import { type BoardPad, copperByNet, padName, padsByNet } from "../survey.js";
+import type { Verdicts } from "../verdicts.js";
+import { tenths } from "../words.js";
+import { isFarRound } from "./farfed.js";
+import type { Routed } from "./nets.js";
+
+export function smoothed(out: Verdicts, { board, nets, rows }: Routed) {
+  const names = nets.map(({ name }) => name);
+  for (const { net, cap, at, text, call } of smoothedFar(board, names, (each) => rows.get(each)))
+    out.hit("LW-601", net, text, { about: `smoothed by ${cap}`, at, call });
+}
+
+interface Smoothed extends Advice {
+  net: string;
+  cap: string;
+  at: Point;
+}
+
+/** The capacitors of these nets that are of no use to the regulator or converter beside them. A pour joins them by itself. */
+export function smoothedFar(board: BoardFile, nets: readonly string[], rowOf: RowOf): Smoothed[] {
+  const poured = new Set(pours(board).map(({ net }) => net));
+  const isConverter = ({ part }: BoardPad) => part.pads.some(({ net }) => rowOf(net ?? "")?.kind === "switching");
+  const gapOf = pinGap(board);
+  const gap = (one: BoardPad, other: BoardPad) => gapOf(pinOf(one), pinOf(other));
+  return nets.flatMap((net) => {
+    if (rowOf(net)?.kind !== "power" || poured.has(net)) return [];
+    const loads = loadsOn(board, net).flat();
+    const ends = [...outletsOn(board, net, rowOf), ...loads.filter(isConverter)];
+    if (ends.length === 0) return [];
+    const wayOf = trackWays(board, net, copperByNet(board).get(net));
+    const pads = padsByNet(board).get(net)!;
+    const caps = pads.filter(({ part }) => isCap(toldOf(part)) && part.pads.some((pad) => isGround(pad.net ?? "")));
+    return caps.flatMap((cap): Smoothed[] => {
+      const end = greatest([...ends, ...loads], (pad) => -gap(pad, cap))!;
+      const apart = gap(end, cap);
+      if (!ends.includes(end) || apart > rule("LW-505").params.warn) return [];
+      const [from, to] = [padName(end), padName(cap)];
+      const length = wayOf(from, to);
+      if (length === null || !isFarRound(length, distance(end.at, cap.at))) return [];
+      const lines = linesBetween(board, end, cap);
+      const lengthTo = (pad: BoardPad) => (pad.part === cap.part ? null : wayOf(to, padName(pad)));
+      const next = greatest(pads, (pad) => -(lengthTo(pad) ?? Number.POSITIVE_INFINITY))!;
+      const removed = [
+        `remove_copper {net: "${net}", between: ["${to}", "${padName(next)}"]}`,
+        ...lines.map((line) => `remove_copper {net: "${line}"}`),
+      ].join(", ");
+      const drawn = [net, ...lines].map((each) => `"${each}"`).join(", ");
+      return [
+        {
+          ...{ net, cap: cap.part.reference, at: cap.at },
+          text: `${cap.part.reference} is ${tenths(apart)} from ${from}, but the tracks of ${net} between them are ${tenths(length)} long${lines.length > 0 ? `, round ${lines.join(", ")}` : ""}: join them directly, before the other lines.`,
+          call: `pcb_edit with ${removed}, route_step {nets: [${drawn}], first: ["${from}", "${to}"]}, cleanup {net: "${net}"}, in this order`,
+        },
+      ];
+    });
+  });
+}
+
+const pinOf = ({ part, number }: BoardPad) => ({ ref: part.reference, pin: number });
+
+/** The other nets, but for grounds, whose tracks cross the straight way between two pads on the second one's side. */
+function linesBetween(board: BoardFile, from: BoardPad, to: BoardPad): string[] {
+  const layer = sideLayer(to.part.side);
+  const crosses = (points: readonly Point[]) =>
+    points.slice(1).some((point, i) => segmentsCross(points[i]!, point, from.at, to.at));
+  return sortedNames(
+    [...copperByNet(board)].flatMap(([net, items]) =>
+      net !== "" &&
+      net !== to.net &&
+      !isGround(net) &&
+      items.some(({ layers, points }) => layers[0] === layer && crosses(points))
+        ? net
+        : [],
+    ),
+  );
+}
