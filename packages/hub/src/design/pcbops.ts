@@ -8,6 +8,7 @@ export {
   isArranged,
   isSearch,
   itemOps,
+  itemsUnder,
   shortsAt,
   standsAt,
   thatMove,

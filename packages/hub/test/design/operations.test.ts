@@ -194,3 +194,29 @@ it("takes off what led to several parts of a block alone", async () => {
   const { board: after } = await run(ops, emptyLayout(), on);
   expect(copperItems(after!)).toEqual([]);
 });
+
+it.each<[string, string[], PcbOp[]]>([
+  ["leaves them", ["0 0>5 0", "5 0>10 0", "10 0>10 -3", "10 -3>20 -3"], [{ op: "move", ref: "C1", by: [0, 1] }]],
+  [
+    "takes off what its other pad comes to lie on",
+    ["0 0>5 0", "10 -3>20 -3"],
+    [{ op: "move", ref: "C1", by: [-2, 0] }],
+  ],
+  [
+    "does so, too, where it moves with a block",
+    ["0 0>5 0", "10 -3>20 -3"],
+    [
+      { op: "move", ref: "C1", by: [-2, 0], arranged: true },
+      { op: "move", ref: "R1", by: [0, 1], arranged: true },
+    ] as PcbOp[],
+  ],
+])("a part at whose pad tracks join others %s", async (_, left, ops) => {
+  const ends = [part("J1", "0 0", ["V", "0 0"]), part("U1", "20 -3", ["V", "0 0"])];
+  const moving = [part("R1", "10 9", ["A", "0 0"]), part("C1", "10 0", ["V", "0 0"], ["G", "2 0"])];
+  const supply = [drawn("V", "0 0", "5 0"), drawn("V", "5 0", "10 0"), drawn("V", "10 0", "10 -3")];
+  const on = boardOf(...ends, ...moving, ...supply, drawn("V", "10 -3", "20 -3"));
+  const removing = ops.map((op) => ({ ...op, tracks: "remove" }) as PcbOp);
+  const { board: after, summary, warnings } = await run(removing, emptyLayout(), on);
+  expect([copperItems(after!).map(({ uuid }) => uuid), warnings]).toEqual([left, []]);
+  expect(summary.filter((line) => line.includes("serving")).every((line) => line.includes("serving C1:"))).toBe(true);
+});

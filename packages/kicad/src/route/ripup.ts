@@ -167,11 +167,11 @@ const namesOf = (nets: readonly string[] | null) => nets?.join(", ") || "any net
 
 /**
  * The tracks and vias that go when some parts move, by their uuids. What joins other parts' pads stays, also where it does so
- * over the parts' own pads, or is of another net and has a corner or a via on these.
+ * over the parts' own pads, unless `throughPads` is false, or is of another net and has a corner or a via on these.
  */
-export function copperServing(board: BoardFile, refs: ReadonlySet<string>): ReadonlySet<string> {
+export function copperServing(board: BoardFile, refs: ReadonlySet<string>, throughPads = true): ReadonlySet<string> {
   const reached = reachedBy(board, ({ ref }) => refs.has(ref), null);
-  const served = servedBy(board, withoutShared(board, reached, refs, true), true);
+  const served = servedBy(board, withoutShared(board, reached, refs, throughPads), true);
   return new Set([...served, ...strandedAt(board, refs).map(({ uuid }) => uuid)]);
 }
 

@@ -45,6 +45,7 @@ import {
   isSearch,
   isStill,
   itemOps,
+  itemsUnder,
   type NetclassesOp,
   shortsAt,
   standsAt,
@@ -358,6 +359,9 @@ interface Cleared {
   last: PcbOp;
 }
 
+/** Whether an item has no uuid, and is named by its offset in the board's text. */
+const isOffset = (uuid: string): boolean => uuid.startsWith("@");
+
 const standing = ([ref]: readonly string[]): string => `${ref} stands there already`;
 
 /** What an edit has made up to now, which later operations leave alone. */
@@ -379,6 +383,8 @@ class Operations {
   /** A block's parts go one by one, and most of them change no antenna's arm. */
   #arms: readonly ArmField[] | null = null;
   #cleared: Cleared | null = null;
+  /** Parts that move together, the board as it was before their tracks went, and the operation that moves the last. */
+  readonly #moving: { refs: readonly string[]; before: BoardFile; last: PcbOp }[] = [];
   /** Nets that got a new name, which KiCad has in none of its classes, with their rows of the class table. */
   readonly #unclassed = new Map<string, ClassRow>();
 
@@ -514,6 +520,8 @@ class Operations {
     if (changes.length === 0 && isKind(op, "part", "parts") && !isArranged(op))
       edited.summary.push("axis" in op ? `${op.op}: the parts stand so already` : standing([op.ref]));
     const done = this.#change(board, changes);
+    const moving = this.#moving.find(({ last }) => last === op);
+    if (moving) this.#clearUnder(moving.refs);
     if (op.op === "outline") {
       edited.outline = done.outline;
       const left = leftByOutline(board, edited.board!).map(({ ref, by }) => `${ref} (${by} mm)`);
@@ -551,12 +559,13 @@ class Operations {
     const last = group.at(-1)!;
     const isAlone = group.length === 1 || ops.indexOf(last) - ops.indexOf(op) === group.length - 1;
     this.#cleared = isAlone && group.some(isSearch) ? { refs, before: asItIs(this.edited), last } : null;
+    this.#moving.push({ refs, before: this.edited.board!, last });
     this.#clear(refs);
   }
 
   /** Parts that found their place where they stood already keep their tracks, unless others were put in the way of these. */
   #giveBack({ refs, before, last }: Cleared): void {
-    const { edited, settings } = this;
+    const { edited } = this;
     const [was, is] = [before.board!, edited.board!];
     const moved = refs.flatMap((ref) => {
       const { at, angle, side } = is.footprint(ref)!;
@@ -570,23 +579,44 @@ class Operations {
     Object.assign(edited, before);
     this.#clear(moved.map(({ ref }) => ref));
     this.#change(edited.board!, moved);
-    const isTooNear = (ref: string) => {
-      const gaps = is.footprint(ref)!.pads.map(({ net = null }) => settings.geometry(net).clearance);
-      return shortsAt(edited.board!, ref, Math.max(0, ...gaps)).length > 0;
-    };
-    if (moved.some(({ ref }) => isTooNear(ref))) Object.assign(edited, outcome);
+    if (moved.some(({ ref }) => shortsAt(edited.board!, ref, this.#gapOf(ref)).length > 0))
+      Object.assign(edited, outcome);
     else if (moved.length === 0 && !isArranged(last)) edited.summary.push(standing(refs));
+  }
+
+  /** What the pads of a part keep from copper of other nets, in mm. */
+  #gapOf(ref: string): number {
+    const { pads } = this.edited.board!.footprint(ref)!;
+    return Math.max(0, ...pads.map(({ net = null }) => this.settings.geometry(net).clearance));
   }
 
   /** Takes off the tracks that serve some parts, with what joins only these. */
   #clear(refs: readonly string[]): void {
+    const board = this.edited.board!;
+    this.#takeOff(board, refs, [...copperServing(board, new Set(refs))]);
+  }
+
+  /** Tracks that joined others at the pads of parts that moved go all the same where one of these has come to lie on them. */
+  #clearUnder(moved: readonly string[]): void {
+    const { edited, settings } = this;
+    const onCopper = moved.filter((ref) => shortsAt(edited.board!, ref, this.#gapOf(ref)).length > 0);
+    for (const { refs, before } of this.#moving) {
+      const own = onCopper.filter((ref) => refs.includes(ref));
+      if (own.length === 0) continue;
+      // Offsets in the text name others by now.
+      const ending = new Set([...copperServing(before, new Set(refs), false)].filter((uuid) => !isOffset(uuid)));
+      const under = own.flatMap((ref) => itemsUnder(edited.board!, ref, ending, rulesOf(settings)));
+      this.#takeOff(before, refs, unique(under));
+    }
+  }
+
+  /** @param before the board on which the tracks and vias end on the parts' pads */
+  #takeOff(before: BoardFile, refs: readonly string[], uuids: readonly string[]): void {
     const { edited } = this;
-    const board = edited.board!;
-    const all = [...copperServing(board, new Set(refs))];
-    // Items without a uuid are named by their offset in the text: these go all at once.
-    const isApart = refs.length > 1 && all.every((uuid) => !uuid.startsWith("@"));
-    const own = isApart ? refs.map((ref) => ({ ref, uuids: copperServing(board, new Set([ref])) })) : [];
-    const ofPart = groupBy(all, (uuid) => own.find(({ uuids }) => uuids.has(uuid))?.ref ?? refs[0]!);
+    // Items without a uuid go all at once.
+    const isApart = refs.length > 1 && uuids.length > 0 && !uuids.some(isOffset);
+    const own = isApart ? refs.map((ref) => ({ ref, uuids: copperServing(before, new Set([ref]), false) })) : [];
+    const ofPart = groupBy(uuids, (uuid) => own.find((each) => each.uuids.has(uuid))?.ref ?? refs[0]!);
     for (const [near, uuids] of ofPart) {
       this.#draw(edited.board!, { op: "remove_copper", near, uuids });
       edited.wroteCopper = edited.needsFill = edited.vacated = true;

@@ -15,7 +15,18 @@ import { childrenOf, glance } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import { type BoardItemOp, hasRuleArea } from "@gavrovesk/kicad/pcbops";
-import { boxOfShape, type ClearanceRules, disc, fmt, netText, obstacles, shapeGap } from "@gavrovesk/kicad/route";
+import {
+  boxOfShape,
+  type ClearanceRules,
+  copperItems,
+  disc,
+  fmt,
+  itemObstacles,
+  netText,
+  obstacles,
+  type Placed,
+  shapeGap,
+} from "@gavrovesk/kicad/route";
 import { SpatialIndex } from "@gavrovesk/kicad/spatial";
 import { once } from "@gavrovesk/kicad/util";
 import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
@@ -405,6 +416,27 @@ export const shortsAt = (board: BoardFile, ref: string, gap = 0): Short[] =>
         }),
     ),
   );
+
+/** Of some tracks and vias those of other nets that a part's pads lie on, or too near to, by their uuids. */
+export function itemsUnder(
+  board: BoardFile,
+  ref: string,
+  uuids: ReadonlySet<string>,
+  { clearance }: Pick<ClearanceRules, "clearance">,
+): string[] {
+  const pads = padsWithCopper(board, ref);
+  return copperItems(board).flatMap((item) => {
+    if (!uuids.has(item.uuid)) return [];
+    const placed = itemObstacles(item).filter(({ obstacle }) => obstacle.kind !== "hole");
+    const isUnder = pads.some((pad) => {
+      const gap = Math.max(0, clearance(pad.net) - TOUCH, clearance(item.net) - TOUCH);
+      const meets = ({ obstacle, layers }: Placed) =>
+        layers.some((layer) => pad.layers.includes(layer)) && shapeGap(pad.shape, obstacle.shape) <= gap;
+      return pad.net !== item.net && placed.some(meets);
+    });
+    return isUnder ? item.uuid : [];
+  });
+}
 
 /** The tracks and vias that a mounting hole is drilled through. */
 export function drilledThrough(board: BoardFile, { at, size }: MountingHoleOp): string[] {
