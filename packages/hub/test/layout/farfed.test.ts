@@ -57,7 +57,7 @@ it("tells of a capacitor beside a converter whose tracks have to go far round to
   const line = track("RXD", "3 -2", "3 2");
   const far = (net: string, points: string[], ...more: string[]) => {
     const tracks = points.slice(1).map((to, i) => track(net, points[i]!, to));
-    const classes = [row("rails", "power", ["+3V3", "VIN"]), row("node", "switching", ["SW"])];
+    const classes = [row("rails", "power", ["+3V3", "VIN", "VBOOST"]), row("node", "switching", ["SW"])];
     const board = boardOf(coil, output, converter, input, ...tracks, ...more);
     return check("routing", { board }, { classes })
       .said(601)
@@ -69,6 +69,13 @@ it("tells of a capacitor beside a converter whose tracks have to go far round to
   expect(far("VIN", ["0 -9", "0 0", "-2 0", "-2 -9"])).toEqual([
     expect.stringMatching(/^warning VIN smoothed by C2: C2 is .* from U1\.1, .* are 20\.0 mm long: join/),
   ]);
+  const diode = part("D1", "0 9", ["SW", "-2 0"], ["VBOOST", "0 0", 1, 'smd rect (layers "F.Cu") (pinfunction "K")']);
+  const boosted = part("C3", "2 9", ["VBOOST", "0 0"], ["GND", "0 2"]);
+  expect(far("VBOOST", ["0 9", "0 18", "2 18", "2 9"], diode, boosted)).toEqual([
+    expect.stringMatching(/^warning VBOOST smoothed by C3: C3 is .* from D1\.2, .* are 20\.0 mm long: join/),
+  ]);
+  const feeding = diode.replace('"K"', '"A"');
+  expect(far("VBOOST", ["0 9", "0 18", "2 18", "2 9"], feeding, boosted)).toEqual([]);
   const load = chip("U2", "5 0", "+3V3");
   expect([far("+3V3", ["2 0", "2 3", "4 3", "4 0"]), far("+3V3", ["2 0", "2 8", "4 8", "4 0"], load)]).toEqual([
     [],

@@ -6,6 +6,7 @@ import { trackWays } from "@gavrovesk/kicad/netpath";
 import { pours } from "@gavrovesk/kicad/zones";
 import type { Advice } from "@gavrovesk/protocol/advice";
 import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { greatest, sortedNames } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { loadsOn, outletsOn, type RowOf, toldOf } from "../../padvias.js";
@@ -39,10 +40,12 @@ export function smoothedFar(board: BoardFile, nets: readonly string[], rowOf: Ro
   return nets.flatMap((net) => {
     if (rowOf(net)?.kind !== "power" || poured.has(net)) return [];
     const loads = loadsOn(board, net).flat();
-    const ends = [...outletsOn(board, net, rowOf), ...loads.filter(isConverter)];
+    const pads = padsByNet(board).get(net) ?? [];
+    // A boost converter's output comes through a diode; the one that feeds its gate driver leads the other way.
+    const diodes = pads.filter((pad) => prefixOf(pad.part.reference) === "D" && /^K/i.test(pad.pinfunction ?? ""));
+    const ends = [...outletsOn(board, net, rowOf), ...[...loads, ...diodes].filter(isConverter)];
     if (ends.length === 0) return [];
     const wayOf = trackWays(board, net, copperByNet(board).get(net));
-    const pads = padsByNet(board).get(net)!;
     const caps = pads.filter(({ part }) => isCap(toldOf(part)) && part.pads.some((pad) => isGround(pad.net ?? "")));
     return caps.flatMap((cap): Smoothed[] => {
       const end = greatest([...ends, ...loads], (pad) => -gap(pad, cap))!;
