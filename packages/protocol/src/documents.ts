@@ -387,16 +387,19 @@ export interface Undone extends Pick<TurnPlace, "redo" | "part"> {
  */
 export function undoneBy(project: ProjectState, before: string, after: string, at = 0): Undone | null {
   if (overKicad(project, after)?.gone) return { redo: null, gone: true };
-  const change = changeFrom(before, after, at);
+  const change = changeFrom(project, before, after, at);
   const { held, out } = standing(project, change);
   return out.length > 0 ? { redo: redoOf(project, out, change), ...(held !== 0n && { part: true }) } : null;
 }
 
-function changeFrom(before: string, after: string, at: number): Change {
+function changeFrom({ outside = [] }: ProjectState, before: string, after: string, at: number): Change {
   const versions = new Map([
     [after, 3n],
     [before, 0n],
   ]);
+  // A chat's versions may have a save, too, from before it was told.
+  const saved = outside.find((save) => save.after === after)?.tree;
+  if (saved) versions.set(saved, 3n);
   return { before, after, at, versions, inFiles: SOME, apart: 3n };
 }
 
@@ -444,11 +447,13 @@ function changesOf(project: ProjectState, threads: ById<ThreadState>): Change[] 
     .flatMap((chat) =>
       chat.items.flatMap((item): (Change | null)[] => {
         if (item.kind === "turn-end") return [changeOfTurn(chat, item.turnId, item.at)];
-        return item.kind === "draft" && item.before && item.step ? [changeFrom(item.before, item.step, item.at)] : [];
+        return item.kind === "draft" && item.before && item.step
+          ? [changeFrom(project, item.before, item.step, item.at)]
+          : [];
       }),
     );
   const others = [...applies, ...swaps, ...outside].map(
-    ({ before, after, at }) => before && after && changeFrom(before, after, at),
+    ({ before, after, at }) => before && after && changeFrom(project, before, after, at),
   );
   return [...byChats, ...others].filter((change) => typeof change === "object" && change !== null);
 }

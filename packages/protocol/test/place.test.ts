@@ -49,7 +49,8 @@ class Story {
     return String(this.versions.push({ design: this.design, at: Math.floor(this.at / 1000) * 1000 }) - 1);
   }
 
-  reply(): void {
+  /** @param sheet holds what the reply does */
+  reply(sheet?: string): void {
     const n = this.replies.length;
     const [threadId, turnId, base, tree] = [`t${n}`, "turn", this.record(), this.tree()];
     this.tell({ type: "ThreadCreated", threadId, ...inProject, title: "", harness: "agent", mode: "direct" });
@@ -59,7 +60,7 @@ class Story {
     for (const path of [threadId, `${threadId}+`]) {
       this.design = new Set([...this.design, path]);
       const [parent, commit] = [end, (end = this.record())];
-      const files = [{ status: "M", path }] as const;
+      const files = [{ status: "M", path: sheet ?? path }] as const;
       this.tell({ type: "StepRecorded", threadId, step: { commit, parent, toolId: null, files, tree: this.tree() } });
     }
     this.at += 5000;
@@ -219,11 +220,30 @@ test("an older version whose restore was taken back twice, between which its cha
   ]);
 });
 
-test("a restored version takes along what the person saved since, and its Undo brings that back", () => {
+test("an older version whose restore was taken back is not in effect again once another one is restored", () => {
+  const story = new Story(1, "amp.kicad_sch");
+  for (let n = 0; n < 2; n++) story.reply("amp.kicad_sch");
+  const [first] = story.replies;
+  const { base, end, threadId } = first!;
+  story.takeOut(base, end, threadId);
+  story.put(story.designOf(end), end, { toAt: story.versions[Number(end)]!.at });
+  for (const place of [1, 0]) story.takeOut(...story.restores[place]!);
+  story.at += 2000;
+  const kept = story.record();
+  story.reply("amp.kicad_sch");
+  story.put(story.designOf(kept), kept, { toAt: story.versions[Number(kept)]!.at });
+  const { projects, threads } = foldAll(story.events);
+  const [, older] = projects.amp!.restores;
+  expect(isTakenBack(projects.amp!, originsOf(projects.amp!, threads), older!)).toBe(true);
+});
+
+test("a restored version takes along what the person saved since, not what it has, and its Undo brings that back", () => {
   const story = new Story(1);
   story.reply();
   const [{ base, end, threadId }] = story.replies as [(typeof story.replies)[number]];
   story.edit();
+  const early = story.record();
+  story.at += 5000;
   const saved = story.record();
   const outside = { before: end, files: ["amp.kicad_pcb"] };
   story.tell({ type: "DesignObserved", projectId: "amp", tree: story.tree(), commit: saved, outside });
@@ -231,6 +251,8 @@ test("a restored version takes along what the person saved since, and its Undo b
   story.put(new Set(), base, { toAt: story.versions[Number(base)]!.at });
   story.takeOut(...story.restores[0]!);
   story.takeOut(base, end, threadId);
+  story.edit();
+  story.put(story.designOf(early), early, { toAt: story.versions[Number(early)]!.at });
   const { amp } = foldAll(story.events).projects;
   const persons = amp!.restores.map((restore) => {
     const { out, back } = movedBy(amp!, [], restore);
@@ -239,6 +261,7 @@ test("a restored version takes along what the person saved since, and its Undo b
   expect(persons).toEqual([
     [true, false],
     [false, true],
+    [false, false],
     [false, false],
   ]);
 });

@@ -77,13 +77,6 @@ export function taleOf(project: ProjectState, change: Change): Tale {
   const without = (place: number, by: RestoreRecord): Standing =>
     place === ITSELF ? takenOutBy(by, start) : after(place - 1);
   const movedBy = (place: number): Held => (place === ITSELF ? start.held : after(place - 1).held ^ after(place).held);
-  /** What a restore did and had been taken back when an older version of the whole design came. */
-  const takenBackOf = (place: number): Held => {
-    let back = 0n;
-    for (const [later, { undid }] of restores.entries())
-      if (later > place && !undid) back |= movedBy(place) & ~(after(place - 1).held ^ after(later - 1).held);
-    return back;
-  };
 
   /** Without all that is undone, as it was when that stood, the latest first. */
   const withoutAll = (undone: ReadonlyMap<number, RestoreRecord>, then: Standing): Standing => {
@@ -154,6 +147,22 @@ export function taleOf(project: ProjectState, change: Change): Tale {
     return toAt ? after(restores.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt))) : last;
   };
 
+  /** What it would have changed to take a restore back just before the one at a place. */
+  const leftBefore = (restore: RestoreRecord, place: number): Held => {
+    const { kept: _, items: __, ...made } = restore;
+    const back = { ...made, to: restore.before!, undid: restore.after ?? restore.to };
+    whole = restores.findLastIndex(({ undid }, i) => i < place && !undid);
+    return takeBack(back, place).held ^ after(place - 1).held;
+  };
+  /** What a restore did and had been taken back when an older version of the whole design came. */
+  const takenBackOf = (restore: RestoreRecord): Held => {
+    const own = restores.indexOf(restore);
+    let back = 0n;
+    for (const [place, { undid }] of restores.entries())
+      if (place > own && !undid) back |= movedBy(own) & ~leftBefore(restore, place);
+    return back;
+  };
+
   for (const [place, restore] of restores.entries()) {
     answers.push(restore.undid ? takeBack(restore, place) : putBack(restore, place));
     places.set(`${restore.before} ${restore.after ?? restore.to}`, place);
@@ -168,10 +177,7 @@ export function taleOf(project: ProjectState, change: Change): Tale {
     isLeft(restore) {
       moving ??= new Set(restores.filter((_, place) => movedBy(place) !== 0n));
       if (!moving.has(restore)) return null;
-      const { kept: _, items: __, ...made } = restore;
-      const back = { ...made, to: restore.before!, undid: restore.after ?? restore.to };
-      const moves = takeBack(back, restores.length).held ^ last.held;
-      return !isBack && (moves & ~takenBackOf(restores.indexOf(restore))) !== 0n;
+      return !isBack && (leftBefore(restore, restores.length) & ~takenBackOf(restore)) !== 0n;
     },
   };
 }
