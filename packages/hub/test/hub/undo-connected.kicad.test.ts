@@ -418,3 +418,24 @@ it("refuses an Undo after which a reference is used twice, or a library's part o
     "Not undone. The schematic still uses new.kicad_sch",
   );
 });
+
+it("takes back parts of which others have deleted one and given its number to another", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const edit = async (...ops: SheetOp[]) => {
+    const { commit: to } = await hub.createCheckpoint(projectId, "");
+    expect(await hub.editSchematic(projectId, { threadId: null, sheet: null, ops })).toMatchObject({ ok: true });
+    return { to, after: (await hub.createCheckpoint(projectId, "")).commit };
+  };
+  const joining = (ref: string, y: number, net: string): SheetOp[] => [
+    { op: "place", lib: "Device:R", at: [50.8, y], ref },
+    { op: "connect", net: "GND", pins: [`${ref}.1`] },
+    { op: "connect", net, pins: [`${ref}.2`] },
+  ];
+  const { to, after } = await edit(...joining("R8", 50.8, "MID"), ...joining("R9", 76.2, "MID"));
+  await edit({ op: "delete", target: "R8" }, ...joining("R8", 101.6, "IN"), ...joining("R10", 127, "IN"));
+  expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true });
+  const { parts } = await designNetlist(hub, projectId);
+  expect(parts.map(({ ref }) => ref)).toEqual(expect.arrayContaining(["R8", "R10"]));
+  expect(parts.map(({ ref }) => ref)).not.toContain("R9");
+});

@@ -190,6 +190,9 @@ export interface NetlistPart {
   sheetFile?: string;
 }
 
+/** Of all its units. */
+export const pathsOf = ({ path, unitPaths = [] }: NetlistPart): string[] => (path ? [path, ...unitPaths] : []);
+
 /** Its reference and value are followed as such, and what class a part is in the board doesn't keep as a field. */
 const NO_BOARD_FIELDS = new Set(["Reference", "Value", "Component Class"]);
 

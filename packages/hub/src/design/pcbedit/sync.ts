@@ -7,7 +7,7 @@ import { atomsOf, child, glance } from "@gavrovesk/kicad/cst";
 import { libraryCopy } from "@gavrovesk/kicad/footprint";
 import type { BoardOp, PadNetRequest } from "@gavrovesk/kicad/pcbsync";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
-import { boardFields, type Netlist, type NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import { boardFields, type Netlist, type NetlistPart, pathsOf } from "@gavrovesk/protocol/kicad/reports";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { footprintsDiffer } from "@gavrovesk/protocol/swap";
 import { firstOf } from "../../fab/rules.js";
@@ -177,8 +177,6 @@ export function match(parts: readonly NetlistPart[], footprints: readonly Footpr
   }
   return { matched, relinks, notes };
 }
-
-const pathsOf = ({ path, unitPaths = [] }: NetlistPart): string[] => (path ? [path, ...unitPaths] : []);
 
 /** The footprints that take their parts' new references, and the parts whose reference another footprint keeps. */
 export function renamesOf(matched: Matched, footprints: readonly FootprintInfo[], notes: string[]) {

@@ -1,7 +1,13 @@
 // Why one change can't be taken out of a design that others went on with, though each file could get back what it held.
 
 import { dirname, join } from "node:path";
-import type { Design, Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
+import {
+  type Design,
+  type Netlist,
+  type NetlistNet,
+  type NetlistPart,
+  pathsOf,
+} from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { bracketed } from "@gavrovesk/protocol/text";
 import { pinNets } from "../../design/schedit.js";
@@ -116,10 +122,10 @@ const UNREAD = "KiCad could not read the schematic that would be left";
  * nobody named by their pins.
  */
 function calledAs(now: Netlist, netlist: Netlist): Netlist {
-  const known = new Map(
-    now.parts.flatMap(({ ref, path, unitPaths = [] }) => [path, ...unitPaths].map((path) => [path, ref] as const)),
+  const known = new Map(now.parts.flatMap((part) => pathsOf(part).map((path) => [path, part.ref] as const)));
+  const refs = new Map(
+    netlist.parts.map((part) => [part.ref, pathsOf(part).flatMap((path) => known.get(path) ?? [])[0]]),
   );
-  const refs = new Map(netlist.parts.map(({ ref, path }) => [ref, path === undefined ? path : known.get(path)]));
   if ([...refs].every(([old, ref]) => ref === undefined || ref === old)) return netlist;
   const taken = new Set(refs.values());
   // One that is gone may have had a number that another has got since.
@@ -147,6 +153,7 @@ async function notTakenBack(
   const expected = factsOf(now);
   const astray = new Set<string>();
   const [known, changed] = [new Set<string>(), new Set<string>()];
+  const there = new Set(now.parts.flatMap(pathsOf));
   for (const { from, to } of parts.toReversed()) {
     const [after, first] = await Promise.all([drawn(to), from && drawn(from)]);
     const renamed = renamedSince(after, now);
@@ -162,12 +169,15 @@ async function notTakenBack(
     const joined = first && beside ? joinedPins(first) : new Set<string>();
     const symbols = [...(first?.parts ?? []), ...after.parts];
     for (const { path = "" } of symbols) known.add(path);
+    // Another part may have got the number of one that the change had brought.
+    const isGone = (part: NetlistPart) => !was.has(part.ref) && !pathsOf(part).some((path) => there.has(path));
+    const gone = new Set(after.parts.filter(isGone).map(({ ref }) => ref));
     const refs = new Set(differing(was, made).map(partIn));
     for (const part of symbols) if (refs.has(part.ref)) changed.add(symbolOf(part));
     for (const key of differing(was, made)) {
       const [left, old] = [expected.get(key), was.get(key)];
       // Others have taken the part away, or an Undo has: nothing is connected with it.
-      if (made.has(key) && !expected.has(key) && !expected.has(partIn(key))) continue;
+      if (gone.has(partIn(key)) || (made.has(key) && !expected.has(key) && !expected.has(partIn(key)))) continue;
       // Others have taken it off, or drawn it again: then it would be there twice.
       if (left === old) {
         if (joined.has(key)) astray.add(key);
