@@ -26,6 +26,7 @@ function board(...items: string[]): BoardFile {
   );
 }
 
+const numbered = (id: string) => PART.replace('"R1")', `"R1") (property "MPN" "X" (at 0 0 0) (uuid "${id}"))`);
 const via = (x: number, net = 3) =>
   `(via (at ${x} 10) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net ${net}) (uuid "v"))`;
 const zone = (net: number, more: string, at = 9) =>
@@ -151,6 +152,9 @@ test("a change of fields and flags can be taken out of a board that went on, and
     [field("12k"), null],
   ] as const)
     expect(withoutFieldChange(now, field("10k"), field("11k"))).toBe(left);
+  // Others have given a part the same number again, which has another id on a board.
+  const again = board(numbered("m2"), via(0)).text;
+  expect(withoutFieldChange(again, board(numbered("m1")).text, board(PART).text)).toBe(again);
   // A field that the change removed comes back in its place.
   const part = (...fields: string[]) =>
     sheet(`(symbol\n\t\t(uuid "r1")${fields.map((field) => `\n\t\t(property ${field})`).join("")}\n\t)`);
@@ -354,6 +358,8 @@ test("a change of some objects can be taken out of a board on which others worke
     [[moved(valued(PART))], [PART], [moved(PART)], [valued(PART)]],
     [[moved(valued(PART))], [moved(PART)], [moved(valued(PART))], [moved(PART)]],
     [[moved(PART)], [PART], [PART.replace("(at 10 10)", "(at 12 10)")], null],
+    // one moves a part and gives it a number, which another has given it again
+    [[numbered("m2")], [moved(numbered("m1"))], [PART], [moved(numbered("m2"))]],
     // one places a part, and who places another beside it clears its reference
     [[moved(lettered(PART, 3))], [lettered(PART, 1)], [moved(lettered(PART, 2))], [lettered(PART, 3)]],
     // one takes a part off, another places it anew

@@ -6,7 +6,7 @@ import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { expect, it, vi } from "vitest";
 import { refusal, type Stage } from "./stage.js";
-import { demo, R9, text, working } from "./undoing.js";
+import { demo, give, R9, text, working } from "./undoing.js";
 
 it("tells the errors of ERC and DRC that come back with a change", async () => {
   const scene = await demo("ecc83");
@@ -110,6 +110,25 @@ it("takes a reply back after KiCad has annotated its parts, and names what stays
   const undo = (partly: boolean) => hub.restore(projectId, to, { after, undo: true, partly });
   await expect(undo(false)).rejects.toThrow(refusal("Changed since: ecc83-pp.kicad_sch (R109 by you, TIME)"));
   expect(await undo(true)).toMatchObject({ ok: true, items: ["R109"] });
+});
+
+it("does a reply again of which another has done a part once more", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const reply = async (title: string, ...ops: SheetOp[]) => {
+    const chat = await working(scene, title);
+    await chat.edit(null, ...ops);
+    await chat.draw({ op: "sync" });
+    return chat.stop();
+  };
+  const number: SheetOp = { op: "set_fields", target: "R1", fields: { MPN: "X-1K5" } };
+  const { to, after } = await reply("One", number, give("R2", "2K2"));
+  const undone = await hub.restore(projectId, to, { after, undo: true });
+  if (!undone.ok) throw new Error("Not undone.");
+  await reply("Two", number);
+  expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
+  for (const file of ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"])
+    for (const words of ['"MPN" "X-1K5"', '"Value" "2K2"']) expect(text(scene, file).split(words)).toHaveLength(2);
 });
 
 /** As the person does it in KiCad; answers the change. */

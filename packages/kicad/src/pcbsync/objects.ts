@@ -1,5 +1,6 @@
 // Takes a change out of a board that others have worked on since, object by object: footprints, tracks, zones and
 // drawings keep their uuids. What is left is no board that anybody has seen, so KiCad has to fill its zones and check it.
+import { isSameButIds } from "@gavrovesk/protocol/kicad/compare";
 import { BoardFile } from "../board.js";
 import { connectivity, type Island } from "../connectivity.js";
 import { atomsOf, type CstList, type CstNode, firstOf, glance, listsNamed, textOf } from "../cst.js";
@@ -343,7 +344,7 @@ function idOf(piece: Piece): string {
 }
 
 const same = (a: Piece | undefined, b: Piece | undefined): boolean =>
-  a === b || (!!a && !!b && (a.text === b.text || unfilled(a) === unfilled(b)));
+  a === b || (!!a && !!b && (a.text === b.text || isSameButIds(unfilled(a), unfilled(b))));
 
 /** A zone's text without its fills, which follow from all the rest. */
 function unfilled({ node, text, board }: Piece): string {

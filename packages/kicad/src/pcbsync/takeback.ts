@@ -1,6 +1,7 @@
 // Takes a change of parts' fields and flags out of a board or a sheet that has changed further since. Nothing else there
 // depends on these: a part's place, its copper and its wires are another matter.
 import { isSourcingField } from "@gavrovesk/protocol/fabs";
+import { isSameButIds, withoutIds } from "@gavrovesk/protocol/kicad/compare";
 import { sameValue, tellsPart } from "@gavrovesk/protocol/partvalue";
 import { atomsOf, type CstList, type CstNode, child, childrenOf, firstOf, glance, parseCst, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
@@ -119,8 +120,8 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
   if (isOther && theirs.some((name) => tellsPart(fieldName(name)))) return false;
   return [...new Set([...old.keys(), ...made.keys()])].every((name) => {
     const [now, was, is] = [here.get(name), old.get(name), made.get(name)];
-    if (was?.text === is?.text || now?.text === was?.text) return true;
-    if (now?.text === is?.text) {
+    if (same(was, is) || same(now, was)) return true;
+    if (same(now, is)) {
       if (!now) return putBack(edit, name, here, old);
       if (was) edit.replace(now.node, was.text);
       else edit.remove(now.node);
@@ -132,6 +133,9 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
     return true;
   });
 }
+
+const same = (one: Field | undefined, other: Field | undefined): boolean =>
+  one === other || (!!one && !!other && isSameButIds(one.text, other.text));
 
 const differs = (name: string, one: Fields, other: Fields): boolean =>
   one.get(name)?.value?.text !== other.get(name)?.value?.text;
@@ -174,7 +178,7 @@ interface Words {
 interface Field extends Words {
   /** Flags have none. */
   value?: Words;
-  /** All but its value. */
+  /** All but its value and its id. */
   rest: string;
 }
 
@@ -190,7 +194,8 @@ function fieldsOf(text: string, part: CstList): Fields {
       const value = item.items.findLast((one) => one.kind === "atom");
       const rest = item.items.filter((one) => one !== value).map((one) => textOf(text, one));
       const name = atomsOf(item).slice(0, -1).join(" ");
-      return [[`property ${name}`, { ...words(item), ...(value && { value: words(value) }), rest: rest.join("\n") }]];
+      const field = { ...words(item), ...(value && { value: words(value) }), rest: withoutIds(rest.join("\n")) };
+      return [[`property ${name}`, field]];
     }),
   );
 }

@@ -1,6 +1,7 @@
 // A sheet that stands several times in the design names each of its parts once for every use. Whoever adds a use writes
 // into all symbols of the sheet, which says nothing of what these are.
 
+import { withoutIds } from "@gavrovesk/protocol/kicad/compare";
 import { type CstList, child, childrenOf, parseCst, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { quote, toForm } from "../format.js";
@@ -11,7 +12,7 @@ import { fieldAtoms, fieldName, refAt, type SheetFile } from "../schematic.js";
 export const sameWords = (one: string, other: string): boolean => one === other || wordsOf(one) === wordsOf(other);
 
 const wordsOf = (text: string): string =>
-  (text.match(/"(?:[^"\\]|\\.)*"|[()]|[^\s()"]+/g) ?? [])
+  (withoutIds(text).match(/"(?:[^"\\]|\\.)*"|[()]|[^\s()"]+/g) ?? [])
     .map((word) => (/^-?\d+\.\d+$/.test(word) ? String(Number(word)) : word))
     .join(" ");
 

@@ -96,12 +96,18 @@ function compareItems(
     const old = older.get(item.key);
     older.delete(item.key);
     if (!old) changes.push({ type: "added", after: item });
-    else if (old.text !== item.text)
+    else if (!isSameButIds(old.text, item.text))
       changes.push({ type: "changed", before: old, after: item, detail: describe(old, item, symbols) });
   }
   for (const item of older.values()) changes.push({ type: "removed", before: item });
   return changes;
 }
+
+/** Whether two texts of one item say the same: a field that is taken off and given again has another id. */
+export const isSameButIds = (one: string, other: string): boolean =>
+  one === other || withoutIds(one) === withoutIds(other);
+
+export const withoutIds = (text: string): string => text.replace(/\s*\(uuid "[^"\\()]+"\)/g, "");
 
 /** What differs between two states of one item; first what it connects to, as nothing else matters as much. */
 function describe(old: CompareItem, item: CompareItem, symbols: readonly [Symbols, Symbols]): string {
