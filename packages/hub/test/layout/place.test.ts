@@ -559,6 +559,34 @@ it("stands a radio's balun and match in a row in front of the chip, and beside i
   expect(parts.get("C5")!.box.y1).toBeGreaterThan(21.1);
 });
 
+it("stands a match's parts to ground off the pins between a radio's line and its crystal", () => {
+  const nets = {
+    ANT: "U1.1:ANT L1.1",
+    RF: "L1.2 L2.1 C1.1 C2.1",
+    FEED: "L2.2 AE1.1",
+    DEC: "U1.2:DEC C3.1",
+    XI: "U1.3:XI Y1.1",
+    GND: "U1.4:GND:power_in C1.2 C2.2 C3.2 Y1.2",
+  };
+  const netlist = netlistOf(nets, { AE1: { footprint: "RF_Antenna:A" } });
+  const small = { L1: ["ANT", "RF"], L2: ["RF", "FEED"], C1: ["RF", "GND"], C2: ["RF", "GND"], C3: ["DEC", "GND"] };
+  const board = boardOf(
+    OUTLINE,
+    part("U1", "20 20", ...["ANT", "DEC", "XI", "GND"].map((net, i): Pad => [net, `3 ${i / 2}`, 0.3]), [
+      "",
+      "-3 -3",
+      0.3,
+    ]),
+    ...Object.entries(small).map(([ref, [a, b]], i) =>
+      part(ref, `${10 * i} 60`, [a!, "-0.5 0", 0.5], [b!, "0.5 0", 0.5]),
+    ),
+  );
+  const t = matchedTopology(netlist, new Set(["GND"]), new Set());
+  const { parts } = lineRow(board, t, "U1", () => true, { short: true })!;
+  expect([...parts.keys()].sort()).toEqual(["C1", "C2", "C3", "L1", "L2"]);
+  for (const ref of ["C1", "C2"]) expect(parts.get(ref)!.box.y2).toBeLessThan(20);
+});
+
 it("places a crystal behind what stands in its line, and then what each pin has for itself alone", () => {
   const nets = {
     XI: "U1.1:XI:input L1.1",

@@ -33,6 +33,14 @@ interface Way {
 
 type Pad = FootprintInfo["pads"][number];
 
+/** A crystal's pin, and those between it and the line's, the nearest to it first. */
+interface Hemmed {
+  clock: Pad;
+  pads: Pad[];
+  /** On which side of the line they are. */
+  towards: number;
+}
+
 /** What stands beside the row keeps only so far off it, in mm: every tenth counts for the lines of the next pins. */
 const CLOSE = 0.05;
 /** From the middle of a line straight out of its pin to a courtyard beside it, in mm: that keeps some room round its pads. */
@@ -76,7 +84,7 @@ export function lineRow(
   const row = new Row(board, t, chip, side, heads, left);
   const end = row.standLine(form);
   if (row.parts.size === 0) return null;
-  row.standBeside(heads[0]!, placed);
+  row.standBeside(placed);
   const box = boxOf([...row.parts.values()].flatMap((part) => boxCorners(part.box)));
   return { parts: row.parts, box, pins, end };
 }
@@ -116,6 +124,7 @@ class Row {
   /** How far out the next part begins. */
   #far: number;
   #ways: Way[];
+  readonly #hemmed: Hemmed | null;
 
   constructor(
     private readonly board: BoardFile,
@@ -129,6 +138,7 @@ class Row {
     this.#front = this.#farthest(boxTaken(board, chip) ?? padBox(chip)) + CORE_GAP;
     this.#far = this.#front;
     this.#ways = heads.map((pad) => ({ net: pad.net ?? "", aside: this.#across(pad.at) }));
+    this.#hemmed = this.#hemmedBeside(heads[0]!);
   }
 
   /** All that stands in the line; answers where it ends. */
@@ -146,27 +156,19 @@ class Row {
   }
 
   /** A pin between the line and the crystal's has no way round them, so its own capacitor stands beside the row. */
-  standBeside(head: Pad, placed: (ref: string) => boolean): void {
+  standBeside(placed: (ref: string) => boolean): void {
     const { t, chip } = this;
-    const lines = chip.pads
-      .filter(({ net }) => net && !t.isGround(net))
-      .filter((pad) => sideOfPad(chip, pad) === this.side);
-    const clock = lines.find(({ net }) => t.on(net!).some(({ ref }) => isCrystal(ref)));
-    if (!clock) return;
-    const towards = Math.sign(this.#across(clock.at) - this.#across(head.at));
-    const away = (pad: Pad) => towards * (this.#across(pad.at) - this.#across(head.at));
+    if (!this.#hemmed) return;
+    const { clock, towards } = this.#hemmed;
     const reach = (box: Box, sign: number) => sign * Math.max(...boxCorners(box).map((at) => sign * this.#across(at)));
     const limit = towards * Math.max(...[...this.parts.values()].map(({ box }) => towards * reach(box, towards)));
-    const hemmed = lines
-      .filter((pad) => away(pad) > 0 && away(pad) < away(clock))
-      .sort((a, b) => away(b) - away(a))
-      .flatMap((pad) => {
-        const net = pad.net!;
-        const [cap, ...others] = t.on(net).filter(({ ref }) => ref !== chip.reference);
-        const isOwn = cap && others.length === 0 && partIs(t, cap.ref, isCap) && placed(cap.ref);
-        const ground = isOwn && this.board.footprint(cap.ref) && this.#groundOf(cap.ref, net);
-        return ground ? { ref: cap.ref, pad, turned: this.#facing(cap.ref, [net], ground) } : [];
-      });
+    const hemmed = this.#hemmed.pads.flatMap((pad) => {
+      const net = pad.net!;
+      const [cap, ...others] = t.on(net).filter(({ ref }) => ref !== chip.reference);
+      const isOwn = cap && others.length === 0 && partIs(t, cap.ref, isCap) && placed(cap.ref);
+      const ground = isOwn && this.board.footprint(cap.ref) && this.#groundOf(cap.ref, net);
+      return ground ? { ref: cap.ref, pad, turned: this.#facing(cap.ref, [net], ground) } : [];
+    });
     this.#far = this.#front;
     // The nearest to the crystal stands first: its line can give way there, and the others run straight out past it.
     for (const [i, { ref, turned }] of hemmed.entries()) {
@@ -178,6 +180,19 @@ class Row {
       this.#stand(ref, turned, reach(turned.box, -towards), towards * free);
       this.#goOn([ref]);
     }
+  }
+
+  #hemmedBeside(head: Pad): Hemmed | null {
+    const { t, chip } = this;
+    const lines = chip.pads
+      .filter(({ net }) => net && !t.isGround(net))
+      .filter((pad) => sideOfPad(chip, pad) === this.side);
+    const clock = lines.find(({ net }) => t.on(net!).some(({ ref }) => isCrystal(ref)));
+    if (!clock) return null;
+    const towards = Math.sign(this.#across(clock.at) - this.#across(head.at));
+    const away = (pad: Pad) => towards * (this.#across(pad.at) - this.#across(head.at));
+    const pads = lines.filter((pad) => t.on(pad.net!).length > 1 && away(pad) > 0 && away(pad) < away(clock));
+    return { clock, towards, pads: pads.sort((a, b) => away(b) - away(a)) };
   }
 
   /** Which way aside fewer of the lines on that side of the chip need. */
@@ -203,7 +218,10 @@ class Row {
     }
   }
 
-  /** What leads from the line to ground, each beside the pad in the line that it hangs on. */
+  /**
+   * What leads from the line to ground, each beside the pad in the line that it hangs on; where that is taken, across the line
+   * from there, unless it would shut in the pins that have no way round.
+   */
   #standAside(net: string, free: number): void {
     const lead = [...this.parts.values()].find(({ pads }) => pads.some((pad) => pad.net === net));
     for (const ref of lead ? this.#on(net) : []) {
@@ -214,7 +232,8 @@ class Row {
       const places = [free, -free].map((sign) => this.#besideLead(this.#turned(ref, outwards(sign)), lead!, net, sign));
       const slip = (part: Standing) => Math.abs(this.#along(padOn(part, net)) - this.#along(padOn(lead!, net)));
       const [first, second] = places as [Standing, Standing];
-      this.parts.set(ref, slip(second) < slip(first) - CORE_GAP ? second : first);
+      const isOpen = !this.#hemmed?.pads.length || this.#hemmed.towards === free;
+      this.parts.set(ref, isOpen && slip(second) < slip(first) - CORE_GAP ? second : first);
       this.left.delete(ref);
     }
   }
