@@ -4,11 +4,11 @@
 // more.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { type CopperItem, copperItems } from "@gavrovesk/kicad/route";
+import type { CopperItem } from "@gavrovesk/kicad/route";
 import { type Drop, type Freed, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
-import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
+import { sum, unique } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
@@ -142,7 +142,7 @@ const joined = <Value>(one: ReadonlyMap<string, Value> = new Map(), other: Reado
 
 /** The nets that may make room for what a step could not draw: plain ones that only the router has drawn. */
 function makingRoom(board: BoardFile, closing: ReadonlySet<string>, { geometry }: CopperSettings): string[] {
-  const byNet = groupBy(copperItems(board), ({ net }) => net);
+  const byNet = copperByNet(board);
   const others = [...closing].filter((net) => byNet.has(net));
   const poured = planes(board, others);
   return others
@@ -172,7 +172,7 @@ function isBetter(
     return false;
   const others = moved.filter((net) => !nets.includes(net));
   const more = others.map((net) => {
-    const had = copperItems(start).filter((item) => item.net === net);
+    const had = copperByNet(start).get(net) ?? [];
     const has = result.routed.filter((route) => route.net === net);
     const vias = sum(has.map((route) => route.vias)) - had.filter(({ kind }) => kind === "via").length;
     const length = sum(had.map(({ points }) => lineLength(points)));
@@ -283,7 +283,7 @@ export function closedNote(
   if (closed.length === 0) return null;
   const barring = unique(closed.flatMap(({ without = [] }) => without));
   const takers = freed.map(({ by }) => by);
-  const remedies = [...takers.flatMap((net) => strapText(board, net) ?? [])];
+  const remedies = takers.flatMap((net) => strapText(board, net) ?? []);
   if (barring.length > 0) remedies.push(`move ${firstFew(barring, MOST_PARTS, ", ")}`);
   const room = `${remedies.map((each) => `${each}, `).join("")}${remedies.length > 0 ? "or " : ""}take another pin.`;
   const anew = (nets: readonly string[], step: readonly string[]) =>
