@@ -148,7 +148,7 @@ export interface EventFields {
     outside?: {
       before: string;
       files: readonly string[];
-      /** When it was saved, if that was before the hub's start. */
+      /** When it was saved, if that was before the hub's start, or while a chat was at work. */
       at?: number;
       /** Chats that may have written it by hand, as the hub was stopped in the middle of their turns. */
       maybe?: readonly string[];

@@ -16,7 +16,7 @@ import type { Hub } from "../hub.js";
 import { logFailure, requireProject, runningChats, treeAsFound } from "./core.js";
 import { followOverKicad } from "./held/over.js";
 import { isOlder } from "./restore/format.js";
-import { timesOf, timing } from "./restore/order.js";
+import { timesOf } from "./restore/order.js";
 import { restoredLast } from "./restore/since.js";
 import { isRewritten } from "./rewritten.js";
 import { holdsChange, lacksChange } from "./texts.js";
@@ -103,7 +103,8 @@ async function tellTheirs(
   const history = hub.history(projectId);
   const { root } = requireProject(hub, projectId);
   const ours = await hub.writers.asWritten(root, theirs);
-  const since = await timing(hub, projectId)(parent);
+  const recordedAt = async (version: string) => (await history.commitInfo(version))?.at ?? 0;
+  const since = await recordedAt(parent);
   const told = toldChanges(hub, projectId)
     .filter(({ at, files }) => at >= since && theirs.some((path) => files.includes(path)))
     .sort((a, b) => a.at - b.at);
@@ -142,13 +143,15 @@ async function tellTheirs(
   const afterTree = (await history.treeOf(after))!;
   const files = is.map(({ path }) => path);
   const tookBack = await changeTakenBack(hub, projectId, { before, after, files });
+  // Versions since the chat's have it, too, however long this took. The history knows whole seconds.
+  const at = Math.min(Date.now(), (await recordedAt(commit)) + 999);
   const isNewest = requireProject(hub, projectId).version === commit;
   hub.commit({
     type: "DesignObserved",
     projectId,
     tree: afterTree,
     commit: after,
-    outside: { before, files, ...tookBack },
+    outside: { before, files, at, ...tookBack },
   });
   // These versions also hold what was saved since the chat's, which is yet to be told.
   if (isNewest && afterTree !== tree) hub.commit({ type: "DesignObserved", projectId, tree, commit });

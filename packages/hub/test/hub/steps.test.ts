@@ -1,5 +1,6 @@
 import { readFileSync, rmSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { setTimeout } from "node:timers/promises";
 import { writeFiles } from "@gavrovesk/hub/design/write";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import {
@@ -16,6 +17,7 @@ import { onDriverEvent } from "@gavrovesk/hub/hub/turns";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
 import { editHead, unchanged } from "@gavrovesk/hub/mcp/design";
 import type { ToolContext } from "@gavrovesk/hub/mcp/registry";
+import { undoneBy } from "@gavrovesk/protocol/documents";
 import type { CheckProblem, Finding } from "@gavrovesk/protocol/kicad/reports";
 import { expect, it, vi } from "vitest";
 import { eventually } from "../../../../testing/wait.js";
@@ -292,7 +294,7 @@ it("compares the design with a version of the chat, item by item", async () => {
   });
 });
 
-it("tells what the person saves while an earlier save beside a reply is being told", async () => {
+it("tells what the person saves while an earlier save beside a reply is being told, which the reply's version has", async () => {
   const scene = await stage({ watch: false, script: waits });
   const { hub, root, projectId } = scene;
   writeFileSync(join(root, "late.kicad_sch"), board("R1"));
@@ -300,6 +302,7 @@ it("tells what the person saves while an earlier save beside a reply is being to
   writeFileSync(join(root, "amp.kicad_pcb"), board("R1"));
   vi.spyOn(hub.writers, "asWritten").mockImplementationOnce(async () => {
     writeFileSync(join(root, "late.kicad_sch"), board("R2"));
+    await setTimeout(1100); // the history knows whole seconds
     return [];
   });
   hub.interrupt(threadId);
@@ -307,4 +310,9 @@ it("tells what the person saves while an earlier save beside a reply is being to
   await hub.exclusive(projectId, () => tellFound(hub, projectId));
   const { outside = [] } = hub.state.projects[projectId]!;
   expect(outside).toMatchObject([{ files: ["amp.kicad_pcb"] }, { files: ["late.kicad_sch"] }]);
+
+  await hub.restore(projectId, scene.thread(threadId).steps.at(-1)!.commit);
+  const project = hub.state.projects[projectId]!;
+  const isOut = outside.map(({ before, after, at }) => undoneBy(project, before, after, at) !== null);
+  expect(isOut).toEqual([false, true]);
 });
