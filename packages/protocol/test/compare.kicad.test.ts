@@ -149,6 +149,11 @@ test("what an item connects to is told first", () => {
   expect(changed("sch", from, sheet("NPN", [2, -2, 0], "5 9 0"))).toEqual(["changed Q1: moved"]);
   // Only the sheet's own copy of the library symbol differs.
   expect(changed("sch", from, sheet("NPN", [-2, 2, 0]))).toEqual([`changed Q1: ${swapped}`]);
+  const withPin = (sheet: string, id: string) => sheet.replace("(uuid 3)", `(uuid 3) (pin "1" (uuid "${id}"))`);
+  expect(changed("sch", withPin(from, "a"), withPin(from, "b"))).toEqual([]);
+  expect(changed("sch", withPin(from, "a"), withPin(sheet("NPN", [-2, 2, 0]), "b"))).toEqual([
+    `changed Q1: ${swapped}`,
+  ]);
   expect(changed("sch", from, from.replace('"3"', '"4"'))).toEqual(["changed Q1: pin 4 where pin 3 was"]);
   expect(changed("sch", from, sheet("NPN", [2, -2, 1]))).toEqual(["changed Q1: edited"]);
   expect(changed("sch", from, from.replace("passive", "input"))).toEqual([]);

@@ -69,16 +69,18 @@ type Symbols = ReadonlyMap<string, SexprList>;
 function repinned(older: Forms, newer: Forms, symbols: readonly [Symbols, Symbols]): ItemChange[] {
   if (older.library === newer.library) return [];
   const texts = new Set(older.items.map(({ text }) => text));
-  const items = newer.items.filter(({ form, text }) => {
-    if (form.name !== "symbol" || !texts.has(text)) return false;
-    const [was, now] = symbols.map((library) => [...pinPlaces(form, library)].sort().join());
-    return was !== now;
-  });
+  const items = newer.items.filter(({ form, text }) => texts.has(text) && hasOtherPins(form, form, symbols));
   const before = statesIn("sch", { ...older, items });
   return statesIn("sch", { ...newer, items }).map((after, i) => {
     const old = before[i]!;
     return { type: "changed", before: old, after, detail: describe(old, after, symbols) };
   });
+}
+
+function hasOtherPins(before: SexprList, after: SexprList, [older, newer]: readonly [Symbols, Symbols]): boolean {
+  if (after.name !== "symbol") return false;
+  const [was, now] = [pinPlaces(before, older), pinPlaces(after, newer)].map((places) => [...places].sort().join());
+  return was !== now;
 }
 
 /**
@@ -96,7 +98,7 @@ function compareItems(
     const old = older.get(item.key);
     older.delete(item.key);
     if (!old) changes.push({ type: "added", after: item });
-    else if (!isSameButIds(old.text, item.text))
+    else if (!isSameButIds(old.text, item.text) || hasOtherPins(old.form, item.form, symbols))
       changes.push({ type: "changed", before: old, after: item, detail: describe(old, item, symbols) });
   }
   for (const item of older.values()) changes.push({ type: "removed", before: item });
