@@ -126,9 +126,21 @@ it("does a reply again of which another has done a part once more", async () => 
   const undone = await hub.restore(projectId, to, { after, undo: true });
   if (!undone.ok) throw new Error("Not undone.");
   await reply("Two", number);
+  const counts = () =>
+    ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"].map((file) =>
+      ['"MPN" "X-1K5"', '"Value" "2K2"'].map((words) => text(scene, file).split(words).length - 1),
+    );
   expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
-  for (const file of ["ecc83-pp.kicad_sch", "ecc83-pp.kicad_pcb"])
-    for (const words of ['"MPN" "X-1K5"', '"Value" "2K2"']) expect(text(scene, file).split(words)).toHaveLength(2);
+  expect(counts()).toEqual([
+    [1, 1],
+    [1, 1],
+  ]);
+  // What the other has done stays when the first is undone once more.
+  expect(await hub.restore(projectId, to, { after, undo: true })).toMatchObject({ ok: true });
+  expect(counts()).toEqual([
+    [1, 0],
+    [1, 0],
+  ]);
 });
 
 /** As the person does it in KiCad; answers the change. */
