@@ -155,6 +155,7 @@ test("a change of fields and flags can be taken out of a board that went on, and
   // Others have given a part the same number again, which has another id on a board.
   const again = board(numbered("m2"), via(0)).text;
   expect(withoutFieldChange(again, board(numbered("m1")).text, board(PART).text)).toBe(again);
+  expect(withoutFieldChange(again, board(PART).text, board(numbered("m1")).text)).toBe(null);
   // A field that the change removed comes back in its place.
   const part = (...fields: string[]) =>
     sheet(`(symbol\n\t\t(uuid "r1")${fields.map((field) => `\n\t\t(property ${field})`).join("")}\n\t)`);
@@ -360,6 +361,7 @@ test("a change of some objects can be taken out of a board on which others worke
     [[moved(PART)], [PART], [PART.replace("(at 10 10)", "(at 12 10)")], null],
     // one moves a part and gives it a number, which another has given it again
     [[numbered("m2")], [moved(numbered("m1"))], [PART], [moved(numbered("m2"))]],
+    [[numbered("m2")], [PART], [numbered("m1")], null],
     // one places a part, and who places another beside it clears its reference
     [[moved(lettered(PART, 3))], [lettered(PART, 1)], [moved(lettered(PART, 2))], [lettered(PART, 3)]],
     // one takes a part off, another places it anew

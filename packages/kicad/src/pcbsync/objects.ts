@@ -69,7 +69,7 @@ export function withoutObjectChange(
     const node = (first ?? second)!.node as CstList;
     if (FRAME.has(node.name)) return null;
     if (first && left) {
-      if (same(left, second)) edit.replace(left.node, first.text);
+      if (isUntouched(left, second)) edit.replace(left.node, first.text);
       else if (!second || !takeInside(edit, left, first, second, carried)) return null;
     } else if (!categoryOf(node.name) || !isAsMade(left, second, carried)) return null;
     else if (left) gone.add(key);
@@ -146,7 +146,7 @@ function takeInside(edit: TextEdit, whole: Piece, before: Piece, after: Piece, c
   for (const key of new Set([...was.keys(), ...is.keys()])) {
     const [left, first, second] = [here.get(key), was.get(key), is.get(key)];
     if (same(first, second) || same(left, first)) continue;
-    if (!same(left, second)) {
+    if (!isUntouched(left, second)) {
       if ((isText && !key.startsWith("atom")) || isCarried((left ?? second)!, whole, carried)) continue;
       if (left && !first && isAsMade(left, second, carried)) edit.remove(left.node);
       else if (!left || !first || !second || !takeInside(edit, left, first, second, carried)) return false;
@@ -166,7 +166,7 @@ function takeInside(edit: TextEdit, whole: Piece, before: Piece, after: Piece, c
 
 /** Whether others have left something as a change made it, but for what they carried there from the schematic. */
 function isAsMade(left: Piece | undefined, made: Piece | undefined, carried: ReadonlySet<string>): boolean {
-  if (same(left, made)) return true;
+  if (isUntouched(left, made)) return true;
   if (!left || !made || left.node.kind === "atom" || !OPEN.has(left.node.name) || carried.size === 0) return false;
   const [here, is] = [left, made].map(insideOf) as [Pieces, Pieces];
   return [...new Set([...here.keys(), ...is.keys()])].every((key) => {
@@ -345,6 +345,10 @@ function idOf(piece: Piece): string {
 
 const same = (a: Piece | undefined, b: Piece | undefined): boolean =>
   a === b || (!!a && !!b && (a.text === b.text || isSameButIds(unfilled(a), unfilled(b))));
+
+/** The same with its ids: a field with another one was given anew by others, whose it is. */
+const isUntouched = (left: Piece | undefined, made: Piece | undefined): boolean =>
+  left === made || (!!left && !!made && (left.text === made.text || unfilled(left) === unfilled(made)));
 
 /** A zone's text without its fills, which follow from all the rest. */
 function unfilled({ node, text, board }: Piece): string {

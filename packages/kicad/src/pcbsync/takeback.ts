@@ -121,7 +121,8 @@ function takeBack(edit: TextEdit, here: Fields, old: Fields, made: Fields): bool
   return [...new Set([...old.keys(), ...made.keys()])].every((name) => {
     const [now, was, is] = [here.get(name), old.get(name), made.get(name)];
     if (same(was, is) || same(now, was)) return true;
-    if (same(now, is)) {
+    // One with another id was given anew by others since.
+    if (now?.text === is?.text) {
       if (!now) return putBack(edit, name, here, old);
       if (was) edit.replace(now.node, was.text);
       else edit.remove(now.node);
