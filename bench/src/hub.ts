@@ -21,10 +21,14 @@ export async function withTools<T>(demo: string, use: (call: CallTool) => Promis
   const hub = new Hub({ store, dataDir: home, harnesses: [AGENT], kicads: KICADS, prebuild3d: false });
   const server = await startServer(hub, { port: 0, uiDir: null, announce: false });
   try {
-    const threadId = hub.createThread(await hub.addProject(root));
+    const projectId = await hub.addProject(root);
+    const threadId = hub.createThread(projectId);
     await (await hub.library()).refresh();
     // An agent calls them while it replies, when its own versions tell who wrote what.
-    hub.commit({ type: "TurnStarted", threadId, turnId: "reply" });
+    const reply = { threadId, turnId: "reply" };
+    hub.commit({ type: "TurnStarted", ...reply });
+    const commit = await hub.history(projectId).begin(threadId);
+    hub.commit({ type: "TurnBaseRecorded", ...reply, commit, tree: null });
     const headers = {
       authorization: `Bearer ${hub.auth.threadToken(threadId)}`,
       "content-type": "application/json",
