@@ -118,8 +118,8 @@ export function withHanging(board: BoardFile, items: readonly CopperItem[], loos
 
 /**
  * Of the copper that some parts' pads reach, what serves these alone: the tracks that end on them, and all that would then
- * end where those were or reach no pad. The rest joins others; with `throughPads` also where these are only joined at such a pad,
- * as where a supply leads from one part to the next.
+ * end where those were or reach no pad. The rest joins others; with `throughPads` also where these are only joined at such a
+ * pad, as where a supply leads from one part to the next.
  */
 export function servingOnly(
   board: BoardFile,

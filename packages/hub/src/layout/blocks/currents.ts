@@ -8,7 +8,10 @@ import { netsOf, partIs } from "../roles/topology.js";
 import { regulatorOn, type Seed } from "./seeds.js";
 import type { Wiring } from "./wiring.js";
 
-/** `chain` has the parts that the supply passes. None for a block whose share is not known: what feeds a supply carries all of it, each of several loads some part. */
+/**
+ * None for a block whose share is not known: what feeds a supply carries all of it, each of several loads some part.
+ * @param chain the parts that the supply passes
+ */
 export function currentsOf(seeds: readonly Seed[], { t, rows, partsOn }: Wiring, chain: string[]): Map<Seed, number> {
   const blockOf = new Map(seeds.flatMap((seed) => seed.refs.map((ref) => [ref, seed] as const)));
   const blocksWith = (refs: readonly string[]) => unique(refs.flatMap((ref) => blockOf.get(ref) ?? []));
