@@ -239,7 +239,7 @@ it.each([
 
 it("follows a net that KiCad named after its pin to the name that it has now", () => {
   const nodes = [{ ref: "Q2", pin: "3", fn: "E", type: null }];
-  const netOf = netFinder({ nets: [{ name: "/EMIT", netClass: null, nodes }] }, "GND");
+  const netOf = netFinder({ nets: [{ name: "/EMIT", netClass: null, nodes }] }, { ground: "GND", elements: [] });
   expect(netOf("Net-(Q2-E)")).toEqual({ reason: "No net named “Net-(Q2-E)”; Q2’s E is on /EMIT now" });
   expect(netOf("Net-(Q2-Pad3)")).toEqual({ reason: expect.stringContaining("; Q2’s pin 3 is on /EMIT now") });
   expect(netOf("Net-(Q2-Pad4)")).toEqual({ reason: "No net named “Net-(Q2-Pad4)”" });
@@ -253,9 +253,10 @@ it("names every reason why a bench can't run", () => {
         { id: "R1", kind: "R", pos: "/A", neg: "0", value: "1" },
         { id: "V1", kind: "V", pos: "S", neg: "0", value: "1" },
         { id: "V2", kind: "V", pos: "GND", neg: "0", value: "1" },
+        { id: "R9", kind: "R", pos: "/A", neg: "coil", value: "1" },
       ],
       analysis: { kind: "tran", step: "1n", stop: "100m" },
-      probes: ["I(Q1)", "V(/B)"],
+      probes: ["I(Q1)", "V(bench:coil)"],
       measures: [{ id: "top", of: "/A", fn: "max" }],
     },
     { target: "R99", value: "1" },
@@ -267,9 +268,10 @@ it("names every reason why a bench can't run", () => {
     "R1: the design has an element of that name; choose another",
     "V1: pos: “S” names 2 nets: /x/S, /y/S",
     "V2: both ends on one net",
+    "R9: neg: No net named “coil”; a node between the bench’s own elements begins with “bench:”",
     "Analysis: more than five million steps: a larger step, or a shorter stop",
     "Probe I(Q1): I(…) is for parts with two terminals; Q1 has 3: probe a part in series with it",
-    "Probe V(/B): No net named “/B”",
+    "Probe V(bench:coil): No net named “bench:coil”",
     "Measure top of /A: write V(net), V(net,net) or I(part)",
     "The run would keep about 100 million values (1 vectors over 100,000,000 steps): fewer probes, a shorter stop or a larger step",
   ]);

@@ -4,7 +4,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, write
 import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
 import { projectChain } from "@gavrovesk/hub/history";
-import type { BenchFields } from "@gavrovesk/protocol/sim/document";
+import type { BenchElement, BenchFields } from "@gavrovesk/protocol/sim/document";
 import type { JudgedAnalysis } from "@gavrovesk/protocol/wire/sim";
 import { expect, it, vi } from "vitest";
 import { DEMOS, kicadCli, scratch } from "../../../../testing/kicad.js";
@@ -17,7 +17,13 @@ const SIMULATION = join(DEMOS, "simulation");
 /** R1 (100 Ω) and C1 (1 µF) of the demo are a low-pass from /in to /subsheet1/in; R2 (1 kΩ) lies from /out2 to ground. */
 const LOW_PASS = { sheets: [], parts: ["R1", "C1"] };
 const ONE_K = { sheets: [], parts: ["R2"] };
-const source = (id: string, pos: string, value: string) => ({ id, kind: id[0] as "V" | "I", pos, neg: "0", value });
+const source = (id: string, pos: string, value: string) => ({
+  id,
+  kind: id[0] as BenchElement["kind"],
+  pos,
+  neg: "0",
+  value,
+});
 
 async function benches(mode: "plan" | "direct" = "plan") {
   const made = await chat({ design: join(SIMULATION, "subsheets"), kicads: KICADS }, mode);
@@ -71,13 +77,20 @@ it("gives what the formulas give, in every kind of analysis", async () => {
   expect(noise.said).toContain("| 4.071 pA/√Hz (input) |");
 
   // As typed, ngspice would read these sources as 2 mA, 3 A and 2e-18 A.
+  const sources = [source("I1", "/out2", "-2m5"), source("I2", "/out2", "-3μ"), source("I3", "/out2", "-0.002A")];
+  const [coil, wire] = [source("L1", "/out2", "50m"), source("R15", "bench:coil", "3k")];
   const op = await run({
     scope: ONE_K,
-    elements: [source("I1", "/out2", "-2m5"), source("I2", "/out2", "-3μ"), source("I3", "/out2", "-0.002A")],
+    elements: [...sources, { ...coil, neg: "bench:coil" }, wire],
     analysis: { kind: "op" },
-    measures: ["V(/out2)", "I(I1)", "I(R2)", "V(0)", "V(GND,/out2)"].map((of) => ({ id: of, of, fn: "final" })),
+    measures: ["V(/out2)", "I(I1)", "I(R2)", "V(0)", "V(GND,/out2)", "V(bench:coil)"].map((of) => {
+      return { id: of, of, fn: "final" };
+    }),
   });
-  expect(op.values, op.said).toEqual([4.503, -0.0025, 0.004503, 0, -4.503].map((value) => expect.closeTo(value, 6)));
+  const volts = 4.503e-3 * 750;
+  expect(op.values, op.said).toEqual(
+    [volts, -0.0025, volts / 1e3, 0, -volts, volts].map((value) => expect.closeTo(value, 6)),
+  );
 
   const dc = await run({
     scope: ONE_K,

@@ -72,7 +72,10 @@ export type AnalysisKind = BenchAnalysis["kind"];
 
 export const ELEMENT_KINDS = ["V", "I", "R", "C", "L"] as const;
 
-/** A source or a load between two of the design's nets. Its id is its name in the circuit. */
+/**
+ * A source or a load between two of the design's nets, or nodes that only the bench has ("bench:coil"). Its id is its name in
+ * the circuit.
+ */
 export interface BenchElement {
   id: string;
   kind: (typeof ELEMENT_KINDS)[number];

@@ -2,17 +2,32 @@
 
 import { netsNamed, unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import type { BenchFields } from "@gavrovesk/protocol/sim/document";
 import { labelled } from "@gavrovesk/protocol/text";
 import type { Reason } from "./values.js";
 
-/** `ground` is the bench's own text: "0" means the same net. */
-export function netFinder({ nets }: Pick<Netlist, "nets">, ground: string): (text: string) => string | Reason {
+/**
+ * Begins the name of a node that only the bench's elements have, such as that between a coil's inductance and its resistance.
+ * Any other name has to be one of the design's: a slip, or a net that has gone, would else part a load from its supply.
+ */
+const OWN_NODE = "bench:";
+
+/** The bench's ground is its own text: "0" means the same net. `isEnd` is for the net of an element's end. */
+export function netFinder(
+  { nets }: Pick<Netlist, "nets">,
+  { ground, elements }: Pick<BenchFields, "ground" | "elements">,
+): (text: string, isEnd?: boolean) => string | Reason {
   const named = netsNamed(nets);
-  return (text) => {
+  const ends = elements.flatMap(({ pos, neg }) => [pos.trim(), neg.trim()]);
+  const own = new Set(ends.filter((name) => name.startsWith(OWN_NODE) && name !== ground.trim()));
+  return (text, isEnd = false) => {
     const name = (text.trim() === "0" ? ground : text).trim();
     const found = named(name);
-    if (found.length === 0) return { reason: `No net named “${name}”${labelled("; ", pinNow(nets, name))}` };
-    return found.length === 1 ? found[0]! : { reason: `“${name}” names ${found.length} nets: ${found.join(", ")}` };
+    if (found.length > 1) return { reason: `“${name}” names ${found.length} nets: ${found.join(", ")}` };
+    if (found[0] !== undefined) return found[0];
+    if (own.has(name)) return name;
+    const way = isEnd && `a node between the bench’s own elements begins with “${OWN_NODE}”`;
+    return { reason: `No net named “${name}”${labelled("; ", pinNow(nets, name) ?? way)}` };
   };
 }
 

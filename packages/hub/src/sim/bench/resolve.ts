@@ -135,7 +135,7 @@ export interface DeckElement {
 /** Nets get their nodes' names in the order in which they are met, so the order of the steps is the deck's. */
 export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sense }: ResolveOptions): BenchCircuit {
   const { circuit, netlist, files } = design;
-  const netOf = netFinder(netlist, bench.ground);
+  const netOf = netFinder(netlist, bench);
   const ground = netOf(bench.ground);
   const namer = new Namer(isReason(ground) ? bench.ground : ground, circuit);
   const modelOf = modelFinder(design);
@@ -313,12 +313,12 @@ function wiring(namer: Namer, bench: Bench, probes: readonly string[]) {
 
 function ownElement(
   { id, kind, pos, neg, value }: BenchElement,
-  netOf: DeckNames["node"],
+  netOf: ReturnType<typeof netFinder>,
   vary: ResolveOptions["vary"],
 ): DeckElement {
   const swept = vary?.target.toLowerCase() === id.toLowerCase() ? vary.value : null;
   const typed = swept ?? value;
-  const [from, to] = [netOf(pos), netOf(neg)];
+  const [from, to] = [netOf(pos, true), netOf(neg, true)];
   const read = "VI".includes(kind) ? sweptSource(sourceValue(value), swept) : passiveValue(typed);
   const given = swept === null ? null : "Sweep";
   const about = { ...BLANK, ref: id, own: true, name: id, letter: kind, typed, given, misread: misread(kind, [typed]) };

@@ -30,6 +30,10 @@ const net = textUpTo(200).describe("A KiCad net name: /VIN, GND, /USB_UART/D+");
 
 // Benches
 
+const elementNet = textUpTo(200).describe(
+  'A KiCad net name, or "bench:NAME": a node of the bench\'s own, between its elements alone',
+);
+
 const frequencySweep = {
   sweep: z.enum(FREQUENCY_SWEEPS),
   points: between(1, 10000).int().describe("Points per decade (dec), octave (oct), or in all (lin)"),
@@ -67,8 +71,8 @@ export const analysisSchema = z.discriminatedUnion("kind", [
 const elementSchema = record({
   id: textUpTo(32).describe("Its name in the circuit, starting with its kind letter: VIN, RLOAD, ILOAD"),
   kind: z.enum(ELEMENT_KINDS),
-  pos: net,
-  neg: net,
+  pos: elementNet,
+  neg: elementNet,
   value: line.describe(
     'R, C, L: a value ("10", "100u"). V, I: "dc 12", "ac 1", "pulse(v1 v2 td tr tf pw per)", "sin(vo va f)", "pwl(t1 v1 t2 v2 …)", or several ("dc 5 ac 1")',
   ),
