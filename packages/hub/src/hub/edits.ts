@@ -24,7 +24,7 @@ import { recordWritten } from "./parts/record.js";
 import * as pipelines from "./pipelines.js";
 import { followNames, hasLostNets, passOver } from "./renumbered.js";
 import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
-import { keepModels } from "./spicemodels.js";
+import { followModels, keepModels } from "./spicemodels.js";
 import { changeThroughKicad, countBoard, keepUnsaved, knownCounts, ownStep } from "./steps.js";
 import { keepTargets, readTargets } from "./targets.js";
 import type { Kept, PcbOutcome, SchEdit, SchOutcome } from "./types.js";
@@ -108,7 +108,11 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   else if (threadId !== null && saved !== undefined && result.pins === "kept")
     await passOver(hub, projectId, threadId).catch(logFailure("Noting an edit that names nothing anew"));
   await count(result.files);
-  return { outcome: { ...result, summary, ...(saved !== undefined && { saved }) }, kept };
+  const step = threadId !== null && saved !== undefined ? requireThread(hub, threadId).steps.at(-1) : undefined;
+  const brings = step !== undefined && files.length > 0;
+  const replaced = brings ? await followModels(hub, { projectId, before: step.parent }, step.commit, files) : [];
+  const removed = replaced.map((path) => `removed ${path}, which nothing names any more`);
+  return { outcome: { ...result, summary: [...summary, ...removed], ...(saved !== undefined && { saved }) }, kept };
 }
 
 // Boards

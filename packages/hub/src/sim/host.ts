@@ -31,6 +31,8 @@ export interface SimServiceHost extends DocumentStoreHost {
     ops: readonly SheetOp[],
     files: readonly NewFile[],
   ): Promise<SchOutcome>;
+  /** The model that a step has brought to this path; null for none. */
+  keptModel(projectId: string, path: string): Promise<Buffer | null>;
   thermal(): Promise<Pick<ThermalService, "results" | "overlay" | "run" | "cancelCase" | "forget">>;
   em(): Promise<EmService>;
   /** The EM checks under way; asking does not make that service. */

@@ -211,6 +211,7 @@ export class SimService {
       {
         design: async () => simDesign(this.#host, projectId, await root()),
         netlist: this.#host.netlist,
+        kept: (path) => this.#host.keptModel(projectId, path),
         install: () => this.engine.install(),
         edit: (sheet, ops, files) => this.#host.editFields(projectId, threadId, sheet, ops, files),
         health: async () => (await this.health(projectId, await root())).rows,

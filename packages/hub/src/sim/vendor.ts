@@ -55,6 +55,8 @@ export interface ModelAdded {
 export interface ModelSite {
   design(): Promise<SimDesign>;
   netlist: SimServiceHost["netlist"];
+  /** The model that a path was given to before, though its file may have gone since. */
+  kept(path: string): Promise<Buffer | null>;
   /** Fails without a simulator. */
   install(): Promise<NgspiceInstall>;
   edit(sheet: string, ops: readonly SheetOp[], files: readonly NewFile[]): Promise<SchOutcome>;
@@ -118,7 +120,7 @@ async function fillIn(added: ModelAdded, site: ModelSite, request: ModelRequest)
     );
   if (!added.smoke.ok) throw new Error(`ngspice could not run the model on its own: ${added.smoke.error}`);
 
-  const library = await placeFor(where, request.file ? basename(request.file) : `${model.name}.lib`, model, text);
+  const library = await placeFor(site, where, request.file ? basename(request.file) : `${model.name}.lib`, model, text);
   const path = posix.join(posix.dirname(where.design.pro), library);
   // The parameters of another model, but not of one that is added again.
   const isAgain = refs.every((ref) => field(ref, "Sim.Name")?.toLowerCase() === model.name.toLowerCase());
@@ -133,9 +135,9 @@ async function fillIn(added: ModelAdded, site: ModelSite, request: ModelRequest)
   Object.assign(added, { file: path, fields });
   if (!request.apply) return;
 
-  for (const [i, [sheet, targets]] of [...sheets].entries()) {
+  for (const [sheet, targets] of sheets) {
     const ops = targets.map((target) => ({ op: "set_fields" as const, target, fields }));
-    const edit = await site.edit(sheet, ops, i === 0 ? [{ path, data: text }] : []);
+    const edit = await site.edit(sheet, ops, [{ path, data: text }]);
     if (!edit.ok) throw new Error(edit.error + bracketed(edit.failed?.join("; ")));
     added.files.push(...edit.files);
     added.summary.push(...edit.summary);
@@ -179,12 +181,20 @@ async function smokeTest(install: NgspiceInstall, where: SimDesign, text: string
   return { ok: true, error: `reads it; with its pins open it does not settle (${stopped.slice(0, 160)})` };
 }
 
-/** Relative to the folder of the design's project file. A file of that name with other contents is never replaced. */
-async function placeFor({ places }: SimDesign, name: string, model: ChosenModel, text: string): Promise<string> {
+/** Relative to the folder of the design's project file. A name that another text has or had is never given again. */
+async function placeFor(
+  site: ModelSite,
+  { places, design }: SimDesign,
+  name: string,
+  model: ChosenModel,
+  text: string,
+): Promise<string> {
   const plain = (word: string) => word.replace(/[^A-Za-z0-9._-]+/g, "_");
   const extension = extname(plain(name)) || ".lib";
   const stem = basename(plain(name), extname(plain(name))) || plain(model.name);
-  const there = await readOrNull(await drafted(join(places.base, "spice", stem + extension), places));
-  const taken = there !== null && !there.equals(Buffer.from(text));
-  return `spice/${stem}${taken ? `-${sha256(text).slice(0, 8)}` : ""}${extension}`;
+  const first = `spice/${stem}${extension}`;
+  const there = await readOrNull(await drafted(join(places.base, first), places));
+  const kept = await site.kept(posix.join(posix.dirname(design.pro), first));
+  const isTaken = [there, kept].some((other) => other && !other.equals(Buffer.from(text)));
+  return isTaken ? `spice/${stem}-${sha256(text).slice(0, 8)}${extension}` : first;
 }

@@ -7,6 +7,7 @@ import type { SimMethods } from "@gavrovesk/protocol/wire/sim";
 import { PERSON_CONTEXT } from "../docstore/types.js";
 import { text } from "../handlers/params.js";
 import { designNames, tellRun } from "../hub/services.js";
+import { keptModel } from "../hub/spicemodels.js";
 import { documentHost, type Wiring } from "../hub/wiring.js";
 import type { Hub } from "../hub.js";
 import type { SimServiceHost } from "./host.js";
@@ -81,6 +82,7 @@ const hostOf = (hub: Hub): SimServiceHost => ({
   cacheDir: join(hub.simRoot, "runs"),
   home: homedir(),
   editFields: (projectId, threadId, sheet, ops, files) => hub.editSchematic(projectId, { threadId, sheet, ops, files }),
+  keptModel: (projectId, path) => keptModel(hub, projectId, path),
   thermal: () => hub.thermal(),
   em: () => hub.em(),
   emRuns: (projectId) => hub.services.em.made?.progress(projectId) ?? [],

@@ -183,6 +183,7 @@ it.each(Object.entries(HOSTILE))("runs no program for a model, included or added
         parts: [{ ref: "D1", value: "", footprint: "", sheet: "a.kicad_sch", fields: {} }],
         nets: [],
       }),
+      kept: async () => null,
       install: async () => install,
       edit: () => expect.fail("Nothing is to be written."),
       health: async () => [],

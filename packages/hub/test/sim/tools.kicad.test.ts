@@ -322,16 +322,26 @@ it.each(["direct", "review"] as const)(
     const before = await version();
     mkdirSync(join(root, "spice"));
     writeFileSync(join(root, "spice/own.lib"), "* mine");
-    const text = ".subckt RES a b\nR1 a b 1k\n.ends\n";
-    await call("sim_model_add", { refs: ["R2"], text, pins: { 1: "a", 2: "b" }, apply: true });
-    if (mode === "review") expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
     const files = () => readdirSync(join(root, "spice")).sort();
-    expect(files()).toEqual(["RES.lib", "own.lib"]);
+    // Each corrected text takes the place of the one before, and none gets a name that another had.
+    const versions: string[] = [];
+    for (const ohms of ["1k", "2k", "3k"]) {
+      const text = `.subckt RES a b\nR1 a b ${ohms}\n.ends\n`;
+      await call("sim_model_add", { refs: ["R2"], text, pins: { 1: "a", 2: "b" }, apply: true });
+      versions.push(await version());
+    }
+    if (mode === "review") expect(await hub.approveDraft(threadId)).toMatchObject({ ok: true });
+    const last = [expect.stringMatching(/^RES-\w{8}\.lib$/), "own.lib"];
+    expect(files()).toEqual(last);
     const undone = await hub.restore(projectId, before, { after: await version(), undo: true });
     if (!undone.ok) expect.fail("not undone");
     expect(files()).toEqual(["own.lib"]);
     expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({ ok: true });
+    expect(files()).toEqual(last);
+    if (mode === "review") return;
+    expect(await hub.restore(projectId, versions[0]!, { after: await version() })).toMatchObject({ ok: true });
     expect(files()).toEqual(["RES.lib", "own.lib"]);
+    expect(readFileSync(join(root, "spice/RES.lib"), "utf8")).toContain("1k");
   },
 );
 

@@ -38,7 +38,7 @@ import { tellOverKicad } from "../held/over.js";
 import { heldBeforeWriting, heldBeyondKicad } from "../held.js";
 import { recordTold } from "../outside.js";
 import { filesOf } from "../restore.js";
-import { keepModels } from "../spicemodels.js";
+import { followModels, keepModels } from "../spicemodels.js";
 import { changeThroughKicad } from "../steps.js";
 import type { DraftMeta, NetlistEffect } from "../types.js";
 import { underWay } from "../underway.js";
@@ -206,6 +206,8 @@ export async function approveNow(
 
   const closed = await closeApproved(hub, threadId, approving);
   tellOverKicad(hub, projectId, closed, held);
+  const further = furtherFiles(meta);
+  if (further.length > 0) await followModels(hub, { projectId, before: closed.before }, closed.after, further);
   if (touched.some((path) => path.endsWith(".kicad_pcb")))
     await followBoard(hub, projectId).catch(logFailure("Following an approved board in its routing steps"));
   return { ...closed, replayed };
