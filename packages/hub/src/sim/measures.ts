@@ -8,7 +8,7 @@ import {
   type BenchMeasure,
   type MeasureFn,
 } from "@gavrovesk/protocol/sim/document";
-import { formatSi, parseSpiceNumber, scaleOf } from "@gavrovesk/protocol/spice";
+import { formatSi, formatSpice, parseSpiceNumber, scaleOf } from "@gavrovesk/protocol/spice";
 import { bracketed, joined } from "@gavrovesk/protocol/text";
 import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
 import {
@@ -61,8 +61,12 @@ const HALF_POWER = 10 * Math.log10(2);
 const ASYMPTOTE = { bend: 0.5, off: 0.25 };
 /** Of the final value: the band that a curve settles in. */
 const SETTLED = "2%";
+/** Of how a curve swings: a last value below this is about 0, and a percentage of it too small a band. */
+const NEAR_ZERO = 0.05;
 /** How much of the window a settled curve spends in its band, at the least. */
 const SETTLED_SHARE = 0.1;
+/** Of a curve's value: a solver's rounding moves it by less, and has edges like any signal. */
+const ROUNDING = 1e-6;
 const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
 
 /** Whether what the measure finds is a frequency. */
@@ -296,6 +300,7 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
       return { value: integral(window), unit: unit === "A" ? "C" : `${unit}·${xUnit}` };
     case "cross": {
       const level = asked.level === undefined ? (first + last) / 2 : numberIn(asked.level);
+      if (asked.level === undefined && isLevel(y)) return { value: null, unit: xUnit };
       if (level === null) return failed(notANumber("level", asked.level!), xUnit);
       return { value: crossing(window, level, asked.edge), unit: xUnit };
     }
@@ -303,7 +308,7 @@ function ofReal(asked: BenchMeasure, trace: SimTrace, { from, to, at }: Span): M
     case "fall":
       return transition(window, asked.fn, xUnit);
     default:
-      return settling(window, (asked.band ?? SETTLED).trim(), xUnit);
+      return settling(window, (asked.band ?? SETTLED).trim(), xUnit, unit);
   }
 }
 
@@ -318,13 +323,18 @@ function transition(window: Curve, edge: "rise" | "fall", unit: string): Measure
   const isStep = change > (extremes[1] - extremes[0]) / 2;
   const [from, to] = isStep ? ends : edge === "rise" ? levels(window, extremes) : levels(window, extremes).toReversed();
   const level = (share: number) => from! + share * (to! - from!);
-  const begun = crossing(window, level(0.1), edge);
+  const begun = isLevel(window.y) ? null : crossing(window, level(0.1), edge);
   const done = begun === null ? null : crossing(windowed(window.x, window.y, begun), level(0.9), edge);
   if (begun === null || done === null) return failed(`no full 10–90 % ${edge} in the window`, unit);
   const late = isStep ? lateChange(window) / Math.abs(change) : 0;
   const note = "still on its way at the end: 10–90 % of what it had reached by then; give it a later end";
   return { value: done - begun, unit, ...(late > LATE_SHARE && { note }) };
 }
+
+const isLevel = (y: Float64Array): boolean => {
+  const [low, high] = [lowest(y), highest(y)];
+  return high - low <= ROUNDING * Math.max(Math.abs(low), Math.abs(high));
+};
 
 /** Into so many parts a pulse's range is cut, and for how much of its time in a half of the range it stands at that level. */
 const LEVELS = { parts: 100, share: 0.25 };
@@ -372,15 +382,25 @@ function lateChange({ x, y }: Curve): number {
   return low * high > 0 ? Math.min(Math.abs(low), Math.abs(high)) : 0;
 }
 
-function settling({ x, y }: Curve, band: string, unit: string): Measured {
+function settling({ x, y }: Curve, band: string, unit: string, yUnit: string): Measured {
   const final = y.at(-1)!;
   const given = numberIn(band.replace(/%$/, "")) ?? 0;
-  const width = band.endsWith("%") ? (Math.abs(final) * given) / 100 : given;
-  if (!(Number.isFinite(width) && width > 0)) return failed(`band “${band}” is not a percentage or a value`, unit);
+  if (!(Number.isFinite(given) && given > 0)) return failed(`band “${band}” is not a percentage or a value`, unit);
+  const isShare = band.endsWith("%");
+  const width = isShare ? (Math.abs(final) * given) / 100 : given;
   const outside = y.findLastIndex((value) => Math.abs(value - final) > width);
   const [start, settled, end] = [x[0]!, x[outside + 1]!, x.at(-1)!];
   // Every curve is near its last value at the very end.
-  if (end - settled < SETTLED_SHARE * (end - start)) {
+  const isOnWay = end - settled < SETTLED_SHARE * (end - start);
+  const swing = highest(y) - lowest(y);
+  if (isShare && (isOnWay || width === 0) && Math.abs(final) <= NEAR_ZERO * swing) {
+    const such = swing > 0 ? `, such as “${formatSpice((swing * given) / 100, 2)}”` : "";
+    return failed(
+      `${band} of its last value, ${formatSi(final, yUnit)}, is too small a band: give band as a value${such}`,
+      unit,
+    );
+  }
+  if (isOnWay) {
     const [last, all] = [end - settled, end - start].map((time) => formatSi(time, unit));
     return failed(`not settled by the end: in the band for only the last ${last} of ${all}; give it a later end`, unit);
   }

@@ -145,7 +145,17 @@ it.each<[Asked, SimTrace, string]>([
     { ...STEP, x: Float64Array.of(0, 0.5, 0.95, 1) },
     "not settled by the end: in the band for only the last 50 ms of 1 s; give it a later end",
   ],
-  [{ fn: "settle", to: "0" }, STEP, "band “2%” is not a percentage or a value"],
+  [{ fn: "settle", to: "0" }, STEP, "2% of its last value, 0 V, is too small a band: give band as a value"],
+  [
+    { fn: "settle" },
+    { ...charged(8), y: charged(8).y.map((part) => 4 - 4 * part) },
+    "2% of its last value, 1.342 mV, is too small a band: give band as a value, such as “80m”",
+  ],
+  ...(["rise", "fall"] as const).map((fn): [Asked, SimTrace, string] => [
+    { fn },
+    { ...STEP, y: Float64Array.of(5, 5 - 1e-14, 5, 5 + 1e-14) },
+    `no full 10–90 % ${fn} in the window`,
+  ]),
   [{ fn: "max", from: "3", to: "1" }, STEP, "empty window"],
   [{ fn: "settle", band: "10 mV" }, STEP, "band “10 mV” is not a percentage or a value"],
   [{ fn: "settle", band: "2,5%" }, STEP, "band “2,5%” is not a percentage or a value"],
