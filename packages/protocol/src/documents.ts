@@ -10,6 +10,7 @@ import {
   restoresInEffect,
   SOME,
   type Standing,
+  sinceSecond,
   type TakenOut,
   type Tale,
   TOLD_APART,
@@ -400,7 +401,7 @@ function changeFrom({ outside = [] }: ProjectState, before: string, after: strin
   // A chat's versions may have a save, too, from before it was told.
   const saved = outside.find((save) => save.after === after)?.tree;
   if (saved) versions.set(saved, 3n);
-  return { before, after, at, versions, inFiles: SOME, apart: 3n };
+  return { before, after, at, versions, since: sinceSecond(at, 3n), inFiles: SOME, apart: 3n };
 }
 
 /** What an Undo or a Redo is about. */
@@ -506,7 +507,10 @@ function isLedBack(project: ProjectState, { to, before, beforeTree, afterTree, a
   const versions = new Map([[to, 0n]]);
   if (afterTree) versions.set(afterTree, 0n);
   for (const version of [before, beforeTree]) if (version) versions.set(version, 1n);
-  return standing(project, { before: to, after: before!, at, versions, inFiles: SOME, apart: 1n }).out.length === 0;
+  const since = sinceSecond(at, 1n);
+  return (
+    standing(project, { before: to, after: before!, at, versions, since, inFiles: SOME, apart: 1n }).out.length === 0
+  );
 }
 
 /** What an Undo was the first to take out of the design. */
@@ -690,8 +694,9 @@ function aroundRestore(project: ProjectState, restore: RestoreRecord): [before: 
 function heldByVersion(
   { base, baseTree }: TurnRecord,
   steps: readonly Step[],
-): Pick<Change, "versions" | "inFiles" | "apart"> {
+): Pick<Change, "versions" | "since" | "inFiles" | "apart"> {
   const versions = new Map<string, Held>();
+  const since: { at: number; held: Held }[] = [];
   const byFile = new Map<string, Held>();
   let held = 0n;
   for (const step of steps) {
@@ -701,8 +706,9 @@ function heldByVersion(
       held = (held << 1n) | 1n;
     }
     versions.set(step.tree, held).set(step.commit, held);
+    since.push({ at: step.at ?? 0, held });
   }
   for (const version of [base, baseTree]) if (version) versions.set(version, 0n);
   const inFiles = (files: readonly string[]) => files.reduce((all, file) => all | (byFile.get(file) ?? 0n), 0n);
-  return { versions, inFiles, apart: inFiles([...byFile.keys()].filter((file) => TOLD_APART.test(file))) };
+  return { versions, since, inFiles, apart: inFiles([...byFile.keys()].filter((file) => TOLD_APART.test(file))) };
 }

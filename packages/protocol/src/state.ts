@@ -129,7 +129,7 @@ export interface CheckpointRecord {
 export interface RestoreRecord {
   /** The version that the design was put back to. */
   to: string;
-  /** When that was recorded, to the second but not before a restore it came after; only for the whole design. */
+  /** When that was recorded, to the second but not before a restore or a chat's step it has; only for the whole design. */
   toAt?: number;
   /** The design just before, and after; null when it could not be recorded. */
   before: string | null;

@@ -17,7 +17,7 @@ class Story {
   readonly next: () => number;
   readonly events: HubEvent[] = [];
   readonly versions: { design: ReadonlySet<string>; at: number }[] = [];
-  readonly replies: { threadId: string; base: string; end: string }[] = [];
+  readonly replies: { threadId: string; base: string; end: string; files: readonly string[] }[] = [];
   /** As an Undo of each asks for it. */
   readonly restores: [to: string, undid: string, threadId: string | null][] = [];
   design: ReadonlySet<string> = new Set();
@@ -49,23 +49,48 @@ class Story {
     return String(this.versions.push({ design: this.design, at: Math.floor(this.at / 1000) * 1000 }) - 1);
   }
 
-  /** @param sheet holds what the reply does */
-  reply(sheet?: string): void {
-    const n = this.replies.length;
-    const [threadId, turnId, base, tree] = [`t${n}`, "turn", this.record(), this.tree()];
-    this.tell({ type: "ThreadCreated", threadId, ...inProject, title: "", harness: "agent", mode: "direct" });
-    this.tell({ type: "TurnStarted", threadId, turnId });
-    this.tell({ type: "TurnBaseRecorded", threadId, turnId, commit: base, tree });
-    let end = base;
-    for (const path of [threadId, `${threadId}+`]) {
+  /**
+   * @param sheet holds what the reply does
+   * @param chats at work at once: the versions of each have what others did by then
+   */
+  reply(sheet?: string, chats = 1): void {
+    const turnId = "turn";
+    const made = Array.from({ length: chats }, (_, i) => {
+      const [threadId, base, tree] = [`t${this.replies.length + i}`, this.record(), this.tree()];
+      this.tell({ type: "ThreadCreated", threadId, ...inProject, title: "", harness: "agent", mode: "direct" });
+      this.tell({ type: "TurnStarted", threadId, turnId });
+      this.tell({ type: "TurnBaseRecorded", threadId, turnId, commit: base, tree });
+      return { threadId, base, end: base, files: [threadId, `${threadId}+`] };
+    });
+    const left = made.flatMap((reply) => reply.files.map(() => reply));
+    while (left.length > 0) {
+      const [reply] = left.splice(Math.floor(this.next() * left.length), 1) as [(typeof made)[number]];
+      const { threadId, end: parent, files } = reply;
+      const path = files.find((file) => !this.design.has(file))!;
+      const others = differing(this.designOf(parent), this.design).map((path) => ({ path, by: null }));
       this.design = new Set([...this.design, path]);
-      const [parent, commit] = [end, (end = this.record())];
-      const files = [{ status: "M", path: sheet ?? path }] as const;
-      this.tell({ type: "StepRecorded", threadId, step: { commit, parent, toolId: null, files, tree: this.tree() } });
+      // The history knows whole seconds.
+      this.at += 1000;
+      const commit = (reply.end = this.record());
+      const changed = [sheet ?? path, ...others.map(({ path }) => path)].map(
+        (path) => ({ status: "M", path }) as const,
+      );
+      const step = { commit, parent, toolId: null, files: changed, tree: this.tree(), others };
+      this.tell({ type: "StepRecorded", threadId, step });
     }
-    this.at += 5000;
-    this.tell({ type: "TurnEnded", threadId, turnId, status: "completed" });
-    this.replies.push({ threadId, base, end });
+    for (const { threadId } of made) {
+      this.at += 5000;
+      this.tell({ type: "TurnEnded", threadId, turnId, status: "completed" });
+    }
+    this.replies.push(...made);
+  }
+
+  twoReplies = () => this.reply(undefined, 2);
+
+  /** What a change did between two versions, which may have more: a reply's have what others did meanwhile. */
+  changed(to: string, undid: string): string[] {
+    const reply = this.replies.find(({ base, end }) => base === to && end === undid);
+    return differing(this.designOf(to), this.designOf(undid)).filter((file) => reply?.files.includes(file) ?? true);
   }
 
   edit(): void {
@@ -96,7 +121,7 @@ class Story {
   /** An Undo or Redo, which is refused when one of its files has changed since. */
   takeOut(to: string, undid: string, threadId: string | null): void {
     const [was, made] = [this.designOf(to), this.designOf(undid)];
-    const changed = differing(was, made);
+    const changed = this.changed(to, undid);
     if (changed.some((file) => this.design.has(file) !== made.has(file))) return;
     const files = [...this.design, ...was];
     const without = new Set(files.filter((file) => (changed.includes(file) ? was : this.design).has(file)));
@@ -139,7 +164,7 @@ class Story {
     const undo = { commit: base, after: end };
     const way = place === "in-place" ? undo : part ? this.pick([undo, redo!])! : redo!;
     const [was, made] = [this.designOf(way.commit), this.designOf(way.after!)];
-    const changed = differing(was, made);
+    const changed = this.changed(way.commit, way.after!);
     const there = changed.filter((file) => this.design.has(file) === made.has(file));
     expect(there, `what is left to do of ${threadId}`).not.toEqual([]);
     if (way === redo && there.length < changed.length) return;
@@ -162,7 +187,7 @@ test("a reply is told as in place just when the design has what it did", () => {
     const story = new Story(seed);
     for (let step = 0; step < 14; step++) {
       story.at += 2000;
-      story[story.pick(["reply", "edit", "restore", "undoOrRedo", "undoOrRedo", "takeBack"] as const)!]();
+      story[story.pick(["reply", "twoReplies", "edit", "restore", "undoOrRedo", "undoOrRedo", "takeBack"] as const)!]();
       for (const { isGone, isTold } of story.restoresTold())
         expect(isTold, `a restore's way back after step ${step} of story ${seed}`).toBe(isGone);
       for (const { threadId } of story.replies) {

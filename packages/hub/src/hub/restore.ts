@@ -501,19 +501,28 @@ function leftBy(change: TakenOut | null): Pick<Extract<RestoreResult, { ok: true
 }
 
 /**
- * The history knows whole seconds: a version is no older than the last restore of its second that it came after. A chat's
- * own versions don't descend from a restore, but its first one after it is the same design.
+ * The history knows whole seconds, and the log when it was told of a chat's step. Any other version is no older than the last
+ * step or restore of its second that it came after. It need not descend from that, but then the next one is the same design.
  */
 async function recordedAt(hub: Hub, projectId: string, version: string): Promise<number | undefined> {
+  const steps = chatsOf(hub, projectId).flatMap((chat) => chat.steps);
+  const told = steps.find(({ commit }) => commit === version)?.at;
+  if (told !== undefined) return told;
   const history = hub.history(projectId);
   const second = (await history.commitInfo(version))?.at;
   if (second === undefined) return undefined;
   const tree = await history.treeOf(version).catch(() => null);
-  for (const { after, afterTree, at } of requireProject(hub, projectId).restores.toReversed()) {
-    if (!after || at <= second || at >= second + 1000) continue;
-    if ((tree !== null && tree === afterTree) || (await history.follows(version, after))) return at;
+  const restores = requireProject(hub, projectId).restores.map((made) => ({
+    commit: made.after,
+    tree: made.afterTree,
+    at: made.at,
+  }));
+  let last = second;
+  for (const { commit, tree: made, at = 0 } of [...steps, ...restores]) {
+    if (!commit || at <= last || at >= second + 1000) continue;
+    if ((tree !== null && tree === made) || (await history.follows(version, commit))) last = at;
   }
-  return second;
+  return last;
 }
 
 /** Answers the version after; `isStep` is an agent's own restore, which its next version tells. */

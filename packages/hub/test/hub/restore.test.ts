@@ -8,7 +8,7 @@ import { changeFrom } from "@gavrovesk/hub/hub/restore";
 import { ownStep } from "@gavrovesk/hub/hub/steps";
 import { keepTargets } from "@gavrovesk/hub/hub/targets";
 import type { Walk } from "@gavrovesk/hub/layout/walk";
-import { isTakenBack, originsOf, undoneBy } from "@gavrovesk/protocol/documents";
+import { isTakenBack, originsOf, turnPlace, undoneBy } from "@gavrovesk/protocol/documents";
 import { afterEach, expect, it, vi } from "vitest";
 import { fullLog, refusal, type Scene, type Stage, stage } from "./stage.js";
 
@@ -161,6 +161,38 @@ it("tells a version from just after an Undo from those before it, though git cou
     put(scene, { "later.kicad_sch": "2" });
     await hub.restore(projectId, commit);
     expect(scene.events("DesignRestored").at(-1)).toMatchObject({ to: commit, toAt: at });
+  }
+});
+
+it("tells what a restored version has of each reply that was at work when it was recorded", async () => {
+  const scene = await stage(waits);
+  const { hub, projectId, root } = scene;
+  const chats = [hub.createThread(projectId), hub.createThread(projectId)];
+  for (const threadId of chats) await hub.send(threadId, "Go.");
+  const versions: string[] = [];
+  for (const path of ["0 a", "1 a", "0 b", "1 b"].map((name) => `${name}.kicad_sch`)) {
+    const threadId = chats[Number(path[0])]!;
+    await hub.writers.noting(threadId, root, () => writeFiles(root, [{ path, data: path }]));
+    await ownStep(hub, threadId);
+    versions.push(scene.thread(threadId).steps.at(-1)!.commit);
+    if (path.startsWith("1 a")) versions.push((await hub.createCheckpoint(projectId, "")).commit);
+  }
+  for (const threadId of chats) {
+    hub.interrupt(threadId);
+    await scene.turns(threadId, 1);
+  }
+  for (const version of versions) {
+    await hub.restore(projectId, version);
+    const there = Object.keys(design(root));
+    const [held, told] = [[], []] as [number[], number[]];
+    for (const [i, threadId] of chats.entries()) {
+      const chat = scene.thread(threadId);
+      const { turnId, at } = chat.items.find((item) => item.kind === "turn-end")!;
+      const { place, part } = turnPlace(hub.state.projects[projectId]!, chat, turnId, at)!;
+      told.push(place === "in-place" ? 2 : part ? 1 : 0);
+      held.push(there.filter((path) => path.startsWith(`${i}`)).length);
+    }
+    expect(told, there.join()).toEqual(held);
   }
 });
 

@@ -15,6 +15,8 @@ export interface Change {
   afterTree?: string | undefined;
   /** By commit and by tree: what its versions, from the first to the last, hold of it. */
   versions: ReadonlyMap<string, Held>;
+  /** What versions from a time on hold of it, in order: others may have recorded some while it was made. */
+  since: readonly { at: number; held: Held }[];
   /** What it did in some of its files. */
   inFiles(files: readonly string[]): Held;
   /** What it did in those in which several changes can be told apart. */
@@ -223,16 +225,19 @@ function partly(one: Standing, other: Standing, parts: Held): Standing {
   };
 }
 
-/** The history tells the times of versions in whole seconds. */
+/** What the version that the whole design was put back to holds of a change; null for one from after the change. */
+function heldIn({ to, toAt, afterTree }: RestoreRecord, { after, versions, since }: Change): Held | null {
+  // By its tree first: an agent may have gone back to an earlier version itself.
+  const own = versions.get(afterTree ?? "") ?? versions.get(to);
+  if (own !== undefined || toAt === undefined) return own ?? null;
+  const held = since.findLast(({ at }) => at <= toAt)?.held ?? 0n;
+  return held === versions.get(after) ? null : held;
+}
+
 const SECOND_MS = 1000;
 
-/** What the version that the whole design was put back to holds of a change; null for one from after the change. */
-function heldIn({ to, toAt, afterTree }: RestoreRecord, { versions, at }: Change): Held | null {
-  // By its tree first: an agent may have gone back to an earlier version itself.
-  const held = versions.get(afterTree ?? "") ?? versions.get(to);
-  // Its own last version may have been recorded well before it was told as made.
-  return held ?? (toAt !== undefined && toAt + SECOND_MS <= at ? 0n : null);
-}
+/** For a change that was made at once, whose version is known to the second. */
+export const sinceSecond = (at: number, held: Held): Change["since"] => [{ at: at - (at % SECOND_MS), held }];
 
 /** What became of a change that was written though KiCad had files of it open; `after` is the version that it led to. */
 export const overKicad = ({ overKicad }: ProjectState, after: string | null | undefined): OverKicad | undefined =>
