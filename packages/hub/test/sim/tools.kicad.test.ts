@@ -66,6 +66,10 @@ it("gives what the formulas give, in every kind of analysis", async () => {
     ["1.592 kHz", "-3.01", "-45.00"],
   ]);
 
+  const some = await call("sim_vectors", { run: ac.id, probes: ["V(subsheet1/in)", "V(/out2)"], at: ["1591.55"] });
+  expect(rowsOf(some)).toEqual([["1.592 kHz", "-3.01", "-45.00"]]);
+  expect(some).toContain("Not kept by the run: V(/out2).");
+
   const noise = await run({
     scope: ONE_K,
     elements: [source("IIN", "/out2", "dc 0 ac 1")],

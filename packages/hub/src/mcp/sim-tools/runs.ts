@@ -3,7 +3,7 @@
 import { setImmediate as nextTurn } from "node:timers/promises";
 import { kindOf } from "@gavrovesk/protocol/sim/document";
 import { formatSi, parseSpiceNumber } from "@gavrovesk/protocol/spice";
-import { bracketed, labelled } from "@gavrovesk/protocol/text";
+import { bracketed, labelled, listed } from "@gavrovesk/protocol/text";
 import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
 import type { ServerContext } from "@modelcontextprotocol/server";
 import { z } from "zod";
@@ -89,7 +89,9 @@ export const vectors = tool(
     const samples = await sim.cache.samples(first?.run ?? named, probes);
     const older = last ? olderText(await sim.outcome(projectId, named, here)) : "";
     if (samples.x.values.length === 0) return fail("The run kept no values.");
-    if (probes?.length && samples.series.length === 0) return fail(`The run kept none of ${probes.join(", ")}.`);
+    const unkept = listed("Not kept by the run: ", samples.missing);
+    const lacks = unkept && `${unkept}. A run keeps its bench’s probes, and of a noise analysis onoise and inoise.`;
+    if (lacks && samples.series.length === 0) return fail(lacks);
     const xs = at?.length ? at.flatMap((point) => parseSpiceNumber(point) ?? []) : evenly(samples.x, points);
     const axis = { x: samples.x.values, xUnit: samples.x.unit };
     const misread = (at ?? []).flatMap((one) => {
@@ -101,6 +103,7 @@ export const vectors = tool(
       lines([
         `Run ${samples.run}${bracketed(ofBench && `${named}’s last run${older}${labelled(" with ", point)}`)}:`,
         await valuesTable(samples, xs),
+        lacks,
         beyond === undefined ? "" : `Warning: ${outsideRun(axis, beyond)}; such rows repeat the nearest end’s values.`,
         ...[...misread, ...(last?.doubts ?? [])].map((doubt) => `Warning: ${doubt}`),
       ]),

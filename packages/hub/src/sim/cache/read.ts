@@ -2,9 +2,10 @@
 // so for a large one these are called in a thread.
 
 import { join } from "node:path";
+import { netSpelling } from "@gavrovesk/protocol/kicad/nets";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import type { Judged, MeasureResult, RunVectors } from "@gavrovesk/protocol/wire/sim";
-import { probeKey } from "../bench/probes.js";
+import { probeKey, readProbe } from "../bench/probes.js";
 import { readDoubles } from "../doubles.js";
 import { check, measure } from "../measures.js";
 import { countWhile } from "../traces.js";
@@ -28,21 +29,40 @@ export interface RunSamples {
     values: Float64Array;
     imag: Float64Array | null;
   })[];
+  /** Probes that were asked for and that the run has not. */
+  missing: string[];
 }
 
 /** Of the named probes, or of all when none is named. */
 export async function samplesOf({ id, folder, index }: KeptRun, probes: readonly string[] = []): Promise<RunSamples> {
   const read = (offset: number, length: number) => readDoubles(join(folder, VECTORS_FILE), offset, length);
-  const keys = new Set(probes.map(probeKey));
+  const keyOf = netKeys(index.series.map(({ probe }) => probe));
+  const keys = new Map(probes.map((probe) => [keyOf(probe), probe]));
+  const found = new Set<string>();
   const series: RunSamples["series"] = [];
   for (const { probe, offset, length, imag, ...about } of index.series) {
-    if (keys.size > 0 && !keys.has(probeKey(probe))) continue;
+    if (keys.size > 0 && !keys.has(keyOf(probe))) continue;
+    found.add(keyOf(probe));
     const values = await read(offset, length);
     series.push({ ...about, name: probe, values, imag: imag === null ? null : await read(imag, length) });
   }
   const { name = "point", unit = "", log = false } = index.x ?? {};
   const values = index.x ? await read(index.x.offset, index.x.length) : new Float64Array(1);
-  return { run: id, x: { name, unit, log, values }, series };
+  const missing = [...keys].flatMap(([key, probe]) => (found.has(key) ? [] : probe));
+  return { run: id, x: { name, unit, log, values }, series, missing };
+}
+
+/** `probeKey`, but alike for V(OUT) and V(/OUT) where the run kept one of them. */
+function netKeys(kept: readonly string[]): (probe: string) => string {
+  const netsOf = (probe: string) => {
+    const { current, args } = readProbe(probe);
+    return current ? [] : args;
+  };
+  const spelled = netSpelling(kept.flatMap(netsOf));
+  return (probe) => {
+    const nets = netsOf(probe);
+    return probeKey(nets.length > 0 ? `V(${nets.map(spelled).join()})` : probe);
+  };
 }
 
 export async function measureRun(
