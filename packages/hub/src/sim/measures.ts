@@ -234,8 +234,8 @@ function halfTurns(gain: Curve, phase: Curve): number | null {
 }
 
 /**
- * Where half the power is left of that on the level part at the window's end with the higher gain. In a band-pass, `from`
- * alone asks for the upper corner and `to` alone for the lower one. They need not meet the peak, which moves as a part is
+ * Where half the power is left of that on the level part at the window's end with the higher gain. In a band-pass
+ * or a band-stop, `from` alone asks for the upper corner and `to` alone for the lower one. They need not meet the peak, which moves as a part is
  * swept: it is the one to which the gain rises from there.
  */
 function corner(response: Response, all: Curve, window: Curve, { from, to }: Span): Measured {
@@ -243,13 +243,17 @@ function corner(response: Response, all: Curve, window: Curve, { from, to }: Spa
   const changeFrom = (at: number, by: number) => valueAt(all.x, all.y, at + by) - valueAt(all.x, all.y, at);
   const inwards = last > first ? changeFrom(all.x.at(-1)!, -LEVEL.decades) : changeFrom(all.x[0]!, LEVEL.decades);
   const isBandPass = top > Math.min(first, last) + 3 && inwards > LEVEL.db;
-  const isPicked = isBandPass && (from === undefined) !== (to === undefined);
-  const isHighPass = isPicked ? to !== undefined : window.y.at(-1)! > window.y[0]!;
+  const bottom = lowest(all.y);
+  const isBandStop = !isBandPass && bottom < Math.min(first, last) - 3 && Math.abs(first - last) < 3;
+  const isPicked = (isBandPass || isBandStop) && (from === undefined) !== (to === undefined);
+  const isHighPass = isPicked ? (to !== undefined) === isBandPass : window.y.at(-1)! > window.y[0]!;
   const isAsked = (isHighPass ? to : from) !== undefined;
   const end = isHighPass ? window.x.at(-1)! : window.x[0]!;
   const at = (decade: number) => formatSi(10 ** decade, "Hz");
   if (isBandPass && !isAsked)
     return failed(`band-pass: give from or to (its peak is at ${at(all.x[all.y.indexOf(top)]!)})`, "Hz");
+  if (isBandStop && from === undefined && to === undefined)
+    return failed(`band-stop: give from or to (its lowest is at ${at(all.x[all.y.indexOf(bottom)]!)})`, "Hz");
   if (!isAsked && inwards < -LEVEL.db)
     return failed(
       `the gain ${isHighPass ? "still rises" : "already falls"} at ${at(end)}: widen the run’s range`,

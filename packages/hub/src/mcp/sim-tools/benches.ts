@@ -80,7 +80,7 @@ export const benchEdit = tool(
       'Analyses: {kind: "op"}; {kind: "dc", source, start, stop, step}; {kind: "ac", sweep: "dec", points, start, stop}; {kind: "tran", step, stop, start?, maxStep?, uic?}; {kind: "noise", output, source, sweep, points, start, stop}, whose source needs an ac value and whose measures are of "onoise" or "inoise".',
       'Values are SPICE numbers as text ("1u", "4.7k", "1Meg"; M is milli). Sources: "dc 12", "ac 1", "pulse(v1 v2 td tr tf pw per)", "sin(vo va f)", "pwl(t1 v1 …)", "exp(…)", or combined: "dc 5 ac 1".',
       'Elements join nets of the design; a node that it does not have, between two elements, is named "bench:…". A valve\'s coil: an L from /VALVE to "bench:coil", and an R from "bench:coil" to /DRAIN.',
-      'Measures: min, max, avg, rms, pp, final, at, integral (of onoise: the total noise), cross, rise, fall, settle (with a band such as "2%"); for AC gain, phase, f3db (of a low-pass or a high-pass; from and to pick a band-pass\'s corner), peak, pm.',
+      'Measures: min, max, avg, rms, pp, final, at, integral (of onoise: the total noise), cross, rise, fall, settle (with a band such as "2%"); for AC gain, phase, f3db (of a low-pass or a high-pass; from and to pick a corner of a band-pass or a notch), peak, pm.',
       "A scope keeps the bench to its sheets and parts: give both lists, also where one is empty. Parts left out leave their nets for the bench to drive or load. Every node has 1 TΩ to ground unless options.rshunt is false.",
     ].join("\n"),
     inputSchema: z.object({ ops: z.array(benchOpSchema).min(1).max(20) }),
