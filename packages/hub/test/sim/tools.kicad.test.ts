@@ -219,7 +219,9 @@ it("says why a bench did not run, and records nothing of one that is stopped", a
   const { add, call, run, sim, projectId, stage, threadId } = await benches();
   const coil = { id: "L1", kind: "L", pos: "/out2", neg: "GND", value: "1m" } as const;
   const shorted = await run({ scope: ONE_K, elements: [source("VIN", "/out2", "1"), coil], analysis: { kind: "op" } });
-  expect(shorted.said).toMatch(/^✗ .* did not run.*\nError: the simulation stopped: .*singular matrix/);
+  expect(shorted.said).toMatch(
+    /^✗ .* did not run.*\nError: the simulation stopped: .*singular matrix.*\. (?:VIN|L1) is in a loop/,
+  );
 
   // It would take hours: every step of 1 ns is forced, and nearly none is kept.
   const endless: Partial<BenchFields> = {

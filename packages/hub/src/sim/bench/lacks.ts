@@ -114,7 +114,7 @@ export function explained(
   { deck, behavior }: SimJob,
   { error, unread }: Pick<RunIndex, "error" | "unread">,
 ): string | null {
-  if (unread === undefined) return error;
+  if (unread === undefined) return joined([error, loopIn(elements, error ?? "")], ". ");
   // ngspice counts no empty ones.
   const lines = deck.split("\n").filter((line) => line.trim() !== "");
   const at = Number([...unread.matchAll(DECK_LINE)][0]?.[1] ?? 0);
@@ -130,6 +130,15 @@ export function explained(
   const own = file === undefined && refs.length > 0 ? ". Mend its value, or exclude it from the bench" : "";
   if (behavior === BOTH || own) return about + own;
   return `${about}. The compatibility mode may be the cause: in KiCad’s simulator, set it to “PSpice and LTSpice” (Edit Analysis Tab… › Compatibility mode)`;
+}
+
+/** ngspice names the current that nothing limits, as between two sources on one net. */
+function loopIn(elements: readonly DeckElement[], error: string): string {
+  const [, name] = /singular matrix:\s+check node (\w+)#branch/i.exec(error) ?? [];
+  const element = elements.find((one) => one.name.toLowerCase() === name?.toLowerCase());
+  return element
+    ? `${element.ref} is in a loop of sources or coils alone, where nothing limits the current: take one out, or put a resistor in series`
+    : "";
 }
 
 /** ngspice's code model `mult` divides by each input's DC value to find what that input's signal adds. */

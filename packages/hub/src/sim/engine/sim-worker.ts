@@ -3,6 +3,7 @@
 
 import { appendFileSync, rmSync } from "node:fs";
 import { join } from "node:path";
+import { unique } from "@gavrovesk/protocol/lists";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { type Done, type FiledVector, failure, type SimJob, type SimReply, VALUES_FILE } from "./job.js";
 import type { Ngspice } from "./ngspice.js";
@@ -105,9 +106,7 @@ function trimmed(output: string[]): string[] {
 }
 
 const engineWords = (output: readonly string[]): string =>
-  output
-    .filter((line) => line.startsWith("stderr"))
-    .map((line) => line.slice("stderr".length).trim())
+  unique(output.filter((line) => line.startsWith("stderr")).map((line) => line.slice("stderr".length).trim()))
     .filter((line) => line !== "" && !SAYS_NOTHING.test(line))
     .slice(0, 4)
     .join(" · ") || "no reason given";
