@@ -161,7 +161,7 @@ export interface Clash {
   name: string;
   /** What of it, as `wordsOf` names that; nothing for all of it. */
   parts: readonly string[];
-  /** The reference that would come back, where another part has it. */
+  /** The reference that would come back, where another part has it: nothing else of that part is meant then. */
   taken?: string;
   /** The part that has it in the design: once that has changed its number, it may be another one. */
   holder?: Clash;
@@ -294,8 +294,10 @@ export const differingIn = (kind: TextKind, one: string, other: string, known: r
 
 export function differing(kind: TextKind, one: string, other: string, known: readonly Clash[]): Clash[] {
   const changes = new Map(compareTexts(kind, one, other)?.map((change) => [keyOf(change), change]));
-  return known.filter(({ key, parts }) => {
+  return known.filter(({ key, parts, taken }) => {
     const change = changes.get(key);
+    if (change?.type === "changed" && taken !== undefined)
+      return isCalled(change.before, taken) !== isCalled(change.after, taken);
     if (change?.type !== "changed" || parts.length === 0) return change !== undefined;
     const [was, is] = [wordsOf(change.before), wordsOf(change.after)];
     return parts.some((name) => was.get(name) !== is.get(name));
@@ -307,9 +309,15 @@ export const partsCalled = (one: string, other: string, refs: readonly string[])
   ask(nowCalled, one, other, refs);
 
 export const nowCalled = (one: string, other: string, references: readonly string[]): Clash[] =>
-  statesAfter(compareTexts("sch", one, other))
-    .filter(({ ref = "", refs = [ref] }) => refs.some((each) => references.includes(each)))
-    .map(whole);
+  (compareTexts("sch", one, other) ?? []).flatMap((change) =>
+    change.type === "removed"
+      ? []
+      : references
+          .filter((ref) => isCalled(change.after, ref) && !(change.type === "changed" && isCalled(change.before, ref)))
+          .map((taken) => ({ ...whole(change.after), taken })),
+  );
+
+const isCalled = ({ ref = "", refs = [ref] }: CompareItem, reference: string): boolean => refs.includes(reference);
 
 const keyOf = (change: ItemChange): string => (change.type === "removed" ? change.before : change.after).key;
 

@@ -63,12 +63,15 @@ async function placedTwice(...ops: object[][]) {
   const { before, after } = await undo(one);
   const { threadId } = one;
   const redo = () => hub.restore(projectId, before!, { after: after!, threadId, withFaults: true });
-  return { scene, undo, redo, two: await reply("Two", { ...R9, at: [50.8, 76.2] }, ops[1]!) };
+  const two = await reply("Two", { ...R9, at: [50.8, 76.2] }, ops[1]!);
+  // Who only gives it a value has not taken the reference.
+  const three = await reply("Three", give("R9", "2K"), ops[1]!);
+  return { scene, undo, redo, later: [three, two] };
 }
 
 it("names who has taken a reference in the schematic, and the way out, without waiting for the board", async () => {
   const move = (ref: string) => [{ op: "move", ref, by: [0, 0.1], tracks: "leave" }];
-  const { scene, undo, redo, two } = await placedTwice(move("P4"), move("P1"));
+  const { scene, undo, redo, later } = await placedTwice(move("P4"), move("P1"));
   let fill = () => {};
   const filling = vi.spyOn(scene.hub, "kicadFor").mockReturnValue(
     new Promise((resolve) => {
@@ -84,7 +87,7 @@ it("names who has taken a reference in the schematic, and the way out, without w
   expect(filling).toHaveBeenCalled();
   fill();
   filling.mockRestore();
-  await undo(two);
+  for (const reply of later) await undo(reply);
   expect(await redo()).toMatchObject({ ok: true });
 });
 

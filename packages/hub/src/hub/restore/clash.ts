@@ -106,31 +106,50 @@ async function obstaclesIn(
   const found: Obstacle[] = [];
   if (!kindOf(path)) return [{ ...NO_NAMES, items: ways.flatMap(({ items }) => items) }];
   for (const { now, version, items } of ways) {
-    let left: readonly Clash[] = items.map((item) => item.holder ?? item);
-    while (left.length > 0) {
-      const last = await lastChanged(hub, projectId, path, { version, now, own }, left);
-      found.push(last);
-      // By their keys: from a thread come copies.
-      const told = new Set(last.items.map(({ key }) => key));
-      left = last.by === null ? [] : left.filter(({ key }) => !told.has(key));
-    }
+    const there = items.map((item) => item.holder ?? item);
+    found.push(...(await eachChanged(hub, projectId, path, { version, now, own }, there)));
   }
   return found.length > 0 ? found : [NO_NAMES];
+}
+
+/** Who changed each of some items of a file last since a version; the rest comes last where that can't be told. */
+async function eachChanged(
+  hub: Hub,
+  projectId: string,
+  path: string,
+  span: Span,
+  items: readonly Clash[],
+): Promise<Obstacle[]> {
+  const found: Obstacle[] = [];
+  let left = items;
+  while (left.length > 0) {
+    const last = await lastChanged(hub, projectId, path, span, left);
+    found.push(last);
+    // By their keys: from a thread come copies.
+    const told = new Set(last.items.map(({ key }) => key));
+    left = last.by === null ? [] : left.filter(({ key }) => !told.has(key));
+  }
+  return found;
 }
 
 /** The value beside a part's name is one of several by now. */
 export const namesIn = (items: readonly Clash[]): string[] =>
   unique(items.map(({ name }) => name.replace(/ \(.*\)$/, "")));
 
-/**
- * Which of some items of a file were changed last since a version, and who did that.
- * @param own a change that is not in `now`, though later versions have it
- */
+interface Span {
+  version: string;
+  /** The file as it is. */
+  now: string;
+  /** A change that is not in `now`, though later versions have it. */
+  own?: Own;
+}
+
+/** Which of some items of a file were changed last since a version, and who did that. */
 export async function lastChanged(
   hub: Hub,
   projectId: string,
   path: string,
-  { version, now, own }: { version: string; now: string; own?: Own },
+  { version, now, own }: Span,
   items: readonly Clash[],
 ): Promise<Obstacle> {
   const since = items.length > 0 ? await madeSince(hub, projectId, path, version, own) : [];
@@ -184,22 +203,23 @@ async function lastIn(
   return { place: high, items: last };
 }
 
-/** Who has given some references to parts on the sheets since a version; empty where nothing tells. */
+/** Who has given some references to parts on the sheets since a version; nobody unless that can be told of each of them. */
 export async function takenBy(
   hub: Hub,
   projectId: string,
   refs: readonly string[],
   version: string,
   now: string,
-): Promise<string> {
-  const makers: string[] = [];
+): Promise<string[]> {
+  const found: Obstacle[] = [];
   for (const { path } of await hub.history(projectId).diffRaw(version, now)) {
     const [was, is] = path.endsWith(".kicad_sch") ? await readAlike(hub, projectId, [version, now], path) : [];
     const parts = was && is ? await partsCalled(was, is, refs) : [];
-    const found = await lastChanged(hub, projectId, path, { version, now: is ?? "" }, parts);
-    if (found.canUndo) makers.push(makerOf(found));
+    found.push(...(await eachChanged(hub, projectId, path, { version, now: is ?? "" }, parts)));
   }
-  return unique(makers).join("; ");
+  const told = found.flatMap(({ items }) => items.map(({ taken }) => taken));
+  const isKnown = refs.every((ref) => told.includes(ref)) && found.every(({ canUndo }) => canUndo);
+  return isKnown ? unique(found.map(makerOf)) : [];
 }
 
 /**

@@ -103,10 +103,11 @@ export async function faultAfter(
 
 const refusing = (text: string): Fault => ({ text, mayStay: false });
 
-function usedTwice(refs: readonly string[], by: string): string {
+function usedTwice(refs: readonly string[], by: readonly string[]): string {
   const [others, them] = refs.length === 1 ? ["Another part has that reference", "it"] : ["Others have them", "them"];
-  const way = `undo ${by ? "that" : `what brought ${them}`}, or renumber ${them} in KiCad, first`;
-  return `${someFiles(refs)} would be used twice. ${others} by now${bracketed(by)}: ${way}`;
+  const undo = [`what brought ${them}`, "that"][by.length] ?? "those";
+  const way = `undo ${undo}, or renumber ${them} in KiCad, first`;
+  return `${someFiles(refs)} would be used twice. ${others} by now${bracketed(by.join("; "))}: ${way}`;
 }
 
 /** Why a change is not taken out unasked: these pins, parts or nets. */
