@@ -303,7 +303,7 @@ describe("beside fine pins that a later step draws", () => {
       const file = board(EDGE, pins, partner, part("D1", x, 2, ["X", 0, 0, "1", 1, 6]));
       const geometry = new Map([["C", { width, via: { size: 0.6, drill: 0.3 } }]]);
       const spec = (nets: string[]) => step(nets, { geometry, neck: 0.1 });
-      return walledPins(file, ["C1", "D1"], (nets) => ({ spec: spec(nets), rules }));
+      return walledPins(file, ["C1", "D1"], (nets) => ({ spec: spec(nets), rules })).map(({ ways, ...told }) => told);
     };
     expect(walled(-1.45, 0.9)).toEqual([{ pin: "U1.5", net: "C", by: "D1" }]);
     expect(walled(-1.45, 0.2)).toEqual([]);

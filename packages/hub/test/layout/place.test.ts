@@ -1623,9 +1623,10 @@ it("packs no large part right before the pins of a chip that stands", () => {
   expect(notes).toContainEqual(expect.stringMatching(/^S1 found no room in Here/));
 });
 
+const column = (net: string, x: number, from: number, count: number, size: number) =>
+  Array.from({ length: count }, (_, i): [string, string, number] => [net, `${x} ${from + i * size}`, size]);
+
 it("moves a part a little that leaves a pin beside it no way out", () => {
-  const column = (net: string, x: number, from: number, count: number, size: number) =>
-    Array.from({ length: count }, (_, i): [string, string, number] => [net, `${x} ${from + i * size}`, size]);
   const pins = ["A", "B", "OUT", "D"].map((net, i): [string, string, number] => [net, `0 ${1.27 * i}`, 0.6]);
   const items = [
     OUTLINE,
@@ -1645,6 +1646,40 @@ it("moves a part a little that leaves a pin beside it no way out", () => {
   // It would lose its tracks, which the call may not have asked for.
   const routed = boardOf(...items, track("X", "18.05 20", "10 20"));
   expect(openingOps(routed, ["D1"], drawn)).toEqual([]);
+});
+
+it("moves a part a little that leaves room for the track of only one of two pins", () => {
+  const closed: [string, string, number][] = [
+    ["GND", "0 1.6", 0.3],
+    ["GND", "-0.25 -0.75", 0.6],
+  ];
+  const chip = part(
+    "U1",
+    "20 20",
+    ["A", "0 0", 0.3],
+    ["B", "0 0.8", 0.3],
+    ...closed,
+    ...column("GND", 0.8, -0.75, 4, 0.9),
+  );
+  const partners = [part("C1", "20 24.5", ["A", "0 0"]), part("C2", "21.5 24.5", ["B", "0 0"])];
+  const layout = planOf({ classes: [row("s", "signal", ["A", "B"], { width: 0.2 })] });
+  const drawn = { layout, settings: copperSettings(layout, null) };
+  // Two tracks and their clearances take 1 mm between the pins and this part.
+  const beside = (room: number, ...others: string[]) =>
+    boardOf(OUTLINE, chip, part("D1", `${18.85 - room} 20`, ...column("X", 0, -0.1, 3, 2)), ...others);
+  const board = beside(0.9, ...partners);
+  const opened = editItems(board, openingOps(board, ["D1"], drawn) as Parameters<typeof editItems>[1], {}).board;
+  const boards = [board, opened, beside(1, ...partners), beside(0.9, partners[0]!)];
+  expect(boards.map((each) => walledNotes(each, ["D1"], drawn))).toEqual([
+    [
+      expect.stringMatching(
+        /^D1 leaves U1\.[12] \([AB]\) no way out for a track once the pins next to it have theirs: /,
+      ),
+    ],
+    [],
+    [],
+    [],
+  ]);
 });
 
 it("leaves the parts that have tracks where others of their block wait, unless the call says what becomes of these", () => {

@@ -2,11 +2,11 @@
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
-import { spiral } from "@gavrovesk/kicad/route";
+import { Obstacles, type Placed, spiral } from "@gavrovesk/kicad/route";
 import { type WalledPin, walledPins } from "@gavrovesk/kicad/steproute";
 import { boxCorners } from "@gavrovesk/protocol/box";
-import { sum } from "@gavrovesk/protocol/lists";
-import { distance, offset } from "@gavrovesk/protocol/point";
+import { groupBy, sum } from "@gavrovesk/protocol/lists";
+import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import type { CopperSettings } from "../../design/copper/types.js";
 import { rulesOf } from "../../design/copper.js";
 import { copperOn } from "../../design/pcbops/items.js";
@@ -28,6 +28,11 @@ export interface Drawn {
 const MOVES = 1.5;
 const STEP = 0.25;
 const LONGER = 4;
+/** By how much it turns, in degrees: rather not out of its row. */
+const TURNS = [
+  [0, 180],
+  [90, 270],
+];
 /** Each place that is tried is looked at by the router. */
 const MOST_TRIED = 12;
 /** A part with more pads is a chip or a connector, on whose place others go by. */
@@ -42,7 +47,8 @@ const walledIn = (board: BoardFile, placed: readonly string[], { layout, setting
 
 export const walledNotes = (board: BoardFile, placed: readonly string[], drawn: Drawn): string[] =>
   walledIn(board, placed, drawn).map(
-    ({ pin, net, by }) => `${by} leaves ${pin} (${net}) no way out for a track: move it a little before routing.`,
+    ({ pin, net, by, isLast }) =>
+      `${by} leaves ${pin} (${net}) no way out for a track${isLast ? " once the pins next to it have theirs" : ""}: move it a little before routing.`,
   );
 
 /**
@@ -53,35 +59,53 @@ export function openingOps(start: BoardFile, placed: readonly string[], drawn: D
   if (start.text.length >= LARGE) return [];
   const planned = drawn.layout.anchors.flatMap(({ ref, position }) => (position ? ref : []));
   let board = start;
-  return walledIn(start, placed, drawn).flatMap(({ by }) => {
+  return [...groupBy(walledIn(start, placed, drawn), ({ by }) => by)].flatMap(([by, walled]) => {
     const isFree =
       !planned.includes(by) && partsOf(board).get(by)!.pads.length <= FEW_PADS && copperOn(board, by) === 0;
-    const spot = isFree && openSpot(board, by, drawn);
+    const spot =
+      isFree &&
+      openSpot(
+        board,
+        by,
+        walled.flatMap(({ ways }) => ways),
+        drawn,
+      );
     if (!spot) return [];
     board = withPart(board, by, spot);
     return placeOp(by, spot);
   });
 }
 
-function openSpot(board: BoardFile, ref: string, drawn: Drawn): Spot | undefined {
+/** Rather off some tracks that there would be without the part. */
+function openSpot(board: BoardFile, ref: string, ways: readonly Placed[], drawn: Drawn): Spot | undefined {
   const part = partsOf(board).get(ref)!;
   const blockers = inTheWay(board, ref, new Set(), TIGHT_GAP);
   const isOnBoard = boardTest(board, part);
-  const isClear = keptOff(tracksOn(board), rulesOf(drawn.settings))(board, part);
+  const standing = tracksOn(board);
+  const wanted = new Obstacles(standing);
+  for (const { obstacle, layers } of ways) wanted.add(obstacle, layers);
   const most = linesOf(board, ref) + LONGER;
   const corners = boxCorners(boxTaken(board, part)!).map((corner) => offset(part.at, corner));
-  let tried = 0;
-  for (const at of spiral(part.at, MOVES, STEP))
-    for (const by of [0, 180]) {
-      const box = movedBox(boxOf(corners.map((corner) => turn(corner, by))), at);
-      const rotation = (part.angle + by) % 360;
-      if (!isOnBoard(box) || blockers.some((each) => overlaps(box, each.box, each.gap))) continue;
-      if (!isClear(at, rotation)) continue;
-      const moved = withPart(board, ref, { at, rotation });
-      if (linesOf(moved, ref) > most) continue;
-      if (walledIn(moved, [ref], drawn).length === 0) return { at, rotation };
-      if (++tried === MOST_TRIED) return;
-    }
+  const tried = new Set<string>();
+  for (const tracks of [wanted, standing]) {
+    const isClear = keptOff(tracks, rulesOf(drawn.settings))(board, part);
+    const spotsAt = (at: Point, turns: readonly number[]) =>
+      turns.flatMap((by) => {
+        const box = movedBox(boxOf(corners.map((corner) => turn(corner, by))), at);
+        const spot = { at, rotation: (part.angle + by) % 360 };
+        if (tried.has(JSON.stringify(spot)) || !isOnBoard(box) || !isClear(at, spot.rotation)) return [];
+        if (blockers.some((each) => overlaps(box, each.box, each.gap))) return [];
+        const moved = withPart(board, ref, spot);
+        return { spot, moved, lines: linesOf(moved, ref) };
+      });
+    for (const turns of TURNS)
+      for (const at of spiral(part.at, MOVES, STEP))
+        for (const { spot, moved, lines } of spotsAt(at, turns).sort((one, other) => one.lines - other.lines)) {
+          if (lines > most) continue;
+          if (walledIn(moved, [ref], drawn).length === 0) return spot;
+          if (tried.add(JSON.stringify(spot)).size === MOST_TRIED) return;
+        }
+  }
   return;
 }
 
