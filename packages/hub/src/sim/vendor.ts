@@ -3,6 +3,7 @@
 
 import { basename, dirname, extname, join, posix } from "node:path";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
+import { unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { bracketed, messageOf } from "@gavrovesk/protocol/text";
 import type { ModelHealthRow } from "@gavrovesk/protocol/wire/sim";
@@ -139,7 +140,7 @@ async function fillIn(added: ModelAdded, site: ModelSite, request: ModelRequest)
     const ops = targets.map((target) => ({ op: "set_fields" as const, target, fields }));
     const edit = await site.edit(sheet, ops, [{ path, data: text }]);
     if (!edit.ok) throw new Error(edit.error + bracketed(edit.failed?.join("; ")));
-    added.files.push(...edit.files);
+    added.files = unique([...added.files, ...edit.files]);
     added.summary.push(...edit.summary);
     if (edit.saved !== undefined) added.saved = edit.saved;
     added.applied = added.files.length > 0;
