@@ -7,6 +7,7 @@ import { filterHistory, type HistoryGroup } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
 import { projectHistoryEntries } from "./entries.js";
 import { HistoryRow } from "./HistoryRow.js";
+import { useSteadyRows } from "./steady.js";
 import "./history.css";
 
 const FILTERS = [
@@ -28,12 +29,14 @@ export function HistoryPanel(props: HistoryPanelProps) {
   const [confirming, setConfirming] = useState<string | null>(null);
   const [unfolded, setUnfolded] = useState<string | null>(null);
   const all = useMemo(() => projectHistoryEntries(project, threads, brief), [project, threads, brief]);
-  const entries = filterHistory(all, filter);
+  const steady = useSteadyRows(all);
+  const entries = filterHistory(steady.rows, filter);
 
   const openNaming = async (next: Naming) =>
     box.open({ ...next, text: next.mode === "fork" ? await actions.revisionFolder() : "" });
   const submit = async (name: string) => {
     done();
+    steady.showAll();
     const went =
       naming?.mode === "fork" ? actions.fork(naming.commit, name) : actions.checkpoint(name, naming?.commit ?? null);
     if (!(await went)) return setNaming((now) => now ?? naming);
@@ -71,7 +74,7 @@ export function HistoryPanel(props: HistoryPanelProps) {
       {entries.length === 0 ? (
         <p className="group faint">No versions</p>
       ) : (
-        <ul className="history list scroll">
+        <ul className="history list scroll" {...steady.list}>
           {entries.map((entry) => (
             <HistoryRow
               key={entry.id}
@@ -82,6 +85,7 @@ export function HistoryPanel(props: HistoryPanelProps) {
               unfolded={unfolded === entry.id}
               onUnfolded={(on) => setUnfolded(on ? entry.id : null)}
               onNaming={openNaming}
+              onPressed={steady.hold}
             />
           ))}
         </ul>

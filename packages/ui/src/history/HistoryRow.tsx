@@ -1,5 +1,5 @@
 import { joined } from "@gavrovesk/protocol/text";
-import type { ReactNode } from "react";
+import type { MouseEvent, ReactNode } from "react";
 import { Chevron, classes, type MenuItem, MoreMenu } from "../kit.js";
 import { restoreAsks, shortDate, UNDO_REST } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
@@ -16,6 +16,8 @@ interface HistoryRowProps {
   unfolded: boolean;
   onUnfolded(on: boolean): void;
   onNaming(naming: Naming): void;
+  /** The pointer is on a button that changes the project. */
+  onPressed(): void;
 }
 
 /** So many letters and the time fit on two lines of the drawer, beside a button. */
@@ -114,9 +116,17 @@ function Line(props: { tip: string; current?: boolean; onOpen?(): void; end?: Re
   );
 }
 
-function Action({ entry: { act }, panel, confirming, onConfirming }: HistoryRowProps) {
+function Action({ entry: { act }, panel, confirming, onConfirming, onPressed }: HistoryRowProps) {
   const { actions, onBriefRestored } = panel;
   if (!act) return null;
+  /** The second click of a double-click may meet another button, or this one with another job. A key counts no clicks. */
+  const once =
+    (run: () => void) =>
+    ({ detail: clicks }: MouseEvent) => {
+      if (clicks > 1) return;
+      if (clicks > 0) onPressed();
+      run();
+    };
   if (act.on !== "design") {
     const restore = () => {
       if (act.on === "setups") return actions.restoreSetup(act.id);
@@ -125,7 +135,7 @@ function Action({ entry: { act }, panel, confirming, onConfirming }: HistoryRowP
         : actions.restoreLayout(act.commit);
     };
     return (
-      <button type="button" className="button sm" onClick={restore}>
+      <button type="button" className="button sm" onClick={once(restore)}>
         {act.label}
       </button>
     );
@@ -142,7 +152,7 @@ function Action({ entry: { act }, panel, confirming, onConfirming }: HistoryRowP
         className={confirming ? "button primary sm" : "button sm"}
         title={confirming ? undefined : act.tip}
         disabled={actions.restoring}
-        onClick={run}
+        onClick={once(run)}
       >
         {act.label}
       </button>

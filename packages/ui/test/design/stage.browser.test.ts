@@ -245,13 +245,19 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await button("Restore").click();
   await page.getByText(/^The KiCad files go back to this version,/).waitFor();
   await look(page, "history-restore-asks");
+  const saved = page.getByRole("listitem").filter({ has: button(/^“First” Saved version/) });
+  const savedAt = async () => (await saved.boundingBox())!.y;
+  const place = await savedAt();
   await button("Restore").click();
   await page.getByText("Your files", { exact: true }).waitFor();
   expect(readFileSync(join(root, BOARD), "utf8")).toBe(original);
+  // Or the next click would hit another row's Undo.
+  expect(await savedAt()).toBe(place);
+  await page.mouse.move(0, 0);
+  await expect.poll(savedAt).toBeGreaterThan(place);
 
   const revisions = [];
   for (let n = 0; n < 2; n++) {
-    const saved = page.getByRole("listitem").filter({ has: button(/^“First” Saved version/) });
     await saved.hover();
     await saved.getByRole("button", { name: "More" }).click();
     await page.getByRole("menuitem", { name: "New revision" }).click();
