@@ -103,11 +103,12 @@ const COMMANDS = {
   async page(name = "", code = "") {
     const profile = at(`browser-${name}`);
     const port = join(profile, "DevToolsActivePort");
-    if (!existsSync(port)) {
+    const isOpen = () => existsSync(port) && readFileSync(port, "utf8") !== "";
+    if (!isOpen()) {
       const url = name === "person" ? link() : (await hub()).address;
       const args = ["--headless", "--no-sandbox", "--remote-debugging-port=0", "--window-size=1440,900"];
       detached(KICAD_ROOT, ["chromium", ...args, `--user-data-dir=${profile}`, url], `browser-${name}.log`);
-      await until("the browser", () => existsSync(port));
+      await until("the browser", isOpen);
     }
     const browser = await chromium.connectOverCDP(`http://127.0.0.1:${readFileSync(port, "utf8").split("\n")[0]}`);
     const page = browser.contexts()[0]?.pages()[0];
