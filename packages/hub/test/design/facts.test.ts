@@ -207,7 +207,9 @@ describe("What an agent reads of its edit", () => {
       "moved R1, R2; 3 vias on GND (1, 2; 2, 2; 3, 2); track A: 1 segment (2 times); and 1 more step",
     );
     const went = "remove_copper copper serving C1: 2 track segments and 0 vias removed";
-    expect(didLine(["x".repeat(250), went, "placed C1 at 1, 2"])).toBe(`${went}; placed C1 at 1, 2; and 1 more step`);
+    expect(didLine(["x".repeat(250), went, "placed C1 at 1, 2"], [went])).toBe(
+      `${went}; placed C1 at 1, 2; and 1 more step`,
+    );
     expect(didLine(["sync: set nets on 1 pad of C12", "sync: set nets on 2 pads of U5"])).toBe(
       "sync: set nets on C12, U5",
     );

@@ -103,7 +103,7 @@ async function check(edit: Checking, begin: Begin): Promise<Pick<PcbEditDone, "d
   const hint = job.ops.some((op) => "routed" in op) ? null : reliefHint(delta.fresh);
   const rules = [...bared, ...(hint === null ? [] : [hint]), ...about("rules")];
   const facts = factsLines(delta, step.counts, edited.start, edited.board, rules);
-  return { did: didLine([...edited.summary, ...about("outcome")]), facts };
+  return { did: didLine([...edited.summary, ...about("outcome")], edited.along), facts };
 }
 
 /** KiCad's findings, or a refusal when its checks did not run. */

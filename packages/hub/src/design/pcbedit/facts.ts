@@ -174,21 +174,18 @@ const SHOWN_PARTS = 20;
 const SHOWN_VIAS = 8;
 
 /**
- * What the operations did, in one line; what there is no room for is counted. Copper that went with a part has its room first:
- * no operation has named its nets.
+ * What the operations did, in one line; what there is no room for is counted.
+ * @param along of copper that went with a part. That comes first: no operation has named its nets.
  */
-export function didLine(summary: readonly string[]): string {
-  const told = summedUp(summary);
-  const wentAlong = (line: string) => line.startsWith("remove_copper copper serving ");
-  const inTurn = [...told].sort((a, b) => Number(wentAlong(b)) - Number(wentAlong(a)));
+export function didLine(summary: readonly string[], along: readonly string[] = []): string {
+  const told = [...summedUp(along), ...summedUp(summary.filter((line) => !along.includes(line)))];
   let room = DID_MAX;
-  const fitting = inTurn.filter((line, i) => {
+  const shown = told.filter((line, i) => {
     const fits = i === 0 || line.length + 2 <= room;
     if (fits) room -= line.length + 2;
     return fits;
   });
-  const left = told.length - fitting.length;
-  const shown = told.filter((line) => fitting.includes(line));
+  const left = told.length - shown.length;
   return [...shown, ...(left > 0 ? [`and ${plural(left, "more step")}`] : [])].join("; ");
 }
 

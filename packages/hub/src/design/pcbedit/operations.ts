@@ -122,6 +122,8 @@ export interface Edited {
   /** What the operations did, and what the checks found, in lines. */
   summary: string[];
   checks: string[];
+  /** Those of the summary that tell of copper which went with a part. */
+  along: string[];
   warnings: string[];
   parts: BoardExpectation[];
   copper: CopperStep[];
@@ -168,6 +170,7 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     targets: null,
     summary: [],
     checks: [],
+    along: [],
     warnings: [],
     parts: [],
     copper: [],
@@ -369,6 +372,7 @@ const asItIs = ({ ops: _, ...edited }: Edited): Omit<Edited, "ops"> => ({
   ...edited,
   summary: [...edited.summary],
   checks: [...edited.checks],
+  along: [...edited.along],
   warnings: [...edited.warnings],
   parts: [...edited.parts],
   copper: [...edited.copper],
@@ -618,7 +622,9 @@ class Operations {
     const own = isApart ? refs.map((ref) => ({ ref, uuids: copperServing(before, new Set([ref]), false) })) : [];
     const ofPart = groupBy(uuids, (uuid) => own.find((each) => each.uuids.has(uuid))?.ref ?? refs[0]!);
     for (const [near, uuids] of ofPart) {
+      const told = edited.summary.length;
       this.#draw(edited.board!, { op: "remove_copper", near, uuids });
+      edited.along.push(...edited.summary.slice(told));
       edited.wroteCopper = edited.needsFill = edited.vacated = true;
     }
   }
