@@ -334,6 +334,7 @@ export class DesignHistory {
 
   /** The design files that differ between two versions; without `from`, all of `to`. */
   async diff(from: string | null, to: string): Promise<FileChange[]> {
+    if (from === to) return [];
     const repo = await this.#holder(to);
     if (from === null || (await this.#holder(from)) === repo) return diff(repo, from, to);
     return (await this.diffRaw(from, to)).flatMap(({ status, path }) => (status === "T" ? [] : { status, path }));

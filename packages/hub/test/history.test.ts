@@ -105,6 +105,11 @@ describe("capturing", () => {
       { status: "D", path: "out/panel.kicad_pcb" },
     ]);
     expect((await history.capture(threadChain("c2"), null))!.files).toEqual(second!.files.slice(2));
+    const besides = async (version: string) =>
+      (await history.capture(threadChain("c2"), null, undefined, { beside: { version, but: [] } }))?.commit ?? null;
+    expect(await besides(second!.commit)).toBeNull();
+    const without = [{ status: "D", path: "out/panel.kicad_pcb" }];
+    expect(await history.diff(first!.commit, (await besides(first!.commit))!)).toEqual(without);
 
     expect(await history.nextOn(chain, first!.commit)).toBe(second!.commit);
     expect(await history.diff(null, first!.commit)).toEqual(first!.files);

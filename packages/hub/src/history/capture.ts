@@ -10,7 +10,7 @@ import { folded } from "../paths.js";
 import { type Chain, chainRef, indexName } from "./chains.js";
 import { beyondLinks, caseRenames, globspecs, pathspecs, requireNoPipes, userExcludes } from "./designfiles.js";
 import { GitError, git, gitBytes } from "./git.js";
-import { commitTree, emptyTree, gitIn, gitMaybeIn, type HistoryRepo, IDENTITY } from "./repository.js";
+import { commitTree, emptyTree, gitIn, gitMaybeIn, type HistoryRepo, IDENTITY, revision } from "./repository.js";
 import { diff, withExcludes } from "./versions.js";
 
 /** A file to record with this content instead of the disk's. */
@@ -166,13 +166,14 @@ async function stage(
   const nameOf = (path: string) => repo.prefix + path.split(sep).join("/");
   const inPlaceOfDisk = async () => (typeof given === "function" ? given() : given);
   const last = staged.get(index);
-  const isUntouched =
-    !beside?.version &&
+  const isAsStaged =
     beyond.length + renames.length === 0 &&
     lines.every((line) => line.startsWith("H ")) &&
-    last?.stamp === (await stampOf(index)) &&
-    last.tree === (await newest).tree;
-  if (isUntouched && (await inPlaceOfDisk()).length === 0) return last.tree;
+    last?.stamp === (await stampOf(index));
+  if (isAsStaged) {
+    const expected = beside?.version ? await revision(repo, `${beside.version}^{tree}`) : (await newest).tree;
+    if (last.tree === expected && (await inPlaceOfDisk()).length === 0) return last.tree;
+  }
 
   await requireNoPipes(folder, paths);
   // Named files that are gone leave the index without `--all`, which with no names would add every file there is.
