@@ -1,9 +1,9 @@
 // Runs git for the design history. Two failures are told apart: git is missing, and git ran and refused.
 
-import { type ChildProcess, spawn } from "node:child_process";
 import { fileURLToPath } from "node:url";
-import { type Env, killTree } from "../env.js";
+import type { Env } from "../env.js";
 import { run } from "../run.js";
+import { startGit } from "./git/starter.js";
 
 /** git was run and failed. `code` is null when it ended without an exit code. */
 export class GitError extends Error {
@@ -114,12 +114,6 @@ export async function gitMaybe(cwd: string, args: readonly string[], env?: Env):
   }
 }
 
-// Each git leads a process group of its own, with the filters it starts. A signal lets it remove its lock files.
-const running = new Set<ChildProcess>();
-process.on("exit", () => {
-  for (const child of running) killTree(child, "SIGTERM", true);
-});
-
 async function collect(
   cwd: string,
   args: readonly string[],
@@ -130,54 +124,12 @@ async function collect(
   if (!(await gitAvailable())) throw new GitMissingError();
   const base: Env = { ...process.env };
   for (const name of FOREIGN) delete base[name];
-  return new Promise((resolve, reject) => {
-    const refuse = (code: number | null, reason: string) => reject(new GitError(args, code, reason));
-    let child: ChildProcess;
-    try {
-      child = spawn("git", [...SETTINGS, ...args], {
-        cwd,
-        env: { ...base, ...env, GIT_TERMINAL_PROMPT: "0" },
-        stdio: [input === undefined ? "ignore" : "pipe", "pipe", "pipe"],
-        windowsHide: true,
-        detached: process.platform !== "win32",
-      });
-    } catch (error) {
-      // an argument that no program can be given, such as one with a NUL character
-      refuse(null, (error as Error).message);
-      return;
-    }
-    let failure: string | null = null;
-    child.on("error", (error) => {
-      failure ??= error.message;
-      // one that did not start has no output to close when no more files can be opened
-      if (child.pid === undefined) refuse(null, failure);
-    });
-    if (child.pid === undefined) return;
-
-    running.add(child);
-    const output: Buffer[] = [];
-    const errors: Buffer[] = [];
-    for (const [stream, chunks] of [
-      [child.stdout!, output],
-      [child.stderr!, errors],
-    ] as const) {
-      let bytes = 0;
-      stream.on("data", (chunk: Buffer) => {
-        bytes += chunk.length;
-        if (bytes <= limit) chunks.push(chunk);
-        else if (failure === null) {
-          failure = `more than ${limit} bytes of output`;
-          killTree(child, "SIGKILL", true);
-        }
-      });
-    }
-    // git may end without reading all of its input; its exit code tells whether that matters
-    child.stdin?.on("error", () => {});
-    child.stdin?.end(input);
-    child.on("close", (code) => {
-      running.delete(child);
-      if (code === 0 && failure === null) resolve(Buffer.concat(output));
-      else refuse(failure === null ? code : null, failure ?? Buffer.concat(errors).toString("utf8"));
-    });
-  });
+  const all = { ...base, ...env, GIT_TERMINAL_PROMPT: "0" };
+  const output: Buffer[] = [];
+  const failure = await startGit(
+    { cwd, args: [...SETTINGS, ...args], env: all, input, limit },
+    { printed: (chunk) => output.push(chunk) },
+  );
+  if (failure) throw new GitError(args, failure.code, failure.reason);
+  return Buffer.concat(output);
 }

@@ -1,5 +1,8 @@
+import { spawnSync } from "node:child_process";
+import { readFileSync } from "node:fs";
+import { join } from "node:path";
 import { GitError, GitMissingError, git, gitAvailable, gitBytes, gitMaybe } from "@gavrovesk/hub/history/git";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
 
 it("finds git once it is installed, and tells its refusals from its absence", async () => {
@@ -43,4 +46,35 @@ it("tells when the hub can open no more files, and goes on", () => {
     console.log(name, code, (await run("git", ["version"])).error.code);`;
   const few = ["-c", 'ulimit -n 64 && exec "$@"', "sh", process.execPath, "--input-type=module", "-e", script];
   expect(tool("sh", few, { cwd: import.meta.dirname })).toBe("GitError null EMFILE\n");
+});
+
+it("starts git from a small process, goes on when that ends, and takes it and its git along", async () => {
+  const dir = scratch("starter");
+  const shell = (script: string) => git(dir, ["-c", `alias.sh=!${script}`, "sh"]);
+  const patient = { timeout: 300_000, interval: 20 };
+  const starter = () =>
+    vi.waitFor(async () => {
+      const pid = Number(await shell("ps -o ppid= $PPID"));
+      expect(pid).not.toBe(process.pid);
+      return pid;
+    }, patient);
+  const first = await starter();
+  const cutOff = shell("echo $$ >pid && exec sleep 100").catch((error) => error);
+  const sleeper = await vi.waitFor(() => Number(/^\d+\n/.exec(readFileSync(join(dir, "pid"), "utf8"))![0]), patient);
+  process.kill(first, "SIGKILL");
+  expect(await cutOff).toMatchObject({ name: "GitError", code: null });
+  await vi.waitFor(() => expect(() => process.kill(sleeper, 0)).toThrow("ESRCH"), patient);
+  expect(await starter()).not.toBe(first);
+
+  const killed = `
+    import { git } from "@gavrovesk/hub/history/git";
+    const shell = (script) => git("/", ["-c", "alias.sh=!" + script, "sh"]);
+    let pid;
+    do pid = Number(await shell("ps -o ppid= $PPID")); while (pid === process.pid);
+    console.log(pid);
+    await shell("kill -9 " + process.pid + "; exec sleep 100");`;
+  const options = { cwd: import.meta.dirname, encoding: "utf8" } as const;
+  const { stdout, signal } = spawnSync(process.execPath, ["--input-type=module", "-e", killed], options);
+  expect(signal).toBe("SIGKILL");
+  await vi.waitFor(() => expect(() => process.kill(Number(stdout), 0)).toThrow("ESRCH"), patient);
 });
