@@ -1,6 +1,6 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
 import { longerNote } from "@gavrovesk/hub/design/pcbedit/longer";
-import { closedNote, type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/others";
+import { closedNote, type RoomTools, roomFor, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/others";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec, undrawnText } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -167,7 +167,7 @@ test("an open connection may run through a plane on the back before any net make
   expect(await tried("In1.Cu")).toEqual([[["In1.Cu"], undefined], [["In1.Cu"], ["A"]]]); // biome-ignore format: a line for each
 });
 
-test("the net that alone takes the room makes it first, before all that lie near", async () => {
+test("the net that alone takes the room makes it first, before all that lie near, and all that is tried fits into the step's time", async () => {
   const settings = drawnAt(0.2);
   const ends = ["0 0", "20 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
   const parts = [...ends, part("J1", "5 -3", ["B", "0 0"], ["B", "0 6"]), part("U3", "9 5", ["C", "0 0"])];
@@ -184,15 +184,31 @@ test("the net that alone takes the room makes it first, before all that lie near
   const open = failed.map((each) => ({ ...each, closedBy: ["C", "A"] }));
   const drawn = { failed: open, routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
   const tries: unknown[] = [];
+  const until = Date.now() + 60_000;
   const tools: RoomTools = {
-    async route(_, { moved }) {
-      tries.push(moved);
+    async route(_, { moved, until: end }) {
+      tries.push([moved, until - end!]);
       return drawn;
     },
     ...{ freed: freedUnder(rules), drops: [], without: async () => bare, specOf: (nets) => stepOf(nets).spec },
   };
-  await routeWithRoom(board, spec, settings, emptyLayout(), tools, new AbortController().signal);
-  expect(tries).toEqual([undefined, ["A"], ["C", "A"]]);
+  const { signal } = new AbortController();
+  await routeWithRoom(board, { ...spec, until }, settings, emptyLayout(), tools, signal);
+  // The rest is for what the answer advises.
+  expect(tries).toEqual([[undefined, 0], [["A"], 15_000], [["C", "A"], 15_000]]); // biome-ignore format: a line for each
+
+  const advised = async (until: number) => {
+    const ends: number[] = [];
+    const route = async (_: string[], { until }: typeof spec) => {
+      ends.push(until!);
+      return { failed: [] };
+    };
+    const room = await roomFor({ result: drawn, tried: new Set() }, settings, tools, route, signal, { until });
+    return [room, ends];
+  };
+  const soon = Date.now() + 10_000;
+  expect(await advised(soon)).toEqual([{ freed: [{ by: "A", nets: ["B"] }], left: [] }, [soon]]);
+  expect(await advised(Date.now() - 1)).toEqual([{ freed: [], left: null }, []]);
 });
 
 test("an agent is told how tracks that close a way in are drawn again with it", () => {

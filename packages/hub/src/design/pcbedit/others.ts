@@ -60,17 +60,21 @@ interface Best extends Try {
   fault: string | null;
 }
 
+/** How much of a step's time is left for the advice on what stays closed off, in ms. */
+const ADVICE_MS = 15_000;
+
 /** The step as it is drawn best. */
 export async function routeWithRoom(
   board: BoardFile,
-  spec: RouteStepSpec,
+  given: RouteStepSpec,
   settings: CopperSettings,
   layout: LayoutRecord,
   tools: RoomTools,
   signal: AbortSignal,
 ): Promise<Best> {
   const { route, without, specOf, drops } = tools;
-  const first: Try = { result: await route(board, spec), moved: [] };
+  const first: Try = { result: await route(board, given), moved: [] };
+  const spec = given.until === undefined ? given : { ...given, until: given.until - ADVICE_MS };
   const closing = new Set<string>();
   const tried = new Set<string>();
   let best = first;
@@ -217,12 +221,12 @@ async function takingRoom(
   { geometry }: Settings,
   { specOf, freed: freedOn }: Pick<RoomTools, "specOf" | "freed">,
   signal: AbortSignal,
-  { until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until"> = {},
+  { until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">,
 ): Promise<Freed[]> {
   const nets = unique(closedIn(result).map(({ net }) => net));
   const isSignal = (net: string) => ["signal", null].includes(geometry(net).kind);
   const others = among.filter((net) => isSignal(net) && !nets.includes(net));
-  if (nets.length === 0 || others.length === 0) return [];
+  if (nets.length === 0 || others.length === 0 || isOver({ until })) return [];
   const spec = { ...specOf(nets), until: Math.min(until, Date.now() + FREED_MS) };
   const freed = await freedOn(result.board, spec, others).catch((error) => {
     // What was drawn stands without it.
@@ -242,20 +246,21 @@ export interface Room {
   left: readonly string[] | null;
 }
 
-/** Tries the call that a step's answer may advise, without KiCad. */
+/** Tries the call that a step's answer may advise, without KiCad, in what is left of the step's time. */
 export async function roomFor(
   { result, tried }: Pick<Best, "result" | "tried">,
   settings: Settings,
   tools: Pick<RoomTools, "specOf" | "freed">,
   route: (without: string[], spec: RouteStepSpec) => Promise<Pick<WholeStep, "failed">>,
   signal: AbortSignal,
+  { until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">,
 ): Promise<Room> {
-  const freed = await takingRoom(result, plainOnes(result, settings), settings, tools, signal);
+  const freed = await takingRoom(result, plainOnes(result, settings), settings, tools, signal, { until });
   const takers = freed.map(({ by }) => by);
-  if (takers.every((net) => tried.has(net))) return { freed, left: null };
+  if (takers.every((net) => tried.has(net)) || isOver({ until })) return { freed, left: null };
   const nets = unique(freed.flatMap((each) => each.nets));
   const lostAt = closedIn(result).filter(({ net }) => nets.includes(net)).length;
-  const spec = { ...tools.specOf([...nets, ...takers]), lostAt, until: Date.now() + FREED_MS };
+  const spec = { ...tools.specOf([...nets, ...takers]), lostAt, until: Math.min(until, Date.now() + FREED_MS) };
   try {
     const { failed } = await route(takers, spec);
     return { freed, left: failed.length < lostAt ? unique(failed.map(({ net }) => net)) : null };

@@ -190,7 +190,7 @@ async function draw(
   const { result, moved } = best;
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
     routeOffLoop(draws(result.board, clearing(nets)), spec, rules, undefined, signal).catch(refuseFor);
-  const room = await roomFor(best, settings, tools, tryWithout, signal);
+  const room = await roomFor(best, settings, tools, tryWithout, signal, spec);
   const { rejoined, routed, drawn } = result;
   const { pads, unknown } = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
