@@ -8,7 +8,7 @@ import {
   type BenchMeasure,
   type MeasureFn,
 } from "@gavrovesk/protocol/sim/document";
-import { formatSi, formatSpice, parseSpiceNumber, scaleOf } from "@gavrovesk/protocol/spice";
+import { formatSi, formatSpice, isSpiceValue, parseSpiceNumber, scaleOf } from "@gavrovesk/protocol/spice";
 import { bracketed, joined } from "@gavrovesk/protocol/text";
 import type { CheckResult, MeasureResult } from "@gavrovesk/protocol/wire/sim";
 import {
@@ -144,7 +144,10 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[]): Che
   // What can't fail has not passed.
   if (!low && !high) return judged(null, `${text} (no limits)`);
   const limits = low && high ? `${low} to ${high}` : low ? `≥ ${low}` : `≤ ${high}`;
-  return judged(value >= (min ?? value) && value <= (max ?? value), `${text} (${limits})`);
+  // One that is just met would else be decided by the last bit.
+  const isPast = (limit: number | undefined, sign: 1 | -1) =>
+    limit !== undefined && sign * (value - limit) > ROUNDING * Math.abs(limit);
+  return judged(!isPast(min, -1) && !isPast(max, 1), `${text} (${limits})`);
 }
 
 export function outsideRun({ x, xUnit }: Pick<SimTrace, "x" | "xUnit">, at: number): string {
@@ -160,10 +163,11 @@ const shown = (value: number, unit: string, plain: (decimals: number) => string)
 
 const failed = (error: string, unit = ""): Measured => ({ value: null, unit, error });
 
-/** Null also where SPICE would read another number than was meant: 50 for "50 mV". */
+/** Null also where SPICE would read another number than was meant: 50 for "50 mV", 5 for "5%" and 3 for "3V3". */
 function numberIn(text: string): number | null {
   const [, behind = ""] = /^\S+\s+(.+)$/.exec(text.trim()) ?? [];
-  return scaleOf(behind) === null ? parseSpiceNumber(text) : null;
+  const whole = text.trim().replace(/\s+(?=\D)|°$/g, "");
+  return scaleOf(behind) === null && isSpiceValue(whole) ? parseSpiceNumber(text) : null;
 }
 
 const notANumber = (name: string, text: string) => `${name} “${text}” is not a number`;

@@ -225,11 +225,12 @@ it.each<[Asked, SimTrace, string]>([
   expect(measuredText(measured(asked, trace))).toBe(text);
 });
 
-it.each([
+it.each<readonly [object, boolean | null, string]>([
   [{ min: "4", max: "4" }, true, "4 V (4 V to 4 V)"],
   [{ max: "50m" }, false, "4 V (≤ 50 mV)"],
   [{ min: "low" }, null, "a limit is not a number"],
-  [{ max: "50 mV" }, null, "a limit is not a number"],
+  ...["50 mV", "5%", "3V3", "3.9..4.1"].map((max) => [{ max }, null, "a limit is not a number"] as const),
+  [{ max: "3.9999999 V" }, true, "4 V (≤ 4 V)"],
   [{ min: "-3 V" }, true, "4 V (≥ -3 V)"],
   [{}, null, "4 V (no limits)"],
   [{ measure: "other" }, null, "no measure other"],
