@@ -120,6 +120,7 @@ function passedOver(refs: string[]): FabFinding[] {
   const all = refs.join(", ");
   const form = "letters, with underscores or without, then a number, then at most one letter (R1, SW_A3, Q1A)";
   const advice = "To have them mounted, rename them in the schematic and update the board from it";
-  const text = `Not in the BOM or the placement file: ${all}. A reference there must be ${form}. ${advice}.`;
-  return [veskFinding("F-outputs", "outputs", "warning", text, `Left off for the reference: ${all}`)];
+  const why = "Fabs may read others wrongly, such as a hyphen as a range";
+  const text = `Not in the BOM or the placement file: ${all}. A reference there must be ${form}. ${why}. ${advice}.`;
+  return [veskFinding("F-outputs", "outputs", "warning", text, `Left off for a reference unlike R1: ${all}`)];
 }
