@@ -21,6 +21,7 @@ import {
   highest,
   integral,
   isBeyond,
+  isSilent,
   levelNear,
   lowest,
   onLogAxis,
@@ -119,6 +120,7 @@ export function measureValue(asked: BenchMeasure, trace: SimTrace, analysis: Ana
   const beyond = needed.find((point) => point !== undefined && isBeyond(trace, point));
   if (beyond !== undefined) return failed(outsideRun(trace, beyond));
   if (isPoint && !im) return { value: y[0]!, unit };
+  if (im && isSilent(y, im)) return failed("no signal");
   const measured = im ? ofAc(asked, trace, im, span) : ofReal(asked, trace, span);
   // JSON could not carry these.
   if (Number.isFinite(measured.value ?? 0)) return measured;

@@ -48,6 +48,10 @@ export function closer(trace: Pick<SimTrace, "x" | "y" | "xUnit">): Curve {
   return { x: all, y: all.map(readingOf(trace, y)) };
 }
 
+/** Whether nothing comes through at any frequency: it has no gain, and its phase would read as 0°. */
+export const isSilent = (y: Float64Array, im: Float64Array): boolean =>
+  [y, im].every((values) => values.every((value) => value === 0));
+
 export interface Response {
   /** In dB, and in degrees without jumps of a whole turn, at a frequency. */
   gain(at: number): number;

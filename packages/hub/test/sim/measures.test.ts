@@ -166,6 +166,11 @@ it.each<[Asked, SimTrace, string]>([
   [{ fn: "gain", at: "1k" }, until(1, RINGS), "1 kHz is outside the run (1 Hz to 1 Hz)"],
   [{ fn: "max", from: "soon" }, STEP, "from “soon” is not a number"],
   [{ fn: "pm" }, STEP, "pm is for AC results"],
+  ...(["f3db", "phase"] as const).map((fn): [Asked, SimTrace, string] => [
+    { fn, at: "1k" },
+    { ...LOOP, y: x.map(() => 0), im: x.map(() => 0) },
+    "no signal",
+  ]),
   [{ fn: "pm" }, LOOP, "45.0°"],
   [{ fn: "pm" }, inverted(LOOP), "45.0° (the loop’s signal is inverted)"],
   [{ fn: "pm" }, LATE, "-5.7°"],

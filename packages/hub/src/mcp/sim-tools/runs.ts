@@ -11,7 +11,7 @@ import { milliDoubt } from "../../sim/bench/values.js";
 import type { RunSamples } from "../../sim/cache/read.js";
 import { CANCELLED } from "../../sim/engine/run.js";
 import { fixed, outsideRun } from "../../sim/measures.js";
-import { isBeyond, readingOf, responseOf } from "../../sim/traces.js";
+import { isBeyond, isSilent, readingOf, responseOf } from "../../sim/traces.js";
 import { fail, lines, text } from "../answers.js";
 import { byAgent, inChat, projectOf, table } from "../design.js";
 import { progressLine } from "../progress.js";
@@ -141,7 +141,8 @@ async function valuesTable({ x, series }: RunSamples, xs: readonly number[]): Pr
   const columns = [[x.name, ...xs.map((at) => formatSi(at, x.unit))]];
   const decimals = (value: number) => fixed(value, 2);
   for (const { name, unit, values, imag, undriven } of series) {
-    if (undriven) columns.push([name, ...xs.map(() => "not driven")]);
+    const nothing = undriven ? "not driven" : imag && isSilent(values, imag) && "no signal";
+    if (nothing) columns.push([name, ...xs.map(() => nothing)]);
     else if (!imag) columns.push(column(`${name} (${unit})`, read(values), (value) => formatSi(value, unit)));
     else {
       const { gain, phase } = responseOf({ x: x.values, y: values, im: imag });
