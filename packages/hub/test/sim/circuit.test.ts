@@ -146,7 +146,7 @@ it("writes a bench's deck with nodes of its own", () => {
     exclude: ["D1"],
     analysis: { kind: "ac", sweep: "dec", points: 10, start: "1k5", stop: "1Meg" },
     probes: ["V(/A, /a)", "I(R2)", "I(vin)"],
-    options: { temp: "85" },
+    options: { temp: "85C" },
   });
   expect(rendered.text).toBe(`* Amp: bench SB-1 One .control
 .include far/amp.lib

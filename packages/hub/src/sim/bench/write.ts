@@ -1,5 +1,6 @@
 // Writes a bench's deck from what was resolved. Include cards stay in it; their files are inlined afterwards.
 
+import { parseSpiceNumber } from "@gavrovesk/protocol/spice";
 import { type BenchCircuit, type DeckElement, isInDeck } from "./resolve.js";
 import { isReason } from "./values.js";
 
@@ -48,7 +49,8 @@ function settings({ bench, tolerance, temperature }: BenchCircuit): string[] {
   ];
   return [
     ...(options.length > 0 ? [`.options ${options.join(" ")}`] : []),
-    ...written(temperature).map((value) => `.temp ${value}`),
+    // With a unit behind it, ngspice leaves it at 27 °C.
+    ...written(temperature).map((value) => `.temp ${parseSpiceNumber(value)}`),
   ];
 }
 
