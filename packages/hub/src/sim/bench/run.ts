@@ -233,6 +233,10 @@ function described(
   own: OwnValue | undefined,
 ) {
   const { circuit: first, index, models } = outcomes.find(({ ok }) => ok) ?? outcomes[0]!;
+  const said = engineWarnings((own ? outcomes[own.at]! : { index }).index?.output ?? []);
+  const saidElse = outcomes.flatMap(({ circuit: { vary }, index: other }) =>
+    engineWarnings(other?.output ?? []).flatMap((line) => (said.includes(line) ? [] : `With ${vary?.value}: ${line}`)),
+  );
   const judged = own ? [outcomes[own.at]!] : outcomes;
   const used = own ? judged[0]!.circuit : first;
   const excluded = exclusions(used);
@@ -254,7 +258,7 @@ function described(
       .filter(isInDeck)
       .flatMap(({ ref, readAs }) => (readAs ? [`${ref}: “${readAs.from}” read as ${readAs.to}`] : [])),
     ...errors.filter((line) => !OF_MODELS.test(line)).slice(0, KICAD_LINES),
-    ...engineWarnings(index?.output ?? []),
+    ...[...said, ...saidElse].slice(0, ENGINE_WARNINGS),
   ];
   return {
     schematicSha,
