@@ -68,6 +68,8 @@ const NEAR_ZERO = 0.05;
 const SETTLED_SHARE = 0.1;
 /** Of a curve's value: a solver's rounding moves it by less, and has edges like any signal. */
 const ROUNDING = 1e-6;
+/** Significant digits that show by how little a limit was missed. */
+const EXACT = 8;
 const CROSSES = { rise: "rises through", fall: "falls through", any: "crosses" };
 
 /** Whether what the measure finds is a frequency. */
@@ -142,14 +144,20 @@ export function check(asked: BenchCheck, results: readonly MeasureResult[]): Che
   if (value === null) return judged(null, `${measure}: ${error ?? "not measured"}`);
   const [min, max] = [asked.min, asked.max].map((limit) => (limit === undefined ? limit : numberIn(limit)));
   if (min === null || max === null) return judged(null, "a limit is not a number");
-  const [low, high] = [min, max].map((limit) => limit !== undefined && shown(limit, unit, () => String(limit)));
   // What can't fail has not passed.
-  if (!low && !high) return judged(null, `${text} (no limits)`);
-  const limits = low && high ? `${low} to ${high}` : low ? `≥ ${low}` : `≤ ${high}`;
+  if (min === undefined && max === undefined) return judged(null, `${text} (no limits)`);
   // One that is just met would else be decided by the last bit.
   const isPast = (limit: number | undefined, sign: 1 | -1) =>
     limit !== undefined && sign * (value - limit) > ROUNDING * Math.abs(limit);
-  return judged(!isPast(min, -1) && !isPast(max, 1), `${text} (${limits})`);
+  const pass = !isPast(min, -1) && !isPast(max, 1);
+  // "3.3 V (≤ 3.3 V)" would fail for no reason that one could see.
+  const rounded = formatSi(value, unit);
+  const isNear = !pass && [min, max].some((limit) => limit !== undefined && formatSi(limit, unit) === rounded);
+  const said = isNear ? text.replace(rounded, formatSi(value, unit, EXACT)) : text;
+  const [low, high] = [min, max].map(
+    (limit) => limit !== undefined && shown(limit, unit, () => String(limit), isNear ? EXACT : undefined),
+  );
+  return judged(pass, `${said} (${low && high ? `${low} to ${high}` : low ? `≥ ${low}` : `≤ ${high}`})`);
 }
 
 export function outsideRun({ x, xUnit }: Pick<SimTrace, "x" | "xUnit">, at: number): string {
@@ -160,8 +168,8 @@ export function outsideRun({ x, xUnit }: Pick<SimTrace, "x" | "xUnit">, at: numb
 /** Never "-0.00". */
 export const fixed = (value: number, decimals: number): string => value.toFixed(decimals).replace(/^-(?=[0.]*$)/, "");
 
-const shown = (value: number, unit: string, plain: (decimals: number) => string) =>
-  unit === "dB" ? `${plain(2)} dB` : unit === "°" ? `${plain(1)}°` : formatSi(value, unit);
+const shown = (value: number, unit: string, plain: (decimals: number) => string, significant?: number) =>
+  unit === "dB" ? `${plain(2)} dB` : unit === "°" ? `${plain(1)}°` : formatSi(value, unit, significant);
 
 const failed = (error: string, unit = ""): Measured => ({ value: null, unit, error });
 

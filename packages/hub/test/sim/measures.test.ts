@@ -236,6 +236,7 @@ it.each<readonly [object, boolean | null, string]>([
   [{ min: "low" }, null, "a limit is not a number"],
   ...["50 mV", "5%", "3V3", "3.9..4.1"].map((max) => [{ max }, null, "a limit is not a number"] as const),
   [{ max: "3.9999999 V" }, true, "4 V (≤ 4 V)"],
+  [{ min: "4.0001" }, false, "4 V (≥ 4.0001 V)"],
   [{ min: "-3 V" }, true, "4 V (≥ -3 V)"],
   [{}, null, "4 V (no limits)"],
   [{ measure: "other" }, null, "no measure other"],
