@@ -24,7 +24,7 @@ import {
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
-import { atoms, child, isList } from "@gavrovesk/protocol/kicad/sexpr";
+import { atoms, child, isList, parseSexpr, type SexprItem } from "@gavrovesk/protocol/kicad/sexpr";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { readTextOrNull } from "../files.js";
 import { lately } from "./lately.js";
@@ -163,6 +163,8 @@ export interface Clash {
   parts: readonly string[];
   /** The reference that would come back, where another part has it: nothing else of that part is meant then. */
   taken?: string;
+  /** The words in it by which it is at fault: of its fields, only those with one of them are meant. */
+  words?: readonly string[];
   /** The part that has it in the design: once that has changed its number, it may be another one. */
   holder?: Clash;
 }
@@ -280,12 +282,25 @@ export const changedWith = (kind: TextKind, one: string, other: string, words: r
   ask(differingWith, kind, one, other, words);
 
 export function differingWith(kind: TextKind, one: string, other: string, words: readonly string[]): Clash[] {
-  const states = (compareTexts(kind, one, other) ?? []).map((change) =>
-    change.type === "removed" ? change.before : change.after,
+  return (compareTexts(kind, one, other) ?? []).flatMap((change) => {
+    const item = change.type === "removed" ? change.before : change.after;
+    // Zones are filled anew all the time.
+    const isNamed = item.kind !== "zone" && words.some((word) => item.text.includes(word));
+    return isNamed && isRedrawn(change, words) ? { ...whole(item), words } : [];
+  });
+}
+
+/** Whether more of an item has changed than fields in which none of these words stand: a part's new value brings no such fault. */
+function isRedrawn(change: ItemChange, words: readonly string[]): boolean {
+  if (change.type !== "changed") return true;
+  const plain = (item: SexprItem): unknown => (isList(item) ? [item.name, ...item.items.map(plain)] : item);
+  const [was, is] = [change.before, change.after].map(({ text }) =>
+    (parseSexpr(text)?.items ?? [])
+      .map((item) => JSON.stringify(plain(item)))
+      .filter((item) => !/^\["(?:property|fp_text)"/.test(item) || words.some((word) => item.includes(word)))
+      .join(),
   );
-  // Zones are filled anew all the time.
-  const named = states.filter(({ kind, text }) => kind !== "zone" && words.some((word) => text.includes(word)));
-  return named.map(whole);
+  return was !== is;
 }
 
 /** Those of some clashes in which two texts differ. */
@@ -294,8 +309,9 @@ export const differingIn = (kind: TextKind, one: string, other: string, known: r
 
 export function differing(kind: TextKind, one: string, other: string, known: readonly Clash[]): Clash[] {
   const changes = new Map(compareTexts(kind, one, other)?.map((change) => [keyOf(change), change]));
-  return known.filter(({ key, parts, taken }) => {
+  return known.filter(({ key, parts, taken, words }) => {
     const change = changes.get(key);
+    if (change && words) return isRedrawn(change, words);
     if (change?.type === "changed" && taken !== undefined)
       return isCalled(change.before, taken) !== isCalled(change.after, taken);
     if (change?.type !== "changed" || parts.length === 0) return change !== undefined;

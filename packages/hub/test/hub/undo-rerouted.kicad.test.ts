@@ -30,6 +30,11 @@ it.each([
   // It also clears the board of nets that nothing is on any more.
   await one.edit(null, give("R4", "2K"));
   const [first, second] = [await one.stop(), await two.stop()];
+  // Its pads are on the rerouted nets, too.
+  const three = await working(scene, "Three");
+  await three.edit(null, give("U1", "E83CC"));
+  await three.draw({ op: "sync" });
+  const third = await three.stop();
 
   const undo = ({ to, after }: typeof first, withFaults = false) =>
     hub.restore(projectId, to, { after, undo: true, withFaults });
@@ -40,6 +45,7 @@ it.each([
   if (isReversed) expect(await undo(first, true)).toMatchObject({ ok: true });
   expect(await undo(second)).toMatchObject({ ok: true });
   if (!isReversed) expect(await undo(first)).toMatchObject({ ok: true });
+  expect(await undo(third)).toMatchObject({ ok: true });
   expect([text(scene, sch), tracks()]).toEqual(start);
   const { design } = await hub.design(projectId);
   const { findings } = await runChecks(root, design, KICAD);
