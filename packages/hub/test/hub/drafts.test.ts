@@ -352,7 +352,8 @@ it("writes what waits only beside the design, and takes it for nobody else's", a
   const { hub, projectId } = scene;
   const threadId = hub.createThread(projectId);
   const model = { path: "models/new.lib", data: ".model new D" };
-  const sheet = text(scene, "amp.kicad_sch");
+  const sheet = `(kicad_sch (property "Sim.Library" "\${KIPRJMOD}/${model.path}"))`;
+  save(scene, { "amp.kicad_sch": sheet });
   await edit(scene, threadId, { "amp.kicad_sch": sheet }, ["amp.kicad_sch"], [model]);
   expect(scene.thread(threadId).draft).toMatchObject({ files: [], beside: [model.path] });
   await hub.endIfMade(threadId);
