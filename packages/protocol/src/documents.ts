@@ -696,19 +696,23 @@ function heldByVersion(
   steps: readonly Step[],
 ): Pick<Change, "versions" | "since" | "inFiles" | "apart"> {
   const versions = new Map<string, Held>();
+  for (const version of [base, baseTree]) if (version) versions.set(version, 0n);
   const since: { at: number; held: Held }[] = [];
   const byFile = new Map<string, Held>();
   let held = 0n;
+  let next = 1n;
   for (const step of steps) {
     // What others did meanwhile is no part of the turn's work.
     for (const file of ownFiles([step])) {
-      byFile.set(file, (byFile.get(file) ?? 0n) | (held + 1n));
-      held = (held << 1n) | 1n;
+      byFile.set(file, (byFile.get(file) ?? 0n) | next);
+      held |= next;
+      next <<= 1n;
     }
+    // An agent may go back to an earlier version itself, and on from there.
+    held = versions.get(step.tree) ?? held;
     versions.set(step.tree, held).set(step.commit, held);
     since.push({ at: step.at ?? 0, held });
   }
-  for (const version of [base, baseTree]) if (version) versions.set(version, 0n);
   const inFiles = (files: readonly string[]) => files.reduce((all, file) => all | (byFile.get(file) ?? 0n), 0n);
   return { versions, since, inFiles, apart: inFiles([...byFile.keys()].filter((file) => TOLD_APART.test(file))) };
 }

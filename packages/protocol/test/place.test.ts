@@ -290,3 +290,43 @@ test("a restored version takes along what the person saved since, not what it ha
     [false, false],
   ]);
 });
+
+test("a version has nothing of a reply that it knows from after the agent had gone back itself, before it went on", () => {
+  const story = new Story(1);
+  story.edit();
+  const [first] = story.design;
+  const [threadId, turnId] = ["t0", "turn"];
+  let parent = story.record();
+  const base = parent;
+  story.tell({ type: "ThreadCreated", threadId, ...inProject, title: "", harness: "agent", mode: "direct" });
+  story.tell({ type: "TurnStarted", threadId, turnId });
+  story.tell({ type: "TurnBaseRecorded", threadId, turnId, commit: base, tree: story.tree() });
+  const step = (path: string, ...design: string[]) => {
+    story.design = new Set([first!, ...design]);
+    story.at += 1000;
+    const commit = story.record();
+    const others = path === "by hand" ? [{ path, by: null }] : [];
+    const files = [{ status: "M", path } as const];
+    story.tell({
+      type: "StepRecorded",
+      threadId,
+      step: { commit, parent, toolId: null, files, tree: story.tree(), others },
+    });
+    parent = commit;
+  };
+  step("moved", "moved");
+  step("moved");
+  step("by hand", "by hand");
+  step("valued", "by hand", "valued");
+  story.tell({ type: "TurnEnded", threadId, turnId, status: "completed" });
+  expect(story.placeOf(threadId)).toMatchObject({ place: "in-place" });
+
+  const without = new Set([first!, "by hand"]);
+  story.put(without, base, { undid: parent, threadId });
+  const named = story.record();
+  story.at += 2000;
+  story.edit();
+  story.put(without, named, { toAt: story.versions[Number(named)]!.at });
+  expect(story.placeOf(threadId)).toMatchObject({ place: "undone" });
+  expect(story.placeOf(threadId)).not.toHaveProperty("part");
+});
