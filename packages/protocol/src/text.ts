@@ -16,6 +16,10 @@ export function clipLine(text: string, n: number): string {
   return line.length > n ? `${line.slice(0, n - 1).replace(/[\s·]+$/, "")}…` : line;
 }
 
+/** Keeps both ends, such as a file's kind. */
+export const clipMiddle = (text: string, n: number): string =>
+  text.length > n ? `${text.slice(0, Math.ceil((n - 1) / 2))}…${text.slice(-Math.floor((n - 1) / 2))}` : text;
+
 /** A count with its word: "1 net", "2 nets". */
 export function plural(count: number, one: string, many = `${one}s`): string {
   return `${count} ${count === 1 ? one : many}`;

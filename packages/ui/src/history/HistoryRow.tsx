@@ -27,13 +27,14 @@ export function HistoryRow(props: HistoryRowProps) {
   const { entry, panel, unfolded, onUnfolded } = props;
   const { title, told, at, tip, steps, brief } = entry;
   // What undoes the rest is in the menu, where nobody looks for it unasked.
-  const source = joined([entry.source, entry.rest && "partly undone"], " · ");
-  const isLong = source.length > TWO_LINES;
+  const { source } = entry;
+  const state = entry.rest && "partly undone";
+  const isLong = joined([source, state], " · ").length > TWO_LINES;
   const menu = menuOf(props);
   const time = (
     <span className="time" title={new Date(at).toLocaleString()}>
       {source && " · "}
-      {shortDate(at)}
+      {joined([state, shortDate(at)], " · ")}
     </span>
   );
   const opening =

@@ -34,7 +34,7 @@ import {
   type TurnRecord,
 } from "@gavrovesk/protocol/state";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
-import { clipLine, firstFew, joined, lastPart, plural } from "@gavrovesk/protocol/text";
+import { clipLine, clipMiddle, firstFew, joined, lastPart, plural } from "@gavrovesk/protocol/text";
 import { type BriefMap, briefChipLabel } from "../lib/design-index.js";
 import {
   apartLines,
@@ -131,6 +131,7 @@ export interface HistoryEntry {
 
 const TITLE_LENGTH = 80;
 const NAME_LENGTH = 40;
+const FILE_LENGTH = 27;
 
 /** The newest first. */
 export function projectHistoryEntries(
@@ -318,7 +319,12 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
 }
 
 /** Of a step that no call is known to have made: not every agent announces its calls. */
-const changedText = (step: Step): string => `Changed ${firstFew(ownFiles([step]).map(lastPart), 2, ", ")}`;
+const changedText = (step: Step): string =>
+  `Changed ${firstFew(
+    ownFiles([step]).map((path) => clipMiddle(lastPart(path), FILE_LENGTH)),
+    2,
+    ", ",
+  )}`;
 
 /** @param uncalled what the agent's own work is called that no call is known to have made */
 function stepEntry(
