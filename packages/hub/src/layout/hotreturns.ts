@@ -11,7 +11,7 @@ import { padsByNet } from "./checks/survey.js";
 import { CARRYING } from "./ipc.js";
 import type { ClassRow } from "./model.js";
 import { toldOf } from "./padvias.js";
-import { isCoil } from "./roles/parts.js";
+import { isCap, isCoil } from "./roles/parts.js";
 import { padExtent } from "./slots.js";
 
 type KindOf = (net: string) => ClassRow["kind"] | null | undefined;
@@ -52,6 +52,37 @@ export const nearestReturns = (returns: readonly HotReturn[]): HotReturn[] =>
   [...groupBy(returns, ({ chip, rail }) => `${chip.reference} ${rail}`).values()].map(
     (own) => greatest(own, ({ back, ground }) => -distance(back.at, ground.at))!,
   );
+
+/** Where a converter's current comes in or goes out, and the nearest capacitor's pad there. */
+export interface SmoothedPad {
+  side: FootprintInfo["side"];
+  pad: PadInfo;
+  cap: PadInfo;
+}
+
+/** At its coil for the supply on that side, at the chip itself for the other. */
+export function smoothedPads(board: BoardFile, kindOf: KindOf): SmoothedPad[] {
+  const kindAt = ({ net }: PadInfo) => (net === undefined ? "signal" : (kindOf(net) ?? "signal"));
+  const isSupply = (pad: PadInfo) => kindAt(pad) !== "switching" && CARRYING.includes(kindAt(pad));
+  const atCoils = board.footprints().flatMap((coil) => {
+    const { side, pads } = coil;
+    const pad = pads.find(isSupply);
+    if (!pad || !pads.some((other) => kindAt(other) === "switching") || !isCoil(toldOf(coil))) return [];
+    const caps = (padsByNet(board).get(pad.net!) ?? []).filter(({ part, at }) => {
+      const isToGround = part.pads.some(({ net }) => net !== undefined && isGround(net));
+      return isCap(toldOf(part)) && isToGround && part.side === side && distance(at, pad.at) <= APART;
+    });
+    const cap = greatest(caps, ({ at }) => -distance(at, pad.at));
+    return cap ? { side, pad, cap } : [];
+  });
+  const atChips = nearestReturns(hotReturns(board, kindOf)).flatMap(({ chip: { side, pads }, cap: ref, rail }) => {
+    if (atCoils.some(({ pad }) => pad.net === rail)) return [];
+    const cap = board.footprint(ref)!.pads.find(({ net }) => net === rail)!;
+    const fed = pads.filter(({ net }) => net === rail);
+    return { side, pad: greatest(fed, ({ at }) => -distance(at, cap.at))!, cap };
+  });
+  return [...atCoils, ...atChips];
+}
 
 /** How far beside the loop its current still spreads in the plane below, in mm. */
 const SPREAD = 2;

@@ -23,7 +23,7 @@ import { padsByNet } from "./checks/survey.js";
 import { isOnlyReported } from "./classify/interfaces.js";
 import { isCrystal } from "./classify/names.js";
 import { type EdgeSide, insetsOf } from "./floorplan/boxes.js";
-import { hotReturns, loopBox, nearestReturns } from "./hotreturns.js";
+import { hotReturns, loopBox, nearestReturns, smoothedPads } from "./hotreturns.js";
 import { CARRYING } from "./ipc.js";
 import { isMatching, MOST_PINS } from "./roles/match.js";
 import { rule } from "./rules.js";
@@ -84,7 +84,7 @@ export const tracksAvoid = (
   on: readonly string[],
   antennas?: readonly string[],
 ): FilledArea[] => [
-  ...[returnPaths, groundsBeside, quietAreas, underModules, underSwitchNodes, hotGrounds].flatMap((areas) =>
+  ...[returnPaths, groundsBeside, quietAreas, underModules, underSwitchNodes, hotGrounds, smoothed].flatMap((areas) =>
     areas(board, settings, on),
   ),
   ...antennaGrounds(board, on, antennas),
@@ -327,6 +327,19 @@ export function hotGrounds(
   return [...between, ...below]
     .filter(({ layer }) => on.includes(layer))
     .map((area) => ({ ...area, box: boxOf(area.polygon) }));
+}
+
+/** Between a converter and the capacitors at its input and its output, on their own side: its current is to have no way round. */
+export function smoothed(
+  board: BoardFile,
+  { geometry }: Pick<CopperSettings, "geometry">,
+  on: readonly string[],
+): FilledArea[] {
+  return smoothedPads(board, (net) => geometry(net).kind).flatMap(({ side, pad, cap }) => {
+    const layer = sideLayer(side);
+    const polygon = strip(pad.at, cap.at, Math.min(...pad.size, ...cap.size) / 2);
+    return on.includes(layer) ? { net: pad.net!, layer, polygon, box: boxOf(polygon), cost: HOT } : [];
+  });
 }
 
 /** The rectangle that reaches so far to both sides of a piece of track, and so far beyond its ends. */

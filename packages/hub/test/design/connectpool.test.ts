@@ -644,10 +644,11 @@ it("leaves no current to what only measures a supply, and leads nothing else bel
   ]);
   expect([...spec.thin!]).toEqual([["R2.1", 0.2]]);
   expect(spec.quiet).toMatchObject({ ends: ["U1.2", "R1.2"], from: ["SW"], keep: 1 });
-  // Below the track and both pads, and under the coil.
+  // Below the track and both pads, under the coil, and between that and its capacitor.
   expect(spec.returns).toMatchObject([
     ...Array(3).fill({ net: "SW", also: ["SW", "GND"], layer: "In1.Cu" }),
     { net: "SW", also: ["GND", "SW", "VOUT"], layer: "F.Cu" },
+    { net: "VOUT", layer: "F.Cu" },
   ]);
 });
 
@@ -671,6 +672,31 @@ it("keeps the ground between a converter and the capacitors at its input whole, 
     ["In1.Cu", -0.5, -3, 0.5, 0],
     ["In1.Cu", -9.5, -5.5, 3.5, 4.5],
   ]);
+});
+
+it("leads a line round a converter rather than between that and the capacitors at its input and its output", () => {
+  const kinds = new Map<string | null, ClassRow["kind"]>([
+    ["SW", "switching"],
+    ["VIN", "power"],
+    ["VOUT", "power"],
+  ]);
+  const own = settings();
+  const geometry = (net: string | null) => ({ ...own.geometry(net), kind: kinds.get(net) ?? null });
+  const converter = part("U1", "10 0", ["VIN", "0 0"], ["SW", "3 0"], ["GND", "1.5 2"], ["VOUT", "3 2"]);
+  const coil = part("L1", "16 0", ["SW", "0 0"], ["VOUT", "4 0"]);
+  const capacitors = [
+    part("C1", "7.5 0", ["VIN", "0 0"], ["GND", "0 2"]),
+    part("C2", "23 0", ["VOUT", "0 0"], ["GND", "0 2"]),
+  ];
+  const crossing = (x: number) => {
+    const ends = [part("J1", `${x} -6`, ["A", "0 0"]), part("J2", `${x} 8`, ["A", "0 0"])];
+    const board = boardOf(edge, converter, coil, ...capacitors, ...ends);
+    const { spec, rules } = stepSpec(namedStep(["A"], ["F.Cu"], 0), emptyLayout(), { ...own, geometry }, board);
+    const [route] = routeStep(board, spec, rules).routed;
+    const points = route!.path.flatMap((leg) => ("via" in leg ? [] : leg.points));
+    return points.some(([at]) => at < 7 || at > 23.5);
+  };
+  expect([8.75, 21.5].map(crossing)).toEqual([true, true]);
 });
 
 it("names a via that a joined net has no use for", () => {
