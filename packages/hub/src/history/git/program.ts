@@ -14,6 +14,6 @@ process.on("message", async ({ id, job }: { id: number; job: GitJob }) => {
   tell({ id, failure });
 });
 // A signal to everything of the hub's leaves it time to record what is under way.
-process.on("SIGTERM", () => {});
+for (const signal of ["SIGINT", "SIGTERM", "SIGHUP"] as const) process.on(signal, () => {});
 process.on("disconnect", () => process.exit());
 tell("ready");

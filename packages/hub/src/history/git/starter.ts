@@ -13,11 +13,14 @@ interface Waiting extends GitHearer {
   ended(failure: GitFailure | null): void;
 }
 
+/** A longer input takes longer to hand on than git to start, and every other git waits behind it. */
+const MAX_INPUT = 4_000_000;
+
 let starter: Starter | null = null;
 
-/** Runs git like `runJob`. The hub starts it itself where that costs nothing, and while the other process can't. */
+/** Runs git like `runJob`. The hub starts it itself where that costs less, and while the other process can't. */
 export function startGit(job: GitJob, hearer: GitHearer): Promise<GitFailure | null> {
-  if (process.platform !== "linux") return runJob(job, hearer);
+  if (process.platform !== "linux" || (job.input?.length ?? 0) > MAX_INPUT) return runJob(job, hearer);
   try {
     starter ??= new Starter();
   } catch {
