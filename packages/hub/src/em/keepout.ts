@@ -12,7 +12,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import type { AntennaRequest, AntennaResult, KeepoutProposal } from "@gavrovesk/protocol/wire/em";
-import { DETUNES, ENOUGH, keepoutIn, printedRoom } from "../layout/slots/printed.js";
+import { DETUNES, ENOUGH, keepoutIn, printedKeepout } from "../layout/slots/printed.js";
 import { type PastGround, pastGround } from "./keepout/ground.js";
 import { nameOf } from "./view.js";
 
@@ -105,9 +105,8 @@ export const armAlong = ({ along: [x, y] }: { along: Point }): Point => [rounded
 
 function roundAntenna(board: BoardFile, model: EmAntennaModel, reach: number): { corners: Point[]; margin: number } {
   const part = "footprint" in model.antenna ? board.footprint(model.antenna.footprint) : null;
-  const printed = part && printedRoom(board, part, reach);
-  if (printed?.fed.length === 1)
-    return { corners: boxCorners(keepoutIn(board, printed.free, printed.room)), margin: reach };
+  const printed = part && printedKeepout(board, part, reach);
+  if (printed) return { corners: boxCorners(printed), margin: reach };
   const margin = part ? CLOSE : reach;
   const past = pastGround(board, model);
   if (past) return { corners: besideLine(board, past, model, margin), margin };

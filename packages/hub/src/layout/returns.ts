@@ -330,7 +330,7 @@ export function hotGrounds(
 }
 
 /** Between a converter and the capacitors at its input and its output, on their own side: its current is to have no way round. */
-export function smoothed(
+function smoothed(
   board: BoardFile,
   { geometry }: Pick<CopperSettings, "geometry">,
   on: readonly string[],

@@ -73,9 +73,13 @@ export function printedRoom(board: BoardFile, part: FootprintInfo, reach = DETUN
 }
 
 /** Where no other copper may lie: the free room as far as that matters, or the antenna's own where its ground isn't known. */
-export function printedField(board: BoardFile, part: FootprintInfo): Box | null {
-  const printed = printedRoom(board, part, ENOUGH);
-  return printed && (printed.fed.length === 1 ? keepoutIn(board, printed.free, printed.room) : printed.room);
+export const printedField = (board: BoardFile, part: FootprintInfo): Box | null =>
+  printedKeepout(board, part, ENOUGH) ?? printedRoom(board, part)?.room ?? null;
+
+/** What a rule area takes of the free room round an antenna that draws copper; null where its ground isn't known. */
+export function printedKeepout(board: BoardFile, part: FootprintInfo, reach: number): Box | null {
+  const printed = printedRoom(board, part, reach);
+  return printed?.fed.length === 1 ? keepoutIn(board, printed.free, printed.room) : null;
 }
 
 /** How much of the ground round other parts' pads stays theirs, in mm. */
