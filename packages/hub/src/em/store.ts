@@ -29,7 +29,7 @@ interface Results {
  * change of these that moves a figure. A result of another making is shown, but is of no present board: it asks to be run
  * again.
  */
-const MAKING = `3 ${EM_RUNNER_VERSION}`;
+const MAKING = `4 ${EM_RUNNER_VERSION}`;
 
 function asRead<Result extends { boardSha: string }>(kept: Result): Result {
   const { making, ...result } = kept as Result & { making?: unknown; solved?: object };

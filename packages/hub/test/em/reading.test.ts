@@ -181,6 +181,7 @@ const seenAs = (...impedances: string[]): EmResponse => ({
 test.each([
   ["at the sweep's end", ["8 -10", "9 2", "20 14"], 2.285e9],
   ["in the sweep", ["30 -40", "40 -20", "50 20"], 2.355e9],
+  ["far from there, and matched nowhere", ["59 -97", "20 -24", "12 8"], 2.375e9],
 ])("an antenna resonates where its reactance passes zero, though S11 is lowest %s", (_, impedances, f) => {
   for (const isOpen of [true, false])
     expect(resonanceOf(seenAs(...impedances), isOpen)).toMatchObject({ f: expect.closeTo(f, -7.5), edge: false });
@@ -188,7 +189,7 @@ test.each([
 
 test.each([
   ["an arm that is inductive throughout", ["13 39", "19 56", "43 103"], true],
-  ["one whose reactance passes zero far from there", ["5 -1", "19 56", "43 103"], true],
+  ["a match far from where the reactance passes zero", ["20 -60", "50 -30", "15 -40", "15 10"], true],
   ["a resonance that is badly matched", ["10 -20", "10 1", "10 22"], undefined],
   ["an inverted F's, where the reactance falls", ["30 45", "70 5", "30 -45"], undefined],
   ["beside an antiresonance", ["246 4", "154 -100", "73 -107"], true],

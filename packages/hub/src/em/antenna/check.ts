@@ -293,8 +293,8 @@ function nextStep(
   const what = reactive ? "best match" : "resonance";
   const misses = "so expect the board to miss the band too";
   const trust =
-    reactive && s11 > -10
-      ? `No resonance lies near, ${misses}`
+    reactive && !edge && s11 > -10
+      ? `The sweep holds no resonance, ${misses}`
       : isSure
         ? `The ${what} is further off than the ${share} by which a real board differs, ${misses}`
         : `The ${what} is off by less than the ${share} by which a real board differs, so the board may be better or worse`;
@@ -324,7 +324,7 @@ function findings(
     resonance,
     bandwidth,
     convergence,
-    zinResonance: { x },
+    zinResonance: { r, x },
   }: Pick<AntennaResult, "band" | "resonance" | "bandwidth" | "convergence" | "zinResonance">,
   {
     arm,
@@ -370,7 +370,8 @@ function findings(
   if (!bandwidth) {
     const best = `at best ${dB(rounded(lowest.s11, 2))}, at ${mhz(lowest.f)}`;
     // The resonance is where the reactance is zero, which need not be where the match is best.
-    const there = resonance.reactive || resonance.edge ? "" : `; ${dB(resonance.s11)} at the resonance`;
+    const there =
+      resonance.reactive || resonance.edge ? "" : `; ${dB(resonance.s11)} at the resonance, which has ${r} Ω`;
     add("warning", `S11 does not reach −10 dB anywhere in the sweep (${best}${there}).`, unmatched);
   } else if (bandwidth.open) add("info", "The −10 dB band runs past the sweep: its width is at least what is shown.");
   if (convergence && !convergence.converged) {

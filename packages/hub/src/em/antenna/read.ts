@@ -56,7 +56,7 @@ export function strangeness({ r }: { r: number }, farfield: Pick<FarField, "effi
 
 /**
  * Where the reactance passes zero, which need not be where S11 is lowest; `i` is that point. `isOpen`: an arm that nothing
- * joins to ground resonates where its reactance rises.
+ * joins to ground resonates only where its reactance rises.
  */
 export function resonanceOf(response: EmResponse, isOpen = false): Resonance & { i: number } {
   const { f, s11 } = response;
@@ -65,11 +65,16 @@ export function resonanceOf(response: EmResponse, isOpen = false): Resonance & {
   const lowest = rounded(level(s11[i]!), 2);
   const edge = i === 0 || i === f.length - 1;
   const at = edge ? f[i]! : lowestAt(f, powers, i);
-  const zeros = zerosOf(response).sort((a, b) => Math.abs(a.f - at) - Math.abs(b.f - at));
-  const own = zeros.find(({ rises }) => rises || !isOpen);
-  if (own && (isOpen || resonatesBetween(response, at, own, lowest)))
-    return { f: own.f, s11: rounded(level(s11At(response, own.f)), 2), edge: false, i };
-  if (isOpen && lowest > MATCHED) return { ...beyondSweep(response), i };
+  const isMatched = lowest <= MATCHED;
+  const resonates = (zero: Zero) =>
+    zero.rises
+      ? isOpen || !isMatched || isWithin(response, at, zero)
+      : !isOpen && lowest <= TAPPED && isWithin(response, at, zero);
+  const own = zerosOf(response)
+    .sort((a, b) => Math.abs(a.f - at) - Math.abs(b.f - at))
+    .find(resonates);
+  if (own) return { f: own.f, s11: rounded(level(s11At(response, own.f)), 2), edge: false, i };
+  if (isOpen && !isMatched) return { ...beyondSweep(response), i };
   return { f: at, s11: lowest, edge, reactive: true, i };
 }
 
@@ -77,27 +82,25 @@ const MATCHED = -10;
 /** What S11 is at most where a tapped arm, as an inverted F is, resonates: there its reactance falls through zero. */
 const TAPPED = -6;
 
+interface Zero {
+  f: number;
+  rises: boolean;
+}
+
 /**
- * Whether the reactance is no larger than the resistance from `at` to its zero: a resonance has its half-power band there.
- * Without one, S11 has a lowest point all the same, and so it has beside an antiresonance, where the reactance falls through
+ * Whether the reactance is no larger than the resistance from `at` to its zero: a resonance has its half-power band there. A
+ * good match may lie elsewhere, and S11 has a lowest point beside an antiresonance, too, where the reactance falls through
  * zero at hundreds of ohms.
  */
-function resonatesBetween(
-  response: EmResponse,
-  at: number,
-  zero: { f: number; rises: boolean },
-  lowest: number,
-): boolean {
-  const between = { start: Math.min(at, zero.f), stop: Math.max(at, zero.f) };
-  const isNear = inBand(response, between).every((f) => {
-    const [re, im] = s11At(response, f);
+function isWithin(response: EmResponse, at: number, { f }: Zero): boolean {
+  return inBand(response, { start: Math.min(at, f), stop: Math.max(at, f) }).every((each) => {
+    const [re, im] = s11At(response, each);
     return 2 * Math.abs(im) <= 1 - re * re - im * im;
   });
-  return isNear && (zero.rises || lowest <= TAPPED);
 }
 
 /** Where the reactance passes zero. */
-const zerosOf = ({ f, s11 }: EmResponse): { f: number; rises: boolean }[] =>
+const zerosOf = ({ f, s11 }: EmResponse): Zero[] =>
   s11.slice(1).flatMap(([, after], k) => {
     const before = s11[k]![1];
     if (before < 0 === after < 0) return [];
