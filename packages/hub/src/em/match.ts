@@ -1,6 +1,9 @@
 // What values the matching network on a board should hold. The antenna is solved as the network sees it, with the
 // network's parts left out; the networks themselves are arithmetic. It proposes schematic edits and writes nothing.
 
+import type { MatchElement } from "@gavrovesk/protocol/matching";
+import { BOARD_SPREAD } from "@gavrovesk/protocol/sim";
+import { percent } from "@gavrovesk/protocol/text";
 import type {
   AntennaRequest,
   EmResponse,
@@ -19,9 +22,11 @@ import type { SavedBoard } from "./board.js";
 import { MatchError, solveRequest } from "./match/network.js";
 import { heldParts, kindNow, type PartSource, replacedIn, type Shelf, settle } from "./match/parts.js";
 import {
+  type Bench,
   benchOf,
   buyable,
   currentNetwork,
+  deliveredOff,
   fitToSlots,
   isSold,
   judge,
@@ -121,6 +126,7 @@ export async function matchAnalysis(
     notes.push(`No L, π or T solution: ${why.join("; ")}.`);
   if (solutions.length === 0)
     notes.push(`No network betters the antenna alone, which is at ${dB(before.worst)} at worst in the band.`);
+  if (kept[0]) notes.push(offNote(kept[0].elements, bench));
   const { reference, sourceNet } = network;
   if (reference?.assumed)
     notes.push(
@@ -151,6 +157,20 @@ export async function matchAnalysis(
     ...(isOfThis ? stamp : { boardSha: "" }),
     at: Date.now(),
   };
+}
+
+/** The parts suit the solved resonance: where the board's own lies elsewhere, it may do better with none. */
+function offNote(network: readonly MatchElement[], bench: Bench): string {
+  const [above, below] = [BOARD_SPREAD, -BOARD_SPREAD].map((off) => {
+    const [fitted, bare] = [network, []].map((parts) => deliveredOff(parts, bench, off));
+    return { fitted: percent(fitted!), bare: percent(bare!), isWorse: fitted! < bare! };
+  });
+  const off = percent(BOARD_SPREAD);
+  const advice =
+    above!.isWorse || below!.isWorse
+      ? "So order the first board with a 0 Ω link in each series place and nothing across, measure the antenna there, and choose the parts by that"
+      : "Measure the antenna on a first board before more are made";
+  return `The parts suit the solved resonance. If the board’s lies ${off} above it, the antenna gets at least ${above!.fitted} of the power with the first network’s parts and ${above!.bare} without; ${off} below it, ${below!.fitted} and ${below!.bare}. ${advice}.`;
 }
 
 async function shelfOf({ schematics, parts: source, fab }: MatchServices) {

@@ -12,7 +12,7 @@ import { matchAnalysis } from "@gavrovesk/hub/em/match";
 import { fiftyOhmNets, saysFifty } from "@gavrovesk/hub/em/match/lines";
 import { findNetwork, networkOf } from "@gavrovesk/hub/em/match/network";
 import { type KnownPart, replacedIn, type Shelf, settle } from "@gavrovesk/hub/em/match/parts";
-import { benchOf, currentNetwork, judge, judgeSpread, ranked } from "@gavrovesk/hub/em/match/solutions";
+import { benchOf, currentNetwork, deliveredOff, judge, judgeSpread, ranked } from "@gavrovesk/hub/em/match/solutions";
 import { formatLike, formatValue, parseValue } from "@gavrovesk/hub/em/match/values";
 import { antennaModel, feedModel } from "@gavrovesk/hub/em/models";
 import { answer } from "@gavrovesk/hub/em/questions";
@@ -22,6 +22,7 @@ import { boxOf } from "@gavrovesk/kicad/geometry";
 import { circleRing } from "@gavrovesk/kicad/polyclip";
 import type { RfSetup } from "@gavrovesk/protocol/sim/document";
 import type { AntennaRequest, EmResponse, FarField, MatchRequest, MatchSlot } from "@gavrovesk/protocol/wire/em";
+import { complex, linspace, zToGamma } from "@gavrovesk/tline/matching";
 import { afterEach, expect, test, vi } from "vitest";
 import { boardOf, filled, part, STACKUP, track } from "../../../kicad/test/copper.js";
 
@@ -294,6 +295,40 @@ test("a solve that can't be an antenna's proposes no parts", async () => {
   await expect(matchAnalysis(board, request, { solve, schematics: [], parts: null, lines: [] })).rejects.toThrow(
     /^No antenna radiates only 0% of the power that it takes, as the solve of ANT at L1\.1 has it, so no parts/,
   );
+});
+
+/** A series circuit by its resonance, its resistance and its coil's reactance there. */
+const resonator = (at: number, ohms: number, slope: number): EmResponse => {
+  const f = linspace(2e9, 2.9e9, 181);
+  const s11 = f.map((each) => zToGamma(complex(ohms, slope * (each / at - at / each)), 50));
+  return { f, s11: s11.map(({ re, im }) => [re, im]) };
+};
+
+test("a match says what it brings where the board's resonance lies off the solved one", async () => {
+  const found = networkOf(boardOf(...PI), { net: "ANT" }, { lines: [] });
+  const ask = async (question: string) => (question === "networkOf" ? found : null);
+  const board = { ask, stamp: async () => ({ boardSha: "" }) } as unknown as SavedBoard;
+  const band = { name: "", start: 2.4e9, stop: 2.4835e9 };
+  const request = { kind: "match", net: "ANT", sweep: { start: 2e9, stop: 2.9e9 }, band } as unknown as MatchRequest;
+  const noteOn = async (at: number, ohms: number, slope: number) => {
+    const solve = async () => ({
+      s11: resonator(at, ohms, slope),
+      ohms: 50,
+      id: "",
+      farfield: null,
+      of: { boardSha: "" },
+    });
+    const { notes } = await matchAnalysis(board, request, { solve, schematics: [], parts: null, lines: [] });
+    return notes.find((note) => note.includes("the solved resonance"));
+  };
+  expect(await noteOn(2.3e9, 30, 300)).toMatch(/So order the first board with a 0 Ω link in each series place/);
+  expect(await noteOn(2.44e9, 12, 60)).toMatch(/\. Measure the antenna on a first board before more are made/);
+
+  const q = { inductor: 30, capacitor: 60, at: 2.44e9 };
+  const benchAt = (at: number) => benchOf(resonator(at, 30, 300), 50, { band, sweep: request.sweep, q });
+  const parts = [{ kind: "C", topology: "series", value: 2e-12 }] as const;
+  const moved = judge(parts, benchAt(2.3e9 * 1.05)).delivered;
+  expect(10 * Math.log10(deliveredOff(parts, benchAt(2.3e9), 0.05))).toBeCloseTo(moved, 1);
 });
 
 test.each<[string, string, string, Parameters<typeof findNetwork>[2], string]>([

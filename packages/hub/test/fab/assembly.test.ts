@@ -427,7 +427,10 @@ Before ordering
     const atEdge = { count: 1, refs: ["J2"] };
     const design = { errors, conflicts: 2, atEdge, analyses, unrun, running: new Set<string>(), emerge: true };
     const told = { ...input, antennas, design };
-    const { missing } = orderNotes(told);
+    const { missing, text } = orderNotes(told);
+    expect(text).toMatch(
+      /^Antenna +AE1, \/ANT, AE3: measure resonance and match on a first board before more are made$/m,
+    );
     expect(missing.slice(0, 9)).toEqual([
       {
         text: "DRC: 2 errors, 1 of them about pads of J2, at the board’s edge by design (Review).",

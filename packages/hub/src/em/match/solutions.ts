@@ -120,6 +120,10 @@ export function judgeSpread(network: readonly MatchElement[], bench: Bench): Req
   };
 }
 
+/** The least share of the power that reaches the antenna over the band, where its resonance lies off by a share of itself. */
+export const deliveredOff = (network: readonly MatchElement[], { load, band, loss }: Bench, off: number): number =>
+  Math.min(...response(network, (f) => load(f / (1 + off)), band, Z0, loss).delivered);
+
 const powerDb = (share: number): number => 10 * Math.log10(Math.max(1e-12, share));
 
 /** Capacitors under 1 pF are made in tenths of one, not in a series. */

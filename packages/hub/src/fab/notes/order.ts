@@ -65,6 +65,7 @@ export function orderNotes(input: NotesInput): OrderNotesResult {
   answer(form, "assembly", assembly.type === "none" ? "No" : `${tierLabel(fab, assembly.type)} · ${sides}`, "profile");
   if (build && assembly.type !== "none") panelTooling(form, build);
   if (build) panelContents(form, build);
+  antennas(form, input);
   orderFiles(form, input);
   form.missing.push(...compared.flatMap(asAction));
 
@@ -197,6 +198,14 @@ function orderNumber(form: Form, { markers }: NotesInput): void {
   if (markers.includes(marker)) {
     todo(form, `Remove ${marker} from the board: ${fab.call} asks that it not be added (P-50).`, `Remove ${marker}`);
   }
+}
+
+/** However well an antenna is solved, its resonance and its match are only known from a board. */
+function antennas({ lines }: Form, { antennas }: NotesInput): void {
+  if (antennas.length === 0) return;
+  const names = antennas.map(({ name }) => name);
+  const value = `${firstOf(names)}: measure resonance and match on a first board before more are made`;
+  lines.push({ label: "Antenna", value, source: "board", short: `${fewOf(names)}: measure a first board` });
 }
 
 function orderFiles(form: Form, input: NotesInput): void {
