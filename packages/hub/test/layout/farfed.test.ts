@@ -1,3 +1,4 @@
+import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, it } from "vitest";
 import { boardOf, filled, part, track } from "../../../kicad/test/copper.js";
 import { check, row } from "./checked.js";
@@ -57,7 +58,8 @@ it("tells of a capacitor beside a converter whose tracks have to go far round to
   const line = track("RXD", "3 -2", "3 2");
   const far = (net: string, points: string[], ...more: string[]) => {
     const tracks = points.slice(1).map((to, i) => track(net, points[i]!, to));
-    const classes = [row("rails", "power", ["+3V3", "VIN", "VBOOST"]), row("node", "switching", ["SW"])];
+    const kinds = { power: ["+3V3", "VIN", "VBOOST"], switching: ["SW"], signal: ["COMP"] } as const;
+    const classes = Object.entries(kinds).map(([kind, nets]) => row(kind, kind as ClassKind, [...nets]));
     const board = boardOf(coil, output, converter, input, ...tracks, ...more);
     return check("routing", { board }, { classes })
       .said(601)
@@ -76,6 +78,16 @@ it("tells of a capacitor beside a converter whose tracks have to go far round to
   ]);
   const feeding = diode.replace('"K"', '"A"');
   expect(far("VBOOST", ["0 9", "0 18", "2 18", "2 9"], feeding, boosted)).toEqual([]);
+  const comp = 'smd rect (layers "F.Cu") (pinfunction "COMP")';
+  const sensitive = [
+    part("U3", "20 0", ["SW", "0 2"], ["COMP", "0 0", 1, comp]),
+    part("R1", "20 4", ["COMP", "0 0"], ["RC", "2 0"]),
+  ];
+  const round = ["20 0", "28 0", "28 4", "20 4"];
+  expect([far("COMP", round, ...sensitive), far("COMP", round, ...sensitive, track("SW", "19 2", "22 2"))]).toEqual([
+    [expect.stringMatching(/^warning COMP way to R1\.1: R1 is .* from U3\.2, .* are 20\.0 mm long: join/)],
+    [expect.stringMatching(/ are 20\.0 mm long, round SW: .* Move R1 .*place_near \{ref: "R1", anchor: "U3\.2"/)],
+  ]);
   const load = chip("U2", "5 0", "+3V3");
   expect([far("+3V3", ["2 0", "2 3", "4 3", "4 0"]), far("+3V3", ["2 0", "2 8", "4 8", "4 0"], load)]).toEqual([
     [],

@@ -30,7 +30,7 @@ import { sortedNames } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { expect, it } from "vitest";
 import { boardOf, part, track } from "../../../kicad/test/copper.js";
-import { factsOf, item, OUTLINE, planOf, row } from "./checked.js";
+import { check, factsOf, item, OUTLINE, planOf, row } from "./checked.js";
 import { CHARGER, GADGET, modelsOf, netlistOf } from "./circuit.js";
 
 const BUCK = { SW: "U1.5:SW:output L1.1", "+12V": "L1.2 C2.1 U2.1:VDD:power_in" };
@@ -711,7 +711,7 @@ const buck = (n: number) => ({
   GND: `U${n}.1:GND:power_in C${n}1.2 C${n}2.2 C${n}4.2 C${n}5.2 R${n}2.2`,
 });
 
-type Pad = [net: string, at: string, size: number];
+type Pad = [net: string, at: string, size: number, kind?: string];
 
 /** ICs in SO-8 and parts with two pads, which reach so far out and to their sides, wait below the outline. */
 function inARow({ parts, nets }: Netlist, reachOf: (ref: string) => number, asideOf = (_: string) => 0): string[] {
@@ -1048,6 +1048,56 @@ it("keeps parts on their pins' side of an antenna's feed", () => {
   expect(across).toEqual([]);
   expect(place(board).notes).toContain("stands as well as it would anew");
   expect(place(withPart(board, "L2", { at: [34, 15], rotation: 0 })).notes).toContain("an antenna’s feed 1 → 0");
+});
+
+it("keeps what compensates a converter on its pin's side of the switch node, and tells of what stands elsewhere", () => {
+  const nets = {
+    VIN: "J1.1 U1.2:VIN:power_in C1.1 C2.1",
+    SW: "U1.8:SW:output L1.1 D2.1 C3.2",
+    BOOT: "U1.1:BOOT C3.1",
+    RT: "U1.4:RT/CLK R1.1",
+    FB: "U1.5:FB:input R3.2 R4.1",
+    COMP: "U1.6:COMP C7.1 R2.1",
+    COMP_RC: "R2.2 C6.1",
+    "+12V": "L1.2 R3.1 C4.1 C5.1",
+    GND: "J1.2 U1.7:GND:power_in C1.2 C2.2 D2.2 R1.2 R4.2 C4.2 C5.2 C6.2 C7.2",
+  };
+  const given = {
+    C1: "47u",
+    C2: "4u7",
+    C3: "100n",
+    C4: "22u",
+    C5: "22u",
+    C6: "10n",
+    C7: "47p",
+    R2: "16k",
+    D2: "B360A",
+  };
+  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(given).map(([ref, value]) => [ref, { value }])));
+  const on = ["BOOT", "VIN", "", "RT", "FB", "COMP", "GND", "SW"];
+  const named = ["BOOT", "VIN", "EN", "RT/CLK", "FB", "COMP", "GND", "SW"];
+  const pins = on.map((net, i): Pad => {
+    const [x, y] = i < 4 ? [-2.7, 1.27 * i - 1.9] : [2.7, 1.9 - 1.27 * (i - 4)];
+    return [net, `${x} ${y}`, 0.6, `smd rect (layers "F.Cu") (pinfunction "${named[i]}")`];
+  });
+  const parts = inARow(netlist, (ref) => (ref === "L1" ? 4 : /^(?:C[1245]|D2)$/.test(ref) ? 1.6 : 0.8));
+  const box: LayoutRegion["box"] = [14, 4, 50, 30];
+  const regions = [item<LayoutRegion>({ id: "r", name: "Here", box, blocks: ["u1"] })];
+  const { rows } = modelsOf(netlist);
+  const place = (on: BoardFile) => {
+    const { ops, notes } = blockOps(factsOf({ netlist, board: on }), planOf({ regions }), rows, "r") as Expanded;
+    return { notes: notes.join(), ...tryOut(on, ops as SpotOp[], fromBox(box), { avoid: [] }) };
+  };
+  const waiting = parts.filter((text) => !text.includes('"U1"'));
+  const { board } = place(boardOf(OUTLINE, part("U1", "0 80", ...pins), ...waiting));
+  const classes = rows.map((each) => row(each.id, each.kind, each.nets));
+  const said = (on: BoardFile) => check("placement", { netlist, board: on }, { classes }).said(508).join();
+  const away = withPart(board, "R2", { at: [30.5, 9], rotation: 0 });
+  expect([said(board), said(away)]).toEqual([
+    expect.not.stringContaining("across"),
+    expect.stringMatching(/^warning R2: R2 is across U1’s switch node from U1\.6: .* Move R2 .*anchor: "U1\.6"/),
+  ]);
+  expect(place(away).notes).toContain("parts across a switch node 1 → 0");
 });
 
 it("hangs the coil of a radio's output on its line before the capacitors of the supply that it brings", () => {

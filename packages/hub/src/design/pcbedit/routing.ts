@@ -23,6 +23,7 @@ import { distance } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
 import { armsOn } from "../../em/arms.js";
+import { farAside } from "../../layout/checks/aside.js";
 import { farFedOn, filteredFar } from "../../layout/checks/routing/farfed.js";
 import { sensedFar } from "../../layout/checks/routing/sensed.js";
 import { smoothedFar } from "../../layout/checks/routing/smoothed.js";
@@ -222,6 +223,7 @@ async function draw(
     ...filteredFar(result.board, drawnNets, rowOf).map(toAgent),
     ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
     ...smoothedFar(result.board, drawnNets, rowOf).map(toAgent),
+    ...farAside(result.board, drawnNets, rowOf).map(toAgent),
     moved.length > 0 && longerNote(board, result.board, moved),
     closedNote(board, spec, best, settings, room) ?? (best.isCutShort ? cutShort(step, result) : null),
     best.fault,

@@ -15,6 +15,7 @@ import { isCap, isCoil } from "../roles/parts.js";
 import { boostOutput, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type Pin, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
+import { acrossNodes } from "./aside.js";
 import { copperGap, linePiece, pinCopper } from "./copper.js";
 import { feedbackFromSwitch } from "./feedback.js";
 import { nearest, type PlacementFacts, pinName } from "./placed.js";
@@ -38,7 +39,17 @@ interface Serving extends PassiveRole {
 
 export function checkPassives(out: Verdicts, board: BoardFile, placed: PlacementFacts, layout: LayoutRecord) {
   const scene = { ...placed, board, layout };
-  const checks = [decoupling, inputCaps, hotLoop, feedback, feedbackFromSwitch, loadCaps, esd, nearTheirPins];
+  const checks = [
+    decoupling,
+    inputCaps,
+    hotLoop,
+    feedback,
+    feedbackFromSwitch,
+    acrossNodes,
+    loadCaps,
+    esd,
+    nearTheirPins,
+  ];
   for (const check of checks) check(out, scene);
 }
 

@@ -2,6 +2,7 @@
 // the nets that they drew. Planes are read as they were last filled.
 
 import type { PhaseResult } from "@gavrovesk/protocol/layout/status";
+import { ledAside } from "./aside.js";
 import { withoutArms } from "./routing/arms.js";
 import { underCrystals } from "./routing/crossings.js";
 import { unknownReturns, viaCurrents, widths } from "./routing/current.js";
@@ -29,6 +30,7 @@ const CHECKS = [
   thinFed,
   sensed,
   smoothed,
+  ledAside,
   impedances,
   rfFences,
   viaBudgets,

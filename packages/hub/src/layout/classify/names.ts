@@ -41,7 +41,7 @@ export const isOutputPin = (pin: PinKind): boolean =>
   (pinType(pin) !== "input" && CONVERTER_OUTPUT.test(pinFn(pin)));
 
 /** Whether one of the uses of a pin matches; EN/UVLO has two. */
-export const fnMatches = (node: NetlistNode, pattern: RegExp): boolean =>
+export const fnMatches = (node: Pick<NetlistNode, "fn" | "pin">, pattern: RegExp): boolean =>
   pinFn(node)
     .split("/")
     .some((use) => use !== "" && pattern.test(use));

@@ -31,7 +31,7 @@ import {
   suppliesAt,
   withBlocksNow,
 } from "../checks.js";
-import { isCrystal } from "../classify/names.js";
+import { ANALOG_PIN, fnMatches, isCrystal } from "../classify/names.js";
 import type { ProposedClass } from "../classify.js";
 import { clearanceOf, type LayoutFacts } from "../context.js";
 import { edgePlacement, tabFor } from "../edges.js";
@@ -942,6 +942,10 @@ class Placing {
           ? { ref: each.ref, pin: each.anchor.pin, quiet: false, last: role === "pull" }
           : [],
       );
+    // What leads on from such a pin, as a compensation's resistor to its capacitor, is as sensitive as what ends there.
+    const compensating = serving("series").flatMap((each) =>
+      fnMatches(t.pinsOf.get(ic)!.get(each.pin)!.node, ANALOG_PIN) ? { ...each, quiet: true } : [],
+    );
     return [
       ...serving("bootstrap"),
       ...beside,
@@ -949,6 +953,7 @@ class Placing {
       // A soft start's capacitor has but one way to its pin, and the divider beside it stands as well round the corner.
       ...setting("filter").filter((each) => !isOnRail(each)),
       ...serving("feedback"),
+      ...compensating,
       ...setting("pull"),
     ].filter(({ ref }) => this.#waits(ref) && !refs.has(ref) && !smoothing.some((each) => each.ref === ref));
   }
@@ -1572,8 +1577,17 @@ class Placing {
     this.#done.add(op.ref);
     const beside = op.op === "place_near" ? refOf(op.anchor) : undefined;
     const within = this.isolation?.roomFor(op.ref, this.#box, beside) ?? this.#box;
-    const feeds = netsOfKind(this.shared.rows, "rf");
+    const feeds = this.#barriersTo(op.ref);
     this.#ops.push({ ...op, within: toBox(within), ignore: this.#waiting(), ...(feeds.length > 0 && { feeds }) });
+  }
+
+  /** The nets that a part's lines may not cross: antennas' feeds and, unless it is on one or has but supplies, switch nodes. */
+  #barriersTo(ref: string): string[] {
+    const { t, rows } = this.shared;
+    const nodes = netsOfKind(rows, "switching");
+    const lines = linesOf(t, ref);
+    const isKept = lines.length > 0 && !lines.some((net) => nodes.includes(net));
+    return [...netsOfKind(rows, "rf"), ...(isKept ? nodes : [])];
   }
 
   #partner(ref: string, rails: boolean): NetPin | undefined {

@@ -141,10 +141,11 @@ function tiesOf(
 ): Tie[] {
   const served = ic.pads.find(({ number }) => number === pin);
   const own = parts.find(({ reference }) => reference === ref);
+  const off = own?.pads.some(({ net }) => nodes.includes(net ?? "")) ? [] : nodes;
   return (own?.pads ?? []).flatMap(({ number, net }): Tie[] => {
     if (net === undefined) return [];
     const from = { ref, pads: [number] };
-    if (net === served?.net) return [{ from, to: [{ ref: ic.reference, pads: [pin] }], weight: BESIDE, way: net }];
+    if (net === served?.net) return [{ from, to: [{ ref: ic.reference, pads: [pin] }], weight: BESIDE, way: net, off }];
     const to = parts.flatMap((part) => {
       const pads = part === own ? [] : part.pads.flatMap((pad) => (pad.net === net ? [pad.number] : []));
       return pads.length > 0 ? [{ ref: part.reference, pads }] : [];

@@ -25,6 +25,8 @@ export interface Tie {
   /** Of a track that has to find its way between the pads of other nets. */
   net?: string | null;
   way?: Link["way"];
+  /** The switch nodes that its track may not cross. */
+  off?: readonly string[];
 }
 
 /** A part that is to be laid out; its box is what it takes up where it lies now. */
@@ -79,6 +81,8 @@ const DETOUR = 3;
 /** From the middle of a track to another net's pad, in mm. */
 const ROOM = 0.25;
 const MISSING = 20;
+/** What a track costs that would have to cross a switch node: it goes round the converter. */
+const AROUND = 10;
 const SPREAD = 0.05;
 /** So many of the best layouts are settled, as long as a round gains so much. */
 const SETTLED = 4;
@@ -126,9 +130,10 @@ function priced(parts: ReadonlyMap<string, Standing>, missing: number, ties: rea
   let cost = MISSING * missing + SPREAD * (box.x2 - box.x1 + box.y2 - box.y1);
   let tooFar = 0;
   const ways: { net: string; a: Point; b: Point }[] = [];
+  const drawnOn: { net: string; a: Point; b: Point }[] = [];
   const around = [...parts.values()].slice(1).flatMap((part) => part.pads);
   for (const tie of ties) {
-    const { weight, most, way } = tie;
+    const { weight, most, way, net, off } = tie;
     const drawn = drawnBetween(tie, parts, pads);
     if (!drawn) continue;
     const { a, b, barred } = drawn;
@@ -140,6 +145,13 @@ function priced(parts: ReadonlyMap<string, Standing>, missing: number, ties: rea
       for (const other of ways) if (other.net !== way && segmentsCross(a, b, other.a, other.b)) cost += DETOUR;
       for (const pad of around) if (pad.net !== way && cuts({ a, b }, grow(pad.box, ROOM))) cost += DETOUR;
       ways.push({ net: way, a, b });
+    }
+    if (net) drawnOn.push({ net, a, b });
+    if (off?.length) {
+      const isAcross =
+        drawnOn.some((other) => off.includes(other.net) && segmentsCross(a, b, other.a, other.b)) ||
+        pads.some((pad) => pad.net !== undefined && off.includes(pad.net) && cuts({ a, b }, pad.box));
+      if (isAcross) cost += AROUND;
     }
     cost += barred;
   }

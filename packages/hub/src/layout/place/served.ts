@@ -45,8 +45,10 @@ export function farFromPins(
   const isOwn = ({ rule, target, severity }: RuleHit) =>
     RULES.has(rule) && severity !== "info" && (rule !== "LW-506" || isOne(target));
   const far = hits.filter((hit) => isOwn(hit) && !waiverOf(hit));
+  const across = hits.filter((hit) => hit.rule === "LW-508" && isOne(hit.target) && !waiverOf(hit));
   return [
     ...(far.length > 0 ? [`Farther off than the layout rules ask: ${far.map(({ text }) => text).join(" ")}`] : []),
+    ...across.map(({ text }) => text),
     ...refs.flatMap((ref) => {
       const pin = freewheelPin(known.t, ref);
       const d = pin && stands(pin) ? placedApart(known.t, known.gap, pin, ref) : 0;

@@ -9,6 +9,7 @@ import { sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { shortsAt } from "../../design/pcbops/items.js";
 import { WEIGHT } from "../blocks.js";
+import { partsAcross } from "../checks/aside.js";
 import { netsOfKind } from "../checks/placed.js";
 import { padsByNet, partsOf } from "../checks/survey.js";
 import type { PlacementFacts } from "../checks.js";
@@ -45,6 +46,8 @@ interface Figures {
   outside: number;
   /** The lines in the block that would have to go round an antenna's feed. */
   barred: number;
+  /** The parts that would have theirs led round a switch node. */
+  across: number;
   /** The lines to and in the block, in mm and by their classes' weights. */
   lines: number;
   crossings: number;
@@ -66,7 +69,11 @@ export function gain(before: BoardFile, after: BoardFile, site: Site): string | 
   was.clashing += site.refs.filter((ref) => shortsAt(before, ref).length > 0).length;
   const cost = ({ lines, crossings, served }: Figures) => lines + COUNTS * (crossings + served);
   const gained =
-    was.clashing - is.clashing || was.outside - is.outside || was.barred - is.barred || BETTER * cost(was) - cost(is);
+    was.clashing - is.clashing ||
+    was.outside - is.outside ||
+    was.barred - is.barred ||
+    was.across - is.across ||
+    BETTER * cost(was) - cost(is);
   if (gained <= 0) return null;
   const change = (name: string, of: (figures: Figures) => number, unit: string) =>
     `${name} ${Math.round(of(was))} → ${Math.round(of(is))}${unit}`;
@@ -74,6 +81,7 @@ export function gain(before: BoardFile, after: BoardFile, site: Site): string | 
     ...(was.clashing > is.clashing ? [change("parts on others", ({ clashing }) => clashing, "")] : []),
     ...(was.outside > is.outside ? [change("parts outside the region", ({ outside }) => outside, "")] : []),
     ...(was.barred > is.barred ? [change("lines across an antenna’s feed", ({ barred }) => barred, "")] : []),
+    ...(was.across > is.across ? [change("parts across a switch node", ({ across }) => across, "")] : []),
     change("lines", ({ lines }) => lines, " mm"),
     change("crossings", ({ crossings }) => crossings, ""),
     change("to the pins served", ({ served }) => served, " mm"),
@@ -129,6 +137,7 @@ function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, regi
   return {
     clashing: refs.filter(isClashing).length,
     outside: refs.filter((ref) => !meant.has(ref) && isOutside(board, ref, region)).length,
+    across: [...partsAcross({ ...facts, board }).keys()].filter((ref) => refs.includes(ref)).length,
     barred: feeds ? acrossFeeds(feeds, within, []) : 0,
     lines: sum(trees.map(({ net, branches }) => WEIGHT[kindOf(net)] * lengthOf(branches))),
     crossings: crossed.length,

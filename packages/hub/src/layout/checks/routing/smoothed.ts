@@ -35,8 +35,7 @@ interface Smoothed extends Advice {
 export function smoothedFar(board: BoardFile, nets: readonly string[], rowOf: RowOf): Smoothed[] {
   const poured = new Set(pours(board).map(({ net }) => net));
   const isConverter = ({ part }: BoardPad) => part.pads.some(({ net }) => rowOf(net ?? "")?.kind === "switching");
-  const gapOf = pinGap(board);
-  const gap = (one: BoardPad, other: BoardPad) => gapOf(pinOf(one), pinOf(other));
+  const gap = padGap(board);
   return nets.flatMap((net) => {
     if (rowOf(net)?.kind !== "power" || poured.has(net)) return [];
     const loads = loadsOn(board, net).flat();
@@ -51,32 +50,48 @@ export function smoothedFar(board: BoardFile, nets: readonly string[], rowOf: Ro
       const end = greatest([...ends, ...loads], (pad) => -gap(pad, cap))!;
       const apart = gap(end, cap);
       if (!ends.includes(end) || apart > rule("LW-505").params.warn) return [];
-      const [from, to] = [padName(end), padName(cap)];
-      const length = wayOf(from, to);
+      const length = wayOf(padName(end), padName(cap));
       if (length === null || !isFarRound(length, distance(end.at, cap.at))) return [];
-      const lines = linesBetween(board, end, cap);
-      const lengthTo = (pad: BoardPad) => (pad.part === cap.part ? null : wayOf(to, padName(pad)));
-      const next = greatest(pads, (pad) => -(lengthTo(pad) ?? Number.POSITIVE_INFINITY))!;
-      const removed = [
-        `remove_copper {net: "${net}", between: ["${to}", "${padName(next)}"]}`,
-        ...lines.map((line) => `remove_copper {net: "${line}"}`),
-      ].join(", ");
-      const drawn = [net, ...lines].map((each) => `"${each}"`).join(", ");
-      return [
-        {
-          ...{ net, cap: cap.part.reference, at: cap.at },
-          text: `${cap.part.reference} is ${tenths(apart)} from ${from}, but the tracks of ${net} between them are ${tenths(length)} long${lines.length > 0 ? `, round ${lines.join(", ")}` : ""}: join them directly, before the other lines.`,
-          call: `pcb_edit with ${removed}, route_step {nets: [${drawn}], first: ["${from}", "${to}"]}, cleanup {net: "${net}"}, in this order`,
-        },
-      ];
+      return [{ ...{ net, cap: cap.part.reference, at: cap.at }, ...joinedFirst(board, end, cap, length) }];
     });
   });
 }
 
 const pinOf = ({ part, number }: BoardPad) => ({ ref: part.reference, pin: number });
 
+const padGap = (board: BoardFile) => {
+  const gapOf = pinGap(board);
+  return (one: BoardPad, other: BoardPad) => gapOf(pinOf(one), pinOf(other));
+};
+
+/** What to say of a part whose tracks lead that far round to the pad that it serves: other lines came first. */
+export function joinedFirst(board: BoardFile, end: BoardPad, own: BoardPad, length: number): Advice {
+  const net = own.net!;
+  const [from, to] = [padName(end), padName(own)];
+  const lines = linesBetween(board, end, own);
+  const pads = padsByNet(board).get(net) ?? [];
+  const wayOf = trackWays(board, net, copperByNet(board).get(net));
+  const lengthTo = (pad: BoardPad) => (pad.part === own.part ? null : wayOf(to, padName(pad)));
+  const next = greatest(pads, (pad) => -(lengthTo(pad) ?? Number.POSITIVE_INFINITY))!;
+  const removed = [
+    `remove_copper {net: "${net}", between: ["${to}", "${padName(next)}"]}`,
+    ...lines.map((line) => `remove_copper {net: "${line}"}`),
+  ].join(", ");
+  const drawn = [net, ...lines].map((each) => `"${each}"`).join(", ");
+  return {
+    text: `${ledRound(board, end, own, length)}: join them directly, before the other lines.`,
+    call: `pcb_edit with ${removed}, route_step {nets: [${drawn}], first: ["${from}", "${to}"]}, cleanup {net: "${net}"}, in this order`,
+  };
+}
+
+export function ledRound(board: BoardFile, end: BoardPad, own: BoardPad, length: number): string {
+  const lines = linesBetween(board, end, own);
+  const round = lines.length > 0 ? `, round ${lines.join(", ")}` : "";
+  return `${own.part.reference} is ${tenths(padGap(board)(end, own))} from ${padName(end)}, but the tracks of ${own.net} between them are ${tenths(length)} long${round}`;
+}
+
 /** The other nets, but for grounds, whose tracks cross the straight way between two pads on the second one's side. */
-function linesBetween(board: BoardFile, from: BoardPad, to: BoardPad): string[] {
+export function linesBetween(board: BoardFile, from: BoardPad, to: BoardPad): string[] {
   const layer = sideLayer(to.part.side);
   const crosses = (points: readonly Point[]) =>
     points.slice(1).some((point, i) => segmentsCross(points[i]!, point, from.at, to.at));
