@@ -16,7 +16,7 @@ export const antennaOf = ({ solved, antenna }: AntennaResult): string =>
 
 /**
  * A check is of the setup that it ran for, and of each whose question it answers. One that ran for none, as an agent's may,
- * is of a setup of the same net or antenna that has no other.
+ * is of a setup of the same net or antenna and the same bands that has no other.
  */
 export function withSetups<Kept extends Result>(results: readonly Kept[], setups: readonly RfSetup[]): Kept[] {
   const keys = setups.map((setup) => ({ setup, key: rfOwnKey(setup) }));
@@ -30,12 +30,18 @@ export function withSetups<Kept extends Result>(results: readonly Kept[], setups
   const answered = new Set(own.flat());
   return results.map((result, i) => {
     if (own[i]!.length > 0 || result.setupId) return { ...result, setups: own[i]! };
-    const free = setups.filter((setup) => isOfSubject(result, setup) && !answered.has(setup.id));
-    const nearest =
-      free.find(({ bands: [band] }) => band && "kind" in result && sameBand(band, result.band)) ?? free[0];
-    if (nearest) answered.add(nearest.id);
-    return { ...result, setups: nearest ? [nearest.id] : [] };
+    const free = setups.find(
+      (setup) => isOfSubject(result, setup) && isOfBands(result, setup) && !answered.has(setup.id),
+    );
+    if (free) answered.add(free.id);
+    return { ...result, setups: free ? [free.id] : [] };
   });
+}
+
+/** Whether a check judges all that a setup is to be judged in: an antenna's first band, or a feed's bands. */
+export function isOfBands(result: Result, { kind, bands }: RfSetup): boolean {
+  const judged = "kind" in result ? [result.band] : result.bands;
+  return (kind === "antenna" ? bands.slice(0, 1) : bands).every((band) => judged.some((one) => sameBand(one, band)));
 }
 
 const isOfSubject = (result: Result, { kind, footprint, net }: RfSetup): boolean =>

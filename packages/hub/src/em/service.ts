@@ -34,7 +34,7 @@ import type { Fab } from "../fab/registry.js";
 import { digest, readFile, readJsonOrNull, readOrNull } from "../files.js";
 import { withFab } from "../impedance/request.js";
 import { allSchematics } from "../kicad/designs.js";
-import { type RfRequest, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js";
+import { type RfRequest, rfOwnKey, setupFor, setupsWithKey, subjectOf } from "../sim/rf.js";
 import { antennaPlots } from "../sim/rfspec.js";
 import type { TellRun } from "../sim/runs.js";
 import { KeptThread } from "../threads.js";
@@ -174,8 +174,9 @@ export class EmService implements KeptResults {
     return this.#check(projectId, request, { ...how, key, label, kind: "feed" }, async (board, context) => {
       const fab = (await this.#host.fab(projectId)) ?? null;
       const calc: FeedContext["calc"] = (input) => this.#host.calc(withFab(input, fab));
-      const result = { ...(await feedCheck(board, request, { ...context, calc })), ...ranFor(how), key };
-      await this.#store.keep(projectId, "feed", fileNameOf(label, how), result);
+      const whose = await this.#ranFor(projectId, key, how);
+      const result = { ...(await feedCheck(board, request, { ...context, calc })), ...whose, key };
+      await this.#store.keep(projectId, "feed", fileNameOf(label, whose), result);
       return served(projectId, result);
     });
   }
@@ -184,8 +185,9 @@ export class EmService implements KeptResults {
     const request = emAntennaRequest(raw);
     const [key, label] = [antennaKeyOf(request), antennaLabel(request)];
     return this.#check(projectId, request, { ...how, key, label, kind: "antenna" }, async (board, context) => {
-      const result = { ...(await antennaCheck(board, request, context)), ...ranFor(how), key };
-      await this.#store.keep(projectId, "antenna", fileNameOf(label, how), result);
+      const whose = await this.#ranFor(projectId, key, how);
+      const result = { ...(await antennaCheck(board, request, context)), ...whose, key };
+      await this.#store.keep(projectId, "antenna", fileNameOf(label, whose), result);
       const [match, sha] = [await this.#one(projectId, "match", label), await this.boardSha(projectId)];
       return served(projectId, await this.#asFitted(projectId, result, match, sha));
     });
@@ -616,6 +618,16 @@ export class EmService implements KeptResults {
     });
   }
 
+  /**
+   * The setup whose check this is: that it ran for, or else one that asks the same, so that another question about its net or
+   * antenna doesn't take the answer's place. What a Match solves is the antenna alone, and no setup's.
+   */
+  async #ranFor(projectId: string, key: string, { setupId, analysis }: RunFor): Promise<Pick<FeedResult, "setupId">> {
+    if (analysis) return {};
+    const id = setupId ?? (await this.#host.setups(projectId)).rf.find((setup) => rfOwnKey(setup) === key)?.id;
+    return id === undefined ? {} : { setupId: id };
+  }
+
   /** As the antenna's latest, that of the setup it ran for, and that of every setup whose own request it is. */
   async #keepProposal<Kind extends keyof SetupResults>(
     projectId: string,
@@ -683,16 +695,9 @@ async function partsBefore(
   return Array.isArray(network) ? network : fittedParts(network?.slots ?? []);
 }
 
-// A Match solves the antenna alone, without its network's parts: that is the antenna's, and no setup's own check.
-
-const ranFor = ({ setupId, analysis }: RunFor): Pick<FeedResult, "setupId"> =>
-  setupId && !analysis ? { setupId } : {};
-
 /** Each setup of a net or an antenna keeps its own. */
-const fileNameOf = (label: string, how: RunFor): string => {
-  const { setupId } = ranFor(how);
-  return setupId ? `${label} for ${setupId}` : label;
-};
+const fileNameOf = (label: string, { setupId }: Pick<FeedResult, "setupId">): string =>
+  setupId ? `${label} for ${setupId}` : label;
 
 const served = <Result extends FeedResult | AntennaResult>(projectId: string, result: Result): Served<Result> => ({
   ...result,

@@ -19,8 +19,8 @@ import type { AntennaAnalysis, RunProgress } from "@gavrovesk/protocol/wire/runs
 import type { JudgedAnalysis, SetupOutcome, SimSetupRow, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import { antennaVerdict, s11Verdict, worstS11 } from "../em/card.js";
 import { signedMm } from "../em/numbers.js";
-import { antennaOf } from "../em/owners.js";
-import { analysisKey, rfKey, rfOwnKey, sameBand, unlessRefused } from "./rf.js";
+import { antennaOf, isOfBands } from "../em/owners.js";
+import { analysisKey, rfKey, rfOwnKey, unlessRefused } from "./rf.js";
 import { runningSince } from "./rows.js";
 
 export type RfResult = Served<FeedResult> | Served<AntennaResult>;
@@ -92,17 +92,16 @@ export function unrunRf(setups: readonly RfSetup[], em: EmProjectStatus): UnrunA
   return setups.flatMap((setup) => {
     const { id, kind, name, footprint, net, ends } = setup;
     const subject = (kind === "antenna" && footprint) || net || undefined;
-    const bands = kind === "antenna" ? setup.bands.slice(0, 1) : setup.bands;
     const isAnswer = (result: RfResult) => {
-      const [judged, ports] = "kind" in result ? [[result.band], [result.feed]] : [result.bands, result.ends];
+      const ports = "kind" in result ? [result.feed] : result.ends;
       return (
         kind === ("kind" in result ? "antenna" : "feed") &&
         subject === subjectOf(result) &&
         (!ends || ports.every((port) => ends.includes(port))) &&
-        bands.every((band) => judged.some((one) => sameBand(one, band)))
+        isOfBands(result, setup)
       );
     };
-    if (!subject || bands.length === 0 || rfResult(setup, em) || results.some(isAnswer)) return [];
+    if (!subject || setup.bands.length === 0 || rfResult(setup, em) || results.some(isAnswer)) return [];
     return { kind, setupId: id, name, subject };
   });
 }

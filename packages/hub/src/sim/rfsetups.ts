@@ -18,7 +18,7 @@ import type { JudgedAnalysis, SetupRan, SimSetupRow, UnrunAnalysis } from "@gavr
 import { fieldOverlay } from "../em/field.js";
 import { emMatchRequest, emTuneRequest } from "../em/requests.js";
 import type { EmService, PlanHow } from "../em/service.js";
-import { rfMatchRequest, rfRequest, rfTuneRequest, unlessRefused } from "./rf.js";
+import { rfMatchRequest, rfOwnKey, rfRequest, rfTuneRequest, unlessRefused } from "./rf.js";
 import { judgedRf, keptStale, ownStale, type RfResult, rfBlocked, rfResult, rfRow, unrunRf } from "./rfrows.js";
 import { antennaPlot, antennaPlots, antennaPolar, antennaSmith, feedPlot, feedSmith } from "./rfspec.js";
 
@@ -81,9 +81,11 @@ export class RfSetups {
     return { setupId, tune, match, blocked: rfBlocked(setup, status), plots };
   }
 
-  /** A setup's own check or analysis; null before its first. */
-  async result(projectId: string, setupId: string): Promise<RfResult | null> {
-    return rfResult(await this.#need(projectId, setupId), await this.#status(projectId));
+  /** A setup's own check or analysis, and whether it answers just what the setup asks for now; null before its first. */
+  async result(projectId: string, setupId: string): Promise<{ result: RfResult; isAsked: boolean } | null> {
+    const setup = await this.#need(projectId, setupId);
+    const result = rfResult(setup, await this.#status(projectId));
+    return result && { result, isAsked: rfOwnKey(setup) === result.key };
   }
 
   async kept(projectId: string, setupId: string, kind: AntennaAnalysis): Promise<RfLatest[AntennaAnalysis]> {

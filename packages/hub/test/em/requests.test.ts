@@ -156,6 +156,11 @@ test("each setup of an antenna has its own result, and the freshest that holds s
   expect(judge(result(6, { ...first, boardSha: "b" }), result(5, second!))).toEqual([6, 5, "RF-2 5"]);
   // An agent's, of a sweep that no setup has
   expect(judge(result(6, { key: "other" }), result(5, second!))).toEqual([6, 5, "RF-2 5"]);
+  expect(judge(result(6, { key: "other", band: { start: 5e9, stop: 5.5e9 } }), result(5, second!))).toEqual([
+    null,
+    5,
+    "RF-2 5",
+  ]);
 
   // What one has answered, the other need not ask; its second band nobody has.
   const unrun = (setups: RfSetup[], ...results: unknown[]) => {

@@ -88,14 +88,17 @@ export const emResult = tool(
   async (chat, input) => {
     const { projectId } = projectOf(chat);
     const em = await chat.hub.em();
-    const tell = async (result: AntennaResult | FeedResult) => {
+    const tell = async (result: AntennaResult | FeedResult, first = "") => {
       const stale = !(await em.current(projectId, result));
-      return text("kind" in result ? describeAntenna(result, { stale, details: true }) : describeFeed(result, stale));
+      const told = "kind" in result ? describeAntenna(result, { stale, details: true }) : describeFeed(result, stale);
+      return text(first + told);
     };
     const { setup, net } = await withBoardNet(chat, input);
     if (setup) {
-      const result = await (await chat.hub.sim()).rf.result(projectId, setup);
-      return result ? tell(result) : fail(`No EM result of ${setup} yet: em_run makes one.`);
+      const found = await (await chat.hub.sim()).rf.result(projectId, setup);
+      if (!found) return fail(`No EM result of ${setup} yet: em_run makes one.`);
+      const { result, isAsked } = found;
+      return tell(result, isAsked ? "" : `${setup} asks for other values than these: run em_run with its own.\n\n`);
     }
     const ofAntenna = isAntenna(input);
     const name = (ofAntenna && input.footprint) || net;
