@@ -1,9 +1,10 @@
-// Runs the searches of the router, which take from seconds to many minutes, each in a thread of its own that ends with it.
+// Runs the searches of the router, which take from seconds to many minutes, each in a thread of its own. One step asks for
+// many, one after another, so the thread of the last serves the next.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { ClearanceRules, ConnectResult } from "@gavrovesk/kicad/route";
 import type { ConnectRoundSpec, Freed, RouteStepResult, RouteStepSpec } from "@gavrovesk/kicad/steproute";
-import { type CallOptions, offThread, tellHub } from "../../threads.js";
+import { type CallOptions, offThread, SpareThread, tellHub } from "../../threads.js";
 import { CONNECT_WORKER, type ConnectJob, searchBoard } from "../connect-worker.js";
 
 /** For one search. A connection takes two where its track is to go round something. */
@@ -11,6 +12,8 @@ const SEARCH_MS = 5_000;
 /** What a thread gets to start, read the board and answer once its searches have stopped themselves. */
 const AROUND_SEARCH_MS = 10_000;
 const STEP_MS = 15 * 60_000;
+
+const spare = new SpareThread(CONNECT_WORKER);
 
 /** Searches one connection. Fails with a sentence when the search breaks, and with "the run was stopped." on the signal. */
 export function connectOffLoop(
@@ -93,7 +96,7 @@ async function search(
   onMade?: (made: number, of: number) => void,
 ) {
   const args: Parameters<typeof searchBoard> = [job, board.text, onMade && tellHub(onMade)];
-  const reply = await offThread(CONNECT_WORKER, searchBoard, args, options);
+  const reply = await offThread(CONNECT_WORKER, searchBoard, args, { ...options, spare });
   if (!reply.ok) throw new Error(reply.error);
   return reply.result;
 }
