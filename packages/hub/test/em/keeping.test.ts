@@ -351,6 +351,13 @@ test("an antenna counts with its match until that is gone from the board, also a
   expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-34.7, 1), [true, true]]);
   save(boardOf(...BARE, COIL.replace("3n3", "1n")));
   expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-9.6, 1), [false, false]]);
+  // Once the parts are those that the match puts first, it isn't to be asked again.
+  const next = async () => (await em.antennaResult("P", "ANT"))?.findings.at(-1)?.call;
+  expect(await next()).toBe("em_match");
+  const solutions = [{ settings: [{ fit: "element", kind: "L", topology: "series", value: 1e-9 }] }];
+  await store.keep("P", "match", "ANT", { ...match, at: 2, solutions } as unknown as MatchResult);
+  expect(await next()).toBeUndefined();
+  await store.keep("P", "match", "ANT", match as unknown as MatchResult);
   // An analysis of other copper keeps its parts, and stays one of an older board. What the match solved of this one then tells.
   const alone = { kind: "antenna", net: "ANT", feed: "L1.2", sweep: request.sweep, band } as const;
   const shorter = boardOf(...BARE.slice(0, -1), track("ANT", "12 10", "28 10"), COIL);

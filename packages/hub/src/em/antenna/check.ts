@@ -148,6 +148,11 @@ const nextMatch = (how: string): EmFinding => ({
   call: "em_match",
 });
 
+const BEST_FITTED: EmFinding = {
+  severity: "info",
+  text: "The match found no better parts for these places. What is still missing is up to the antenna itself: its shape, its ground and the free space round it.",
+};
+
 /** An arm that resonates far off the band comes before its match. */
 function tuningOf({ findings, resonance, band }: AntennaResult): EmFinding | undefined {
   const next = findings.find(({ call }) => call?.startsWith("em_tune"));
@@ -171,7 +176,7 @@ function withMatch(result: AntennaResult, matched: MatchedAntenna): AntennaResul
     findings: [
       { severity: status === "ok" ? "info" : "warning", text },
       ...ofAntennaAlone(result),
-      ...(status === "ok" ? [] : [tuningOf(result) ?? nextMatch("within seconds")]),
+      ...(status === "ok" ? [] : [tuningOf(result) ?? (matched.isBest ? BEST_FITTED : nextMatch("within seconds"))]),
     ],
   };
 }

@@ -3,6 +3,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
+import type { MatchElement } from "@gavrovesk/protocol/matching";
 import type {
   AntennaResult,
   EmResponse,
@@ -11,6 +12,7 @@ import type {
   MatchRequest,
   MatchResult,
   MatchSlot,
+  MatchSolution,
   TuneResult,
 } from "@gavrovesk/protocol/wire/em";
 import { smithTraces } from "@gavrovesk/tline/matching";
@@ -95,7 +97,7 @@ export type Fitted = { matched: MatchedAntenna | null } | { uncounted: string[] 
 /** `solve` is what this stands on. A reference alone doesn't tell what a part is: `drawnAs` has the symbols by it. */
 export function judgeNetwork(
   { slots, sourceNet, reference }: MatchNetwork,
-  of: Pick<MatchResult, "band" | "sweep" | "q">,
+  of: Pick<MatchResult, "band" | "sweep" | "q"> & Partial<Pick<MatchResult, "solutions">>,
   solve: AntennaResult,
   drawnAs: DrawnAs,
 ): Fitted {
@@ -107,7 +109,16 @@ export function judgeNetwork(
   const bench = benchOf(response, solve.ohms, of);
   const { re, im } = smithTraces(fitted, bench.load, response.f, Z0, bench.loss).matched;
   const curve: EmResponse = { f: response.f, s11: re.map((part, i) => [part, im[i]!]) };
-  return { matched: { s11: judge(fitted, bench).worst, parts, at: sourceNet, reference, curve } };
+  const isBest = holdsFirst(fitted, of.solutions) && { isBest: true as const };
+  return { matched: { s11: judge(fitted, bench).worst, parts, at: sourceNet, reference, ...isBest, curve } };
+}
+
+/** Whether the parts are those of a match's first solution. */
+function holdsFirst(fitted: readonly MatchElement[], [first]: readonly MatchSolution[] = []): boolean {
+  const wanted = first?.settings.filter(({ fit }) => fit === "element") ?? [];
+  const isSame = ({ kind, topology, value }: MatchElement, i: number) =>
+    wanted[i]!.kind === kind && wanted[i]!.topology === topology && Math.abs(wanted[i]!.value / value - 1) < 0.01;
+  return fitted.length > 0 && fitted.length === wanted.length && fitted.every(isSame);
 }
 
 /** Such as "R6 0.7pF"; links and empty places are none. */

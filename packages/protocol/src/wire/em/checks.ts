@@ -282,6 +282,8 @@ export interface MatchedAntenna {
   /** The 50 Ω point's net. */
   at: string;
   reference: NonNullable<MatchNetwork["reference"]>;
+  /** They are what the antenna's latest match puts first. */
+  isBest?: true;
   curve: EmResponse;
 }
 
