@@ -32,9 +32,14 @@ export function farGround({ ports, band }: Pick<RunnableFeed, "ports" | "band">)
   const total = ways.reduce((sum, { henries }) => sum + henries, 0);
   if (2 * Math.PI * band.stop * total < FAR_OHMS) return [];
   const where = ways.map(({ name, long }) => `${rounded(long, 1)} mm at ${name}`).join(" and ");
-  const text = `The model's ports reach the ground over ${where}. The ${rounded(total * 1e9, 1)} nH that this adds are no part of the line, and are taken off, to about a quarter: on the board the parts' own ground pins decide that.`;
+  const text = `The model's ports reach the ground over ${where}. The ${rounded(total * 1e9, 1)} nH that this adds are no part of the line, and are taken off, but for up to ${rounded(KEPT * total * 1e9, 1)} nH: on the board the parts' own ground pins decide that. An antenna seen through these S-parameters would seem that much more inductive: match it by a solve of its own, fed where the match begins.`;
   return [{ severity: "info", text }];
 }
 
+/**
+ * What of it a feed's S-parameters may still hold: 2.2 mm of 55 Ω over 1.5 mm of board, whose ports add 1.3 nH, read 1.2 nH
+ * in place of 0.7. The pads' ends have more capacitance in turn, so that S11 in 50 Ω is right all the same.
+ */
+const KEPT = 0.4;
 /** Alone it would reflect a hundredth of the power. */
 const FAR_OHMS = 10;
