@@ -33,7 +33,10 @@ export function verdictOf(line: ControlledLine, sections: readonly SectionReport
   const loss = `${share(sent)} of the power (${round1(-10 * Math.log10(sent))} dB return loss)`;
   const assumed = least === undefined ? ", assumed as its class names no frequency" : "";
   const allowed = `more than ${share(most)} is a fault at ±${Math.round(target.tolerance * 100)}%`;
-  return { holds: sent <= most, why: `${about} send back ${loss} at ${hertzText(hertz)}${assumed}; ${allowed}` };
+  return {
+    holds: sent <= most,
+    why: `with ${about} the whole line sends back ${loss} at ${hertzText(hertz)}${assumed}; ${allowed}`,
+  };
 }
 
 /** In Hz. */

@@ -87,7 +87,7 @@ describe("A controlled line", () => {
     };
     expect(await judge(2, "2.4 GHz")).toBe("");
     const told =
-      /^warning RF: RF: [\d.]+ mm at about \d\d Ω send back [2-9][\d.]*% of the power \(1\d[\d.]* dB return loss\) at /;
+      /^warning RF: RF: with [\d.]+ mm at about \d\d Ω the whole line sends back [2-9][\d.]*% of the power \(1\d[\d.]* dB return loss\) at /;
     expect(await judge(9, "2.4 GHz")).toMatch(told);
     expect(await judge(9, "868 MHz")).toBe("");
     expect(await judge(9, null)).toContain(
