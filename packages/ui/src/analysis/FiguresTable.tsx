@@ -5,10 +5,10 @@ import "./analysis.css";
 export function FiguresTable({ figures }: { figures: readonly Figure[] }) {
   return (
     <dl className="props">
-      {figures.map(({ label, value, warn, title }) => (
+      {figures.map(({ label, value, warn, error, title }) => (
         <Fragment key={label}>
           <dt>{label}</dt>
-          <dd className={warn ? "warn" : undefined} title={title}>
+          <dd className={error ? "error" : warn ? "warn" : undefined} title={title}>
             {value}
           </dd>
         </Fragment>

@@ -3,6 +3,8 @@ export interface Figure {
   label: string;
   value: string;
   warn?: boolean;
+  /** Before `warn`. */
+  error?: boolean;
   title?: string;
 }
 

@@ -4,7 +4,7 @@ import type { ApplySource } from "@gavrovesk/protocol/events";
 import { itemName } from "@gavrovesk/protocol/kicad/libid";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { rounded } from "@gavrovesk/protocol/rounding";
-import { BOARD_SPREAD, BOARD_SPREAD_WHY, type RfStatus } from "@gavrovesk/protocol/sim";
+import { antennaStatus, BOARD_SPREAD, BOARD_SPREAD_WHY, type RfStatus } from "@gavrovesk/protocol/sim";
 import { percent } from "@gavrovesk/protocol/text";
 import type {
   AntennaResult,
@@ -26,9 +26,6 @@ import { impedanceText } from "../plot/smith.js";
 export type VerdictTone = "ok" | "warn" | "error";
 
 export const VERDICT_TONES: Readonly<Record<RfStatus, VerdictTone>> = { ok: "ok", note: "warn", warning: "error" };
-
-/** An antenna whose S11 is above this, in dB, is not matched. */
-const MATCHED = -10;
 
 export const levelText = (db: number): string => formatQuantity(db, "dB", 3);
 
@@ -132,7 +129,11 @@ const bandwidthFigure = (band: Bandwidth | null): Figure => ({
   warn: !band,
 });
 
-const levelFigure = (label: string, s11: number): Figure => ({ label, value: levelText(s11), warn: s11 > MATCHED });
+/** Toned as a verdict on the same S11 is. */
+function levelFigure(label: string, s11: number): Figure {
+  const status = antennaStatus(s11);
+  return { label, value: levelText(s11), warn: status === "note", error: status === "warning" };
+}
 
 // Tuning
 
