@@ -19,6 +19,7 @@ import { isOlder } from "./restore/format.js";
 import { timesOf } from "./restore/order.js";
 import { restoredLast } from "./restore/since.js";
 import { isRewritten } from "./rewritten.js";
+import { followSaved } from "./spicemodels.js";
 import { holdsChange, lacksChange } from "./texts.js";
 import { approvalsIn, chatsOf } from "./writers.js";
 
@@ -41,6 +42,7 @@ export async function tellFound(hub: Hub, projectId: string): Promise<void> {
   const tree = found ?? (await history.treeOf(commit).catch(() => null));
   // The tree lets a chat's Undo know that the design moved on since its turn.
   if (!tree || tree === entryOf(hub.state.projects, projectId)?.tree) return;
+  const { version } = requireProject(hub, projectId);
   // The person may have deleted the history that had the version before.
   const outside = found && commit ? await changedSince(hub, projectId, commit).catch(() => null) : null;
   hub.commit({
@@ -50,6 +52,7 @@ export async function tellFound(hub: Hub, projectId: string): Promise<void> {
     ...(commit && { commit }),
     ...(outside && { outside: { ...outside, ...(maybe.length > 0 && { maybe }) } }),
   });
+  if (version && commit) await followSaved(hub, projectId, version, commit);
 }
 
 /** Whether the agent called any but Vesk's tools in a turn that has ended; without its id in the last one. */
@@ -88,10 +91,11 @@ export async function tellOrdered(hub: Hub, projectId: string): Promise<void> {
  */
 export async function tellMeanwhile(hub: Hub, projectId: string, step: Step): Promise<void> {
   const theirs = (step.others ?? []).filter(({ by, too }) => by === null && !too).map(({ path }) => path);
-  if (step.parent !== null && theirs.length > 0)
-    await tellTheirs(hub, projectId, { ...step, parent: step.parent }, theirs).catch(
-      logFailure("Telling what was saved outside while a chat is at work"),
-    );
+  if (step.parent === null || theirs.length === 0) return;
+  await tellTheirs(hub, projectId, { ...step, parent: step.parent }, theirs).catch(
+    logFailure("Telling what was saved outside while a chat is at work"),
+  );
+  await followSaved(hub, projectId, step.parent, step.commit);
 }
 
 async function tellTheirs(

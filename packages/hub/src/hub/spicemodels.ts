@@ -14,6 +14,8 @@ import { logFailure, requireProject } from "./core.js";
 
 const NAME = "model";
 const SHEET = /\.kicad_sch$/;
+/** A part of the person's own library may have been saved with its model. */
+const NAMING = /\.kicad_(?:sch|sym)$/;
 
 const chainOf = (projectId: string, path: string): Chain => modelChain(sha256(`${projectId}\n${path}`).slice(0, 40));
 
@@ -58,40 +60,68 @@ async function follow(
   after: string | null,
   brought: readonly NewFile[],
 ): Promise<string[]> {
-  const design = (await hub.designOrNull(projectId))?.design;
-  if (!design || !before || !after) return [];
+  const named = before && after ? await namedIn(hub, projectId, before, after) : null;
+  if (!named || !after) return [];
   const { root } = requireProject(hub, projectId);
+  // Of staged changes, all models come along, also those that were staged over.
+  const was = new Set([...named.was, ...brought.map(({ path }) => path)]);
+  await bringBack(hub, projectId, was, named.is);
+  const removed: string[] = [];
+  for (const path of was) {
+    const ours = named.is.has(path) ? null : await keptModel(hub, projectId, path);
+    const there = ours && (await readOrNull(join(root, path)));
+    if (!there?.equals(ours!) || (await isNamed(hub, projectId, path, after))) continue;
+    await writeFiles(root, [{ path, data: null, expect: sha256(there) }]);
+    removed.push(path);
+  }
+  return removed;
+}
+
+/**
+ * After a save of somebody else's: KiCad may have had a sheet as it was before its model was replaced, or git may have brought
+ * that back. Never fails.
+ */
+export async function followSaved(hub: Hub, projectId: string, before: string, after: string): Promise<void> {
+  const follow = async () => {
+    const named = await namedIn(hub, projectId, before, after);
+    if (named) await bringBack(hub, projectId, named.was, named.is);
+  };
+  await follow().catch(logFailure("Bringing back the SPICE models that a saved sheet names"));
+}
+
+async function bringBack(hub: Hub, projectId: string, was: ReadonlySet<string>, is: ReadonlySet<string>) {
+  const { root } = requireProject(hub, projectId);
+  for (const path of is) {
+    if (was.has(path) || (await readOrNull(join(root, path)))) continue;
+    const data = await keptModel(hub, projectId, path);
+    if (data) await writeFiles(root, [{ path, data, expect: null }]);
+  }
+}
+
+/** The models that parts name in the sheets that differ between two versions, as each has them; null without a design. */
+async function namedIn(hub: Hub, projectId: string, before: string, after: string) {
+  const design = (await hub.designOrNull(projectId))?.design;
+  if (!design) return null;
   const history = hub.history(projectId);
   const sheets = (await history.diffRaw(before, after)).filter(({ path }) => SHEET.test(path));
-  const namedIn = async (side: "oldBlob" | "newBlob") => {
+  const names = async (side: "oldBlob" | "newBlob") => {
     const texts = await history.readBlobs(
       sheets.flatMap((sheet) => (sheet[side] ? { ...sheet, blob: sheet[side] } : [])),
     );
-    const names = texts.flatMap((text) => [...String(text).matchAll(LIBRARY)].map(([, name]) => name!));
-    return names.map((name) => posix.join(dirname(design.pro), name));
+    const found = texts.flatMap((text) => [...String(text).matchAll(LIBRARY)].map(([, name]) => name!));
+    return new Set(found.map((name) => posix.join(dirname(design.pro), name)));
   };
-  // Of staged changes, all models come along, also those that were staged over.
-  const was = new Set([...(await namedIn("oldBlob")), ...brought.map(({ path }) => path)]);
-  const is = new Set(await namedIn("newBlob"));
-  const removed: string[] = [];
-  for (const path of new Set([...was, ...is])) {
-    const ours = was.has(path) && is.has(path) ? null : await keptModel(hub, projectId, path);
-    if (!ours) continue;
-    const there = await readOrNull(join(root, path));
-    if (is.has(path) && !there) await writeFiles(root, [{ path, data: ours, expect: null }]);
-    if (was.has(path) && there?.equals(ours) && !(await isNamed(hub, projectId, path))) {
-      await writeFiles(root, [{ path, data: null, expect: sha256(there) }]);
-      removed.push(path);
-    }
-  }
-  return removed;
+  return { was: await names("oldBlob"), is: await names("newBlob") };
 }
 
 /** A part's model in the project's folder. */
 const LIBRARY = /\(property "Sim\.Library" "\$\{KIPRJMOD\}\/([^"]+)"/g;
 
-/** Whether any sheet has the file's name, here or in a chat's staged changes, or a model that may include it. */
-async function isNamed(hub: Hub, projectId: string, path: string): Promise<boolean> {
+/**
+ * Whether any sheet or symbol library has the file's name, on disk, in the newest version or in a chat's staged changes, or a
+ * model that may include it.
+ */
+async function isNamed(hub: Hub, projectId: string, path: string, newest: string): Promise<boolean> {
   const { root } = requireProject(hub, projectId);
   const isIn = (text: Buffer | string | null) => text?.includes(basename(path)) ?? false;
   const beside = (await namesIn(join(root, dirname(path)))).map((name) => join(dirname(path), name));
@@ -100,10 +130,12 @@ async function isNamed(hub: Hub, projectId: string, path: string): Promise<boole
   for (const file of [...(await Promise.all(sheets)).flat(), ...others])
     if (isIn(await readTextOrNull(join(root, file)))) return true;
   const history = hub.history(projectId);
-  for (const { draft, ...thread } of Object.values(hub.state.threads)) {
-    if (thread.projectId !== projectId || !draft) continue;
-    const staged = [...(await history.tree(draft.head))].map(([path, { blob }]) => ({ path, blob }));
-    if ((await history.readBlobs(staged.filter((file) => SHEET.test(file.path)))).some(isIn)) return true;
+  const drafts = Object.values(hub.state.threads).flatMap(({ draft, ...thread }) =>
+    thread.projectId === projectId && draft ? draft.head : [],
+  );
+  for (const version of [newest, ...drafts]) {
+    const files = [...(await history.tree(version))].map(([path, { blob }]) => ({ path, blob }));
+    if ((await history.readBlobs(files.filter((file) => NAMING.test(file.path)))).some(isIn)) return true;
   }
   return false;
 }

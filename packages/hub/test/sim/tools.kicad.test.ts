@@ -4,6 +4,7 @@ import { cpSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, write
 import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
 import { projectChain } from "@gavrovesk/hub/history";
+import { tellFound } from "@gavrovesk/hub/hub/outside";
 import type { BenchElement, BenchFields } from "@gavrovesk/protocol/sim/document";
 import type { JudgedAnalysis } from "@gavrovesk/protocol/wire/sim";
 import { expect, it, vi } from "vitest";
@@ -348,6 +349,20 @@ it.each(["direct", "review"] as const)(
     expect(await hub.restore(projectId, versions[0]!, { after: await version() })).toMatchObject({ ok: true });
     expect(files()).toEqual(["RES.lib", "own.lib"]);
     expect(readFileSync(join(root, "spice/RES.lib"), "utf8")).toContain("1k");
+
+    // KiCad may still have a sheet as it was, and save it over a model that took another's place.
+    const sheets = readdirSync(root).filter((name) => name.endsWith(".kicad_sch"));
+    const had = sheets.map((name) => [name, readFileSync(join(root, name))] as const);
+    const text = ".subckt RES a b\nR1 a b 4k\n.ends\n";
+    const add = () => call("sim_model_add", { refs: ["R2"], text, pins: { 1: "a", 2: "b" }, apply: true });
+    expect(await add()).toContain("removed spice/RES.lib");
+    for (const [name, data] of had) writeFileSync(join(root, name), data);
+    await hub.exclusive(projectId, () => tellFound(hub, projectId));
+    expect(files()).toContain("RES.lib");
+    // A part of the person's own library has it, too.
+    writeFileSync(join(root, "own.kicad_sym"), '(kicad_symbol_lib (property "Sim.Library" "spice/RES.lib"))');
+    await add();
+    expect(files()).toContain("RES.lib");
   },
 );
 
