@@ -20,6 +20,8 @@ import { rounds, scratch } from "../../../../testing/kicad.js";
 import { type Stage, stage } from "./stage.js";
 
 const MODEL = { path: "models/new.lib", data: ".model new D" };
+/** A sheet that names it: one that nothing names would go. */
+const NAMING = "staged with new.lib";
 
 const resistor = (value: string, i: number) =>
   `\n\t(symbol\n\t\t(lib_id "Device:R")\n\t\t(uuid "${i}")\n\t\t(property "Reference" "R${i}")\n\t\t(property "Value" "${value}")\n\t)`;
@@ -124,7 +126,7 @@ it("finishes the approval or takes it back, and never makes a change twice", asy
   writeFileSync(join(scene.root, "gone.kicad_sch"), "old");
   const threadId = hub.createThread(projectId, { mode: "review" });
   const draft = (await draftFolder(hub, threadId, true))!;
-  writeFileSync(join(draft.root, "amp.kicad_sch"), "staged");
+  writeFileSync(join(draft.root, "amp.kicad_sch"), NAMING);
   writeFileSync(join(draft.root, "amp.kicad_pro"), "staged");
   writeFileSync(join(draft.root, "new.kicad_sch"), "staged");
   const done: SchEditDone = { ok: true, files: [], summary: ["Staged"], placed: [], changes: [], pins: "kept" };
@@ -134,7 +136,7 @@ it("finishes the approval or takes it back, and never makes a change twice", asy
   const before = design(scene.root);
   const after = {
     ...before,
-    "amp.kicad_sch": "staged",
+    "amp.kicad_sch": NAMING,
     "amp.kicad_pro": "staged",
     "new.kicad_sch": "staged",
     "new.lib": MODEL.data,
@@ -595,7 +597,7 @@ const stageMore = (projectId: string) => `exclusive("${projectId}", async () => 
   hub.commit({ type: "TurnStarted", ...chat });
   hub.commit({ type: "ToolStarted", ...chat, toolId: "call", name: "mcp__vesk__sch_edit", input: {} });
   const draft = await draftFolder(hub, id, true);
-  fs.writeFileSync(draft.root + "/amp.kicad_sch", "more");
+  fs.writeFileSync(draft.root + "/amp.kicad_sch", "new.lib and more.lib");
   step("written");
   const files = [{ path: "models/more.lib", data: ".model more D" }];
   await draftEdited(hub, id, draft, { ops: [], files }, { placed: [], summary: ["More"] });
@@ -622,7 +624,7 @@ it("takes a further staged change that it had not told out of the draft again", 
   const { hub, projectId } = scene;
   const threadId = hub.createThread(projectId, { mode: "review" });
   const draft = (await draftFolder(hub, threadId, true))!;
-  writeFileSync(join(draft.root, "amp.kicad_sch"), "staged");
+  writeFileSync(join(draft.root, "amp.kicad_sch"), NAMING);
   const done: SchEditDone = { ok: true, files: [], summary: ["Staged"], placed: [], changes: [], pins: "kept" };
   await draftEdited(hub, threadId, draft, { ops: [], files: [MODEL] }, done);
   await hub.close();
@@ -631,10 +633,10 @@ it("takes a further staged change that it had not told out of the draft again", 
   const end = { threadId, turnId: "turn", status: "interrupted", error: HUB_RESTARTED } as const;
   const again = (_root: string, log: EventStore) => void log.append({ type: "TurnEnded", ...end });
   for (const [step, text, models, state, meanwhile] of [
-    ["written", "staged", ["new.lib"], "stopped"],
-    ["written", "staged", ["new.lib"], "stopped", again],
-    ["DraftChanged", "staged", ["new.lib"], "stopped"],
-    [0, "more", ["more.lib", "new.lib"], "ok"],
+    ["written", NAMING, ["new.lib"], "stopped"],
+    ["written", NAMING, ["new.lib"], "stopped", again],
+    ["DraftChanged", NAMING, ["new.lib"], "stopped"],
+    [0, "new.lib and more.lib", ["more.lib", "new.lib"], "ok"],
   ] as const) {
     const { root, hub: next } = await afterKill(scene, stageMore(projectId), threadId, step, meanwhile);
     expect(next.state.threads[threadId]!.items.find(({ kind }) => kind === "tool")).toMatchObject({ state });
@@ -656,7 +658,7 @@ it("takes a further staged change that it had not told out of the draft again", 
     const { code, root, hub: next } = await afterKill(scene, dropMore(projectId), threadId, step);
     expect(code).toBeNull();
     expect(await next.approveDraft(threadId)).toMatchObject({ ok: true });
-    expect(design(root)).toMatchObject({ "amp.kicad_sch": "staged", "new.lib": MODEL.data });
+    expect(design(root)).toMatchObject({ "amp.kicad_sch": NAMING, "new.lib": MODEL.data });
     await next.close();
   }
 });
