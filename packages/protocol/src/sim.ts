@@ -80,11 +80,12 @@ export const antennaStatus = (s11: number): RfStatus => grade(s11, -10, -6);
 
 /**
  * How far a board's resonance may lie from its model's, on which two solvers agree within 1%. A printed antenna on 18 mm of
- * width went up by 2.4% with an εr 10% lower, and by 5 to 7% with the metal of a plug behind its 44 mm of ground.
+ * width went up by 2.4% with an εr 10% lower, and by 5 to 7% with the metal of a plug behind its 44 mm of ground. That is why
+ * KiCad's footprint of a USB stick's antenna, known for 2.44 GHz, reads 2.25 GHz on the same board without the plug.
  */
 export const BOARD_SPREAD = 0.05;
 export const BOARD_SPREAD_WHY =
-  "A laminate’s εr is known to some 10%, and a plug, a cable or a battery that lengthens a small board’s ground can move it further. Measure a first board before more are made.";
+  "A laminate’s εr is known to some 10%, and a plug, a cable or a battery that lengthens a small board’s ground can move it further, by 7% in one case. What an antenna’s datasheet says holds for its maker’s own board. Measure a first board before more are made.";
 
 /** By how much the usual RF capacitors and inductors differ from their value: a share of it, and at least so much. */
 export const PART_SPREAD = { share: 0.05, C: 0.1e-12, L: 0.1e-9 } as const;
