@@ -126,7 +126,6 @@ export async function matchAnalysis(
     notes.push(`No L, π or T solution: ${why.join("; ")}.`);
   if (solutions.length === 0)
     notes.push(`No network betters the antenna alone, which is at ${dB(before.worst)} at worst in the band.`);
-  if (kept[0]) notes.push(offNote(kept[0].elements, bench));
   const { reference, sourceNet } = network;
   if (reference?.assumed)
     notes.push(
@@ -150,6 +149,7 @@ export async function matchAnalysis(
     current: current && judgeSpread(current, bench),
     radiation: farfield?.efficiency?.radiation ?? null,
     solutions,
+    ...(kept[0] && { unsure: unsureText(kept[0].elements, bench) }),
     skipped: [...skipped],
     fields: shelf.names,
     notes,
@@ -160,7 +160,7 @@ export async function matchAnalysis(
 }
 
 /** The parts suit the solved resonance: where the board's own lies elsewhere, it may do better with none. */
-function offNote(network: readonly MatchElement[], bench: Bench): string {
+function unsureText(network: readonly MatchElement[], bench: Bench): string {
   const [above, below] = [BOARD_SPREAD, -BOARD_SPREAD].map((off) => {
     const [fitted, bare] = [network, []].map((parts) => deliveredOff(parts, bench, off));
     return { fitted: percent(fitted!), bare: percent(bare!), isWorse: fitted! < bare! };

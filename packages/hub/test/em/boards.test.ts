@@ -318,8 +318,8 @@ test("a match says what it brings where the board's resonance lies off the solve
       farfield: null,
       of: { boardSha: "" },
     });
-    const { notes } = await matchAnalysis(board, request, { solve, schematics: [], parts: null, lines: [] });
-    return notes.find((note) => note.includes("the solved resonance"));
+    const { unsure } = await matchAnalysis(board, request, { solve, schematics: [], parts: null, lines: [] });
+    return unsure;
   };
   expect(await noteOn(2.3e9, 30, 300)).toMatch(/So order the first board with a 0 Ω link in each series place/);
   expect(await noteOn(2.44e9, 12, 60)).toMatch(/\. Measure the antenna on a first board before more are made/);

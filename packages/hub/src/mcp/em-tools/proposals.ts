@@ -63,6 +63,7 @@ export function describeMatch(result: MatchResult, { row, stale }: { row: number
       "The board has changed since this solve: ask again for the board as it is. That takes seconds where the copper round the antenna is the same.",
     `The antenna as the network sees it (${slots.map(({ ref }) => ref).join(", ")} left out, port at ${network.port}): ${zText(zant)} at ${mhz(zant.f)}. The network ends at the 50 Ω point, ${network.sourceNet}${bracketed(joined([network.reference?.why, network.sourcePads.join(", ")], "; "))}. Components Q: inductors ${q.inductor}, capacitors ${q.capacitor} at ${mhz(q.at)}; values rounded to E24 (capacitors; under 1 pF to tenths of a pF, as they are sold) and E12 (inductors) for the most power to the antenna over the band.`,
     bestText(result),
+    result.unsure,
     networkTable(result),
     result.solutions.length > 1 && result.solutions[0]!.after.assured !== undefined && MATCH_RANK_WHY,
     ...(stale ? [] : chosen(result, row)),
@@ -106,7 +107,7 @@ function bestText({ band, before, radiation, solutions: [best] }: MatchResult): 
   const power = `at least ${percent(share(delivered))} of the power reaches the antenna (${percent(share(before.delivered))} without a network)${radiated}`;
   const short = worst > -10 ? " That is the best found for these places: no values bring −10 dB across the band." : "";
   const real = spread > worst ? ` It may be ${dB(spread)} and ${percent(share(assured))} ${PART_SPREAD_WHY}.` : "";
-  return `Fit ${best.settings.map(({ ref, text }) => `${ref} ${text}`).join(", ")}: S11 at worst ${dB(worst)} in ${bandName(band)}, and ${power}.${short}${real} Settle the values by a measurement of the first board.`;
+  return `Fit ${best.settings.map(({ ref, text }) => `${ref} ${text}`).join(", ")}: S11 at worst ${dB(worst)} in ${bandName(band)}, and ${power}.${short}${real}`;
 }
 
 function networkTable({ band, network, before, current, solutions }: MatchResult): string {

@@ -187,6 +187,8 @@ export interface MatchResult extends OfBoard {
   radiation?: number | null;
   /** The best first. */
   solutions: MatchSolution[];
+  /** What the best network brings where the board's resonance lies off the solved one, and so what to measure first. */
+  unsure?: string;
   /** Networks that have no place on the board. */
   skipped: string[];
   fields: SourcingFieldNames;

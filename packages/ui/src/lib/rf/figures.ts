@@ -192,12 +192,13 @@ export function tuneSolves({ solves }: TuneResult) {
 
 // Matching
 
-export const matchFigures = ({ zant, before, current, q, network }: MatchResult): Figure[] => [
+export const matchFigures = ({ zant, before, current, q, network, unsure }: MatchResult): Figure[] => [
   ...(network.reference ? [referenceFigure(network.sourceNet, network.reference)] : []),
   { label: "Zant", value: at(zant.f, impedanceText(zant)) },
   levelFigure("Alone", before.worst),
   ...(current ? [levelFigure("Fitted", current.worst)] : []),
   { label: "Q", value: `L ${q.inductor} · C ${q.capacitor}` },
+  ...(unsure ? [{ label: "Real board", value: `±${percent(BOARD_SPREAD)} · Measure first`, title: unsure }] : []),
 ];
 
 /** Whether the parts hold a solution's values now. */
