@@ -68,20 +68,14 @@ export class SpatialIndex<T> {
     if (isEmptyBox(box)) return [];
     const found: number[] = [];
     let isInOrder = true;
-    const take = (ids: readonly number[] | undefined) => {
-      if (!ids) return;
+    this.#someList(box, layer, (ids) => {
       for (const id of ids) {
         if (!boxesMeet(this.#boxes[id]!, box)) continue;
         if (found.length > 0 && found[found.length - 1]! >= id) isInOrder = false;
         found.push(id);
       }
-    };
-    const { i1, i2, j1, j2 } = this.#cells(box);
-    for (const { cells, wide } of this.#searched(layer)) {
-      take(wide);
-      if (!((i2 - i1 + 1) * (j2 - j1 + 1) <= cells.size)) for (const ids of cells.values()) take(ids);
-      else for (let i = i1; i <= i2; i++) for (let j = j1; j <= j2; j++) take(cells.get(cellKey(i, j)));
-    }
+      return false;
+    });
     // Most boxes lie in one cell, whose items come as they were added.
     if (isInOrder) return found.map((id) => this.#items[id]!);
     found.sort((a, b) => a - b);
@@ -98,10 +92,34 @@ export class SpatialIndex<T> {
     const key = cellKey(Math.floor(point[0] / this.cell), Math.floor(point[1] / this.cell));
     if (layer !== null)
       return (
-        this.#someIn(this.#grids.get(layer), key, point, test) ||
+        (layer !== EVERY_LAYER && this.#someIn(this.#grids.get(layer), key, point, test)) ||
         this.#someIn(this.#grids.get(EVERY_LAYER), key, point, test)
       );
     for (const grid of this.#grids.values()) if (this.#someIn(grid, key, point, test)) return true;
+    return false;
+  }
+
+  /** Whether some item whose box meets a box passes the test, which may be asked of one more than once. */
+  someMeets(box: Box, layer: string | null, test: (item: T) => boolean): boolean {
+    const passes = (id: number) => boxesMeet(this.#boxes[id]!, box) && test(this.#items[id]!);
+    return this.#someList(box, layer, (ids) => ids.some(passes));
+  }
+
+  /** The lists in which the items lie that may meet a box, until one passes the test. */
+  #someList(box: Box, layer: string | null, test: (ids: readonly number[]) => boolean): boolean {
+    const { i1, i2, j1, j2 } = this.#cells(box);
+    for (const { cells, wide } of this.#searched(layer)) {
+      if (test(wide)) return true;
+      if (!((i2 - i1 + 1) * (j2 - j1 + 1) <= cells.size)) {
+        for (const ids of cells.values()) if (test(ids)) return true;
+        continue;
+      }
+      for (let i = i1; i <= i2; i++)
+        for (let j = j1; j <= j2; j++) {
+          const ids = cells.get(cellKey(i, j));
+          if (ids && test(ids)) return true;
+        }
+    }
     return false;
   }
 
@@ -120,7 +138,9 @@ export class SpatialIndex<T> {
 
   #searched(layer: string | null): Iterable<Grid> {
     if (layer === null) return this.#grids.values();
-    return [this.#grids.get(layer), this.#grids.get(EVERY_LAYER)].filter((grid) => grid !== undefined);
+    const every = this.#grids.get(EVERY_LAYER);
+    const own = layer === EVERY_LAYER ? undefined : this.#grids.get(layer);
+    return [own, every].filter((grid) => grid !== undefined);
   }
 }
 

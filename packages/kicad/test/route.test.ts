@@ -65,6 +65,8 @@ test("the index finds each item once, in the order added, whatever its size", ()
   expect(index.query({ x1: -1e9, y1: -1e9, x2: 1e9, y2: 1e9 }, "B.Cu")).toEqual(["board", "wide", "dot"]);
   expect(index.some([9, 1], "F.Cu", (item) => item === "dot")).toBe(false);
   expect(index.some([9, 1], "B.Cu", (item) => item === "dot")).toBe(true);
+  const meets = (layer: string) => index.someMeets({ x1: 8, y1: 0, x2: 12, y2: 4 }, layer, (item) => item === "dot");
+  expect(["F.Cu", "B.Cu"].map(meets)).toEqual([false, true]);
 });
 
 test("a large fill holds the points that the even-odd rule gives it", () => {

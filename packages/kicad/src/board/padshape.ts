@@ -250,13 +250,17 @@ export function segmentDistance(point: Readonly<Point>, a: Readonly<Point>, b: R
 
 /** The even-odd test. A point exactly on an edge may fall either way. */
 export function insidePolygon(point: Readonly<Point>, polygon: readonly Readonly<Point>[]): boolean {
-  const [x, y] = point;
+  const x = point[0];
+  const y = point[1];
   let inside = false;
-  let previous = polygon[polygon.length - 1];
-  for (const next of polygon) {
-    const [x1, y1] = next;
-    const [x2, y2] = previous!;
-    if (y1 > y !== y2 > y && x < ((x2 - x1) * (y - y1)) / (y2 - y1) + x1) inside = !inside;
+  let previous = polygon[polygon.length - 1]!;
+  // Without destructuring: the router asks for millions of points, and that makes lists for each corner.
+  for (let i = 0; i < polygon.length; i++) {
+    const next = polygon[i]!;
+    if (next[1] > y !== previous[1] > y) {
+      const at = ((previous[0] - next[0]) * (y - next[1])) / (previous[1] - next[1]) + next[0];
+      if (x < at) inside = !inside;
+    }
     previous = next;
   }
   return inside;

@@ -65,8 +65,17 @@ export class Grid {
   }
 
   cell(number: number): [i: number, j: number] {
-    const row = Math.floor(number / this.#columns);
-    return [number - row * this.#columns + this.from[0], row + this.from[1]];
+    const j = this.row(number);
+    return [this.column(number, j), j];
+  }
+
+  /** The two parts of a cell by themselves: for each of many thousands a list would take long. */
+  row(number: number): number {
+    return Math.floor(number / this.#columns) + this.from[1];
+  }
+
+  column(number: number, row: number): number {
+    return number - this.number(0, row);
   }
 
   /** `read` sets the values of a square's cells, by their numbers; all are 0 before. */

@@ -186,9 +186,11 @@ export class Surroundings {
 
   #keepsOff(a: Point, b: Point, width: number): boolean {
     const less = (this.track.width - width) / 2;
-    return this.#index
-      .query(boxOf([a, b]), EVERY_LAYER)
-      .every((kept) => segmentShape(a, b, kept.shape) >= this.#exactly(kept) - less);
+    return !this.#index.someMeets(
+      boxOf([a, b]),
+      EVERY_LAYER,
+      (kept) => segmentShape(a, b, kept.shape) < this.#exactly(kept) - less,
+    );
   }
 
   /** What a track keeps from an obstacle without the grid's slack. */

@@ -89,10 +89,8 @@ export function costOnward(
     const cost = known[place]!;
     const layer = place % layers;
     const cell = (place - layer) / layers;
-    // Without destructuring: that makes lists of them, here for each of many thousand cells.
-    const at = grid.cell(cell);
-    const i = at[0];
-    const j = at[1];
+    const j = grid.row(cell);
+    const i = grid.column(cell, j);
     if (Math.abs(i) <= 1 && Math.abs(j) <= 1) {
       // The search goes elsewhere only where its way is barred here.
       const from = (i: number, j: number, layer: number) => {

@@ -308,8 +308,7 @@ export function search(
 
   /** What ends the way at a state: nothing, or the knee before its end. */
   const finish = (i: number, j: number, layer: number, direction: number, run: number): Point[] | null => {
-    if (!goal)
-      return direction !== NO_DIRECTION && viaOk.at(i, j) && dropOk(i, j) && viaPrice.at(i, j) === 0 ? [] : null;
+    if (!goal) return direction !== NO_DIRECTION && viaOk.at(i, j) && dropOk(i, j) && !viaPrice?.at(i, j) ? [] : null;
     if (minRun !== undefined && endDir !== undefined)
       return direction === endDir && run >= runSteps && distance(grid.point(i, j), goal.at) <= NEAR_END * pitch
         ? []
@@ -328,9 +327,9 @@ export function search(
   const apart = via.size + rules.clearance(net);
   /** What a change of layer adds. A large current asks for several vias at each. */
   const change = cost.via * viaPenalty * (width < usual ? 1 : vias);
-  const changeAt = (cell: number) => change + via.size * viaPrice.of(cell) + (wallsIn.of(cell) ? WALL : 0);
+  const changeAt = (cell: number) => change + via.size * (viaPrice?.of(cell) ?? 0) + (wallsIn.of(cell) ? WALL : 0);
   /** How much longer a step into a cell counts. */
-  const longerAt = (layer: number, cell: number) => (cuts[layer]?.of(cell) ?? 0) + prices[layer]!.of(cell);
+  const longerAt = (layer: number, cell: number) => (cuts[layer]?.of(cell) ?? 0) + (prices[layer]?.of(cell) ?? 0);
   /** Whether a via at a state would stand too near to the one by which its way came to the layer. */
   const isBesideVia = (state: number, i: number, j: number, layer: number): boolean => {
     for (let on = state, before = states.from(on); before !== on; on = before, before = states.from(on)) {
@@ -345,9 +344,14 @@ export function search(
   /** What the way on costs, found out from at most so many cells. */
   const onward = (most: number) => {
     if (!goal || minRun !== undefined) return null;
-    const found = costOnward(
+    const { from, cells } = costOnward(
       {
-        ...{ grid, steps, around, costs, stepCosts, endsOn },
+        grid,
+        steps,
+        around,
+        costs,
+        stepCosts,
+        endsOn,
         longer: longerAt,
         // In haste length counts more, and so do vias, or the way would have many.
         leastChange: haste * change,
@@ -357,7 +361,7 @@ export function search(
       haste,
       most,
     );
-    return { ...found, isWalledIn: !found.from && found.cells <= most };
+    return { from, cells, isWalledIn: !from && cells <= most };
   };
 
   /** What the last piece of a way, which leaves the grid's steps, adds for the areas that it cuts, in mm. */
@@ -372,81 +376,89 @@ export function search(
   let taken = 0;
   let cells = 0;
   const isLong = longAcross.has(grid);
-  while (open.size > 0) {
-    const state = open.pop();
-    // In haste a cheaper way to a state may turn up later: to go on from it again and again would use up all states.
-    const spent = states.settle(state);
-    if (spent < 0 && !waiting.has(state)) continue;
-    const { run, direction, layer, cell } = read(state);
-    const [i, j] = grid.cell(cell);
-    taken++;
-    if (taken > budget) break;
-    // What is known of the way on is noted in the same place.
-    if (taken === SOON && !isLong && onward(FEW)?.isWalledIn) break;
-    const known = taken === (isLong ? 1 : LONG) ? onward(budget) : null;
-    if (known) {
-      longAcross.add(grid);
-      cells = known.cells;
-      const { from } = known;
-      if (!from) break;
-      estimate = (i, j, layer) => Math.min(haste, KNOWN_HASTE) * from(i, j, layer);
-      states = noStates();
-      open = new Heap();
-      waiting.clear();
-      begin();
-      continue;
-    }
+  /** Looks for the end of the way; null where none leads there. */
+  const explore = () => {
+    while (open.size > 0) {
+      const state = open.pop();
+      // In haste a cheaper way to a state may turn up later: to go on from it again and again would use up all states.
+      const spent = states.settle(state);
+      if (spent < 0 && !waiting.has(state)) continue;
+      const { run, direction, layer, cell } = read(state);
+      const [i, j] = grid.cell(cell);
+      taken++;
+      if (taken > budget) return null;
+      // What is known of the way on is noted in the same place.
+      if (taken === SOON && !isLong && onward(FEW)?.isWalledIn) return null;
+      const known = taken === (isLong ? 1 : LONG) ? onward(budget) : null;
+      if (known) {
+        longAcross.add(grid);
+        cells = known.cells;
+        const { from } = known;
+        if (!from) return null;
+        estimate = (i, j, layer) => Math.min(haste, KNOWN_HASTE) * from(i, j, layer);
+        states = noStates();
+        open = new Heap();
+        waiting.clear();
+        begin();
+        continue;
+      }
 
-    const end = finish(i, j, layer, direction, run);
-    const wall = !goal && wallsIn.of(cell) ? WALL : 0;
-    const more = end && !waiting.has(state) ? wall + cutsAtEnd(layer, [grid.point(i, j), ...end]) : 0;
-    if (more > 0) {
-      waiting.add(state);
-      open.push(spent + more + estimate(i, j, layer), state);
-    } else if (end) {
-      const trail = states.way(state).map((on) => {
-        const { cell, layer } = read(on);
-        return { point: grid.point(...grid.cell(cell)), layer: layers[layer]! };
-      });
-      // a via that meets the plane on the track's own layer only would lead nowhere
-      const drops =
-        !b && plane!.some((fill) => fill.layer !== layers[layer] && fillHolds(fill.polygon, grid.point(i, j)));
-      const tidy = (leg: LayerStep, isLast: boolean): Point[] => {
-        if (minRun !== undefined) return leg.points;
-        const on = layers.indexOf(leg.layer);
-        const isFree = (from: Point, to: Point) => around[on]!.isClear(from, to) && !field.isDear(on, from, to);
-        const way = pulledTight(leg.points, isFree, cost.bend);
-        return isLast && b?.shape && !b.onto ? straightIn(way, b.at, b.shape, around[on]!) : way;
-      };
-      const found = pathOf(trail, end, drops, tidy);
-      const path = neckedPath(found.path, (layer) => around[layers.indexOf(layer)]!, lanes);
-      const isTight = !keepsApart && hasViasWithin(found.path, via.drill + (rules.holeToHole ?? HOLE_TO_HOLE));
-      if (path && !isTight) return { ok: true, ...found, path, states: taken + cells };
-      const { neck: _, ...wide } = spec;
-      const next = isTight ? { ...corridor, keepsApart: true } : corridor;
-      const again = search(obstacles, connection, path ? spec : wide, rules, next, viaPenalty, plane);
-      return { ...again, states: taken + cells + again.states };
-    }
+      const end = finish(i, j, layer, direction, run);
+      const wall = !goal && wallsIn.of(cell) ? WALL : 0;
+      const more = end && !waiting.has(state) ? wall + cutsAtEnd(layer, [grid.point(i, j), ...end]) : 0;
+      if (more > 0) {
+        waiting.add(state);
+        open.push(spent + more + estimate(i, j, layer), state);
+      } else if (end) return { state, i, j, layer, end };
 
-    for (let next = 0; next < 8; next++) {
-      const bends = direction !== NO_DIRECTION && next !== direction;
-      if (!maySwing(direction, next) || (bends && run < runSteps)) continue;
-      const there = cell + strides[next]!;
-      const reached = stateAt(there, layer, next, Math.min(bends ? 1 : run + 1, runSteps));
-      const least = stepCosts[layer]![next]!;
-      // Most are known for no dearer: that is seen sooner than whether the step is clear.
-      if (states.cost(reached) <= spent + least || !steps[layer]!.may(cell, next)) continue;
-      const length = least * (1 + longerAt(layer, there));
-      const step = DIRS[next]!;
-      enter(reached, spent + length + (bends ? cost.bend : 0), state, i + step[0], j + step[1], layer);
+      for (let next = 0; next < 8; next++) {
+        const bends = direction !== NO_DIRECTION && next !== direction;
+        if (!maySwing(direction, next) || (bends && run < runSteps)) continue;
+        const there = cell + strides[next]!;
+        const reached = stateAt(there, layer, next, Math.min(bends ? 1 : run + 1, runSteps));
+        const least = stepCosts[layer]![next]!;
+        // Most are known for no dearer: that is seen sooner than whether the step is clear.
+        if (states.cost(reached) <= spent + least || !steps[layer]!.may(cell, next)) continue;
+        const length = least * (1 + longerAt(layer, there));
+        const step = DIRS[next]!;
+        enter(reached, spent + length + (bends ? cost.bend : 0), state, i + step[0], j + step[1], layer);
+      }
+      if (!mayChangeLayer || direction === NO_DIRECTION) continue;
+      for (let other = 0; other < layers.length; other++) {
+        const reached = stateAt(cell, other, NO_DIRECTION, 0);
+        if (other === layer || states.cost(reached) <= spent + change || !steps[other]!.isFreeAt(cell)) continue;
+        if (!viaOk.of(cell) || (keepsApart && isBesideVia(state, i, j, layer))) break;
+        enter(reached, spent + changeAt(cell), state, i, j, other);
+      }
     }
-    if (!mayChangeLayer || direction === NO_DIRECTION) continue;
-    for (let other = 0; other < layers.length; other++) {
-      const reached = stateAt(cell, other, NO_DIRECTION, 0);
-      if (other === layer || states.cost(reached) <= spent + change || !steps[other]!.isFreeAt(cell)) continue;
-      if (!viaOk.of(cell) || (keepsApart && isBesideVia(state, i, j, layer))) break;
-      enter(reached, spent + changeAt(cell), state, i, j, other);
-    }
+    return null;
+  };
+
+  const reached = explore();
+  if (reached) {
+    const { state, i, j, layer, end } = reached;
+    const trail = states.way(state).map((on) => {
+      const { cell, layer } = read(on);
+      return { point: grid.point(...grid.cell(cell)), layer: layers[layer]! };
+    });
+    // a via that meets the plane on the track's own layer only would lead nowhere
+    const drops =
+      !b && plane!.some((fill) => fill.layer !== layers[layer] && fillHolds(fill.polygon, grid.point(i, j)));
+    const tidy = (leg: LayerStep, isLast: boolean): Point[] => {
+      if (minRun !== undefined) return leg.points;
+      const on = layers.indexOf(leg.layer);
+      const isFree = (from: Point, to: Point) => around[on]!.isClear(from, to) && !field.isDear(on, from, to);
+      const way = pulledTight(leg.points, isFree, cost.bend);
+      return isLast && b?.shape && !b.onto ? straightIn(way, b.at, b.shape, around[on]!) : way;
+    };
+    const found = pathOf(trail, end, drops, tidy);
+    const path = neckedPath(found.path, (layer) => around[layers.indexOf(layer)]!, lanes);
+    const isTight = !keepsApart && hasViasWithin(found.path, via.drill + (rules.holeToHole ?? HOLE_TO_HOLE));
+    if (path && !isTight) return { ok: true, ...found, path, states: taken + cells };
+    const { neck: _, ...wide } = spec;
+    const next = isTight ? { ...corridor, keepsApart: true } : corridor;
+    const again = search(obstacles, connection, path ? spec : wide, rules, next, viaPenalty, plane);
+    return { ...again, states: taken + cells + again.states };
   }
 
   const spentAll = Math.max(taken, cells) > budget;
@@ -485,9 +497,10 @@ function fieldOf(
       }
     return index;
   };
-  /** Each route that a cell is on counts there once. */
+  /** Each route that a cell is on counts there once. Undefined where there is none. */
   const priced = (index: ReturnType<typeof pricesOn>) => {
-    const counted = new Uint16Array(index.size > 0 ? grid.size : 0);
+    if (index.size === 0) return undefined;
+    const counted = new Uint16Array(grid.size);
     return grid.reading((longer, square) => {
       for (const { shape, keep, room, of, number } of index.query(square.box, EVERY_LAYER))
         square.each(room, (cell, at) => {
