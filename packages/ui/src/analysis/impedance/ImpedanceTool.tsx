@@ -1,7 +1,7 @@
 // The Impedance tab beside the board: its controlled lines as they are routed, and a calculator that follows the picked one.
 
 import type { Box } from "@gavrovesk/protocol/box";
-import { labelled } from "@gavrovesk/protocol/text";
+import { joined, labelled } from "@gavrovesk/protocol/text";
 import type { BoardImpedance, ImpedanceReport, LineReport } from "@gavrovesk/protocol/wire/impedance";
 import { useAsk } from "../../client.js";
 import { useKept } from "../../desk.js";
@@ -193,7 +193,7 @@ function ControlledLines({ report, busy, shown, isWaived, onPick }: ControlledLi
             key={one.line.label}
             type="button"
             className="item solution"
-            title={one.line.label}
+            title={joined([one.line.label, verdictText(one, report.findings, isWaived)], "\n")}
             aria-current={one === shown || undefined}
             onClick={() => onPick(one)}
           >
