@@ -163,6 +163,8 @@ export interface MaskCoat {
   onCopper: number;
   onLaminate: number;
   er: number;
+  /** Not the fab's own figures, as it states none. */
+  typical?: boolean;
 }
 
 export interface SolverCounts {

@@ -71,8 +71,9 @@ export const sourcingNumber = (fab: Fab): string =>
 /** None for a template of another fab: the calculation then takes that one's mask and rules. */
 export function impedanceFab(fab: Fab, template?: string): ImpedanceFab | undefined {
   if (template !== undefined && !stackupTemplate(fab, template)) return undefined;
-  const { onCopper, onLaminate, er } = fab.solderMask ?? TYPICAL_MASK;
-  return { call: fab.call, mask: { onCopper, onLaminate, er }, rules: structuredClone(fab.capabilities.trace) };
+  const { onCopper, onLaminate, er, typical } = fab.solderMask ?? TYPICAL_MASK;
+  const mask = { onCopper, onLaminate, er, ...(typical && { typical }) };
+  return { call: fab.call, mask, rules: structuredClone(fab.capabilities.trace) };
 }
 
 /** The fab that a board clearly names by its stackup. A distributor's part numbers say who sells the parts, no more. */

@@ -56,7 +56,7 @@ describe("the registry", () => {
       rules: { multilayer: { track: 0.09 } },
     });
     expect(impedanceFab(GENERIC, "JLC04161H-7628")).toBeUndefined();
-    expect(impedanceFab(fabOf("constructor"))).toMatchObject({ call: "the fab", mask: { er: 3.5 } });
+    expect(impedanceFab(fabOf("constructor"))).toMatchObject({ call: "the fab", mask: { er: 3.5, typical: true } });
     expect([allRules(JLC).length, allRules(GENERIC).length]).toEqual([21, 0]);
   });
 

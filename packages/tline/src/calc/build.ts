@@ -121,11 +121,11 @@ function maskOf({ stackup, fab, mask = fab?.mask ?? "jlcpcb" }: ImpedanceInput):
   if (typeof mask !== "object") {
     throw new Error(`Unknown mask ${mask}: jlcpcb, jlcpcb-calculator, none, or {onCopper, onLaminate, er}.`);
   }
-  const { onCopper, onLaminate, er } = mask;
+  const { onCopper, onLaminate, er, typical } = mask;
   if (!(onCopper >= 0 && onLaminate >= 0 && er >= 1)) {
     throw new Error("Mask thicknesses must be zero or more and its εr 1 or more.");
   }
-  return onCopper === 0 && onLaminate === 0 ? null : { onCopper, onLaminate, er };
+  return onCopper === 0 && onLaminate === 0 ? null : { onCopper, onLaminate, er, ...(typical && { typical }) };
 }
 
 /** The one being solved is NaN, unless the request gives a value to start from. */

@@ -84,7 +84,9 @@ function details({ model, zodd, zeven, dispersion, solver, flags, estimate }: Im
   const { w, s, g, t, refs, below, above, fill, mask, notes } = model;
   const inputs = [`W ${len(w)}`, s !== null && `S ${len(s)}`, g !== null && `G ${len(g)}`, `copper ${len(t)}`];
   const upwards = above ? `; to ${refs[0]}: ${plies(above)}; around the track εr ${fill}` : "";
-  const coat = mask && `εr ${mask.er}, ${len(mask.onCopper)} on copper, ${len(mask.onLaminate)} on laminate`;
+  const coat =
+    mask &&
+    `εr ${mask.er}, ${len(mask.onCopper)} on copper, ${len(mask.onLaminate)} on laminate${mask.typical ? " (a typical LPI coat: the fab states none)" : ""}`;
   const even = dispersion?.eeffEven ? ` odd, ${dispersion.eeffEven.toFixed(3)} even` : "";
   const untold = ({ code, text }: LineFlag) =>
     code !== "unreachable" && !estimate.flags.some((flag) => flag.code === code && flag.text === text);
