@@ -71,7 +71,7 @@ export function editSheet(
     },
     elsewhere: new Map(),
     lone: new Map(),
-    unsettled: new Set(),
+    unsettled: new Set(context.covered),
     ledAround: new Map(),
   };
   for (const op of inFewSteps(ops, context)) (OPERATIONS[op.op] as (call: Call, op: SheetOp) => void)(call, op);

@@ -5,8 +5,10 @@ import { EditError } from "@gavrovesk/kicad/errors";
 import { format } from "@gavrovesk/kicad/format";
 import { newProject } from "@gavrovesk/kicad/newproject";
 import { editSheet, type LibrarySymbolText, type SheetOp } from "@gavrovesk/kicad/ops";
+import { bodyOf, overlaps } from "@gavrovesk/kicad/ops/clear";
 import { type PartPin, symbolForm } from "@gavrovesk/kicad/part";
 import { properties, SchematicProject, SheetFile } from "@gavrovesk/kicad/schematic";
+import { fieldBoxes } from "@gavrovesk/kicad/sheettexts";
 import { checkCarry, planSwap, type SwapRequest, swapSymbol } from "@gavrovesk/kicad/swap";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { describe, expect, test } from "vitest";
@@ -47,7 +49,10 @@ const LEGACY = { ...legacy, text: legacy.text.replace(/(power_in line\s+\(at .*\
 const ONE = made("ONE", ["1", "A", "left"]);
 const SYMBOLS = [ONE, SUPPLIED, LEGACY, PAIR, SINGLE, OLD, TWIN, TURNED, WIDE, DOUBLE];
 const library = () =>
-  new Map([...SYMBOLS.map((symbol) => [symbol.libId, symbol] as const), ...librarySymbols("Device:R", "power:GND")]);
+  new Map([
+    ...SYMBOLS.map((symbol) => [symbol.libId, symbol] as const),
+    ...librarySymbols("Device:C", "Device:L", "Device:R", "power:GND"),
+  ]);
 
 /** A design of one sheet, drawn by the operations. */
 function drawn(ops: SheetOp[]): Design {
@@ -343,6 +348,14 @@ test("a symbol of the same shape changes nothing around it", () => {
     return items.map((item) => textOf(text, item)).filter((item) => !item.includes('"U1"'));
   };
   expect(around(files.get(root)!)).toEqual(around(project.sheet(root).text));
+});
+
+test("texts leave the new symbol's plates that stood beside the old one's coil", () => {
+  const { project, root } = drawn([place("Device:L", "L1", 101.6, 101.6)]);
+  const { files } = swapSymbol(project, { ref: "L1", lib: "Device:C" }, { library: library(), pinNets: new Map() });
+  const sheet = new SheetFile(root, files.get(root)!);
+  const [part] = sheet.symbols();
+  expect(overlaps(fieldBoxes(part!), bodyOf(part!, sheet.placedLib(part!)))).toBe(0);
 });
 
 test("keeping the symbol changes fields alone", () => {

@@ -100,7 +100,7 @@ function waysFor(call: Call, sym: CstList, body: Box | undefined): Way[] {
       return { fields, spots, boxes, between: spots.flatMap((spot, i) => gapTo(spot, spots[i + 1])) };
     });
     const stands = angleAt(sym) % 180 !== 0 && fields.some(({ field }) => angleAt(field) % 180 === 0);
-    return stands ? moved : [stay, ...moved];
+    return stands || call.context.covered?.includes(uuidOf(sym)) ? moved : [stay, ...moved];
   });
 }
 

@@ -118,6 +118,8 @@ export interface SheetEditContext {
   apart?: ReadonlySet<string>;
   /** References that new parts don't get unless asked for. */
   taken?: readonly string[];
+  /** The uuids of parts whose texts are to leave the places where they lie on the parts themselves. */
+  covered?: readonly string[];
   uuid?: () => string;
 }
 

@@ -4,8 +4,10 @@
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { TextEdit } from "../edit.js";
 import { EditError } from "../errors.js";
-import { checkSheet, type EditExpectation, editSheet, type PlaceOp } from "../ops.js";
+import { bodyOf, overlaps } from "../ops/clear.js";
+import { checkSheet, type EditExpectation, editSheet, type PlaceOp, type SheetEditContext } from "../ops.js";
 import { SchematicProject, SheetFile } from "../schematic.js";
+import { fieldBoxes } from "../sheettexts.js";
 import { randomUuid } from "../util.js";
 import { refuseNewer, refuseOlder } from "../versions.js";
 import { symbolOf } from "./connections.js";
@@ -49,7 +51,8 @@ export function swapSymbol(project: SchematicProject, request: SwapRequest, cont
     let sheet: SheetFile;
     if (symbol) {
       const rewired = swapOnSheet(before, uuids, { plan, symbol, context, uuid, moved });
-      sheet = placePowers(project, files, rewired.sheet, rewired.powers, uuid);
+      const powered = placePowers(project, files, rewired.sheet, rewired.powers, uuid);
+      sheet = textsOff(project, files, before, powered, uuids);
     } else sheet = fieldsOnSheet(before, uuids, plan);
     checkSheet(sheet);
     if (sheet.text !== before.text) files.set(file, sheet.text);
@@ -73,6 +76,22 @@ export function fieldsOnSheet(sheet: SheetFile, uuids: readonly string[], plan: 
   return edit.changed ? new SheetFile(sheet.file, edit.apply()) : sheet;
 }
 
+/** Finds other places for texts that the old symbol had beside it, where the new one is drawn over them. */
+function textsOff(
+  project: SchematicProject,
+  done: ReadonlyMap<string, string>,
+  before: SheetFile,
+  sheet: SheetFile,
+  uuids: readonly string[],
+): SheetFile {
+  const isCovered = (on: SheetFile, uuid: string) => {
+    const symbol = symbolOf(on, uuid)!;
+    return overlaps(fieldBoxes(symbol), bodyOf(symbol, on.placedLib(symbol))) > 0;
+  };
+  const covered = uuids.filter((uuid) => isCovered(sheet, uuid) && !isCovered(before, uuid));
+  return covered.length > 0 ? edited(project, done, sheet, [], { covered }) : sheet;
+}
+
 /** Places power symbols as an edit would, so that they are numbered across the whole project. */
 function placePowers(
   project: SchematicProject,
@@ -82,11 +101,21 @@ function placePowers(
   uuid: () => string,
 ): SheetFile {
   if (!powers.length) return sheet;
+  const ops = powers.map((power): PlaceOp => ({ op: "place", ...power }));
+  return edited(project, done, sheet, ops, { uuid });
+}
+
+function edited(
+  project: SchematicProject,
+  done: ReadonlyMap<string, string>,
+  sheet: SheetFile,
+  ops: readonly PlaceOp[],
+  context: Partial<SheetEditContext>,
+): SheetFile {
   const texts = new Map([...project.sheets].map(([file, { text }]) => [file, done.get(file) ?? text]));
   texts.set(sheet.file, sheet.text);
-  const edited = new SchematicProject(project.name, project.rootFile, texts, project.variables, project.busAliases);
-  const ops = powers.map((power): PlaceOp => ({ op: "place", ...power }));
-  const text = editSheet(edited, sheet.file, ops, { library: new Map(), uuid }).files.get(sheet.file);
+  const now = new SchematicProject(project.name, project.rootFile, texts, project.variables, project.busAliases);
+  const text = editSheet(now, sheet.file, ops, { library: new Map(), ...context }).files.get(sheet.file);
   return text === undefined ? sheet : new SheetFile(sheet.file, text);
 }
 
