@@ -713,6 +713,10 @@ function heldByVersion(
     versions.set(step.tree, held).set(step.commit, held);
     since.push({ at: step.at ?? 0, held });
   }
-  const inFiles = (files: readonly string[]) => files.reduce((all, file) => all | (byFile.get(file) ?? 0n), 0n);
+  // What the agent took back itself is nothing that could be undone.
+  const made = held;
+  for (const [version, held] of versions) versions.set(version, held & made);
+  for (const version of since) version.held &= made;
+  const inFiles = (files: readonly string[]) => files.reduce((all, file) => all | (byFile.get(file) ?? 0n), 0n) & made;
   return { versions, since, inFiles, apart: inFiles([...byFile.keys()].filter((file) => TOLD_APART.test(file))) };
 }

@@ -41,7 +41,7 @@ class Story {
     return items[Math.floor(this.next() * items.length)];
   }
 
-  tree = () => [...this.design].sort().join();
+  tree = () => `tree of ${[...this.design].sort().join()}`;
   designOf = (version: string) => this.versions[Number(version)]!.design;
 
   record(): string {
@@ -62,6 +62,17 @@ class Story {
       this.tell({ type: "TurnBaseRecorded", threadId, turnId, commit: base, tree });
       return { threadId, base, end: base, files: [threadId, `${threadId}+`] };
     });
+    // An agent may try something else first, and go back itself.
+    const [alone] = chats === 1 && this.next() < 0.4 ? made : [];
+    const tried = `${alone?.threadId}-`;
+    for (const design of alone ? [new Set([...this.design, tried]), this.design] : []) {
+      this.design = design;
+      this.at += 1000;
+      const [parent, commit] = [alone!.end, (alone!.end = this.record())];
+      const files = [{ status: "M", path: sheet ?? tried }] as const;
+      const step = { commit, parent, toolId: null, files, tree: this.tree() };
+      this.tell({ type: "StepRecorded", threadId: alone!.threadId, step });
+    }
     const left = made.flatMap((reply) => reply.files.map(() => reply));
     while (left.length > 0) {
       const [reply] = left.splice(Math.floor(this.next() * left.length), 1) as [(typeof made)[number]];

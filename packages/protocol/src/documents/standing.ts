@@ -57,7 +57,7 @@ export function taleOf(project: ProjectState, change: Change): Tale {
   const isTouched = later.some(({ to, undid }) => !undid || (undid === change.after && to === change.before));
   const restores = isTouched ? later : [];
   const files = change.versions.get(change.after)!;
-  const size = [...change.versions.values()].reduce((all, held) => all | held).toString(2).length;
+  const size = files.toString(2).length;
   const items = -1n << BigInt(size);
   const itemsOf = (place: number): Held => 1n << BigInt(size + place);
   const start: Standing = { held: files | items, out: [] };
