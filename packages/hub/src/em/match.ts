@@ -159,17 +159,23 @@ export async function matchAnalysis(
   };
 }
 
+const MEASURE_FIRST = "Measure the antenna on a first board before more are made";
+
 /** The parts suit the solved resonance: where the board's own lies elsewhere, it may do better with none. */
 function unsureText(network: readonly MatchElement[], bench: Bench): string {
+  const { band, sweep } = bench;
+  const isSwept = sweep[0]! <= band[0]! / (1 + BOARD_SPREAD) && sweep.at(-1)! >= band.at(-1)! / (1 - BOARD_SPREAD);
+  const off = percent(BOARD_SPREAD);
+  if (!isSwept)
+    return `The parts suit the solved resonance. The sweep is too narrow to tell what they do where the board’s lies ${off} off it. ${MEASURE_FIRST}.`;
   const [above, below] = [BOARD_SPREAD, -BOARD_SPREAD].map((off) => {
     const [fitted, bare] = [network, []].map((parts) => deliveredOff(parts, bench, off));
     return { fitted: percent(fitted!), bare: percent(bare!), isWorse: fitted! < bare! };
   });
-  const off = percent(BOARD_SPREAD);
   const advice =
     above!.isWorse || below!.isWorse
       ? "So order the first board with a 0 Ω link in each series place and nothing across, measure the antenna there, and choose the parts by that"
-      : "Measure the antenna on a first board before more are made";
+      : MEASURE_FIRST;
   return `The parts suit the solved resonance. If the board’s lies ${off} above it, the antenna gets at least ${above!.fitted} of the power with the first network’s parts and ${above!.bare} without; ${off} below it, ${below!.fitted} and ${below!.bare}. ${advice}.`;
 }
 

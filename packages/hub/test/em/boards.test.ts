@@ -310,7 +310,7 @@ test("a match says what it brings where the board's resonance lies off the solve
   const board = { ask, stamp: async () => ({ boardSha: "" }) } as unknown as SavedBoard;
   const band = { name: "", start: 2.4e9, stop: 2.4835e9 };
   const request = { kind: "match", net: "ANT", sweep: { start: 2e9, stop: 2.9e9 }, band } as unknown as MatchRequest;
-  const noteOn = async (at: number, ohms: number, slope: number) => {
+  const noteOn = async (at: number, ohms: number, slope: number, span = request.sweep) => {
     const solve = async () => ({
       s11: resonator(at, ohms, slope),
       ohms: 50,
@@ -318,11 +318,13 @@ test("a match says what it brings where the board's resonance lies off the solve
       farfield: null,
       of: { boardSha: "" },
     });
-    const { unsure } = await matchAnalysis(board, request, { solve, schematics: [], parts: null, lines: [] });
+    const asked = { ...request, sweep: span };
+    const { unsure } = await matchAnalysis(board, asked, { solve, schematics: [], parts: null, lines: [] });
     return unsure;
   };
   expect(await noteOn(2.3e9, 30, 300)).toMatch(/So order the first board with a 0 Ω link in each series place/);
   expect(await noteOn(2.44e9, 12, 60)).toMatch(/\. Measure the antenna on a first board before more are made/);
+  expect(await noteOn(2.44e9, 12, 60, band)).toMatch(/The sweep is too narrow to tell .* 5% off it/);
 
   const q = { inductor: 30, capacitor: 60, at: 2.44e9 };
   const benchAt = (at: number) => benchOf(resonator(at, 30, 300), 50, { band, sweep: request.sweep, q });
