@@ -248,9 +248,9 @@ function halfTurns(gain: Curve, phase: Curve): number | null {
 }
 
 /**
- * Where half the power is left of that on the level part at the window's end with the higher gain. In a band-pass
- * or a band-stop, `from` alone asks for the upper corner and `to` alone for the lower one. They need not meet the peak, which moves as a part is
- * swept: it is the one to which the gain rises from there.
+ * Where half the power is left of that on the level part at the window's end with the higher gain. In a band-pass or a
+ * band-stop, `from` alone asks for the upper corner and `to` alone for the lower one. They need not meet a band-pass's peak,
+ * which moves as a part is swept: it is the one to which the gain rises from there.
  */
 function corner(response: Response, all: Curve, window: Curve, { from, to }: Span): Measured {
   const [first, last, top] = [all.y[0]!, all.y.at(-1)!, highest(all.y)];
