@@ -81,7 +81,7 @@ export const antennaStatus = (s11: number): RfStatus => grade(s11, -10, -6);
 /**
  * How far a board's resonance may lie from its model's, on which two solvers agree within 1%. A printed antenna on 18 mm of
  * width went up by 2.4% with an εr 10% lower, and by 5 to 7% with the metal of a plug behind its 44 mm of ground. Another
- * one, made for a USB stick and 2.44 GHz, reads 2.25 GHz on 45 mm of ground and 2.42 GHz on 64 mm, by both solvers.
+ * one, known for 2.44 GHz, reads 2.25 GHz on 45 mm of ground and 2.42 GHz on 64 mm, by both solvers.
  */
 export const BOARD_SPREAD = 0.05;
 export const BOARD_SPREAD_WHY =
