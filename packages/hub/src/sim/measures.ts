@@ -173,10 +173,13 @@ const shown = (value: number, unit: string, plain: (decimals: number) => string,
 
 const failed = (error: string, unit = ""): Measured => ({ value: null, unit, error });
 
+/** What a unit has beside letters, as in "3 dB", "45°", "10nV/√Hz" and "2mV·s". */
+const UNIT_SIGNS = /\s+(?=\D)|°$|(?<=[a-z])(?:·|\/√)(?=[a-z])/gi;
+
 /** Null also where SPICE would read another number than was meant: 50 for "50 mV", 5 for "5%" and 3 for "3V3". */
 function numberIn(text: string): number | null {
   const [, behind = ""] = /^\S+\s+(.+)$/.exec(text.trim()) ?? [];
-  const whole = text.trim().replace(/\s+(?=\D)|°$/g, "");
+  const whole = text.trim().replace(UNIT_SIGNS, "");
   return scaleOf(behind) === null && isSpiceValue(whole) ? parseSpiceNumber(text) : null;
 }
 

@@ -238,6 +238,7 @@ it.each<readonly [object, boolean | null, string]>([
   [{ max: "3.9999999 V" }, true, "4 V (≤ 4 V)"],
   [{ min: "4.0001" }, false, "4 V (≥ 4.0001 V)"],
   [{ min: "-3 V" }, true, "4 V (≥ -3 V)"],
+  [{ min: "10nV/√Hz", max: "5V·s" }, true, "4 V (10 nV to 5 V)"],
   [{}, null, "4 V (no limits)"],
   [{ measure: "other" }, null, "no measure other"],
 ])("checks %j", (limits, pass, text) => {
