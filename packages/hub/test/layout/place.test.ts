@@ -23,8 +23,10 @@ import { passiveRoles, topology } from "@gavrovesk/hub/layout/roles";
 import { matchedTopology } from "@gavrovesk/hub/layout/roles/match";
 import { keptOff, padExtent, tracksOn, turn } from "@gavrovesk/hub/layout/slots";
 import { boardRules } from "@gavrovesk/hub/layout/walk/project";
-import type { BoardFile, PadInfo } from "@gavrovesk/kicad/board";
+import { BoardFile, type PadInfo } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { editItems } from "@gavrovesk/kicad/pcbops";
+import { centreOf } from "@gavrovesk/protocol/box";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
@@ -1090,11 +1092,17 @@ it("keeps what compensates a converter on its pin's side of the switch node, and
   };
   const waiting = parts.filter((text) => !text.includes('"U1"'));
   const { board } = place(boardOf(OUTLINE, part("U1", "0 80", ...pins), ...waiting));
-  const classes = rows.map((each) => row(each.id, each.kind, each.nets));
+  const classes = [...rows.map((each) => row(each.id, each.kind, each.nets)), row("other", "switching", ["SW2"])];
   const said = (on: BoardFile) => check("placement", { netlist, board: on }, { classes }).said(508).join();
   const away = withPart(board, "R2", { at: [30.5, 9], rotation: 0 });
-  expect([said(board), said(away)]).toEqual([
+  const ends = ["U1", "C7"].map((ref) => board.footprint(ref)!.pads.find(({ net }) => net === "COMP")!.at);
+  const coil = part("L2", centreOf(boxOf(ends)).join(" "), ["SW2", "0 0"]);
+  const besideCoil = (text: string) => said(new BoardFile(board.file, board.text.replace(/\)\s*$/, `${text})`)));
+  const onBack = coil.replaceAll("F.Cu", "B.Cu");
+  expect([said(board), besideCoil(onBack), besideCoil(coil), said(away)]).toEqual([
     expect.not.stringContaining("across"),
+    expect.not.stringContaining("across"),
+    expect.stringContaining("C7 is across"),
     expect.stringMatching(/^warning R2: R2 is across U1’s switch node from U1\.6: .* Move R2 .*anchor: "U1\.6"/),
   ]);
   expect(place(away).notes).toContain("parts across a switch node 1 → 0");

@@ -74,10 +74,13 @@ export function partsAcross(scene: Scene): Map<string, Across> {
   const { board, rows } = scene;
   const outline = outlineOf(board).box;
   const isOnBoard = ({ at }: { at: Point }) => outline !== null && boxHolds(outline, at);
-  const nodes = feedLines(standingParts(board), netsOfKind(rows, "switching"), isOnBoard);
+  const nodesOn = (side: FootprintInfo["side"]) =>
+    feedLines(standingParts(board), netsOfKind(rows, "switching"), (part) => part.side === side && isOnBoard(part));
+  const nodesBySide = { front: nodesOn("front"), back: nodesOn("back") };
   const across = new Map<string, Across>();
-  if (!nodes) return across;
   for (const { chip, net, pads } of sensitiveLines(board, kindsOf(rows))) {
+    const nodes = nodesBySide[pads[0]!.part.side];
+    if (!nodes) continue;
     const wayOf = trackWays(board, net, copperByNet(board).get(net));
     const loop = loopOf(scene, chip);
     const standing = pads.filter(isOnBoard);
