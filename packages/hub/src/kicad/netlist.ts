@@ -212,7 +212,8 @@ function partOf(
 function netOf(net: SexprList, major: number): NetlistNet {
   return {
     name: value(net, "name"),
-    netClass: value(net, "class") || null,
+    // KiCad ends the classes that somebody gave a net with Default, which fills what they leave open
+    netClass: value(net, "class").replace(/,Default$/, "") || null,
     nodes: children(net, "node").map((node) => {
       const pin = value(node, "pin");
       let fn = value(node, "pinfunction");

@@ -236,7 +236,7 @@ it("reads pin functions and fields of netlists", () => {
   const netlist = (tool: string) => `(export (design (tool "Eeschema ${tool}"))
     (components (comp (ref "U1") (value "X") (fields (field (name "MPN") "~") (field (name "constructor") "me"))
       (property (name "dnp")) (sheetpath (names "/A/") (tstamps "/1/")) (tstamps "2")))
-    (nets (net (code "1") (name "GND") (class "") (node (ref "U1") (pin "7") (pinfunction "EN_7") (pintype "input")))))`;
+    (nets (net (code "1") (name "GND") (class "GND,Default") (node (ref "U1") (pin "7") (pinfunction "EN_7") (pintype "input")))))`;
   const sheets = new Map([["/A/", "a.kicad_sch"]]);
   const { parts, nets } = parseNetlist(netlist("10.0.6"), sheets);
   expect(parts).toEqual([
@@ -252,7 +252,7 @@ it("reads pin functions and fields of netlists", () => {
     },
   ]);
   expect(parts[0]!.fields.toString).toBeUndefined();
-  expect(nets).toEqual([{ name: "GND", netClass: null, nodes: [{ ref: "U1", pin: "7", fn: "EN", type: "input" }] }]);
+  expect(nets).toEqual([{ name: "GND", netClass: "GND", nodes: [{ ref: "U1", pin: "7", fn: "EN", type: "input" }] }]);
   expect(parseNetlist(netlist("9.0.2")).nets[0]!.nodes[0]!.fn).toBe("EN_7");
   expect(() => parseNetlist("(export)(export)")).toThrow("The netlist is not readable.");
 });

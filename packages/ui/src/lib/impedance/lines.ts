@@ -244,7 +244,7 @@ export function verdictText(
   const own = findings.filter((one) => one.line === line.label);
   const told = own.find((one) => isOff(one) && !isWaived(one)) ?? own.find(({ fault }) => fault === "unmeasured");
   if (told) return findingText(told.text, line);
-  return verdict?.why ? `${verdict.why}.` : null;
+  return verdict?.why ? `${capitalize(verdict.why)}.` : null;
 }
 
 /** Names are replaced as plain texts: a net's may hold anything. */
