@@ -210,7 +210,7 @@ function elementFault(
   if (own) {
     if (!/^[A-Za-z]\w{0,31}$/.test(ref))
       return { reason: "a name of letters, digits and _, starting with its kind letter" };
-    if (ref.charAt(0).toUpperCase() !== letter) return { reason: `starts with ${letter} (a ${letter} element)` };
+    if (ref.charAt(0).toUpperCase() !== letter) return { reason: `must start with ${letter} (a ${letter} element)` };
     if (taken.has(name.toLowerCase())) return { reason: "the design has an element of that name; choose another" };
     if (elements.find((one) => one.own && one.name.toLowerCase() === name.toLowerCase()) !== element)
       return { reason: "used twice in the bench" };
