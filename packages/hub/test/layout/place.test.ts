@@ -1145,6 +1145,25 @@ it("keeps an antenna's feed short, wherever the chip's other lines lead", () => 
   expect(distance(ops.find(({ ref }) => ref === "U1")!.at as [number, number], [6, 1.2])).toBeLessThan(20);
 });
 
+it("stands what joins two pins on a chip's both sides where the ways to both are short", () => {
+  const nets = {
+    P: "R1.2 C1.1 U1.4:AIN0:input",
+    N: "R2.2 C1.2 U1.5:AIN1:input",
+    VDD: "U1.8:VDD:power_in C2.1",
+    IN: "J1.1 R1.1",
+    INN: "J1.2 R2.1",
+    GND: "U1.1:GND:power_in C2.2",
+  };
+  const values = { R1: "1k", R2: "1k", C1: "100n", C2: "100n" };
+  const netlist = netlistOf(nets, Object.fromEntries(Object.entries(values).map(([ref, value]) => [ref, { value }])));
+  const parts = standing(
+    inARow(netlist, () => 0.8),
+    { J1: "50 20" },
+  );
+  const away = placedIn(netlist, parts, [12, 8, 44, 32]);
+  expect(Math.max(away("C1", "P"), away("C1", "N"))).toBeLessThan(3.5);
+});
+
 it("keeps room at that side of a key part where its capacitor must be near", () => {
   const signals = [1, 2, 3, 4, 8, 9, 10, 11];
   const nets = { VDD: "U1.6:VDD:power_in C1.1", GND: "U1.12:GND:power_in C1.2" };

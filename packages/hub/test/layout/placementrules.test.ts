@@ -269,6 +269,21 @@ describe("Placement", () => {
     ]);
   });
 
+  it("wants what joins two pins of a chip near both, as far as these are near each other", () => {
+    const netlist = netlistOf({ P: "U1.1:AIN0:input C1.1", N: "U1.2:AIN1:input C1.2" });
+    const told = (apart: number, x: number) => {
+      const chip = part("U1", "0 0", ["P", "0 0"], ["N", `${-apart} 0`]);
+      const board = boardOf(chip, part("C1", `${x} 0`, ["P", "0 0"], ["N", "2 0"]));
+      return check("placement", { netlist, board }).said(512);
+    };
+    expect([told(6, 4), told(6, 1), told(20, -11), told(20, -1)]).toEqual([
+      ["info C1: C1 (filter) is 11.0 mm from U1 AIN1."],
+      [],
+      [],
+      [],
+    ]);
+  });
+
   it("lets a bus's pull-up stand at any chip there, unless the plan names the pin", () => {
     const netlist = netlistOf({
       SDA: "U1.1:P1:bidirectional U2.1:SDA:bidirectional R1.1",

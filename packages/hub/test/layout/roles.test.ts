@@ -82,6 +82,21 @@ describe("what parts are for", () => {
     expect(resistors.map(({ ref, anchor }) => `${ref} ${anchor?.ref}`)).toEqual(["R1 U1", "R2 J2", "R3 J3", "R4 U1"]);
   });
 
+  it("gives what joins two lines of a chip to that which takes them in, but none that drives both", () => {
+    const { roles } = modelsOf(
+      netlistOf({
+        P: "R1.2 C1.1 U1.1:AIN0:input",
+        N: "R2.2 C1.2 U1.2:AIN1:input",
+        TX: "U2.1:Y:output R3.1 U3.1:A:input",
+        TXN: "U2.2:Z:output R3.2 U3.2:B:input",
+        OUT: "U4.1:OUTA:output C2.1 J1.1",
+        BACK: "U4.2:OUTB:output C2.2 J1.2",
+      }),
+    );
+    const joining = roles.filter(({ ref }) => ["C1", "C2", "R3"].includes(ref));
+    expect(joining.map(({ ref, anchor }) => `${ref} ${anchor?.ref}`)).toEqual(["C1 U1", "C2 undefined", "R3 U3"]);
+  });
+
   it.each(["BTST", "BOOST", "VBST", "BOOT1", "BST_A"])("knows a bootstrap capacitor at a pin called %s", (name) => {
     const { roles } = modelsOf(netlistOf({ SW: "U1.2:SW:output L1.1 C1.1", BT: `U1.3:${name}:passive C1.2` }));
     expect(roles).toMatchObject([{ ref: "C1", role: "bootstrap", anchor: { pin: "3" } }]);

@@ -326,11 +326,12 @@ const offStanding = (board: BoardFile, { within }: PlaceNearOp | PlaceInOp, { co
 const boxFrom = ([x1, y1, x2, y2]: readonly [number, number, number, number]): Box => ({ x1, y1, x2, y2 });
 
 function slotBy(board: BoardFile, op: PlaceNearOp, off?: OffCopper, tight = false): PartSpot {
-  const { ref, anchor, gap, side, within, ignore, feeds } = op;
+  const { ref, anchor, gap, side, within, ignore, feeds, both } = op;
   return placeNear(board, ref, anchor, {
     ...(gap !== undefined && { gap }),
     ...(side && { side }),
     feeds,
+    both,
     ...(within && { within: boxFrom(within), ...(ignore && { ignore: new Set(ignore) }) }),
     offCopper: off,
     tight,

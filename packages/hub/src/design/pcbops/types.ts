@@ -154,10 +154,14 @@ export interface PlaceNearOp extends PlacingOp {
   anchor: string;
   gap?: number;
   side?: "n" | "e" | "s" | "w" | "auto";
-  /** Only from the placement of a block: its region, parts that are not in the way, and the nets of antennas' feeds. */
+  /**
+   * Only from the placement of a block: its region, parts that are not in the way, the nets of antennas' feeds, and whether its
+   * other end belongs as near to the same part.
+   */
   within?: BoxValues;
   ignore?: string[];
   feeds?: string[];
+  both?: boolean;
 }
 
 type BoxValues = [x1: number, y1: number, x2: number, y2: number];

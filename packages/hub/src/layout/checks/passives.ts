@@ -12,7 +12,7 @@ import { sizeOf } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
 import { placedApart } from "../roles/drawn.js";
 import { isCap, isCoil } from "../roles/parts.js";
-import { boostOutput, isSwitchPin, partIs, pinsOfPart } from "../roles/topology.js";
+import { boostOutput, isSwitchPin, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type Pin, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import { acrossNodes } from "./aside.js";
@@ -297,6 +297,14 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
     const own = pinsOfPart(scene.t, ref).find((each) => each.net === net);
     const at = own && scene.pad(ref, own.pin);
     if (!own || !pin || !at || !near || (role === "pull" && !planned && fromLine(scene, ref, net) <= max)) continue;
+    if (role === "filter" && !planned && pinsAcross(scene.t, ref)) {
+      const across = fartherPin(scene, ref);
+      if (across && across.d > max)
+        out.hit("LW-512", ref, `${ref} (filter) is ${tenths(across.d)} from ${pinText(across.pin)}.`, {
+          at: across.at,
+        });
+      continue;
+    }
     const end = role === "series" && farEnd(scene, ref, net);
     const d = end ? copperGap(pinCopper(scene.board, own), [linePiece(pin, end, 0, [])]) : near.d;
     if (d <= max) continue;
@@ -306,6 +314,22 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
       });
     else out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(d)} from ${pinText(anchor)}.`, { at: near.at });
   }
+}
+
+/**
+ * Of a part between two pins of a chip, the one that it is farther from; null where that is only as far as these are apart: it
+ * stands at one of them then, or between.
+ */
+function fartherPin({ t, pad, gap }: Scene, ref: string) {
+  const pins = pinsAcross(t, ref);
+  if (!pins) return null;
+  const ways = pins.map((pin) => {
+    const own = pinsOfPart(t, ref).find(({ net }) => net === pin.net)!;
+    return { pin, own, at: pad(ref, own.pin), d: gap(own, pin) };
+  });
+  const [one, other] = ways as [(typeof ways)[0], (typeof ways)[0]];
+  const farther = one.d > other.d ? one : other;
+  return Number.isFinite(farther.d) && farther.d > gap(...pins) + gap(one.own, other.own) ? farther : null;
 }
 
 /** From a pull to the nearest pin on its line: it holds the whole line, and may stand anywhere there. */

@@ -48,7 +48,16 @@ import { placedApart } from "../roles/drawn.js";
 import { coilPin, freewheelPin, type Hanging, hangingGroups, isUnhurried, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
 import { isCap, isCoil, isConnector, isInductor, isLed, isRelay, isRes, type Told } from "../roles/parts.js";
-import { isSupply, isSwitchPin, linesOf, type NetTopology, netsOf, partIs, pinsOfPart } from "../roles/topology.js";
+import {
+  isSupply,
+  isSwitchPin,
+  linesOf,
+  type NetTopology,
+  netsOf,
+  partIs,
+  pinsAcross,
+  pinsOfPart,
+} from "../roles/topology.js";
 import { farads, guardsOf, type NetPin, type PassiveRole, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import {
@@ -1473,6 +1482,8 @@ class Placing {
       this.#add({
         ...{ op: "place_near", ref, anchor: `${anchor.ref}.${anchor.pin}` },
         ...(kept && side && { side }),
+        ...(kept &&
+          pinsAcross(t, ref)?.some((each) => each.ref === kept.ref && each.pin === kept.pin) && { both: true }),
         ...this.#gapOf(ref),
       });
     else this.#add({ op: "place_in", ref, gap: AIR, pulls: this.pullsFor(ref) });

@@ -17,6 +17,7 @@ import {
   netsOf,
   type PinRef,
   partIs,
+  pinsAcross,
   pinsOfPart,
 } from "./topology.js";
 
@@ -78,6 +79,8 @@ function isSetBy(t: NetTopology, { ref, pin }: PinRef, resistor: string): boolea
 /** Whether a part needn't stand at the pin that it serves: a pull, or a capacitor that a resistor charges slowly. */
 export function isUnhurried(t: NetTopology, { ref, role, net, anchor }: PassiveRole): boolean {
   if (role === "pull") return anchor === null || !isSetBy(t, anchor, ref);
+  // Between two pins it would draw both lines out with it.
+  if (pinsAcross(t, ref)) return false;
   const capacity = role === "filter" && partIs(t, ref, isCap) && farads(t.parts.get(ref)!.value);
   if (!capacity || net === null || isSupply(t, net)) return false;
   const resistors = t.on(net).flatMap((pin) => (partIs(t, pin.ref, isRes) ? t.parts.get(pin.ref)! : []));

@@ -40,6 +40,7 @@ import {
   type PinRef,
   partIs,
   pinRef,
+  pinsAcross,
   pinsOfPart,
 } from "./topology.js";
 
@@ -211,7 +212,12 @@ function capacitorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Rol
       ? serving("bulk", served, `drawn beside ${served.ref}`)
       : onNet("bulk", other, `between ${other} and ground`);
   }
-  if (isInLine(t, nets)) return onNet("filter", other, "between two signals");
+  if (isInLine(t, nets)) {
+    const [pin] = pinsAcross(t, part.ref) ?? [];
+    return pin
+      ? serving("filter", pin, `between two pins of ${pin.ref}`)
+      : onNet("filter", other, "between two signals");
+  }
   if (!toGround) return onNet("other", other, "no rule fits");
   const input = ics(other).find(({ node }) => node.type === "input") ?? onlyIcPin(t, other);
   const why = `from ${other} to ground`;
@@ -302,6 +308,9 @@ function resistorRole(circuit: Circuit, part: NetlistPart, nets: string[]): Role
   if (gate) return serving("series", gate, `drives ${gate.ref}`);
   const fed = signals.length === 0 && suppliedThrough(t, nets);
   if (fed) return serving("series", fed, `filters the supply of ${named(fed)}`);
+  const taken = pinsAcross(t, part.ref);
+  if (taken?.every(({ node }) => node.type === "input"))
+    return serving("series", taken[0], `between two inputs of ${taken[0].ref}`);
   const ends = nets
     .slice(0, 2)
     .flatMap(t.on)

@@ -3,11 +3,11 @@
 import { isGround as isNamedGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { Netlist, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
-import { groupBy } from "@gavrovesk/protocol/lists";
+import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { CONVERTER_INPUT, CONVERTER_OUTPUT, DIFFERENCE_PIN, pinFn, SWITCH_PIN } from "../classify/names.js";
-import { isCap, isCard, isCoil, isLed, isTvs, type Told } from "./parts.js";
+import { isCap, isCard, isCoil, isLed, isRes, isTvs, type Told } from "./parts.js";
 
 export interface PinRef {
   ref: string;
@@ -114,6 +114,22 @@ export const isSupply = (t: NetTopology, net: string): boolean => t.rails.has(ne
 /** A part's nets but for grounds and rails. */
 export const linesOf = (t: NetTopology, ref: string): string[] =>
   netsOf(t, ref).filter((net) => !t.isGround(net) && !isSupply(t, net));
+
+/**
+ * Two pins of one chip whose lines a capacitor or a resistor joins, as a difference's filter and a pair's terminator do: it
+ * belongs where both ways are short. Of several chips, that which takes the lines in; none that only drives them.
+ */
+export function pinsAcross(t: NetTopology, ref: string): [NetPin, NetPin] | undefined {
+  const nets = unique(netsOf(t, ref));
+  const [one, other] = partIs(t, ref, isCap) || partIs(t, ref, isRes) ? nets : [];
+  if (!one || !other || nets.length > 2 || linesOf(t, ref).length < 2) return;
+  const pairs = t.on(one).flatMap((pin): [NetPin, NetPin][] => {
+    const second = isIc(pin.ref) && t.on(other).find((each) => each.ref === pin.ref);
+    return second ? [[pin, second]] : [];
+  });
+  const taken = pairs.filter((pair) => !pair.every(({ node }) => node.type === "output"));
+  return greatest(taken, (pair) => pair.filter(({ node }) => node.type === "input").length);
+}
 
 /** Whether a pin is called as a converter's switch pin is. An L1 is one beside an input and an output: a radio has one for its oscillator. */
 function isNamedSwitch(t: Pick<NetTopology, "pinsOf">, { ref, fn }: PinRef): boolean {

@@ -3,14 +3,14 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
-import { offset, type Point } from "@gavrovesk/protocol/point";
+import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
 import { isCrystal } from "../classify/names.js";
 import { OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import { type OffCopper, offVias } from "./copper.js";
 import { besideFeed, WAY_ROUND } from "./feeds.js";
-import { lineCosts, RADIUS, type Served, type Stands } from "./lines.js";
+import { lineCosts, RADIUS, type Served, type Stands, tieAcross } from "./lines.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
 import {
@@ -47,6 +47,8 @@ export interface SlotOptions extends Around {
   within?: Box;
   /** The only angle that will do. */
   rotation?: number | undefined;
+  /** Whether its other end leads to the same part, and belongs as near to its pin there. */
+  both?: boolean | undefined;
   /** Keeps the part's pads off copper that stays; in its region as far as there is room. */
   offCopper?: OffCopper | undefined;
 }
@@ -165,7 +167,8 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   const isClear = offCopper?.(board, part);
   // A block's parts keep out of the others' ways; alone, a part goes where it is nearest.
   const stands: Stands = (other, at = other.at) => !ignore?.has(other.reference) && isWithin(outline, at);
-  const costsAt = lineCosts(parts, served, part, own, stands, within !== undefined, options.feeds);
+  const across = options.both ? tieAcross(served, part) : undefined;
+  const costsAt = lineCosts(parts, served, part, own, stands, within !== undefined, options.feeds, across);
   let isBarred = false;
   const turns = (options.rotation === undefined ? ROTATIONS : [options.rotation]).map((rotation): Turn => {
     const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
@@ -186,7 +189,8 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
   });
   const usual = isCrystal(ref) ? TURNED : GIVES_WAY;
   const givesWay = besideFeed(owner, pin, options.feeds) ? GIVES_WAY_TO_FEED : usual;
-  const slot = sameSide(turns, within && givesWay);
+  // Halfway between two pins is farther from the first than right beside it.
+  const slot = sameSide(turns, within && givesWay + (across ? distance(across.to, pin.at) : 0));
   if (!slot) {
     const where = side === "auto" ? "" : ` on its ${side} side`;
     const free = antennas.flatMap((antenna) => (overlaps(antenna.box, boxOf([pin.at]), RADIUS) ? antenna.ref : []));

@@ -55,6 +55,14 @@ interface Link {
   walled?: number;
 }
 
+/** From one of a part's pads to where it leads. */
+interface Tie {
+  from: Point;
+  to: Point;
+  weight: number;
+  net: string | undefined;
+}
+
 /** Whether a part has its place by now, with a pad there on the board. */
 export type Stands = (other: FootprintInfo, at?: Point) => boolean;
 
@@ -70,17 +78,20 @@ export function lineCosts(
   stands: Stands,
   isInBlock: boolean,
   feeds?: readonly string[],
+  across?: Tie,
 ) {
   const { owner, pad: pin } = served;
   const fed = feedsBeside(parts, part, feeds, stands);
   // A rail doesn't come from across a feed, where its nearest pad may be; ground is everywhere.
   const comesFrom = ({ net, at }: PadInfo) =>
     !fed || isGround(net ?? "") || acrossFeeds(fed, [{ a: pin.at, b: at }], []) === 0;
-  let ties = [...tiesOf(parts, part, own, pin.at, stands), ...returnsOf(parts, served, part, own, comesFrom)];
+  let ties: Tie[] = across
+    ? [across]
+    : [...tiesOf(parts, part, own, pin.at, stands), ...returnsOf(parts, served, part, own, comesFrom)];
   if (ties.length === 0) ties = railTieOf(parts, part, own, pin.at, stands, comesFrom);
   const isLine = ({ at, net }: PadInfo) =>
-    !isGround(net ?? "") && ties.some(({ to, weight }) => to === at && weight === TIE_WEIGHT);
-  const led = ties.flatMap(({ to, weight }) => (weight === TIE_WEIGHT ? leadingTo(parts, owner, to) : []));
+    !isGround(net ?? "") && ties.some(({ to, weight }) => to === at && weight > RETURN_WEIGHT);
+  const led = ties.flatMap(({ to, weight }) => (weight > RETURN_WEIGHT ? leadingTo(parts, owner, to) : []));
   const isPair = owner.pads.some(isLine);
   const cut = isPair ? CUT_BY_PAIR : CUT;
   const ways = isInBlock ? waysOutOf(parts, part, owner, stands, isPair ? 1 : HEMMED) : [];
@@ -90,7 +101,7 @@ export function lineCosts(
   return (turned: (point: Point) => Point) => {
     const drawn = [{ from: turned(own.at), to: pin.at, weight: TIE_WEIGHT, net: own.net }];
     const tied = ties.map((tie) => ({ ...tie, from: turned(tie.from) }));
-    drawn.push(...tied.filter(({ weight }) => weight === TIE_WEIGHT));
+    drawn.push(...tied.filter(({ weight }) => weight > RETURN_WEIGHT));
     const pads = part.pads.map((pad) => boxOf(boxCorners(padExtent(pad)).map(turned)));
     const all = boxOf(pads.flatMap(boxCorners));
     const linesAt = (at: Point) =>
@@ -289,6 +300,14 @@ function leadingTo({ footprints }: Parts, chip: FootprintInfo, end: Point): Link
   if (!other || isGround(other.net ?? "")) return [];
   const pins = chip.pads.flatMap(({ net, at }) => (net !== undefined && net === other.net ? [at] : []));
   return pins.length === 1 ? [{ a: pins[0]!, b: other.at }] : [];
+}
+
+/** Where the other end of a part between two pins of a chip goes: it counts as much as the first. */
+export function tieAcross({ owner, pad: pin }: Served, { pads }: FootprintInfo): Tie | undefined {
+  const other = pads.find(({ net }) => net !== pin.net);
+  const ends = owner.pads.flatMap(({ net, at }) => (net !== undefined && net === other?.net ? [at] : []));
+  const to = nearest(pin.at, ends);
+  return other && to && { from: other.at, to, weight: 1, net: other.net };
 }
 
 /** Where a part's other pads go: each on a small net to the net's pad nearest the pin. */
