@@ -1130,19 +1130,23 @@ it("hangs the coil of a radio's output on its line before the capacitors of the 
   expect(refs.filter((ref) => ["L1", "C1"].includes(ref))).toEqual(["L1", "C1"]);
 });
 
-it("keeps an antenna's feed short, wherever the chip's other lines lead", () => {
+it("keeps an antenna's feed short and straight, wherever the chip's other lines lead", () => {
   const lines = [2, 3, 4, 5, 6, 7].map((pin) => [`N${pin}`, `U1.${pin} J1.${pin}`]);
   const radio = { RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", GND: "U1.8:GND:power_in AE1.2" };
   const netlist = netlistOf({ ...radio, ...Object.fromEntries(lines) }, { AE1: { footprint: "RF_Antenna:A" } });
   const header = part("J1", "57 36", ...[1, 2, 3, 4, 5, 6, 7].map((pin): Pad => [`N${pin}`, `0 ${pin / 2 - 4}`, 0.3]));
-  const parts = standing(
-    inARow(netlist, () => 0.8),
-    { AE1: "6 1.2" },
-  ).filter((text) => !text.includes('"J1"'));
   const regions = [item<LayoutRegion>({ id: "r", name: "Here", box: [5, 5, 55, 35], blocks: ["u1"] })];
-  const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts, header) });
-  const { ops } = madeBy(blockOps(design, planOf({ regions }), modelsOf(netlist).rows, "r"));
-  expect(distance(ops.find(({ ref }) => ref === "U1")!.at as [number, number], [6, 1.2])).toBeLessThan(20);
+  const placedBelow = (x: number) => {
+    const parts = standing(
+      inARow(netlist, () => 0.8),
+      { AE1: `${x} 1.2` },
+    ).filter((text) => !text.includes('"J1"'));
+    const design = factsOf({ netlist, board: boardOf(OUTLINE, ...parts, header) });
+    const { ops } = madeBy(blockOps(design, planOf({ regions }), modelsOf(netlist).rows, "r"));
+    return (ref: string) => ops.find((op) => op.ref === ref)!.at as Point;
+  };
+  expect(distance(placedBelow(6)("U1"), [6, 1.2])).toBeLessThan(20);
+  expect(placedBelow(40)("L1")[0]).toBeCloseTo(39.2, 0);
 });
 
 it("stands what joins two pins on a chip's both sides where the ways to both are short", () => {

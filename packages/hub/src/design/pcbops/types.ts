@@ -171,7 +171,7 @@ export interface PlaceInOp extends PlacingOp {
   op: "place_in";
   within: BoxValues;
   /** Each to a point, or to the free room in front of another part's pin (U3.7), wherever that is by then. */
-  pulls: { pin: string; from?: Point; to: Point | string; w: number }[];
+  pulls: { pin: string; from?: Point; to: Point | string; w: number; straight?: boolean }[];
   ignore: string[];
   /** To all other parts, as far as the region has room. */
   gap?: number;

@@ -1201,7 +1201,8 @@ class Placing {
     const to = points.find((point) => point !== null);
     if (!to) return pulls;
     const others = pulls.filter(({ pin }) => !pins.includes(pin));
-    return [...others, { pin: pins[0]!, from: end.at, to, w: WEIGHT.rf + sum(others.map(({ w }) => w)) }];
+    const w = WEIGHT.rf + sum(others.map((pull) => pull.w));
+    return [...others, { pin: pins[0]!, from: end.at, to, w, straight: true }];
   }
 
   /**
@@ -1643,7 +1644,7 @@ class Placing {
     // An antenna's feed must be short, however many other lines its chip has.
     const isFeed = ({ pin }: Pull) => this.#isFeed(t.pinsOf.get(ref)!.get(pin)!.net);
     const others = sum(pulls.map((pull) => (isFeed(pull) ? 0 : pull.w)));
-    return pulls.map((pull) => (isFeed(pull) ? { ...pull, w: pull.w + others } : pull));
+    return pulls.map((pull) => (isFeed(pull) ? { ...pull, w: pull.w + others, straight: true } : pull));
   }
 
   /** Where a line has left its part, as that lies now: its tracks can't turn at the pin. */

@@ -40,6 +40,8 @@ export interface Pull {
   from?: Point;
   to: Point;
   w: number;
+  /** Whether a bend on the way costs as much as its length: an antenna's feed runs straight where it can. */
+  straight?: boolean;
 }
 
 export interface SpotOptions extends Around {
@@ -99,15 +101,15 @@ export function spotFor(
     const ownPads = boxOf(boxCorners(padBox(part)).map(turned));
     const blockers = [...beside, ...behind(ownBox, turned)];
     const middle: Point = [(ownBox.x1 + ownBox.x2) / 2, (ownBox.y1 + ownBox.y2) / 2];
-    const drawn = pulls.flatMap(({ pin, from, to, w }) => {
+    const drawn = pulls.flatMap(({ pin, from, to, w, straight = false }) => {
       const pad = from ? offset(part.at, from) : pads.get(pin);
-      return pad ? { from: turn(pad, angle), to, w } : [];
+      return pad ? { from: turn(pad, angle), to, w, lengthOf: straight ? alongGrid : distance } : [];
     });
-    if (pulls.length === 0) drawn.push({ from: middle, to: centre, w: 1 });
+    if (pulls.length === 0) drawn.push({ from: middle, to: centre, w: 1, lengthOf: distance });
     for (const [x, y] of clearPlaces(ownBox, region, options.tight ? FINE_GRID : SPOT_GRID, blockers)) {
       let cost = pack
         ? packingCost(movedBox(ownBox, [x, y]), region, pack)
-        : drawn.reduce((sum, { from, to, w }) => sum + w * distance([x + from[0], y + from[1]], to), 0);
+        : drawn.reduce((sum, { from, to, w, lengthOf }) => sum + w * lengthOf([x + from[0], y + from[1]], to), 0);
       if (lines.length + ways.length > 0 && (!best || cost < best.cost)) {
         const here = movedBox(ownPads, [x, y]);
         cost +=
@@ -125,6 +127,8 @@ export function spotFor(
   }
   return best ? { at: best.at, rotation: best.rotation, distance: best.distance } : null;
 }
+
+const alongGrid = ([x, y]: Point, [u, v]: Point): number => Math.abs(x - u) + Math.abs(y - v);
 
 /** The same, off copper and with its channel as far as there is room: rather without the channel than on a track. */
 export function bestSpot(
