@@ -57,7 +57,15 @@ export {
 export { type BoardPad, netText, type PadRef, padByName, padsByName, padsOf, padsOfPin } from "./route/pads.js";
 export { type BuiltPair, buildPair, fittedPair, offsetLine, type PairSpec } from "./route/pair.js";
 export { angleOf, DIRS, fmt, intersect, knee, mmOf, octant } from "./route/points.js";
-export { copperServing, padsOnWay, type RipUpOptions, ripUpSet, teardropsOn, touchesArea } from "./route/ripup.js";
+export {
+  copperServing,
+  padsOnWay,
+  type RipUpOptions,
+  ripUpSet,
+  stretches,
+  teardropsOn,
+  touchesArea,
+} from "./route/ripup.js";
 export { outlinePolygon, type StitchSpots, spiral, stitchAlong, stitchArea, viaFits, viaNear } from "./route/stitch.js";
 export {
   type BuiltSegment,

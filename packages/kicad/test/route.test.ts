@@ -14,6 +14,7 @@ import {
   ripUpSet,
   stitchAlong,
   stitchArea,
+  stretches,
   viaNear,
 } from "@gavrovesk/kicad/route";
 import { fillHolds, SpatialIndex } from "@gavrovesk/kicad/spatial";
@@ -395,6 +396,20 @@ test.each([
   [["A"], { box: [6, 0.05, 6.5, 1] as const }, ["5 0>7 0"]],
 ])("removal from %j with %j", (nets, options, uuids) => {
   expect(ripUpSet(board(...CHAIN), nets, options).map(({ uuid }) => uuid)).toEqual(uuids);
+});
+
+test("what lies in the way goes up to the nearest pads and branches", () => {
+  const pads = [pad("U1", "A", "0 0"), pad("R3", "A", "20 0"), pad("C5", "A", "12 5"), pad("C6", "A", "30 0")];
+  const way = [track("A", "0 0", "4 0"), via("A", "4 0"), track("A", "4 0", "8 0", { layer: "B.Cu" }), via("A", "8 0")];
+  const on = [
+    track("A", "8 0", "12 0"),
+    track("A", "12 0", "12 5"),
+    track("A", "12 0", "20 0"),
+    track("A", "20 0", "30 0"),
+  ];
+  const gone = (uuid: string) => stretches(board(...pads, ...way, ...on), [uuid]).map((item) => item.uuid);
+  const first = ["0 0>4 0", "via 4 0", "4 0>8 0", "via 8 0", "8 0>12 0"];
+  expect([gone("4 0>8 0"), gone("0 0>4 0"), gone("12 0>20 0")]).toEqual([first, first, ["12 0>20 0"]]);
 });
 
 test.each([

@@ -1,10 +1,10 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
-import { longerNote } from "@gavrovesk/hub/design/pcbedit/longer";
+import { longerNote, roomNote } from "@gavrovesk/hub/design/pcbedit/longer";
 import { closedNote, type RoomTools, roomFor, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/others";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec, undrawnText } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import { dropsOn, freedBy, type RoutedConnection } from "@gavrovesk/kicad/steproute";
+import { dropsOn, freedBy, type RoutedConnection, routeStep } from "@gavrovesk/kicad/steproute";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { expect, test, vi } from "vitest";
 import { boardOf, filled, part, THROUGH, track } from "../../../kicad/test/copper.js";
@@ -102,6 +102,38 @@ test.each<
   },
 );
 
+test.each<[string, ClassKind | null, string[]]>([
+  ["a net gives up what lies in the way first, then all", null, ["0 0>20 0", "0 0>20 0,20 0>40 0"]],
+  ["a supply gives up all last", "power", ["0 0>20 0", "0 0>20 0,20 0>40 0"]],
+])("of its tracks %s", async (_, kind, expected) => {
+  const settings = drawnAt(0.2, kind);
+  const parts = ["0 0", "20 0", "40 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
+  const bare = boardOf(
+    '(gr_rect (start -0.9 -10) (end 40.9 10) (layer "Edge.Cuts"))',
+    ...[...parts, part("J1", "10 -3", ["B", "0 0"], ["B", "0 6"])],
+  );
+  const legs = [0, 20].map((x) => ({ layer: "F.Cu", points: [[x, 0], [x + 20, 0]] as [number, number][] })); // biome-ignore format: a line's ends
+  const { board } = copperOps(
+    bare,
+    legs.map((leg) => ({ op: "track" as const, net: "A", path: [leg], routed: true })),
+    settings,
+  );
+  const stepOf = (nets: string[]) => stepSpec(namedStep(nets, ["F.Cu"], null), emptyLayout(), settings, board);
+  const { spec, rules } = stepOf(["B"]);
+  const gone: string[] = [];
+  const tools: RoomTools = {
+    route: async (start, spec) => ({ ...routeStep(start, spec, rules), rejoined: [], loose: [], board, drawn: [] }),
+    async without(copper) {
+      const lines = copper.map(({ points }) => points.map((at) => at.join(" ")).join(">"));
+      gone.push(lines.sort().join());
+      return board;
+    },
+    ...{ freed: freedUnder(rules), drops: [], specOf: (nets) => stepOf(nets).spec },
+  };
+  await routeWithRoom(board, spec, settings, emptyLayout(), tools, new AbortController().signal);
+  expect(gone).toEqual(expected);
+});
+
 test("the ways that were short before their net made room are told", () => {
   const parts = ["0 0", "4 0", "30 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
   const on = [track("A", "4 0", "4 9"), track("A", "4 9", "30 9"), track("A", "30 9", "30 0")];
@@ -115,6 +147,15 @@ test("the ways that were short before their net made room are told", () => {
   );
   expect(longerNote(before, after, ["A"])).toMatch(/: A U1\.1 – U2\.1 4 → 80 mm\. Where/);
   expect(longerNote(after, before, ["A"])).toBe(null);
+  const told = (nets: string[], dear?: Map<string, number>) =>
+    roomNote(before, after, ["A"], { nets, ...(dear && { dear }) });
+  const made = "Tracks of A made room and were drawn again.";
+  const more = `${made} They have more track for it: A 48 → 89 mm`;
+  expect([told(["A"]), told(["B"]), told(["B"], new Map([["F.Cu", 3]]))]).toEqual([
+    made,
+    `${more}.`,
+    `${more}, in the plane on F.Cu 48 → 89 mm.`,
+  ]);
 });
 
 test("a pad's via to its plane makes room, and no net does where that is enough", async () => {

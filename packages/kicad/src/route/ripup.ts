@@ -10,7 +10,7 @@ import { piecesBetween } from "../netpath.js";
 import { boxHolds, SpatialIndex } from "../spatial.js";
 import { zones } from "../zones.js";
 import { looseCopper, servingOnly, withHanging } from "./cleanup.js";
-import { type CopperItem, copperItems } from "./copper.js";
+import { type CopperItem, copperItems, toItem } from "./copper.js";
 import { shapeGap } from "./distance.js";
 import { copperGraph, endsOf, reach, TOUCH, touchesPad } from "./graph.js";
 import { type BoardPad, padsOf } from "./pads.js";
@@ -115,6 +115,35 @@ function withoutBranches(
     for (const item of parting) gone.add(item);
   }
   return withHanging(board, [...gone], false).filter(({ uuid }) => may.has(uuid));
+}
+
+/** Some tracks and vias, by their uuids, each with what leads on from it up to the nearest pads and branches. */
+export function stretches(board: BoardFile, uuids: readonly string[]): CopperItem[] {
+  const items = copperItems(board);
+  const copper = groupBy(items, ({ net }) => net);
+  const pads = groupBy(padsOf(board), ({ net }) => net);
+  const areOn = (one: { layers: string[] }, other: { layers: string[] }) =>
+    one.layers.some((layer) => other.layers.includes(layer));
+  const others = (item: CopperItem) => copper.get(item.net)!.filter((other) => other !== item && areOn(other, item));
+  const padsBelow = (item: CopperItem) => (pads.get(item.net) ?? []).filter((pad) => areOn(pad, item));
+  /** Whether all that meets it does so at its ends, and no more than one item at each. */
+  const isPlain = (item: CopperItem) => {
+    const ends = endsOf(item);
+    const meeting = [...others(item).flatMap(endsOf), ...padsBelow(item).map(({ at }) => at)];
+    const met = meeting.filter((at) => toItem(at, item) <= TOUCH);
+    return item.kind === "via" ? met.length <= 2 : met.every((at) => ends.some((end) => distance(end, at) <= TOUCH));
+  };
+  const gone = new Set(items.filter(({ uuid }) => uuids.includes(uuid)));
+  // A set that grows while it is walked gives what was added, too.
+  for (const item of gone) {
+    const most = item.kind === "via" ? 2 : 1;
+    for (const end of endsOf(item)) {
+      const next = others(item).filter((other) => toItem(end, other) <= TOUCH);
+      const isOnPad = padsBelow(item).some(({ shape }) => shapeDistance(shape, end) === 0);
+      if (!isOnPad && next.length <= most) for (const other of next) if (isPlain(other)) gone.add(other);
+    }
+  }
+  return items.filter((item) => gone.has(item));
 }
 
 /** The other pads, as REF.PIN, that the shortest way of tracks from one pad to another leads over. */

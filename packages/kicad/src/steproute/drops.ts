@@ -7,7 +7,7 @@ import { type CopperItem, copperItems } from "../route/copper.js";
 import { type ClearanceRules, clearanceHits, type NewCopper, Obstacles } from "../route/obstacles.js";
 import { fmt } from "../route/points.js";
 import { planes } from "./open.js";
-import { over } from "./routes.js";
+import { type Copper, over } from "./routes.js";
 import type { RoutedConnection, RouteStepSpec } from "./types.js";
 
 /** A via with the track that leads to it. */
@@ -54,6 +54,18 @@ export function dropsIn(
 ): Drop[] {
   const around = over(new Obstacles(), routes, spec);
   return drops.filter((drop) => clearanceHits(around, drop.map(asNew), rules).length > 0);
+}
+
+/** The tracks and vias of other nets on a board that some ways run across, by their uuids. */
+export function acrossOn(
+  board: BoardFile,
+  ways: readonly Copper[],
+  spec: Pick<RouteStepSpec, "geometry">,
+  rules: ClearanceRules,
+): string[] {
+  const around = over(new Obstacles(), ways, spec);
+  const isMet = (item: CopperItem) => item.net !== null && clearanceHits(around, [asNew(item)], rules).length > 0;
+  return copperItems(board).flatMap((item) => (isMet(item) ? item.uuid : []));
 }
 
 function asNew({ kind, net, layers, points, width, drill }: CopperItem): NewCopper {

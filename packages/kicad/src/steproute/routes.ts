@@ -102,10 +102,11 @@ export function standingFor(board: BoardFile, { fields = [] }: RouteStepSpec, sk
 }
 
 type Sizes = Pick<RouteStepSpec, "geometry">;
-type Copper = Drawn & Pick<RoutedConnection, "net" | "width">;
+/** What is drawn of a net. */
+export type Copper = Drawn & Pick<RoutedConnection, "net" | "width">;
 
 /** The obstacles with some routes on top. */
-export function over(under: Obstacles, routes: readonly RoutedConnection[], spec: Sizes): Obstacles {
+export function over(under: Obstacles, routes: readonly Copper[], spec: Sizes): Obstacles {
   const all = new Obstacles(under);
   for (const route of routes) add(all, route, spec);
   return all;

@@ -224,6 +224,10 @@ export function harmOf(
 export const isLess = (harm: Harm, than: Harm): boolean =>
   harm.kind < than.kind || (harm.kind === than.kind && harm.through < than.through / 2);
 
+/** What a way's length counts times on a layer. */
+export const dearOn = ({ dear, dearFor }: RouteStepSpec, net: string, layer: string): number =>
+  (dearFor?.get(net) ?? dear)?.get(layer) ?? 1;
+
 /** Searches one corridor. */
 export function search(
   obstacles: Obstacles,
@@ -293,7 +297,7 @@ export function search(
         pitch *
         stepLength(next) *
         againstFactor(spec.direction.get(layer) ?? null, next, cost.against) *
-        (spec.dear?.get(layer) ?? 1),
+        dearOn(spec, net, layer),
     ),
   );
 

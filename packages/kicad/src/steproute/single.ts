@@ -28,11 +28,12 @@ import { copperServing } from "../route/ripup.js";
 import type { RouteLeg } from "../route/tracks.js";
 import { EVERY_LAYER } from "../spatial.js";
 import { viasBeside } from "./beside.js";
+import { acrossOn } from "./drops.js";
 import { padEnd } from "./ends.js";
 import { endsToAvoid, type Planes, refOf } from "./open.js";
 import { isDirect } from "./pincap.js";
 import { copperOf, over, type Routes, standingFor } from "./routes.js";
-import { CORRIDORS, type Corridor, type Drawn, isForeign, legsOf, ROUND, route, sizeOf } from "./search.js";
+import { CORRIDORS, type Corridor, type Drawn, dearOn, isForeign, legsOf, ROUND, route, sizeOf } from "./search.js";
 import { THIN, thinAmong } from "./thin.js";
 import type {
   ConnectionEnd,
@@ -185,7 +186,7 @@ export function drawMissing(
   if (found.ok || drawBack(work, i) || linkElsewhere(work, i)) return null;
   const connection = work.connections[i]!;
   const mayLook = work.states < ENOUGH && !work.spec.cutOff && !isOver(work.spec);
-  const { across, beside } = mayLook ? closedBy(work, connection) : OPEN;
+  const { across, beside, copper } = mayLook ? closedBy(work, connection) : OPEN;
   const near = across.size > 0 ? [...across.values()].slice(0, MOST_NAMED) : found.obstacles;
   const nets = unique([...across.keys(), ...beside]).filter((net) => net !== null);
   const avoid = endsToAvoid(work.spec, connection);
@@ -195,6 +196,7 @@ export function drawMissing(
     ...{ ...ends, why: connection.isThin ? `${found.why}; ${THIN}` : found.why, obstacles: near },
     ...(parts.length > 0 && { without: parts }),
     ...(nets.length > 0 && { closedBy: nets }),
+    ...(copper.length > 0 && { inWay: copper }),
     ...(avoid && { ends: avoid }),
   };
 }
@@ -331,9 +333,7 @@ function onOneLayer(
   if (!b || !mayChange || viasIn(found) === 0 || (width ?? usual.width) < usual.width) return way;
   const costOf = ({ path }: Found) =>
     sum(
-      path.map((leg) =>
-        "via" in leg ? vias * spec.cost.via : lineLength(leg.points) * (spec.dear?.get(leg.layer) ?? 1),
-      ),
+      path.map((leg) => ("via" in leg ? vias * spec.cost.via : lineLength(leg.points) * dearOn(spec, net, leg.layer))),
     );
   const pieces = piecesWith(work, connection, copperOn(work, net, width), [a, b]);
   const others = pieces.flatMap((items, i) => {
@@ -670,18 +670,22 @@ interface Closing {
   across: Across;
   /** The nets that leave that no room to give way where an end is walled in. */
   beside: string[];
+  /** The copper on the board that it would run across, by its uuids. */
+  copper: string[];
 }
 
-const OPEN: Closing = { across: new Map(), beside: [] };
+const OPEN: Closing = { across: new Map(), beside: [], copper: [] };
 
 function closedBy(work: Work, connection: StepConnection): Closing {
-  const { spec, rules, routes } = work;
+  const { board, spec, rules, routes } = work;
+  const { net, width } = connection;
   const found = searchBare(work, connection);
   if (!found.ok) return OPEN;
   const copper = newCopper(connection, found, spec);
   return {
     across: acrossOf(clearanceHits(routes.around, copper, rules)),
     beside: besideWalls(work, connection, copper),
+    copper: acrossOn(board, [{ net, ...(width !== undefined && { width }), ...found }], spec, rules),
   };
 }
 

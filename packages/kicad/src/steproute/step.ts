@@ -9,6 +9,7 @@ import { neckRooms } from "../route/neck.js";
 import { type ClearanceRules, clearanceHits, type Obstacles } from "../route/obstacles.js";
 import { drawAll } from "./all.js";
 import { doubledFirst } from "./doubled.js";
+import { acrossOn } from "./drops.js";
 import { onClearPart } from "./ends.js";
 import { escapes } from "./escapes.js";
 import { costOf, routeFanned } from "./fanned.js";
@@ -192,13 +193,14 @@ function drawPairs(
     }
     // Where it would run without others' tracks, these are the cause.
     const isFirst = routed.length + movable.length === 0;
-    const across = acrossTracks(board, all, pair, spec, rules, outline, isFirst);
+    const { across, copper } = acrossTracks(board, all, pair, spec, rules, outline, isFirst);
     const remedy = across.size === 0 && result.remedy ? `; ${result.remedy}` : "";
     const closedBy = [...across.keys()].filter((net) => net !== null);
     const told = {
       why: `the pair ${pair.nets.join("/")}: ${result.why}${remedy}`,
       obstacles: across.size > 0 ? [...across.values()].slice(0, MOST_NAMED) : result.obstacles,
       ...(closedBy.length > 0 && { closedBy }),
+      ...(copper.length > 0 && { inWay: copper }),
     };
     for (const i of [0, 1] as const) failed.push({ net: pair.nets[i], from: pair.a[i], to: pair.b[i], ...told });
   }
@@ -237,16 +239,17 @@ function acrossTracks(
   rules: ClearanceRules,
   outline: Box | null,
   isFirst: boolean,
-): Across {
+): { across: Across; copper: string[] } {
   const isOther = ({ net }: { net: string | null }) => net === null || !pair.nets.includes(net);
   const standing = outline ? all.near(outline, null).filter(({ kind }) => kind === "track" || kind === "via") : [];
-  if (isFirst && !standing.some(isOther)) return new Map();
+  const none = { across: new Map(), copper: [] };
+  if (isFirst && !standing.some(isOther)) return none;
   const others = copperItems(board).filter(isOther);
   const bare = standingFor(board, spec, new Set(others.map(({ uuid }) => uuid)));
   const found = bestPair(board, bare, pair, spec, rules, outline);
-  if (!found.ok) return new Map();
+  if (!found.ok) return none;
   const copper = found.routed.flatMap((route) => newCopper(route, route, spec));
-  return acrossOf(clearanceHits(all, copper, rules));
+  return { across: acrossOf(clearanceHits(all, copper, rules)), copper: acrossOn(board, found.routed, spec, rules) };
 }
 
 /** Whether a pair's link is this connection. */

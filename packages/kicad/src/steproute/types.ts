@@ -43,6 +43,8 @@ export interface RouteStepSpec {
   direction: ReadonlyMap<string, "h" | "v" | null>;
   /** What a way's length counts times on some layers: those of planes, which long tracks would cut up. */
   dear?: ReadonlyMap<string, number>;
+  /** The same for those of the nets for which it differs. */
+  dearFor?: ReadonlyMap<string, ReadonlyMap<string, number>>;
   cost: {
     /** Length added for each bend and each via, in mm. */
     bend: number;
@@ -267,6 +269,8 @@ export interface FailedConnection {
   late?: true;
   /** The nets whose tracks close its way: with them elsewhere there is one past all pads. */
   closedBy?: string[];
+  /** The tracks and vias on the board that its way would run across, by their uuids. */
+  inWay?: string[];
   /** The parts without which there is a way. */
   without?: string[];
   /** The net that its way would cut apart, and that a step which names it, too, joins again. */

@@ -1,11 +1,14 @@
-// Tells which ways between neighbouring pads of some nets are much longer than they were: what makes room for another net may
-// lose a short way that somebody asked for, and its net is as whole as before.
+// Tells what nets have paid that made room for others: they are as whole as before, but may have longer tracks, or more of
+// them in the layers of planes, or have lost a short way between neighbouring pads that somebody asked for.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
 import { copperItems, padsOf } from "@gavrovesk/kicad/route";
-import { distance } from "@gavrovesk/protocol/point";
+import type { RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { sum } from "@gavrovesk/protocol/lists";
+import { distance, lineLength } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
+import { copperByNet } from "../../layout/checks/survey.js";
 
 /** So many times as long, and so many mm, a way may be before it is told. */
 export const LONGER = 1.5;
@@ -13,6 +16,35 @@ export const ROUND = 5;
 /** To how many of the pads nearest to it each pad's ways are compared. */
 const NEAREST = 3;
 const SHOWN = 6;
+
+/** So much more track is told, in mm. */
+const MORE = 2;
+
+/** Says of which nets tracks made room, and for those that a step didn't name how much more track they have since. */
+export function roomNote(
+  before: BoardFile,
+  after: BoardFile,
+  moved: readonly string[],
+  { nets, dear = new Map() }: Pick<RouteStepSpec, "nets" | "dear">,
+): string {
+  const more = moved.flatMap((net) => {
+    if (nets.includes(net)) return [];
+    const told = (where: string, isOn: (layer: string) => boolean) => {
+      const [was, is] = [before, after].map((board) => {
+        const own = (copperByNet(board).get(net) ?? []).filter(
+          ({ kind, layers }) => kind !== "via" && isOn(layers[0]!),
+        );
+        return sum(own.map(({ points }) => lineLength(points)));
+      }) as [number, number];
+      return is > was + MORE ? `${where}${Math.round(was)} → ${Math.round(is)} mm` : [];
+    };
+    const planes = [...dear.keys()].map((plane) => told(`in the plane on ${plane} `, (layer) => layer === plane));
+    const all = [told("", () => true), ...planes].flat();
+    return all.length > 0 ? `${net} ${all.join(", ")}` : [];
+  });
+  const paid = more.length > 0 ? ` They have more track for it: ${more.join("; ")}.` : "";
+  return `Tracks of ${moved.join(", ")} made room and were drawn again.${paid}`;
+}
 
 export function longerNote(before: BoardFile, after: BoardFile, nets: readonly string[]): string | null {
   const [had, has] = [copperItems(before), copperItems(after)];

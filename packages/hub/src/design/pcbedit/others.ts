@@ -1,10 +1,11 @@
 // Lets a step move tracks that earlier calls drew, of its own nets and of others: where they leave one of its connections no
-// way, they are taken off and drawn again together with it, and vias that lead pads to their planes are set elsewhere. The
-// nets that alone take the room go first. That holds only if the step lacks less afterwards, and no net that made room lacks
+// way, they are taken off and drawn again together with it, and vias that lead pads to their planes are set elsewhere. What
+// lies in the way goes first, from pad to pad or branch; only where that isn't enough do whole nets: those that alone take the
+// room before others, and supplies last. That holds only if the step lacks less afterwards, and no net that made room lacks
 // more.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import type { CopperItem } from "@gavrovesk/kicad/route";
+import { type CopperItem, stretches } from "@gavrovesk/kicad/route";
 import { type Drop, type Freed, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
@@ -33,8 +34,8 @@ const SAME = 1e-6;
 
 export interface RoomTools {
   route(start: BoardFile, spec: RouteStepSpec): Promise<WholeStep>;
-  /** The board without all tracks and vias of some nets, filled by KiCad. */
-  without(nets: string[]): Promise<BoardFile>;
+  /** The board without some tracks and vias, filled by KiCad. */
+  without(copper: readonly CopperItem[]): Promise<BoardFile>;
   /** A step of these nets. */
   specOf(nets: string[]): RouteStepSpec;
   /** Which of some nets take the room of what a step lacks on a board. */
@@ -45,8 +46,10 @@ export interface RoomTools {
 
 interface Try {
   result: WholeStep;
-  /** The nets that were drawn again with it. */
+  /** The nets of which tracks were drawn again with it. */
   moved: string[];
+  /** Those tracks, and their vias, as they were. */
+  gone: readonly CopperItem[];
 }
 
 interface Best extends Try {
@@ -73,51 +76,100 @@ export async function routeWithRoom(
   signal: AbortSignal,
 ): Promise<Best> {
   const { route, without, specOf, drops } = tools;
-  const first: Try = { result: await route(board, given), moved: [] };
+  const first: Try = { result: await route(board, given), moved: [], gone: [] };
   const spec = given.until === undefined ? given : { ...given, until: given.until - ADVICE_MS };
-  const closing = new Set<string>();
   const tried = new Set<string>();
+  /** What lies in the way of any try, by its uuids. */
+  const met = new Set<string>();
   let best = first;
   let last = first;
   let fault: string | null = null;
+  /** How long the last try took, in ms. */
+  let took = 0;
   const through = throughOuterPlanes(spec);
   const hasOuterPlane = through !== spec;
-  for (
-    let given = hasOuterPlane ? -1 : 0;
-    last.result.failed.length > 0 && last.result.states <= ENOUGH && !isOver(spec);
-  ) {
-    // What has made room may find itself closed in by others.
-    for (const { closedBy = [] } of last.result.failed) for (const net of closedBy) closing.add(net);
-    const yielding = drops.flat().flatMap(({ net, uuid }) => (closing.has(net!) ? uuid : []));
-    // Where vias to planes are enough, or ways through a plane, no net has to be drawn again.
-    const isEnough = last === first && (hasOuterPlane || yielding.length > 0);
-    const all = isEnough ? [] : makingRoom(board, closing, settings);
-    // Where some of them alone take the room, the others first stay as they are.
-    const few = last.moved.length > 0 ? [] : await takingRoom(best.result, all, settings, tools, signal, spec);
-    const moved = few.length > 0 ? few.map(({ by }) => by) : all;
-    if (moved.length + yielding.length === given) break;
-    given = moved.length + yielding.length;
-    const more = {
-      ...withNets(through, specOf(moved)),
-      moved,
-      lostAt: best.result.failed.length,
-      yielding: [...(spec.yielding ?? []), ...yielding],
-    };
-    try {
-      last = { result: await route(moved.length > 0 ? await without(moved) : board, more), moved };
-    } catch (error) {
-      // What was drawn already stands, whatever ends a further try.
-      if (signal.aborted) throw error;
-      console.error(`Drawing ${moved.join(", ")} again to make room failed:`, error);
-      fault = `Whether ${moved.join(", ") || "vias to planes"} could make room is not known: the search for that failed (${whyFailed(error)}).`;
-      break;
+  /** Those for which all tracks stayed. */
+  const plain = [first];
+  /** What has made room in a try, by its uuids. */
+  const done = new Set(hasOuterPlane ? [] : [""]);
+  for (const areWhole of [false, true]) {
+    // Whole nets make room for what the step lacks, not for what others did that made room in vain.
+    const tries = [...plain];
+    // To give up as little as possible must not take the time of what would do.
+    const until = areWhole || spec.until === undefined ? spec.until : (Date.now() + spec.until) / 2;
+    const limit = until === undefined ? {} : { until };
+    while (best.result.failed.length > 0 && !isOver(limit) && fault === null) {
+      const before = tries.at(-1)!;
+      if (before.result.failed.length === 0 || before.result.states > ENOUGH) break;
+      // What has made room may find itself closed in by others.
+      const failed = tries.flatMap(({ result }) => result.failed);
+      const closing = new Set(failed.flatMap(({ closedBy = [] }) => closedBy));
+      for (const { inWay = [] } of failed) for (const uuid of inWay) met.add(uuid);
+      const yielding = drops.flat().flatMap(({ net, uuid }) => (closing.has(net!) ? uuid : []));
+      // Where vias to planes are enough, or ways through a plane, no net has to be drawn again.
+      const isEnough = before === first && (hasOuterPlane || yielding.length > 0);
+      const all = isEnough ? [] : makingRoom(board, closing, settings);
+      const inWay = stretches(board, [...met]).filter(({ net }) => all.includes(net!));
+      // Where some signals alone take the room, the others first stay as they are.
+      const few =
+        areWhole && before.moved.length === 0 ? await takingRoom(best.result, all, settings, tools, signal, spec) : [];
+      const takers = few.map(({ by }) => by);
+      const inTurn = areWhole ? wholeInTurn(board, takers, all, inWay, settings) : [inWay];
+      // With time for one more try, it is the one that makes most room.
+      const choices = until !== undefined && isOver({ until: until - 2 * took }) ? inTurn.slice(-1) : inTurn;
+      const keyOf = (gone: readonly CopperItem[]) => [...gone.map(({ uuid }) => uuid), ...yielding].join();
+      const gone = choices.find((each) => (isEnough || areWhole || each.length > 0) && !done.has(keyOf(each)));
+      if (!gone) break;
+      done.add(keyOf(gone));
+      const moved = unique(gone.map(({ net }) => net!));
+      const others = moved.filter((net) => !spec.nets.includes(net));
+      const more = {
+        ...{ ...withNets(through, specOf(moved)), ...(moved.length > 0 && limit) },
+        // What makes room doesn't pay for it with the planes.
+        ...(hasOuterPlane && { dearFor: new Map(others.map((net) => [net, spec.dear!])) }),
+        moved,
+        lostAt: best.result.failed.length,
+        yielding: [...(spec.yielding ?? []), ...yielding],
+      };
+      const began = Date.now();
+      try {
+        const start = gone.length > 0 ? await without(gone) : board;
+        last = { result: await route(start, more), moved, gone };
+      } catch (error) {
+        // What was drawn already stands, whatever ends a further try.
+        if (signal.aborted) throw error;
+        console.error(`Drawing ${moved.join(", ")} again to make room failed:`, error);
+        fault = `Whether ${moved.join(", ") || "vias to planes"} could make room is not known: the search for that failed (${whyFailed(error)}).`;
+        break;
+      }
+      took = Date.now() - began;
+      tries.push(last);
+      if (gone.length === 0) plain.push(last);
+      if (areWhole && last.result.failed.length > 0 && !isOver(spec)) for (const net of moved) tried.add(net);
+      if (isBetter(board, spec, best.result, last, layout, settings)) best = last;
     }
-    if (last.result.failed.length > 0 && !isOver(spec)) for (const net of moved) tried.add(net);
-    if (isBetter(board, spec, best.result, last, layout, settings)) best = last;
   }
   const left = last === best ? [] : last.result.failed;
   const cuts = left.every(({ cuts }) => cuts) ? unique(left.map(({ cuts }) => cuts!)) : [];
   return { ...best, tried, cuts, fault, isCutShort: best.result.failed.length > 0 && isOver(spec) };
+}
+
+/**
+ * What there is of whole nets to give up, one after the other: all of those that take the room, then of all that may make some.
+ * A rail is worth more than a signal's way, so supplies first give up no more than lies in the way.
+ */
+function wholeInTurn(
+  board: BoardFile,
+  takers: readonly string[],
+  all: readonly string[],
+  inWay: readonly CopperItem[],
+  { geometry }: Settings,
+): CopperItem[][] {
+  const wholeOf = (net: string) => copperByNet(board).get(net)!;
+  const sparing = (net: string) =>
+    geometry(net).kind === "power" ? inWay.filter((item) => item.net === net) : wholeOf(net);
+  const first = takers.length > 0 ? [takers.flatMap(wholeOf)] : [];
+  return [...first, all.flatMap(sparing), all.flatMap(wholeOf)];
 }
 
 /**
@@ -166,7 +218,7 @@ function isBetter(
   start: BoardFile,
   { nets }: RouteStepSpec,
   { failed }: WholeStep,
-  { result, moved }: Try,
+  { result, moved, gone }: Try,
   { steps }: LayoutRecord,
   { geometry }: CopperSettings,
 ): boolean {
@@ -176,16 +228,18 @@ function isBetter(
     return false;
   const others = moved.filter((net) => !nets.includes(net));
   const more = others.map((net) => {
-    const had = copperByNet(start).get(net) ?? [];
+    const had = copperByNet(start).get(net)!;
+    const lost = had.filter((item) => gone.includes(item));
     const has = result.routed.filter((route) => route.net === net);
-    const vias = sum(has.map((route) => route.vias)) - had.filter(({ kind }) => kind === "via").length;
-    const length = sum(had.map(({ points }) => lineLength(points)));
+    const vias = sum(has.map((route) => route.vias)) - lost.filter(({ kind }) => kind === "via").length;
+    const lengthOf = (items: readonly CopperItem[]) => sum(items.map(({ points }) => lineLength(points)));
+    const longer = sum(has.map((route) => route.length)) - lengthOf(lost);
     const planned = steps.flatMap(({ nets, layers }) => (nets.includes(net) ? layers : []));
     const mayRunOn = (layer: string) =>
       planned.length === 0 || planned.includes(layer) || had.some(({ layers }) => layers.includes(layer));
     const isAsGood =
       has.every(({ path }) => path.every((leg) => "via" in leg || mayRunOn(leg.layer))) &&
-      sum(has.map((route) => route.length)) <= LONGER * length + ROUND &&
+      longer <= (LONGER - 1) * lengthOf(had) + ROUND &&
       (vias <= 0 || geometry(net).kind !== "clock");
     return isAsGood ? vias : Number.POSITIVE_INFINITY;
   });
@@ -279,7 +333,7 @@ const MOST_PARTS = 6;
 export function closedNote(
   start: BoardFile,
   { nets, layers }: Pick<RouteStepSpec, "nets" | "layers">,
-  { result, moved, tried, cuts, isCutShort }: Omit<Best, "fault">,
+  { result, moved, tried, cuts, isCutShort }: Omit<Best, "fault" | "gone">,
   settings: Settings,
   { freed, left }: Room = { freed: [], left: null },
 ): string | null {

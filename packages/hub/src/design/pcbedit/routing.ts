@@ -55,7 +55,7 @@ import { isRouted } from "../copper/routed.js";
 import { copperOps, fullName, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import type { EditJob, HubCalls } from "./job.js";
-import { longerNote } from "./longer.js";
+import { longerNote, roomNote } from "./longer.js";
 import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
 import { closedNote, roomFor, routeWithRoom } from "./others.js";
 import { type Starved, starvedPads } from "./relief.js";
@@ -181,14 +181,14 @@ async function draw(
       specOf,
     }).catch(refuseFor);
   const clearing = (nets: readonly string[]) => nets.map((net): PcbOp => ({ op: "remove_copper", net }));
-  const without = (nets: string[]) => fill(draws(board, clearing(nets)));
+  const without = (copper: readonly CopperItem[]) => fill(draws(board, removing(copper)));
   const freed = (board: BoardFile, spec: RouteStepSpec, others: readonly string[]) =>
     freedOffLoop(board, spec, rules, others, signal);
   const tools = { route, without, specOf, freed, drops };
   const best = await routeWithRoom(board, spec, settings, layout, tools, signal);
   // What it was at last may not be the best that it has found.
   tellMade("");
-  const { result, moved } = best;
+  const { result, moved, gone } = best;
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
     routeOffLoop(draws(result.board, clearing(nets)), spec, rules, undefined, signal).catch(refuseFor);
   const room = await roomFor(best, settings, tools, tryWithout, signal, spec);
@@ -242,21 +242,21 @@ async function draw(
     unknown !== null &&
       `DRC did not run on the routed board (${unknown}): pads may have too few spokes into their pours.`,
   ].filter((note) => typeof note === "string");
-  const notes = [...notesOn(step, result, moved, added), ...told];
+  const madeRoom = moved.length > 0 ? roomNote(board, result.board, moved, spec) : null;
+  const notes = [...notesOn(step, result, madeRoom, added), ...told];
   const isJoined = own.some((each) => heat.includes(each)) || (stray.length > 0 && result.failed.length === 0);
   if (routed.length + added.length === 0 && !isJoined) {
     const reasons = notes.filter((note) => !besides.includes(note));
     return { ...nothing(whyNothing(step, board, result, reasons, short)), failed: result.failed.length > 0 };
   }
-  const joined = unique(drawn.map(({ net }) => net)).filter((net) => !moved.includes(net));
-  const left = leftLoose(start, result.board, joined, armsOn(start, antennas));
+  const left = leftLoose(start, result.board, unique(drawn.map(({ net }) => net)), armsOn(start, antennas));
   const doubled = doubledOn(result.board, drawnNets, settings);
   const overlaid = overlaidOn(
     result.board,
     drawnNets.filter((net) => !doubled.includes(net)),
   );
   const ops = [
-    ...[...heatOps, ...strayOps, ...clearing(moved), ...giving(drawn), ...removing(left)],
+    ...[...heatOps, ...strayOps, ...removing(gone), ...giving(drawn), ...removing(left)],
     ...routedOps({ routed: [...drawn, ...added] }, step.id),
     ...feet,
     ...back,
@@ -340,12 +340,12 @@ function groundsBeside(board: BoardFile, { nets }: RoutingStep, specOf: (nets: s
 }
 
 /** What there is to say of a drawn step: its summary, then what else came of it. */
-function notesOn(step: RoutingStep, result: WholeStep, moved: string[], added: RoutedConnection[]): string[] {
+function notesOn(step: RoutingStep, result: WholeStep, room: string | null, added: RoutedConnection[]): string[] {
   const { failed, rejoined, loose } = result;
   const routed = result.routed.filter(({ net }) => step.nets.includes(net));
   return [
     ...(routed.length + failed.length > 0 ? routeNotes(step, { ...result, routed }) : []),
-    ...(moved.length > 0 ? [`Tracks of ${moved.join(", ")} made room and were drawn again.`] : []),
+    ...(room !== null ? [room] : []),
     ...(rejoined.length > 0 ? [rejoinedNote(rejoined)] : []),
     ...(added.length > 0 ? [spokesNote(added)] : []),
     ...(loose.length > 0 ? [looseNote(loose)] : []),

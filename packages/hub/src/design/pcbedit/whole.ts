@@ -216,10 +216,12 @@ function leftOf(net: string, before: readonly FailedConnection[], { routed, fail
   if (were.length !== are.length || routed.some((route) => route.net === net)) return are;
   const closedBy = unique([...were, ...are].flatMap((each) => each.closedBy ?? []));
   const without = unique([...were, ...are].flatMap((each) => each.without ?? []));
+  const inWay = unique([...were, ...are].flatMap((each) => each.inWay ?? []));
   return were.map((each) => ({
     ...each,
     ...(closedBy.length > 0 && { closedBy }),
     ...(without.length > 0 && { without }),
+    ...(inWay.length > 0 && { inWay }),
   }));
 }
 
