@@ -34,8 +34,6 @@ export function Composer({ sending, running, focusKey, notice, chips, children, 
     event.preventDefault();
     if (ready) send();
   };
-  // The second click of a double click on Send would land on Stop.
-  const click = (clicks: number) => (stops ? clicks <= 1 && onStop() : send());
 
   return (
     <div className="composer">
@@ -58,7 +56,7 @@ export function Composer({ sending, running, focusKey, notice, chips, children, 
           aria-label={stops ? "Stop" : "Send"}
           title={stops ? "Stop" : "Send"}
           disabled={!stops && !ready}
-          onClick={(event) => click(event.detail)}
+          onClick={() => (stops ? onStop() : send())}
         >
           {stops ? <Icon c="stop" size={10} /> : <Icon c="send" size={15} />}
         </button>

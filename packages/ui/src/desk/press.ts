@@ -1,6 +1,9 @@
-// The press of a button that is under way. The press leaves a field, which saves it, and only the release clicks. So a save
-// waits for both: a notice that came or went in between would move the button from under the pointer. And the click goes by
-// what was refused since the press.
+// Presses of buttons. One that is under way leaves a field, which saves it, and only the release clicks. So a save waits for
+// both: a notice that came or went in between would move the button from under the pointer. And the click goes by what was
+// refused since the press.
+//
+// A double-click is one click: its first click may have brought another button under the pointer, such as the next row's
+// Delete, or have given the same one another job, such as the answer to its own question.
 
 export interface Press {
   began: number;
@@ -9,14 +12,36 @@ export interface Press {
 
 const RELEASES = ["pointerup", "pointercancel"] as const;
 
+const BUTTON = "button, [role^=menuitem]";
+
+/** Buttons that may be clicked in quick succession: those that show their own state, and those that move a view. */
+const REPEATS = "[aria-pressed], [aria-expanded], [aria-checked], [data-repeats]";
+
 let press: Press | null = null;
+
+/** What the first click of the latest series was on. */
+let clicked: Element | null = null;
 
 export const currentPress = (): Press | null => press;
 
 /** Answers how to stop. */
 export function watchPresses(): () => void {
   addEventListener("pointerdown", begin, true);
-  return () => removeEventListener("pointerdown", begin, true);
+  addEventListener("click", dropRepeated, true);
+  return () => {
+    removeEventListener("pointerdown", begin, true);
+    removeEventListener("click", dropRepeated, true);
+  };
+}
+
+/** The browser counts the clicks of a series by time and place, whatever lies there. A key's click, or a script's, is its 0th. */
+function dropRepeated(event: MouseEvent): void {
+  const button = (event.target as Element).closest(BUTTON);
+  if (event.detail === 1) clicked = button;
+  if (event.detail > 1 && clicked && !(button === clicked && button.matches(REPEATS))) {
+    event.preventDefault();
+    event.stopImmediatePropagation();
+  }
 }
 
 function begin({ button, target }: PointerEvent): void {

@@ -120,11 +120,10 @@ function Line(props: { tip: string; current?: boolean; onOpen?(): void; end?: Re
 function Action({ entry: { act }, panel, confirming, onConfirming, onPressed }: HistoryRowProps) {
   const { actions, onBriefRestored } = panel;
   if (!act) return null;
-  /** The second click of a double-click may meet another button, or this one with another job. A key counts no clicks. */
-  const once =
+  /** A key's click counts as none. */
+  const pressed =
     (run: () => void) =>
     ({ detail: clicks }: MouseEvent) => {
-      if (clicks > 1) return;
       if (clicks > 0) onPressed();
       run();
     };
@@ -136,7 +135,7 @@ function Action({ entry: { act }, panel, confirming, onConfirming, onPressed }: 
         : actions.restoreLayout(act.commit);
     };
     return (
-      <button type="button" className="button sm" onClick={once(restore)}>
+      <button type="button" className="button sm" onClick={pressed(restore)}>
         {act.label}
       </button>
     );
@@ -153,7 +152,7 @@ function Action({ entry: { act }, panel, confirming, onConfirming, onPressed }: 
         className={confirming ? "button primary sm" : "button sm"}
         title={confirming ? undefined : act.tip}
         disabled={actions.restoring}
-        onClick={once(run)}
+        onClick={pressed(run)}
       >
         {act.label}
       </button>

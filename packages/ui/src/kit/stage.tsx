@@ -145,8 +145,8 @@ export function ZoomButtons(props: { onZoom(factor: number): void; onFit(): void
   return (
     <CanvasCorner at="br">
       {props.children}
-      <IconButton c="zoomOut" onClick={() => props.onZoom(1 / ZOOM_STEP)} />
-      <IconButton c="zoomIn" onClick={() => props.onZoom(ZOOM_STEP)} />
+      <IconButton c="zoomOut" data-repeats onClick={() => props.onZoom(1 / ZOOM_STEP)} />
+      <IconButton c="zoomIn" data-repeats onClick={() => props.onZoom(ZOOM_STEP)} />
       <IconButton c="fit" onClick={() => props.onFit()} />
     </CanvasCorner>
   );

@@ -37,10 +37,10 @@ export function DatasheetViewer({ id, page: first, onClose }: { id: string; page
       <span className="small faint">{pages > 0 && `p. ${page} of ${pages}`}</span>
       <span className="end">
         {asked.loading && <Spinner />}
-        <IconButton label="Previous page" disabled={page <= 1} onClick={() => turn(-1)}>
+        <IconButton label="Previous page" data-repeats disabled={page <= 1} onClick={() => turn(-1)}>
           <Icon c="back" size={14} />
         </IconButton>
-        <IconButton label="Next page" disabled={page >= pages} onClick={() => turn(1)}>
+        <IconButton label="Next page" data-repeats disabled={page >= pages} onClick={() => turn(1)}>
           <Icon c="chevron" size={14} />
         </IconButton>
         {!gavroveskDesktop && (

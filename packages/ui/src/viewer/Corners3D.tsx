@@ -42,7 +42,7 @@ export function CameraChoices(props: { controls: Controls; ortho: boolean; onOrt
 export function ZoomButtons3D({ controls }: { controls: Controls }) {
   return (
     <ZoomButtons onZoom={(factor) => controls.current?.zoomBy(factor)} onFit={() => controls.current?.fit()}>
-      <IconButton c="rotate" onClick={() => controls.current?.rotate(90)} />
+      <IconButton c="rotate" data-repeats onClick={() => controls.current?.rotate(90)} />
       <IconButton c="snap" onClick={() => controls.current?.snap()} />
     </ZoomButtons>
   );

@@ -227,6 +227,12 @@ test("comments are added on what was typed, resolved, reopened and deleted", asy
   await look(page, "review-comments");
   await button(page, "Reopen").click();
   await tab(page, "Open 3").waitFor();
-  await button(page, "Delete").last().click();
+
+  // The second click of a double-click comes when the next comment has taken the place of the first.
+  await button(page, "Delete").first().click();
   await tab(page, "All 2").waitFor();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
+  await add("GND", "Two grounds?");
+  await tab(page, "All 3").waitFor();
 });
