@@ -58,8 +58,8 @@ export interface Settled {
 }
 
 /**
- * Settles the references of parts that were placed, and of those that these now cover. While a part waits beside the board,
- * its reference waits, too.
+ * Settles the references of parts that were placed, and of those that these now cover. Any that was hidden for want of room
+ * shows again where it has some by now. While a part waits beside the board, its reference waits, too.
  * @param project the project file's text, which may ask for larger print
  */
 export function settleReferences(
@@ -72,13 +72,14 @@ export function settleReferences(
   const staying = scene.labels.filter((label) => !moving.includes(label));
   const upsideDown = staying.filter((label) => isUpsideDown(scene, label, placed));
   const doubtful = staying.filter((label) => upsideDown.includes(label) || isDoubtful(scene, label, placed));
-  if (moving.length + doubtful.length === 0) return { board, moved: [], hidden: [] };
+  const unseen = staying.filter(({ shape, part }) => !shape && isOnBoard(scene.edge, part));
+  if (moving.length + doubtful.length + unseen.length === 0) return { board, moved: [], hidden: [] };
   for (const { part, side, shape } of staying) if (shape) put(scene.obstacles, "text", part.reference, shape, [side]);
   const small = smallPrint(project);
-  const seekers = [...moving, ...doubtful].map((label): Seeker => {
+  const seekers = [...moving, ...doubtful, ...unseen].map((label): Seeker => {
     const places = placesFor(scene, label, small);
-    const mayStay = doubtful.includes(label);
-    const needsClear = mayStay && !upsideDown.includes(label);
+    const mayStay = !moving.includes(label);
+    const needsClear = doubtful.includes(label) && !upsideDown.includes(label);
     // Others' stay covered where there is no room: they may have been before, as those of parts below a module.
     const mayHide = !mayStay && placed.has(label.part.reference);
     const own = needsClear ? places.filter((place) => place.isClear) : places;
@@ -456,7 +457,7 @@ interface Place {
 
 interface Seeker {
   label: Label;
-  /** One that lies free moves only to where it is clear whose it is, unless it is upside down. */
+  /** One that lies free moves only to where it is clear whose it is, unless it is upside down. A hidden one stays hidden. */
   mayStay: boolean;
   /** One that finds no place is hidden. */
   mayHide: boolean;

@@ -161,7 +161,7 @@ it("leaves a reference where another version of the board has it clear of a part
   expect(rows.map(([ref]) => textOf(clear, ref).y)).toEqual([1.3, -1.3, -1.3]);
 });
 
-it("hides a reference that finds no room, and shows it again once its part has some", () => {
+it("hides a reference that finds no room, and shows it again once there is some, whichever part was placed", () => {
   const around = [-2, 0, 2].flatMap((x) =>
     [-1.1, 0, 1.1].map((y) => (x === 0 && y === 0 ? "" : part(`C${x}${y}`, `${20 + 1.1 * x} ${15 + y}`, "0 -9 0"))),
   );
@@ -175,14 +175,14 @@ it("hides a reference that finds no room, and shows it again once its part has s
   expect(settle(tight.board, "R1")).toEqual({ ...tight, board: tight.board });
   expect([board, tight.board].map(hiddenReferences)).toEqual([[], ["R1"]]);
 
-  const alone = boardOf(
-    EDGE,
-    tight.board.text.slice(tight.board.footprint("R1")!.node.start, tight.board.footprint("R1")!.node.end),
-  );
-  const shown = settle(alone, "R1");
-  expect(shown.moved).toEqual(["R1"]);
-  expect(textOf(shown.board, "R1")).toMatchObject({ size: 1, hidden: false });
-  expect(hiddenReferences(shown.board)).toEqual([]);
+  const { start, end } = tight.board.footprint("R1")!.node;
+  const clear = boardOf(EDGE, tight.board.text.slice(start, end), part("R2", "30 10"));
+  for (const placed of ["R1", "R2"]) {
+    const shown = settle(clear, placed);
+    expect(shown.moved).toEqual(["R1"]);
+    expect(textOf(shown.board, "R1")).toMatchObject({ size: 1, hidden: false });
+    expect(hiddenReferences(shown.board)).toEqual([]);
+  }
 });
 
 it("tells whose references the silkscreen doesn't show, whoever hid them", () => {
