@@ -166,48 +166,50 @@ export class EmService implements KeptResults {
     return (await this.board(projectId)).ask("keepout", antenna, await this.antennaResult(projectId, antenna));
   }
 
-  // Checks. Each is in the queue by the time that it first waits, so its caller can follow it at once.
+  // Checks. Each is in the queue by the time that it first waits, so its caller can follow it at once. The answer is judged by
+  // the board as it is when the caller gets it: most of what changes during a solve is none of its own.
 
   async run(projectId: string, raw: unknown, how: RunFor = {}): Promise<Served<FeedResult>> {
     const request = emRequest(raw);
     const [key, label] = [feedKeyOf(request), request.net];
-    return this.#check(projectId, request, { ...how, key, label, kind: "feed" }, async (board, context) => {
+    const check = { ...how, key, label, kind: "feed" } as const;
+    const result = await this.#check<FeedResult>(projectId, request, check, async (board, context) => {
       const fab = (await this.#host.fab(projectId)) ?? null;
       const calc: FeedContext["calc"] = (input) => this.#host.calc(withFab(input, fab));
       const whose = await this.#ranFor(projectId, key, how);
       const result = { ...(await feedCheck(board, request, { ...context, calc })), ...whose, key };
       await this.#store.keep(projectId, "feed", fileNameOf(label, whose), result);
-      return served(projectId, result);
+      return result;
     });
+    return served(projectId, await this.#asSolved(projectId, result));
   }
 
   async runAntenna(projectId: string, raw: unknown, how: RunFor = {}): Promise<Served<AntennaResult>> {
     const request = emAntennaRequest(raw);
     const [key, label] = [antennaKeyOf(request), antennaLabel(request)];
-    return this.#check(projectId, request, { ...how, key, label, kind: "antenna" }, async (board, context) => {
+    const check = { ...how, key, label, kind: "antenna" } as const;
+    const result = await this.#check<AntennaResult>(projectId, request, check, async (board, context) => {
       const whose = await this.#ranFor(projectId, key, how);
       const result = { ...(await antennaCheck(board, request, context)), ...whose, key };
       await this.#store.keep(projectId, "antenna", fileNameOf(label, whose), result);
-      const [match, sha] = [await this.#one(projectId, "match", label), await this.boardSha(projectId)];
-      return served(projectId, await this.#asFitted(projectId, result, match, sha));
+      return result;
     });
+    const [match, sha] = [await this.#one(projectId, "match", label), await this.boardSha(projectId)];
+    return served(projectId, await this.#asFitted(projectId, result, match, sha));
   }
 
   async tuneAntenna(projectId: string, raw: unknown, { setupId, claims }: RunFor = {}): Promise<TuneResult> {
     const request = emTuneRequest(raw);
     const key = tuneKeyOf(request);
-    return this.#check(
-      projectId,
-      request,
-      { setupId, claims, key, label: request.net, kind: "tune" },
-      async (board, context) => {
-        const solved = { request, copper: "" };
-        const uncounted = await partsBefore(board, solved, (await this.#drawn(projectId).parts).known);
-        const result = withoutParts(await antennaTune(board, request, context), uncounted);
-        await this.#keepProposal(projectId, "tune", key, { request, result }, setupId);
-        return result;
-      },
-    );
+    const check = { setupId, claims, key, label: request.net, kind: "tune" } as const;
+    const result = await this.#check<TuneResult>(projectId, request, check, async (board, context) => {
+      const solved = { request, copper: "" };
+      const uncounted = await partsBefore(board, solved, (await this.#drawn(projectId).parts).known);
+      const result = withoutParts(await antennaTune(board, request, context), uncounted);
+      await this.#keepProposal(projectId, "tune", key, { request, result }, setupId);
+      return result;
+    });
+    return this.#asProposed(projectId, result);
   }
 
   /** Only the antenna's solve is in the queue; its progress shows until the networks are worked out and kept. */

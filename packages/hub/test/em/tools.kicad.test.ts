@@ -55,10 +55,13 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
   expect(await call("em_run", { ...FEED, margin: 2 })).toMatch(
     /^✗ A check of \/RF is running for this project\. No tool stops it: wait for it .* press Stop \(in Simulate › RF\)\.$/,
   );
+  // Work goes on meanwhile: the antenna's arm is none of the feed's.
+  writeFileSync(board, readFileSync(board, "utf8").replace("(end 127 104)", "(end 126 104)"));
   rmSync(hold);
   vi.stubEnv("GAVROVESK_EM_WAIT_MS", "800000");
   const answer = await call("em_run", FEED);
   expect(answer).toMatch(/^# \/RF: U1\.1 \(port 1\) to J1\.1 \(port 2\), .*: S11 at or under −15 dB in every band\n/);
+  expect(answer).not.toContain("has changed since");
   expect(stage.events("EmRan")).toMatchObject([
     { setupId: null, card: { kind: "feed", subject: "/RF", status: "ok" } },
   ]);
@@ -99,8 +102,7 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
   };
   expect(await changed("(pcbplotparams", "(grid_origin 1 1) $&")).toBe(false);
   expect(await ask("sim.judged")).toMatchObject([{ kind: "feed", failed: false, last: { status: "ok" } }]);
-  // The antenna's arm is none of the feed's.
-  expect(await changed("(end 127 104)", "(end 126 104)")).toBe(false);
+  expect(await changed("(end 126 104)", "(end 127 104)")).toBe(false);
   expect(await ask("sim.judged")).toMatchObject([{ last: { status: "ok" } }]);
   expect(await changed("(end 109 114)", "(end 109 114.2)")).toBe(true);
   expect(await ask("sim.judged")).toMatchObject([{ setupId: null, name: "/RF", last: { status: "stale" } }]);

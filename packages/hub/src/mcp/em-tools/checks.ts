@@ -90,7 +90,7 @@ export function describeAntenna(result: AntennaResult, how: { stale: boolean; de
 /** What an older version kept is of no board. */
 const staleText = ({ boardSha }: FeedResult | AntennaResult, what: string): string =>
   boardSha
-    ? `The board has changed since this ${what}: run em_run again for the board as it is, which answers at once unless what it models has changed.`
+    ? `The board has changed since this ${what}: run em_run again for the board as it is.`
     : `An older version of Vesk made this ${what}: run em_run again.`;
 
 /** A long feed has dozens of sections, so those of one width share a row. */
