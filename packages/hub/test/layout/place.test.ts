@@ -1727,6 +1727,7 @@ it("moves a part a little that leaves a pin beside it no way out", () => {
   // It would lose its tracks, which the call may not have asked for.
   const routed = boardOf(...items, track("X", "18.05 20", "10 20"));
   expect(openingOps(routed, ["D1"], drawn)).toEqual([]);
+  expect(openingOps(board, ["D1"], drawn, 0)).toEqual([]);
 });
 
 it("moves a part a little that leaves room for the track of only one of two pins", () => {

@@ -33,8 +33,10 @@ const TURNS = [
   [0, 180],
   [90, 270],
 ];
-/** Each place that is tried is looked at by the router. */
+/** Each place that is tried is looked at by the router, which takes up to 2 s on a dense board. */
 const MOST_TRIED = 12;
+/** How long all parts of a call together may take. */
+const OPENING_MS = 15_000;
 /** A part with more pads is a chip or a connector, on whose place others go by. */
 const FEW_PADS = 4;
 /** Each place has the board read again, which takes too long for one with more characters. */
@@ -54,8 +56,14 @@ export const walledNotes = (board: BoardFile, placed: readonly string[], drawn: 
 /**
  * What turns small parts round, or moves them a little, where that gives the pins beside them their ways out. One whose place
  * the plan records stays there, and so does one that has tracks.
+ * @param until when to try no more places, as `Date.now` tells it
  */
-export function openingOps(start: BoardFile, placed: readonly string[], drawn: Drawn): PlaceOp[] {
+export function openingOps(
+  start: BoardFile,
+  placed: readonly string[],
+  drawn: Drawn,
+  until = Date.now() + OPENING_MS,
+): PlaceOp[] {
   if (start.text.length >= LARGE) return [];
   const planned = drawn.layout.anchors.flatMap(({ ref, position }) => (position ? ref : []));
   let board = start;
@@ -69,6 +77,7 @@ export function openingOps(start: BoardFile, placed: readonly string[], drawn: D
         by,
         walled.flatMap(({ ways }) => ways),
         drawn,
+        until,
       );
     if (!spot) return [];
     board = withPart(board, by, spot);
@@ -77,7 +86,13 @@ export function openingOps(start: BoardFile, placed: readonly string[], drawn: D
 }
 
 /** Rather off some tracks that there would be without the part. */
-function openSpot(board: BoardFile, ref: string, ways: readonly Placed[], drawn: Drawn): Spot | undefined {
+function openSpot(
+  board: BoardFile,
+  ref: string,
+  ways: readonly Placed[],
+  drawn: Drawn,
+  until: number,
+): Spot | undefined {
   const part = partsOf(board).get(ref)!;
   const blockers = inTheWay(board, ref, new Set(), TIGHT_GAP);
   const isOnBoard = boardTest(board, part);
@@ -101,6 +116,7 @@ function openSpot(board: BoardFile, ref: string, ways: readonly Placed[], drawn:
     for (const turns of TURNS)
       for (const at of spiral(part.at, MOVES, STEP))
         for (const { spot, moved, lines } of spotsAt(at, turns).sort((one, other) => one.lines - other.lines)) {
+          if (Date.now() > until) return;
           if (lines > most) continue;
           if (walledIn(moved, [ref], drawn).length === 0) return spot;
           if (tried.add(JSON.stringify(spot)).size === MOST_TRIED) return;
