@@ -132,6 +132,12 @@ test.each<[string, string[], Partial<RouteStepSpec>, object]>([
   ],
   ["no time left", [EDGE, ...TWO], { until: 0 }, { routed: [], why: ["the step’s time was over before its turn"] }],
   ["no outline", TWO, {}, { why: ["U1.1 is not on the board yet"] }],
+  [
+    "a part that waits below the board",
+    [EDGE, TWO[0]!, part("U2", 0, 90, ["A", 0, 0])],
+    {},
+    { why: ["U2.1 lies outside the board’s outline"] },
+  ],
   ["no such layer", [EDGE, ...TWO], { layers: ["B.Cu"] }, { why: ["U1.1 has no copper on the step's layers (B.Cu)"] }],
   ["other parts", [EDGE, ...TWO], { refs: ["U3"] }, { routed: [], why: [] }],
   ["too few states", [EDGE, ...TWO], { budget: 10 }, { why: ["no path within 10 states in a 16 mm corridor"] }],

@@ -20,7 +20,7 @@ import { boxHolds } from "../spatial.js";
 import { COST, dropsBy, wayOf, waysOutCrossed } from "./escapes.js";
 import { type PairConnection, refOf } from "./open.js";
 import { add, over } from "./routes.js";
-import { CORRIDORS, route, search, sizeOf } from "./search.js";
+import { CORRIDORS, offBoard, route, search, sizeOf } from "./search.js";
 import type { FilledArea, RoutedConnection, RouteStepSpec, SearchResult, StepConnection } from "./types.js";
 
 export type Tracks = [p: RoutedConnection, n: RoutedConnection];
@@ -64,7 +64,7 @@ export function routePair(
   const pads = padsOfPair(board, pair);
   if (!pads) return fail("a pad of the pair is not on the board");
   const off = [...a, ...b].find((_, i) => !(outline && boxHolds(outline, pads[i]!.at)));
-  if (off !== undefined) return fail(`${off} is not on the board yet`);
+  if (off !== undefined) return fail(offBoard(off, outline));
   const layer = layerOf(pads, spec);
   if (layer === undefined) return fail(`no layer of the step's (${spec.layers.join(", ")}) holds all four of its pads`);
   const clearance = clearanceBetween(...nets, rules);

@@ -120,6 +120,10 @@ const EQUAL = 1e-12;
 export const sizeOf = ({ geometry }: Pick<RouteStepSpec, "geometry">, net: string): NetSize =>
   geometry.get(net) ?? DEFAULT_SIZE;
 
+/** Why nothing can be drawn from a pad or track that isn't inside the outline's box. */
+export const offBoard = (name: string, outline: Box | null): string =>
+  outline ? `${name} lies outside the board’s outline` : `${name} is not on the board yet`;
+
 // One connection
 
 type Found = Extract<SearchResult, { ok: true }>;
@@ -135,7 +139,7 @@ export function route(
   corridors: readonly Corridor[] = CORRIDORS,
 ): SearchResult {
   const off = [connection.a, connection.b].find((end) => end && !(outline && boxHolds(outline, end.at)));
-  if (off) return { ok: false, why: `${off.name} is not on the board yet`, obstacles: [], states: 0 };
+  if (off) return { ok: false, why: offBoard(off.name, outline), obstacles: [], states: 0 };
   const width = connection.width ?? sizeOf(spec, connection.net).width;
   let states = 0;
   let result: SearchResult | undefined;
