@@ -1718,7 +1718,7 @@ it("moves a part a little that leaves a pin beside it no way out", () => {
   const board = boardOf(...items);
   const layout = planOf({ classes: [row("out", "signal", ["OUT"], { width: 0.9 })] });
   const drawn = { layout, settings: copperSettings(layout, null) };
-  const opened = editItems(board, openingOps(board, ["D1"], drawn) as Parameters<typeof editItems>[1], {}).board;
+  const opened = editItems(board, openingOps(board, ["D1"], drawn).ops as Parameters<typeof editItems>[1], {}).board;
   expect([board, opened].map((each) => walledNotes(each, ["D1"], drawn))).toEqual([
     ["D1 leaves U1.3 (OUT) no way out for a track: move it a little before routing."],
     [],
@@ -1726,8 +1726,9 @@ it("moves a part a little that leaves a pin beside it no way out", () => {
   expect(distance(opened.footprint("D1")!.at, [18.05, 20])).toBeLessThan(1.6);
   // It would lose its tracks, which the call may not have asked for.
   const routed = boardOf(...items, track("X", "18.05 20", "10 20"));
-  expect(openingOps(routed, ["D1"], drawn)).toEqual([]);
-  expect(openingOps(board, ["D1"], drawn, 0)).toEqual([]);
+  expect(openingOps(routed, ["D1"], drawn)).toEqual({ ops: [], notes: [] });
+  const late = "The time was over before all places were tried for D1 that may leave the pins beside it a way out.";
+  expect(openingOps(board, ["D1"], drawn, 0)).toEqual({ ops: [], notes: [late] });
 });
 
 it("moves a part a little that leaves room for the track of only one of two pins", () => {
@@ -1750,7 +1751,7 @@ it("moves a part a little that leaves room for the track of only one of two pins
   const beside = (room: number, ...others: string[]) =>
     boardOf(OUTLINE, chip, part("D1", `${18.85 - room} 20`, ...column("X", 0, -0.1, 3, 2)), ...others);
   const board = beside(0.9, ...partners);
-  const opened = editItems(board, openingOps(board, ["D1"], drawn) as Parameters<typeof editItems>[1], {}).board;
+  const opened = editItems(board, openingOps(board, ["D1"], drawn).ops as Parameters<typeof editItems>[1], {}).board;
   const boards = [board, opened, beside(1, ...partners), beside(0.9, partners[0]!)];
   expect(boards.map((each) => walledNotes(each, ["D1"], drawn))).toEqual([
     [

@@ -208,9 +208,11 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     }
   }
   if (refused.size > 0) throw new Refusal(`Not done: ${[...refused.keys()].join("\n")}`, [...refused.values()]);
-  if (job.opens && edited.board)
-    for (const op of openingOps(edited.board, arrangedIn(job), { layout, settings: run.settings }))
-      edited.ops.push(await run.carryOut({ ...op, arranged: true }));
+  if (job.opens && edited.board) {
+    const { ops, notes } = openingOps(edited.board, arrangedIn(job), { layout, settings: run.settings });
+    for (const op of ops) edited.ops.push(await run.carryOut({ ...op, arranged: true }));
+    edited.warnings.push(...notes);
+  }
   refuseDrilled(edited);
   edited.warnings.push(...run.unclassed(), ...strayHoles(edited), ...shorts(edited), ...behindPins(edited, layout));
   return edited;

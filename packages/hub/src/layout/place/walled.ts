@@ -63,11 +63,12 @@ export function openingOps(
   placed: readonly string[],
   drawn: Drawn,
   until = Date.now() + OPENING_MS,
-): PlaceOp[] {
-  if (start.text.length >= LARGE) return [];
+): { ops: PlaceOp[]; notes: string[] } {
+  if (start.text.length >= LARGE) return { ops: [], notes: [] };
   const planned = drawn.layout.anchors.flatMap(({ ref, position }) => (position ? ref : []));
   let board = start;
-  return [...groupBy(walledIn(start, placed, drawn), ({ by }) => by)].flatMap(([by, walled]) => {
+  const late: string[] = [];
+  const ops = [...groupBy(walledIn(start, placed, drawn), ({ by }) => by)].flatMap(([by, walled]) => {
     const isFree =
       !planned.includes(by) && partsOf(board).get(by)!.pads.length <= FEW_PADS && copperOn(board, by) === 0;
     const spot =
@@ -79,20 +80,24 @@ export function openingOps(
         drawn,
         until,
       );
-    if (!spot) return [];
+    if (spot === "late") late.push(by);
+    if (!spot || spot === "late") return [];
     board = withPart(board, by, spot);
     return placeOp(by, spot);
   });
+  const them = late.length > 1 ? "them" : "it";
+  const note = `The time was over before all places were tried for ${late.join(", ")} that may leave the pins beside ${them} a way out.`;
+  return { ops, notes: late.length > 0 ? [note] : [] };
 }
 
-/** Rather off some tracks that there would be without the part. */
+/** Rather off some tracks that there would be without the part. `late` when the time was over first. */
 function openSpot(
   board: BoardFile,
   ref: string,
   ways: readonly Placed[],
   drawn: Drawn,
   until: number,
-): Spot | undefined {
+): Spot | "late" | undefined {
   const part = partsOf(board).get(ref)!;
   const blockers = inTheWay(board, ref, new Set(), TIGHT_GAP);
   const isOnBoard = boardTest(board, part);
@@ -116,7 +121,7 @@ function openSpot(
     for (const turns of TURNS)
       for (const at of spiral(part.at, MOVES, STEP))
         for (const { spot, moved, lines } of spotsAt(at, turns).sort((one, other) => one.lines - other.lines)) {
-          if (Date.now() > until) return;
+          if (Date.now() > until) return "late";
           if (lines > most) continue;
           if (walledIn(moved, [ref], drawn).length === 0) return spot;
           if (tried.add(JSON.stringify(spot)).size === MOST_TRIED) return;
