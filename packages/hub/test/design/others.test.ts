@@ -103,19 +103,23 @@ test.each<
 );
 
 test.each<[string, ClassKind | null, string[]]>([
-  ["a net gives up what lies in the way first, then all", null, ["0 0>20 0", "0 0>20 0,20 0>40 0"]],
-  ["a supply gives up all last", "power", ["0 0>20 0", "0 0>20 0,20 0>40 0"]],
-])("of its tracks %s", async (_, kind, expected) => {
-  const settings = drawnAt(0.2, kind);
-  const parts = ["0 0", "20 0", "40 0"].map((at, i) => part(`U${i + 1}`, at, ["A", "0 0"]));
+  ["a signal then gives up all", null, ["A0 C0", "A0 A20 C0 C20"]],
+  ["a supply gives up all last", "power", ["A0 C0", "A0 C0 C20", "A0 A20 C0 C20"]],
+])("what lies in the way makes room first, and %s", async (_, kind, expected) => {
+  const plain = drawnAt(0.2);
+  const settings = { ...plain, geometry: (net: string) => (net === "A" ? drawnAt(0.2, kind) : plain).geometry(net) };
+  const parts = [0, 20, 40].map((x, i) => part(`U${i + 1}`, `${x} 0`, ["A", "0 0"], ["C", "0 3"]));
   const bare = boardOf(
     '(gr_rect (start -0.9 -10) (end 40.9 10) (layer "Edge.Cuts"))',
-    ...[...parts, part("J1", "10 -3", ["B", "0 0"], ["B", "0 6"])],
+    ...[...parts, part("J1", "10 -3", ["B", "0 0"], ["B", "0 9"])],
   );
-  const legs = [0, 20].map((x) => ({ layer: "F.Cu", points: [[x, 0], [x + 20, 0]] as [number, number][] })); // biome-ignore format: a line's ends
+  const leg = (x: number, y: number) => ({ layer: "F.Cu", points: [[x, y], [x + 20, y]] as [number, number][] }); // biome-ignore format: a line's ends
   const { board } = copperOps(
     bare,
-    legs.map((leg) => ({ op: "track" as const, net: "A", path: [leg], routed: true })),
+    [0, 20].flatMap((x) => [
+      { op: "track" as const, net: "A", path: [leg(x, 0)], routed: true },
+      { op: "track" as const, net: "C", path: [leg(x, 3)], routed: true },
+    ]),
     settings,
   );
   const stepOf = (nets: string[]) => stepSpec(namedStep(nets, ["F.Cu"], null), emptyLayout(), settings, board);
@@ -124,8 +128,8 @@ test.each<[string, ClassKind | null, string[]]>([
   const tools: RoomTools = {
     route: async (start, spec) => ({ ...routeStep(start, spec, rules), rejoined: [], loose: [], board, drawn: [] }),
     async without(copper) {
-      const lines = copper.map(({ points }) => points.map((at) => at.join(" ")).join(">"));
-      gone.push(lines.sort().join());
+      const names = copper.map(({ net, points }) => `${net}${points[0]![0]}`);
+      gone.push(names.sort().join(" "));
       return board;
     },
     ...{ freed: freedUnder(rules), drops: [], specOf: (nets) => stepOf(nets).spec },
@@ -150,7 +154,7 @@ test("the ways that were short before their net made room are told", () => {
   const told = (nets: string[], dear?: Map<string, number>) =>
     roomNote(before, after, ["A"], { nets, ...(dear && { dear }) });
   const made = "Tracks of A made room and were drawn again.";
-  const more = `${made} They have more track for it: A 48 → 89 mm`;
+  const more = `${made} Longer now: A 48 → 89 mm`;
   expect([told(["A"]), told(["B"]), told(["B"], new Map([["F.Cu", 3]]))]).toEqual([
     made,
     `${more}.`,
@@ -194,8 +198,8 @@ test("an open connection may run through a plane on the back before any net make
   const tried = async (...planes: string[]) => {
     const tries: unknown[] = [];
     const tools: RoomTools = {
-      async route(_, { dear, moved }) {
-        tries.push([[...(dear ?? new Map()).keys()], moved]);
+      async route(_, { dear, dearFor, moved }) {
+        tries.push([[...(dear ?? new Map()).keys()], moved, ...(dearFor?.get("A")?.keys() ?? [])]);
         return { ...drawn, failed: moved?.length || (moved && planes.includes("B.Cu")) ? [] : open };
       },
       ...{ freed: freedUnder(rules), drops: [], without: async () => pads, specOf: () => spec },
@@ -206,6 +210,12 @@ test("an open connection may run through a plane on the back before any net make
   };
   expect(await tried("In1.Cu", "B.Cu")).toEqual([[["In1.Cu", "B.Cu"], undefined], [["In1.Cu"], []]]); // biome-ignore format: a line for each
   expect(await tried("In1.Cu")).toEqual([[["In1.Cu"], undefined], [["In1.Cu"], ["A"]]]); // biome-ignore format: a line for each
+  // Nets that make room keep off all planes.
+  expect(await tried("F.Cu")).toEqual([
+    [["F.Cu"], undefined],
+    [[], []],
+    [[], ["A"], "F.Cu"],
+  ]);
 });
 
 test("the net that alone takes the room makes it first, before all that lie near, and all that is tried fits into the step's time", async () => {

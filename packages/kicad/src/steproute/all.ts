@@ -334,6 +334,7 @@ function noteFewer(work: Work, i: number, connection: StepConnection): void {
     cost: { ...cost, via: DEAR * cost.via },
     viaBudget: null,
     dear: new Map(),
+    dearFor: new Map(),
   });
   if (!found.ok || found.vias > viaBudget || found.length > LONGER * route.length) return;
   const had = crossedBy(connection.net, route.path, returns);

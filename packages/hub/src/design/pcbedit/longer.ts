@@ -42,7 +42,7 @@ export function roomNote(
     const all = [told("", () => true), ...planes].flat();
     return all.length > 0 ? `${net} ${all.join(", ")}` : [];
   });
-  const paid = more.length > 0 ? ` They have more track for it: ${more.join("; ")}.` : "";
+  const paid = more.length > 0 ? ` Longer now: ${more.join("; ")}.` : "";
   return `Tracks of ${moved.join(", ")} made room and were drawn again.${paid}`;
 }
 

@@ -29,6 +29,8 @@ const SETTLED: ReadonlySet<ClassKind | null> = new Set([
 const ENOUGH = 20_000_000;
 /** The most nets that make room. */
 const MOST = 12;
+/** The most that first give up only what lies in the way. With more, that takes long, and seldom is enough. */
+const MOST_SPARED = 4;
 /** Widths this close are the same, in mm. */
 const SAME = 1e-6;
 
@@ -114,13 +116,14 @@ export async function routeWithRoom(
       const few =
         areWhole && before.moved.length === 0 ? await takingRoom(best.result, all, settings, tools, signal, spec) : [];
       const takers = few.map(({ by }) => by);
-      const inTurn = areWhole ? wholeInTurn(board, takers, all, inWay, settings) : [inWay];
-      // With time for one more try, it is the one that makes most room.
-      const choices = until !== undefined && isOver({ until: until - 2 * took }) ? inTurn.slice(-1) : inTurn;
+      const isLocal = unique(inWay.map(({ net }) => net)).length <= MOST_SPARED;
+      const little = isLocal ? [inWay] : [];
+      const inTurn = areWhole ? wholeInTurn(board, takers, all, inWay, settings) : little;
+      // With time for one more try, it is not one that makes little room.
+      const choices = until !== undefined && isOver({ until: until - 2 * took }) ? inTurn.slice(-2) : inTurn;
       const keyOf = (gone: readonly CopperItem[]) => [...gone.map(({ uuid }) => uuid), ...yielding].join();
       const gone = choices.find((each) => (isEnough || areWhole || each.length > 0) && !done.has(keyOf(each)));
       if (!gone) break;
-      done.add(keyOf(gone));
       const moved = unique(gone.map(({ net }) => net!));
       const others = moved.filter((net) => !spec.nets.includes(net));
       const more = {
@@ -143,6 +146,8 @@ export async function routeWithRoom(
         break;
       }
       took = Date.now() - began;
+      // What had too little time for it may do with more.
+      if (gone.length === 0 || !isOver(limit)) done.add(keyOf(gone));
       tries.push(last);
       if (gone.length === 0) plain.push(last);
       if (areWhole && last.result.failed.length > 0 && !isOver(spec)) for (const net of moved) tried.add(net);
