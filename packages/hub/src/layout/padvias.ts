@@ -10,7 +10,7 @@ import { groupBy, sum, unique } from "@gavrovesk/protocol/lists";
 import { quantity } from "@gavrovesk/protocol/partvalue";
 import type { CopperSettings } from "../design/copper/types.js";
 import { padName, padsByNet } from "./checks/survey.js";
-import { isOutputPin, isSwitchOutput, type PinKind, pinFn, pinType } from "./classify/names.js";
+import { isDriven, isOutputPin, isSwitchOutput, type PinKind, pinFn, pinType } from "./classify/names.js";
 import { CARRYING, viaCurrent } from "./ipc.js";
 import type { ClassRow } from "./model.js";
 import {
@@ -272,10 +272,7 @@ export const nodeOf = ({ number: pin, pinfunction, pintype }: PadInfo): PinKind 
 
 /** Whether a pad is the output of a regulator, a converter or a driver. */
 const feeds = (pad: PadInfo, rowOf: RowOf): boolean =>
-  !isGround(pad.net!) &&
-  (isOutputPin(nodeOf(pad)) ||
-    (["output", "open_collector", "open_emitter", "tri_state"].includes(typeOf(pad)) &&
-      currentOf(rowOf, pad.net!) > 0));
+  !isGround(pad.net!) && (isOutputPin(nodeOf(pad)) || (isDriven(nodeOf(pad)) && currentOf(rowOf, pad.net!) > 0));
 
 /** The pads by which a supply's current comes from its regulator, or from a converter's coil. */
 export const outletsOn = (board: BoardFile, net: string, rowOf: RowOf) =>

@@ -282,6 +282,15 @@ describe("Placement", () => {
       [],
       [],
     ]);
+
+    const line = netlistOf({
+      P: "U1.1:Y:output U2.1:A:input R1.1",
+      N: "U1.2:Z:output U2.2:B:input R1.2",
+    });
+    const both = (ref: string, x: number) => part(ref, `${x} 0`, ["P", "0 0"], ["N", "0 1"]);
+    const board = boardOf(both("U1", 0), both("U2", 40), both("R1", 5));
+    const { said } = check("placement", { netlist: line, board });
+    expect(said(512)).toEqual([expect.stringMatching(/^info R1: R1 \(series\) is 34\.\d mm from U2 [AB]\.$/)]);
   });
 
   it("lets a bus's pull-up stand at any chip there, unless the plan names the pin", () => {

@@ -89,8 +89,8 @@ describe("what parts are for", () => {
         N: "R2.2 C1.2 U1.2:AIN1:input",
         TX: "U2.1:Y:output R3.1 U3.1:A:input",
         TXN: "U2.2:Z:output R3.2 U3.2:B:input",
-        OUT: "U4.1:OUTA:output C2.1 J1.1",
-        BACK: "U4.2:OUTB:output C2.2 J1.2",
+        OUT: "U4.1:AOUT1:power_out C2.1 J1.1",
+        BACK: "U4.2:AOUT2:power_out C2.2 J1.2",
       }),
     );
     const joining = roles.filter(({ ref }) => ["C1", "C2", "R3"].includes(ref));

@@ -12,7 +12,7 @@ import { sizeOf } from "../floorplan/boxes.js";
 import type { LayoutRecord } from "../model.js";
 import { placedApart } from "../roles/drawn.js";
 import { isCap, isCoil } from "../roles/parts.js";
-import { boostOutput, isSwitchPin, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
+import { boostOutput, isSwitchPin, type NetPin, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type Pin, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
 import { acrossNodes } from "./aside.js";
@@ -297,10 +297,11 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
     const own = pinsOfPart(scene.t, ref).find((each) => each.net === net);
     const at = own && scene.pad(ref, own.pin);
     if (!own || !pin || !at || !near || (role === "pull" && !planned && fromLine(scene, ref, net) <= max)) continue;
-    if (role === "filter" && !planned && pinsAcross(scene.t, ref)) {
-      const across = fartherPin(scene, ref);
+    const pins = planned ? undefined : pinsAcross(scene.t, ref);
+    if (pins && (role === "filter" || pins.every(({ node }) => node.type === "input"))) {
+      const across = fartherPin(scene, ref, pins);
       if (across && across.d > max)
-        out.hit("LW-512", ref, `${ref} (filter) is ${tenths(across.d)} from ${pinText(across.pin)}.`, {
+        out.hit("LW-512", ref, `${ref} (${role}) is ${tenths(across.d)} from ${pinText(across.pin)}.`, {
           at: across.at,
         });
       continue;
@@ -320,9 +321,7 @@ function nearTheirPins(out: Verdicts, scene: Scene) {
  * Of a part between two pins of a chip, the one that it is farther from; null where that is only as far as these are apart: it
  * stands at one of them then, or between.
  */
-function fartherPin({ t, pad, gap }: Scene, ref: string) {
-  const pins = pinsAcross(t, ref);
-  if (!pins) return null;
+function fartherPin({ t, pad, gap }: Scene, ref: string, pins: readonly [NetPin, NetPin]) {
   const ways = pins.map((pin) => {
     const own = pinsOfPart(t, ref).find(({ net }) => net === pin.net)!;
     return { pin, own, at: pad(ref, own.pin), d: gap(own, pin) };

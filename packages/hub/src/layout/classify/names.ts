@@ -30,6 +30,10 @@ export type PinKind = Pick<NetlistNode, "fn" | "pin" | "type">;
 /** KiCad writes "power_out+no_connect", too. */
 export const pinType = ({ type }: PinKind): string => type?.split("+")[0] ?? "";
 
+/** Whether a chip only drives a pin: a motor driver's is a power output in KiCad's libraries, a line driver's has three states. */
+export const isDriven = (pin: PinKind): boolean =>
+  ["output", "power_out", "open_collector", "open_emitter", "tri_state"].includes(pinType(pin));
+
 /** Whether a chip switches a current at a pin. A processor's pins are called anything. */
 export const isSwitchOutput = (pin: PinKind): boolean =>
   SWITCH_PIN.test(pinFn(pin)) && !["input", "bidirectional"].includes(pinType(pin));

@@ -6,7 +6,7 @@ import type { Netlist, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kica
 import { greatest, groupBy, unique } from "@gavrovesk/protocol/lists";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { distance, type Point } from "@gavrovesk/protocol/point";
-import { CONVERTER_INPUT, CONVERTER_OUTPUT, DIFFERENCE_PIN, pinFn, SWITCH_PIN } from "../classify/names.js";
+import { CONVERTER_INPUT, CONVERTER_OUTPUT, DIFFERENCE_PIN, isDriven, pinFn, SWITCH_PIN } from "../classify/names.js";
 import { isCap, isCard, isCoil, isLed, isRes, isTvs, type Told } from "./parts.js";
 
 export interface PinRef {
@@ -127,7 +127,7 @@ export function pinsAcross(t: NetTopology, ref: string): [NetPin, NetPin] | unde
     const second = isIc(pin.ref) && t.on(other).find((each) => each.ref === pin.ref);
     return second ? [[pin, second]] : [];
   });
-  const taken = pairs.filter((pair) => !pair.every(({ node }) => node.type === "output"));
+  const taken = pairs.filter((pair) => !pair.every(({ node }) => isDriven(node)));
   return greatest(taken, (pair) => pair.filter(({ node }) => node.type === "input").length);
 }
 
