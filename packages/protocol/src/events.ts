@@ -152,8 +152,8 @@ export interface EventFields {
       at?: number;
       /** Chats that may have written it by hand, as the hub was stopped in the middle of their turns. */
       maybe?: readonly string[];
-      /** The version that a restore led to, where some of that was taken back, or a chat's change, where all was. */
-      tookBack?: string;
+      /** The versions that a restore led to, where some of that was taken back, or chats' changes, where all was. */
+      tookBack?: readonly string[];
     };
   };
   /** Told anew whenever it has changed; both lists are empty once nothing is left to say. */

@@ -638,7 +638,8 @@ function withOutside(
   const others = outside.filter((change) => change !== earlier);
   if (files.length === 0) return { outside: others };
   const by = maybe ?? earlier?.maybe;
-  const more = { ...(by && { maybe: by }), ...(tookBack && { tookBack }) };
+  // An older event names only one.
+  const more = { ...(by && { maybe: by }), ...(tookBack && { tookBack: [tookBack].flat() }) };
   const all = [...others, { before, after, files, at: earlier?.at ?? at, tree, ...more }];
   const gone = all.at(-MAX_OUTSIDE - 1);
   return { outside: all.slice(-MAX_OUTSIDE), ...(gone && { outsideGone: gone.at }) };

@@ -197,7 +197,7 @@ async function changedSince(
   hub: Hub,
   projectId: string,
   now: string,
-): Promise<{ before: string; files: string[]; at?: number; tookBack?: string } | null> {
+): Promise<{ before: string; files: string[]; at?: number; tookBack?: string[] } | null> {
   const project = requireProject(hub, projectId);
   const { version, outside = [] } = project;
   if (!version || runningChats(hub, projectId, { recorded: true }).length > 0) return null;
@@ -221,57 +221,61 @@ async function changedSince(
 }
 
 /**
- * Finds the restore of which a save has taken some back, or the chat's change of which it has left nothing: an editor that no
+ * Finds the restores of which a save has taken some back, and the chats' changes of which it has left nothing: an editor that no
  * lock tells of may still have had the file as it was before that.
  */
 async function changeTakenBack(
   hub: Hub,
   projectId: string,
   { before, after, files }: Omit<Told, "at">,
-): Promise<{ tookBack?: string }> {
+): Promise<{ tookBack?: string[] }> {
   const project = requireProject(hub, projectId);
+  const found = new Set<string>();
   for (const path of files) {
-    const restore = await restoredLast(hub, project, before, path);
-    const last = restore ?? (await steppedLast(hub, projectId, before, path));
-    if (!last?.before || !last.after) continue;
-    const read = (version: string) =>
-      hub
+    const read = async (version: string | null) =>
+      version &&
+      (await hub
         .history(projectId)
         .read(version, path)
-        .catch(() => null);
-    const [was, made, is] = await Promise.all([last.before, last.after, after].map(read));
-    if (!was || !made || !is) continue;
+        .catch(() => null));
+    const is = String((await read(after)) ?? "");
     // Else all that a newer KiCad writes otherwise would seem to be back with its first save.
-    if (isOlder(String(made), String(is)) && !isOlder(String(was), String(is))) continue;
-    if (!restore) {
-      // What the person has changed again of an agent's work is no news to them.
-      if (await lacksChange(path, String(is), String(was), String(made))) return { tookBack: last.after };
+    const isNewer = (was: Buffer, made: Buffer) => isOlder(String(made), is) && !isOlder(String(was), is);
+    const restore = await restoredLast(hub, project, before, path);
+    if (restore) {
+      const [was, made] = await Promise.all([restore.before, restore.after!].map(read));
+      if (!is || !was || !made || isNewer(was, made)) continue;
+      // What KiCad writes into every file that it saves was there before the restore, too, and is there again.
+      const isOnlyKicads = await isRewritten(path, given(made), given(was));
+      const holds = isOnlyKicads || (await holdsChange(path, is, String(was), String(made)));
+      if (holds === false) found.add(restore.after!);
       continue;
     }
-    // What KiCad writes into every file that it saves was there before the restore, too, and is there again.
-    const isOnlyKicads = await isRewritten(path, given(made), given(was));
-    const holds = isOnlyKicads || (await holdsChange(path, String(is), String(was), String(made)));
-    if (holds === false) return { tookBack: last.after };
+    // What the person has changed again of an agent's work is no news to them.
+    for (const step of await stepsUpTo(hub, projectId, before, path)) {
+      const [was, made, had] = await Promise.all([step.parent, step.commit, before].map(read));
+      if (!is || !was || !made || isNewer(was, made)) break;
+      if (!(await lacksChange(path, is, String(was), String(made)))) break;
+      // It may have been undone before, or have been changed again.
+      if (had && (await holdsChange(path, String(had), String(was), String(made)))) found.add(step.commit);
+    }
   }
-  return {};
+  return found.size > 0 ? { tookBack: [...found] } : {};
 }
 
-/** The change by a chat that left a file as it is in a version. */
-async function steppedLast(
-  hub: Hub,
-  projectId: string,
-  now: string,
-  path: string,
-): Promise<{ before: string | null; after: string } | null> {
-  const made = ownSteps(hub, projectId).filter((step) => ownFiles([step]).includes(path));
-  const last = made.sort((a, b) => (a.at ?? 0) - (b.at ?? 0)).at(-1);
-  if (!last) return null;
+/** The changes that chats made to a file, the newest first; none where it has changed since the last of them. */
+async function stepsUpTo(hub: Hub, projectId: string, now: string, path: string): Promise<Step[]> {
+  const made = ownSteps(hub, projectId)
+    .filter((step) => ownFiles([step]).includes(path))
+    .sort((a, b) => (b.at ?? 0) - (a.at ?? 0));
+  const [last] = made;
+  if (!last) return [];
   // The person may have deleted the history that had it.
   const since = await hub
     .history(projectId)
     .diffRaw(last.commit, now)
     .catch(() => null);
-  return !since || since.some((file) => file.path === path) ? null : { before: last.parent, after: last.commit };
+  return !since || since.some((file) => file.path === path) ? [] : made;
 }
 
 const given = (data: Buffer) => async () => data;

@@ -395,7 +395,7 @@ it("tells that a save has taken an Undo back, as by an editor that still had the
   const undone = await hub.restore(projectId, before, { undo: true, after });
   if (!undone.ok) throw new Error("Not undone.");
   expect(await save({ a: 0, b: 1 })).not.toHaveProperty("tookBack");
-  expect(await save({ a: 1, b: 1 })).toMatchObject({ before: undone.after, tookBack: undone.after });
+  expect(await save({ a: 1, b: 1 })).toMatchObject({ before: undone.after, tookBack: [undone.after] });
 
   // KiCad completes the settings that it saves.
   const bare = (await save({ a: 1 }))!;
@@ -412,28 +412,31 @@ it("tells that a save has taken an Undo back, as by an editor that still had the
   expect(await board(20260206, " (units)")).not.toHaveProperty("tookBack");
 });
 
-it("tells that a save has taken a chat's change back, as by an editor that had the board open since before", async () => {
+it("tells whose changes a save has taken back, as by an editor that had the board open since before them", async () => {
   const scene = await stage(waits);
   const { hub, projectId, root } = scene;
   const board = (at: number, more = "") =>
     `(kicad_pcb (version 20241229) (footprint "R" (layer "F.Cu") (uuid "r") (at ${at} 0))${more})`;
   const text = '(gr_text "Rev D" (at 0 0) (layer "F.SilkS") (uuid "t"))';
   put(scene, { "amp.kicad_pcb": board(1) });
-  const threadId = hub.createThread(projectId);
-  await hub.send(threadId, "Go.");
-  const files = [{ path: "amp.kicad_pcb", data: board(2) }];
-  await hub.writers.noting(threadId, root, () => writeFiles(root, files));
-  await ownStep(hub, threadId);
-  const step = scene.thread(threadId).steps.at(-1)!.commit;
-  hub.interrupt(threadId);
-  await scene.turns(threadId, 1);
+  const stepTo = async (data: string) => {
+    const threadId = hub.createThread(projectId);
+    await hub.send(threadId, "Go.");
+    await hub.writers.noting(threadId, root, () => writeFiles(root, [{ path: "amp.kicad_pcb", data }]));
+    await ownStep(hub, threadId);
+    hub.interrupt(threadId);
+    await scene.turns(threadId, 1);
+    return scene.thread(threadId).steps.at(-1)!.commit;
+  };
+  const moved = await stepTo(board(2));
+  const added = await stepTo(board(2, '(gr_text "A" (at 5 5) (layer "F.SilkS") (uuid "a"))'));
   const save = async (saved: string) => {
     put(scene, { "amp.kicad_pcb": saved });
     await hub.exclusive(projectId, () => tellFound(hub, projectId));
     return hub.state.projects[projectId]!.outside?.at(-1);
   };
-  expect(await save(board(3, text))).not.toHaveProperty("tookBack");
-  expect(await save(board(1, text))).toMatchObject({ tookBack: step });
+  expect(await save(board(3, text))).toMatchObject({ tookBack: [added] });
+  expect(await save(board(1, text))).toMatchObject({ tookBack: [added, moved] });
 });
 
 it("names the part that keeps a change from being undone, not only its file, nor a wire that KiCad has joined", async () => {

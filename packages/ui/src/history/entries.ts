@@ -408,22 +408,26 @@ function takeBack(
 
 /** What the person saved in KiCad, or git checked out. */
 const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): HistoryEntry[] =>
-  (project.outside ?? []).map(({ before, after, files, at, maybe, tookBack }) => {
+  (project.outside ?? []).map(({ before, after, files, at, maybe, tookBack = [] }) => {
     const id = `outside-${at}`;
     const undone = undoneBy(project, before, after, at);
     const [one, ...more] = chats.filter((chat) => maybe?.includes(chat.id));
     const by = one && `Maybe by ${more.length > 0 ? chatsText([one, ...more]) : chatLabel(one)}`;
-    const restore = tookBack && project.restores.find((made) => made.after === tookBack);
-    const chat = tookBack && chats.find(({ steps }) => steps.some(({ commit }) => commit === tookBack));
-    const back = restore
-      ? `Took back some of your ${restore.undo ? "Undo" : restore.undid ? "Redo" : "restore"}`
-      : chat && `Took back a change by ${chatLabel(chat)}`;
+    const restore = project.restores.find(({ after }) => after && tookBack.includes(after));
+    const [theirs, ...others] = chats.filter(({ steps }) => steps.some(({ commit }) => tookBack.includes(commit)));
+    const back = [
+      restore && `Took back some of your ${restore.undo ? "Undo" : restore.undid ? "Redo" : "restore"}`,
+      theirs &&
+        (others.length > 0
+          ? `Took back changes by ${chatsText([theirs, ...others])}`
+          : `Took back a change by ${chatLabel(theirs)}`),
+    ];
     return {
       id,
       at,
       group: "design",
       title: CHANGED_OUTSIDE,
-      source: joined([by, plural(files.length, "file"), back], " · "),
+      source: joined([by, plural(files.length, "file"), ...back], " · "),
       told: 2,
       tip: files.join("\n"),
       version: { id, name: CHANGED_OUTSIDE, commit: after, before, at },

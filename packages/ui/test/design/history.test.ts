@@ -538,10 +538,10 @@ test("what was saved in KiCad while no agent worked has a row of its own, and ca
   const restores = [restore(8, { to: "c4", undid: "c5", undo: true })];
   expect(rows(project({ outside }))[0]).toBe("Changed outside Gavro Vesk | 3 files | Undo c4");
   const earlier = [restore(6, { to: "c3", undid: "c4", undo: true, after: "c4" })];
-  expect(rows(project({ outside: [{ ...outside[0]!, tookBack: "c4" }], restores: earlier }))[0]).toBe(
+  expect(rows(project({ outside: [{ ...outside[0]!, tookBack: ["c4"] }], restores: earlier }))[0]).toBe(
     "Changed outside Gavro Vesk | 3 files · Took back some of your Undo | Undo c4",
   );
-  expect(rows(project({ outside: [{ ...outside[0]!, tookBack: "c2" }] }))[0]).toBe(
+  expect(rows(project({ outside: [{ ...outside[0]!, tookBack: ["c2"] }] }))[0]).toBe(
     "Changed outside Gavro Vesk | 3 files · Took back a change by Chat “Route” | Undo c4",
   );
   expect(rows(project({ outside, restores })).slice(0, 2)).toEqual([
