@@ -106,7 +106,7 @@ function Line(props: { tip: string; current?: boolean; onOpen?(): void; end?: Re
   return (
     <div className="item" title={tip || undefined} aria-current={current || undefined}>
       {onOpen ? (
-        <button type="button" className="what" aria-pressed={current} onClick={onOpen}>
+        <button type="button" className="what" aria-current={current || undefined} onClick={onOpen}>
           {children}
         </button>
       ) : (

@@ -253,8 +253,11 @@ test("an agent's edit shows in Compare where the person was looking, and History
   expect(readFileSync(join(root, BOARD), "utf8")).toBe(original);
   // Or the next click would hit another row's Undo.
   expect(await savedAt()).toBe(place);
-  await page.mouse.move(0, 0);
+  // They come when the pointer has rested for a while, which then is on another row.
   await expect.poll(savedAt).toBeGreaterThan(place);
+  await page.mouse.down();
+  await page.mouse.up();
+  expect(await page.locator(".history [aria-current]").count()).toBe(0);
 
   const revisions = [];
   for (let n = 0; n < 2; n++) {
