@@ -14,12 +14,12 @@ const RELEASES = ["pointerup", "pointercancel"] as const;
 
 const BUTTON = "button, [role^=menuitem]";
 
-/** Buttons that may be clicked in quick succession: those that show their own state, and those that move a view. */
+/** Buttons that may be clicked in quick succession: those that show their own state, and those that go one step further. */
 const REPEATS = "[aria-pressed], [aria-expanded], [aria-checked], [data-repeats]";
 
 let press: Press | null = null;
 
-/** What the first click of the latest series was on. */
+/** The button that the latest series of clicks began on. */
 let clicked: Element | null = null;
 
 export const currentPress = (): Press | null => press;
@@ -37,15 +37,17 @@ export function watchPresses(): () => void {
 /** The browser counts the clicks of a series by time and place, whatever lies there. A key's click, or a script's, is its 0th. */
 function dropRepeated(event: MouseEvent): void {
   const button = (event.target as Element).closest(BUTTON);
-  if (event.detail === 1) clicked = button;
   if (event.detail > 1 && clicked && !(button === clicked && button.matches(REPEATS))) {
     event.preventDefault();
     event.stopImmediatePropagation();
-  }
+  } else if (event.detail > 0) clicked = button;
 }
 
 function begin({ button, target }: PointerEvent): void {
-  if (button !== 0 || !(target instanceof Element && target.closest("button"))) return;
+  const on = target instanceof Element && target.closest("button");
+  if (button !== 0 || !on) return;
+  // It gives no click, though the browser counts one: the next is the first.
+  if (on.disabled && on !== clicked) clicked = null;
   const ended = new Promise<void>((resolve) => {
     const release = () => {
       for (const type of RELEASES) removeEventListener(type, release, true);

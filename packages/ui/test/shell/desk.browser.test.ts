@@ -49,8 +49,13 @@ test("views, texts and questions are as they were left, and an agent's pointer o
   await drawer(page, "Inspector").waitFor();
   await sheet.selectOption({ label: "pic_sockets" });
   await sharp(page);
-  await page.getByRole("main").getByRole("button", { name: "Zoom in", exact: true }).click();
+  const zoomIn = page.getByRole("main").getByRole("button", { name: "Zoom in", exact: true });
+  await zoomIn.click();
+  const { zoom } = await camera(page);
+  // Each click of a quick series counts there.
+  await zoomIn.dblclick();
   const zoomed = await camera(page);
+  expect(zoomed.zoom / zoom).toBeCloseTo(1.3 ** 2);
   await page.getByRole("main").getByRole("button", { name: "History", exact: true }).click();
   await stage(page, "Layout").click();
   await page.getByRole("tab", { name: "3D", exact: true }).click();

@@ -31,7 +31,10 @@ export function OpenFolderDialog({ onOpen, onClose }: OpenFolderDialogProps) {
   const openShown = () => listing && open(typed?.trim() || listing.path);
   // The button that was pressed is gone with the old view.
   const rows = useRef<HTMLDivElement>(null);
-  useOnChange(listing?.path, () => rows.current?.focus());
+  useOnChange(listing?.path, () => {
+    rows.current?.scrollTo(0, 0);
+    rows.current?.focus();
+  });
 
   return (
     <Dialog title="Open folder" width={520} className="open-folder" onClose={onClose}>
@@ -47,9 +50,9 @@ export function OpenFolderDialog({ onOpen, onClose }: OpenFolderDialogProps) {
               onChange={setTyped}
               onKeyDown={({ key, nativeEvent }) => key === "Enter" && !nativeEvent.isComposing && openShown()}
             />
-            <div key={listing.path} ref={rows} className="list scroll folders" tabIndex={-1}>
+            <div ref={rows} className="list scroll folders" tabIndex={-1}>
               {listing.parent !== null && (
-                <button type="button" className="item" onClick={() => list(listing.parent!)}>
+                <button type="button" className="item" data-repeats onClick={() => list(listing.parent!)}>
                   <Icon c="up" className="faint" />
                   Up
                 </button>

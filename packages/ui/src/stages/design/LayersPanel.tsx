@@ -54,6 +54,7 @@ export function LayersPanel({ layers, view, heat, onChange }: LayersPanelProps) 
                 sm
                 c={off ? "hidden" : "shown"}
                 label={`${off ? "Show" : "Hide"} ${shown}`}
+                data-repeats
                 onClick={() => toggle(name)}
               />
             </div>

@@ -396,7 +396,9 @@ function FieldGroup({
     <section className="ruled" aria-label={name}>
       <header className="row">
         <h3 className="label">{name}</h3>
-        {onAdd && <IconButton sm className="end" c="add" label={`Add ${name.toLowerCase()}`} onClick={onAdd} />}
+        {onAdd && (
+          <IconButton sm className="end" c="add" label={`Add ${name.toLowerCase()}`} data-repeats onClick={onAdd} />
+        )}
       </header>
       {children}
     </section>
