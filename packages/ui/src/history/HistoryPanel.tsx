@@ -5,7 +5,7 @@ import { useTyped } from "../desk.js";
 import { IconButton, Notice, Segmented, Spinner, takeFocus, useDesign } from "../kit.js";
 import { filterHistory, type HistoryGroup } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
-import { projectHistoryEntries } from "./entries.js";
+import { type DesignAction, projectHistoryEntries } from "./entries.js";
 import { HistoryRow } from "./HistoryRow.js";
 import { useSteadyRows } from "./steady.js";
 import "./history.css";
@@ -26,7 +26,7 @@ export function HistoryPanel(props: HistoryPanelProps) {
   const [filter, setFilter] = useState<HistoryGroup | "all">(props.group ?? "all");
   const box = useTyped<(Naming & { text: string }) | null>("history name", null);
   const { value: naming, set: setNaming, done } = box;
-  const [confirming, setConfirming] = useState<string | null>(null);
+  const [asking, setAsking] = useState<{ id: string; act: DesignAction } | null>(null);
   const [unfolded, setUnfolded] = useState<string | null>(null);
   const all = useMemo(() => projectHistoryEntries(project, threads, brief), [project, threads, brief]);
   const steady = useSteadyRows(all);
@@ -80,8 +80,8 @@ export function HistoryPanel(props: HistoryPanelProps) {
               key={entry.id}
               entry={entry}
               panel={props}
-              confirming={confirming === entry.id}
-              onConfirming={(on) => setConfirming(on ? entry.id : null)}
+              asking={asking?.id === entry.id ? asking.act : null}
+              onAsking={(act) => setAsking(act && { id: entry.id, act })}
               unfolded={unfolded === entry.id}
               onUnfolded={(on) => setUnfolded(on ? entry.id : null)}
               onNaming={openNaming}

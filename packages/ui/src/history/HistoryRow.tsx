@@ -3,15 +3,15 @@ import type { MouseEvent, ReactNode } from "react";
 import { Chevron, classes, type MenuItem, MoreMenu } from "../kit.js";
 import { restoreAsks, shortDate, UNDO_REST } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
-import type { DesignVersion, HistoryEntry } from "./entries.js";
+import { type DesignAction, type DesignVersion, type HistoryEntry, restoreTo } from "./entries.js";
 import type { Naming } from "./HistoryPanel.js";
 
 interface HistoryRowProps {
   entry: HistoryEntry;
   panel: HistoryPanelProps;
-  /** Its Restore waits for a second click. What that says stands below, where a tooltip would cover it. */
-  confirming: boolean;
-  onConfirming(on: boolean): void;
+  /** A Restore that waits for a second click. What that says stands below, where a tooltip would cover it. */
+  asking: DesignAction | null;
+  onAsking(act: DesignAction | null): void;
   /** Its steps show. */
   unfolded: boolean;
   onUnfolded(on: boolean): void;
@@ -44,7 +44,7 @@ export function HistoryRow(props: HistoryRowProps) {
   return (
     <li>
       <Line
-        tip={props.confirming ? "" : tip}
+        tip={props.asking ? "" : tip}
         {...opening}
         end={
           <>
@@ -61,7 +61,7 @@ export function HistoryRow(props: HistoryRowProps) {
               </button>
             )}
             <Action {...props} />
-            {menu.length > 0 && !props.confirming && <MoreMenu items={menu} />}
+            {menu.length > 0 && !props.asking && <MoreMenu items={menu} />}
           </>
         }
       >
@@ -80,7 +80,7 @@ export function HistoryRow(props: HistoryRowProps) {
           )}
         </span>
       </Line>
-      {props.confirming && <p className="asking small">{restoreAsks(entry.checkpoint !== undefined)}</p>}
+      {props.asking && <p className="asking small">{restoreAsks(props.asking.commit === entry.version?.commit)}</p>}
       {unfolded && steps && (
         <div className="steps">
           {steps.map((step) => (
@@ -117,8 +117,9 @@ function Line(props: { tip: string; current?: boolean; onOpen?(): void; end?: Re
   );
 }
 
-function Action({ entry: { act }, panel, confirming, onConfirming, onPressed }: HistoryRowProps) {
+function Action({ entry, panel, asking, onAsking, onPressed }: HistoryRowProps) {
   const { actions, onBriefRestored } = panel;
+  const act = asking ?? entry.act;
   if (!act) return null;
   /** A key's click counts as none. */
   const pressed =
@@ -140,24 +141,24 @@ function Action({ entry: { act }, panel, confirming, onConfirming, onPressed }: 
       </button>
     );
   }
-  const asks = act.label === "Restore" && !confirming;
+  const asks = act.label === "Restore" && !asking;
   const run = () => {
-    onConfirming(asks);
+    onAsking(asks ? act : null);
     if (!asks) void actions.restore(act.commit, act.threadId, act.undo, act.after);
   };
   return (
     <>
       <button
         type="button"
-        className={confirming ? "button primary sm" : "button sm"}
-        title={confirming ? undefined : act.tip}
+        className={asking ? "button primary sm" : "button sm"}
+        title={asking ? undefined : act.tip}
         disabled={actions.restoring}
         onClick={pressed(run)}
       >
         {act.label}
       </button>
-      {confirming && (
-        <button type="button" className="button ghost sm" onClick={() => onConfirming(false)}>
+      {asking && (
+        <button type="button" className="button ghost sm" onClick={() => onAsking(null)}>
           Cancel
         </button>
       )}
@@ -165,7 +166,7 @@ function Action({ entry: { act }, panel, confirming, onConfirming, onPressed }: 
   );
 }
 
-function menuOf({ entry: { version, rest, checkpoint }, panel, onNaming }: HistoryRowProps): MenuItem[] {
+function menuOf({ entry: { version, rest, checkpoint }, panel, onNaming, onAsking }: HistoryRowProps): MenuItem[] {
   const { actions, shown, onShow } = panel;
   const items: MenuItem[] = [];
   if (rest) {
@@ -174,6 +175,10 @@ function menuOf({ entry: { version, rest, checkpoint }, panel, onNaming }: Histo
   }
   if (!version) return items;
   const { commit } = version;
+  if (!checkpoint) {
+    const run = () => onAsking(restoreTo(commit));
+    items.push({ label: "Restore", c: "restore", disabled: actions.restoring, run });
+  }
   items.push({ label: "Name version", c: "checkpoint", run: () => onNaming({ mode: "name", commit }) });
   if (actions.canFork) items.push({ label: "New revision", c: "fork", run: () => onNaming({ mode: "fork", commit }) });
   if (checkpoint) {

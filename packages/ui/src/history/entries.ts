@@ -89,15 +89,28 @@ export interface Meanwhile {
 export type HistoryAction =
   | { on: "brief" | "layout"; label: "Restore"; commit: string }
   | { on: "setups"; label: "Restore"; id: string }
-  | {
-      on: "design";
-      label: "Undo" | "Redo" | "Redo all" | "Restore";
-      commit: string;
-      after: string | null;
-      threadId: string | null;
-      undo: boolean;
-      tip?: string;
-    };
+  | DesignAction;
+
+export interface DesignAction {
+  on: "design";
+  label: "Undo" | "Redo" | "Redo all" | "Restore";
+  commit: string;
+  after: string | null;
+  threadId: string | null;
+  undo: boolean;
+  tip?: string;
+}
+
+/** The whole design goes back to a version. */
+export const restoreTo = (commit: string): DesignAction => ({
+  on: "design",
+  label: "Restore",
+  commit,
+  after: null,
+  threadId: null,
+  undo: false,
+  tip: "Replace your files with this version",
+});
 
 export interface StepEntry {
   id: string;
@@ -452,7 +465,6 @@ const goneEntries = ({ outsideGone: at }: ProjectState): HistoryEntry[] =>
 
 /** Each stands where its version was made, which may be long before it got a name: a restore takes back all above it. */
 function savedEntries({ checkpoints, tree }: ProjectState, versions: readonly DesignVersion[]): HistoryEntry[] {
-  const tip = "Replace your files with this version";
   const madeAt = new Map(versions.map(({ commit, at }) => [commit, at]));
   return checkpoints.map(({ id, name, commit, at, tree: own }) => ({
     id: `cp-${id}`,
@@ -464,9 +476,7 @@ function savedEntries({ checkpoints, tree }: ProjectState, versions: readonly De
     version: { id, name, commit, at },
     checkpoint: id,
     // The files are just so: nothing is to be restored.
-    ...(!(own && own === tree) && {
-      act: { on: "design", label: "Restore", commit, after: null, threadId: null, undo: false, tip },
-    }),
+    ...(!(own && own === tree) && { act: restoreTo(commit) }),
   }));
 }
 
@@ -496,13 +506,16 @@ function restoredWhat(
   if (earlier && !made) {
     // Both are called restored, but this one brought back what the older version had taken out.
     const since =
-      !restore.undo && !earlier.undo && (savedName(project, earlier) || changeFrom(project, threads, earlier));
+      !restore.undo &&
+      !earlier.undo &&
+      (savedName(project, earlier) || changeFrom(project, threads, earlier) || versionName(project, threads, earlier));
     return since ? `All since ${since}` : restoredWhat(project, threads, earlier, origins);
   }
   if (restore.undid === undefined) {
     const saved = savedName(project, restore);
     const later = saved ? "" : changeFrom(project, threads, restore);
-    return joined([saved, later && `Before ${later}`, chat && chatLabel(chat)], " · ");
+    const last = saved || later ? "" : versionName(project, threads, restore);
+    return joined([saved, later && `Before ${later}`, last && `After ${last}`, chat && chatLabel(chat)], " · ");
   }
   if (chat) return joined([made && askedFor(chat, made), chatLabel(chat)], " · ");
   if (made?.change) return madeTitle(made.change);
@@ -520,6 +533,13 @@ export function restoredInShort(project: ProjectState, threads: ById<ThreadState
 function savedName({ checkpoints }: ProjectState, { to, threadId }: RestoreRecord): string {
   const saved = threadId === null && checkpoints.find(({ commit }) => commit === to);
   return saved ? `“${saved.name}”` : "";
+}
+
+/** The change that led to the version that a restore went back to, where none went on from just that. */
+function versionName(project: ProjectState, threads: ById<ThreadState>, { to }: RestoreRecord): string {
+  const chats = Object.values(threads).filter(({ projectId }) => projectId === project.id);
+  const version = historyVersions(project, chats).find(({ commit }) => commit === to);
+  return version ? `“${version.name}”` : "";
 }
 
 /** What was changed next after the version that a restore went back to: a reply by its request, or what was applied. */

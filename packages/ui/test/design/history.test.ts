@@ -218,6 +218,7 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
   );
   expect(rows(project({ restores: [older] }))[0]).toBe("Restored · 1 file | Before “Move R1” · Chat “Route” | Undo b6");
   expect(rows(project({ restores: [{ ...older, threadId: null }] }))[0]).toContain("| Before “Move R1” |");
+  expect(rows(project({ restores: [restore(6, { to: "c1" })] }))[0]).toContain("| After “Step 1 · ");
   const allBack = restore(7, { to: "b6", undid: "a6", threadId: "t" });
   expect(rows(project({ restores: [older, allBack] }))[0]).toBe("Restored · 1 file | All since “Move R1” | Undo b7");
   expect(rows(project({ restores: [{ ...undo, after: null }] })).at(-1)).toBe(

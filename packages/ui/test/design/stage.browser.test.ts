@@ -238,7 +238,13 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await button("Compare").click();
 
   await button("History").click();
-  await button(/^Move the hole/).waitFor();
+  const reply = page.getByRole("listitem").filter({ has: button(/^Move the hole/) });
+  await reply.hover();
+  await reply.getByRole("button", { name: "More" }).click();
+  await page.getByRole("menuitem", { name: "Restore" }).click();
+  await page.getByText(/^The KiCad files go back to this version,/).waitFor();
+  await look(page, "history-reply-restore");
+  await button("Cancel").click();
   await button(/^“First” Saved version/).click();
   await expect.poll(() => colorAt(page, x, y)).toBe(HOLE);
   await look(page, "history");
