@@ -7,7 +7,14 @@ import { isDeepStrictEqual } from "node:util";
 import type { EventBody } from "@gavrovesk/protocol/events";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { messageOf } from "@gavrovesk/protocol/text";
-import type { BlockedBuild, KikitStatus, PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import type {
+  BlockedBuild,
+  JudgedPanel,
+  KikitStatus,
+  PanelBuild,
+  PanelSettings,
+  PanelStatus,
+} from "@gavrovesk/protocol/wire/panel";
 import { checked } from "../fab/entry.js";
 import type { Actor } from "../fab/outputs/host.js";
 import { type Fab, fabOf, fabs, inferFab, LEGACY_FAB } from "../fab/registry.js";
@@ -115,21 +122,34 @@ export class PanelService {
     const saved = await stillThere(root, last);
     const { sha: boardSha = null, rules } = board?.src ?? {};
     const builds = all.map((build) => asHashedNow(build, board?.src));
-    const asSet = builds.filter((build) => JSON.stringify(build.settings) === JSON.stringify(settings));
-    const asNow = asSet.filter(
-      (build) => build.sourceSha === boardSha && sameRules(build.rules, rules) && build.vesk === VESK,
-    );
     const isForFab = (build: PanelBuild) => (build.fab ?? LEGACY_FAB) === fab.id;
-    const current = asNow.find(isForFab);
+    const madeWith = (settings: PanelSettings) => builds.filter((build) => isDeepStrictEqual(build.settings, settings));
+    const judged = (settings: PanelSettings, otherwise: PanelBuild | undefined): JudgedPanel => {
+      const asSet = madeWith(settings);
+      const asNow = asSet.filter(
+        (build) => build.sourceSha === boardSha && sameRules(build.rules, rules) && build.vesk === VESK,
+      );
+      const current = asNow.find(isForFab);
+      return {
+        plan: board?.facts ? planPanel(board.facts, settings, fab) : null,
+        lastBuild: current ?? asNow[0] ?? asSet.find(isForFab) ?? otherwise ?? null,
+        buildCurrent: current !== undefined,
+        drcCurrent: asNow.length > 0,
+      };
+    };
     const made = saved?.made;
+    const standing = saved ? builds.find(({ id }) => id === saved.buildId) : (madeWith(settings)[0] ?? builds[0]);
+    const former = made ?? standing;
+    // The assembly type is the profile's, and no setting of a panel.
+    const own = former && { ...former.settings, assembly: settings.assembly };
     return {
       settings,
       defaults,
-      plan: board?.facts ? planPanel(board.facts, settings, fab) : null,
+      // A later trial with other settings is not what the page and its settings speak of.
+      ...judged(settings, builds[0]),
+      standing: own && !isDeepStrictEqual(own, settings) ? { settings: own, ...judged(own, standing) } : null,
       planError,
       kikit: kikit.status,
-      // A later trial with other settings is not what the page and its settings speak of.
-      lastBuild: current ?? asNow[0] ?? asSet.find(isForFab) ?? builds[0] ?? null,
       saved,
       stale: saved !== null && saved.sourceSha !== boardSha,
       otherSettings:
@@ -137,8 +157,6 @@ export class PanelService {
       // Older versions did not keep the hash, and made some zones otherwise.
       otherVesk: saved !== null && made?.scripts !== SCRIPTS_SHA,
       edited: await isEdited(root, saved, this.cacheDir(projectId)),
-      buildCurrent: current !== undefined,
-      drcCurrent: asNow.length > 0,
       building: this.#running.has(projectId),
       boardSha,
     };

@@ -117,7 +117,10 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
   expect(await call("panel_build", { save: true })).toContain("Saved into panel/: other.kicad_pcb, other.kicad_pro, ");
   await call("panel_set", { ...a, name: null });
   const returned = { buildCurrent: true, lastBuild: { id: first!.id }, otherSettings: true };
-  expect(await panels.status(projectId)).toMatchObject(returned);
+  const standing = { buildCurrent: true, settings: { name: "other" }, lastBuild: { settings: { name: "other" } } };
+  expect(await panels.status(projectId)).toMatchObject({ ...returned, standing });
+  expect((await panels.set(projectId, (await panels.status(projectId)).standing!.settings)).standing).toBeNull();
+  await call("panel_set", { ...a, name: null });
   // Once it is out of date, it is still what the settings speak of.
   writeBuild(cache, { ...first!, vesk: "0.1.0" });
   expect(await panels.status(projectId)).toMatchObject({ ...returned, buildCurrent: false });

@@ -103,16 +103,24 @@ export interface PanelHashes {
   sha: string;
 }
 
-export interface PanelStatus {
+/** What is known of a panel with certain settings, by the board, its rules and the fab as they are now. */
+export interface JudgedPanel {
+  /** Null when the board can't be read. */
+  plan: PanelPlan | null;
+  /** The newest that is current, else one that only the fab sets apart, else the newest of all. */
+  lastBuild: PanelBuild | null;
+  /** That build is of the board, its rules, the settings and the fab as they are now, and was checked by this Vesk. */
+  buildCurrent: boolean;
+  /** What KiCad's DRC found in that build still holds: only the fab may have changed since. */
+  drcCurrent: boolean;
+}
+
+export interface PanelStatus extends JudgedPanel {
   settings: PanelSettings;
   /** They are what Vesk proposes for the board: nobody has set any, or what was set is set back. */
   defaults: boolean;
-  /** Null when the board can't be read. */
-  plan: PanelPlan | null;
   planError: string | null;
   kikit: KikitStatus;
-  /** The newest that is current, else one that only the fab sets apart, else the newest of all. */
-  lastBuild: PanelBuild | null;
   /** Null also when somebody has removed its board. */
   saved: SavedPanel | null;
   /** The board has changed since the saved panel was built. */
@@ -123,10 +131,8 @@ export interface PanelStatus {
   otherVesk: boolean;
   /** Somebody has changed the saved panel's board itself, or its clearances. */
   edited: boolean;
-  /** That build is of the board, its rules, the settings and the fab as they are now, and was checked by this Vesk. */
-  buildCurrent: boolean;
-  /** What KiCad's DRC found in that build still holds: only the fab may have changed since. */
-  drcCurrent: boolean;
+  /** The saved panel, else the last build, where other settings than its own are set: those may only be tried. */
+  standing: (JudgedPanel & { settings: PanelSettings }) | null;
   building: boolean;
   boardSha: string | null;
 }

@@ -294,7 +294,7 @@ test("impedance, panel and simulation each lead to their place", () => {
   const having = (...stages: FabFinding["stage"][]) => ({
     findings: stages.map((stage) => ({ severity: "error", text: stage, stage, short: "Short" })),
   });
-  const panel = { saved: null, plan: having("plan"), lastBuild: having("built", "drc") };
+  const panel = { saved: null, standing: null, plan: having("plan"), lastBuild: having("built", "drc") };
   const titles = (buildCurrent: boolean, drcCurrent: boolean) =>
     group("panel", { panel: { ...panel, buildCurrent, drcCurrent } }).rows.map(({ title, meta }) => title + meta);
   expect(titles(true, true)).toEqual(["built", "drc"]);
@@ -305,6 +305,10 @@ test("impedance, panel and simulation each lead to their place", () => {
   const unbuilt = { ...panel, lastBuild: null, buildCurrent: false, drcCurrent: false };
   const errors = [null, {}].map((saved) => group("panel", { panel: { ...unbuilt, saved } }).errors);
   expect(errors).toEqual([0, 1]);
+  // Nor are those that are tried beside a panel.
+  const standing = { plan: having(), lastBuild: having("built"), buildCurrent: true, drcCurrent: true };
+  const tried = { ...panel, standing, buildCurrent: false, drcCurrent: false };
+  expect(group("panel", { panel: tried }).rows.map(({ title, meta }) => title + meta)).toEqual(["built"]);
 
   const checks = [true, null, false].map((pass) => ({ id: "c", pass, text: "Low", requirement: "REQ-3" }));
   const run = (benchId: string) => ({ benchId, checks, error: null }) as unknown as SimRunSummary;

@@ -4,7 +4,7 @@ import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 
 type Staged = Partial<Pick<FabFinding, "stage">>;
 
-interface Checked<F extends Staged> {
+export interface Checked<F extends Staged> {
   plan: { findings: readonly F[] } | null;
   lastBuild: { findings: readonly F[] } | null;
   buildCurrent: boolean;

@@ -141,7 +141,9 @@ export function FabStage(props: FabStageProps) {
               status={status}
               profile={profile.answer}
               rules={rules}
+              disabled={locked}
               onProfile={() => setTab("profile")}
+              onPatch={patchPanel}
             >
               {builder.question && (
                 <KikitInstallNotice

@@ -2,7 +2,7 @@
 
 import { joined } from "@gavrovesk/protocol/text";
 import type { FabRule, ProfileStatus } from "@gavrovesk/protocol/wire/fab";
-import type { KikitStatus, PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
+import type { KikitStatus, PanelBuild, PanelPatch, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import type { ReactNode } from "react";
 import { ErrorNotice, Notice } from "../../kit.js";
 import { panelFindings } from "../../lib/fab/findings.js";
@@ -15,7 +15,9 @@ import { FabFindings, Ruled, TermList } from "./pieces.js";
 interface PlanProps {
   status: PanelStatus;
   profile: ProfileStatus | null;
+  disabled: boolean;
   onProfile(): void;
+  onPatch(patch: PanelPatch): unknown;
 }
 
 interface PanelReportProps extends PlanProps {
@@ -50,7 +52,7 @@ export function PanelReport({ projectId, rules, children, ...plan }: PanelReport
   );
 }
 
-function PanelPlanSummary({ status, profile, onProfile }: PlanProps) {
+function PanelPlanSummary({ status, profile, disabled, onProfile, onPatch }: PlanProps) {
   if (!status.plan)
     return (
       <ErrorNotice
@@ -69,7 +71,20 @@ function PanelPlanSummary({ status, profile, onProfile }: PlanProps) {
       </button>
     </>
   );
-  return <TermList terms={{ Assembly, ...planTerms(status.plan, status.saved) }} />;
+  const { standing, saved } = status;
+  const setBack = () => {
+    const { version: _, assembly: __, ...settings } = standing!.settings;
+    onPatch(settings);
+  };
+  const Settings = standing && (
+    <>
+      Other than the {saved ? "saved panel’s" : "last build’s"}{" "}
+      <button type="button" className="link" disabled={disabled} onClick={setBack}>
+        Set back
+      </button>
+    </>
+  );
+  return <TermList terms={{ Assembly, ...planTerms(status.plan, saved), Settings }} />;
 }
 
 function KikitStateNotice({ kikit }: { kikit: KikitStatus }) {

@@ -27,7 +27,7 @@ import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { DesignIndex } from "../../lib/design-index.js";
-import { panelFindings } from "../../lib/fab/findings.js";
+import { type Checked, panelFindings } from "../../lib/fab/findings.js";
 import { dateTimeText } from "../../lib/text.js";
 import type { ReviewTarget } from "./state.js";
 
@@ -93,17 +93,15 @@ export interface ImpedanceFindings {
   findings: readonly (Problem & Pick<ImpedanceFinding, "line" | "fault">)[];
 }
 
-type PanelProblems = {
-  findings: readonly (Problem & Partial<Pick<FabFinding, "stage">> & { short?: string | null; rule?: string | null })[];
-};
+type PanelProblems = Checked<
+  Problem & Partial<Pick<FabFinding, "stage">> & { short?: string | null; rule?: string | null }
+>;
 
-interface PanelFindings {
+interface PanelFindings extends PanelProblems {
   /** Null while no panel is in the project. */
   saved: object | null;
-  plan: PanelProblems | null;
-  lastBuild: PanelProblems | null;
-  buildCurrent: boolean;
-  drcCurrent: boolean;
+  /** The panel that is there, while other settings are set. */
+  standing: PanelProblems | null;
 }
 
 export type WrongNumber = Problem & Pick<FabFinding, "short" | "refs">;
@@ -368,7 +366,8 @@ function impedanceGroup(report: ReviewSources["impedance"], hits: readonly Layou
 function panelGroup(status: ReviewSources["panel"]): CheckGroup {
   // Settings alone make no panel: somebody may only be trying them.
   if (!status?.lastBuild && !status?.saved) return checkGroup("panel", [], "—");
-  const rows = problemRows(panelFindings(status), ({ text, short, rule, outdated }) => ({
+  const known = status.buildCurrent ? status : (status.standing ?? status);
+  const rows = problemRows(panelFindings(known), ({ text, short, rule, outdated }) => ({
     ...(short && { text: short, title: text }),
     meta: joined([rule, outdated && "out of date"], " · "),
     open: { kind: "panel" },
