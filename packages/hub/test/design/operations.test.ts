@@ -64,7 +64,7 @@ it("takes a net without its sheet's path where only one can be meant", async () 
   await expect(run([track("EN", 3)], emptyLayout(), on)).rejects.toThrow("has no net EN");
 });
 
-it("tells whose references made room for a part that was placed beside theirs", async () => {
+it("tells whose references made room for a part that was placed beside theirs, and whose show again", async () => {
   const resistor = (ref: string, at: string) =>
     `(footprint "L:R" (layer "F.Cu") (uuid "${ref}") (at ${at})
       (property "Reference" "${ref}" (at 0 -1.3 0) (layer "F.SilkS") (effects (font (size 1 1) (thickness 0.15))))
@@ -74,6 +74,17 @@ it("tells whose references made room for a part that was placed beside theirs", 
   const edited = await run([{ op: "place", ref: "R2", at: [10, 8.7] }], emptyLayout(), on);
   settlePlaced(edited);
   expect(edited.summary).toEqual(["placed R2 at 10, 8.7", "reference text moved clear of other parts: R1"]);
+
+  const aside = resistor("R3", "20 20")
+    .replace("(at 0 -1.3 0)", "(at 0 0 0) (hide yes)")
+    .replace("1 1) (thickness 0.15", "0.8 0.8) (thickness 0.12");
+  const roomy = await run(
+    [{ op: "place", ref: "R2", at: [10, 8.7] }],
+    emptyLayout(),
+    boardOf(edge, aside, resistor("R2", "30 20")),
+  );
+  settlePlaced(roomy);
+  expect(roomy.summary).toEqual(["placed R2 at 10, 8.7", "reference text shown again, as there is room now: R3"]);
 });
 
 it("draws tracks as the classes are that the same call has changed", async () => {

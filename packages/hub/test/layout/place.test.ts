@@ -1727,7 +1727,7 @@ it("moves a part a little that leaves a pin beside it no way out", () => {
   // It would lose its tracks, which the call may not have asked for.
   const routed = boardOf(...items, track("X", "18.05 20", "10 20"));
   expect(openingOps(routed, ["D1"], drawn)).toEqual({ ops: [], notes: [] });
-  const late = "The time was over before all places were tried for D1 that may leave the pins beside it a way out.";
+  const late = "The time was over before all places near D1 were tried: another may leave the pins there a way out.";
   expect(openingOps(board, ["D1"], drawn, 0)).toEqual({ ops: [], notes: [late] });
 });
 

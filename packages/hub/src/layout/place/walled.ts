@@ -85,8 +85,7 @@ export function openingOps(
     board = withPart(board, by, spot);
     return placeOp(by, spot);
   });
-  const them = late.length > 1 ? "them" : "it";
-  const note = `The time was over before all places were tried for ${late.join(", ")} that may leave the pins beside ${them} a way out.`;
+  const note = `The time was over before all places near ${late.join(", ")} were tried: another may leave the pins there a way out.`;
   return { ops, notes: late.length > 0 ? [note] : [] };
 }
 
