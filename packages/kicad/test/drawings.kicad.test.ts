@@ -26,7 +26,7 @@ test("every stroke of a text or shape lies within its obstacle, which is not muc
   const effects = (justify: string, font = "") =>
     `(effects (font (size 2 1.5) (thickness 0.3) ${font}) ${justify && `(justify ${justify})`})`;
   const drawn: ((x: number) => string)[] = [];
-  for (const text of ["1=>>", "Wm@|(jy)", "REV 2\\nA\\nlong line"])
+  for (const text of ["1=>>", "Wm@|(jy)", "V_02", "REV 2\\nA\\nlong line"])
     for (const justify of ["", "left bottom", "right top mirror"])
       for (const angle of [0, 120])
         drawn.push(
@@ -51,7 +51,8 @@ test("every stroke of a text or shape lies within its obstacle, which is not muc
     const [obstacle] = ours.near(box, "F.Cu");
     const item = items[Math.round((box.x1 + box.x2) / 80) + 20];
     expect(Math.max(...points.map((point) => shapeDistance(obstacle!.shape, point))), item).toBeLessThan(0.01);
-    for (const side of ["x1", "y1", "x2", "y2"] as const)
-      expect(Math.abs(obstacle!.box[side] - box[side]), item).toBeLessThan(2);
+    const over = / 120\)|knockout/.test(item!) ? 2 : 0.3;
+    for (const [side, most] of Object.entries({ x1: 2, x2: 2, y1: over, y2: over }))
+      expect(Math.abs(obstacle!.box[side as "x1"] - box[side as "x1"]), item).toBeLessThan(most);
   }
 });

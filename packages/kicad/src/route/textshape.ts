@@ -21,11 +21,18 @@ const OTHER_ADVANCE = 32;
 /** In heights of the text: the first line as KiCad aligns it, and from one baseline to the next. */
 const FIRST_LINE = 1.17;
 const LINE_PITCH = 1.61;
-/** Characters that stay between the baseline and the capitals' height, but for a Q's tail, and how far others reach beyond both. */
+/** Characters that stay between the baseline and the capitals' height, but for a Q's tail. */
 const LEVEL = /^[A-Z0-9a-fhik-or-xz +=<>.:-]*$/;
+/** How far some reach beyond those, in heights of the text; others than ASCII's may have accents. */
+const TALL = /[#$()/[\\\]^`{|}]/;
+const ABOVE = 3 / 21;
+const DEEP = /[#()/[\\\]gjpqy{|}]/;
+const BELOW = 9 / 21;
+const TAILED = /[$,;@Q_]/;
+const TAIL = 4 / 21;
 const BEYOND = 0.5;
-const BELOW = 1 / 21;
-const TAIL = 3 / 21;
+/** The rest are hardly lower than the baseline. */
+const ROUND = 1 / 21;
 /** What the advance of such a character has free on each side, in widths of the text. */
 const BEARING = 2 / 21;
 /** The first line lies a little higher than that, in mm. */
@@ -74,9 +81,11 @@ function inkOf(line: string, width: number, height: number, before: number): Box
   const length =
     (width / 21) * [...line].reduce((sum, c) => sum + (ADVANCES[c.charCodeAt(0) - 32] ?? OTHER_ADVANCE), 0);
   const left = -before * length;
-  if (!LEVEL.test(line)) return { x1: left, y1: -height * (1 + BEYOND), x2: left + length, y2: height * BEYOND };
-  const [aside, below] = [BEARING * width, line.includes("Q") ? TAIL : BELOW];
-  return { x1: left + aside, y1: -height - SLACK, x2: left + length - aside, y2: height * below };
+  const isOther = /[^ -~]/.test(line);
+  const above = isOther ? BEYOND : TALL.test(line) ? ABOVE : 0;
+  const below = isOther ? BEYOND : DEEP.test(line) ? BELOW : TAILED.test(line) ? TAIL : ROUND;
+  const aside = LEVEL.test(line) ? BEARING * width : 0;
+  return { x1: left + aside, y1: -height * (1 + above) - SLACK, x2: left + length - aside, y2: height * below };
 }
 
 /** The strokes of a line that stands centred on the origin, as footprints have their references. */
