@@ -30,7 +30,9 @@ export function copperSettings(
   };
 
   const classOf = (net: string | null, named: string | undefined): ProjectClass | undefined => {
-    const names = [named ?? (net === null ? undefined : (kicadClasses?.get(net) ?? assignments.get(net)))].flat();
+    const given = net === null ? undefined : (kicadClasses?.get(net) ?? assignments.get(net));
+    // KiCad fills from Default what a net's classes leave open, and doesn't always name it with them
+    const names = named === undefined ? [given ?? [], "Default"].flat() : [named];
     const own = names.flatMap((name) => classes.find((each) => each.name === name) ?? []);
     // of several classes, the first that sets a value gives it
     const values = own.reverse().flatMap((each) => Object.entries(each).filter(([, value]) => value !== null));
