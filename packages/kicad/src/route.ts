@@ -1,6 +1,14 @@
 // Copper as routing and copper edits see it.
 
-export { type CleanupPlan, cleanupSet, endInZone, looseCopper, overlaidSet, viaInZone } from "./route/cleanup.js";
+export {
+  type CleanupPlan,
+  cleanupSet,
+  endInZone,
+  looseCopper,
+  overlaidSet,
+  overlongSet,
+  viaInZone,
+} from "./route/cleanup.js";
 export { type ConnectResult, type ConnectSpec, connectPath } from "./route/connect.js";
 export {
   arcPoints,

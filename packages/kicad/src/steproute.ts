@@ -4,6 +4,7 @@ export { type Cut, cutsBy } from "./steproute/cuts.js";
 export { type Drop, dropsIn, dropsOn } from "./steproute/drops.js";
 export { waysOut } from "./steproute/ends.js";
 export { type Freed, freedBy } from "./steproute/freed.js";
+export { endsLeadingOff } from "./steproute/leadoff.js";
 export {
   connections,
   coversAll,

@@ -13,6 +13,7 @@ import {
   cutsBy,
   dropsIn,
   dropsOn,
+  endsLeadingOff,
   freedBy,
   planes,
   type RoutedConnection,
@@ -1370,6 +1371,19 @@ describe("beside copper of its net, where a via has no room, a pad", () => {
       toStray(board(EDGE, ...TWO, small.replace("0.65 0", at)), step(["A"]), rules, () => isLeft).map(({ to }) => to);
     expect([led("0.65 0"), led("0.65 0", true), led("1.4 0")]).toEqual([["the via at 0.65, 0"], [], []]);
   });
+});
+
+const LINE = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, padsOnly: true }]]);
+
+test.each<[string, Point, Partial<RouteStepSpec>, string[]]>([
+  ["stays where it leads on to it", [20, 5], {}, []],
+  ["goes as far as it leads off from it", [15, -3], {}, ["10 0>12 2"]],
+  ["goes as a whole where it leads past it", [8, 5], {}, ["10 0>12 2", "0 0>10 0"]],
+  ["goes as a whole for a line that is drawn from pad to pad", [20, 5], { geometry: LINE }, ["10 0>12 2", "0 0>10 0"]],
+])("the end of a track that a part has left %s", (_, [x, y], more, gone) => {
+  const items = [TWO[0]!, part("U2", x, y, ["A", 0, 0]), track("A", "0 0", "10 0"), track("A", "10 0", "12 2")];
+  const found = (mayGo: boolean) => endsLeadingOff(board(EDGE, ...items), step(["A"], more), () => mayGo);
+  expect([found(true).map(({ uuid }) => uuid), found(false)]).toEqual([gone, []]);
 });
 
 test("a connection that finds no way names the tracks that close it, not what lies nearest", () => {

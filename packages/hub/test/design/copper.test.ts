@@ -522,11 +522,26 @@ describe("Copper operations", () => {
       { ...wire("VCC", [0, 0], [2, 0], [5, 3]), ...routed, width: 0.2 },
       { ...wire("VCC", [0, 0], [9, 0], [9, 3]), ...routed, width: 0.2 },
     ];
-    const { board } = copperOps(pads, [...drawn, { op: "cleanup", net: "VCC", overlaid: true }], settings);
+    const { board } = copperOps(pads, [...drawn, { op: "cleanup", net: "VCC", routed: "overlaid" }], settings);
     const narrow = copperItems(board).filter(({ width }) => width === 0.2);
     expect(narrow.map(({ points }) => points.join(" ")).sort()).toEqual(["2,0 5,3", "8,0 9,0", "9,0 9,3"]);
     expect(copperItems(board).every(isRouted)).toBe(true);
     expect(islandsByNet(board, ["VCC"]).get("VCC")).toHaveLength(1);
+  });
+
+  it("cut the router's tracks back to where other copper leaves them, as a part that moved away has left them", () => {
+    const pads = boardOf(part("R1", "0 0", ["C", "0 0"], ["C", "5 3"]));
+    const last = (routed: boolean) => {
+      const drawn = [wire("C", [0, 0], [8, 0]), wire("C", [5, 0], [5, 3])].map((op) => ({ ...op, routed }));
+      const { board } = copperOps(pads, [...drawn, { op: "cleanup", net: "C", routed: "overlong" }], settings);
+      return copperItems(board)
+        .flatMap((item) => (isRouted(item) === routed ? item.points.join(" ") : []))
+        .sort();
+    };
+    expect([last(true), last(false)]).toEqual([
+      ["0,0 5,0", "5,0 5,3"],
+      ["0,0 8,0", "5,0 5,3"],
+    ]);
   });
 
   it("take one of two ways where one does: not the one that somebody drew, and none of a supply", () => {

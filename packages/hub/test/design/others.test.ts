@@ -81,7 +81,7 @@ test.each<
     );
     const open = lost ? [...closing, ...closing] : closing;
     const log = vi.spyOn(console, "error").mockImplementation(() => {});
-    const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
+    const drawn = { failed: [], routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
     const tools: RoomTools = {
       async route(_, { moved }) {
         if (!moved) return { ...drawn, failed: open };
@@ -126,7 +126,7 @@ test.each<[string, ClassKind | null, string[]]>([
   const { spec, rules } = stepOf(["B"]);
   const gone: string[] = [];
   const tools: RoomTools = {
-    route: async (start, spec) => ({ ...routeStep(start, spec, rules), rejoined: [], loose: [], board, drawn: [] }),
+    route: async (start, spec) => ({ ...routeStep(start, spec, rules), rejoined: [], board, drawn: [] }),
     async without(copper) {
       const names = copper.map(({ net, points }) => `${net}${points[0]![0]}`);
       gone.push(names.sort().join(" "));
@@ -174,7 +174,7 @@ test("a pad's via to its plane makes room, and no net does where that is enough"
   ];
   const { board } = copperOps(ground, tracks, settings);
   const { spec, rules } = stepSpec(namedStep(["B"], ["F.Cu"], null), emptyLayout(), settings, board);
-  const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
+  const drawn = { failed: [], routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
   const drops = dropsOn(board, ["B"]);
   const tools: RoomTools = {
     route: async (_, { yielding = [] }) => ({
@@ -193,7 +193,7 @@ test("an open connection may run through a plane on the back before any net make
   const settings = drawnAt(0.2);
   const board = withA(settings);
   const { spec, rules } = stepSpec(namedStep(["B"], ["F.Cu", "B.Cu"], null), emptyLayout(), settings, board);
-  const drawn = { failed: [], routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
+  const drawn = { failed: [], routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
   const open = failed.map((each) => ({ ...each, closedBy: ["A"] }));
   const tried = async (...planes: string[]) => {
     const tries: unknown[] = [];
@@ -233,7 +233,7 @@ test("the net that alone takes the room makes it first, before all that lie near
   const stepOf = (nets: string[]) => stepSpec(namedStep(nets, ["F.Cu"], null), emptyLayout(), settings, board);
   const { spec, rules } = stepOf(["B"]);
   const open = failed.map((each) => ({ ...each, closedBy: ["C", "A"] }));
-  const drawn = { failed: open, routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
+  const drawn = { failed: open, routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
   const tries: unknown[] = [];
   const until = Date.now() + 60_000;
   const tools: RoomTools = {
@@ -279,7 +279,7 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
     nets = ["B", "C"],
     board = withA(settings),
   ) => {
-    const result = { failed: barred, routed, rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
+    const result = { failed: barred, routed, rejoined: [], ripped: 0, states: 0, board, drawn: [] };
     const best = { result, moved: [], tried: new Set(tried), cuts, isCutShort };
     return closedNote(board, { nets, layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
   };
@@ -313,7 +313,7 @@ test("an agent is told which net takes the room, and that a pull-up for each sid
     ...[0, 8].flatMap((x) => ["C", "A", "C"].map((net, i): [string, string] => [net, `${x} ${2 * i}`])),
   );
   const board = boardOf(chip, part("R1", "0 9", ["A", "0 0"], ["VCC", "0 2"]), track("A", "0 2", "8 2"));
-  const result = { failed, routed: [], rejoined: [], loose: [], ripped: 0, states: 0, board, drawn: [] };
+  const result = { failed, routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
   const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
   const told = (left: string[] | null) => {
     const room = { freed: [{ by: "A", nets: ["B"] }], left };

@@ -29,7 +29,7 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { afterAll, beforeAll, expect, test, vi } from "vitest";
 import { copyOf, kicadCli, kicadMajor, openEditor, press, scratch } from "../../../../testing/kicad.js";
 import { KICAD } from "../../../../testing/register.js";
-import { boardOf, part, track } from "../../../kicad/test/copper.js";
+import { boardOf, part, track, via } from "../../../kicad/test/copper.js";
 
 const tmp = scratch("tmp");
 beforeAll(() => void vi.stubEnv("TMPDIR", tmp));
@@ -240,19 +240,21 @@ test("takes off what a part has left of the router's own track by moving away, b
   const { root, design, input } = await open("stickhub");
   const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
   const ends = [part("U1", "20 20", ["A", "0 0"]), part("C1", "50 18", ["A", "0 0"]), track("A", "20 20", "50 20")];
-  const points: Point[] = [
-    [50, 20],
-    [52, 22],
-  ];
-  const [uuid] = routedUuids({ kind: "segment", layer: "F.Cu", points, width: 0.2, drill: 0 });
-  const old = track("A", "50 20", "52 22");
-  const removed = async (last: string) => {
-    writeFileSync(join(root, design.pcb!), boardOf(outline, ...ends, last).text);
+  const segment = (...points: Point[]) => ({ kind: "segment" as const, layer: "F.Cu", points, width: 0.2, drill: 0 });
+  const at: Point[] = [[52, 22]];
+  const [old, end] = [track("A", "50 20", "52 22"), via("A", "52 22")];
+  const [oldId] = routedUuids(segment([50, 20], [52, 22]));
+  const [endId] = routedUuids({ kind: "via", layer: "", points: at, width: 0.6, drill: 0.3 });
+  const [aloneId] = routedUuids(segment([30, 30], [32, 30]));
+  const [ours, oursEnd] = [old.replace("50 20>52 22", oldId!), end.replace("via 52 22", endId!)];
+  const alone = track("A", "30 30", "32 30").replace("30 30>32 30", aloneId!);
+  const removed = async (...left: string[]) => {
+    writeFileSync(join(root, design.pcb!), boardOf(outline, ...ends, ...left).text);
     const drawn = await drawRouteStep(await input([]), { op: "route_step", nets: ["A"] });
-    return (drawn as DrawnStep).ops.filter(({ op }) => op !== "track");
+    return (drawn as DrawnStep).ops.flatMap((op) => (op.op === "remove_copper" ? op.uuids! : [])).sort();
   };
-  expect(await removed(old.replace("50 20>52 22", uuid!))).toEqual([{ op: "remove_copper", net: "A", uuids: [uuid] }]);
-  expect(await removed(old)).toEqual([]);
+  expect(await removed(ours, oursEnd, alone)).toEqual([oldId, endId, aloneId].sort());
+  expect(await removed(old, end)).toEqual([]);
 });
 
 test("gives tracks that are drawn again their teardrops, or tells who does", async () => {

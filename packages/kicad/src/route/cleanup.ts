@@ -83,11 +83,34 @@ export function overlaidSet(
   return { ...plan, extend: [...last.values()].filter(({ item }) => !plan.remove.includes(item)) };
 }
 
-/** What of the nets' copper leads nowhere, or would without the rest of that. `open` is as for tidying. */
-export function looseCopper(board: BoardFile, nets: readonly string[], open: Pick<ReadonlySet<string>, "has">) {
+/**
+ * What of the nets' copper leads nowhere, or would without the rest of that. `open` is as for tidying. `mayGo` hears of each
+ * track where it ends loose, and where it comes from: one that stays keeps all before it.
+ */
+export function looseCopper(
+  board: BoardFile,
+  nets: readonly string[],
+  open: Pick<ReadonlySet<string>, "has">,
+  mayGo: (track: CopperItem, tip: Point, base: Point) => boolean = () => true,
+) {
   const net = readNets(board, nets);
-  removeDangling(net, open);
+  removeDangling(net, open, (node) => {
+    if (node.item.kind === "via") return true;
+    const [tip, base] = isLoose(net, node, 0) ? node.at : node.at.toReversed();
+    return mayGo(node.item, tip!, base!);
+  });
   return net.plan.remove;
+}
+
+/** What of the nets' tracks goes on past the last copper that leaves them: they end there. `mayGo` tells which may. */
+export function overlongSet(
+  board: BoardFile,
+  nets: readonly string[],
+  mayGo: (item: CopperItem) => boolean,
+): CleanupPlan {
+  const net = readNets(board, nets);
+  cutBack(net, { has: (id) => !mayGo((net.byId.get(id) as Copper).item) });
+  return net.plan;
 }
 
 /**
@@ -336,11 +359,15 @@ function removeCovered(net: Net, mayGo: (item: CopperItem) => boolean = () => tr
 
 // Copper that leads nowhere
 
-function removeDangling(net: Net, open: Pick<ReadonlySet<string>, "has">): void {
+function removeDangling(
+  net: Net,
+  open: Pick<ReadonlySet<string>, "has">,
+  mayGo: (node: Copper) => boolean = () => true,
+): void {
   // A removed item may leave its neighbour dangling.
   for (let before = -1; before !== net.plan.remove.length; ) {
     before = net.plan.remove.length;
-    for (const node of left(net)) if (!open.has(node.id) && leadsNowhere(net, node)) remove(net, node);
+    for (const node of left(net)) if (!open.has(node.id) && leadsNowhere(net, node) && mayGo(node)) remove(net, node);
   }
 }
 

@@ -9,6 +9,7 @@ import {
   copperItems,
   fmt,
   overlaidSet,
+  overlongSet,
   padsOnWay,
   ripUpSet,
 } from "@gavrovesk/kicad/route";
@@ -106,18 +107,37 @@ export function doubledOn(board: BoardFile, nets: readonly string[], settings: C
   });
 }
 
-/** Those of some nets where the router drew a track under a wider one. */
-export const overlaidOn = (board: BoardFile, nets: readonly string[]): string[] =>
+type OfRouted = NonNullable<CleanupOp["routed"]>;
+
+const OF_ROUTED: Record<OfRouted, { set: typeof overlaidSet; where: string }> = {
+  overlaid: { set: overlaidSet, where: "under wider tracks" },
+  overlong: { set: overlongSet, where: "past where other copper leaves" },
+};
+
+/** Those of some nets of which such a cleanup would take something. `isRouted` tells what the router drew. */
+export const untidyOn = (
+  board: BoardFile,
+  nets: readonly string[],
+  what: OfRouted,
+  isRouted: (item: CopperItem) => boolean,
+): string[] =>
   nets.filter((net) => {
-    const { remove, extend } = overlaidSet(board, [net], isRouted);
+    const { remove, extend } = OF_ROUTED[what].set(board, [net], isRouted);
     return remove.length + extend.length > 0;
   });
 
+/** Tells what the router drew on a board, but for antennas' arms: these end in the open. */
+export function routedOn(board: BoardFile, antennas: readonly string[] | undefined): (item: CopperItem) => boolean {
+  const arms = armsOn(board, antennas);
+  return (item) => isRouted(item) && !arms.has(item.uuid);
+}
+
 export function cleanup(run: CopperRun, op: CleanupOp): void {
   const name = op.group ?? op.net;
-  if (op.overlaid) {
-    const { extend, remove: covered } = overlaidSet(run.board, netsOf(op) ?? [], isRouted);
-    remove(run, merge(run, extend, covered), `cleanup ${name} under wider tracks`);
+  if (op.routed) {
+    const { set, where } = OF_ROUTED[op.routed];
+    const { extend, remove: gone } = set(run.board, netsOf(op) ?? [], routedOn(run.board, run.options.antennas));
+    remove(run, merge(run, extend, gone), `cleanup ${name} ${where}`);
     keepRouted(run, extend);
     return;
   }

@@ -8,6 +8,8 @@ import { type CopperItem, copperItems, looseCopper, padsOf } from "@gavrovesk/ki
 import {
   dropsIn,
   dropsOn,
+  endsLeadingOff,
+  planes,
   type RoutedConnection,
   type RouteStepSpec,
   type StarvedPad,
@@ -22,7 +24,6 @@ import { groupBy, unique } from "@gavrovesk/protocol/lists";
 import { distance } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
-import { armsOn } from "../../em/arms.js";
 import { farAside } from "../../layout/checks/aside.js";
 import { farFedOn, filteredFar } from "../../layout/checks/routing/farfed.js";
 import { sensedFar } from "../../layout/checks/routing/sensed.js";
@@ -50,10 +51,10 @@ import {
 } from "../../layout/routestep.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, freedOffLoop, routeOffLoop } from "../connectpool.js";
-import { doubledOn, overlaidOn } from "../copper/clear.js";
+import { doubledOn, routedOn, untidyOn } from "../copper/clear.js";
 import { isRouted } from "../copper/routed.js";
 import { copperOps, fullName, shortNet } from "../copper.js";
-import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
+import type { CleanupOp, CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { longerNote, roomNote } from "./longer.js";
 import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
@@ -62,7 +63,7 @@ import { type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { singlyNotes } from "./singly.js";
 import { goneNets } from "./steps.js";
-import { rejoinedNote, routeWhole, spokesNote, type WholeStep } from "./whole.js";
+import { looseOn, rejoinedNote, routeWhole, spokesNote, type WholeStep } from "./whole.js";
 import { stoodWider, widthNotes } from "./widths.js";
 
 export interface RouteJob extends EditJob {
@@ -169,10 +170,12 @@ async function draw(
   const all = [...own, ...heatVias(start, groundsBeside(start, step, specOf), rules, step.id)];
   const heat = step.id === NAMED ? onUnwired(start, all) : all;
   const heatOps = heat.map(({ op }) => op);
-  const heated = heat.length > 0 ? draws(start, heatOps) : start;
+  const isLeft = routedOn(start, antennas);
+  const leadingOff = removing(endsLeadingOff(start, spec, isLeft));
+  const heated = heat.length + leadingOff.length > 0 ? draws(start, [...leadingOff, ...heatOps]) : start;
   const stray = toStray(heated, spec, rules, isRouted);
   const strayOps = routedOps({ routed: stray }, step.id);
-  const board = heat.length + stray.length > 0 ? await fill(draws(heated, strayOps)) : start;
+  const board = heat.length + stray.length > 0 ? await fill(draws(heated, strayOps)) : heated;
   const route = (start: BoardFile, spec: RouteStepSpec) =>
     routeWhole(start, spec, {
       route: (board, spec) =>
@@ -208,6 +211,12 @@ async function draw(
     }).catch(refuseFor);
   const singly = await singlyNotes(result, more, spec, rules, settings, { route: routeOn, draw: draws }, signal);
   const drawnNets = unique(routed.map(({ net }) => net));
+  const isJoined = own.some((each) => heat.includes(each)) || (stray.length > 0 && result.failed.length === 0);
+  const isNothing = routed.length + added.length === 0 && !isJoined;
+  const nets = unique([...step.nets, ...drawn.map(({ net }) => net)]);
+  const left = isNothing ? [] : leftLoose(start, result.board, nets, isLeft);
+  const tidied = left.length > 0 ? draws(result.board, removing(left)) : result.board;
+  const loose = looseOn(tidied, step.nets);
   const rowOf = (net: string) => settings.geometry(net).row;
   // Where no way is drawn, none of this is.
   const besides = [
@@ -237,31 +246,35 @@ async function draw(
     alongAntennasNote([...routed, ...rejoined], board, antennas),
     throughPadsNote(routed, spec),
     roundaboutNote(routed),
-    hangingNote(result.board, step.nets),
+    hangingNote(tidied, step.nets),
     call.nets !== undefined && planNote(step, layout, result.board),
     unknown !== null &&
       `DRC did not run on the routed board (${unknown}): pads may have too few spokes into their pours.`,
   ].filter((note) => typeof note === "string");
   const madeRoom = moved.length > 0 ? roomNote(board, result.board, moved, spec) : null;
-  const notes = [...notesOn(step, result, madeRoom, added), ...told];
-  const isJoined = own.some((each) => heat.includes(each)) || (stray.length > 0 && result.failed.length === 0);
-  if (routed.length + added.length === 0 && !isJoined) {
+  const notes = [...notesOn(step, { ...result, loose }, madeRoom, added), ...told];
+  if (isNothing) {
     const reasons = notes.filter((note) => !besides.includes(note));
-    return { ...nothing(whyNothing(step, board, result, reasons, short)), failed: result.failed.length > 0 };
+    return {
+      ...nothing(whyNothing(step, board, { ...result, loose }, reasons, short)),
+      failed: result.failed.length > 0,
+    };
   }
-  const left = leftLoose(start, result.board, unique(drawn.map(({ net }) => net)), armsOn(start, antennas));
   const doubled = doubledOn(result.board, drawnNets, settings);
-  const overlaid = overlaidOn(
-    result.board,
-    drawnNets.filter((net) => !doubled.includes(net)),
-  );
+  const others = drawnNets.filter((net) => !doubled.includes(net));
+  // What ends in a pour is only known once that is filled.
+  const poured = planes(tidied, others);
+  const joined = wholeOn(tidied, others).filter((net) => !poured.has(net));
+  const tidying = (routed: NonNullable<CleanupOp["routed"]>, nets: readonly string[]) =>
+    untidyOn(tidied, nets, routed, isLeft).map((net): PcbOp => ({ op: "cleanup", net, routed }));
   const ops = [
-    ...[...heatOps, ...strayOps, ...removing(gone), ...giving(drawn), ...removing(left)],
+    ...[...leadingOff, ...heatOps, ...strayOps, ...removing(gone), ...giving(drawn), ...removing(left)],
     ...routedOps({ routed: [...drawn, ...added] }, step.id),
     ...feet,
     ...back,
     ...doubled.map((net): PcbOp => ({ op: "cleanup", net })),
-    ...overlaid.map((net): PcbOp => ({ op: "cleanup", net, overlaid: true })),
+    ...tidying("overlaid", others),
+    ...tidying("overlong", joined),
   ];
   return { ok: true, ops, notes };
 }
@@ -273,6 +286,12 @@ const removing = (items: readonly CopperItem[]): PcbOp[] =>
     uuids: own.map(({ uuid }) => uuid),
   }));
 
+/** Those of some nets whose pads are all joined. */
+const wholeOn = (board: BoardFile, nets: readonly string[]): string[] =>
+  [...islandsByNet(board, nets)].flatMap(([net, islands]) =>
+    islands.filter((items) => items.some(({ kind }) => kind === "pad")).length === 1 ? net : [],
+  );
+
 /**
  * The router's earlier tracks that lead nowhere now that their nets are joined: where a part has moved away from its track,
  * the new one goes on before the old end.
@@ -281,12 +300,11 @@ function leftLoose(
   start: BoardFile,
   drawn: BoardFile,
   nets: readonly string[],
-  arms: Pick<ReadonlyMap<string, string>, "has">,
+  isLeft: (item: CopperItem) => boolean,
 ): CopperItem[] {
-  const whole = [...islandsByNet(drawn, nets)].flatMap(([net, islands]) => (islands.length === 1 ? net : []));
+  const whole = wholeOn(drawn, nets);
   const earlier = copperItems(start).filter((item) => item.net !== null && whole.includes(item.net));
-  const ours = earlier.filter((item) => item.kind !== "via" && !arms.has(item.uuid) && isRouted(item));
-  const uuids = new Set(ours.map(({ uuid }) => uuid));
+  const uuids = new Set(earlier.filter(isLeft).map(({ uuid }) => uuid));
   return uuids.size === 0 ? [] : looseCopper(drawn, whole, { has: (uuid) => !uuids.has(uuid) });
 }
 
@@ -339,8 +357,13 @@ function groundsBeside(board: BoardFile, { nets }: RoutingStep, specOf: (nets: s
   return { ...specOf(others), refs: parts.map(({ reference }) => reference) };
 }
 
+interface Told extends WholeStep {
+  /** The nets with copper that reaches no pad. */
+  loose: string[];
+}
+
 /** What there is to say of a drawn step: its summary, then what else came of it. */
-function notesOn(step: RoutingStep, result: WholeStep, room: string | null, added: RoutedConnection[]): string[] {
+function notesOn(step: RoutingStep, result: Told, room: string | null, added: RoutedConnection[]): string[] {
   const { failed, rejoined, loose } = result;
   const routed = result.routed.filter(({ net }) => step.nets.includes(net));
   return [
@@ -373,7 +396,7 @@ const nothing = (why: string): DrawnStep => ({ ok: true, ops: [], notes: [why] }
 function whyNothing(
   step: RoutingStep,
   board: BoardFile,
-  { failed, loose }: WholeStep,
+  { failed, loose }: Told,
   notes: string[],
   starved: string | null,
 ): string {

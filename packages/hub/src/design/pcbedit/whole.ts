@@ -39,8 +39,6 @@ export interface Tools {
 export interface WholeStep extends RouteStepResult {
   /** What leads pads to their planes again that the step's tracks cut off. */
   rejoined: RoutedConnection[];
-  /** Those of the step's nets that have copper which reaches no pad. KiCad counts it as open. */
-  loose: string[];
   /** The board with all of it, and what was drawn there in its order. */
   board: BoardFile;
   drawn: RoutedConnection[];
@@ -101,7 +99,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     });
     // To draw and fill what a further try finds takes so long that there has to be time for it.
     const isGivenUp = isLost(spec, found.failed) || (spec.lostAt !== undefined && isOver(spec));
-    if (round === 1 && isGivenUp) return { ...found, rejoined: [], loose: [], board: start, drawn: [], isGivenUp };
+    if (round === 1 && isGivenUp) return { ...found, rejoined: [], board: start, drawn: [], isGivenUp };
     all.ripped += found.ripped;
     all.states += found.states;
     all.failed = [
@@ -154,7 +152,7 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
   all.failed = failed.filter(isOpen).map((each) => ({ ...each, ...reasons.get(nameOf(each)) }));
   const { ahead } = tools;
   const drawn = [...ahead, ...all.routed, ...rejoined];
-  return { ...all, rejoined: [...ahead, ...rejoined], loose: looseOn(now, spec.nets), board: now, drawn };
+  return { ...all, rejoined: [...ahead, ...rejoined], board: now, drawn };
 }
 
 /** Whether two pads lie apart: a way that failed may have been made by another connection's, drawn later. */
@@ -182,7 +180,8 @@ async function leadAhead(board: BoardFile, out: readonly Removed[], tools: Count
   return vias.map(({ from }) => from);
 }
 
-const looseOn = (board: BoardFile, nets: readonly string[]): string[] =>
+/** Those of some nets that have copper which reaches no pad. KiCad counts it as open. */
+export const looseOn = (board: BoardFile, nets: readonly string[]): string[] =>
   [...islandsByNet(board, nets)].flatMap(([net, islands]) => (islands.some(isStray) ? net : []));
 
 /** The nets whose pieces may be linked elsewhere than where no way was found, which then counts as blocked. Each once. */

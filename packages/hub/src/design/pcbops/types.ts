@@ -360,6 +360,6 @@ export interface RemoveCopperOp extends ClearingOp {
 
 export interface CleanupOp extends ClearingOp {
   op: "cleanup";
-  /** Only what the router drew under wider tracks. */
-  overlaid?: true;
+  /** Only what the router drew under wider tracks, or what of its tracks goes on past the last copper that leaves them. */
+  routed?: "overlaid" | "overlong";
 }
