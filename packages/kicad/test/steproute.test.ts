@@ -413,6 +413,19 @@ test("each of a push button's pads of one number drops to the plane", () => {
   expect(routed.map(({ path }) => path[0])).toMatchObject([0, 5].map((y) => ({ points: { 0: [0, y] } })));
 });
 
+test("two ways of a net leave a pad by one via, unless its current asks for several", () => {
+  const parts = [-8, 0, 8].map((x, i) => part(`U${i + 1}`, x, 0, ["A", 0, 0]));
+  const file = board(EDGE, ...parts, wall(-1.5, -10, 10), wall(1.5, -10, 10));
+  const vias = (vias: number) => {
+    const geometry = new Map([["A", { width: 0.2, via: { size: 0.6, drill: 0.3 }, vias }]]);
+    return drawn(file, step(["A"], { geometry }), rules).routed;
+  };
+  expect([vias(1), vias(2)]).toEqual([
+    ["the via at 0.9, 0 U1.1 1", "U2.1 U3.1 2"],
+    ["U1.1 U2.1 4", "U2.1 U3.1 4"],
+  ]);
+});
+
 test("a track leaves a pad whose neighbours give it its clearance and no more", () => {
   const pads = ["B", "A", "C", "A", "D"].map((net, i): Pad => [net, 0, i / 2, `${i + 1}`, 1.15, 0.3]);
   const file = board(EDGE, part("J1", 0, 0, ...pads));

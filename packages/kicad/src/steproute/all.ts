@@ -9,6 +9,7 @@ import { isFirst } from "./open.js";
 import { passDrops } from "./passdrops.js";
 import { isDirect } from "./pincap.js";
 import { CORRIDORS, crossedBy, isClosed, lengthWithin, ROUND, sizeOf } from "./search.js";
+import { shareVias } from "./sharevias.js";
 import { openPins } from "./shutin.js";
 import {
   areMade,
@@ -48,7 +49,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   leadRound(work, made);
   lessenVias(work, made);
   openPins(work, made);
-  hangTaps(work, made);
+  shareVias(work, [...made, ...hangTaps(work, made)]);
   widenLines(work);
   return failed;
 }

@@ -11,8 +11,11 @@ const WORTH = 3;
 /** How many tracks are tried. */
 const MOST_TRACKS = 4;
 
-/** Comes last: these ways end on tracks that must not move any more. `made` are joined by ways that lead past them. */
-export function hangTaps(work: Work, made: readonly number[]): void {
+/**
+ * Comes late: these ways end on tracks that must not move any more. `made` are joined by ways that lead past them. Answers which
+ * hang on tracks now.
+ */
+export function hangTaps(work: Work, made: readonly number[]): number[] {
   const { spec, planes, connections, firstMissing, routes } = work;
   // What measures its supply at a pad stays there, and so does what the call asks for.
   const isLight = ({ name }: ConnectionEnd) =>
@@ -21,7 +24,7 @@ export function hangTaps(work: Work, made: readonly number[]): void {
   for (const [i, route] of routes.inOrder()) {
     const { net, a, b, width, meant } = connections[i]!;
     if (i < firstMissing || !b || meant || width === undefined || planes.has(net)) continue;
-    if (isSpent(work)) return;
+    if (isSpent(work)) return hanging;
     const [tap, other] = isLight(a) ? [a, b] : [b, a];
     if (!isLight(tap)) continue;
     const tracks = routes
@@ -48,4 +51,5 @@ export function hangTaps(work: Work, made: readonly number[]): void {
     );
     if (hangs) hanging.push(i);
   }
+  return hanging;
 }
