@@ -69,6 +69,7 @@ export {
   copperServing,
   padsOnWay,
   type RipUpOptions,
+  removalOf,
   ripUpSet,
   stretches,
   teardropsOn,

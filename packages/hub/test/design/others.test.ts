@@ -306,6 +306,28 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
   expect(told(["A"], null, [], false, drew)).toMatch("Call it once more for these");
 });
 
+test("of a supply that closes a way in an agent is told to remove no more than lies in it, from pad to pad", () => {
+  const parts = [0, 10, 20, 30].map((x, i) => part(`U${i + 1}`, `${x} 0`, ["A", "0 0"]));
+  const board = boardOf(...parts, track("A", "0 0", "10 0"), track("A", "10 0", "20 0"), track("A", "20 0", "30 0"));
+  const told = (inWay: string[], kind: ClassKind) => {
+    const result = {
+      failed: [{ ...failed[0]!, inWay }],
+      routed: [],
+      rejoined: [],
+      ripped: 0,
+      states: 0,
+      board,
+      drawn: [],
+    };
+    const best = { result, moved: [], tried: new Set<string>(), cuts: [], isCutShort: false };
+    return closedNote(board, { nets: ["B"], layers: ["F.Cu"] }, best, drawnAt(0.2, kind));
+  };
+  const call = (what: string) => `in one call: remove_copper {net: "A"${what}}, route_step {nets: ["B","A"], layers`;
+  expect(told(["10 0>20 0"], "power")).toMatch(call(', between: ["U2.1", "U3.1"]'));
+  expect(told(["10 0>20 0"], "signal")).toMatch(call(""));
+  expect(told([], "power")).toMatch(/^Other tracks leave these no way: take another pin/);
+});
+
 test("an agent is told which net takes the room, and that a pull-up for each side of a chip would spare it the way round", () => {
   const chip = part(
     "U1",

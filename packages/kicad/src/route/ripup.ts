@@ -146,6 +146,37 @@ export function stretches(board: BoardFile, uuids: readonly string[]): CopperIte
   return items.filter((item) => gone.has(item));
 }
 
+/** Among so many pads nearest to it on each of its sides those are looked for between which an item goes. */
+const NEAREST = 2;
+
+/**
+ * Two pads, as REF.PIN, between which a removal takes some track or via of a net, with the least that goes then. Null where it
+ * joins no pads, or not alone.
+ */
+export function removalOf(board: BoardFile, { net, uuid }: Pick<CopperItem, "net" | "uuid">) {
+  const { nodes, adj } = copperGraph(board, new Set([net!]));
+  const pins = new Map(nodes.flatMap((node) => (node.kind === "pad" ? [[node.id, node.pin] as const] : [])));
+  const seen = new Set([uuid]);
+  const sides = [...adj.get(uuid)!].flatMap((next) => {
+    if (seen.has(next)) return [];
+    const side = new Set([next]);
+    // A set that grows while it is walked gives what was added, too: the nearest comes first.
+    for (const one of side) for (const near of adj.get(one)!) if (near !== uuid) side.add(near);
+    for (const one of side) seen.add(one);
+    const found = unique([...side].flatMap((id) => pins.get(id) ?? [])).slice(0, NEAREST);
+    return found.length > 0 ? [found] : [];
+  });
+  if (sides.length !== 2) return null;
+  const ways = sides[0]!.flatMap((from) =>
+    sides[1]!.map((to) => {
+      const between: [string, string] = [from, to];
+      return { between, copper: ripUpSet(board, [net!], { between }) };
+    }),
+  );
+  const taking = ways.filter(({ copper }) => copper.some((item) => item.uuid === uuid));
+  return greatest(taking, ({ copper }) => -copper.length) ?? null;
+}
+
 /** The other pads, as REF.PIN, that the shortest way of tracks from one pad to another leads over. */
 export function padsOnWay(board: BoardFile, [from, to]: readonly [string, string]): string[] {
   const nets = padsOf(board).flatMap(({ ref, number, net }) => (`${ref}.${number}` === from ? (net ?? []) : []));

@@ -5,7 +5,7 @@
 // more.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
-import { type CopperItem, stretches } from "@gavrovesk/kicad/route";
+import { type CopperItem, removalOf, stretches } from "@gavrovesk/kicad/route";
 import { type Drop, type Freed, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
@@ -350,10 +350,14 @@ export function closedNote(
   const remedies = takers.flatMap((net) => strapText(board, net) ?? []);
   if (barring.length > 0) remedies.push(`move ${firstFew(barring, MOST_PARTS, ", ")}`);
   const room = `${remedies.map((each) => `${each}, `).join("")}${remedies.length > 0 ? "or " : ""}take another pin.`;
+  const removals = (nets: readonly string[]) => nets.flatMap((net) => removalsOf(board, net, closed, settings));
   const anew = (nets: readonly string[], step: readonly string[]) =>
-    `${nets.map((net) => `remove_copper {net: "${net}"}, `).join("")}route_step {nets: ${JSON.stringify(step)}, layers: ${JSON.stringify(layers)}}.`;
+    `${removals(nets)
+      .map(({ op }) => `${op}, `)
+      .join("")}route_step {nets: ${JSON.stringify(step)}, layers: ${JSON.stringify(layers)}}.`;
   const handNote = (nets: readonly string[]) => {
-    const byHand = nets.filter((net) => !copperByNet(board).get(net)!.every(isRouted));
+    const drawn = removals(nets).flatMap(({ copper }) => copper);
+    const byHand = unique(drawn.filter((item) => !isRouted(item)).map(({ net }) => net!));
     return byHand.length > 0 ? ` Some of ${byHand.join(", ")} was drawn by hand, and would be drawn anew.` : "";
   };
   const why = freed.map(({ by, nets }) => `${by}’s tracks take the room of ${nets.join(", ")}`).join("; ");
@@ -373,7 +377,7 @@ export function closedNote(
     return told(
       `Places that leave room for all would cut ${cuts.join(", ")} apart. To have them looked for in a step that names that, too, and so may join it again, in one call: ${anew([...tried], withCuts)} If that leaves some, ${room}`,
     );
-  const plain = plainOnes(result, settings);
+  const plain = plainOnes(result, settings).filter((net) => removals([net]).length > 0);
   const together = unique([...closed.map(({ net }) => net), ...plain]);
   const isUntried = plain.some((net) => copperByNet(start).has(net) && !moved.includes(net) && !tried.has(net));
   if (!isUntried || together.length > MOST_NAMED) {
@@ -392,6 +396,32 @@ export function closedNote(
   return told(
     `Tracks that stood before leave these no way${late}. To have places looked for that leave room for all, in one call: ${anew(plain, together)}${handNote(plain)} If that leaves some, ${room}`,
   );
+}
+
+interface Removal {
+  /** As an agent writes it. */
+  op: string;
+  copper: readonly CopperItem[];
+}
+
+/** What takes a net's tracks out of the way of some connections: of a supply only from pad to pad where they lie in it. */
+function removalsOf(
+  board: BoardFile,
+  net: string,
+  closed: WholeStep["failed"],
+  { geometry }: Settings,
+): readonly Removal[] {
+  const all = copperByNet(board).get(net)!;
+  if (geometry(net).kind !== "power") return [{ op: `remove_copper {net: "${net}"}`, copper: all }];
+  const found: Removal[] = [];
+  for (const item of all) {
+    const isInWay = closed.some(({ inWay }) => inWay?.includes(item.uuid));
+    if (!isInWay || found.some(({ copper }) => copper.some(({ uuid }) => uuid === item.uuid))) continue;
+    const way = removalOf(board, item);
+    const between = way?.between.map((pad) => `"${pad}"`).join(", ");
+    if (way) found.push({ op: `remove_copper {net: "${net}", between: [${between}]}`, copper: way.copper });
+  }
+  return found;
 }
 
 /** What helps where a net joins pins on two sides of a chip to their pull-up alone, and has to run round the chip for that. */
