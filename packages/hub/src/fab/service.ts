@@ -32,7 +32,7 @@ import { orderFilesIn, savedPanel } from "./outputs/places.js";
 import { tidyRefs, writeOrderFiles } from "./outputs/write.js";
 import { chosenIn, faultOf, lastWritten, type WrittenOrder } from "./outputs/written.js";
 import { over } from "./profile/patch.js";
-import { profileFindings, profileOptions, type SeedBasis } from "./profile.js";
+import { numberFindings, profileFindings, profileOptions, type SeedBasis } from "./profile.js";
 import { type Fab, fabOf, fabSummary } from "./registry.js";
 import {
   changeProfile,
@@ -246,16 +246,24 @@ export class FabOutputs {
   }
 
   /**
-   * The part numbers that an order would have for other values than their parts'. Null for bare boards, which are ordered
-   * without any, and where the design can't be read.
+   * The part numbers that an order would have for other values than their parts', and those that it would lack, once a fab
+   * was chosen or written for. Null for bare boards, which are ordered without any, and where the design can't be read.
    */
   async wrongNumbers(projectId: string): Promise<FabFinding[] | null> {
     const read = await this.#read(projectId);
-    const { profile } = await currentProfile(read.root, read.basis);
+    const { root, basis } = read;
+    const { profile, seeded } = await currentProfile(root, basis);
     const ordered = await this.#ordered(projectId, read, profile);
     if (!ordered || ordered.bare) return null;
     const { netlist, placed, given, fab } = ordered;
-    return valueFindings(netlist.parts, placed, given, fab);
+    const targets = ["board", "panel"] as const;
+    const written = targets.map((target) => lastWritten(this.#host.dataDir, projectId, target, root));
+    const isOrdered = !seeded || (await Promise.all(written)).some((last) => last !== null);
+    const bought = placed.filter(({ out }) => !out);
+    return [
+      ...numberFindings(fab, isOrdered ? withoutNumber(bought, fab) : []),
+      ...valueFindings(netlist.parts, placed, given, fab),
+    ];
   }
 
   /** The design as it is now, to find what is wrong with an order by its schematic; null where that can't be known. */

@@ -198,9 +198,15 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way ch
   expect(readdirSync(join(made.home, "cache")).filter((name) => name.startsWith("fab-run-"))).toEqual([]);
 });
 
-test("parts without a number are no error where bare boards are ordered", async () => {
+test("parts without a number are an error of the design once a fab is chosen, but not of bare boards", async () => {
   const made = await stage(demo("ecc83"));
-  await ask(made, "fab.setProfile", { patch: { assembly: { type: "none" } } });
+  const listed = async () => (await made.hub.fab()).wrongNumbers(made.projectId);
+  expect(await listed()).toEqual([]);
+  await ask(made, "fab.setProfile", { patch: { fab: "jlcpcb" } });
+  const refs = expect.arrayContaining(["C1", "U1"]);
+  expect(await listed()).toMatchObject([{ severity: "error", short: "No LCSC: C1, C2, P1 +8", refs }]);
+  await ask(made, "fab.setProfile", { patch: { fab: "generic", assembly: { type: "none" } } });
+  expect(await listed()).toBeNull();
   expect(await write(made)).toMatchObject({
     bare: true,
     findings: [{ severity: "info", short: expect.stringMatching(/^No MPN/) }],
@@ -568,6 +574,7 @@ test("order files stand for the fab and the board that they were written for", a
 test("order files in another folder are known for what they are, those of an earlier board until they are gone", async () => {
   const made = await stage(demo("ecc83"));
   await write(made, { folder: "one" });
+  expect(await (await made.hub.fab()).wrongNumbers(made.projectId)).toMatchObject([{ short: "No MPN: C1, C2, P1 +8" }]);
   const first = await notesOf(made, "board");
   await write(made, { folder: "none" });
   rmSync(join(made.root, "none"), { recursive: true });

@@ -15,7 +15,7 @@ export interface FabMethods {
   "fab.notes": { params: { projectId: string; target?: OrderTarget }; result: OrderNotesResult };
   /** Why a target's order files are not the ones to order with now; null also where there are none. */
   "fab.outdated": { params: { projectId: string; target: OrderTarget }; result: string | null };
-  /** The part numbers that are another value's; null where nothing is bought by them, or that isn't known. */
+  /** The part numbers that are another value's, or missing; null where nothing is bought by them, or that isn't known. */
   "fab.wrongNumbers": { params: { projectId: string }; result: FabFinding[] | null };
   "design.stackup": { params: { projectId: string }; result: DesignStackup };
 }

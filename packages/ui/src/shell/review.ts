@@ -67,7 +67,7 @@ export function useReview(
     measured.error === null ? (lines ?? (measured.loading ? "loading" : null)) : null;
 
   const numbers = useAsk("fab.wrongNumbers", design?.pcb != null && params, {
-    version: `${versions.fab} ${versions.sheets}`,
+    version: `${versions.fab} ${versions.sheets} ${project?.ordered?.at}`,
     delayMs: SETTLE_MS,
   });
   const wrongNumbers: ReviewSources["wrongNumbers"] = numbers.answer ?? (numbers.loading ? "loading" : null);

@@ -103,6 +103,16 @@ test("a profile is chosen, and a panel is set up, built, saved, ordered and outd
   await group(page, "Written").getByText("panel/jlcpcb").waitFor();
   await look(page, "fab-panel-files");
 
+  await tab(page, "Panel").click();
+  await field(page, "Spacing").fill("9");
+  await page.keyboard.press("Enter");
+  await page.getByText("Other than the saved panel’s").waitFor();
+  await look(page, "fab-tried");
+  await button(page, "Set back").click();
+  await page.getByTitle("Saved panel up to date").waitFor();
+  expect(await field(page, "Spacing").inputValue()).toBe("2.5");
+  await tab(page, "Order files").click();
+
   drawOn(join(root, "StickHub.kicad_pcb"));
   await page.getByRole("button", { name: "Fab Out of date" }).waitFor();
   await page.getByTitle("Order files for the panel: written before the board’s last change").waitFor();

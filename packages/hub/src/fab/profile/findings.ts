@@ -12,7 +12,8 @@ import { stackupTemplate, templatesOf } from "../stackups.js";
 /** On contacts that are plugged in and out. */
 const LASTING: readonly Finish[] = ["enig", "enepig"];
 
-type Found = Generator<[severity: FabSeverity, text: string, short?: string]>;
+type Told = [severity: FabSeverity, text: string, short?: string];
+type Found = Generator<Told>;
 
 /** `bottom` are the references of the assembled parts there, `unnumbered` of those without the number the fab buys by. */
 export function profileFindings(
@@ -23,11 +24,11 @@ export function profileFindings(
 ): FabFinding[] {
   const fab = fabOf(profile.fab);
   const onBoard = board ? [...againstBuild(profile, fab, board), ...againstParts(profile, board, bottom)] : [];
-  const numbers = profile.assembly.type === "none" ? [] : againstNumbers(fab, unnumbered);
-  return [...onBoard, ...numbers, ...againstFab(profile, fab)].map((found) =>
-    veskFinding("F-profile", "settings", ...found),
-  );
+  const numbers = profile.assembly.type === "none" ? [] : numberFindings(fab, unnumbered);
+  return [...onBoard.map(asFinding), ...numbers, ...[...againstFab(profile, fab)].map(asFinding)];
 }
+
+const asFinding = (told: Told): FabFinding => veskFinding("F-profile", "settings", ...told);
 
 function* againstBuild(profile: FabProfile, fab: Fab, board: BoardFab): Found {
   const { layers, thickness, stackup, impedance, finish } = profile;
@@ -97,14 +98,11 @@ function* againstParts({ assembly }: FabProfile, { parts: { top, bottom } }: Boa
 }
 
 /** Said before the order files are written, which say it as the same error in the same short text. */
-function* againstNumbers(fab: Fab, refs: readonly string[]): Found {
-  if (refs.length === 0) return;
-  const text = `${capitalize(fab.call)} assembles parts by their ${sourcingNumber(fab)}`;
-  yield [
-    "error",
-    `${text}: ${plural(refs.length, "part")} without one would be left off (${firstOf(refs, 8)}).`,
-    `No ${sourcingLabel(fab)}: ${fewOf(refs)}`,
-  ];
+export function numberFindings(fab: Fab, refs: readonly string[]): FabFinding[] {
+  if (refs.length === 0) return [];
+  const what = `${capitalize(fab.call)} assembles parts by their ${sourcingNumber(fab)}`;
+  const text = `${what}: ${plural(refs.length, "part")} without one would be left off (${firstOf(refs, 8)}).`;
+  return [{ ...asFinding(["error", text, `No ${sourcingLabel(fab)}: ${fewOf(refs)}`]), refs }];
 }
 
 function* againstFab(profile: FabProfile, fab: Fab): Found {

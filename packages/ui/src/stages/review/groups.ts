@@ -119,7 +119,7 @@ export interface ReviewSources {
   decisions?: readonly PlanDecision[] | undefined;
   impedance?: ImpedanceFindings | "loading" | null;
   panel?: PanelFindings | null;
-  /** The part numbers that are another value's. */
+  /** The part numbers that are another value's, or missing. */
   wrongNumbers?: readonly WrongNumber[] | "loading" | null;
   /** The last run of each bench. */
   runs?: readonly SimRunSummary[];
