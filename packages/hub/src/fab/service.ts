@@ -13,6 +13,7 @@ import type {
   OrderFilesResult,
   OrderNotesResult,
   OrderTarget,
+  OutdatedOrder,
   ProfileStatus,
 } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
@@ -79,6 +80,8 @@ const UNBOUGHT: readonly (LeftOffReason | undefined)[] = [
   "board only",
   "no solder paste on its pads",
 ];
+
+const ORDER_TARGETS: readonly OrderTarget[] = ["board", "panel"];
 
 type AskedPanel = OrderFilesRequest["panel"];
 
@@ -201,15 +204,20 @@ export class FabOutputs {
   }
 
   /** As the notes have it, without the rest of them. */
-  async outdated(projectId: string, target: OrderTarget): Promise<string | null> {
-    const { root } = await this.#host.design(projectId);
-    const last = await lastWritten(this.#host.dataDir, projectId, target, root);
-    if (!last) return null;
+  async outdated(projectId: string): Promise<OutdatedOrder[]> {
     const read = await this.#read(projectId);
-    const panel = target === "panel" ? await this.#host.panels.status(projectId) : null;
-    const saved = panel && (await savedPanel(root, panel, lastTaken(panel, last)));
-    const { profile } = await currentProfile(root, read.basis);
-    return this.#faultIn(last, read, profile, panel, saved);
+    const { root, basis } = read;
+    const { profile } = await currentProfile(root, basis);
+    const outdated: OutdatedOrder[] = [];
+    for (const target of ORDER_TARGETS) {
+      const last = await lastWritten(this.#host.dataDir, projectId, target, root);
+      if (!last) continue;
+      const panel = target === "panel" ? await this.#host.panels.status(projectId) : null;
+      const saved = panel && (await savedPanel(root, panel, lastTaken(panel, last)));
+      const why = await this.#faultIn(last, read, profile, panel, saved);
+      if (why !== null) outdated.push({ target, why });
+    }
+    return outdated;
   }
 
   /** `saved` is the panel that would be plotted, if that is the saved one. */
@@ -256,8 +264,7 @@ export class FabOutputs {
     const ordered = await this.#ordered(projectId, read, profile);
     if (!ordered || ordered.bare) return null;
     const { netlist, placed, given, fab } = ordered;
-    const targets = ["board", "panel"] as const;
-    const written = targets.map((target) => lastWritten(this.#host.dataDir, projectId, target, root));
+    const written = ORDER_TARGETS.map((target) => lastWritten(this.#host.dataDir, projectId, target, root));
     const isOrdered = !seeded || (await Promise.all(written)).some((last) => last !== null);
     const bought = placed.filter(({ out }) => !out);
     return [

@@ -47,8 +47,7 @@ export const fabWiring: Wiring<FabOutputs, FabMethods> = {
       (await hub.fab()).setProfile(text(projectId), patch, { reset: reset === true }),
     "fab.notes": async ({ projectId, target }) =>
       (await hub.fab()).notes(text(projectId), target === "panel" ? target : "board"),
-    "fab.outdated": async ({ projectId, target }) =>
-      (await hub.fab()).outdated(text(projectId), target === "panel" ? target : "board"),
+    "fab.outdated": async ({ projectId }) => (await hub.fab()).outdated(text(projectId)),
     "fab.wrongNumbers": async ({ projectId }) => (await hub.fab()).wrongNumbers(text(projectId)),
     "design.stackup": async ({ projectId }) => {
       const { root, design } = await hub.design(text(projectId));

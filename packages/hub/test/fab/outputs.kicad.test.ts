@@ -450,10 +450,12 @@ test("a panel is plotted as saved, else as built, and never when it is out of da
 
   // Files of an edited panel that the board has left behind count only if they were asked for since.
   await plot({ buildCurrent: true, edited: true, boardSha: sourceSha });
+  await write(made);
   thicken(await boardOf(made));
   const behind = { stale: true, edited: true, buildCurrent: false };
   const boardSha = (await panels.board(made.projectId)).src.sha;
   expect(await read("B1", { ...behind, boardSha })).toContain("Order files stale");
+  expect(await ask(made, "fab.outdated")).toMatchObject([{ target: "board" }, { target: "panel" }]);
   await plot({ ...behind, boardSha }, { panel: "saved" });
   expect(await read("B1", { ...behind, boardSha })).not.toContain("Order files stale");
 

@@ -13,8 +13,7 @@ export interface FabMethods {
   /** With `reset` the patch goes over a fresh seed from the board. */
   "fab.setProfile": { params: { projectId: string; patch?: ProfilePatch; reset?: boolean }; result: ProfileStatus };
   "fab.notes": { params: { projectId: string; target?: OrderTarget }; result: OrderNotesResult };
-  /** Why a target's order files are not the ones to order with now; null also where there are none. */
-  "fab.outdated": { params: { projectId: string; target: OrderTarget }; result: string | null };
+  "fab.outdated": { params: { projectId: string }; result: OutdatedOrder[] };
   /** The part numbers that are another value's, or missing; null where nothing is bought by them, or that isn't known. */
   "fab.wrongNumbers": { params: { projectId: string }; result: FabFinding[] | null };
   "design.stackup": { params: { projectId: string }; result: DesignStackup };
@@ -217,6 +216,12 @@ export interface RotationUse {
 }
 
 /** What to enter on the fab's order form. */
+/** Order files that are there, and not the ones to order with now. */
+export interface OutdatedOrder {
+  target: OrderTarget;
+  why: string;
+}
+
 export interface OrderNotesResult {
   target: OrderTarget;
   /** Its name. */

@@ -1,7 +1,7 @@
 // The short notes beside the stages in the rail.
 
 import { plural } from "@gavrovesk/protocol/text";
-import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
+import type { OutdatedOrder } from "@gavrovesk/protocol/wire/fab";
 import { type DesignIndex, isSinglePinNet } from "../lib/design-index.js";
 import { linesOf } from "../lib/text.js";
 import type { StageId } from "../stages/list.js";
@@ -35,7 +35,7 @@ export interface BadgeFacts {
   /** Null before any check has run. */
   review: ReviewFacts | "loading" | null;
   panelStale: boolean;
-  ordersStale: { target: OrderTarget; why: string } | null;
+  ordersStale: readonly OutdatedOrder[];
 }
 
 const READING: Badge = { text: "…", tone: "progress", title: "Reading the findings" };
@@ -52,10 +52,10 @@ export function stageBadges(facts: BadgeFacts): Partial<Record<StageId, Badge>> 
   if (singlePin > 0) badges.nets = { text: `${singlePin} single-pin`, tone: "warn" };
   if (failing.count > 0) badges.simulate = { text: dated(`${failing.count} fail`, failing.stale), tone: "error" };
   else if (simulatedBefore) badges.simulate = { text: "Out of date", tone: "progress" };
-  if (panelStale || ordersStale) {
+  if (panelStale || ordersStale.length > 0) {
     const panel = panelStale && "Saved panel: built before the board’s last change";
-    const orders = ordersStale && `Order files for the ${ordersStale.target}: ${ordersStale.why}`;
-    badges.fab = { text: "Out of date", tone: "warn", title: linesOf(panel, orders) };
+    const orders = ordersStale.map(({ target, why }) => `Order files for the ${target}: ${why}`);
+    badges.fab = { text: "Out of date", tone: "warn", title: linesOf(panel, ...orders) };
   }
 
   if (design === "none") badges.schematic = badges.layout = { text: "None", tone: "progress" };

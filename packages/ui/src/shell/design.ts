@@ -31,7 +31,7 @@ export function useProjectDesign({ project }: Place) {
   const briefIndex = useAsk("brief.index", params, { version: versions.briefData, delayMs: SETTLE_MS });
   const panel = useAsk("panel.get", board ? params : null, { version: versions.fab });
   const { ordered } = project ?? {};
-  const ordersFault = useAsk("fab.outdated", board && ordered ? { projectId, target: ordered.target } : null, {
+  const ordersStale = useAsk("fab.outdated", board && ordered ? params : null, {
     version: `${versions.fab} ${ordered?.at}`,
     delayMs: SETTLE_MS,
   });
@@ -53,7 +53,6 @@ export function useProjectDesign({ project }: Place) {
     briefIndex: useMemo(() => briefIndex.answer && byId(briefIndex.answer.items), [briefIndex.answer]),
     panel,
     panelStale: Boolean(!panel.loading && panel.answer?.saved && panel.answer.stale),
-    /** Of the order files that were written last. */
-    ordersStale: ordered && ordersFault.answer ? { target: ordered.target, why: ordersFault.answer } : null,
+    ordersStale: ordersStale.answer ?? [],
   };
 }

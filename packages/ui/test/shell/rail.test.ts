@@ -15,7 +15,7 @@ const QUIET: BadgeFacts = {
   simulatedBefore: false,
   review: { errors: 0, warnings: 0, checked: true, changed: false },
   panelStale: false,
-  ordersStale: null,
+  ordersStale: [],
 };
 
 test.each<[Partial<BadgeFacts>, Record<string, string>]>([
@@ -40,7 +40,7 @@ test.each<[Partial<BadgeFacts>, Record<string, string>]>([
   [{ simulatedBefore: true }, { simulate: "Out of date" }],
   [{ review: "loading" }, { review: "…" }],
   [{ panelStale: true }, { fab: "Out of date" }],
-  [{ ordersStale: { target: "board", why: "written for JLCPCB" } }, { fab: "Out of date" }],
+  [{ ordersStale: [{ target: "panel", why: "written for JLCPCB" }] }, { fab: "Out of date" }],
   [{ review: { errors: 0, warnings: 0, checked: false, changed: true } }, { review: "Not run" }],
   [{ review: { errors: 0, warnings: 0, checked: true, changed: true } }, { review: "Out of date" }],
 ])("the badges of %j", (facts, texts) => {
