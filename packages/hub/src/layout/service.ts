@@ -4,6 +4,7 @@
 import { layoutSummary, PHASES, type PhaseId } from "@gavrovesk/protocol/layout";
 import type { LayoutOp } from "@gavrovesk/protocol/layout/ops";
 import type { LayoutStatus, PhaseCheck, RuleHit } from "@gavrovesk/protocol/layout/status";
+import { firstFew } from "@gavrovesk/protocol/text";
 import type { DocEditResult, TurnUndone } from "@gavrovesk/protocol/wire/documents";
 import type { LayoutReading } from "@gavrovesk/protocol/wire/layout";
 import type { StepMove } from "../design/types.js";
@@ -261,7 +262,7 @@ function warningsOf(layout: LayoutRecord, { board, names }: WalkFacts): LayoutSt
     const gone = nets.filter((net) => names && !names.nets.has(net));
     if (gone.length === 0) continue;
     const what = gone.length === 1 ? "a net" : "nets";
-    warnings.push({ id, text: `${id} lists ${what} no longer in the design: ${gone.slice(0, 5).join(", ")}.` });
+    warnings.push({ id, text: `${id} lists ${what} no longer in the design: ${firstFew(gone, 5, ", ")}.` });
   }
   return warnings;
 }

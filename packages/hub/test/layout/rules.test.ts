@@ -683,7 +683,9 @@ describe("The review", () => {
     const findings = [
       ...["clearance", "drill", "drill"].map((type) => finding("drc", type)),
       finding("drc", "short", [], { severity: "exclusion" }),
-      finding("unconnected", "unconnected_items", ["Pad 1 [D[0]] of U1", "Track [D[0]]"]),
+      ...["D[0]", ..."ABCDEF"].map((net) =>
+        finding("unconnected", "unconnected_items", [`Pad 1 [${net}] of U1`, `Track [${net}]`]),
+      ),
     ];
     const board = boardOf(
       part("U1", "0 0", ["VCC", "0 0"], ["VIN", "2 0"]),
@@ -696,14 +698,14 @@ describe("The review", () => {
     const { said, fact } = check("review", { board, checks: { findings, problems: [] } }, { classes });
     expect(said(701, 702, 703, 704, 705, 706)).toEqual([
       "error board: DRC: 3 errors (2 drill, 1 clearance).",
-      "error board: 1 unconnected item (D[0]).",
+      "error board: 7 unconnected items (D[0], A, B, C, D, E +1).",
       "skipped: The impedance check did not run.",
       "info VCC: VCC has no test point, connector pin or through-hole pad to probe.",
       "error tracks: The narrowest track is 0.08 mm; JLCPCB's minimum is 0.09 mm on multilayer boards.",
       "error vias: 1 via under 0.25 mm, drilled under 0.15 mm or with a ring under 0.05 mm (JLCPCB’s smallest via is 0.25/0.15 mm).",
       "error holes: 1 hole in the footprints of U2 drilled under 0.15 mm (JLCPCB’s smallest drill).",
     ]);
-    expect(fact("DRC")).toBe("3 errors, 1 unconnected, 0 parity");
+    expect(fact("DRC")).toBe("3 errors, 7 unconnected, 0 parity");
     expect(fact("Fab minimums")).toBe("track 0.08 mm; vias 0.35/0.3; footprints' holes from 0.1 mm");
   });
 

@@ -323,6 +323,6 @@ function onlyOpenEnd({ board }: CopperRun, net: string): Point {
   const tips = openEnds(board, net).map(({ tip }) => tip);
   if (tips.length === 1) return tips[0]!;
   if (tips.length === 0) throw new EditError(`extend ${net}: the net has no open track end.`);
-  const shown = tips.slice(0, SHOWN_ENDS).map(fmt).join("; ");
+  const shown = firstFew(tips.map(fmt), SHOWN_ENDS, "; ");
   throw new EditError(`extend ${net}: the net has ${tips.length} open track ends (${shown}); give end.`);
 }

@@ -8,7 +8,7 @@ import { planeAreas } from "@gavrovesk/kicad/zones";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { type Finding, fullListsText, partIn, problemTexts } from "@gavrovesk/protocol/kicad/reports";
 import { unique } from "@gavrovesk/protocol/lists";
-import { plural } from "@gavrovesk/protocol/text";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { type CheckReport, drcProblems } from "../../kicad/checks.js";
 import { maskOfFacts } from "../../layout/context.js";
 import { boardMajor } from "../../layout/walk/project.js";
@@ -213,7 +213,7 @@ function judge(
   const fixed = freshFindings(has, had).length;
   step.drc = { added: fresh.slice(0, 20).map(sentence), fixed };
   if (fresh.length > 0)
-    checks.push(`DRC: ${plural(fresh.length, "new finding")}: ${fresh.slice(0, 4).map(sentence).join("; ")}`);
+    checks.push(`DRC: ${plural(fresh.length, "new finding")}: ${firstFew(fresh.map(sentence), 4, "; ")}`);
   else checks.push(`DRC: no new findings${full.length > 0 ? " listed" : ""}${fixed > 0 ? `; ${fixed} fewer` : ""}.`);
   const opens = [before, after].some(listsFullOpens) ? ["unconnected_items"] : [];
   const doubts = doubtLines(unique([...full, ...opens]), maybe, ops);

@@ -5,7 +5,7 @@ import { type CheckReport, type Design, type Finding, findingPlace, partIn } fro
 import { unique } from "@gavrovesk/protocol/lists";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { DraftState } from "@gavrovesk/protocol/state";
-import { plural } from "@gavrovesk/protocol/text";
+import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { drcProblems, runChecks } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
@@ -92,10 +92,10 @@ export function beyond({ faults, full }: BoardFaults, known: BoardFaults): Board
 
 /** How many faults, and the first of them. Tracks and vias of a net read alike, so these are told with their place. */
 export function faultsText(faults: readonly Finding[]): string {
-  const first = faults.slice(0, 3).map(({ description, items }) => {
+  const texts = faults.map(({ description, items }) => {
     const place = items.some(partIn) ? undefined : findingPlace(items);
     const what = items.map((item) => item.description).join(", ");
     return `${description}: ${what}${place ? ` at ${round3(place.x)}, ${round3(place.y)}` : ""}`;
   });
-  return `${plural(faults.length, "DRC fault")}: ${first.join("; ")}`;
+  return `${plural(faults.length, "DRC fault")}: ${firstFew(texts, 3, "; ")}`;
 }

@@ -93,7 +93,7 @@ export function antennaKeepouts(
   }
   const nets = unique(inside.map(({ net }) => net || "no net"));
   const where = isDrawn ? `${ref}'s antenna keepout holds` : `${ref}, an antenna, stands over`;
-  out.hit("LW-305", ref, `${where} ${counted(inside)} (${nets.slice(0, 4).join(", ")}).`, {
+  out.hit("LW-305", ref, `${where} ${counted(inside)} (${firstFew(nets, 4, ", ")}).`, {
     names: nets,
     at: inside[0]!.points[0],
   });

@@ -78,8 +78,6 @@ function controlledLines(
   }
 }
 
-const firstDistinct = (texts: readonly string[], most: number) => [...new Set(texts)].slice(0, most).join(", ");
-
 /** The most frequent first: one setting of the board may make nearly all of them. */
 function byType(findings: readonly Finding[]): string {
   const types = [...groupBy(findings, ({ type }) => type)].sort(([, a], [, b]) => b.length - a.length);
@@ -100,7 +98,7 @@ function kicadsVerdict(out: Verdicts, facts: LayoutFacts) {
   const open = drc.filter(({ source }) => source === "unconnected");
   const nets = open.flatMap(({ items }) => items.flatMap((item) => itemNet(item) ?? []));
   if (open.length > 0)
-    out.hit("LW-702", "board", `${plural(open.length, "unconnected item")} (${firstDistinct(nets, 6)}).`, {
+    out.hit("LW-702", "board", `${plural(open.length, "unconnected item")} (${firstFew(unique(nets), 6, ", ")}).`, {
       names: unique(nets),
       repeats: open,
     });
@@ -213,10 +211,7 @@ function fabMinimums(out: Verdicts, board: BoardFile, facts: LayoutFacts, layout
     () => ({ severity: "warning" }),
   );
 
-  const sizes = firstDistinct(
-    vias.map(({ width, drill }) => `${width}/${drill}`),
-    4,
-  );
+  const sizes = firstFew(unique(vias.map(({ width, drill }) => `${width}/${drill}`)), 4, ", ");
   const drills = inPads.length > 0 && `footprints' holes from ${mm(Math.min(...inPads.map(({ drill }) => drill)), 3)}`;
   const narrow = `track ${tracks.length > 0 ? figure(narrowest, 3) : "—"} mm`;
   out.fact("Fab minimums", joined([narrow, `vias ${sizes || "none"}`, drills], "; "));

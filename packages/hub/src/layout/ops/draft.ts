@@ -203,6 +203,6 @@ export function netList(draft: Draft, given: readonly string[], field = "nets"):
 export function refList({ context: { names } }: Draft, given: readonly string[]): string[] {
   const refs = sortedOnce(shortLines(given));
   const unknown = refs.filter((ref) => names && !names.refs.has(ref));
-  if (unknown.length > 0) refuse(`${unknown.slice(0, 5).join(", ")}: no such part in the design.`);
+  if (unknown.length > 0) refuse(`${firstFew(unknown, 5, ", ")}: no such part in the design.`);
   return refs;
 }
