@@ -8,6 +8,7 @@ import {
   connectPath,
   copperItems,
   copperServing,
+  Heap,
   type NewCopper,
   obstacles,
   outlinePolygon,
@@ -68,6 +69,26 @@ test("the index finds each item once, in the order added, whatever its size", ()
   expect(index.some([9, 1], "B.Cu", (item) => item === "dot")).toBe(true);
   const meets = (layer: string) => index.someMeets({ x1: 8, y1: 0, x2: 12, y2: 4 }, layer, (item) => item === "dot");
   expect(["F.Cu", "B.Cu"].map(meets)).toEqual([false, true]);
+});
+
+test("the open list gives the least cost first and equal ones as they came, also where a way gets cheaper", () => {
+  const heap = new Heap();
+  const left: { cost: number; state: number }[] = [];
+  const popped: number[] = [];
+  const expected: number[] = [];
+  for (let state = 0; state < 6000; state++) {
+    // Up and down, each cost often, some of them beyond all that a board asks for.
+    const cost = ((state * state) % 97) * (state % 1000 === 0 ? 100 : 0.0005 * (1 + (state % 7) * 100));
+    heap.push(cost, state);
+    left.push({ cost, state });
+    if (state % 3 === 0) continue;
+    popped.push(heap.pop());
+    const least = left.reduce((best, each) => (each.cost < best.cost - 1e-12 ? each : best));
+    expected.push(left.splice(left.indexOf(least), 1)[0]!.state);
+  }
+  while (heap.size > 0) popped.push(heap.pop());
+  expected.push(...left.sort((a, b) => (Math.abs(a.cost - b.cost) < 1e-12 ? a.state - b.state : a.cost - b.cost)).map(({ state }) => state)); // biome-ignore format: a line for the rest
+  expect(popped).toEqual(expected);
 });
 
 test("a large fill holds the points that the even-odd rule gives it", () => {
