@@ -193,6 +193,10 @@ it("reads one circuit from KiCad's netlist in whatever order that stands", () =>
   expect(other).toEqual(one);
 });
 
+it("takes a part that is not on the board, and has no model, for no element", () => {
+  expect(readCircuit("M9 __M9", netlist)).toMatchObject({ missing: ["M9"], loose: [] });
+});
+
 it("says how it read a value only where the value tells more than a rating", () => {
   const read = ["10k 1%", "10k NTC"].map((value) => {
     const { of } = render({}, null, { ...design, circuit: readCircuit(`R1 /A GND ${value}`, netlist) });

@@ -150,7 +150,8 @@ function addElement(circuit: KicadCircuit, card: SpiceCard, refs: Map<string, st
   const { name, tokens } = card;
   const ref = refs.get(name.toLowerCase()) ?? refs.get(name.slice(1).toLowerCase());
   const positions = nodeTokens(card, models);
-  if (ref !== undefined && isWithoutModel(card, ref)) circuit.missing.push(ref);
+  // The netlist of the board may lack a part that is not on it.
+  if (isWithoutModel(card, ref ?? name)) circuit.missing.push(ref ?? name);
   else if (ref === undefined || positions === null) circuit.loose.push({ ...card, ref });
   else {
     const nodes = positions.map((at) => circuit.nets.get(tokens[at]!) ?? tokens[at]!);
