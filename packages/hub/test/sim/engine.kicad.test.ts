@@ -5,12 +5,16 @@ import { randomUUID } from "node:crypto";
 import { chmodSync, existsSync, mkdirSync, readdirSync, readFileSync, rmSync, writeFileSync } from "node:fs";
 import { tmpdir } from "node:os";
 import { join } from "node:path";
+import { prepare, type Rig } from "@gavrovesk/hub/sim/bench/rig";
 import { RunCache } from "@gavrovesk/hub/sim/cache";
 import { findNgspice } from "@gavrovesk/hub/sim/engine/find";
 import { runEngine } from "@gavrovesk/hub/sim/engine/run";
+import { applySimOps, emptySim } from "@gavrovesk/hub/sim/model";
+import { readCircuit } from "@gavrovesk/hub/sim/spice/circuit";
 import { fatalText, inlineIncludes } from "@gavrovesk/hub/sim/spice/includes";
 import { addModel } from "@gavrovesk/hub/sim/vendor";
 import { readModel } from "@gavrovesk/hub/sim/vendor/model";
+import type { BenchAnalysis } from "@gavrovesk/protocol/sim/document";
 import { expect, it, onTestFinished } from "vitest";
 import { rounds, scratch } from "../../../../testing/kicad.js";
 import { eventually, WAIT_MS } from "../../../../testing/wait.js";
@@ -111,6 +115,41 @@ it("takes what a load alone makes of a net for no voltage", async () => {
     (await cache.cachedOrRun(run, jobOf(`${cards}\n.op`), { ...WANTED, analysis: "op" }, PATIENT)).series;
   expect(await kept("aaaaaaaa", "I1 a 0 1m\nR1 a 0 1T")).toMatchObject([{ probe: "V(A)", undriven: true }]);
   expect(await kept("bbbbbbbb", "I1 a 0 1m\nR1 a 0 1k")).not.toMatchObject([{ undriven: true }]);
+});
+
+const AC = { kind: "ac", sweep: "dec", points: 1, start: "1", stop: "1G" } as const;
+const TRAN = { kind: "tran", step: "100n", stop: "20u" } as const;
+
+it.each<[name: string, analysis: BenchAnalysis, island: string, volts: number[]]>([
+  ["links", { kind: "op" }, "R7 /RF /ANT 0\nR8 /RF /ANT 0", [2.5, 0, 0]],
+  ["links", AC, "R7 /RF /ANT 0\nR8 /RF /ANT 0", [0.5, 0, 0]],
+  ["links behind a capacitor", TRAN, "R7 /RF /ANT 0\nR8 /RF /ANT 0\nC7 /RF GND 1u", [2.5, 0, 0]],
+  ["capacitors", TRAN, "C7 /RF /ANT 1m\nC8 /RF /ANT 100n", [2.5, 0, 0]],
+  ["an isolated supply", { kind: "op" }, "V7 /RF /GND_ISO 5\nR7 /RF /ANT 1k\nR8 /ANT /GND_ISO 1k", [2.5, 5, 2.5]],
+  [
+    "an isolated supply",
+    TRAN,
+    "V7 /RF /GND_ISO 5\nR7 /RF /ANT 0\nC7 /RF /GND_ISO 10u\nC8 GND /GND_ISO 1n",
+    [2.5, 5, 5],
+  ],
+])("solves a circuit with 0 Ω in it beside an island of %s: %j", async (_name, analysis, island, volts) => {
+  const spice = `V1 /IN GND pulse(5 0 0 1n 1n 5u 10u) ac 1\nR1 /IN /A 100k\nR2 /A /OUT 0\nR3 /OUT GND 100k\n${island}`;
+  const names = [...new Set(spice.match(/\/\w+/g))];
+  const parts = spice
+    .split("\n")
+    .map((card) => ({ ref: card.slice(0, 2), value: "", footprint: "", sheet: null, fields: {} }));
+  const netlist = { parts, nets: [...names, "GND"].map((name) => ({ name, netClass: null, nodes: [] })) };
+  const probes = ["V(/OUT)", "V(/RF)", "V(/ANT)"];
+  const op = { op: "add", bench: { name: "One", analysis, probes } };
+  const made = applySimOps(emptySim(), [op], { rev: 1, at: 0, by: { kind: "person" } });
+  const design = { circuit: readCircuit(spice, netlist), netlist, files: [], errors: [], beside: [] };
+  const rig = { ...design, install, behavior: "ltpsa", places: { allowed: [], base: "/" } } as unknown as Rig;
+  const { job, notes } = await prepare(rig, made.ok ? made.doc.benches[0]! : expect.fail(), {});
+  const { error, vectors } = await runEngine(job!, PATIENT);
+  expect(error).toBeNull();
+  expect(notes.length).toBe(island.includes("GND_ISO") ? 1 : 0);
+  const last = ["n_out", "n_rf", "n_ant"].map((node) => vectors.find(({ name }) => name.includes(node))!.re.at(-1));
+  expect(last).toEqual(volts.map((value) => expect.closeTo(value, 2)));
 });
 
 /** Each is put behind a plain diode. RUN is a program that leaves a file. */

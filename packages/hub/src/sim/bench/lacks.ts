@@ -12,15 +12,9 @@ import type { RunIndex } from "../cache/keep.js";
 import type { SimJob } from "../engine/job.js";
 import { isFrequency } from "../measures.js";
 import { eitherOf, type ModelFault } from "../models.js";
+import { islands } from "./islands.js";
 import { probeKey } from "./probes.js";
-import {
-  type BenchCircuit,
-  type DeckElement,
-  inductorsOf,
-  isInDeck,
-  type LooseElement,
-  noiseSource,
-} from "./resolve.js";
+import { type BenchCircuit, type DeckElement, inBench, inductorsOf, isInDeck, noiseSource } from "./resolve.js";
 import { beginsWithNumber, frequenciesOf, isReason, milliDoubt, type Reason, runSize } from "./values.js";
 
 /** What one run may keep: 400 MB. */
@@ -88,7 +82,7 @@ export function lacks(circuit: BenchCircuit): Lacks {
       ...strange(circuit),
       ...circuit.loose.flatMap(({ ref, nodes, out }) => (nodes || out ? [] : [unwired(ref)])),
     ],
-    notes: leftOut(circuit),
+    notes: [...leftOut(circuit), ...isolated(circuit)],
   };
 }
 
@@ -98,12 +92,6 @@ function askedBy({ probes, measures }: Bench, probe: string): string {
   const measure = probes.some(isIt) ? undefined : measures.find(({ of }) => isIt(of));
   return measure ? `Measure ${measure.id} of` : "Probe";
 }
-
-/** What the deck holds of the design and of the bench. */
-export const inBench = ({ elements, loose }: BenchCircuit): (DeckElement | LooseElement)[] => [
-  ...elements.filter(isInDeck),
-  ...loose.filter(({ out }) => out === null),
-];
 
 /**
  * ngspice's own complaint, with the parts and the file that it is about. The models of most makers are written for
@@ -271,6 +259,15 @@ const leftOut = ({ files, elements, loose }: BenchCircuit): string[] => [
     out && fault ? [`${basename(path)} is left out (${fault.split(": ")[0]}); no part in this bench needs it`] : [],
   ),
 ];
+
+const isolated = (circuit: BenchCircuit): string[] => {
+  const { ground } = circuit;
+  return isReason(ground)
+    ? []
+    : islands(circuit).flatMap(({ net, fed }) =>
+        fed ? [`No direct current can flow between ${net} and ${ground} in this bench, so ${net} counts as 0 V`] : [],
+      );
+};
 
 /** M is milli in SPICE, and people who type it mean mega. This looks at every text that is read in Ω or in Hz. */
 function readOtherwise({ bench, elements, analysis: line }: BenchCircuit): string[] {

@@ -222,6 +222,12 @@ export function resolve(design: ModelledDesign, bench: Bench, { vary = null, sen
 
 export const isInDeck = ({ out, tail }: DeckElement): boolean => out === null && !isReason(tail);
 
+/** What the deck holds of the design and of the bench. */
+export const inBench = ({ elements, loose }: BenchCircuit): (DeckElement | LooseElement)[] => [
+  ...elements.filter(isInDeck),
+  ...loose.filter(({ out }) => out === null),
+];
+
 /** To which a noise analysis refers its noise. */
 export const noiseSource = ({ bench: { analysis }, elements }: BenchCircuit): DeckElement | undefined =>
   analysis.kind === "noise"

@@ -13,7 +13,7 @@ import { type Lacks, lacks, tooMuch } from "./lacks.js";
 import { GROUND_VECTOR } from "./probes.js";
 import { type BenchCircuit, type ResolveOptions, resolve } from "./resolve.js";
 import { suppliesOf } from "./supply.js";
-import { writeDeck } from "./write.js";
+import { withLinks, writeDeck } from "./write.js";
 
 export interface Rig extends CircuitEntry, ModelledDesign {
   errors: string[];
@@ -54,7 +54,7 @@ export async function prepare(rig: Rig, bench: Bench, options: ResolveOptions): 
     return { circuit, ...told, doubts: [], job: null, error, models };
   };
   if (errors.length > 0) return refused(errors.join("; "));
-  const { text: deck, issues, files } = await inlineIncludes(writeDeck(circuit), rig.places);
+  const { text, issues, files } = await inlineIncludes(writeDeck(circuit), rig.places);
   if (fatalText(issues))
     return refused(
       fatalText(issues),
@@ -63,6 +63,6 @@ export async function prepare(rig: Rig, bench: Bench, options: ResolveOptions): 
   const noise = bench.analysis.kind === "noise";
   const vectors = noise ? ["onoise_spectrum", "inoise_spectrum"] : circuit.saves;
   const all = !options.sense && (bench.analysis.kind === "op" || bench.options.saveAll === true);
-  const job = { ...rig.install, behavior: rig.behavior, deck, vectors, all, noise };
+  const job = { ...rig.install, behavior: rig.behavior, deck: withLinks(text), vectors, all, noise };
   return { circuit, ...told, job, models: files };
 }

@@ -3,13 +3,9 @@
 // does its control voltage, unless a part that the bench leaves out could drive them.
 
 import type { Netlist, NetlistNode } from "@gavrovesk/protocol/kicad/reports";
-import { inBench } from "./lacks.js";
-import { type BenchCircuit, exclusions, inductorsOf, NOT_POPULATED } from "./resolve.js";
+import { JOINING, joinedBy, joining, SOURCES } from "./islands.js";
+import { type BenchCircuit, exclusions, inBench, inductorsOf, NOT_POPULATED } from "./resolve.js";
 
-/** The letters of what only joins its nets. A switch has its control behind them. */
-const JOINING = "RLDQMJZSW";
-/** Those of sources, which may have their control behind their own two nodes. */
-const SOURCES = "VIBEFGH";
 const ONLY_TAKES: ReadonlySet<string | null> = new Set(["power_in", "input", "no_connect"]);
 
 type Element = ReturnType<typeof inBench>[number];
@@ -25,19 +21,7 @@ export function undriven(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">)
   const coupled = (still ? [] : inDeck).map((element) =>
     inductorsOf(element).flatMap((name) => coils.get(name.toLowerCase()) ?? []),
   );
-  const beside = new Map<string, string[]>();
-  const grounded: string[] = [];
-  for (const joined of [...all.map((element) => joinedBy(element, still)), ...coupled]) {
-    const others = joined.filter((node) => node !== "0");
-    if (others.length < joined.length) grounded.push(...others);
-    for (const node of others) beside.set(node, [...(beside.get(node) ?? []), ...others]);
-  }
-  const reachedFrom = (nodes: Iterable<string>) => {
-    const reached = new Set(nodes);
-    // a set gives what is added to it while it is walked
-    for (const node of reached) for (const next of beside.get(node) ?? []) reached.add(next);
-    return reached;
-  };
+  const { grounded, reachedFrom } = joining([...all.map((element) => joinedBy(element, still)), ...coupled]);
   const left = new Set(exclusions(circuit).flatMap(({ ref, why }) => (why === NOT_POPULATED ? [] : ref)));
   // The symbols of sources may have pins of any type.
   const sources = new Set(
@@ -54,14 +38,6 @@ export function undriven(circuit: BenchCircuit, { nets }: Pick<Netlist, "nets">)
 
 /** What has an initial voltage drives a transient, and of some SPICE text the nodes can't be told. */
 const isUnclear = ({ nodes, tail }: Element): boolean => nodes === null || /\bic\b/i.test([tail].flat().join(" "));
-
-function joinedBy({ letter, nodes }: Element, still: boolean): readonly string[] {
-  if (letter === "C") return still ? [] : nodes!;
-  if ("SW".includes(letter)) return nodes!.slice(0, 2);
-  // no current flows into a gate
-  if (letter === "M" && still) return nodes!.filter((_, i) => i !== 1);
-  return JOINING.includes(letter) ? nodes! : [];
-}
 
 function drivenBy(element: Element): readonly string[] {
   const { letter, nodes } = element;

@@ -1,10 +1,14 @@
 // Writes a bench's deck from what was resolved. Include cards stay in it; their files are inlined afterwards.
 
 import { parseSpiceNumber } from "@gavrovesk/protocol/spice";
+import { islands } from "./islands.js";
 import { type BenchCircuit, type DeckElement, isInDeck } from "./resolve.js";
 import { isReason } from "./values.js";
 
 const SAVES_PER_CARD = 40;
+/** What a resistor of 0 Ω has on a board. */
+const LINK = "1m";
+const RESISTOR = /^([ \t]*r\S*[ \t]+\S+[ \t]+\S+[ \t]+(?:r[ \t]*=[ \t]*)?)(\d\S*)/gim;
 
 /** Only for a bench that lacks nothing: what can't be written is passed over. */
 export function writeDeck(circuit: BenchCircuit): string {
@@ -20,6 +24,7 @@ export function writeDeck(circuit: BenchCircuit): string {
       .filter(({ out }) => out === null)
       .map(({ name, nodes, tail, text }) => (nodes ? [name, ...nodes, ...tail].join(" ") : text)),
     ...own!.flatMap(cards),
+    ...islands(circuit).map(({ node, ohms }, i) => `risland_${i} ${node} 0 ${ohms} noisy=0`),
     ...settings(circuit),
     ...written(analysis),
     ...(everything ? [".save all"] : []),
@@ -29,6 +34,13 @@ export function writeDeck(circuit: BenchCircuit): string {
     ".end",
   ].join("\n");
 }
+
+/**
+ * ngspice makes 0 Ω 1 pΩ, beside which it loses all that is above some 10 kΩ: in 1 kΩ, 0 Ω and 1 kΩ in series, the middle
+ * of 5 V is at 2.56 V. Models may have such resistors too.
+ */
+export const withLinks = (deck: string): string =>
+  deck.replace(RESISTOR, (card, before, value) => (parseSpiceNumber(value) === 0 ? before + LINK : card));
 
 function cards({ name, nodes, tail, ammeters, bead }: DeckElement): string[] {
   const pins = nodes.map((node, i) => ammeters[i]?.inner ?? node);
