@@ -167,7 +167,7 @@ export class FabOutputs {
     const fab = fabOf(profile.fab.id);
     // An older board's panel may have other parts.
     const ordered = panel?.stale ? null : this.#ordered(projectId, read, profile.profile);
-    const last = await lastWritten(this.#host.dataDir, projectId, target, root);
+    const last = await lastWritten(this.#host.dataDir, projectId, target, root, fab);
     const saved = panel && (await savedPanel(root, panel, asked ?? lastTaken(panel, last)));
     const build = panel && (await orderedPanel(panel, saved, fab, reading?.src.rules));
     const isLast = panel?.buildCurrent && build?.buildId === panel.lastBuild!.id && !build.edited;
@@ -208,9 +208,10 @@ export class FabOutputs {
     const read = await this.#read(projectId);
     const { root, basis } = read;
     const { profile } = await currentProfile(root, basis);
+    const fab = fabOf(profile.fab);
     const outdated: OutdatedOrder[] = [];
     for (const target of ORDER_TARGETS) {
-      const last = await lastWritten(this.#host.dataDir, projectId, target, root);
+      const last = await lastWritten(this.#host.dataDir, projectId, target, root, fab);
       if (!last) continue;
       const panel = target === "panel" ? await this.#host.panels.status(projectId) : null;
       const saved = panel && (await savedPanel(root, panel, lastTaken(panel, last)));
@@ -264,7 +265,7 @@ export class FabOutputs {
     const ordered = await this.#ordered(projectId, read, profile);
     if (!ordered || ordered.bare) return null;
     const { netlist, placed, given, fab } = ordered;
-    const written = ORDER_TARGETS.map((target) => lastWritten(this.#host.dataDir, projectId, target, root));
+    const written = ORDER_TARGETS.map((target) => lastWritten(this.#host.dataDir, projectId, target, root, fab));
     const isOrdered = !seeded || (await Promise.all(written)).some((last) => last !== null);
     const bought = placed.filter(({ out }) => !out);
     return [

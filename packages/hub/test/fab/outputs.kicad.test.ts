@@ -535,8 +535,12 @@ test("order files stand for the fab and the board that they were written for", a
   expect((await notes()).missing.map(({ text }) => text)).toContain(
     "Order files: written for Generic; write them again.",
   );
+  // Nor do files for another fab take their place, once it is no longer chosen.
+  await write(made, { folder: "other" });
+  expect((await notes()).written).toMatchObject({ folder: "other" });
   await choose("generic");
-  expect((await notes()).missing).toEqual(first.missing);
+  expect(await notes()).toEqual(first);
+  rmSync(join(made.root, "other"), { recursive: true });
   await ask(made, "fab.set", { patch: { leaveOff: ["C1"] } });
   expect((await notes()).missing.map(({ text }) => text)).toContain(
     "Order files: written before the last change of what is left off or turned; write them again.",

@@ -96,16 +96,22 @@ interface FoundOrder extends WrittenOrder {
   older: [path: string, sourceSha: string][];
 }
 
-/** Null when there is none, or nothing of any is left. */
+/**
+ * Those for the fab in use come before later ones, which may have been written to see what another would get. Null when
+ * there is none, or nothing of any is left.
+ */
 export async function lastWritten(
   dataDir: string,
   projectId: string,
   target: OrderTarget,
   root: string,
+  fab: Fab,
 ): Promise<FoundOrder | null> {
   const last = await readWritten(dataDir, projectId, target);
+  const all = last ? [last, ...(last.elsewhere ?? [])] : [];
+  const isForFab = (written: WrittenOrder) => written.fab === fab.id;
   let found: FoundOrder | null = null;
-  for (const written of last ? [last, ...(last.elsewhere ?? [])] : []) {
+  for (const written of [...all.filter(isForFab), ...all.filter((one) => !isForFab(one))]) {
     const [there, changed, missing]: [string[], string[], string[]] = [[], [], []];
     for (const [path, hash] of Object.entries(written.files)) {
       const found = await hashFile(join(root, path)).catch(nullIfMissing);
