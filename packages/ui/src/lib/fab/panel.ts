@@ -2,7 +2,7 @@
 
 import { unique } from "@gavrovesk/protocol/lists";
 import { rounded } from "@gavrovesk/protocol/rounding";
-import { joined, plural } from "@gavrovesk/protocol/text";
+import { bracketed, joined, plural } from "@gavrovesk/protocol/text";
 import type { ProfileStatus } from "@gavrovesk/protocol/wire/fab";
 import type {
   BlockedBuild,
@@ -129,7 +129,11 @@ export function buildTerms({ summary, settings, drc }: PanelBuild): Terms {
     ...(settings.cuts.type === "mousebites"
       ? { Tabs: dotted(plural(summary.tabs, "tab"), plural(summary.mouseBites, "mouse-bite hole")) }
       : { "V-cuts": plural(summary.vcuts, "line") }),
-    Fiducials: dotted(`${fiducials}`, `${mmLabel(fiducialCopper)} copper`, `${mmLabel(fiducialOpening)} opening`),
+    Fiducials: dotted(
+      `${fiducials}${bracketed(fiducials > 0 && "top and bottom")}`,
+      `${mmLabel(fiducialCopper)} copper`,
+      `${mmLabel(fiducialOpening)} opening`,
+    ),
     "Tooling holes": `${toolingHoles} × ${mmLabel(toolingDrill, 3)}`,
     DRC: drc ? drcText(drc) : "not run",
   };
