@@ -28,6 +28,8 @@ export interface DesignFindings {
   errors: ReadonlyMap<DesignCheck, ErrorCount>;
   /** How many connections the last DRC found to differ from the schematic's; KiCad only warns of them. */
   conflicts: number;
+  /** Open connections are among the DRC's errors. */
+  open: boolean;
   /** Of the DRC's errors those that its board is meant to have. */
   atEdge: EdgePadErrors | null;
   analyses: readonly JudgedAnalysis[];
@@ -55,8 +57,10 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
   const conflicts = drc.filter(
     (one) => one.type === "net_conflict" && one.severity === "warning" && isLive(one),
   ).length;
+  const isOpen = (one: Finding) => one.source === "unconnected" && one.severity === "error" && isLive(one);
+  const open = typeof errors.get("DRC") === "number" && drc.some(isOpen);
   const atEdge = edgePadErrors(drc);
-  return { errors, conflicts, atEdge, analyses, unrun, running, emerge: em.state === "ready" };
+  return { errors, conflicts, open, atEdge, analyses, unrun, running, emerge: em.state === "ready" };
 }
 
 async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]> {

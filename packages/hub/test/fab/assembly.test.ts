@@ -11,12 +11,12 @@ import { keepWritten, readWritten, type WrittenOrder } from "@gavrovesk/hub/fab/
 import { seedProfile } from "@gavrovesk/hub/fab/profile";
 import { fabOf } from "@gavrovesk/hub/fab/registry";
 import { correctionFor, pluginTable, rulesFrom, tryRules } from "@gavrovesk/hub/fab/rotations";
-import { finding } from "@gavrovesk/hub/fab/rules";
+import { finding, veskFinding } from "@gavrovesk/hub/fab/rules";
 import { zip } from "@gavrovesk/hub/fab/zip";
 import type { DesignCheck, ErrorCount } from "@gavrovesk/hub/hub/findings";
 import { defaultSettings } from "@gavrovesk/hub/panel/settings";
 import { BoardFile } from "@gavrovesk/kicad/board";
-import type { BoardFab, FabFinding } from "@gavrovesk/protocol/wire/fab";
+import type { BoardFab, FabFinding, OrderFilesResult } from "@gavrovesk/protocol/wire/fab";
 import type { PanelBuild } from "@gavrovesk/protocol/wire/panel";
 import { describe, expect, it } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
@@ -359,6 +359,7 @@ describe("the order notes", () => {
     design: {
       errors: new Map(),
       conflicts: 0,
+      open: false,
       atEdge: null,
       analyses: [],
       unrun: [],
@@ -425,7 +426,16 @@ Before ordering
       return { name: name!, subjects };
     });
     const atEdge = { count: 1, refs: ["J2"] };
-    const design = { errors, conflicts: 2, atEdge, analyses, unrun, running: new Set<string>(), emerge: true };
+    const design = {
+      errors,
+      conflicts: 2,
+      open: true,
+      atEdge,
+      analyses,
+      unrun,
+      running: new Set<string>(),
+      emerge: true,
+    };
     const told = { ...input, antennas, design };
     const { missing, text } = orderNotes(told);
     expect(text).toMatch(
@@ -486,6 +496,14 @@ Before ordering
       short: "Needs EMerge: RF-2",
     });
     expect(orderNotes({ ...input, design: null }).missing[0]!.text).toContain("can’t be read");
+    // The DRC's errors hold the open connections of the order files, too.
+    const unrouted = veskFinding("F-unrouted", "outputs", "warning", "Open: A");
+    const written = { findings: [unrouted], placements: 1 } as unknown as OrderFilesResult;
+    const isAsked = [true, false].map((open) => {
+      const { missing } = orderNotes({ ...input, written, filesFault: null, design: { ...design, open } });
+      return missing.some(({ text }) => text === "Open: A");
+    });
+    expect(isAsked).toEqual([false, true]);
     expect(orderNotes({ ...input, controlled: null }).missing[0]!.short).toBe("Controlled lines unknown");
   });
 

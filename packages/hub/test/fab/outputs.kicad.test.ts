@@ -227,6 +227,16 @@ test("the order files of a board that no fab can make, is not fully routed, or b
   for (const copper of ["segment", "filled_polygon"].flatMap((name) => listsNamed(tree, name))) edit.remove(copper);
   writeFileSync(board, edit.apply());
   const { findings } = await write(made);
+  const panels = await made.hub.panels();
+  const panel = join(scratch("build"), "built.kicad_pcb");
+  writeFileSync(panel, edit.apply().replaceAll('"GND"', '"Board_0-GND"'));
+  vi.spyOn(panels, "file").mockResolvedValue(panel);
+  const lastBuild = { id: "B", ok: true, sourceSha: "", findings: [] };
+  vi.spyOn(panels, "status").mockResolvedValue({ lastBuild, buildCurrent: true } as unknown as PanelStatus);
+  const ofPanel = (await write(made, { target: "panel" })).findings;
+  expect(ofPanel.map(({ text }) => text)).toContainEqual(
+    expect.stringMatching(/^The panel has \d+ unrouted connections by Vesk’s reading \(GND, /),
+  );
   expect(findings.map(({ text }) => text)).toEqual(
     expect.arrayContaining([
       expect.stringMatching(/^The board has no outline on Edge\.Cuts: /),

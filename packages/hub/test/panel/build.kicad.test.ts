@@ -176,7 +176,7 @@ test("a turned panel has its tabs on every copy, is saved and ordered, and goes 
       expect(holes, `${edge} ${at}`).not.toEqual([]);
     }
 
-  await call("fab_outputs", { target: "panel", folder: "order" });
+  expect(await call("fab_outputs", { target: "panel", folder: "order" })).not.toContain("unrouted");
   const [, ...rows] = readFileSync(join(root, "order/ecc83-pp-panel-cpl.csv"), "utf8").trim().split("\n");
   const across = new Map(rows.map((row) => [row.split(",")[0]!, Number(row.split(",").at(-4))]));
   const refs = ["C1", "C2", "P1", "P2", "P3", "P4", "R1", "R2", "R3", "R4", "U1"];

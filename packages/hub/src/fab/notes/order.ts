@@ -6,7 +6,7 @@ import { round4 } from "@gavrovesk/protocol/rounding";
 import { joined, percent } from "@gavrovesk/protocol/text";
 import type { FabFinding, NoteAction, NoteLine, OrderNotesResult } from "@gavrovesk/protocol/wire/fab";
 import { isFree } from "../../layout/classify.js";
-import { beforeEdits } from "../outputs/findings.js";
+import { beforeEdits, UNROUTED } from "../outputs/findings.js";
 import { type Fab, fabOf, tierLabel } from "../registry.js";
 import { fewOf, firstOf, hasRule, orderMarker, rulesOf } from "../rules.js";
 import { designFaults } from "./findings.js";
@@ -236,7 +236,9 @@ function orderFiles(form: Form, input: NotesInput): void {
           short: "No parts to assemble",
         });
       const before = theirs && "Before the order files were changed: ";
-      const found = written?.findings.flatMap(asAction) ?? [];
+      // The DRC's errors are named above.
+      const isTold = ({ rule }: FabFinding) => rule === UNROUTED && input.design?.open;
+      const found = written?.findings.flatMap((one) => (isTold(one) ? [] : asAction(one))) ?? [];
       form.missing.push(...found.map((action) => ({ ...action, text: before + action.text })));
     }
   }

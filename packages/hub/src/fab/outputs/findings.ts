@@ -122,6 +122,9 @@ export const BROKEN_SETTINGS = veskFinding(
   `${FAB_PATH} can’t be read: its leave-offs and rotation corrections were not used.`,
 );
 
+/** Its rule. */
+export const UNROUTED = "F-unrouted";
+
 export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly string[]): Generator<FabFinding> {
   if (!order.outlined) {
     const text = "The board has no outline on Edge.Cuts: no fab can cut it. Draw one, and write the files again.";
@@ -137,9 +140,10 @@ export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly
   }
   if (order.open.length > 0) {
     const nets = sortedNames(new Set(order.open));
-    const text = `The board has ${plural(order.open.length, "unrouted connection")} by Vesk’s reading (${firstOf(nets)}).`;
-    const advice = "Run the checks, and order only when KiCad finds nothing unconnected.";
-    yield veskFinding("F-unrouted", "outputs", "warning", `${text} ${advice}`, `Unrouted: ${fewOf(nets)}`);
+    const which = order.panel ? "panel" : "board";
+    const text = `The ${which} has ${plural(order.open.length, "unrouted connection")} by Vesk’s reading (${firstOf(nets)}).`;
+    const advice = "Order only when KiCad’s DRC finds nothing unconnected.";
+    yield veskFinding(UNROUTED, "outputs", "warning", `${text} ${advice}`, `Unrouted: ${fewOf(nets)}`);
   }
   const { plugin } = fab.outputs.rotations;
   if (plugin && !order.table) {

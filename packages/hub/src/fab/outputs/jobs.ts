@@ -15,7 +15,7 @@ import type { RotationSource } from "@gavrovesk/protocol/orderfiles";
 import type { OrderTarget } from "@gavrovesk/protocol/wire/fab";
 import { readFile } from "../../files.js";
 import { boardMajor } from "../../layout/walk/project.js";
-import { isPanelBoard } from "../../panel/copies.js";
+import { BOARD_NET, isPanelBoard } from "../../panel/copies.js";
 import { readSource } from "../../panel/source.js";
 import { type AssemblyResult, assemblyFiles, bomCsv, boughtSha, cplCsv, partNumber } from "../assembly.js";
 import { type BoardPart, type BoughtPart, boardParts, boughtParts } from "../board.js";
@@ -104,7 +104,7 @@ export async function readOrder(
     renumbered: sortedNames(new Set(renumbered.map(({ reference }) => reference))),
     refs: footprints.map(({ reference }) => reference),
     allParts: boardParts(footprints).filter(({ ref }) => !leaveOff.includes(ref)),
-    open: target === "board" ? openConnections(board) : [],
+    open: openConnections(board).map((net) => (panel ? net.replace(BOARD_NET, "") : net)),
     outlined: target === "panel" || outline !== null,
     outside: cpl.flatMap(({ designator, x, y }) => (outline && !boxHolds(outline, [x, -y]) ? designator : [])),
     undrilled: [...copperItems(board).filter(({ kind }) => kind === "via"), ...holes(own)].filter(
