@@ -159,6 +159,18 @@ it("keeps parts out of an antenna's field only as long as the call leaves the ar
   expect(["R1", "R2", "R3"].map((ref) => after!.footprint(ref)!.at[1] > 9)).toEqual([true, true, false]);
 });
 
+it("tells of an antenna's feed between a part and the pin that it was put near", async () => {
+  const ends = [2, 38].map((y, i) => part(`J${i}`, `23 ${y}`, ["RF", "0 0", 0.2]));
+  const placed = async (left: number) => {
+    const outline = `(gr_rect (start ${left} 0) (end 60 40) (layer "Edge.Cuts"))`;
+    const parts = [part("U1", "22 20", ["A", "0 0", 0.3]), part("R1", "50 60", ["A", "0 0"], ["B", "2 0"])];
+    const layout = { ...emptyLayout(), classes: [{ id: "rf", kind: "rf", nets: ["RF"] }] } as unknown as LayoutRecord;
+    return run([{ op: "place_near", ref: "R1", anchor: "U1.1" }], layout, boardOf(outline, ...parts, ...ends));
+  };
+  expect((await placed(21)).warnings).toEqual([expect.stringMatching(/^RF, .* lies between R1 and U1\.1:/)]);
+  expect((await placed(0)).warnings).toEqual([]);
+});
+
 it("moves no part that stands already where it is wanted, and leaves its copper", async () => {
   const outline = '(gr_rect (start 0 0) (end 60 40) (layer "Edge.Cuts"))';
   const on = boardOf(

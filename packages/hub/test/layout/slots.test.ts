@@ -390,6 +390,27 @@ describe("Places for one part", () => {
     expect(other![0]).toBeLessThan(own![0]);
   });
 
+  it("on the pin's side of an antenna's feed, unless the way round that is shorter", () => {
+    const yard = (y: number) => `(fp_rect (start -21 -${y}) (end 0.5 ${y}) (layer "F.CrtYd")))`;
+    const ends = [5, 35].map((y, i) => part(`J${i}`, `23 ${y}`, ["RF", "0 0", 0.2]));
+    const found = (y: number) => {
+      const pin = part("U1", "22 20", ["SIG", "0 0", 0.3]).replace(/\)$/, yard(y));
+      const fed = boardOf(edge, pin, ...ends, chip("R1", "50 30", "SIG", "VCC"));
+      const near = [boxOf([[22, 20]])];
+      const fits = { rules, skip: new Set<string>(), planeNets: new Set<string>(), near, max: 1 };
+      const isBehind = (feeds: string[]) =>
+        [placeNear(fed, "R1", "U1.1", { feeds }), ...fitsFor(fed, "R1", { ...fits, feeds })].map(
+          ({ at }) => at[0] > 23,
+        );
+      return [isBehind([]), isBehind(["RF"])];
+    };
+    expect(found(4)).toEqual([
+      [true, true],
+      [false, false],
+    ]);
+    expect(found(18)[1]).toEqual([true, true]);
+  });
+
   it("in a region far from its pin, out of the line between others' pads", () => {
     const ends = [16, 24].map((y, i) => part(`P${i}`, `21 ${y}`, ["RF", "0 0", 0.2]));
     const crowded = boardOf(edge, part("U1", "5 20", ["VCC", "0 0"]), chip("C1", "50 30", "VCC", "GND"), ...ends);

@@ -2,7 +2,7 @@
 // can't be done refuses the whole call.
 
 import { join } from "node:path";
-import { BoardFile, shapeDistance } from "@gavrovesk/kicad/board";
+import { BoardFile, type FootprintInfo, shapeDistance } from "@gavrovesk/kicad/board";
 import { EditError, textOf } from "@gavrovesk/kicad/errors";
 import { boardOutline } from "@gavrovesk/kicad/geometry";
 import {
@@ -22,6 +22,7 @@ import { round1 } from "@gavrovesk/protocol/rounding";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import type { Reason, Refused } from "@gavrovesk/protocol/wire/design";
 import { type HashedText, nullIfMissing, readHashed } from "../../files.js";
+import { barriersOnBoard } from "../../layout/barriers.js";
 import { groupNets, zoneFit } from "../../layout/copperfit.js";
 import { clearInset, leftByOutline, roomForPads, shoulderInset } from "../../layout/edges.js";
 import { movesFixed, oneSideDecision } from "../../layout/gate.js";
@@ -29,7 +30,7 @@ import type { ClassRow } from "../../layout/model.js";
 import { IMPEDANCE_JSON, keepClasses, netclassWrite } from "../../layout/netclasses.js";
 import { openingOps } from "../../layout/place/walled.js";
 import { rule } from "../../layout/rules.js";
-import { type ArmField, armFields, isBehind } from "../../layout/slots.js";
+import { type ArmField, armFields, barredBy, isBehind } from "../../layout/slots.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { changesPads } from "../boardend.js";
 import { connectOffLoop } from "../connectpool.js";
@@ -214,7 +215,13 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     edited.warnings.push(...notes);
   }
   refuseDrilled(edited);
-  edited.warnings.push(...run.unclassed(), ...strayHoles(edited), ...shorts(edited), ...behindPins(edited, layout));
+  edited.warnings.push(
+    ...run.unclassed(),
+    ...strayHoles(edited),
+    ...shorts(edited),
+    ...behindPins(edited, layout),
+    ...barred(edited, layout),
+  );
   return edited;
 }
 
@@ -251,6 +258,17 @@ function behindPins({ board, ops }: Edited, layout: EditJob["layout"]): string[]
   return [
     `On the other side of the board from the pin served, a via away: ${firstFew(unique(behind), 8, ", ")}. ${why}`,
   ];
+}
+
+/** The parts that were put beside a pin where their tracks can't lead there straight. */
+function barred({ board, ops }: Edited, { classes }: EditJob["layout"]): string[] {
+  return ops.flatMap((op) => {
+    if (op.op !== "place_near" || op.within) return [];
+    const net = barredBy(board!, op.ref, op.anchor, barriersOnBoard(classes, board!.footprint(op.ref)!));
+    return net === undefined
+      ? []
+      : `${net}, which no other line may cross, lies between ${op.ref} and ${op.anchor}: the track has to go round. Make room on the pin’s side, and place ${op.ref} anew.`;
+  });
 }
 
 /** Refuses mounting holes through tracks and vias, whatever their nets. */
@@ -517,10 +535,12 @@ class Operations {
     const arms = (board: BoardFile) => (this.#arms ??= armFields(board, antennas));
     if ("tracks" in op && op.tracks === "remove") this.#clearFor(start, op);
     const board = edited.board ?? start;
+    const barriers = (part: FootprintInfo) => barriersOnBoard(layout.classes, part);
     const oneSide = oneSideDecision(layout) !== undefined;
     const changes = await itemOps(board, [op], (id) => hub.footprint(id), {
       copper: rulesOf(this.settings),
       arms,
+      barriers,
       oneSide,
     });
     if (changes.length === 0 && isKind(op, "part", "parts") && !isArranged(op))

@@ -80,6 +80,8 @@ interface ItemRules {
   copper?: ClearanceRules;
   /** Where parts would stand in the field of an antenna's arm. */
   arms?: (board: BoardFile) => readonly ArmField[];
+  /** The nets that a part's lines may not cross. */
+  barriers?: (part: FootprintInfo) => string[];
   /** Whether no part goes to the other side of the board. */
   oneSide?: boolean;
   stackups?: FabStackups;
@@ -339,7 +341,9 @@ function slotBy(board: BoardFile, op: PlaceNearOp, off?: OffCopper, tight = fals
 }
 
 /** A new part goes to its pin's side of the board, close to others if need be; it keeps its own where there is no room. */
-function besidePin(board: BoardFile, op: PlaceNearOp, rules: ItemRules): PartChange {
+function besidePin(board: BoardFile, asked: PlaceNearOp, rules: ItemRules): PartChange {
+  const feeds = asked.within ? asked.feeds : rules.barriers?.(board.footprint(asked.ref)!);
+  const op = { ...asked, ...(feeds && { feeds }) };
   // The parts of a block have their sides before.
   if (!op.within && !rules.oneSide && belongsOnBack(board, op.ref, op.anchor)) {
     const turned = onBack(board, op.ref);

@@ -13,6 +13,7 @@ import { copperOps, rulesOf } from "../../design/copper.js";
 import { copperSettings, type KicadClasses } from "../../design/pcbedit/settings.js";
 import type { CopperOp } from "../../design/pcbops.js";
 import { copperGoing } from "../../em/arms.js";
+import { barriersOnBoard } from "../../layout/barriers.js";
 import type { BoardSide, LayoutRecord } from "../../layout/model.js";
 import { NAMED, namedStep, routedOps, signalLayers, stepSpec } from "../../layout/routestep.js";
 import { type FitSpot, fitsFor } from "../../layout/slots.js";
@@ -83,12 +84,14 @@ export function fitSpots(
   side: BoardSide | null,
   near: string | null,
 ): FitSpot[] {
+  const part = board.footprint(ref);
   return fitsFor(board, ref, {
     ...(side && { side }),
     ...(near !== null && { near: padsByName(board, near).map(({ shape }) => boxOfShape(shape)) }),
     rules: rulesOf(copperSettings(layout, project, classes)),
     skip: copperGoing(board, new Set([ref]), antennas),
     antennas,
+    ...(part && { feeds: barriersOnBoard(layout.classes, part) }),
     planeNets: planeNets(board),
   });
 }

@@ -19,8 +19,9 @@ import { firstFew } from "@gavrovesk/protocol/text";
 import { copperOn, standsAt } from "../../design/pcbops/items.js";
 import type { PlaceInOp, PlaceNearOp, Tracks } from "../../design/pcbops/types.js";
 import { copperGoing } from "../../em/arms.js";
+import { barriersTo } from "../barriers.js";
 import { type BoardBlock, type BoardModel, WEIGHT } from "../blocks.js";
-import { netsOfKind, onBoard } from "../checks/placed.js";
+import { onBoard } from "../checks/placed.js";
 import {
   isServed,
   modelFrom,
@@ -1589,17 +1590,9 @@ class Placing {
     this.#done.add(op.ref);
     const beside = op.op === "place_near" ? refOf(op.anchor) : undefined;
     const within = this.isolation?.roomFor(op.ref, this.#box, beside) ?? this.#box;
-    const feeds = this.#barriersTo(op.ref);
-    this.#ops.push({ ...op, within: toBox(within), ignore: this.#waiting(), ...(feeds.length > 0 && { feeds }) });
-  }
-
-  /** The nets that a part's lines may not cross: antennas' feeds and, unless it is on one or has but supplies, switch nodes. */
-  #barriersTo(ref: string): string[] {
     const { t, rows } = this.shared;
-    const nodes = netsOfKind(rows, "switching");
-    const lines = linesOf(t, ref);
-    const isKept = lines.length > 0 && !lines.some((net) => nodes.includes(net));
-    return [...netsOfKind(rows, "rf"), ...(isKept ? nodes : [])];
+    const feeds = barriersTo(rows, linesOf(t, op.ref));
+    this.#ops.push({ ...op, within: toBox(within), ignore: this.#waiting(), ...(feeds.length > 0 && { feeds }) });
   }
 
   #partner(ref: string, rails: boolean): NetPin | undefined {

@@ -3,13 +3,14 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, centreOf, commonBox, grow } from "@gavrovesk/protocol/box";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import type { PlaceInOp } from "../../design/pcbops/types.js";
 import { isCrystal } from "../classify/names.js";
 import { OUTWARDS, overlaps } from "../floorplan/boxes.js";
 import { type OffCopper, offVias } from "./copper.js";
-import { besideFeed, WAY_ROUND } from "./feeds.js";
+import { acrossFeeds, besideFeed, feedsBeside, WAY_ROUND } from "./feeds.js";
 import { lineCosts, RADIUS, type Served, type Stands, tieAcross } from "./lines.js";
 import { type PartSpot, type Pull, spotFor } from "./region.js";
 import { PLACE_ANYWAY, roomFor } from "./room.js";
@@ -201,6 +202,22 @@ function slotNear(board: BoardFile, ref: string, anchor: string, options: SlotOp
     throw new Error(`No legal slot for ${ref} within ${RADIUS} mm of ${anchor}${where}: ${why}`);
   }
   return slot;
+}
+
+/** The first of some nets that lies between a part, where it stands, and the pin that it serves. */
+export function barredBy(board: BoardFile, ref: string, anchor: string, nets: readonly string[]): string | undefined {
+  const parts = partsOf(board);
+  const part = parts.footprints.find(({ reference }) => reference === ref);
+  const pin = anchorPad(parts, anchor)?.pad;
+  const own = part?.pads.find(({ net }) => net !== undefined && net === pin?.net);
+  const outline = boardOutline(board).box;
+  if (!part || !pin || !own || !outline || isGround(pin.net ?? "")) return;
+  const fedBy = (some: readonly string[]) => feedsBeside(parts, part, some, ({ at }) => isWithin(outline, at));
+  if (!fedBy(nets)) return;
+  return nets.find((net) => {
+    const fed = fedBy([net]);
+    return fed !== null && acrossFeeds(fed, [{ a: pin.at, b: own.at }], []) > 0;
+  });
 }
 
 /** A part turned one way, beside the pin that it serves. */

@@ -23,13 +23,14 @@ interface Feeds {
 
 /** What a part's own lines may not cross; null where there are no feeds on its side, and for a part that stands in them. */
 export function feedsBeside(
-  parts: Parts,
+  parts: Pick<Parts, "footprints">,
   part: FootprintInfo,
   feeds: readonly string[] = [],
   stands: (other: FootprintInfo) => boolean,
+  side = part.side,
 ): Feeds | null {
   if (part.pads.some(isOn(feeds))) return null;
-  return feedLines(parts, feeds, (other) => other !== part && other.side === part.side && stands(other));
+  return feedLines(parts, feeds, (other) => other !== part && other.side === side && stands(other));
 }
 
 const isOn =
@@ -42,7 +43,7 @@ const isOn =
  * a line from the next pin to a place beside the chip would have to cross it farther out.
  */
 export function feedLines(
-  { footprints }: Parts,
+  { footprints }: Pick<Parts, "footprints">,
   feeds: readonly string[],
   stands: (other: FootprintInfo) => boolean,
 ): Feeds | null {

@@ -20,12 +20,15 @@ import {
   obstacles,
   shapeGap,
 } from "@gavrovesk/kicad/route";
-import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
+import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
+import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, offset, type Point } from "@gavrovesk/protocol/point";
 import { round3 } from "@gavrovesk/protocol/rounding";
 import { overlaps, rectGap } from "../floorplan/boxes.js";
 import type { BoardSide } from "../model.js";
 import { armFields, withArms } from "./antennas.js";
+import { acrossFeeds, feedsBeside, WAY_ROUND } from "./feeds.js";
+import { TIE_PADS } from "./lines.js";
 import { roomFor } from "./room.js";
 import {
   type Blocker,
@@ -33,6 +36,7 @@ import {
   clearPlaces,
   type Extent,
   isDrilled,
+  isWithin,
   movedBox,
   nearest,
   othersAtEdge,
@@ -51,6 +55,8 @@ export interface FitOptions {
   skip: ReadonlySet<string>;
   /** The nets of the RF setups' antennas. */
   antennas?: readonly string[];
+  /** The nets that the part's lines may not cross. */
+  feeds?: readonly string[];
   /** Nets that a part reaches anywhere. */
   planeNets: ReadonlySet<string>;
   max?: number;
@@ -64,6 +70,8 @@ export interface FitSpot {
   netLines: number;
   /** From the copper of its nearest pad to that pin's. */
   fromPin?: number;
+  /** Whether the way there crosses a line that none may cross. */
+  barred?: boolean;
 }
 
 const FIT_GRID = 0.25;
@@ -81,7 +89,7 @@ interface FitPad {
 
 /** Places where a part's courtyard and copper are clear, the nearest to what it connects to first. */
 export function fitsFor(board: BoardFile, ref: string, options: FitOptions): FitSpot[] {
-  const { near, planeNets, skip, antennas, max = 5 } = options;
+  const { near, planeNets, skip, antennas, feeds, max = 5 } = options;
   const { footprints, part, box, others, keepouts } = roomFor(board, ref, ", so nothing says how much room it takes.");
   const outline = boardOutline(board).box;
   if (!outline) throw new Error("The board has no outline.");
@@ -138,19 +146,65 @@ export function fitsFor(board: BoardFile, ref: string, options: FitOptions): Fit
     (a, b) => fromPin[a]! - fromPin[b]! || netLines[a]! - netLines[b]! || ys[a]! - ys[b]! || xs[a]! - xs[b]! || a - b,
   );
 
+  const fed = feedsBeside({ footprints }, part, feeds, ({ at }) => isWithin(outline, at), side);
+  /** Told by the way to the named pin, else by those to the nearest pads of small nets: a rail comes from wherever it is. */
+  const isBarred = (i: number): boolean => {
+    if (!fed) return false;
+    const [x, y] = [xs[i]!, ys[i]!];
+    const own = turns[turnOf[i]!]!.pads.map(({ net, at, box }) => ({
+      a: [x + at[0], y + at[1]] as Point,
+      box: movedBox(box, [x, y]),
+      others: (net !== null && netPads.get(net)) || [],
+    }));
+    const toPin = own.flatMap(({ a, box }) =>
+      (near ?? []).map((pad) => ({ a, b: centreOf(pad), gap: rectGap(box, pad) })),
+    );
+    const lines = own.flatMap(({ a, others }) => {
+      const b = others.length < TIE_PADS ? nearest(a, others) : undefined;
+      return b ? { a, b } : [];
+    });
+    return acrossFeeds(fed, near ? [greatest(toPin, ({ gap }) => -gap) ?? []].flat() : lines, []) > 0;
+  };
+  const figureOf = (i: number) => (near ? fromPin[i]! : netLines[i]!);
+
   // The copper is looked at last, and only where a place could still be offered.
   const isClear = padTest(board, part, standing, options.rules, others);
   const isOnBoard = boardTest(board, part);
   const offered: FitSpot[] = [];
-  for (const i of order) {
+  for (const { item: i, isLate: barred } of delayed(order, isBarred, figureOf, WAY_ROUND)) {
     const at: Point = [xs[i]!, ys[i]!];
     const { rotation, box, pads } = turns[turnOf[i]!]!;
     if (offered.some((spot) => distance(spot.at, at) < FIT_APART)) continue;
     if (!isOnBoard(movedBox(box, at)) || !pads.every((pad) => isClear(pad, at))) continue;
-    offered.push({ at, rotation, side, netLines: netLines[i]!, ...(near && { fromPin: fromPin[i]! }) });
+    offered.push({
+      at,
+      rotation,
+      side,
+      netLines: netLines[i]!,
+      ...(near && { fromPin: fromPin[i]! }),
+      ...(barred && { barred }),
+    });
     if (offered.length >= max) break;
   }
   return offered;
+}
+
+/** Numbers in the order of their figures, some of them as though theirs were larger by so much. */
+function* delayed(
+  order: Iterable<number>,
+  isLate: (item: number) => boolean,
+  figureOf: (item: number) => number,
+  by: number,
+): Generator<{ item: number; isLate: boolean }> {
+  const late: number[] = [];
+  let next = 0;
+  for (const item of order) {
+    while (next < late.length && figureOf(late[next]!) + by < figureOf(item))
+      yield { item: late[next++]!, isLate: true };
+    if (isLate(item)) late.push(item);
+    else yield { item, isLate: false };
+  }
+  for (const item of late.slice(next)) yield { item, isLate: true };
 }
 
 /** The numbers from 0 up to a count in the order of a comparison, each worked out when it is asked for. */

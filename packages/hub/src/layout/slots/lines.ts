@@ -15,7 +15,7 @@ import { isWithin, movedBox, nearest, type Parts, padExtent, sideOfPad } from ".
 /** How far from its pin a part may go, in mm. */
 export const RADIUS = 12;
 /** A net with more pads than this, a rail, says nothing about where a part should be. */
-const TIE_PADS = 4;
+export const TIE_PADS = 4;
 const TIE_WEIGHT = 2;
 /** For a pad on a rail or on ground, towards the same net's pad on the part that is served. */
 const RETURN_WEIGHT = 0.5;
