@@ -86,6 +86,26 @@ it("finds what was typed first, and takes no word for a pattern", async () => {
   expect(index.symbolsStartingWith("r_")).toEqual([{ lib: "Own", name: "R_1" }]);
 });
 
+it("offers for a conversion first what is said to do it, and last what the voltage would destroy", async () => {
+  const root = project();
+  const said = {
+    UP1: "3.3V Step-Up Converter, 12 V to go",
+    FIVE: "Step-Down Converter, fixed 5V output, 3-40V input",
+    ADJ: "Buck Converter, adjustable output",
+    LOW: "Step-Down Converter, fixed 3.3V output, 2.5V–5.5Vin",
+    HLK: "AC/DC converter module 3V3",
+    ISO: "Isolated DC/DC converter, 9-36V input voltage, 3.3V output",
+    AP: "2A, 1.1MHz Buck DC/DC Converter, fixed 3.3V output voltage",
+  };
+  const own = Object.entries(said).map(([name, description]) => symbol(name, description));
+  put(join(root, "hw"), { "own.kicad_sym": library(...own) });
+  const made = service([root]);
+  await made.refresh();
+  const found = (query: string) => made.index.searchSymbols(query).map(({ name }) => name);
+  expect(found("12 V to 3.3 V converter").slice(0, 3)).toEqual(["AP", "ISO", "ADJ"]);
+  expect(found("3 V to 3.3 V converter")[0]).toBe("UP1");
+});
+
 it("follows the files, and never answers for a name from a row that is out of date", async () => {
   const [root, other] = [project(), scratch("other")];
   const [folder, made] = [join(root, "hw"), service([root, other])];
@@ -260,6 +280,8 @@ it("learns the parts of earlier boards", async () => {
   expect((await made.search("c77", null)).used).toMatchObject([{ libId: "Old:TPS1", mpn: "TPS1DR", uses }]);
   expect((await made.search("c77", null, 12, roots[0]!)).used).toMatchObject([{ uses: [{ folder: "Lamp" }] }]);
   expect((await made.search("BUCK", null)).used).toMatchObject([{ matchedBy: "function", uses }]);
+  expect((await made.search("12V to 5V converter", null)).used).toMatchObject([{ uses }]);
+  expect((await made.search("5V to 12V converter", null)).used).toEqual([]);
   expect((await made.search("1k", null)).used).toMatchObject([{ uses: [{ refs: ["R2", "R10", "R101"] }] }]);
   for (const query of ["GND", "Backup", " "]) expect((await made.search(query, null)).used).toEqual([]);
   expect(index.usedByPart(["t ps1", ""], null).map(({ folder }) => folder)).toEqual(["Amp", "Lamp"]);

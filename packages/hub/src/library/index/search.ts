@@ -1,6 +1,7 @@
 // The ranked search of the installed libraries. A query's words are never a pattern.
 
 import type { FootprintHit, LibraryKind, SymbolHit } from "@gavrovesk/protocol/wire/library";
+import { conversionIn, misfit } from "./conversion.js";
 import type { Db } from "./schema.js";
 
 export const wordsOf = (query: string): string[] => query.replaceAll("\0", " ").split(/\s+/).filter(Boolean);
@@ -52,8 +53,18 @@ const TABLES = {
 /** Whether a library that the index has under a nickname is the one that is asked for. `path` is that of the hit's file. */
 export type IsWanted = (kind: LibraryKind, lib: string, path: string) => boolean;
 
+/** Of which the fitting ones are chosen. KiCad has some 2000. */
+const MOST_CONVERTERS = 5000;
+
 export function searchSymbols(db: Db, query: string, limit: number, isWanted?: IsWanted): SymbolHit[] {
-  const rows = wanted<SymbolHit>(db, "symbol", query, limit, isWanted);
+  const conversion = conversionIn(query);
+  const rows = conversion
+    ? wanted<SymbolHit>(db, "symbol", conversion.rest, MOST_CONVERTERS, isWanted)
+        .map((row) => ({ row, off: misfit(`${row.lib} ${row.description} ${row.keywords}`, conversion) }))
+        .sort((a, b) => a.off - b.off)
+        .slice(0, limit)
+        .map(({ row }) => row)
+    : wanted<SymbolHit>(db, "symbol", query, limit, isWanted);
   return rows.map(({ path: _, ...row }) => ({ ...row, power: row.power === 1 }));
 }
 

@@ -5,6 +5,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import type { UsedHit } from "@gavrovesk/protocol/wire/library";
 import { symbolTextPins } from "../scan.js";
 import { partKey } from "../used.js";
+import { conversionIn, fits } from "./conversion.js";
 import type { Db } from "./schema.js";
 import { ftsQuery, isLong, literal, wordsOf } from "./search.js";
 
@@ -76,9 +77,14 @@ const SYNONYMS = [
 
 /** Parts whose symbol, installed or embedded, is described in the query's words or in others that mean the same. */
 export function partsByFunction(db: Db, query: string): PartRow[] {
-  const words = wordsOf(query.toLowerCase()).map((word) => SYNONYMS.find((pair) => pair.includes(word)) ?? [word]);
+  const conversion = conversionIn(query);
+  const words = wordsOf((conversion?.rest ?? query).toLowerCase()).map(
+    (word) => SYNONYMS.find((pair) => pair.includes(word)) ?? [word],
+  );
   if (words.length === 0) return [];
-  const holds = (text: string) => words.every((ways) => ways.some((way) => text.toLowerCase().includes(way)));
+  const holds = (text: string) =>
+    words.every((ways) => ways.some((way) => text.toLowerCase().includes(way))) &&
+    (!conversion || fits(text, conversion));
 
   const installed = `SELECT u.lib_id AS key, s.description || ' ' || s.keywords AS text
     FROM (SELECT DISTINCT lib_id, instr(lib_id, ':') AS colon FROM used_parts) u
