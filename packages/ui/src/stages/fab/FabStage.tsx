@@ -247,8 +247,9 @@ function useBuilder(projectId: string, { run }: Work) {
   };
 }
 
-function savedTrouble({ stale, edited, otherSettings, otherVesk }: PanelStatus): string | null {
+function savedTrouble({ stale, edited, otherSettings, otherVesk, standing }: PanelStatus): string | null {
   if (edited && !stale) return "Saved panel changed since Vesk built it";
+  if (standing && !stale) return "Other settings than the saved panel’s: set them back, or rebuild and save";
   if (stale || otherSettings) return "Saved panel out of date: rebuild and save";
   return otherVesk
     ? "Another version of Vesk built the saved panel, and may fill zones differently: rebuild and save"
