@@ -26,7 +26,7 @@ test("every stroke of a text or shape lies within its obstacle, which is not muc
   const effects = (justify: string, font = "") =>
     `(effects (font (size 2 1.5) (thickness 0.3) ${font}) ${justify && `(justify ${justify})`})`;
   const drawn: ((x: number) => string)[] = [];
-  for (const text of ["1=>>", "Wm@|(jy)", "V_02", "REV 2\\nA\\nlong line"])
+  for (const text of ["1=>>", "Wm@|(jy)", "V_02", "R4", "~{CS} A", "REV 2\\nA\\nlong line"])
     for (const justify of ["", "left bottom", "right top mirror"])
       for (const angle of [0, 120])
         drawn.push(

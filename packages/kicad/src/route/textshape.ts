@@ -31,8 +31,11 @@ const BELOW = 9 / 21;
 const TAILED = /[$,;@Q_]/;
 const TAIL = 4 / 21;
 const BEYOND = 0.5;
-/** The rest are hardly lower than the baseline. */
+/** The rest are hardly lower than the baseline, and only a 4 is higher than capitals. */
 const ROUND = 1 / 21;
+/** A bar over some letters, as over RESET in "~{RESET}". */
+const BARRED = /~\{([^{}]*)\}/g;
+const BAR = 6 / 21;
 /** What the advance of such a character has free on each side, in widths of the text. */
 const BEARING = 2 / 21;
 /** The first line lies a little higher than that, in mm. */
@@ -77,14 +80,17 @@ export function textShape(
 }
 
 /** Where the pen goes in a line that begins, stands centred or ends at the origin, whose baseline is there, too. */
-function inkOf(line: string, width: number, height: number, before: number): Box {
+function inkOf(text: string, width: number, height: number, before: number): Box {
+  const line = text.replace(BARRED, "$1");
+  const isBarred = text.includes("~{");
   const length =
     (width / 21) * [...line].reduce((sum, c) => sum + (ADVANCES[c.charCodeAt(0) - 32] ?? OTHER_ADVANCE), 0);
   const left = -before * length;
   const isOther = /[^ -~]/.test(line);
-  const above = isOther ? BEYOND : TALL.test(line) ? ABOVE : 0;
+  const tall = TALL.test(line) ? ABOVE : line.includes("4") ? ROUND : 0;
+  const above = isOther ? BEYOND : isBarred ? BAR : tall;
   const below = isOther ? BEYOND : DEEP.test(line) ? BELOW : TAILED.test(line) ? TAIL : ROUND;
-  const aside = LEVEL.test(line) ? BEARING * width : 0;
+  const aside = LEVEL.test(line) && !isBarred ? BEARING * width : 0;
   return { x1: left + aside, y1: -height * (1 + above) - SLACK, x2: left + length - aside, y2: height * below };
 }
 
