@@ -29,6 +29,12 @@ import { approvalsIn, chatsOf } from "./writers.js";
  */
 const ONE_CHANGE_MS = 2 * 60_000;
 
+/**
+ * After so long no further chat is looked for whose change a save has taken back: a large board takes seconds for each, and an
+ * older one, as git checks it out, may lack the changes of many.
+ */
+const NAMING_MS = 10_000;
+
 /** Records the design as found on disk, and tells what is new in it. For a caller that holds the project's section. */
 export async function tellFound(hub: Hub, projectId: string): Promise<void> {
   // What KiCad's save took back is told of that change, and is none of the person's.
@@ -172,7 +178,7 @@ interface Told {
 function toldChanges(hub: Hub, projectId: string): Told[] {
   const { outside = [], swaps = [], applies = [] } = requireProject(hub, projectId);
   const approvals = approvalsIn(hub, projectId).map(({ step, ...approval }) => ({ ...approval, after: step }));
-  const steps = ownSteps(hub, projectId).map((step) => ({
+  const steps = ownSteps(hub, projectId).map(({ step }) => ({
     before: step.parent,
     after: step.commit,
     at: step.at,
@@ -185,11 +191,17 @@ function toldChanges(hub: Hub, projectId: string): Told[] {
   );
 }
 
+interface OwnStep {
+  /** The chat. */
+  by: string;
+  step: Step;
+}
+
 /** Those that chats made in their turns: what they record between these is somebody else's. */
-const ownSteps = (hub: Hub, projectId: string): Step[] =>
-  chatsOf(hub, projectId).flatMap(({ steps, turns }) => {
+const ownSteps = (hub: Hub, projectId: string): OwnStep[] =>
+  chatsOf(hub, projectId).flatMap(({ id, steps, turns }) => {
     const inTurns = new Set(Object.values(turns).flatMap(({ steps }) => steps));
-    return steps.filter(({ commit }) => inTurns.has(commit));
+    return steps.flatMap((step) => (inTurns.has(step.commit) ? { by: id, step } : []));
   });
 
 /** What was changed outside Vesk up to a version, and the version before that; null for nothing that needs telling. */
@@ -231,7 +243,11 @@ async function changeTakenBack(
 ): Promise<{ tookBack?: string[] }> {
   const project = requireProject(hub, projectId);
   const found = new Set<string>();
+  const until = Date.now() + NAMING_MS;
   for (const path of files) {
+    const restore = await restoredLast(hub, project, before, path);
+    const steps = restore ? [] : await stepsUpTo(hub, projectId, before, path);
+    if (!restore && steps.length === 0) continue;
     const read = async (version: string | null) =>
       version &&
       (await hub
@@ -241,7 +257,6 @@ async function changeTakenBack(
     const is = String((await read(after)) ?? "");
     // Else all that a newer KiCad writes otherwise would seem to be back with its first save.
     const isNewer = (was: Buffer, made: Buffer) => isOlder(String(made), is) && !isOlder(String(was), is);
-    const restore = await restoredLast(hub, project, before, path);
     if (restore) {
       const [was, made] = await Promise.all([restore.before, restore.after!].map(read));
       if (!is || !was || !made || isNewer(was, made)) continue;
@@ -251,24 +266,32 @@ async function changeTakenBack(
       if (holds === false) found.add(restore.after!);
       continue;
     }
-    // What the person has changed again of an agent's work is no news to them.
-    for (const step of await stepsUpTo(hub, projectId, before, path)) {
-      const [was, made, had] = await Promise.all([step.parent, step.commit, before].map(read));
+    const named = new Set<string>();
+    for (const { by, step } of steps) {
+      // Each chat is named once.
+      if (named.has(by)) continue;
+      const [was, made] = await Promise.all([step.parent, step.commit].map(read));
       if (!is || !was || !made || isNewer(was, made)) break;
+      // What the person has changed again of an agent's work is no news to them.
       if (!(await lacksChange(path, is, String(was), String(made)))) break;
       // It may have been undone before, or have been changed again.
-      if (had && (await holdsChange(path, String(had), String(was), String(made)))) found.add(step.commit);
+      const isThere = async () => holdsChange(path, String((await read(before)) ?? ""), String(was), String(made));
+      if (step === steps[0]!.step || (await isThere())) {
+        found.add(step.commit);
+        named.add(by);
+      }
+      if (Date.now() > until) break;
     }
   }
   return found.size > 0 ? { tookBack: [...found] } : {};
 }
 
 /** The changes that chats made to a file, the newest first; none where it has changed since the last of them. */
-async function stepsUpTo(hub: Hub, projectId: string, now: string, path: string): Promise<Step[]> {
+async function stepsUpTo(hub: Hub, projectId: string, now: string, path: string): Promise<OwnStep[]> {
   const made = ownSteps(hub, projectId)
-    .filter((step) => ownFiles([step]).includes(path))
-    .sort((a, b) => (b.at ?? 0) - (a.at ?? 0));
-  const [last] = made;
+    .filter(({ step }) => ownFiles([step]).includes(path))
+    .sort((a, b) => (b.step.at ?? 0) - (a.step.at ?? 0));
+  const last = made[0]?.step;
   if (!last) return [];
   // The person may have deleted the history that had it.
   const since = await hub
