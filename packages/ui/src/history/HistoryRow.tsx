@@ -3,7 +3,7 @@ import type { MouseEvent, ReactNode } from "react";
 import { Chevron, classes, type MenuItem, MoreMenu } from "../kit.js";
 import { restoreAsks, shortDate, UNDO_REST } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
-import { type DesignAction, type DesignVersion, type HistoryEntry, restoreTo } from "./entries.js";
+import { type DesignAction, type DesignVersion, type HistoryEntry, isAsNow, restoreTo } from "./entries.js";
 import type { Naming } from "./HistoryPanel.js";
 
 interface HistoryRowProps {
@@ -167,7 +167,7 @@ function Action({ entry, panel, asking, onAsking, onPressed }: HistoryRowProps) 
 }
 
 function menuOf({ entry: { version, rest, checkpoint }, panel, onNaming, onAsking }: HistoryRowProps): MenuItem[] {
-  const { actions, shown, onShow } = panel;
+  const { project, actions, shown, onShow } = panel;
   const items: MenuItem[] = [];
   if (rest) {
     const run = () => void actions.restore(rest.commit, rest.threadId, true, rest.after);
@@ -175,9 +175,16 @@ function menuOf({ entry: { version, rest, checkpoint }, panel, onNaming, onAskin
   }
   if (!version) return items;
   const { commit } = version;
-  if (!checkpoint) {
-    const run = () => onAsking(restoreTo(commit));
-    items.push({ label: "Restore", c: "restore", disabled: actions.restoring, run });
+  if (!checkpoint && !isAsNow(project, version)) {
+    const act = restoreTo(commit);
+    // The row's own button may restore the version before it.
+    items.push({
+      label: "Restore",
+      c: "restore",
+      title: act.tip,
+      disabled: actions.restoring,
+      run: () => onAsking(act),
+    });
   }
   items.push({ label: "Name version", c: "checkpoint", run: () => onNaming({ mode: "name", commit }) });
   if (actions.canFork) items.push({ label: "New revision", c: "fork", run: () => onNaming({ mode: "fork", commit }) });

@@ -65,6 +65,8 @@ export interface DesignVersion {
   id: string;
   name: string;
   commit: string;
+  /** The design's git tree in it, where known. */
+  tree?: string | null | undefined;
   at: number;
   /** The version that a reply or a step of it started from. */
   before?: string;
@@ -111,6 +113,10 @@ export const restoreTo = (commit: string): DesignAction => ({
   undo: false,
   tip: "Replace your files with this version",
 });
+
+/** Whether the files are just so: nothing is to be restored. */
+export const isAsNow = ({ tree }: Pick<ProjectState, "tree">, version: Pick<DesignVersion, "tree">): boolean =>
+  tree !== null && version.tree === tree;
 
 export interface StepEntry {
   id: string;
@@ -319,7 +325,15 @@ function replyEntry(project: ProjectState, chat: ThreadState, end: TurnEnd, repl
         : "While an agent worked",
     tip: paths.join("\n"),
     ...(own.length === 0 && { found: { since: askedBefore(chat, steps[0]?.at), steps } }),
-    version: { id, name: clipLine(title, NAME_LENGTH), commit: last, before: turn.base, at, ...meanwhileOf(steps) },
+    version: {
+      id,
+      name: clipLine(title, NAME_LENGTH),
+      commit: last,
+      tree: reply.steps.get(last)?.tree,
+      before: turn.base,
+      at,
+      ...meanwhileOf(steps),
+    },
     steps:
       turn.steps.length > 1
         ? steps.map((step, i) => {
@@ -393,7 +407,16 @@ function approvalEntry(
     source: joined([asked, chatLabel(chat)], " · "),
     told: answered.length > 1 ? 3 : 2,
     tip: [...requestsFor(chat, closed, requests, TITLE_LENGTH), ...pathsOf(files), ...lostLine(lost)].join("\n"),
-    version: step ? { id, name: `${asked || chatLabel(chat)} · ${title}`, commit: step, before, at } : undefined,
+    version: step
+      ? {
+          id,
+          name: `${asked || chatLabel(chat)} · ${title}`,
+          commit: step,
+          tree: chat.steps.find(({ commit }) => commit === step)?.tree,
+          before,
+          at,
+        }
+      : undefined,
     ...(files.length > 0 &&
       takeBack(project, chat.id, { commit: before, after: step }, undone, "the approved changes")),
   };
@@ -421,7 +444,7 @@ function takeBack(
 
 /** What the person saved in KiCad, or git checked out. */
 const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): HistoryEntry[] =>
-  (project.outside ?? []).map(({ before, after, files, at, maybe, tookBack = [] }) => {
+  (project.outside ?? []).map(({ before, after, tree, files, at, maybe, tookBack = [] }) => {
     const id = `outside-${at}`;
     const undone = undoneBy(project, before, after, at);
     const [one, ...more] = chats.filter((chat) => maybe?.includes(chat.id));
@@ -443,7 +466,7 @@ const outsideEntries = (project: ProjectState, chats: readonly ThreadState[]): H
       source: joined([by, plural(files.length, "file"), ...back], " · "),
       told: 2,
       tip: files.join("\n"),
-      version: { id, name: CHANGED_OUTSIDE, commit: after, before, at },
+      version: { id, name: CHANGED_OUTSIDE, commit: after, tree, before, at },
       ...takeBack(project, null, { commit: before, after }, undone, "these changes"),
     };
   });
@@ -464,9 +487,9 @@ const goneEntries = ({ outsideGone: at }: ProjectState): HistoryEntry[] =>
       ];
 
 /** Each stands where its version was made, which may be long before it got a name: a restore takes back all above it. */
-function savedEntries({ checkpoints, tree }: ProjectState, versions: readonly DesignVersion[]): HistoryEntry[] {
+function savedEntries(project: ProjectState, versions: readonly DesignVersion[]): HistoryEntry[] {
   const madeAt = new Map(versions.map(({ commit, at }) => [commit, at]));
-  return checkpoints.map(({ id, name, commit, at, tree: own }) => ({
+  return project.checkpoints.map(({ id, name, commit, at, tree }) => ({
     id: `cp-${id}`,
     at: madeAt.get(commit) ?? at,
     group: "design",
@@ -475,8 +498,7 @@ function savedEntries({ checkpoints, tree }: ProjectState, versions: readonly De
     tip: `Commit ${commit.slice(0, 7)}`,
     version: { id, name, commit, at },
     checkpoint: id,
-    // The files are just so: nothing is to be restored.
-    ...(!(own && own === tree) && { act: restoreTo(commit) }),
+    ...(!isAsNow(project, { tree }) && { act: restoreTo(commit) }),
   }));
 }
 
@@ -500,26 +522,30 @@ function restoredWhat(
   threads: ById<ThreadState>,
   restore: RestoreRecord,
   origins: Origins = originsOf(project, threads),
+  isUndone = restore.undo,
 ): string {
   const chat = entryOf(threads, restore.threadId ?? "");
   const { earlier, made } = origins.get(restore)!;
   if (earlier && !made) {
     // Both are called restored, but this one brought back what the older version had taken out.
-    const since =
-      !restore.undo &&
-      !earlier.undo &&
-      (savedName(project, earlier) || changeFrom(project, threads, earlier) || versionName(project, threads, earlier));
-    return since ? `All since ${since}` : restoredWhat(project, threads, earlier, origins);
+    const isBack = !restore.undo && !earlier.undo;
+    const since = isBack && (savedName(project, earlier) || changeFrom(project, threads, earlier));
+    if (since) return `All since ${since}`;
+    const last = isBack && versionName(project, threads, earlier);
+    return last ? `All after ${last}` : restoredWhat(project, threads, earlier, origins, isUndone);
   }
   if (restore.undid === undefined) {
     const saved = savedName(project, restore);
     const later = saved ? "" : changeFrom(project, threads, restore);
     const last = saved || later ? "" : versionName(project, threads, restore);
-    return joined([saved, later && `Before ${later}`, last && `After ${last}`, chat && chatLabel(chat)], " · ");
+    const place = later ? `before ${later}` : last && `after ${last}`;
+    // "Undone" and then "After …" would tell the opposite.
+    const went = isUndone && !restore.undo ? place && `Restore to ${place}` : capitalize(place);
+    return joined([saved, went, chat && chatLabel(chat)], " · ");
   }
   if (chat) return joined([made && askedFor(chat, made), chatLabel(chat)], " · ");
   if (made?.change) return madeTitle(made.change);
-  return earlier ? restoredWhat(project, threads, earlier, origins) : "";
+  return earlier ? restoredWhat(project, threads, earlier, origins, isUndone) : "";
 }
 
 const SHORT_LENGTH = 36;
@@ -537,6 +563,8 @@ function savedName({ checkpoints }: ProjectState, { to, threadId }: RestoreRecor
 
 /** The change that led to the version that a restore went back to, where none went on from just that. */
 function versionName(project: ProjectState, threads: ById<ThreadState>, { to }: RestoreRecord): string {
+  const saved = project.outside?.find(({ after }) => after === to);
+  if (saved) return `“${outsideTitle(saved)}”`;
   const chats = Object.values(threads).filter(({ projectId }) => projectId === project.id);
   const version = historyVersions(project, chats).find(({ commit }) => commit === to);
   return version ? `“${version.name}”` : "";

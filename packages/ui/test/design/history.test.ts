@@ -218,7 +218,20 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
   );
   expect(rows(project({ restores: [older] }))[0]).toBe("Restored · 1 file | Before “Move R1” · Chat “Route” | Undo b6");
   expect(rows(project({ restores: [{ ...older, threadId: null }] }))[0]).toContain("| Before “Move R1” |");
-  expect(rows(project({ restores: [restore(6, { to: "c1" })] }))[0]).toContain("| After “Step 1 · ");
+  // A version that nothing went on from, its Undo, the Redo of that, and all that came after it brought back.
+  const toStep = restore(6, { to: "c1" });
+  const undoIt = restore(7, { to: "b6", undid: "a6", undo: true });
+  const redoIt = restore(8, { to: "b7", undid: "a7" });
+  const backFrom = { ...undoIt, undo: false };
+  const told = [[toStep], [toStep, undoIt], [toStep, undoIt, redoIt], [toStep, backFrom]].map(
+    (restores) => rows(project({ restores }))[0]!.split(/ \| | · Changed/)[1],
+  );
+  const change = "“Step 1 · Running DRC”";
+  expect(told).toEqual([`After ${change}`, `Restore to after ${change}`, `After ${change}`, `All after ${change}`]);
+  const outside = [{ before: "c2", after: "o1", files: ["a.kicad_pcb"], at: 5 }];
+  expect(rows(project({ outside, restores: [restore(6, { to: "o1" })] }))[0]).toContain(
+    `| After “Changed outside Gavro Vesk, ${shortDate(5)}” |`,
+  );
   const allBack = restore(7, { to: "b6", undid: "a6", threadId: "t" });
   expect(rows(project({ restores: [older, allBack] }))[0]).toBe("Restored · 1 file | All since “Move R1” | Undo b7");
   expect(rows(project({ restores: [{ ...undo, after: null }] })).at(-1)).toBe(

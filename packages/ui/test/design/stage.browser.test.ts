@@ -239,12 +239,15 @@ test("an agent's edit shows in Compare where the person was looking, and History
 
   await button("History").click();
   const reply = page.getByRole("listitem").filter({ has: button(/^Move the hole/) });
-  await reply.hover();
-  await reply.getByRole("button", { name: "More" }).click();
-  await page.getByRole("menuitem", { name: "Restore" }).click();
-  await page.getByText(/^The KiCad files go back to this version,/).waitFor();
-  await look(page, "history-reply-restore");
-  await button("Cancel").click();
+  const openMenu = async () => {
+    await reply.hover();
+    await reply.getByRole("button", { name: "More" }).click();
+    await page.getByRole("menuitem", { name: "Name version" }).waitFor();
+  };
+  // The files are just so.
+  await openMenu();
+  expect(await page.getByRole("menuitem", { name: "Restore" }).count()).toBe(0);
+  await page.keyboard.press("Escape");
   await button(/^“First” Saved version/).click();
   await expect.poll(() => colorAt(page, x, y)).toBe(HOLE);
   await look(page, "history");
@@ -264,6 +267,11 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await page.mouse.down();
   await page.mouse.up();
   expect(await page.locator(".history [aria-current]").count()).toBe(0);
+  await openMenu();
+  await page.getByRole("menuitem", { name: "Restore" }).click();
+  await page.getByText(/^The KiCad files go back to this version,/).waitFor();
+  await look(page, "history-reply-restore");
+  await button("Cancel").click();
 
   const revisions = [];
   for (let n = 0; n < 2; n++) {
