@@ -350,7 +350,14 @@ export function closedNote(
   const remedies = takers.flatMap((net) => strapText(board, net) ?? []);
   if (barring.length > 0) remedies.push(`move ${firstFew(barring, MOST_PARTS, ", ")}`);
   const room = `${remedies.map((each) => `${each}, `).join("")}${remedies.length > 0 ? "or " : ""}take another pin.`;
-  const removals = (nets: readonly string[]) => nets.flatMap((net) => removalsOf(board, net, closed, settings));
+  // To find them takes a while on a rail with many branches.
+  const known = new Map<string, readonly Removal[]>();
+  const removals = (nets: readonly string[]) =>
+    nets.flatMap((net) => {
+      const found = known.get(net) ?? removalsOf(board, net, closed, settings);
+      known.set(net, found);
+      return found;
+    });
   const anew = (nets: readonly string[], step: readonly string[]) =>
     `${removals(nets)
       .map(({ op }) => `${op}, `)
@@ -411,7 +418,9 @@ function removalsOf(
   closed: WholeStep["failed"],
   { geometry }: Settings,
 ): readonly Removal[] {
-  const all = copperByNet(board).get(net)!;
+  // What has made room may have found no way back.
+  const all = copperByNet(board).get(net) ?? [];
+  if (all.length === 0) return [];
   if (geometry(net).kind !== "power") return [{ op: `remove_copper {net: "${net}"}`, copper: all }];
   const found: Removal[] = [];
   for (const item of all) {
