@@ -292,6 +292,8 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
   expect(told(["A"], null, ["GND"])).toMatch(
     'in one call: remove_copper {net: "A"}, route_step {nets: ["B","GND","A"], layers: ["F.Cu"]}. If that',
   );
+  // A supply that made room may have found no way back.
+  expect(told(["C"], "power", ["GND"])).toMatch('in one call: route_step {nets: ["B","GND","C"], layers: ["F.Cu"]}.');
   const many = Array.from({ length: 16 }, (_, i) => `GND${i}`);
   expect(told(["A"], null, [], true)).toMatch("time was over while others’ places were tried: name fewer nets");
   expect(told(["A"], null, [], true, [], ["B"])).toMatch("were tried: move C1, or take another pin.");
@@ -308,8 +310,9 @@ test("an agent is told how tracks that close a way in are drawn again with it", 
 
 test("of a supply that closes a way in an agent is told to remove no more than lies in it, from pad to pad", () => {
   const parts = [0, 10, 20, 30].map((x, i) => part(`U${i + 1}`, `${x} 0`, ["A", "0 0"]));
-  const board = boardOf(...parts, track("A", "0 0", "10 0"), track("A", "10 0", "20 0"), track("A", "20 0", "30 0"));
-  const told = (inWay: string[], kind: ClassKind) => {
+  const all = boardOf(...parts, track("A", "0 0", "10 0"), track("A", "10 0", "20 0"), track("A", "20 0", "30 0"));
+  const twins = part("U1", "0 0", ["A", "0 0"], ["A", "10 0"]).replace('pad "2"', 'pad "1"');
+  const told = (inWay: string[], kind: ClassKind, board = all) => {
     const result = {
       failed: [{ ...failed[0]!, inWay }],
       routed: [],
@@ -325,7 +328,9 @@ test("of a supply that closes a way in an agent is told to remove no more than l
   const call = (what: string) => `in one call: remove_copper {net: "A"${what}}, route_step {nets: ["B","A"], layers`;
   expect(told(["10 0>20 0"], "power")).toMatch(call(', between: ["U2.1", "U3.1"]'));
   expect(told(["10 0>20 0"], "signal")).toMatch(call(""));
-  expect(told([], "power")).toMatch(/^Other tracks leave these no way: take another pin/);
+  // No two names tell apart what joins a part's pads of one number.
+  for (const left of [told([], "power"), told(["0 0>10 0"], "power", boardOf(twins, track("A", "0 0", "10 0")))])
+    expect(left).toMatch(/^Other tracks leave these no way: take another pin/);
 });
 
 test("an agent is told which net takes the room, and that a pull-up for each side of a chip would spare it the way round", () => {

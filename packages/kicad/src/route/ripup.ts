@@ -168,9 +168,10 @@ export function removalOf(board: BoardFile, { net, uuid }: Pick<CopperItem, "net
   });
   if (sides.length !== 2) return null;
   const ways = sides[0]!.flatMap((from) =>
-    sides[1]!.map((to) => {
+    sides[1]!.flatMap((to) => {
       const between: [string, string] = [from, to];
-      return { between, copper: ripUpSet(board, [net!], { between }) };
+      // A part may have several pads of one number.
+      return from === to ? [] : { between, copper: ripUpSet(board, [net!], { between }) };
     }),
   );
   const taking = ways.filter(({ copper }) => copper.some((item) => item.uuid === uuid));
