@@ -112,7 +112,10 @@ const fullTurns = (angle: string): string => String(((Number(angle) % 360) + 360
 function fillChange(before: ItemState, after: ItemState): string {
   const [was, is] = [fillOf(before), fillOf(after)];
   if (was === is || withoutBlanks(was) === withoutBlanks(is)) return "";
-  return is ? (was ? "filled anew" : "filled") : "fill removed";
+  return is ? (was ? REFILLED : "filled") : "fill removed";
 }
+
+/** A change's detail when KiCad filled a zone round what changed in it, and nothing else of it is new. */
+export const REFILLED = "filled anew";
 
 const withoutBlanks = (text: string): string => text.replace(/\s+/g, "");

@@ -20,7 +20,9 @@ export type CameraTarget =
     }
   /** Each of the planned regions is marked, and the parts are in view with them. */
   | { kind: "regions"; file: string; regions: readonly RegionBox[]; refs: readonly string[] }
-  | { kind: "box"; box: Box };
+  | { kind: "box"; box: Box }
+  /** What stands out in the picture. The camera stays where any of that is in sight. */
+  | { kind: "marked" };
 
 /** Of each kind only the latest counts. */
 export interface Requests {

@@ -72,6 +72,8 @@ export interface PlacedChange {
   after?: Spotted;
   /** Others made it while the chat worked whose changes are shown. */
   theirs?: true;
+  /** It only followed from the others, and is marked when it is the current one. */
+  follows?: true;
 }
 
 export const changeColor = ({ type, theirs }: PlacedChange): string =>
@@ -90,7 +92,7 @@ export function changeMarks(changes: readonly PlacedChange[], current: number | 
     const [was, is] = [before?.box, after?.box];
     const color = changeColor(change);
     const box = is ?? was;
-    if (!box) return [];
+    if (!box || (change.follows && index !== current)) return [];
     const path = (after ?? before)?.path;
     // The frames of a routed board's tracks would hide it.
     if (path && index !== current)

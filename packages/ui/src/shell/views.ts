@@ -39,6 +39,7 @@ export function useDesignViews(
   };
   const go = (onBoard: boolean, change: Change) => {
     (onBoard ? setPcb : setSch)((view) => ({ ...view, ...change }));
+    if (change.comparing) desk.ask("camera", { kind: "marked" });
     navigate({ stage: onBoard ? "layout" : "schematic" });
   };
   const look = (onBoard: boolean, change: Change) => {
@@ -66,7 +67,7 @@ export function useDesignViews(
   // Who asks for a part or a net wants to see it lit. In staged changes it is looked up among them.
   const camera = useSyncExternalStore(desk.subscribe, () => desk.request("camera"));
   useOnChange(camera, () => {
-    if (camera && !camera.follows)
+    if (camera && !camera.follows && camera.kind !== "marked")
       changeBoth(({ checkpoint }) => !checkpoint?.startsWith("draft-") && { comparing: false });
   });
 
@@ -91,6 +92,7 @@ export function useDesignViews(
       changeBoth(() => ({ ...draftCompareView(chat), ...(!onBoard && { tool: "compare" }) }));
       const files = where?.length ? where : toReview(chat, chat.draft, stage);
       turnToSheet(files);
+      if (!onBoard) desk.ask("camera", { kind: "marked" });
       navigate({ stage: onBoard || showsOnBoard(files) ? "layout" : "schematic" });
     },
     /** @param threadId the chat whose staged changes hold them; null for the board as it is */

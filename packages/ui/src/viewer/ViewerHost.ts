@@ -123,6 +123,14 @@ export class ViewerHost {
     this.viewer.redraw();
   }
 
+  /** As much of the board or sheet as is in sight. */
+  view(): Box {
+    const { camera } = this.viewer;
+    const { x: x1, y: y1 } = camera.toBoard({ x: 0, y: 0 });
+    const { x: x2, y: y2 } = camera.toBoard({ x: camera.width, y: camera.height });
+    return { x1, y1, x2, y2 };
+  }
+
   layers(): LayerRow[] {
     return (this.viewer.outline?.layers ?? []).map((layer) => ({ ...layer, visible: this.visible(layer.name) }));
   }

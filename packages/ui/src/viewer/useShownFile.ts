@@ -6,10 +6,8 @@ import type { LayerRow, ViewerHost } from "./ViewerHost.js";
 import type { Status } from "./ViewStatus.js";
 
 /** A file that the viewer has read. Each load makes a new record. */
-export interface Shown {
-  path: string;
+export interface Shown extends Pick<FileSource, "url" | "path" | "version" | "place"> {
   file: Blob;
-  place: SheetPlace | undefined;
   layers: LayerRow[];
 }
 
@@ -37,7 +35,6 @@ export function useShownFile(host: ViewerHost | null, { url, path, version, plac
   useEffect(() => void host?.viewer.painted.then(() => setPainted(host)), [host]);
   const lastPath = useRef(path);
 
-  // biome-ignore lint/correctness/useExhaustiveDependencies: a new version lies at the same address
   useEffect(() => {
     if (!host) return;
     const leaving = new AbortController();
@@ -56,7 +53,7 @@ export function useShownFile(host: ViewerHost | null, { url, path, version, plac
       // The place where the person was on another sheet means nothing on this one.
       if (lastPath.current !== path) host.fit();
       lastPath.current = path;
-      return { shown: { path, file, place, layers: host.layers() }, status: null };
+      return { shown: { url, path, version, place, file, layers: host.layers() }, status: null };
     };
     void load().then((next) => signal.aborted || setState(next));
     return () => leaving.abort();

@@ -94,6 +94,18 @@ test("a net is framed by its pads, else by its parts", () => {
   expect(items.focusBox(["R2"])).toBeUndefined();
 });
 
+test("a lit net and a picked part are out of sight where the view has no pad, via or track of them", () => {
+  const items = new FileItems("pcb", board(PART, TRACK, '(via (at 30 10) (size 1) (net 1) (uuid "via"))'));
+  const seek = (pick: { name: string } | { ref: string }, x: number) => {
+    const [nets, picked] = "ref" in pick ? [[], [pick]] : [[{ ...pick, nodes: [] }], []];
+    return items.outOfSight(nets, picked, { x1: x, y1: 9, x2: x + 2, y2: 11 });
+  };
+  const [pads, part] = [items.focusBox({ name: "A", nodes: [] }), items.focusBox(["R1"])];
+  expect([20, 12, 2, 29].map((x) => seek({ name: "A" }, x))).toEqual([pads, undefined, undefined, undefined]);
+  expect([2, 10].map((x) => seek({ ref: "R1" }, x))).toEqual([part, undefined]);
+  expect(seek({ name: "B" }, 2)).toBeUndefined();
+});
+
 test("what somebody set in the project file is a change, too, beside what others set meanwhile", () => {
   const project = (gap: number, rev: string) =>
     JSON.stringify({ board: { design_settings: { rules: { min_clearance: gap } } }, text_variables: { REV: rev } });
@@ -150,6 +162,14 @@ test("teardrops have one row", () => {
     "Track on F.Cu of A: added",
     "Teardrops: 2 added, 1 removed",
   ]);
+});
+
+test("a zone that was only filled anew stands behind what it was filled round", () => {
+  const pour = (x: number) =>
+    `(zone (net 1) (uuid z) (polygon (pts (xy 0 0) (xy 9 0) (xy 9 9))) (filled_polygon (pts (xy ${x} 0))))`;
+  const follows = (...items: string[]) =>
+    new FileItems("pcb", board(pour(1), ...items)).changesSince(board(pour(2)))?.map((row) => row.follows);
+  expect([follows(), follows(TRACK)]).toEqual([[undefined], [true, undefined]]);
 });
 
 test("another use of a sheet is one row, beside what was changed on it", () => {

@@ -4,6 +4,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { itemsOf } from "@gavrovesk/protocol/kicad/compare";
 import { distance } from "@gavrovesk/protocol/point";
 import { pointOf } from "@gavrovesk/viewer/forms";
+import type { Page } from "playwright-core";
 import { expect, test } from "vitest";
 import { look } from "../../../../testing/browser.js";
 import { kicadCli, scratch } from "../../../../testing/kicad.js";
@@ -26,6 +27,17 @@ function itemsIn(root: string, file: string) {
     return [(x1 + x2) / 2, (y1 + y2) / 2] as const;
   };
   return { items, middleOf };
+}
+
+/** Into the picture's corner. Answers where the camera is then. */
+async function lookAway(page: Page) {
+  await sharp(page);
+  await page.getByRole("main").getByRole("button", { name: "Fit", exact: true }).click();
+  const { x, y } = (await page.getByRole("main").getByRole("img").boundingBox())!;
+  await page.mouse.move(x + 10, y + 100);
+  for (let i = 0; i < 3; i++) await page.mouse.wheel(0, -500);
+  await sharp(page);
+  return camera(page);
 }
 
 test("a click picks a footprint, a track and a symbol; wheel, drag and Layers change the picture", async () => {
@@ -191,6 +203,8 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await page.keyboard.press("Enter");
   await button("Compare").click();
   await page.getByText("No changes").waitFor();
+  // Nothing is dimmed.
+  expect(await page.locator("canvas.marks").count()).toBe(0);
   await page.mouse.move(...(await onScreen(page, x, y)));
   await page.mouse.wheel(0, -400);
   await expect.poll(async () => (await camera(page)).zoom).toBeGreaterThan(4);
@@ -226,7 +240,9 @@ test("an agent's edit shows in Compare where the person was looking, and History
   await page.getByRole("main").getByRole("button", { name: "Q1", exact: true }).first().click();
   await button(/^Layout/).click();
   await expect.poll(compares).toBe("false");
+  await lookAway(page);
   await button("Compare").click();
+  await expect.poll(() => camera(page)).toEqual(near(x, y - 6, 1));
   await button(/^P101.* moved$/).click();
 
   await page.route("**/api/file?*commit=*", (route) => route.fulfill({ status: 500, body: "git failed" }), {

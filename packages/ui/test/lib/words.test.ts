@@ -97,6 +97,7 @@ test("a change is marked where the item is, and the current one also where it wa
       { type: "changed", before: at(0), after: at(7) },
       { type: "removed", before: at(2) },
       { type: "added", after: { ...at(3), path: [3, 0, 4, 1] } },
+      { type: "changed", before: at(9), after: at(9), follows: true },
     ],
     2,
   );

@@ -23,9 +23,10 @@ import { changedView, type DesignViewState, type DrawerTab } from "../../lib/vie
 import { Board3DLazy, CameraChoices, type LayerRow, type SceneControls, ZoomButtons3D } from "../../viewer.js";
 import type { DesignStageProps } from "../inputs.js";
 import { useAnalyses } from "./analyses.js";
+import type { Place } from "./camera.js";
 import { DesignBar } from "./DesignBar.js";
 import { useDrawer } from "./drawer.js";
-import { FileView, type Place } from "./FileView.js";
+import { FileView } from "./FileView.js";
 import { LayersPanel } from "./LayersPanel.js";
 import { PlanPanel, usePlan } from "./plan.js";
 import { baseInEffect, compareBases, compareVersions, previousStep, rowView } from "./versions.js";
@@ -106,7 +107,7 @@ function Stage(props: DesignStageProps & { file: string }) {
   // What was wrong there may be mended as the file changes, and is not so in another use of the sheet.
   const [located, setLocated] = useKeyedState<Place | null>(`${fileVersion} ${page?.path}`, null);
   const turnToTarget = () => {
-    if (!target || target.kind === "box") return;
+    if (!target || target.kind === "box" || target.kind === "marked") return;
     const seen = !board && index ? pageOf(target, index, page?.path, props.info.schematics) : undefined;
     if (solid) change({ mode: "2d" });
     if (seen) change(seen);
@@ -197,6 +198,7 @@ function Stage(props: DesignStageProps & { file: string }) {
           compare={compare || null}
           located={located?.file === file ? located : null}
           onLocated={setLocated}
+          shows={comparing ? `${version?.id} ${base?.value}` : analyses.line}
           layers={board ? view.layers : null}
           picked={props.picked.filter((pick) => pick.ref || pick.file === file)}
           onPick={analyses.onPick}

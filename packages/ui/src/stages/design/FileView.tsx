@@ -1,25 +1,15 @@
 // The 2D picture of one version of a sheet or the board, with what is picked, lit, located or changed marked on it.
 
-import { addPoint, type Box, emptyBox, grow } from "@gavrovesk/protocol/box";
+import type { Box } from "@gavrovesk/protocol/box";
 import type { TextKind } from "@gavrovesk/protocol/kicad/compare";
 import { sheetLabels } from "@gavrovesk/protocol/kicad/sheets";
-import type { Point } from "@gavrovesk/protocol/point";
 import type { SheetPlace } from "@gavrovesk/viewer/page";
-import { type ReactNode, useEffect, useMemo, useRef, useState } from "react";
-import { type CameraTarget, useKept, useRequest, useWaiting } from "../../desk.js";
+import { type ReactNode, useEffect, useMemo, useState } from "react";
+import { useKept } from "../../desk.js";
 import type { Meanwhile } from "../../history/entries.js";
-import { useDesign, useKeyedState, useOnChange, useStable, ZoomButtons } from "../../kit.js";
+import { useDesign, useKeyedState, useStable, ZoomButtons } from "../../kit.js";
 import { fileUrl } from "../../lib/files.js";
-import {
-  changeBox,
-  changeMarks,
-  type Mark,
-  PICK_COLOR,
-  pinMark,
-  regionMarks,
-  trackMark,
-  unionBox,
-} from "../../lib/marks.js";
+import { changeBox, changeMarks, type Mark, PICK_COLOR, pinMark, regionMarks, trackMark } from "../../lib/marks.js";
 import type { LayerView } from "../../lib/view-state.js";
 import {
   type CameraPlace,
@@ -31,10 +21,9 @@ import {
 } from "../../viewer.js";
 import type { PickedItem } from "../inputs.js";
 import { CompareDrawer } from "./CompareDrawer.js";
-import { changedSheets, compareWith, unlessFailed, useAnswer, useOpenFile } from "./file-items.js";
-import type { NetPins } from "./items.js";
-
-export type Place = Extract<CameraTarget, { file: string }>;
+import { type Place, useCamera } from "./camera.js";
+import { changedSheets, compareWith, useAnswer, useOpenFile } from "./file-items.js";
+import type { ChangeRow, NetPins } from "./items.js";
 
 /** The design's sheets beside the shown one. */
 export interface OtherSheets {
@@ -65,6 +54,8 @@ export interface FileViewProps {
   /** The place that was last asked for. It stays marked until the file changes. */
   located: Place | null;
   onLocated(place: Place): void;
+  /** What the picture shows beside what is picked: whenever this changes, what stands out is brought in sight. */
+  shows: string | null;
   /** Of a board. */
   layers: LayerView | null;
   picked: readonly PickedItem[];
@@ -79,10 +70,8 @@ export interface FileViewProps {
 }
 
 const PICKED_COLOR = "#e08a4c";
-/** How much shows round a located point, in mm. */
-const PIN_SURROUND = 4;
-const SOUGHT_MS = 10_000;
 const NO_NETS: readonly string[] = [];
+const NO_CHANGES: readonly ChangeRow[] = [];
 
 export function FileView(props: FileViewProps) {
   const { kind, projectId, file, commit, version, compare, layers, picked, nets } = props;
@@ -93,13 +82,8 @@ export function FileView(props: FileViewProps) {
     if (left?.place && left.file === file) made?.goTo(left.place);
     setHost(made);
   };
-  const { shown, status } = useShownFile(host, {
-    url: fileUrl(projectId, file, commit),
-    path: file,
-    version: commit ?? version,
-    place: props.place,
-    missing: commit ? "No file" : "Can’t read",
-  });
+  const source = { url: fileUrl(projectId, file, commit), path: file, version: commit ?? version, place: props.place };
+  const { shown, status } = useShownFile(host, { ...source, missing: commit ? "No file" : "Can’t read" });
   // While another sheet loads, the last one's picture stays, but nothing is to be found on it.
   const open = useOpenFile(kind, shown?.path === file ? shown : null);
   const { index } = useDesign();
@@ -118,40 +102,6 @@ export function FileView(props: FileViewProps) {
     host?.setZones(layers?.zones ?? true);
   }, [host, layers]);
 
-  /** Null for what is not in this file. */
-  const boxOf = async (target: CameraTarget): Promise<Box | null> => {
-    if (!open) return null;
-    if (target.kind === "box") return target.box;
-    if ("file" in target && target.file !== open.path) return null;
-    if (target.kind === "place") return boxAround([...target.at, ...(target.tracks?.flat() ?? [])]);
-    if (target.kind === "net" && !index) return null;
-    const items = target.kind === "net" ? netPins(target.name) : target.refs;
-    const box = await open.thread.ask("focusBox", items).catch(unlessFailed(open.thread));
-    const regions = target.kind === "regions" ? target.regions.map((region) => region.box) : [];
-    return unionBox([...regions, ...(box ? [box] : [])]) ?? null;
-  };
-  // A target that is not found waits for the next versions of the file. One that comes much later would surprise.
-  const ready = useMemo(() => open && { open, index }, [open, index]);
-  const sought = useRef<{ target: CameraTarget; since: number }>(null);
-  const [asked, moved] = [useRef(0), useRef(0)];
-  useOnChange(useWaiting("camera"), () => {
-    asked.current = performance.now();
-  });
-  const onHand = () => {
-    moved.current = performance.now();
-  };
-  useRequest("camera", ready, async (target, signal) => {
-    if (sought.current?.target !== target) sought.current = { target, since: Date.now() };
-    if (Date.now() - sought.current.since > SOUGHT_MS) return;
-    const box = await boxOf(target);
-    // Somebody who has turned to another place meanwhile is left there.
-    if (moved.current > asked.current) return;
-    if (!box || signal.aborted) return false;
-    const margin = Math.max(1.5, 0.25 * Math.max(box.x2 - box.x1, box.y2 - box.y1));
-    host?.zoomTo(box, target.kind === "box" ? margin : undefined);
-    if ("file" in target) props.onLocated(target);
-  });
-
   const baseUrl = compare?.commit ? fileUrl(projectId, file, compare.commit) : null;
   const meanwhileTo = (file: string) =>
     (compare?.meanwhile?.changes ?? [])
@@ -161,14 +111,14 @@ export function FileView(props: FileViewProps) {
   const { file: pro = "", version: proVersion } = compare?.project ?? {};
   const sinceBase = [fileUrl(projectId, pro, compare?.commit), fileUrl(projectId, pro, commit)] as const;
   const project = [sinceBase, ...meanwhileTo(pro)];
-  const comparison = useAnswer(
+  const [comparison, isCompared] = useAnswer(
     open,
     compare && [baseUrl, ...meanwhile, ...project, proVersion].join(),
     (thread, signal) => compareWith(baseUrl, meanwhile, project, thread, signal),
   );
   const changes = comparison && "rows" in comparison ? comparison.rows : null;
   const others = compare?.commit && compare.others.files.length > 0 ? compare.others : null;
-  const changedToo = useAnswer(open, others && [compare?.commit, commit, others.version].join(), (thread, signal) =>
+  const [changedToo] = useAnswer(open, others && [compare?.commit, commit, others.version].join(), (thread, signal) =>
     changedSheets(
       others!.files,
       (sheet) => [fileUrl(projectId, sheet, compare!.commit), fileUrl(projectId, sheet, commit)],
@@ -187,10 +137,10 @@ export function FileView(props: FileViewProps) {
   };
 
   const lit = nets.map(netPins);
-  const netBoxes = useAnswer(open, lit.length > 0 ? JSON.stringify(lit) : null, (thread) =>
+  const [netBoxes] = useAnswer(open, lit.length > 0 ? JSON.stringify(lit) : null, (thread) =>
     thread.ask("netBoxes", lit),
   );
-  const pickedBoxes = useAnswer(open, picked.length > 0 ? JSON.stringify(picked) : null, (thread) =>
+  const [pickedBoxes] = useAnswer(open, picked.length > 0 ? JSON.stringify(picked) : null, (thread) =>
     thread.ask("boxesOf", picked),
   );
   const located = open && props.located;
@@ -205,7 +155,16 @@ export function FileView(props: FileViewProps) {
       ...(props.marks ?? []),
     ];
   }, [changes, focused, located, netBoxes, pickedBoxes, props.marks]);
-  const dim = changes !== null || (kind === "sch" && Boolean(netBoxes?.length));
+  const dim = changes ? marks.length > 0 : kind === "sch" && Boolean(netBoxes?.length);
+
+  const isNew = open?.url === source.url && open.version === source.version && isCompared;
+  const onHand = useCamera(host, open, {
+    changes: compare && (isNew ? (changes ?? NO_CHANGES) : "awaited"),
+    nets: lit,
+    picked,
+    shows: props.shows,
+    onLocated: props.onLocated,
+  });
 
   const missing = status && !status.busy ? { failure: status.text } : null;
   const drawer = compare && (
@@ -256,9 +215,3 @@ const placeMarks = (place: Place): Mark[] =>
   place.kind === "place"
     ? [...(place.tracks ?? []).map(trackMark), ...place.at.map(pinMark)]
     : place.regions.flatMap(regionMarks);
-
-function boxAround(at: readonly Readonly<Point>[]): Box {
-  const box = emptyBox();
-  for (const [x, y] of at) addPoint(box, x, y);
-  return grow(box, PIN_SURROUND);
-}

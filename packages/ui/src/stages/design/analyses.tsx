@@ -51,6 +51,8 @@ export function useAnalyses(props: DesignStageProps, file: string, boardVersion:
     legend: <RangeLegend overlay={overlay} layer={layer} stale={heat?.stale} />,
     marks: useMemo(() => [...resultMarks(overlay), ...rfMarks], [overlay, rfMarks]),
     nets: useMemo(() => (tab === "impedance" ? [...new Set([...nets, ...lit])] : nets), [tab, nets, lit]),
+    /** The line that the impedance tab lights. */
+    line: (tab === "impedance" && lit.join()) || null,
     onPick(item: PickedItem, shift: boolean) {
       if (item.net) setNet(item.net, item.place);
       props.onPick(item, shift);

@@ -11,8 +11,7 @@ import type { ChangeRow, Versions } from "./items.js";
 import type { ItemJobs } from "./items-worker.js";
 
 /** The worker, told to open a file. It answers in order, so whatever is asked of it now is about that file. */
-export interface OpenFile {
-  path: string;
+export interface OpenFile extends Pick<Shown, "url" | "path" | "version"> {
   thread: Thread<ItemJobs>;
 }
 
@@ -32,7 +31,8 @@ export function useOpenFile(kind: TextKind, shown: Shown | null): OpenFile | nul
     thread.current ??= new Thread(() => new Worker(new URL("./items-worker.ts", import.meta.url), { type: "module" }));
     thread.current.revive();
     thread.current.ask("open", kind, shown.file, shown.place?.uuidPath).catch(unlessFailed(thread.current));
-    setOpen({ path: shown.path, thread: thread.current });
+    const { url, path, version } = shown;
+    setOpen({ url, path, version, thread: thread.current });
   });
   return open;
 }
@@ -44,25 +44,26 @@ export const unlessFailed = (thread: OpenFile["thread"]) => (error: unknown) => 
 
 /**
  * Asks again for each load and each new `key`. The last answer stays until the next one comes, unless it is about another
- * file; null without a key.
+ * file; null without a key. The second value tells whether it is the answer to what is asked now.
  */
 export function useAnswer<Answer>(
   open: OpenFile | null,
   key: string | null,
   ask: (thread: OpenFile["thread"], signal: AbortSignal) => Promise<Answer>,
-): Answer | null {
-  const [last, setLast] = useState<{ path: string; answer: Answer } | null>(null);
+): [answer: Answer | null, current: boolean] {
+  const [last, setLast] = useState<{ open: OpenFile; key: string; answer: Answer } | null>(null);
   const askNow = useStable(ask);
   useEffect(() => {
     if (!open || key === null) return setLast(null);
     const leaving = new AbortController();
     void askNow(open.thread, leaving.signal).then(
-      (answer) => leaving.signal.aborted || setLast({ path: open.path, answer }),
+      (answer) => leaving.signal.aborted || setLast({ open, key, answer }),
       unlessFailed(open.thread),
     );
     return () => leaving.abort();
   }, [open, key, askNow]);
-  return key !== null && last && last.path === open?.path ? last.answer : null;
+  if (key === null) return [null, true];
+  return [last && last.open.path === open?.path ? last.answer : null, last?.open === open && last?.key === key];
 }
 
 /** The rows, or why there are none. A failure must never read as "no changes", nor as everything added. */

@@ -2,7 +2,7 @@
 // board takes seconds; only small plain records go back to the page.
 
 import { projectChanges } from "@gavrovesk/kicad/projectchanges";
-import type { Box } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, centreOf } from "@gavrovesk/protocol/box";
 import {
   boardPads,
   type CompareItem,
@@ -18,7 +18,7 @@ import {
   partLabel,
   type TextKind,
 } from "@gavrovesk/protocol/kicad/compare";
-import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
+import { REFILLED, withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
 import { atoms, child, children, isList, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
@@ -44,6 +44,12 @@ export type Versions<File> = readonly (readonly [before: File, after: File])[];
 export interface NetPins {
   name: string;
   nodes: readonly { ref: string; pin: string }[];
+}
+
+/** By a reference or by the item's key. */
+interface Picked {
+  ref?: string;
+  uuid?: string;
 }
 
 /** Half the side of the square round a lit pin, in mm. */
@@ -73,7 +79,7 @@ export class FileItems {
     return { key, label: labelOnNet(item), ref, net, ...(trackPath(item) && { layer: layerOf(form) }) };
   }
 
-  boxesOf(picks: readonly { ref?: string; uuid?: string }[]): Box[] {
+  boxesOf(picks: readonly Picked[]): Box[] {
     return this.items
       .filter((item) => picks.some(({ ref, uuid }) => (ref ? hasRef(item, ref) : item.key === uuid)))
       .flatMap(({ box }) => box ?? []);
@@ -97,6 +103,18 @@ export class FileItems {
   focusBox(target: readonly string[] | NetPins): Box | undefined {
     if (!("nodes" in target)) return unionBox(target.flatMap((ref) => this.boxesOf([{ ref }])[0] ?? []));
     return unionBox(this.netBoxes([target])) ?? unionBox(this.boxesOf(target.nodes));
+  }
+
+  /** What to frame of the lit nets and the picked items; absent when the view shows any of it, or this file has none. */
+  outOfSight(nets: readonly NetPins[], picked: readonly Picked[], view: Box): Box | undefined {
+    const boxes = [...this.netBoxes(nets), ...this.boxesOf(picked)];
+    const copper = this.items.filter((item) => nets.some(({ name }) => name === item.net));
+    const vias = copper.flatMap(({ kind, box }) => (kind === "via" && box) || []);
+    const [x, y] = centreOf(view);
+    const isInSight =
+      [...boxes, ...vias].some((box) => boxesMeet(box, view)) ||
+      nearestTrack(copper, { x, y }, Math.min(view.x2 - view.x1, view.y2 - view.y1) / 2) !== null;
+    return isInSight ? undefined : unionBox(boxes);
   }
 
   /**
@@ -171,10 +189,12 @@ function withoutPauses(versions: Versions<string | null>): Versions<string | nul
 
 /**
  * KiCad makes a teardrop anew with its track or pad, and gives each symbol of a sheet a reference for each use of that: they
- * have one row, and no place of their own.
+ * have one row, and no place of their own. A zone is filled anew round every change, and its frame may hold the whole board.
  */
 function rowsOf(all: readonly ItemChange[]): ChangeRow[] {
   const changes = withoutRedrawn(all);
+  const isRefill = (change: ItemChange) => change.type === "changed" && change.detail === REFILLED;
+  const isOtherPlaced = changes.some((change) => !isRefill(change) && itemOf(change).box);
   const drops = changes.filter((change) => isTeardrop(itemOf(change).form));
   const uses = new Map(changes.map((change) => [change, usesChanged(change)]));
   const rows = changes
@@ -185,6 +205,7 @@ function rowsOf(all: readonly ItemChange[]): ChangeRow[] {
       detail: change.type === "changed" ? detailOf(change) : change.type,
       ...("before" in change && { before: spotOf(change.before) }),
       ...("after" in change && { after: spotOf(change.after) }),
+      ...(isOtherPlaced && isRefill(change) && { follows: true as const }),
     }));
   const common = (label: string, counts: readonly (string | false)[]) =>
     counts.some(Boolean) ? [{ type: "changed" as const, label, detail: joined(counts, ", ") }] : [];
