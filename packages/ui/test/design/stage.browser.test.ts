@@ -170,6 +170,37 @@ test("a sheet that is drawn twice shows the use whose part is sought, and the ot
   await expect.poll(() => markedAt(page, FOUND)).toBeNull();
 });
 
+test("what is picked is in sight on each stage that is opened afterwards, and a lit net on every visit", async () => {
+  const { page, root } = await openDesign("layout", { demo: DEMO });
+  const stage = (name: string) => page.locator("nav").getByRole("button", { name }).click();
+  const pick = (name: string) => page.getByRole("main").getByRole("button", { name, exact: true }).first().click();
+  await lookAway(page);
+  await stage("Nets");
+  await pick("PC-CLOCK-OUT");
+  await stage("Schematic");
+  await expect.poll(() => markedAt(page, LIT)).not.toBeNull();
+  for (const other of ["Nets", "Schematic"]) {
+    await stage("Layout");
+    await expect.poll(() => markedAt(page, LIT)).not.toBeNull();
+    await lookAway(page);
+    await expect.poll(() => markedAt(page, LIT)).toBeNull();
+    await stage(other);
+  }
+
+  await stage("Parts");
+  await pick("U5");
+  await stage("Layout");
+  await expect.poll(() => markedAt(page, PICKED)).not.toBeNull();
+  const away = await lookAway(page);
+  await stage("Schematic");
+  const symbol = itemsIn(root, "pic_sockets.kicad_sch").middleOf("U5");
+  await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...symbol, 2));
+  // It was shown there, and nothing is dimmed for it.
+  await stage("Layout");
+  await sharp(page);
+  expect(await camera(page)).toEqual(away);
+});
+
 test("one finger pans and two zoom", async () => {
   const { page } = await openDesign("layout", { demo: DEMO, browser: { hasTouch: true } });
   const devtools = await page.context().newCDPSession(page);

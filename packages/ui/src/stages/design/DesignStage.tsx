@@ -6,7 +6,7 @@ import type { SheetPage } from "@gavrovesk/protocol/wire/projects";
 import type { SheetPlace } from "@gavrovesk/viewer/page";
 import { type ReactNode, useMemo, useRef } from "react";
 import { useAsk, useFileKey } from "../../client.js";
-import { type CameraTarget, useWaiting } from "../../desk.js";
+import { useKept, useRequester, useWaiting } from "../../desk.js";
 import { historyVersions } from "../../history/entries.js";
 import {
   CanvasCorner,
@@ -103,17 +103,31 @@ function Stage(props: DesignStageProps & { file: string }) {
     );
 
   const { index } = useDesign();
+  const request = useRequester();
   const target = useWaiting("camera");
   // What was wrong there may be mended as the file changes, and is not so in another use of the sheet.
   const [located, setLocated] = useKeyedState<Place | null>(`${fileVersion} ${page?.path}`, null);
+  const turnToPage = (refs: readonly string[], nets: readonly string[]) => {
+    const most = !board && index ? pageOf(refs, nets, index, page?.path, props.info.schematics) : undefined;
+    if (most) change(most);
+  };
   const turnToTarget = () => {
     if (!target || target.kind === "box" || target.kind === "marked") return;
-    const seen = !board && index ? pageOf(target, index, page?.path, props.info.schematics) : undefined;
     if (solid) change({ mode: "2d" });
-    if (seen) change(seen);
+    turnToPage(target.kind === "parts" ? target.refs : [], target.kind === "net" ? [target.name] : []);
   };
   useOnChange(target, turnToTarget);
   useOnChange(index === null, turnToTarget);
+  // A request is carried out on one stage. What was picked there is to be found on the other one, too.
+  const refs = props.picked.flatMap(({ ref }) => ref ?? []);
+  const picks = JSON.stringify([refs, props.nets]);
+  const [shownPicks, setShownPicks] = useKept(`${kind} picks`, "[[],[]]");
+  useOnChange(null, () => {
+    if (target || comparing || picks === shownPicks) return;
+    turnToPage(refs, props.nets);
+    request("camera", { kind: "marked" });
+  });
+  useOnChange(picks, () => setShownPicks(picks));
 
   const offered: (DrawerTab | false)[] = [
     Boolean(aside) && "inspector",
@@ -243,18 +257,18 @@ function Bodiless({ projectId, version }: { projectId: string; version: string }
 }
 
 /**
- * The page that has most of the parts or of the net's pins. None when the shown one has any, and for what is drawn outside
+ * The page that has most of the parts and of the nets' pins. None when the shown one has any, and for what is drawn outside
  * the project's folder alone.
  */
 function pageOf(
-  target: CameraTarget,
+  refs: readonly string[],
+  nets: readonly string[],
   index: DesignIndex,
   shown: string | undefined,
   sheets: readonly string[],
 ): Pick<DesignViewState, "sheet" | "page"> | undefined {
-  const net = target.kind === "net" ? index.nets.get(target.name) : null;
-  const refs = target.kind === "parts" ? target.refs : (net?.nodes ?? []).map((node) => node.ref);
-  const parts = refs
+  const pins = nets.flatMap((name) => index.nets.get(name)?.nodes ?? []);
+  const parts = [...refs, ...pins.map(({ ref }) => ref)]
     .flatMap((ref) => index.parts.get(ref) ?? [])
     .filter(({ sheet }) => sheet && sheets.includes(sheet));
   const pages = groupBy(parts, ({ sheetName }) => sheetName);
