@@ -424,6 +424,18 @@ test("a change of some objects can be taken out of a board on which others worke
     return withoutObjectChange(now!, before!, after!)!.anew;
   };
   expect([anew(15), anew(20)]).toEqual([[], ["GND"]]);
+  // A part goes whose pad others had led on from, and these lead to the next one since: it comes back beside that.
+  const [at1, at2, at3] = ["10 10", "10 20", "30 30"] as const;
+  const led = (from: string, to: string) =>
+    `(segment (start ${from}) (end ${to}) (width 0.2) (layer "F.Cu") (net 3) (uuid "${from}${to}"))`;
+  const [R1, R2, R3] = [...parts, PART.replaceAll("1", "3")] as [string, string, string];
+  const own = led(at1, at2);
+  const [here, with2, without2] = [
+    [R1, R3, led(at1, at3)],
+    [R1, R2, R3, own, led(at2, at3)],
+    [R1, R3, led(at2, at3)],
+  ].map((all) => board(...all).text) as [string, string, string];
+  expect(withoutObjectChange(here, with2, without2)!.anew).toEqual([]);
 
   // Who adds a part may rename a net: what comes back is on it by its new name, and what others drew by its old one.
   const [plain, drawn] = [board(PART).text, board(PART, via(0)).text];

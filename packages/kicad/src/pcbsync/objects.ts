@@ -2,7 +2,7 @@
 // drawings keep their uuids. What is left is no board that anybody has seen, so KiCad has to fill its zones and check it.
 import { isSameButIds } from "@gavrovesk/protocol/kicad/compare";
 import { BoardFile } from "../board.js";
-import { connectivity, type Island } from "../connectivity.js";
+import { islandsOf, itemsByNet, type NetItem } from "../connectivity.js";
 import { atomsOf, type CstList, type CstNode, firstOf, glance, listsNamed, textOf } from "../cst.js";
 import { TextEdit } from "../edit.js";
 import { kw, L, str, toForm } from "../format.js";
@@ -199,9 +199,13 @@ function ledAnew([now, old, made]: [BoardFile, BoardFile, BoardFile], back: read
     copperItems(old).flatMap(({ node, net }) => (net && drawn.has(net) && lost.has(node) ? net : [])),
   );
   if (nets.size === 0) return [];
-  const islands = [now, old, made].map((board) => connectivity(board, nets).islands);
+  // What others had led on from it, and have taken off since, doesn't come back.
+  const there = new Set(copperItems(now).map(({ uuid }) => uuid));
+  const off = copperItems(old).flatMap(({ uuid, node }) => (there.has(uuid) || lost.has(node) ? [] : uuid));
+  const without = [new Set<string>(), new Set(off), new Set<string>()];
+  const items = [now, old, made].map((board, i) => itemsByNet(board, nets, without[i]));
   return [...nets].filter((net) => {
-    const [here, was, is] = islands.map((each) => islandByPad(each.get(net) ?? [])) as [Pads, Pads, Pads];
+    const [here, was, is] = items.map((each) => islandByPad(islandsOf(each.get(net) ?? []))) as [Pads, Pads, Pads];
     // Of the pads that were joined and are again, all lay in one island meanwhile, unless the change had parted them.
     const meanwhile = new Map<string, number>();
     return [...was].some(([pad, island]) => {
@@ -216,8 +220,8 @@ function ledAnew([now, old, made]: [BoardFile, BoardFile, BoardFile], back: read
 
 type Pads = ReadonlyMap<string, number>;
 
-const islandByPad = (islands: readonly Island[]): Pads =>
-  new Map(islands.flatMap(({ pads }, i) => pads.map((pad) => [pad, i] as const)));
+const islandByPad = (islands: readonly NetItem[][]): Pads =>
+  new Map(islands.flatMap((items, i) => items.flatMap(({ kind, id }) => (kind === "pad" ? [[id, i] as const] : []))));
 
 // Nets
 
