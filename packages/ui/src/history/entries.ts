@@ -115,8 +115,8 @@ export const restoreTo = (commit: string): DesignAction => ({
 });
 
 /** Whether the files are just so: nothing is to be restored. */
-export const isAsNow = ({ tree }: Pick<ProjectState, "tree">, version: Pick<DesignVersion, "tree">): boolean =>
-  tree !== null && version.tree === tree;
+export const isAsNow = (project: ProjectState, { commit, tree }: Pick<DesignVersion, "commit" | "tree">): boolean =>
+  commit === project.version || (project.tree !== null && tree === project.tree);
 
 export interface StepEntry {
   id: string;
@@ -407,16 +407,7 @@ function approvalEntry(
     source: joined([asked, chatLabel(chat)], " · "),
     told: answered.length > 1 ? 3 : 2,
     tip: [...requestsFor(chat, closed, requests, TITLE_LENGTH), ...pathsOf(files), ...lostLine(lost)].join("\n"),
-    version: step
-      ? {
-          id,
-          name: `${asked || chatLabel(chat)} · ${title}`,
-          commit: step,
-          tree: chat.steps.find(({ commit }) => commit === step)?.tree,
-          before,
-          at,
-        }
-      : undefined,
+    version: step ? { id, name: `${asked || chatLabel(chat)} · ${title}`, commit: step, before, at } : undefined,
     ...(files.length > 0 &&
       takeBack(project, chat.id, { commit: before, after: step }, undone, "the approved changes")),
   };
@@ -498,7 +489,7 @@ function savedEntries(project: ProjectState, versions: readonly DesignVersion[])
     tip: `Commit ${commit.slice(0, 7)}`,
     version: { id, name, commit, at },
     checkpoint: id,
-    ...(!isAsNow(project, { tree }) && { act: restoreTo(commit) }),
+    ...(!isAsNow(project, { commit, tree }) && { act: restoreTo(commit) }),
   }));
 }
 

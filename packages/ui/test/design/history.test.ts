@@ -14,7 +14,7 @@ import {
   type ThreadState,
 } from "@gavrovesk/protocol/state";
 import { expect, test } from "vitest";
-import { historyVersions, projectHistoryEntries, restoredInShort } from "../../src/history/entries.js";
+import { historyVersions, isAsNow, projectHistoryEntries, restoredInShort } from "../../src/history/entries.js";
 import { boardEditWork, replyWork } from "../../src/history/work.js";
 import type { BriefMap } from "../../src/lib/design-index.js";
 import { shortDate } from "../../src/lib/history.js";
@@ -611,6 +611,11 @@ test("a saved version can be restored unless the files are just so", () => {
   const saved = (tree: string) => rows(project({ checkpoints, tree })).find((row) => row.startsWith("“v1”"));
   expect(saved("t8")).toMatch(/\| Restore c9$/);
   expect(saved("t9")).toMatch(/\| undefined undefined$/);
+  // An approval's tree is told of the project alone.
+  const approved = projectHistoryEntries(project({ tree: "t3", version: "c3" }), { t: CHAT }).flatMap(({ version }) =>
+    version && isAsNow(project({ tree: "t3", version: "c3" }), version) ? version.id : [],
+  );
+  expect(approved).toEqual(["approved-t-5"]);
 });
 
 test("a change that KiCad's save took back is no longer told as done", () => {
