@@ -255,6 +255,13 @@ test("takes off what a part has left of the router's own track by moving away, b
   };
   expect(await removed(ours, oursEnd, alone)).toEqual([oldId, endId, aloneId].sort());
   expect(await removed(old, end)).toEqual([]);
+
+  // Where no way is found, all stays, and the answer says so.
+  writeFileSync(join(root, design.pcb!), boardOf(outline, ends[0]!, ends[1]!, track("B", "40 0", "40 40"), alone).text);
+  expect(await drawRouteStep(await input([]), { op: "route_step", nets: ["A"], layers: ["F.Cu"] })).toMatchObject({
+    ops: [],
+    notes: [expect.stringMatching(/drew nothing.* Copper of A reaches no pad/)],
+  });
 });
 
 test("gives tracks that are drawn again their teardrops, or tells who does", async () => {

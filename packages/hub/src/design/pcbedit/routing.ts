@@ -215,7 +215,9 @@ async function draw(
   const isNothing = routed.length + added.length === 0 && !isJoined;
   const nets = unique([...step.nets, ...drawn.map(({ net }) => net)]);
   const left = isNothing ? [] : leftLoose(start, result.board, nets, isLeft);
-  const tidied = left.length > 0 ? draws(result.board, removing(left)) : result.board;
+  // Where nothing is drawn, what leads nowhere stays, too.
+  const stands = isNothing ? start : result.board;
+  const tidied = left.length > 0 ? draws(stands, removing(left)) : stands;
   const loose = looseOn(tidied, step.nets);
   const rowOf = (net: string) => settings.geometry(net).row;
   // Where no way is drawn, none of this is.
