@@ -304,11 +304,16 @@ test("an agent's edit shows in Compare where the person was looking, and History
   const saved = page.getByRole("listitem").filter({ has: button(/^“First” Saved version/) });
   const savedAt = async () => (await saved.boundingBox())!.y;
   const place = await savedAt();
+  const restore = (await button("Restore").boundingBox())!;
   await button("Restore").click();
+  // A hand is never quite still, and a slow machine may take long.
+  let jogs = 0;
+  const hand = setInterval(() => page.mouse.move(restore.x + 9 + (jogs++ % 2), restore.y + 9).catch(() => {}), 300);
   await page.getByText("Your files", { exact: true }).waitFor();
   expect(readFileSync(join(root, BOARD), "utf8")).toBe(original);
   // Or the next click would hit another row's Undo.
   expect(await savedAt()).toBe(place);
+  clearInterval(hand);
   // They come when the pointer has rested for a while, which then is on another row.
   await expect.poll(savedAt).toBeGreaterThan(place);
   await page.mouse.down();
