@@ -3,11 +3,10 @@
 
 import { mkdir, readdir, stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
-import { atomsOf, type CstList, child, childrenOf, parseCst, textOf } from "@gavrovesk/kicad/cst";
-import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
 import type { Env } from "../env.js";
 import { codeOf, copyFile, openFile, readTextOrNull } from "../files.js";
 import { expandVars, kicadVariables, readTable } from "../library/tables/read.js";
+import { tableRows } from "../library/tables/rows.js";
 import { offThread } from "../threads.js";
 import type { Kicad } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
@@ -62,22 +61,16 @@ async function rowsOf(
   variables: ReadonlyMap<string, string>,
   depth = 0,
 ): Promise<string[] | null> {
-  let table: CstList;
-  try {
-    table = parseCst(text);
-  } catch (error) {
-    if (error instanceof KicadSyntaxError) return null;
-    throw error;
-  }
+  const table = tableRows(text);
+  if (table === null) return null;
   const rows: string[] = [];
-  for (const row of childrenOf(table, "lib")) {
-    const value = (name: string) => atomsOf(child(row, name))[0] ?? "";
-    const asWritten = `\t${textOf(text, row)}\n`;
-    if (value("type") !== "Table") {
-      if (isNamed(named, value("name"))) rows.push(asWritten);
+  for (const row of table) {
+    const asWritten = `\t${row.text}\n`;
+    if (row.type !== "Table") {
+      if (isNamed(named, row.nickname)) rows.push(asWritten);
       continue;
     }
-    const path = child(row, "disabled") || depth >= DEEPEST ? null : expandVars(value("uri"), variables);
+    const path = row.isDisabled || depth >= DEEPEST ? null : expandVars(row.uri, variables);
     const nested = path === null ? null : await readTable(path, kicad);
     // one that we can't read is left to KiCad
     rows.push(...((nested !== null && (await rowsOf(nested, named, kicad, variables, depth + 1))) || [asWritten]));

@@ -370,6 +370,8 @@ it("tells the state of each library, the project's own before a global one", asy
     ["symbol", "none", "missing", "/none"],
     ["footprint", "own", "missing", join(folder, "own.kicad_sym")],
   ]);
+  const wanted = await readLibTables(KICAD, folder, false, ({ nickname }) => nickname === "inner");
+  expect(wanted).toEqual(tables.filter(({ nickname }) => nickname === "inner"));
 });
 
 it("finds the person's documents and KiCad's installs as each system tells them", () => {

@@ -100,8 +100,10 @@ async function addLibraries(
   const used = await namedBy(naming);
   const { symbols, footprints } = kicad.stock ?? {};
   const isStock = (path: string) => [symbols, footprints].some((stock) => stock && relativeIn(stock, path) !== null);
-  for (const { kind, nickname, uri, path, type, status } of await readLibTables(kicad, folder)) {
-    if (!isNamed(used[kind === "symbol" ? "sym" : "fp"], nickname)) continue;
+  const named = await readLibTables(kicad, folder, true, ({ kind, nickname }) =>
+    isNamed(used[kind === "symbol" ? "sym" : "fp"], nickname),
+  );
+  for (const { kind, nickname, uri, path, type, status } of named) {
     hash.update([kind, nickname, uri, type, status, ""].join("\0"));
     if (path === null || status === "disabled" || isStock(path)) continue;
     // a symbol library is one file

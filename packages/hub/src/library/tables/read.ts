@@ -3,11 +3,11 @@
 
 import { stat } from "node:fs/promises";
 import { basename, join, normalize } from "node:path";
-import { atoms, child, children, parseSexpr } from "@gavrovesk/protocol/kicad/sexpr";
 import { readFile, readTextOrNull } from "../../files.js";
 import { isFlatpak } from "../../kicad/register/places.js";
 import { type Kicad, majorOf } from "../../kicad/register.js";
 import { personalSettings } from "../../kicad/settings.js";
+import { tableRows } from "./rows.js";
 
 export interface LibTableEntry {
   kind: "symbol" | "footprint";
@@ -73,11 +73,13 @@ const TABLES = [
 /**
  * Every library for a design; `folder` is that of its .kicad_pro. Its own tables win over the global ones. A person who
  * has no global table yet has that of KiCad's template, which KiCad copies when it first needs one.
+ * @param isWanted which of them to tell: to look for hundreds on the disk takes a while
  */
 export async function readLibTables(
   kicad: Kicad | null,
   folder?: string | null,
   withGlobal = true,
+  isWanted: (entry: LibTableEntry) => boolean = () => true,
 ): Promise<LibTableEntry[]> {
   const variables = await kicadVariables(kicad, folder);
   const kept = new Map<string, LibTableEntry>();
@@ -99,14 +101,15 @@ export async function readLibTables(
     for (const dir of globals) if (await read(join(dir, table), kind, "global", 0)) break;
   if (folder) for (const [table, kind] of TABLES) await read(join(folder, table), kind, "project", 0);
 
+  const wanted = [...kept.values()].filter(isWanted);
   await Promise.all(
-    [...kept.values()].map(async (entry) => {
+    wanted.map(async (entry) => {
       if (entry.status !== "ok" || entry.path === null || entry.type === "Table") return;
       const found = await stat(entry.path).catch(() => null);
       if (!(entry.kind === "symbol" ? found?.isFile() : found?.isDirectory())) entry.status = "missing";
     }),
   );
-  return [...kept.values()];
+  return wanted;
 }
 
 /** A table's text. The Flatpak's KiCad names those of its own libraries by where it sees them itself. */
@@ -131,21 +134,17 @@ function parseLibTable(
   scope: LibTableEntry["scope"],
   variables: ReadonlyMap<string, string>,
 ): LibTableEntry[] {
-  const table = parseSexpr(text);
-  if (!table) return [];
-  return children(table, "lib").map((lib) => {
-    const value = (name: string) => atoms(child(lib, name))[0] ?? "";
-    const uri = value("uri");
+  return (tableRows(text) ?? []).map(({ nickname, uri, descr, isDisabled, ...row }) => {
     // KiCad ignores letter case here: its own table of version 9.0.2 has a row of type "Kicad".
-    const type = value("type").replace(/^(?:kicad)?$/i, "KiCad");
+    const type = row.type.replace(/^(?:kicad)?$/i, "KiCad");
     const path = expandVars(uri, variables);
-    const status = child(lib, "disabled")
+    const status = isDisabled
       ? "disabled"
       : path === null
         ? "unresolved"
         : type !== "KiCad" && type !== "Table"
           ? "unsupported"
           : "ok";
-    return { kind, nickname: value("name"), uri, path, type, descr: value("descr"), scope, status };
+    return { kind, nickname, uri, path, type, descr, scope, status };
   });
 }
