@@ -14,7 +14,7 @@ import { countedIn, isLineWaived, type OtherChecks, type RuleHit } from "@gavrov
 import type { ImpedanceFinding } from "@gavrovesk/protocol/wire/impedance";
 import type { JudgedAnalysis, UnrunAnalysis } from "@gavrovesk/protocol/wire/sim";
 import type { Hub } from "../hub.js";
-import { knownChecks } from "../kicad/checks.js";
+import { knownChecks, knownDrc } from "../kicad/checks.js";
 import type { Kicad } from "../kicad/register.js";
 import { within } from "../within.js";
 
@@ -65,7 +65,7 @@ export async function designFindings(hub: Hub, projectId: string): Promise<Desig
 
 async function lastDrc(hub: Hub, projectId: string): Promise<readonly Finding[]> {
   const [{ root, design }, kicad] = await Promise.all([hub.design(projectId), hub.kicad()]);
-  const { drc } = kicad ? await knownChecks(root, design, kicad) : { drc: null };
+  const drc = kicad && (await knownDrc(root, design, kicad));
   return drc?.findings ?? [];
 }
 

@@ -82,15 +82,20 @@ export async function runEachCheck(
 
 /** What is known of the files as they are now. It runs nothing, and waits for no run. */
 export async function knownChecks(root: string, design: Design, kicad: Kicad): Promise<CheckRuns> {
-  // Of a run that is under way, the race is won by the null.
-  const known = async (key: string) =>
-    failed.get(key) ?? (await Promise.race([checked.get(key), null])) ?? readChecked(key);
   const [erc, drc] = await Promise.all([
-    design.sch === null ? null : ercKey(root, design, kicad).then(known),
-    design.pcb === null ? null : drcKey(root, design, kicad).then(known),
+    design.sch === null ? null : ercKey(root, design, kicad).then(knownRun),
+    knownDrc(root, design, kicad),
   ]);
   return { erc, drc };
 }
+
+/** The same of DRC alone. */
+export const knownDrc = async (root: string, design: Design, kicad: Kicad): Promise<CheckRun | null> =>
+  design.pcb === null ? null : knownRun(await drcKey(root, design, kicad));
+
+/** Of a run that is under way, the race is won by the null. */
+const knownRun = async (key: string): Promise<CheckRun | null> =>
+  failed.get(key) ?? (await Promise.race([checked.get(key), null])) ?? readChecked(key);
 
 /**
  * Keeps a DRC report that kicad-cli wrote for the board as it is now, with the options of our own runs, so that the

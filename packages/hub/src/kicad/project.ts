@@ -81,18 +81,27 @@ export interface Hierarchy {
   uses: SheetUse<Sheet>[];
 }
 
-/** Reads every file of a schematic once, as KiCad 10 loads them, and tells `each` what it read. */
+/**
+ * Reads every file of a schematic once, as KiCad 10 loads them, and tells `each` what it read.
+ * @param withTop whether anybody asks for the root sheet's tree or uuid: without, one that draws no others is not parsed
+ */
 export async function readHierarchy(
   root: string,
   sch: string,
   each: (file: string, data: Buffer) => void = () => {},
+  withTop = true,
 ): Promise<Hierarchy> {
   const read = async (file: string) => {
     const data = await readOrNull(join(root, file));
     if (data) each(file, data);
     return data;
   };
-  const textOf = sheetReader({ root, pro: sch.replace(/\.kicad_sch$/, ".kicad_pro"), read, top: sch });
+  const textOf = sheetReader({
+    root,
+    pro: sch.replace(/\.kicad_sch$/, ".kicad_pro"),
+    read,
+    ...(withTop && { top: sch }),
+  });
   const texts = new Map([[sch, await textOf(sch)]]);
   for (const { sheets } of texts.values())
     for (const { file } of sheets) if (file !== "" && !texts.has(file)) texts.set(file, await textOf(file));
@@ -107,7 +116,7 @@ export async function sheetFiles(
   sch: string,
   each?: (file: string, data: Buffer) => void,
 ): Promise<Map<string, string>> {
-  const { uses } = await readHierarchy(root, sch, each);
+  const { uses } = await readHierarchy(root, sch, each, false);
   return new Map(uses.flatMap(({ path, file }) => (file === "" ? [] : [[path, file]])));
 }
 

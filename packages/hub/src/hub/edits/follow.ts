@@ -9,7 +9,7 @@ import type { StepMove } from "../../design/types.js";
 import type { Fab } from "../../fab/registry.js";
 import { readTextOrNull } from "../../files.js";
 import type { Hub } from "../../hub.js";
-import { knownChecks } from "../../kicad/checks.js";
+import * as checks from "../../kicad/checks.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import { logFailure } from "../core.js";
 import { fabOf } from "../services.js";
@@ -61,7 +61,7 @@ export async function knownDrc(
   { root, design }: Found,
 ): Promise<readonly Finding[] | null> {
   const kicad = await hub.walk().kicadOf(projectId);
-  const drc = kicad && (await knownChecks(root, design, kicad)).drc;
+  const drc = kicad && (await checks.knownDrc(root, design, kicad));
   return drc && drc.problems.length === 0 ? drc.findings : null;
 }
 

@@ -4,7 +4,7 @@
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { type Design, type Finding, isDrcError } from "@gavrovesk/protocol/kicad/reports";
 import type { Hub } from "../../hub.js";
-import { type CheckReport, drcProblems, knownChecks, runChecks } from "../../kicad/checks.js";
+import { type CheckReport, drcProblems, knownDrc, runChecks } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
 import { logFailure } from "../core.js";
 import { inVersion } from "../drafts/effect.js";
@@ -49,20 +49,20 @@ async function ercErrors(hub: Hub, projectId: string, kicad: Kicad, versions: [s
 /** To check a large board takes minutes: nobody waits for that unless the one that is back is known to have errors. */
 async function drcErrors(hub: Hub, projectId: string, kicad: Kicad, before: string): Promise<Finding[]> {
   const { root, design } = await hub.design(projectId);
-  const errors = (await knownDrc(root, design, kicad))?.findings.filter(isDrcError) ?? [];
+  const errors = (await knownEither(root, design, kicad))?.findings.filter(isDrcError) ?? [];
   if (errors.length === 0) return [];
   const was = await inVersion(
     hub,
     projectId,
     before,
     [],
-    async (folder) => (await knownDrc(folder, design, kicad)) ?? boardDrc(folder, design, kicad),
+    async (folder) => (await knownEither(folder, design, kicad)) ?? boardDrc(folder, design, kicad),
   );
   return drcProblems(was).length > 0 ? [] : pipelines.compareFindings(was.findings, errors).fresh;
 }
 
 /** With the schematic's parity or without it. */
-async function knownDrc(root: string, design: Design, kicad: Kicad): Promise<CheckReport | null> {
-  const known = await Promise.all([design, { ...design, sch: null }].map((part) => knownChecks(root, part, kicad)));
-  return known.find(({ drc }) => drc)?.drc ?? null;
+async function knownEither(root: string, design: Design, kicad: Kicad): Promise<CheckReport | null> {
+  const known = await Promise.all([design, { ...design, sch: null }].map((part) => knownDrc(root, part, kicad)));
+  return known.find((drc) => drc !== null) ?? null;
 }

@@ -86,6 +86,9 @@ async function addNamed(hash: Hash, name: string, file: string): Promise<void> {
   hash.update("\0");
 }
 
+/** So many of a library's files are read at once. */
+const AT_ONCE = 16;
+
 /**
  * Adds what KiCad finds in the libraries that these files name, but for KiCad's own, which come with its version. Those in the
  * project count by their content, since a scratch copy may have them anew; others, which may be large, by their files' times.
@@ -107,14 +110,18 @@ async function addLibraries(
     hash.update([kind, nickname, uri, type, status, ""].join("\0"));
     if (path === null || status === "disabled" || isStock(path)) continue;
     // a symbol library is one file
-    const names = await readdir(path).catch(() => [""]);
-    for (const name of names.sort(plainOrder)) {
+    const names = (await readdir(path).catch(() => [""])).sort(plainOrder);
+    const look = async (name: string) => {
       const file = join(path, name);
-      if (relativeIn(root, path) !== null) await addNamed(hash, name, file);
-      else {
-        const found = await stat(file).catch(() => null);
-        hash.update(`${name}\0${found?.size}\0${found?.mtimeMs}\0`);
+      if (relativeIn(root, path) !== null) {
+        const own = createHash("sha256");
+        await addNamed(own, name, file);
+        return own.digest("hex");
       }
-    }
+      const found = await stat(file).catch(() => null);
+      return `${name}\0${found?.size}\0${found?.mtimeMs}\0`;
+    };
+    for (let at = 0; at < names.length; at += AT_ONCE)
+      hash.update((await Promise.all(names.slice(at, at + AT_ONCE).map(look))).join(""));
   }
 }
