@@ -7,7 +7,7 @@ import { entryOf } from "@gavrovesk/protocol/state";
 import { messageOf } from "@gavrovesk/protocol/text";
 import { isDesignFile } from "../design/gate.js";
 import { refused } from "../design/refused.js";
-import type { EditorBoard, PcbEditDone, PcbEditInput, PcbOp, SchEditInput } from "../design/types.js";
+import type { EditorBoard, HeldNow, PcbEditDone, PcbEditInput, PcbOp, SchEditInput } from "../design/types.js";
 import type { Hub } from "../hub.js";
 import { majorOf, NO_KICAD_CLI } from "../kicad/register.js";
 import type { LayoutRecord } from "../layout/model.js";
@@ -25,7 +25,7 @@ import * as pipelines from "./pipelines.js";
 import { followNames, hasLostNets, passOver } from "./renumbered.js";
 import { antennaNets, fabOf, layoutRecord, libraryIndex, needKicad } from "./services.js";
 import { followModels, keepModels } from "./spicemodels.js";
-import { changeThroughKicad, countBoard, keepUnsaved, knownCounts, ownStep } from "./steps.js";
+import { boardChecks, changeThroughKicad, countBoard, keepUnsaved, knownCounts, ownStep } from "./steps.js";
 import { keepTargets, readTargets } from "./targets.js";
 import type { Kept, PcbOutcome, SchEdit, SchOutcome } from "./types.js";
 
@@ -70,14 +70,28 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
   const waits = await waitsForKicad(hub, threadId, /\.kicad_(?:sch|pcb)$/);
   const draft = await draftFolder(hub, threadId, true, waits);
   const at = draft?.root ?? root;
-  const before = threadId === null ? null : await knownCounts(hub, projectId, at);
+  // Looked up while the edit is checked, but before it is written.
+  const before = threadId === null ? null : knownCounts(hub, projectId, at);
+  const afterLookup =
+    (heldNow: HeldNow): HeldNow =>
+    async (files) => {
+      await before;
+      return heldNow(files);
+    };
+  const isCounted = (written: readonly string[]) => design.pcb !== null && written.includes(design.pcb);
+  /** KiCad checks the board while the change is recorded; `count` joins that, or has another looked at that was saved since. */
+  const startChecks = (written: readonly string[]) => {
+    if (threadId !== null && isCounted(written)) void boardChecks(hub, projectId, at);
+  };
   const count = async (written: readonly string[]) => {
-    if (threadId !== null && design.pcb !== null && written.includes(design.pcb))
-      await within(countBoard(hub, projectId, threadId, before, at), COUNT_MS);
+    if (threadId !== null && isCounted(written))
+      await within(countBoard(hub, projectId, threadId, await before, at), COUNT_MS);
   };
   if (draft && threadId !== null) {
-    const outcome = await pipelines.editSchematic({ ...input, root: draft.root, openInKicad: [] });
+    const heldNow = afterLookup(async () => []);
+    const outcome = await pipelines.editSchematic({ ...input, root: draft.root, openInKicad: [], heldNow });
     if (outcome.ok && outcome.files.length > 0) {
+      startChecks(outcome.files);
       await draftEdited(hub, threadId, draft, edit, outcome);
       await count(outcome.files);
     }
@@ -90,11 +104,18 @@ export async function schStep(hub: Hub, projectId: string, edit: SchEdit): Promi
     threadId,
     await heldBeforeWriting(hub, projectId),
     (openInKicad, heldNow, board) =>
-      pipelines.editSchematic({ ...input, root, openInKicad, heldNow, ...(board && { board }) }),
+      pipelines.editSchematic({
+        ...input,
+        root,
+        openInKicad,
+        heldNow: afterLookup(heldNow),
+        ...(board && { board }),
+      }),
     (outcome) => (outcome.ok ? outcome.files : []),
   );
   if (!result.ok || result.files.length === 0) return { outcome: result, kept };
 
+  startChecks(result.files);
   const summary = kicad === null ? result.summary : [...result.summary, kicad];
   await keepModels(
     hub,
