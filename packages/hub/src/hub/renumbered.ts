@@ -265,7 +265,7 @@ async function layOutSheets(history: DesignHistory, version: string, design: Des
 async function netsIn(kicad: Kicad, folder: string, design: Design): Promise<readonly NetlistNet[] | null> {
   const sheets = design.sch === null ? null : await designSheets(folder, design, design.sch);
   if (!sheets || "error" in sheets) return null;
-  const exported = await keptNetlist(kicad, { folder, design, sheets }, "vesk-names.net");
+  const exported = await keptNetlist(kicad, { folder, design }, "vesk-names.net");
   return readLarge(exported).then(
     ({ nets }) => nets,
     () => null,

@@ -1,7 +1,7 @@
 // A design's parts and nets, as KiCad exports them, and the last netlist of each design as long as its sheets stay
 // untouched: many tools ask for it in one turn of an agent, and a large schematic takes KiCad seconds.
 
-import { stat } from "node:fs/promises";
+import { stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
@@ -11,8 +11,10 @@ import { readFile } from "../files.js";
 import { MB } from "../run.js";
 import { fromPieces, offThread, piecesOf } from "../threads.js";
 import { type Export, withExport } from "./export.js";
+import { knownNetlist, netlistKey } from "./keptnetlists.js";
 import { sheetFiles } from "./project.js";
 import { type Kicad, keyOf } from "./register.js";
+import { inScratchFolder } from "./scratch.js";
 
 export type { Netlist, NetlistNet, NetlistPart };
 
@@ -88,8 +90,15 @@ async function exportNetlist(kicad: Kicad, root: string, sch: string, facts: She
     file: join(root, sch),
     options: { timeoutMs: 120_000, maxBuffer: 16 * MB },
   };
-  const read = (file: string) => readExported(file, facts.sheets);
-  const netlist = await withExport(asked, async (file) => nameLibraries(root, await read(file)));
+  const read = async (file: string) => nameLibraries(root, await readExported(file, facts.sheets));
+  const known = knownNetlist(await netlistKey(kicad, root, sch));
+  const netlist = known
+    ? await inScratchFolder(kicad, asked.prefix, async (folder) => {
+        const file = join(folder, "output");
+        await writeFile(file, known);
+        return read(file);
+      })
+    : await withExport(asked, read);
   for (const net of netlist.nets) if (facts.supplies.has(net.name)) net.supply = true;
   return netlist;
 }

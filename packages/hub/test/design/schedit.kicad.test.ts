@@ -7,6 +7,8 @@ import { swapPart } from "@gavrovesk/hub/design/swap";
 import type { SchEditDone, SchEditInput, SheetOp } from "@gavrovesk/hub/design/types";
 import { sha256 } from "@gavrovesk/hub/files";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
+import { NetlistCache } from "@gavrovesk/hub/kicad/netlist";
+import type { Kicad } from "@gavrovesk/hub/kicad/register";
 import { SheetFile } from "@gavrovesk/kicad/schematic";
 import type { Netlist } from "@gavrovesk/protocol/kicad/reports";
 import type { Refused } from "@gavrovesk/protocol/wire/design";
@@ -62,6 +64,11 @@ describe.concurrent("one edit", () => {
       "board: set do not populate on R2",
     ]);
     expect(read(pcb!)).toMatch(/\(property "Value" "4k7"/);
+    const netlist = (kicad: Kicad) => new NetlistCache(async () => kicad).get(root, sch!);
+    const noKicad = { ...KICAD, cli: { file: "false", args: [] } };
+    expect(await netlist(noKicad), "as it was exported for the edit").toEqual(
+      await netlist({ ...KICAD, stamp: "another" }),
+    );
 
     const setFields = (fields: Record<string, string>) => edit(null, [{ op: "set_fields", target: "R1", fields }]);
     expect(await setFields({ Value: "4k7" })).toMatchObject({ ok: true, files: [], changes: [] });

@@ -1,0 +1,38 @@
+// The last netlists that KiCad exported of scratch copies, by the content that they were made of. An edit has KiCad export
+// what it is about to write: that is the next one's netlist before, and what whoever reads the design then asks for.
+
+import { createHash } from "node:crypto";
+import { join } from "node:path";
+import { plainOrder } from "@gavrovesk/protocol/order";
+import { readOrNull } from "../files.js";
+import { projectSheets } from "./project.js";
+import { type Kicad, keyOf } from "./register.js";
+
+/** An Undo compares so many versions. The netlist of a large design has some megabytes. */
+const KEPT = 8;
+
+const netlists = new Map<string, Buffer>();
+
+/** A hash of all that decides the netlist of a root sheet, whose project has its name. */
+export async function netlistKey(kicad: Kicad, root: string, sch: string): Promise<string> {
+  const pro = sch.replace(/\.kicad_sch$/, ".kicad_pro");
+  const hash = createHash("sha256").update(`${keyOf(kicad)}\0${sch}\0`);
+  for (const file of [pro, ...[...(await projectSheets(root, pro, sch))].sort(plainOrder)]) {
+    const bytes = await readOrNull(join(root, file));
+    hash.update(`${file}\0${bytes?.length ?? -1}\0`).update(bytes ?? "");
+  }
+  return hash.digest("hex");
+}
+
+export function knownNetlist(key: string): Buffer | undefined {
+  const known = netlists.get(key);
+  if (known) keepNetlist(key, known);
+  return known;
+}
+
+/** Only for files that nobody else can have changed while KiCad read them. */
+export function keepNetlist(key: string, netlist: Buffer): void {
+  netlists.delete(key);
+  netlists.set(key, netlist);
+  for (const oldest of [...netlists.keys()].slice(0, -KEPT)) netlists.delete(oldest);
+}
