@@ -4,8 +4,19 @@ import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { ClassRow } from "./model.js";
-import { isConnector } from "./roles/parts.js";
-import { type NetTopology, netsOf, partIs } from "./roles/topology.js";
+import { drawnApart, type SchematicPlaces } from "./roles/drawn.js";
+import { farads, isCap, isConnector, isReservoir } from "./roles/parts.js";
+import type { PassiveRole } from "./roles/passives.js";
+import {
+  isSwitchPin,
+  type NetPin,
+  type NetTopology,
+  nearerFirst,
+  netsOf,
+  type PinRef,
+  partIs,
+  pinsOfPart,
+} from "./roles/topology.js";
 
 type Row = Pick<ClassRow, "kind" | "nets" | "current">;
 
@@ -19,6 +30,12 @@ export interface HeavyLoad {
   from: string;
   /** Its share of what the rail carries. */
   share: number;
+}
+
+/** A chip's supply pin, by which a heavy load's current comes in. */
+export interface LoadPin {
+  pin: PinRef;
+  rail: string;
 }
 
 /** So many amperes need a wide track, which should be short. */
@@ -48,4 +65,76 @@ export function heavyLoads(t: NetTopology, rows: readonly Row[], chain: readonly
         ),
       ),
   );
+}
+
+/**
+ * Where the chips that switch heavy loads, as a motor's driver does, take the current for these: one pin for each chip and rail.
+ * A load whose current is not known takes much. A converter's input is no such pin: it has capacitors of its own.
+ */
+export function loadPins(t: NetTopology, rows: readonly Row[]): LoadPin[] {
+  const lines = new Set(
+    rows.flatMap(({ kind, nets, current }) =>
+      kind === "high-current" && (current ?? MUCH) >= MUCH ? nets.filter((net) => !t.rails.has(net)) : [],
+    ),
+  );
+  const drives = ({ net, node }: NetPin) => lines.has(net) && node.type !== "input" && node.type !== "power_in";
+  const known = new Set<string>();
+  return t.supplyPins.flatMap((pin) => {
+    const pins = pinsOfPart(t, pin.ref);
+    const { net: rail, node } = t.pinsOf.get(pin.ref)!.get(pin.pin)!;
+    if (node.type !== "power_in" || !pins.some(drives) || pins.some((own) => isSwitchPin(t, own))) return [];
+    const key = `${pin.ref} ${rail}`;
+    if (known.has(key)) return [];
+    known.add(key);
+    return { pin, rail };
+  });
+}
+
+/** What a chip keeps at its supply pin when a large capacitor there turns out to be for a load, in F. */
+const KEPT = 1e-6 - 1e-12;
+
+/**
+ * The roles with a rail's large capacitors at the chips that draw most from it: drawn beside a converter that takes a tenth as
+ * much, one serves the motor's driver all the same. What makes the rail keeps its own, and so does a chip that has no other.
+ */
+export function servingLoads(
+  t: NetTopology,
+  rows: readonly Row[],
+  roles: readonly PassiveRole[],
+  places: SchematicPlaces,
+): PassiveRole[] {
+  const pins = loadPins(t, rows);
+  const served = new Map<string, LoadPin>();
+  const isLoads = ({ ref, anchor }: PassiveRole) => served.has(ref) || pins.some(({ pin }) => pin.ref === anchor?.ref);
+  const capsOn = (rail: string) => roles.filter(({ ref, net }) => net === rail && partIs(t, ref, isCap));
+  const canSpare = (role: PassiveRole) => {
+    const { ref, anchor, net } = role;
+    if (!anchor) return true;
+    const takes = t.supplyPins.some((pin) => pin.ref === anchor.ref && pin.pin === anchor.pin);
+    const isMade = t.pinsOf.get(anchor.ref)?.get(anchor.pin)?.node.type === "power_out";
+    const left = capsOn(net!).filter(
+      (each) => each.ref !== ref && each.anchor?.ref === anchor.ref && !served.has(each.ref),
+    );
+    return takes && !isMade && left.some((each) => (farads(t.parts.get(each.ref)!.value) ?? 0) >= KEPT);
+  };
+  for (const load of pins) {
+    const large = capsOn(load.rail).filter(({ ref }) => partIs(t, ref, isReservoir));
+    if (large.some(({ anchor }) => anchor?.ref === load.pin.ref)) continue;
+    const [nearest] = large
+      .filter((role) => !isLoads(role) && canSpare(role))
+      .sort((a, b) => nearerFirst(drawnApart(places, load.pin, a.ref), drawnApart(places, load.pin, b.ref)));
+    if (nearest) served.set(nearest.ref, load);
+  }
+  return roles.map((role) => {
+    const load = served.get(role.ref);
+    return load
+      ? {
+          ...role,
+          role: "bulk",
+          anchor: load.pin,
+          beside: undefined,
+          why: `for what ${load.pin.ref} draws from ${load.rail}`,
+        }
+      : role;
+  });
 }

@@ -47,7 +47,7 @@ interface RuleParams {
   "LW-408": { overlap: number };
   "LW-410": { size: number; line: number };
   "LW-502": { min: number };
-  "LW-503": { pass: number; warn: number };
+  "LW-503": { pass: number; warn: number; load: number };
   "LW-504": { max: number };
   "LW-505": { pass: number; warn: number };
   "LW-506": { diode: number; inductor: number };

@@ -169,6 +169,43 @@ describe("Placement", () => {
     ]);
   });
 
+  it("gives a rail's large capacitor to what drives a motor, unless that draws little, and tells where it is far off", () => {
+    const netlist = netlistOf(
+      {
+        "+24V": "U1.1:VIN:power_in U2.1:VM:power_in C1.1 C2.1 C3.1",
+        SW: "U1.2:SW:power_out L1.1",
+        "+5V": "L1.2 U3.1:VDD:power_in C4.1",
+        MOTOR: "U2.2:OUT1:power_out J1.1",
+        GND: "C1.2 C2.2 C3.2 C4.2 U1.3:GND:power_in U2.3:GND:power_in U3.2:GND:power_in",
+      },
+      { C1: { value: "220u" }, C2: { value: "10u" }, C3: { value: "100n" }, C4: { value: "220u" } },
+    );
+    const told = (x: number, current: number | null, drawn = netlist) => {
+      const parts = Object.entries({ U1: "2 10", C2: "4 10", C3: "39 10", U2: "40 10", C1: `${x} 10` });
+      const pads = (ref: string) =>
+        drawn.nets.flatMap(({ name, nodes }) => nodes.flatMap((node) => (node.ref === ref ? [[name, "0 0"]] : [])));
+      const board = boardOf(OUTLINE, ...parts.map(([ref, at]) => part(ref, at, ...(pads(ref) as [string, string][]))));
+      const rows = [row("rails", "power", ["+24V", "+5V"]), row("load", "high-current", ["MOTOR"], { current })];
+      const facts = { netlist: drawn, board };
+      const { roles } = overlays(factsOf(facts), planOf({ classes: rows }), []);
+      const { pin, ok } = roles.find(({ ref }) => ref === "C1")!;
+      return [pin, ok, ...check("placement", facts, { classes: rows }).said(503)];
+    };
+    expect(told(30, 1.5)).toEqual(["U2.1", true]);
+    expect(told(6, null)).toEqual([
+      "U2.1",
+      false,
+      expect.stringMatching(/^warning loads on \+24V: No large capacitor near .*: U2 VM \(C1 is 33\.0 mm away\)\./),
+    ]);
+    expect(told(6, 0.2)).toEqual(["U1.1", true]);
+    const small = netlist.parts.map((each) => (each.ref === "C1" ? { ...each, value: "10u" } : each));
+    expect(told(6, 2, { ...netlist, parts: small })).toEqual([
+      "U1.1",
+      true,
+      expect.stringMatching(/^info loads on \+24V: .*: U2 VM \(there is none on \+24V\)/),
+    ]);
+  });
+
   it("keeps a capacitor in the block of the part that the plan gives it to", () => {
     const netlist = netlistOf({
       "+5V": "U1.1:VIN:power_in J1.1",

@@ -21,7 +21,7 @@ import { guardsOf } from "../roles.js";
 import { rule } from "../rules.js";
 import { standingParts } from "../slots.js";
 import { floorInputFrom, modelFrom, pinnedParts } from "./floor.js";
-import { suppliesAt } from "./passives.js";
+import { isAtLoad, suppliesAt } from "./passives.js";
 import { type PlacementFacts, placementFacts } from "./placed.js";
 import { openParts } from "./reports.js";
 import { outlineOf, partsOf, yardsOf } from "./survey.js";
@@ -271,7 +271,7 @@ export function checkRegions(out: Verdicts, facts: LayoutFacts, layout: LayoutRe
       .filter((ref) => {
         // A test point stands where a probe reaches it.
         if (free.has(ref) || partIs(placed.t, ref, isTestPoint) || !isOutside(board, ref, fromBox(box))) return false;
-        return !standsBeside(placed, ref, isElsewhere) && !suppliesAt(placed, ref, isAway);
+        return !standsBeside(placed, ref, isElsewhere) && !suppliesAt(placed, ref, isAway) && !isAtLoad(placed, ref);
       });
     const verb = outside.length === 1 ? "is" : "are";
     if (outside.length > 0)

@@ -13,7 +13,7 @@ import type { LayoutFacts } from "../context.js";
 import type { LayoutRecord } from "../model.js";
 import { powerChain } from "../powerchain.js";
 import { rule } from "../rules.js";
-import { isServed, supplyPins } from "./passives.js";
+import { isServed, loadOf, supplyPins } from "./passives.js";
 import { nearest, type PlacementFacts, pinName, placementFacts, relationWeights } from "./placed.js";
 import { checkPlacement } from "./placement.js";
 import { partsOf } from "./survey.js";
@@ -71,9 +71,10 @@ function overlayRoles(placed: PlacementFacts, flagged: ReadonlySet<string>): Ove
     const near = to && nearest(placed, ref, anchor);
     if (!near || listed.has(ref)) continue;
     const pin = pinName(anchor);
-    const [away, limit] = [round2(near.d), limitOf(role)];
+    const isLoads = loadOf(placed, ref) !== undefined;
+    const [away, limit] = [round2(near.d), isLoads ? rule("LW-503").params.load : limitOf(role)];
     // A decoupling capacitor is judged with its pin, and a connector's ESD parts all at once.
-    const isFar = role === "decoupling" ? flagged.has(pin) : role === "esd" && away > limit!;
+    const isFar = role === "decoupling" ? flagged.has(pin) : (role === "esd" || isLoads) && away > limit!;
     listed.set(ref, { ref, role, pin, from: near.at, to, distance: away, limit, ok: !flagged.has(ref) && !isFar });
   }
   return [...listed.values()].sort((a, b) => naturalOrder(a.ref, b.ref));

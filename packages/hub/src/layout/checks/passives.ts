@@ -2,6 +2,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { pours } from "@gavrovesk/kicad/zones";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
@@ -9,9 +10,10 @@ import { greatest, groupBy, sortedNames, unique } from "@gavrovesk/protocol/list
 import type { Point } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { sizeOf } from "../floorplan/boxes.js";
+import { loadPins } from "../loads.js";
 import type { LayoutRecord } from "../model.js";
 import { placedApart } from "../roles/drawn.js";
-import { isCap, isCoil } from "../roles/parts.js";
+import { isCap, isCoil, isReservoir } from "../roles/parts.js";
 import { boostOutput, isSwitchPin, type NetPin, partIs, pinsAcross, pinsOfPart } from "../roles/topology.js";
 import { entriesOf, netsOf, type PassiveRole, type Pin, type PinRef } from "../roles.js";
 import { rule } from "../rules.js";
@@ -19,7 +21,7 @@ import { acrossNodes } from "./aside.js";
 import { copperGap, linePiece, pinCopper } from "./copper.js";
 import { feedbackFromSwitch } from "./feedback.js";
 import { nearest, type PlacementFacts, pinName } from "./placed.js";
-import { copperByNet, isLeaded, partsOf } from "./survey.js";
+import { copperByNet, isLeaded, outlineOf, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
 
@@ -41,6 +43,7 @@ export function checkPassives(out: Verdicts, board: BoardFile, placed: Placement
   const scene = { ...placed, board, layout };
   const checks = [
     decoupling,
+    reservoirs,
     inputCaps,
     hotLoop,
     feedback,
@@ -162,6 +165,55 @@ function decoupling(out: Verdicts, scene: Scene) {
       return `${count}${firstFew(list, 3, "; ")} (${warn} mm at most).`;
     });
   roundabout(out, scene, pins.filter(isServed));
+}
+
+/** The supply pin that a large capacitor is for, where a chip takes a heavy load's current in. */
+export function loadOf({ t, rows, roles }: PlacementFacts, cap: string): PinRef | undefined {
+  const chip = partIs(t, cap, isReservoir) && roles.find(({ ref }) => ref === cap)?.anchor?.ref;
+  return chip ? loadPins(t, rows).find(({ pin }) => pin.ref === chip)?.pin : undefined;
+}
+
+/** Whether such a capacitor stands as near as it has to. */
+export function isAtLoad(scene: PlacementFacts, cap: string): boolean {
+  const pin = loadOf(scene, cap);
+  return pin !== undefined && placedApart(scene.t, scene.gap, pin, cap) <= rule("LW-503").params.load;
+}
+
+/** A motor's current comes in bursts, which a long way from the nearest large capacitor turns into dips and overshoots. */
+function reservoirs(out: Verdicts, scene: Scene) {
+  const { t, rows, gap, board, layout } = scene;
+  const { load } = rule("LW-503").params;
+  const outline = outlineOf(board).box;
+  const stands = (ref: string) => {
+    const at = partsOf(board).get(ref)?.at;
+    return at !== undefined && (outline === null || boxHolds(outline, at));
+  };
+  const far = loadPins(t, rows).flatMap(({ pin, rail }) => {
+    const large = capsOn(scene, rail).filter((ref) => partIs(t, ref, isReservoir));
+    // One that still waits for its place may come near.
+    if (!stands(pin.ref) || (large.length > 0 && !large.every(stands))) return [];
+    const near = greatest(
+      large.map((cap) => ({ cap, d: placedApart(t, gap, pin, cap) })),
+      ({ d }) => -d,
+    );
+    if (near && !(near.d > load && Number.isFinite(near.d))) return [];
+    const what = near ? `${near.cap} is ${tenths(near.d)} away` : `there is none on ${rail}`;
+    return { name: pinName(pin), part: pin.ref, at: scene.pad(pin.ref, pin.pin), rail, near, what, lead: pinText(pin) };
+  });
+  for (const [, alike] of groupBy(far, ({ rail, near }) => `${rail} ${near !== undefined}`)) {
+    const [{ rail, near }] = alike as [(typeof far)[0]];
+    tellOnce(
+      out,
+      layout,
+      ["LW-503", `loads on ${rail}`],
+      alike,
+      (left) => {
+        const list = left.map(({ lead, what }) => `${lead} (${what})`);
+        return `No large capacitor near what draws a heavy load’s current from ${rail}: ${firstFew(list, 3, ", ")}. One of 47 µF or more belongs within ${load} mm.`;
+      },
+      () => (near ? {} : { severity: "info" }),
+    );
+  }
 }
 
 /** A capacitor beside its pin is of no use where the tracks between them lead far round. A pour joins them by itself. */

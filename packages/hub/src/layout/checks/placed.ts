@@ -11,6 +11,7 @@ import type { Point } from "@gavrovesk/protocol/point";
 import { WEIGHT } from "../blocks.js";
 import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
+import { servingLoads } from "../loads.js";
 import type { ClassRow, LayoutRecord, PassiveOverride } from "../model.js";
 import { matchedTopology } from "../roles/match.js";
 import { netsOf, nowhere, pinRef, pinsOfPart } from "../roles/topology.js";
@@ -97,7 +98,7 @@ export function placementFacts(
   // What drawn parts are for must not change as others get their places, so where they wait for theirs counts for nothing.
   const isPlaced = ({ ref }: Pin) => !board || !places.has(ref) || stands(board, ref);
   const standing: PinGap = (...pins) => (pins.every(isPlaced) ? on.gap(...pins) : Number.POSITIVE_INFINITY);
-  const roles = withOverrides(passiveRoles(t, standing, places), overrides, t);
+  const roles = withOverrides(servingLoads(t, rows, passiveRoles(t, standing, places), places), overrides, t);
   const decoupling = assignDecoupling(t, roles, places, standing);
   for (const { ref, anchor } of overrides) {
     const role = roles.find((each) => each.ref === ref);

@@ -3,7 +3,7 @@
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { sortedNames } from "@gavrovesk/protocol/lists";
-import { farads, isCap, isCrystal, isFuse, isInductor, isRelay, libraryText } from "./parts.js";
+import { isCrystal, isFuse, isInductor, isRelay, isReservoir, libraryText } from "./parts.js";
 import type { PassiveRole } from "./passives.js";
 import { isSwitchPin, type NetTopology, netsOf } from "./topology.js";
 
@@ -11,9 +11,6 @@ export interface AnchorCandidate {
   ref: string;
   why: string;
 }
-
-/** 47 µF, less what 47 × 10⁻⁶ may lose in rounding. */
-const LARGE_CAP = 47e-6 - 1e-12;
 
 /** In reference order. */
 export function anchorCandidates(t: NetTopology, roles: readonly PassiveRole[]): AnchorCandidate[] {
@@ -25,7 +22,7 @@ export function anchorCandidates(t: NetTopology, roles: readonly PassiveRole[]):
     if (isRelay(part)) return "relay";
     if (isFuse(part)) return "fuse";
     if (isInductor(part) && hasHotLoop) return isSwitched(part.ref) ? "a converter’s inductor" : null;
-    return isCap(part) && (farads(part.value) ?? 0) >= LARGE_CAP ? "bulk capacitor of 47 µF or more" : null;
+    return isReservoir(part) ? "bulk capacitor of 47 µF or more" : null;
   };
   return sortedNames(t.parts.keys()).flatMap((ref) => {
     const why = whyOf(t.parts.get(ref)!);

@@ -71,6 +71,12 @@ const IN_LINE = 10;
 export const isShunt = (part: Told): boolean =>
   isRes(part) && /^(?:\d[\d.,]*\s*m|0*[R.,]0*[1-9]\d*)(?:\s*(?:\u03a9|\u2126|R|ohms?))?(?:$|[\s/])/.test(part.value);
 
+/** 47 µF, less what 47 × 10⁻⁶ may lose in rounding. */
+const RESERVOIR = 47e-6 - 1e-12;
+
+/** A capacitor so large that a motor or the like draws its current from there. */
+export const isReservoir = (part: Told): boolean => isCap(part) && (farads(part.value) ?? 0) >= RESERVOIR;
+
 /** A capacitor's value as people write it: 100nF, 4u7, 0,1u. Unlike in SPICE, a comma is a point and M is milli. */
 export function farads(value: string): number | null {
   const [, number, letter = "", tail] = /^\s*(\d+(?:[.,]\d+)?)\s*([pnum\u00b5\u03bc])(\d*)/i.exec(value) ?? [];
