@@ -32,6 +32,17 @@ export const THERMAL_RAMP: readonly (readonly [red: number, green: number, blue:
 export const hottestFirst = <Part extends { max: number; tj: number | null }>(parts: readonly Part[]): Part[] =>
   parts.toSorted((a, b) => (b.tj ?? b.max) - (a.tj ?? a.max));
 
+interface Heated {
+  tj: number | null;
+  max: number;
+}
+
+/** A junction is at least as hot as its pads, whatever its θJB gives. */
+export const isBelowPads = ({ tj, max }: Heated): boolean => tj !== null && tj < max;
+
+export const junctionText = (part: Heated): string =>
+  part.tj === null ? "—" : isBelowPads(part) ? `> ${celsius(part.max)}` : celsius(part.tj);
+
 /** A junction that comes out cooler than its own pads: the part's θJB was measured on a board with more copper. */
 export const isTjTooLow = ({ tj, mean }: { tj: number | null; mean: number }): boolean => tj !== null && tj < mean;
 

@@ -80,6 +80,8 @@ it("finds the part that is heated, cooler with a fan and hotter without the zone
   );
   const tooLow = { ...still, parts: still.parts.map((part) => ({ ...part, tj: part.mean - 1 })) };
   expect(describeThermal(tooLow, "Busy", false)).toContain("Warning: U1’s Tj is too low");
+  const between = { ...still, parts: still.parts.map((part) => ({ ...part, tj: part.mean, max: 99 })) };
+  expect(describeThermal(between, "Busy", false)).toMatch(/\| > 99\.0 °C \|/);
   expect(describeThermal(still, "Busy", false)).not.toContain("spokes");
   const spoked = { ...still, parts: still.parts.map((part) => ({ ...part, onSpokes: true })) };
   expect(describeThermal(spoked, "Busy", false)).toContain("Thermal spokes join the exposed pad of U1 to the pour");

@@ -2,7 +2,7 @@ import type { ImpedanceResult } from "@gavrovesk/protocol/impedance";
 import type { Bench } from "@gavrovesk/protocol/sim/document";
 import { runOutcome } from "@gavrovesk/protocol/sim/outcome";
 import type { BoardStackup } from "@gavrovesk/protocol/stackup";
-import { celsius, thermalNotes } from "@gavrovesk/protocol/thermal";
+import { celsius, junctionText, thermalNotes } from "@gavrovesk/protocol/thermal";
 import type { MatchResult } from "@gavrovesk/protocol/wire/em";
 import type { ControlledLine, ImpedanceFinding, LineReport, TemplateRow } from "@gavrovesk/protocol/wire/impedance";
 import type { ModelHealth, SimRunSummary } from "@gavrovesk/protocol/wire/sim";
@@ -54,7 +54,6 @@ import {
 import { benchEdit, editFor, startEdit, startNew, switchMode } from "../../src/lib/sim/bench-edit.js";
 import { type BenchInputs, defaultAnalysis } from "../../src/lib/sim/bench-form.js";
 import { measuresTable, opPointRows, shortCheckText } from "../../src/lib/sim/runs.js";
-import { junctionText } from "../../src/lib/sim/thermal.js";
 
 describe("charts", () => {
   test("thinning keeps a spike of one sample, and breaks the line where there is no number", () => {

@@ -6,7 +6,9 @@ import {
   celsius as c,
   degrees,
   hottestFirst,
+  isBelowPads,
   isTjTooLow,
+  junctionText,
   markedJunction,
   spokesText,
 } from "@gavrovesk/protocol/thermal";
@@ -30,7 +32,7 @@ export function describeThermal(result: ThermalResult, name: string, stale: bool
     `Layers: ${layers.map((layer) => `${layer.name} ${degrees(layer.min)}–${c(layer.max)}`).join(", ")}.`,
     `Stack (from KiCad): ${plies.map(plyText).join(" · ")}.`,
     `${grid}, ${(stats.ms / 1000).toFixed(1)} s; energy balance within ${(stats.balance * 100).toPrecision(2)} %.`,
-    "Tj is the board 1 mm outside the part (JESD51-8’s point) plus P·θJB; without θJB, quote the board temperatures only.",
+    `Tj is the board 1 mm outside the part (JESD51-8’s point) plus P·θJB${result.parts.some(isBelowPads) ? ", or more where its pads are hotter than that" : ""}; without θJB, quote the board temperatures only.`,
     `Left out of the model: ${left.join("; ")}.`,
   ].join("\n\n");
 }
@@ -48,7 +50,7 @@ const partsTable = ({ parts, bench }: ThermalResult) =>
       `${c(mean)} / ${c(max)}`,
       c(edge),
       thetaJB === null ? "—" : `${thetaJB} K/W`,
-      tj === null ? "—" : c(tj),
+      junctionText({ tj, max }),
       from === "bench" ? (bench ?? "bench") : "typed",
     ]),
   );

@@ -1,12 +1,11 @@
 // The cards of a bench's run, a thermal solve and an EM check.
 
 import { ownPoint, partsWithoutModel, pointsOf, runOutcome } from "@gavrovesk/protocol/sim/outcome";
-import { celsius, hottestFirst, thermalTone, thermalVerdict } from "@gavrovesk/protocol/thermal";
+import { celsius, hottestFirst, junctionText, thermalTone, thermalVerdict } from "@gavrovesk/protocol/thermal";
 import type { SimRunSummary } from "@gavrovesk/protocol/wire/sim";
 import type { ReactNode } from "react";
 import { CardLine } from "../../kit.js";
 import { measuresTable, RUN_TONES, shortCheckText } from "../../lib/sim/runs.js";
-import { junctionText } from "../../lib/sim/thermal.js";
 import { linesOf } from "../../lib/text.js";
 import type { ChatActions } from "../../shell/actions.js";
 import type { CardProps } from "../cards.js";

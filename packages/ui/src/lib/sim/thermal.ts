@@ -1,7 +1,7 @@
 // The texts of thermal results.
 
 import { rounded } from "@gavrovesk/protocol/rounding";
-import { celsius, THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
+import { THERMAL_RAMP } from "@gavrovesk/protocol/thermal";
 
 export function heatGradient(): string {
   const stops = THERMAL_RAMP.map(
@@ -9,17 +9,6 @@ export function heatGradient(): string {
   );
   return `linear-gradient(to right, ${stops.join(", ")})`;
 }
-
-interface Heated {
-  tj: number | null;
-  max: number;
-}
-
-/** A junction is at least as hot as its pads, whatever its θJB gives. */
-export const isBelowPads = ({ tj, max }: Heated): boolean => tj !== null && tj < max;
-
-export const junctionText = (part: Heated): string =>
-  part.tj === null ? "—" : isBelowPads(part) ? `> ${celsius(part.max)}` : celsius(part.tj);
 
 export const powerText = (watts: number): string =>
   watts > 0 && watts < 1 ? `${rounded(watts * 1000, 1)} mW` : `${rounded(watts, 3)} W`;

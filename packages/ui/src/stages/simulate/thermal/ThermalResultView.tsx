@@ -2,7 +2,9 @@ import {
   celsius,
   degrees,
   hottestFirst,
+  isBelowPads,
   isTjTooLow,
+  junctionText,
   markedJunction,
   spokesText,
   THERMAL_LIMITS_TEXT,
@@ -13,7 +15,7 @@ import type { JudgedThermal } from "@gavrovesk/protocol/wire/thermal";
 import { NumberTable } from "../../../analysis/NumberTable.js";
 import { Collapsed, Notice, RefChip, useLayerLabel } from "../../../kit.js";
 import { RUN_TONES } from "../../../lib/sim/runs.js";
-import { isBelowPads, junctionText, powerText } from "../../../lib/sim/thermal.js";
+import { powerText } from "../../../lib/sim/thermal.js";
 
 export function ThermalResultView({ result, stale }: JudgedThermal) {
   const { max, parts, layers, stats, bench, left } = result;
