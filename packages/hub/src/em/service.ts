@@ -250,8 +250,8 @@ export class EmService implements KeptResults {
     this.#queue.leave(projectId);
   }
 
-  runningSince(projectId: string): number | null {
-    return this.#queue.running(projectId)?.since ?? null;
+  running(projectId: string): EmProjectStatus["running"] {
+    return this.#queue.running(projectId);
   }
 
   /** What the project's check waits for, until its turn comes. */

@@ -52,6 +52,12 @@ test("a feed is planned, solved while the agent comes back for it, and kept", as
     /^The check is running \(\d+ s so far[^)]*\) and goes on in Vesk\. Call em_run again/,
   );
   await expect.poll(async () => (await status()).running?.stage).toBe("Coarser mesh: frequency 1 of 6");
+  expect(await call("em_result", { net: "RF" })).toMatch(
+    /^✗ No EM result of \/RF yet: a check of it is running \(\d+ s so far[^)]*\)/,
+  );
+  expect(await call("em_result", { kind: "antenna", net: "/ANT" })).toMatch(
+    / makes one\. A check of \/RF is running \(/,
+  );
   expect(await call("em_run", { ...FEED, margin: 2 })).toMatch(
     /^✗ A check of \/RF is running for this project\. No tool stops it: wait for it .* press Stop \(in Simulate › RF\)\.$/,
   );

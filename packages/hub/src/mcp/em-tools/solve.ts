@@ -14,7 +14,7 @@ import { describeAntenna, describeFeed } from "./checks.js";
 import { antennaRequest, checkInput, feedRequest, isAntenna, NAME_THE_NET } from "./inputs.js";
 import { describeAntennaPlan, describePlan } from "./plans.js";
 import { describeTune } from "./proposals.js";
-import { CLAIMS, longCall } from "./waiting.js";
+import { CLAIMS, longCall, stateOf, stillSolved } from "./waiting.js";
 
 export const emPlan = tool(
   "em_plan",
@@ -88,20 +88,24 @@ export const emResult = tool(
   async (chat, input) => {
     const { projectId } = projectOf(chat);
     const em = await chat.hub.em();
+    const { setup, net } = await withBoardNet(chat, input);
+    const ofAntenna = isAntenna(input);
+    const name = (ofAntenna && input.footprint) || net;
+    const running = em.running(projectId);
+    const solving = running && (setup ? running.setupId === setup : running.net === name);
+    const newer = solving ? `An earlier result: ${stillSolved(em, projectId)}\n\n` : "";
     const tell = async (result: AntennaResult | FeedResult, first = "") => {
       const stale = !(await em.current(projectId, result));
       const told = "kind" in result ? describeAntenna(result, { stale, details: true }) : describeFeed(result, stale);
-      return text(first + told);
+      return text(newer + first + told);
     };
-    const { setup, net } = await withBoardNet(chat, input);
     if (setup) {
       const found = await (await chat.hub.sim()).rf.result(projectId, setup);
-      if (!found) return fail(`No EM result of ${setup} yet: em_run makes one.`);
+      if (!found)
+        return fail(`No EM result of ${setup} yet: ${solving ? stillSolved(em, projectId) : "em_run makes one."}`);
       const { result, isAsked } = found;
       return tell(result, isAsked ? "" : `${setup} asks for other values than these: run em_run with its own.\n\n`);
     }
-    const ofAntenna = isAntenna(input);
-    const name = (ofAntenna && input.footprint) || net;
     if (!name) return fail(ofAntenna ? "Name the antenna’s footprint or net." : NAME_THE_NET);
     const feed = ofAntenna ? null : await em.result(projectId, name);
     if (feed) return tell(feed);
@@ -110,12 +114,14 @@ export const emResult = tool(
       const tuneHolds = tune !== null && (await em.current(projectId, tune));
       const tells = antenna && ((await em.current(projectId, antenna)) || (!tuneHolds && antenna.at > (tune?.at ?? 0)));
       if (tells) return tell(antenna);
-      if (tune) return text(describeTune(tune, !tuneHolds));
+      if (tune) return text(newer + describeTune(tune, !tuneHolds));
     }
+    if (solving) return fail(`No EM result of ${name} yet: ${stillSolved(em, projectId)}`);
     const none = ofAntenna
       ? `No EM analysis of ${name} yet: em_run with kind "antenna" makes one.`
       : `No EM check of ${name} yet: em_run checks it.`;
-    return fail(none + (await othersText(em, projectId)));
+    const other = running ? ` A check of ${running.net} ${stateOf(em, projectId)}.` : "";
+    return fail(none + other + (await othersText(em, projectId)));
   },
 );
 

@@ -78,8 +78,20 @@ export async function longCall(
   }
 }
 
-function goesOn({ name, what, more = "" }: LongTool, em: EmService, projectId: string): string {
-  const [since, waiting, run] = [em.runningSince(projectId), em.waiting(projectId), em.progress(projectId)[0]];
+const goesOn = ({ name, what, more = "" }: LongTool, em: EmService, projectId: string): string =>
+  `${what} ${stateOf(em, projectId)}${more}. Call ${name} again with the same arguments to wait for it.`;
+
+/** Of a result that is asked for while a check goes on that will bring it. */
+export const stillSolved = (em: EmService, projectId: string): string =>
+  `a check of it ${stateOf(em, projectId)}. Make the call that began it again, with the same arguments, to wait for it.`;
+
+/** How far the project's check is: "is running (90 s so far) and goes on in Vesk". */
+export function stateOf(em: EmService, projectId: string): string {
+  const [since, waiting, run] = [
+    em.running(projectId)?.since ?? null,
+    em.waiting(projectId),
+    em.progress(projectId)[0],
+  ];
   const step = waiting === null ? run?.steps.find(({ state }) => state === "active") : undefined;
   const words = [
     since !== null && `${Math.round((Date.now() - since) / 1000)} s so far`,
@@ -87,5 +99,5 @@ function goesOn({ name, what, more = "" }: LongTool, em: EmService, projectId: s
     run?.eta !== undefined && `about ${Math.max(1, Math.round(run.eta / 60))} min left`,
   ].filter((each) => each);
   const soFar = words.length > 0 ? ` (${words.join("; ")})` : "";
-  return `${what} is ${waiting === null ? "running" : lowerFirst(waiting)}${soFar} and goes on in Vesk${more}. Call ${name} again with the same arguments to wait for it.`;
+  return `is ${waiting === null ? "running" : lowerFirst(waiting)}${soFar} and goes on in Vesk`;
 }
