@@ -23,6 +23,7 @@ import { keepNewest } from "../kicad/keep.js";
 import { type Hierarchy, namesOf, readHierarchy } from "../kicad/project.js";
 import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
 import { onCopy } from "../kicad/scratch.js";
+import { remember } from "../remember.js";
 import { MB, run } from "../run.js";
 import { offThread } from "../threads.js";
 import { inPlotOrder } from "./plot/pages.js";
@@ -54,13 +55,7 @@ export class DesignPlots {
     const known = this.#boards.get(await boardKey(file));
     if (known) return known;
     const plot = await offThread(import.meta.url, boardPlot, [file]);
-    if (plot) {
-      this.#boards.set(plot.key, plot);
-      for (const oldest of this.#boards.keys()) {
-        if (this.#boards.size <= 3) break;
-        this.#boards.delete(oldest);
-      }
-    }
+    if (plot) remember(this.#boards, plot.key, plot, 3);
     return plot;
   }
 

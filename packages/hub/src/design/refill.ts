@@ -17,6 +17,7 @@ import { copyBeside, runPcbnew } from "../kicad/pcbnew.js";
 import { type Kicad, keyOf } from "../kicad/register.js";
 import { inScratchFolder } from "../kicad/scratch.js";
 import { withLibrariesOf } from "../kicad/trimmed.js";
+import { remember } from "../remember.js";
 import { MB, run } from "../run.js";
 import { replaceFile } from "./sheets.js";
 import { takeTeardrops } from "./teardrops.js";
@@ -151,14 +152,7 @@ const FILLED_KEPT = 6;
 /** Boards as KiCad saved them with their zones filled, packed, by their keys; the one used last is the last. */
 const filledBoards = new Map<string, Promise<Buffer>>();
 
-function keepFilled(key: string, board: Promise<Buffer>): void {
-  filledBoards.delete(key);
-  filledBoards.set(key, board);
-  for (const oldest of filledBoards.keys()) {
-    if (filledBoards.size <= FILLED_KEPT) break;
-    filledBoards.delete(oldest);
-  }
-}
+const keepFilled = (key: string, board: Promise<Buffer>): void => remember(filledBoards, key, board, FILLED_KEPT);
 
 /**
  * Tells apart what a KiCad fills in another way: the board without its fills, its project and its design rules. What tracks

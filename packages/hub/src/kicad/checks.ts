@@ -21,6 +21,7 @@ import { atoms, child, children } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { round4 } from "@gavrovesk/protocol/rounding";
 import { isFile, readFile } from "../files.js";
+import { remember } from "../remember.js";
 import { named, offThread } from "../threads.js";
 import type { padsAtOwnEdge } from "./checks/edgepads.js";
 import { drcKey, ercKey, type Fillers, filledKey, sheetsOfDesign } from "./checks/keys.js";
@@ -108,7 +109,7 @@ export async function keepDrcReport(root: string, design: Design, kicad: Kicad, 
   const findings = inWords(await drcFindings(JSON.parse(report), root, design), root, pcb, said);
   const key = await drcKey(root, design, kicad);
   const run: CheckRun = { ranAt: Date.now(), key, findings: findings.sort(byWeight), problems: [] };
-  remember(checked, key, Promise.resolve(run));
+  remember(checked, key, Promise.resolve(run), CHECKED_KEPT);
   await saveChecked(key, run);
   tell(root, design, "drc", run);
 }
@@ -444,22 +445,14 @@ async function kept(
       await saveChecked(key, report);
     } else {
       forget();
-      if (fresh && isSure) remember(failed, key, report);
+      if (fresh && isSure) remember(failed, key, report, CHECKED_KEPT);
     }
     if (isMade || fresh) tell(root, design, name, report);
     return report;
   })();
-  remember(checked, key, job);
+  remember(checked, key, job, CHECKED_KEPT);
   job.catch(forget);
   return job;
-}
-
-function remember<Run>(runs: Map<string, Run>, key: string, run: Run): void {
-  runs.set(key, run);
-  for (const oldest of runs.keys()) {
-    if (runs.size <= CHECKED_KEPT) break;
-    runs.delete(oldest);
-  }
 }
 
 async function readChecked(key: string): Promise<CheckRun | null> {

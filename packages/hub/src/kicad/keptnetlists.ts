@@ -5,6 +5,7 @@ import { createHash } from "node:crypto";
 import { join } from "node:path";
 import { plainOrder } from "@gavrovesk/protocol/order";
 import { readOrNull } from "../files.js";
+import { remember } from "../remember.js";
 import { projectSheets } from "./project.js";
 import { type Kicad, keyOf } from "./register.js";
 
@@ -31,8 +32,4 @@ export function knownNetlist(key: string): Buffer | undefined {
 }
 
 /** Only for files that nobody else can have changed while KiCad read them. */
-export function keepNetlist(key: string, netlist: Buffer): void {
-  netlists.delete(key);
-  netlists.set(key, netlist);
-  for (const oldest of [...netlists.keys()].slice(0, -KEPT)) netlists.delete(oldest);
-}
+export const keepNetlist = (key: string, netlist: Buffer): void => remember(netlists, key, netlist, KEPT);

@@ -7,6 +7,7 @@ import type { Env } from "../env.js";
 import { codeOf, copyFile, openFile, readTextOrNull } from "../files.js";
 import { expandVars, kicadVariables, readTable } from "../library/tables/read.js";
 import { tableRows } from "../library/tables/rows.js";
+import { remember } from "../remember.js";
 import { offThread } from "../threads.js";
 import type { Kicad } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
@@ -111,12 +112,8 @@ export async function namedBy(files: readonly string[]): Promise<Named> {
   if (kept) return kept;
   const bytes = found.reduce((sum, [, info]) => sum + (info?.size ?? 0), 0);
   const named = bytes > LARGE ? offThread(import.meta.url, namesIn, [files]) : namesIn(files);
-  known.set(key, named);
+  remember(known, key, named, KEPT);
   named.catch(() => known.delete(key));
-  for (const oldest of known.keys()) {
-    if (known.size <= KEPT) break;
-    known.delete(oldest);
-  }
   return named;
 }
 

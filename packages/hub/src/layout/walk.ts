@@ -16,6 +16,7 @@ import { allSchematics } from "../kicad/designs.js";
 import { boardClasses } from "../kicad/pcbnew.js";
 import { projectVars, readProject, rulesFile } from "../kicad/project.js";
 import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
+import { remember } from "../remember.js";
 import type { BoardPlace, BoardQuestion } from "../threads/boardthread.js";
 import type { LayoutFacts } from "./context.js";
 import type { PlacedPart } from "./reasoned.js";
@@ -266,12 +267,7 @@ export class Walk {
   async #boardText(root: string, pcb: string): Promise<BoardText> {
     const path = join(root, pcb);
     const text = await BoardText.read(root, pcb, this.#boards.get(path));
-    this.#boards.delete(path);
-    this.#boards.set(path, text);
-    for (const oldest of this.#boards.keys()) {
-      if (this.#boards.size <= BOARDS_KEPT) break;
-      this.#boards.delete(oldest);
-    }
+    remember(this.#boards, path, text, BOARDS_KEPT);
     return text;
   }
 }

@@ -9,6 +9,7 @@ import { addFile, readOrNull, sha256, statOrNull } from "../files.js";
 import { allSchematics } from "../kicad/designs.js";
 import { type ProjectFile, projectVars, readProject } from "../kicad/project.js";
 import { type Kicad, keyOf, noKicad } from "../kicad/register.js";
+import { remember } from "../remember.js";
 import { exportSpice } from "./export.js";
 import type { SimServiceHost } from "./host.js";
 import { libraryPath } from "./models.js";
@@ -83,8 +84,7 @@ export class Circuits {
       this.#host.netlist(root, sch),
     ]);
     const entry = { circuit: readCircuit(spice.text, netlist), netlist, errors: spice.said, schematicSha: sha };
-    this.#kept.set(root, { key, models: await modelStamps(entry, places), entry });
-    for (const oldest of [...this.#kept.keys()].slice(0, -CIRCUITS_KEPT)) this.#kept.delete(oldest);
+    remember(this.#kept, root, { key, models: await modelStamps(entry, places), entry }, CIRCUITS_KEPT);
     return entry;
   }
 }

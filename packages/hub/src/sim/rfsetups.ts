@@ -18,6 +18,7 @@ import type { JudgedAnalysis, SetupRan, SimSetupRow, UnrunAnalysis } from "@gavr
 import { fieldOverlay } from "../em/field.js";
 import { emMatchRequest, emTuneRequest } from "../em/requests.js";
 import type { EmService, PlanHow } from "../em/service.js";
+import { remember } from "../remember.js";
 import { rfMatchRequest, rfOwnKey, rfRequest, rfTuneRequest, unlessRefused } from "./rf.js";
 import { judgedRf, keptStale, ownStale, type RfResult, rfBlocked, rfResult, rfRow, unrunRf } from "./rfrows.js";
 import { antennaPlot, antennaPlots, antennaPolar, antennaSmith, feedPlot, feedSmith } from "./rfspec.js";
@@ -190,8 +191,7 @@ export class RfSetups {
     const { id: _id, rev: _rev, at: _at, by: _by, name: _name, ...content } = setup;
     const key = `${board.sha}:${JSON.stringify(content)}`;
     const overlay = this.#overlays.has(key) ? this.#overlays.get(key)! : await board.ask("rfOverlay", setup);
-    this.#overlays.set(key, overlay);
-    for (const oldest of [...this.#overlays.keys()].slice(0, -OVERLAYS_KEPT)) this.#overlays.delete(oldest);
+    remember(this.#overlays, key, overlay, OVERLAYS_KEPT);
     return overlay;
   }
 }

@@ -8,6 +8,7 @@ import { messageOf } from "@gavrovesk/protocol/text";
 import type { JudgedThermal, LatestThermal, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { asOfNow, type BoardNow, boardNow } from "../design/drawn.js";
 import type { ChangeContext } from "../docstore.js";
+import { remember } from "../remember.js";
 import { RunInTheWay } from "../sim/runs.js";
 import { schematicFor } from "../sim/sources.js";
 import { named, offThread } from "../threads.js";
@@ -202,8 +203,7 @@ export class ThermalService {
   async #board(projectId: string, signal?: AbortSignal): Promise<SavedBoard> {
     const file = await this.#boardFile(projectId);
     const board = await offThread(BOARD_READER, named<typeof readBoard>("readBoard"), [file], { signal });
-    this.#frames.set(board.sha, board.frame);
-    for (const oldest of [...this.#frames.keys()].slice(0, -FRAMES_KEPT)) this.#frames.delete(oldest);
+    remember(this.#frames, board.sha, board.frame, FRAMES_KEPT);
     return board;
   }
 

@@ -215,13 +215,13 @@ export interface RotationUse {
   count: number;
 }
 
-/** What to enter on the fab's order form. */
 /** Order files that are there, and not the ones to order with now. */
 export interface OutdatedOrder {
   target: OrderTarget;
   why: string;
 }
 
+/** What to enter on the fab's order form. */
 export interface OrderNotesResult {
   target: OrderTarget;
   /** Its name. */

@@ -3,6 +3,7 @@
 
 import { atomsOf, type CstList, child, childrenOf, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { KicadSyntaxError } from "@gavrovesk/kicad/errors";
+import { remember } from "../../remember.js";
 
 export interface TableRow {
   nickname: string;
@@ -21,9 +22,7 @@ const known = new Map<string, readonly TableRow[] | null>();
 export function tableRows(text: string): readonly TableRow[] | null {
   const kept = known.get(text);
   const rows = kept === undefined ? readRows(text) : kept;
-  known.delete(text);
-  known.set(text, rows);
-  for (const oldest of [...known.keys()].slice(0, -KEPT)) known.delete(oldest);
+  remember(known, text, rows, KEPT);
   return rows;
 }
 
