@@ -6,8 +6,16 @@ import { stat } from "node:fs/promises";
 import { join } from "node:path";
 import { overKicad } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
+import { unique } from "@gavrovesk/protocol/lists";
 import { veskToolName } from "@gavrovesk/protocol/progress";
-import { entryOf, ownFiles, type Step, type ThreadItem, type ThreadState } from "@gavrovesk/protocol/state";
+import {
+  entryOf,
+  ownFiles,
+  type RestoreRecord,
+  type Step,
+  type ThreadItem,
+  type ThreadState,
+} from "@gavrovesk/protocol/state";
 import { asRecorded } from "../design/restore.js";
 import type { FileWrite } from "../design/write.js";
 import { readFile } from "../files.js";
@@ -242,49 +250,65 @@ async function changeTakenBack(
   { before, after, files }: Omit<Told, "at">,
 ): Promise<{ tookBack?: string[] }> {
   const project = requireProject(hub, projectId);
-  const found = new Set<string>();
+  const found: string[] = [];
   const until = Date.now() + NAMING_MS;
   for (const path of files) {
-    const restore = await restoredLast(hub, project, before, path);
-    const steps = restore ? [] : await stepsUpTo(hub, projectId, before, path);
-    if (!restore && steps.length === 0) continue;
     const read = async (version: string | null) =>
       version &&
       (await hub
         .history(projectId)
         .read(version, path)
         .catch(() => null));
-    const is = String((await read(after)) ?? "");
-    // Else all that a newer KiCad writes otherwise would seem to be back with its first save.
-    const isNewer = (was: Buffer, made: Buffer) => isOlder(String(made), is) && !isOlder(String(was), is);
-    if (restore) {
-      const [was, made] = await Promise.all([restore.before, restore.after!].map(read));
-      if (!is || !was || !made || isNewer(was, made)) continue;
-      // What KiCad writes into every file that it saves was there before the restore, too, and is there again.
-      const isOnlyKicads = await isRewritten(path, given(made), given(was));
-      const holds = isOnlyKicads || (await holdsChange(path, is, String(was), String(made)));
-      if (holds === false) found.add(restore.after!);
-      continue;
-    }
-    const named = new Set<string>();
-    for (const { by, step } of steps) {
-      // Each chat is named once.
-      if (named.has(by)) continue;
-      const [was, made] = await Promise.all([step.parent, step.commit].map(read));
-      if (!is || !was || !made || isNewer(was, made)) break;
-      // What the person has changed again of an agent's work is no news to them.
-      if (!(await lacksChange(path, is, String(was), String(made)))) break;
-      // It may have been undone before, or have been changed again.
-      const isThere = async () => holdsChange(path, String((await read(before)) ?? ""), String(was), String(made));
-      if (step === steps[0]!.step || (await isThere())) {
-        found.add(step.commit);
-        named.add(by);
-      }
-      if (Date.now() > until) break;
-    }
+    const save = { path, after, read };
+    const restore = await restoredLast(hub, project, before, path);
+    if (!restore) found.push(...(await stepsTakenBack(save, await stepsUpTo(hub, projectId, before, path), until)));
+    else if (await isRestoreTakenBack(save, restore)) found.push(restore.after!);
   }
-  return found.size > 0 ? { tookBack: [...found] } : {};
+  return found.length > 0 ? { tookBack: unique(found) } : {};
 }
+
+/** A file that somebody saved outside Vesk, and the version that has it so. */
+interface SavedFile {
+  path: string;
+  after: string;
+  read: (version: string | null) => Promise<Buffer | "" | null>;
+}
+
+async function isRestoreTakenBack({ path, after, read }: SavedFile, restore: RestoreRecord): Promise<boolean> {
+  const [was, made, is] = await Promise.all([restore.before, restore.after!, after].map(read));
+  if (!was || !made || !is) return false;
+  const texts = [String(is), String(was), String(made)] as const;
+  // What KiCad writes into every file that it saves was there before the restore, too, and is there again.
+  if (isNewer(...texts) || (await isRewritten(path, given(made), given(was)))) return false;
+  return (await holdsChange(path, ...texts)) === false;
+}
+
+/** Each chat is named once, by its newest change. The save found the file as the first of these steps had left it. */
+async function stepsTakenBack(
+  { path, after, read }: SavedFile,
+  steps: readonly OwnStep[],
+  until: number,
+): Promise<string[]> {
+  const found = new Map<string, string>();
+  if (steps.length === 0) return [];
+  const is = String((await read(after)) ?? "");
+  let had: string | undefined;
+  for (const { by, step } of steps) {
+    if (found.has(by)) continue;
+    const [was, made] = (await Promise.all([step.parent, step.commit].map(read))).map((data) => String(data ?? ""));
+    if (!is || !was || !made || isNewer(is, was, made)) break;
+    had ??= made;
+    // What the person has changed again of an agent's work is no news to them.
+    if (!(await lacksChange(path, is, was, made))) break;
+    // It may have been undone before, or have been changed again.
+    if (made === had || (await holdsChange(path, had, was, made))) found.set(by, step.commit);
+    if (Date.now() > until) break;
+  }
+  return [...found.values()];
+}
+
+/** Else all that a newer KiCad writes otherwise would seem to be back with its first save. */
+const isNewer = (is: string, was: string, made: string): boolean => isOlder(made, is) && !isOlder(was, is);
 
 /** The changes that chats made to a file, the newest first; none where it has changed since the last of them. */
 async function stepsUpTo(hub: Hub, projectId: string, now: string, path: string): Promise<OwnStep[]> {

@@ -35,11 +35,13 @@ export function conversionIn(query: string): Conversion | null {
   return asked !== undefined && CONVERTER.test(rest) ? { from: read(from!), to: read(to!), rest } : null;
 }
 
-/** Of a part that says that it can't do it. */
+/** Of a part that doesn't say that it makes the voltage. */
+const UNSAID = 4;
+/** Of one that says that it can't do it. */
 const CANNOT = 10;
 
 /** Whether a part says that it makes the voltage, or at least that it steps that way. */
-export const fits = (text: string, conversion: Conversion): boolean => misfit(text, conversion) <= 4;
+export const fits = (text: string, conversion: Conversion): boolean => misfit(text, conversion) <= UNSAID;
 
 /** How far a part is from it, by its description. */
 export function misfit(text: string, { from, to, rest }: Conversion): number {
@@ -58,7 +60,7 @@ export function misfit(text: string, { from, to, rest }: Conversion): number {
   if (!makes && FIXED.test(text)) return CANNOT;
   const isUnasked = ISOLATED.test(text) && !ISOLATED.test(rest);
   const isOther = only !== undefined && read(only) !== from;
-  return (makes ? 0 : 4) + (isOther || isUnasked ? 2 : 0) + (saysHow ? 0 : 1);
+  return (makes ? 0 : UNSAID) + (isOther || isUnasked ? 2 : 0) + (saysHow ? 0 : 1);
 }
 
 const read = (volts: string): number => Number(volts.replace(",", "."));
