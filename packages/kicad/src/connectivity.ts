@@ -446,9 +446,11 @@ function pourLink(net: string, { id, layers, poly, box }: FillItem, pads: readon
   return { ...link, layer: [...layers][0]!, polygon: poly };
 }
 
+export const hasPad = (items: readonly NetItem[]): boolean => items.some(({ kind }) => kind === "pad");
+
 /** Whether an island reaches no pad. A lone fill is none: KiCad leaves those out that a zone is set to keep. */
 export const isStray = (items: readonly NetItem[]): boolean =>
-  items.every(({ kind }) => kind !== "pad") && items.some(({ kind }) => kind !== "fill");
+  !hasPad(items) && items.some(({ kind }) => kind !== "fill");
 
 function strayLinks(net: string, islands: readonly NetItem[][]): UnroutedLink[] {
   const stray = islands.filter(isStray);

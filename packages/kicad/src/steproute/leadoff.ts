@@ -4,7 +4,7 @@
 import { greatest } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { BoardFile } from "../board.js";
-import { islandsByNet, type NetItem } from "../connectivity.js";
+import { hasPad, islandsByNet, type NetItem } from "../connectivity.js";
 import { looseCopper } from "../route/cleanup.js";
 import { type CopperItem, copperItems } from "../route/copper.js";
 import { octile } from "../route/search.js";
@@ -45,8 +45,6 @@ export function endsLeadingOff(
     return lengthOf(base, tip) + lengthOf(tip, next) > lengthOf(base, next) + SAME;
   });
 }
-
-const hasPad = (items: readonly NetItem[]) => items.some(({ kind }) => kind === "pad");
 
 /** How long a track is from one place to another that runs at multiples of 45°. */
 const lengthOf = ([x, y]: Point, [u, v]: Point) => octile(u - x, v - y);

@@ -107,7 +107,7 @@ export function doubledOn(board: BoardFile, nets: readonly string[], settings: C
   });
 }
 
-type OfRouted = NonNullable<CleanupOp["routed"]>;
+export type OfRouted = NonNullable<CleanupOp["routed"]>;
 
 const OF_ROUTED: Record<OfRouted, { set: typeof overlaidSet; where: string }> = {
   overlaid: { set: overlaidSet, where: "under wider tracks" },

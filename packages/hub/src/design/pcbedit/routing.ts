@@ -2,7 +2,7 @@
 // stands for. Runs in the edit's thread, where the operations before it have been made in memory.
 
 import { type BoardFile, copperLayers } from "@gavrovesk/kicad/board";
-import { connectivity, islandsByNet } from "@gavrovesk/kicad/connectivity";
+import { connectivity, hasPad, islandsByNet } from "@gavrovesk/kicad/connectivity";
 import { EditError } from "@gavrovesk/kicad/errors";
 import { type CopperItem, copperItems, looseCopper, padsOf } from "@gavrovesk/kicad/route";
 import {
@@ -51,10 +51,10 @@ import {
 } from "../../layout/routestep.js";
 import { planesDone, stepProgress } from "../connectpool/progress.js";
 import { activeStep, freedOffLoop, routeOffLoop } from "../connectpool.js";
-import { doubledOn, routedOn, untidyOn } from "../copper/clear.js";
+import { doubledOn, type OfRouted, routedOn, untidyOn } from "../copper/clear.js";
 import { isRouted } from "../copper/routed.js";
 import { copperOps, fullName, shortNet } from "../copper.js";
-import type { CleanupOp, CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
+import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { longerNote, roomNote } from "./longer.js";
 import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
@@ -267,7 +267,7 @@ async function draw(
   // What ends in a pour is only known once that is filled.
   const poured = planes(tidied, others);
   const joined = wholeOn(tidied, others).filter((net) => !poured.has(net));
-  const tidying = (routed: NonNullable<CleanupOp["routed"]>, nets: readonly string[]) =>
+  const tidying = (routed: OfRouted, nets: readonly string[]) =>
     untidyOn(tidied, nets, routed, isLeft).map((net): PcbOp => ({ op: "cleanup", net, routed }));
   const ops = [
     ...[...leadingOff, ...heatOps, ...strayOps, ...removing(gone), ...giving(drawn), ...removing(left)],
@@ -290,9 +290,7 @@ const removing = (items: readonly CopperItem[]): PcbOp[] =>
 
 /** Those of some nets whose pads are all joined. */
 const wholeOn = (board: BoardFile, nets: readonly string[]): string[] =>
-  [...islandsByNet(board, nets)].flatMap(([net, islands]) =>
-    islands.filter((items) => items.some(({ kind }) => kind === "pad")).length === 1 ? net : [],
-  );
+  [...islandsByNet(board, nets)].flatMap(([net, islands]) => (islands.filter(hasPad).length === 1 ? net : []));
 
 /**
  * The router's earlier tracks that lead nowhere now that their nets are joined: where a part has moved away from its track,

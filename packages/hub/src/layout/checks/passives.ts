@@ -2,7 +2,6 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
-import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { pours } from "@gavrovesk/kicad/zones";
 import { passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
@@ -20,8 +19,8 @@ import { rule } from "../rules.js";
 import { acrossNodes } from "./aside.js";
 import { copperGap, linePiece, pinCopper } from "./copper.js";
 import { feedbackFromSwitch } from "./feedback.js";
-import { nearest, type PlacementFacts, pinName } from "./placed.js";
-import { copperByNet, isLeaded, outlineOf, partsOf } from "./survey.js";
+import { nearest, type PlacementFacts, pinName, stands } from "./placed.js";
+import { copperByNet, isLeaded, partsOf } from "./survey.js";
 import { tellOnce, type Verdicts } from "./verdicts.js";
 import { tenths } from "./words.js";
 
@@ -183,15 +182,10 @@ export function isAtLoad(scene: PlacementFacts, cap: string): boolean {
 function reservoirs(out: Verdicts, scene: Scene) {
   const { t, rows, gap, board, layout } = scene;
   const { load } = rule("LW-503").params;
-  const outline = outlineOf(board).box;
-  const stands = (ref: string) => {
-    const at = partsOf(board).get(ref)?.at;
-    return at !== undefined && (outline === null || boxHolds(outline, at));
-  };
   const far = loadPins(t, rows).flatMap(({ pin, rail }) => {
     const large = capsOn(scene, rail).filter((ref) => partIs(t, ref, isReservoir));
     // One that still waits for its place may come near.
-    if (!stands(pin.ref) || (large.length > 0 && !large.every(stands))) return [];
+    if (![pin.ref, ...large].every((ref) => stands(board, ref))) return [];
     const near = greatest(
       large.map((cap) => ({ cap, d: placedApart(t, gap, pin, cap) })),
       ({ d }) => -d,

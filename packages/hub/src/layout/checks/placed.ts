@@ -116,7 +116,7 @@ export const onBoard = (board: BoardFile | null): Pick<PlacementFacts, "pad" | "
     : { pad: () => null, gap: nowhere };
 
 /** Whether a part lies within the outline; on a board without one, every part does. */
-function stands(board: BoardFile, ref: string): boolean {
+export function stands(board: BoardFile, ref: string): boolean {
   const { box } = outlineOf(board);
   const part = partsOf(board).get(ref);
   return part !== undefined && (box === null || boxHolds(box, part.at));
