@@ -14,6 +14,9 @@ const KEPT = 8;
 
 const netlists = new Map<string, Buffer>();
 
+/** For these, KiCad writes its folder or the day into a part's fields; "@{" begins a formula, which may ask for the day. */
+const PASSING = ["{FILEPATH}", "{CURRENT_DATE}", "@{"];
+
 /** A hash of all that decides the netlist of a root sheet, whose project has its name. */
 export async function netlistKey(kicad: Kicad, root: string, sch: string): Promise<string> {
   const pro = sch.replace(/\.kicad_sch$/, ".kicad_pro");
@@ -21,6 +24,8 @@ export async function netlistKey(kicad: Kicad, root: string, sch: string): Promi
   for (const file of [pro, ...[...(await projectSheets(root, pro, sch))].sort(plainOrder)]) {
     const bytes = await readOrNull(join(root, file));
     hash.update(`${file}\0${bytes?.length ?? -1}\0`).update(bytes ?? "");
+    // such a netlist serves its own scratch copy only
+    if (PASSING.some((text) => bytes?.includes(text))) hash.update(`${root}\0`);
   }
   return hash.digest("hex");
 }

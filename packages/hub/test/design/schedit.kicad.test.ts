@@ -87,6 +87,15 @@ describe.concurrent("one edit", () => {
     expect(done(await setFields({ MPN: "RES-22K" })).summary).toContain(
       "R1 (10k → 22k) is still of the old value on the board; sync the board, or update the PCB from the schematic in KiCad.",
     );
+
+    writeFileSync(join(root, sch!), read(sch!).replace('"Note" "fits"', `"Note" "\${FILEPATH}"`));
+    for (const Value of ["1k", "2k"]) {
+      const { summary } = done(await edit(null, [{ op: "set_fields", target: "R3", fields: { Value } }]));
+      expect(
+        summary.filter((line) => line.startsWith("board: ")),
+        "not R1, too",
+      ).toEqual(["board: set Value on R3"]);
+    }
   });
 
   it("tells of a part number that comes with a symbol or from another part, and is another value's", async () => {
