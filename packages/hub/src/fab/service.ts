@@ -265,8 +265,8 @@ export class FabOutputs {
     const ordered = await this.#ordered(projectId, read, profile);
     if (!ordered || ordered.bare) return null;
     const { netlist, placed, given, fab } = ordered;
-    const written = ORDER_TARGETS.map((target) => lastWritten(this.#host.dataDir, projectId, target, root, fab));
-    const isOrdered = !seeded || (await Promise.all(written)).some((last) => last !== null);
+    const written = (target: OrderTarget) => lastWritten(this.#host.dataDir, projectId, target, root, fab);
+    const isOrdered = !seeded || (await Promise.all(ORDER_TARGETS.map(written))).some((last) => last !== null);
     const bought = placed.filter(({ out }) => !out);
     return [
       ...numberFindings(fab, isOrdered ? withoutNumber(bought, fab) : []),
