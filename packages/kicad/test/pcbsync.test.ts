@@ -364,6 +364,8 @@ test("a change of some objects can be taken out of a board on which others worke
     [[numbered("m2")], [PART], [numbered("m1")], null],
     // one places a part, and who places another beside it clears its reference
     [[moved(lettered(PART, 3))], [lettered(PART, 1)], [moved(lettered(PART, 2))], [lettered(PART, 3)]],
+    [[lettered(PART, 3), other], [], [lettered(PART, 2)], [other]],
+    [[moved(PART), other], [], [PART], null],
     // one takes a part off, another places it anew
     [[PART.replace('"f1"', '"f2"')], [PART], [], null],
     // which goes beside another hole or logo

@@ -164,16 +164,25 @@ function takeInside(edit: TextEdit, whole: Piece, before: Piece, after: Piece, c
   return true;
 }
 
-/** Whether others have left something as a change made it, but for what they carried there from the schematic. */
+/**
+ * Whether others have left something as a change made it, but for what they carried there from the schematic, and for where
+ * and how its texts are printed: whoever places a part moves those of its neighbours.
+ */
 function isAsMade(left: Piece | undefined, made: Piece | undefined, carried: ReadonlySet<string>): boolean {
   if (isUntouched(left, made)) return true;
-  if (!left || !made || left.node.kind === "atom" || !OPEN.has(left.node.name) || carried.size === 0) return false;
+  if (!left || !made || left.node.kind === "atom" || !OPEN.has(left.node.name)) return false;
+  const isText = left.node.name === "property";
   const [here, is] = [left, made].map(insideOf) as [Pieces, Pieces];
   return [...new Set([...here.keys(), ...is.keys()])].every((key) => {
     const [one, other] = [here.get(key), is.get(key)];
-    return isCarried((one ?? other)!, left, carried) || isAsMade(one, other, carried);
+    const piece = (one ?? other)!;
+    const isPrint = isText && piece.node.kind === "list" && PRINT.has(piece.node.name);
+    return isPrint || isCarried(piece, left, carried) || isAsMade(one, other, carried);
   });
 }
+
+/** Where and how a text is printed. */
+const PRINT = new Set(["at", "layer", "hide", "unlocked", "effects"]);
 
 /** What of a pad, a field and a footprint follows from the schematic. */
 const CARRIED: ReadonlyMap<string, readonly string[]> = new Map([
