@@ -33,7 +33,7 @@ function itemsIn(root: string, file: string) {
 async function lookAway(page: Page) {
   await sharp(page);
   await page.getByRole("main").getByRole("button", { name: "Fit", exact: true }).click();
-  const { x, y } = (await page.getByRole("main").getByRole("img").boundingBox())!;
+  const { x, y } = (await page.getByRole("main").getByRole("img", { name: "Board" }).boundingBox())!;
   await page.mouse.move(x + 10, y + 100);
   for (let i = 0; i < 3; i++) await page.mouse.wheel(0, -500);
   await sharp(page);
