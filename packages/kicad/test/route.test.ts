@@ -192,6 +192,7 @@ test("tracks become exact and end where they are meant to", () => {
   expect(built({ path: path([0, 20], [5, 20.02], [12, 20]) })).toEqual(["F.Cu 0,20 12,20"]);
   expect(built({ path: path([0, 20], [10, 21]), any: true })).toEqual(["F.Cu 0,20 10,21"]);
   expect(built({ path: path([5.05, 9.05], [7.05, 11.05]) })).toEqual(["F.Cu 5,9 7.05,11.05"]);
+  expect(built({ path: path([10.2, 20], [14, 20]) }, [via("A", "10 20")]), "a via").toEqual(["F.Cu 10,20 14,20"]);
   // An agent reads places to the micrometre.
   const turned = [pad("U1", "A", "15.165165 10.231282")];
   expect(built({ path: path([15.165, 10.231], [15.917, 9.479]), from: "U1.1" }, turned)).toEqual([
