@@ -131,7 +131,12 @@ test.each<[string, string[], Partial<RouteStepSpec>, object]>([
     { layers: ["F.Cu"] },
     { routed: ["U2.1 U1.1 0"] },
   ],
-  ["no time left", [EDGE, ...TWO], { until: 0 }, { routed: [], why: ["the step’s time was over before its turn"] }],
+  [
+    "no time left",
+    [EDGE, ...TWO],
+    { until: 0 },
+    { routed: [], why: ["the step’s time was over before all its ways were tried"] },
+  ],
   ["no outline", TWO, {}, { why: ["U1.1 is not on the board yet"] }],
   [
     "a part that waits below the board",

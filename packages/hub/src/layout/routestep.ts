@@ -367,7 +367,7 @@ export function throughPadsNote(routed: readonly RoutedConnection[], { hanging }
 }
 
 const lateNote = (late: RouteStepResult["failed"]) =>
-  `Not tried, as the step’s time was over (call route_step again for them): ${late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ")}.`;
+  `Left open, as the step’s time was over before all ways were tried for them (call route_step again): ${late.map(({ net, from, to }) => `${net} ${from} → ${to}`).join("; ")}.`;
 
 function overBudgetNote(over: readonly RoutedConnection[], budget: number): string {
   const ways = over.map(({ net, from, to, vias, fewer }) => {

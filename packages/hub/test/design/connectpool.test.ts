@@ -859,7 +859,7 @@ it("tells and draws what the router found", () => {
   expect(routeNotes(namedStep(["S", "P", "N"], [], null), result)).toEqual([
     "route_step nets (3 nets): 3 of 6 connections drawn (1 to its plane by a via; 1 pair coupled), 2 vias; 2 connections removed and drawn again.",
     "S at U1.1: its current asks for 3 vias to the plane, and there is room for 2.",
-    "Not tried, as the step’s time was over (call route_step again for them): Y U1.1 → U2.1; Z U1.1 → U2.1.",
+    "Left open, as the step’s time was over before all ways were tried for them (call route_step again): Y U1.1 → U2.1; Z U1.1 → U2.1.",
     "Not drawn: X U1.9 → U2.9: no path (near: a; b; c).",
   ]);
   const short: RoutedConnection[] = [

@@ -1,7 +1,7 @@
 import { rejoinedNote, routeWhole } from "@gavrovesk/hub/design/pcbedit/whole";
 import type { RoutedConnection, RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import type { Point } from "@gavrovesk/protocol/point";
-import { expect, it } from "vitest";
+import { expect, it, vi } from "vitest";
 import { boardOf, filled, part, track } from "../../../kicad/test/copper.js";
 
 const line = (net: string, ...points: Point[]): RoutedConnection => ({
@@ -40,6 +40,37 @@ it("takes out only the route that cuts a plane apart, and looks for no way round
   expect(result.routed).toEqual([routed[0]]);
   expect(result.failed).toMatchObject([{ net: "LONG", why: expect.stringMatching(/^its way cuts GND apart at J/) }]);
   expect(searches).toBe(1);
+});
+
+it("names no cut as the reason where the time was over before it was known which route made it", async () => {
+  const routed = [line("SHORT", [7, 0], [9, 0]), line("LONG", [10, -10], [10, 10])];
+  const reasonsWith = async (until: number) => {
+    let now = 0;
+    const clock = vi.spyOn(Date, "now").mockImplementation(() => now);
+    try {
+      const { failed } = await routeWhole(
+        whole,
+        { ...specOf(["SHORT", "LONG"]), until },
+        {
+          route: async (_, { cutOff }) => (cutOff ? none : { ...none, routed }),
+          draw: async (routes) => {
+            now++;
+            return routes.includes(routed[1]!) ? halves : whole;
+          },
+          specOf,
+        },
+      );
+      return failed.map(({ net, why, late = false, cuts }) => [net, late, cuts, why]);
+    } finally {
+      clock.mockRestore();
+    }
+  };
+  expect(await reasonsWith(99)).toEqual([["LONG", false, "GND", expect.stringMatching(/^its way cuts GND apart/)]]);
+  const late = [true, undefined, expect.stringMatching("time was over")];
+  expect(await reasonsWith(1)).toEqual([
+    ["SHORT", ...late],
+    ["LONG", ...late],
+  ]);
 });
 
 it("loses none of many routes that lie nearer to a cut than the one that made it", async () => {

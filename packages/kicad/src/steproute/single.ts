@@ -107,9 +107,10 @@ export const isLost = ({ lostAt = Number.POSITIVE_INFINITY }: RouteStepSpec, fai
 /** Whether a step takes up nothing more: it has looked at enough, or its time is over. */
 export const isSpent = ({ states, spec }: Work): boolean => states >= ENOUGH || isOver(spec);
 
+/** What has no way yet that may have one: nobody had the time to look everywhere. */
 export const notTried = ({ net, from, to }: Pick<FailedConnection, "net" | "from" | "to">): FailedConnection => ({
   ...{ net, from, to },
-  why: "the step’s time was over before its turn",
+  why: "the step’s time was over before all its ways were tried",
   late: true,
   obstacles: [],
 });
@@ -185,11 +186,13 @@ export function drawMissing(
   const found = draw(work, i, FAR);
   if (found.ok || drawBack(work, i) || linkElsewhere(work, i)) return null;
   const connection = work.connections[i]!;
-  const mayLook = work.states < ENOUGH && !work.spec.cutOff && !isOver(work.spec);
+  const avoid = endsToAvoid(work.spec, connection);
+  // Others would only have given way to it as long as there was time. What can't be searched for at all has its own reason.
+  if (isSpent(work) && found.states > 0) return { ...notTried(ends), ...(avoid && { ends: avoid }) };
+  const mayLook = !work.spec.cutOff;
   const { across, beside, copper } = mayLook ? closedBy(work, connection) : OPEN;
   const near = across.size > 0 ? [...across.values()].slice(0, MOST_NAMED) : found.obstacles;
   const nets = unique([...across.keys(), ...beside]).filter((net) => net !== null);
-  const avoid = endsToAvoid(work.spec, connection);
   const barring = mayLook ? barredBy(work, connection, across.size > 0) : [];
   const parts = barring.length === 0 && across.size > 0 ? barredInTurn(work, i, first) : barring;
   return {

@@ -265,7 +265,7 @@ export interface FailedConnection {
   why: string;
   /** What lies in the way, five at most. */
   obstacles: string[];
-  /** The step's time was over before its turn. */
+  /** The step's time was over before all its ways were tried: why it is open is not known. */
   late?: true;
   /** The nets whose tracks close its way: with them elsewhere there is one past all pads. */
   closedBy?: string[];

@@ -75,7 +75,7 @@ function counted(tools: Tools, spec: RouteStepSpec): Counted {
 export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: Tools): Promise<WholeStep> {
   const tools = counted(given, spec);
   const all: RouteStepResult = { routed: [], failed: [], ripped: 0, states: 0 };
-  const reasons = new Map<string, Pick<FailedConnection, "why" | "cuts" | "without">>();
+  const reasons = new Map<string, Reason>();
   const spared = new Set<string>();
   const blocked = new Map<string, Ends[]>();
   let now = start;
@@ -119,15 +119,15 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     if (led.length > 0) now = await tools.draw([...all.routed, ...rejoined]);
     /** What may only have gone with another: the next round tells. */
     const doubtful: string[] = [];
-    for (const { route, net, pads, why } of whole.out) {
+    for (const { route, net, pads, reason } of whole.out) {
       // It is looked for again, round the vias of those pads.
       if (pads.some((pad) => led.includes(pad))) continue;
-      reasons.set(nameOf(route), { why, without: [], ...(!spec.nets.includes(net) && { cuts: net }) });
+      reasons.set(nameOf(route), reason);
       const wentRound = avoided.includes(net) && found.routed.includes(route);
       const ends = route.connection && endsToAvoid(spec, route.connection);
       if (!wentRound && !coversAll(start, net, spec.layers)) spared.add(net);
       else if (whole.isUnsure) doubtful.push(route.net);
-      else all.failed.push({ ...failedOf(route, why), ...(ends && { ends }) });
+      else all.failed.push({ ...failedOf(route, reason.why), ...(ends && { ends }) });
     }
     open = openOn(now, { ...spec, blocked });
     again = unique([...short(), ...doubtful]);
@@ -149,7 +149,8 @@ export async function routeWhole(start: BoardFile, spec: RouteStepSpec, given: T
     .map((each) => all.failed.find(isSame(each)) ?? untried(each));
   const failed = [...all.failed.filter(({ net }) => !more.includes(net)), ...left];
   const isOpen = apartOn(now, unique(failed.map(({ net }) => net)));
-  all.failed = failed.filter(isOpen).map((each) => ({ ...each, ...reasons.get(nameOf(each)) }));
+  // What a way cut apart is the reason where there was time to look for another.
+  all.failed = failed.filter(isOpen).map((each) => (each.late ? each : { ...each, ...reasons.get(nameOf(each)) }));
   const { ahead } = tools;
   const drawn = [...ahead, ...all.routed, ...rejoined];
   return { ...all, rejoined: [...ahead, ...rejoined], board: now, drawn };
@@ -272,8 +273,11 @@ interface Suspect {
 }
 
 interface Removed extends Suspect {
-  why: string;
+  reason: Reason;
 }
+
+/** Why a connection stays open whose way was taken out. */
+type Reason = Pick<FailedConnection, "why" | "cuts" | "without" | "late">;
 
 /** Some routes on the board, and what they cut apart there for good. */
 interface Drawn {
@@ -321,14 +325,22 @@ async function withoutCuts(
     return draw(kept);
   };
   now = await withBack(now, units, routes, drawBack, isEnough);
-  const cuts = isEnough() ? "its way, or one near it, cuts" : "its way cuts";
+  // One that went alone is known to cut.
+  const isSure = units.length < 2 || !isEnough();
+  const reasonOf = ({ route, net, pads }: Suspect): Reason => {
+    if (!isSure && isOver(spec)) {
+      const { why, late } = notTried(route);
+      return { why, late };
+    }
+    const cuts = isSure ? "its way cuts" : "its way, or one near it, cuts";
+    const where = pads.length === 0 ? "" : ` at ${pads[0]}`;
+    const isOwn = spec.nets.includes(net);
+    const way = isOwn ? "no via fits there" : `a step that names ${net}, too, may join it again`;
+    return { why: `${cuts} ${net} apart${where}; ${way}`, without: [], ...(!isOwn && { cuts: net }) };
+  };
   const removed = out
     .filter(({ route }) => !now.kept.includes(route))
-    .map(({ route, net, pads }) => {
-      const where = pads.length === 0 ? "" : ` at ${pads[0]}`;
-      const way = spec.nets.includes(net) ? "no via fits there" : `a step that names ${net}, too, may join it again`;
-      return { route, net, pads, why: `${cuts} ${net} apart${where}; ${way}` };
-    });
+    .map((suspect) => ({ ...suspect, reason: reasonOf(suspect) }));
   return { ...now, out: removed, isUnsure: left <= 0 && !tools.isSpent() };
 }
 
