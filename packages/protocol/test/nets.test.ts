@@ -35,6 +35,27 @@ test("nets are told by their pins and names", () => {
   ]);
   const fed = [{ ref: "U3", type: "output" }, { ref: "R11" }, { ref: "R12" }];
   expect(netKind({ name: "+5V_LED", nodes: fed }), "lamps behind a switch").toBe("power");
+  const of = (name: string, ...pins: string[]) => {
+    const nodes = pins.map((pin) => pin.split(" ")).map(([ref = "", fn = "", type = "passive"]) => ({ ref, fn, type }));
+    return netKind({ name, nodes });
+  };
+  const port = "U1 PA3 bidirectional";
+  const lamps = [
+    of("/LED_PWR", port, "R1"),
+    of("/LED_PWR", port, "Q1 G", "R1"),
+    of("/LED_PWR", "R1", "D1 A"),
+    of("/BATT_LOW", port, "U2 ALERT output"),
+  ];
+  expect(lamps, "what is only called after power").toEqual(lamps.map(() => "signal"));
+  const rails = [
+    of("/VBUS_PWR", port, "R1"),
+    of("/LED_PWR", "Q1 D", "R1", "R2"),
+    of("/LED_PWR", port, "R1", "C1"),
+    of("/CAM_PWR", "U2 OUT output", "J1"),
+    of("/PWR", "R1", "R2"),
+    of("/MOTOR_PWR", "J1", "F1"),
+  ];
+  expect(rails, "what may carry a current").toEqual(rails.map(() => "power"));
   expect([kind("Net-(U1-FB)"), kind("Net-(U1-FB)", "power_out"), kind("/SDA")]).toEqual(["unnamed", "power", "signal"]);
 });
 

@@ -120,18 +120,22 @@ describe("proposed classes", () => {
     ]);
   });
 
-  it("take a supply's divided voltage for no supply, but what a chip feeds resistors from", () => {
+  it("take a supply's divided voltage for no supply, nor a signal that is called after power, but what a chip feeds resistors from", () => {
     const netlist = netlistOf({
       VBAT_S: "U1.1:PA0 R1.2 R2.1",
       VDD_PULL: "U1.2:PA1 R3.1 R4.1",
       "+5V_LED": "U1.3:OUT:output R5.1 R6.1",
+      LED_PWR: "U1.4:PA2:bidirectional R7.1",
+      VBUS_PWR: "J2.1 R8.1",
       VBAT: "J1.1 R1.1",
       GND: "J1.2 R2.2 R6.2",
     });
-    expect(rowsOf({ netlist }).filter((row) => /VBAT_S|VDD|5V/.test(row))).toEqual([
+    expect(rowsOf({ netlist }).filter((row) => /VBAT_S|VDD|5V|_PWR/.test(row))).toEqual([
       "pwr_5v_led power PWR_5V_LED - +5V_LED",
+      "pwr_vbus_pwr power PWR_VBUS_PWR - VBUS_PWR",
       "pwr_vdd_pull power PWR_VDD_PULL - VDD_PULL",
       "analog analog Default - VBAT_S",
+      "signal signal Default - LED_PWR",
     ]);
   });
 

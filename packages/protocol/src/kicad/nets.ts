@@ -59,8 +59,9 @@ const GROUND = new RegExp(`${PLAIN_GROUND.source}|^VSS|^0V$|^GND_|_GND$`, "i");
 /** Whether a net is a ground by its name, which may be a sheet's own: /Power/GND. */
 export const isGround = (net: string): boolean => GROUND.test(lastSegment(net));
 
-const POWER_NAME =
-  /^(?:[ADP]?GND|V(?:CC|DD|SS|EE|BUS|IN|BAT|REF)|[+-]?[0-9]+(?:\.[0-9]+)?V|\+)|(?:^|_)(?:DC|HV)_?(?:IN|BUS)$|PWR|POWER|BATT|VBUS/i;
+const RAIL_NAME =
+  /^(?:[ADP]?GND|V(?:CC|DD|SS|EE|BUS|IN|BAT|REF)|[+-]?[0-9]+(?:\.[0-9]+)?V|\+)|(?:^|_)(?:DC|HV)_?(?:IN|BUS)$|VBUS/i;
+const POWER_NAME = new RegExp(`${RAIL_NAME.source}|PWR|POWER|BATT`, "i");
 /** What measures, tells or switches a supply is named after it, and is none. */
 const NOT_POWER_NAME = /_(?:SENSE|FB|EN)$|(?:^|_)(?:PG|MON|MEAS|SNS|DET|BTN|BUT(?:TON)?)(?:_|$)/i;
 /** The "n" of nLED_PWR: no supply is active low. */
@@ -83,19 +84,38 @@ export function isTap(nodes: KindFacts["nodes"]): boolean {
   return others.length === 1 && isIc(others[0]!) && refs.filter((ref) => prefixOf(ref) === "R").length > 1;
 }
 
+const SIGNAL_PIN = /^(?:input|output|bidirectional|tri_state|open_)/;
+/** What a transistor is switched by, also as KiCad 10 writes it: G_1. */
+const CONTROL_PIN = /^(?:G|GATE|B|BASE)\d*(?:_\d+)?$/i;
+
+/**
+ * Whether a net that is called after power, but after no rail, is a signal, as the LED_PWR that switches a lamp: nothing on it
+ * gives or takes a supply's current.
+ */
+export function isPowerInName(own: string, nodes: KindFacts["nodes"]): boolean {
+  const isSignal = ({ ref = "", fn, type }: (typeof nodes)[number]) => {
+    const prefix = prefixOf(ref);
+    if (isIc(ref)) return SIGNAL_PIN.test(type ?? "");
+    return prefix === "Q" ? CONTROL_PIN.test(fn ?? "") : prefix === "LED" || (prefix === "D" && /LED/i.test(own));
+  };
+  const isBeside = ({ ref = "" }: (typeof nodes)[number]) => ["R", "TP"].includes(prefixOf(ref));
+  return !RAIL_NAME.test(own) && nodes.some(isSignal) && nodes.every((node) => isSignal(node) || isBeside(node));
+}
+
 export type NetKind = "unconnected" | "power" | "unnamed" | "signal";
 
 /** As far as the kind of a net depends on them. A node's `type` is its pin's electrical type. */
 interface KindFacts extends Partial<Pick<NetlistNet, "netClass" | "supply">> {
   name: string;
-  nodes: readonly { ref?: string; type?: string | null | undefined }[];
+  nodes: readonly { ref?: string; fn?: string | null; type?: string | null | undefined }[];
 }
 
 export function netKind({ name, nodes, netClass, supply }: KindFacts): NetKind {
   if (name.startsWith("unconnected-")) return "unconnected";
   const own = lastSegment(name);
   const powered = nodes.some(({ type }) => type === "power_in" || type === "power_out");
-  const called = POWER_CLASS.test(netClass ?? "") || (POWER_NAME.test(own) && !namesNoSupply(own) && !isTap(nodes));
+  const isNamed = POWER_NAME.test(own) && !namesNoSupply(own) && !isTap(nodes) && !isPowerInName(own, nodes);
+  const called = POWER_CLASS.test(netClass ?? "") || isNamed;
   if (powered || supply || called) return "power";
   return name.startsWith("Net-(") ? "unnamed" : "signal";
 }

@@ -3,7 +3,14 @@
 // patterns are tested on a pin's whole function and some on each of its uses (`fnMatches`): VCC/NC is no supply, while
 // RF/GPIO is an RF pin.
 
-import { isGround, isTap, namesNoSupply, PLAIN_GROUND, POWER_CLASS } from "@gavrovesk/protocol/kicad/nets";
+import {
+  isGround,
+  isPowerInName,
+  isTap,
+  namesNoSupply,
+  PLAIN_GROUND,
+  POWER_CLASS,
+} from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import type { NetlistNet, NetlistNode, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
@@ -365,7 +372,7 @@ function asPower(net: NetlistNet, t: NetTopology): Claim | null {
   if (supply && MAINS.test(own))
     return power(name, "drawn with a power symbol; confirm its voltage and current", "low");
   if (supply && !EARTH.test(own)) return power(name, "drawn with a power symbol", "medium");
-  if (!RAIL_NAME.test(own) || isDivided(net, t)) return null;
+  if (!RAIL_NAME.test(own) || isPowerInName(own, nodes) || isDivided(net, t)) return null;
   return power(name, `named like a rail (${own}); confirm from the datasheets`, "low");
 }
 
