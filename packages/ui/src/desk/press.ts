@@ -3,7 +3,8 @@
 // refused since the press.
 //
 // A double-click is one click: its first click may have brought another button under the pointer, such as the next row's
-// Delete, or have given the same one another job, such as the answer to its own question.
+// Delete, or have given the same one another job, such as the answer to its own question. So is a held Enter, which browsers
+// turn into a click for each time that the key repeats.
 
 export interface Press {
   began: number;
@@ -19,7 +20,7 @@ const REPEATS = "[aria-pressed], [aria-expanded], [aria-checked], [data-repeats]
 
 let press: Press | null = null;
 
-/** The button that the latest series of clicks began on. */
+/** What the latest series of clicks began on: a button, or what else lay there. */
 let clicked: Element | null = null;
 
 export const currentPress = (): Press | null => press;
@@ -28,19 +29,30 @@ export const currentPress = (): Press | null => press;
 export function watchPresses(): () => void {
   addEventListener("pointerdown", begin, true);
   addEventListener("click", dropRepeated, true);
+  addEventListener("keydown", dropHeld, true);
   return () => {
     removeEventListener("pointerdown", begin, true);
     removeEventListener("click", dropRepeated, true);
+    removeEventListener("keydown", dropHeld, true);
   };
 }
 
 /** The browser counts the clicks of a series by time and place, whatever lies there. A key's click, or a script's, is its 0th. */
 function dropRepeated(event: MouseEvent): void {
-  const button = (event.target as Element).closest(BUTTON);
-  if (event.detail > 1 && clicked && !(button === clicked && button.matches(REPEATS))) {
-    event.preventDefault();
-    event.stopImmediatePropagation();
-  } else if (event.detail > 0) clicked = button;
+  const target = event.target as Element;
+  const on = target.closest(BUTTON) ?? target;
+  const isOnButton = on.matches(BUTTON) || clicked?.matches(BUTTON);
+  if (event.detail > 1 && clicked && isOnButton && !(on === clicked && on.matches(REPEATS))) drop(event);
+  else if (event.detail > 0) clicked = on;
+}
+
+function dropHeld(event: KeyboardEvent): void {
+  if (event.repeat && event.key === "Enter" && (event.target as Element).closest(BUTTON)) drop(event);
+}
+
+function drop(event: Event): void {
+  event.preventDefault();
+  event.stopImmediatePropagation();
 }
 
 function begin({ button, target }: PointerEvent): void {

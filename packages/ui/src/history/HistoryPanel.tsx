@@ -31,6 +31,7 @@ export function HistoryPanel(props: HistoryPanelProps) {
   const all = useMemo(() => projectHistoryEntries(project, threads, brief), [project, threads, brief]);
   const steady = useSteadyRows(all);
   const entries = filterHistory(steady.rows, filter);
+  const waiting = filterHistory(steady.waiting, filter).length;
 
   const openNaming = async (next: Naming) =>
     box.open({ ...next, text: next.mode === "fork" ? await actions.revisionFolder() : "" });
@@ -49,7 +50,20 @@ export function HistoryPanel(props: HistoryPanelProps) {
       <div className="history-head row">
         <Segmented label="Show" options={FILTERS} value={filter} onChange={(group) => setFilter(group)} />
         <div className="end">
-          {actions.restoring && <Spinner />}
+          {actions.restoring ? (
+            <Spinner />
+          ) : (
+            waiting > 0 && (
+              <button
+                type="button"
+                className="link small"
+                title="Shown when the pointer leaves the list"
+                onClick={steady.showAll}
+              >
+                {waiting} new
+              </button>
+            )
+          )}
           <IconButton
             c="checkpoint"
             label="Name current version"
@@ -85,7 +99,6 @@ export function HistoryPanel(props: HistoryPanelProps) {
               unfolded={unfolded === entry.id}
               onUnfolded={(on) => setUnfolded(on ? entry.id : null)}
               onNaming={openNaming}
-              onPressed={steady.hold}
             />
           ))}
         </ul>

@@ -1,5 +1,5 @@
 import { joined } from "@gavrovesk/protocol/text";
-import type { MouseEvent, ReactNode } from "react";
+import type { ReactNode } from "react";
 import { Chevron, classes, type MenuItem, MoreMenu } from "../kit.js";
 import { restoreAsks, shortDate, UNDO_REST } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
@@ -16,8 +16,6 @@ interface HistoryRowProps {
   unfolded: boolean;
   onUnfolded(on: boolean): void;
   onNaming(naming: Naming): void;
-  /** The pointer is on a button that changes the project. */
-  onPressed(): void;
 }
 
 /** So many letters and the time fit on two lines of the drawer, beside a button. */
@@ -117,17 +115,10 @@ function Line(props: { tip: string; current?: boolean; onOpen?(): void; end?: Re
   );
 }
 
-function Action({ entry, panel, asking, onAsking, onPressed }: HistoryRowProps) {
+function Action({ entry, panel, asking, onAsking }: HistoryRowProps) {
   const { actions, onBriefRestored } = panel;
   const act = asking ?? entry.act;
   if (!act) return null;
-  /** A key's click counts as none. */
-  const pressed =
-    (run: () => void) =>
-    ({ detail: clicks }: MouseEvent) => {
-      if (clicks > 0) onPressed();
-      run();
-    };
   if (act.on !== "design") {
     const restore = () => {
       if (act.on === "setups") return actions.restoreSetup(act.id);
@@ -136,7 +127,7 @@ function Action({ entry, panel, asking, onAsking, onPressed }: HistoryRowProps) 
         : actions.restoreLayout(act.commit);
     };
     return (
-      <button type="button" className="button sm" onClick={pressed(restore)}>
+      <button type="button" className="button sm" onClick={restore}>
         {act.label}
       </button>
     );
@@ -153,7 +144,7 @@ function Action({ entry, panel, asking, onAsking, onPressed }: HistoryRowProps) 
         className={asking ? "button primary sm" : "button sm"}
         title={asking ? undefined : act.tip}
         disabled={actions.restoring}
-        onClick={pressed(run)}
+        onClick={run}
       >
         {act.label}
       </button>

@@ -47,6 +47,15 @@ test("a low-pass goes from the form to its plot, is swept and checked, and a lon
     await enter(combo(group("Overrides"), "Part"), part);
     await field(group("Overrides"), "Value").last().fill(value);
   }
+  // A held key repeats, and the next row has moved up to the button.
+  for (let n = 0; n < 3; n++) await button(page, "Add measures").click();
+  const removals = group("Measures").getByRole("button", { name: "Remove measure" });
+  for (const left of [2, 1, 0]) {
+    await removals.first().focus();
+    for (let n = 0; n < 3; n++) await page.keyboard.down("Enter");
+    await page.keyboard.up("Enter");
+    expect(await removals.count()).toBe(left);
+  }
   await enter(combo(group("Probes"), "Net"), "/subsheet1/in");
   for (const part of ["R1", "C1"]) await enter(combo(group("Scope"), "Part"), part);
   await field(page, "Name").scrollIntoViewIfNeeded();

@@ -304,21 +304,16 @@ test("an agent's edit shows in Compare where the person was looking, and History
   const saved = page.getByRole("listitem").filter({ has: button(/^“First” Saved version/) });
   const savedAt = async () => (await saved.boundingBox())!.y;
   const place = await savedAt();
-  const restore = (await button("Restore").boundingBox())!;
   await button("Restore").click();
-  // A hand is never quite still, and a slow machine may take long.
-  let jogs = 0;
-  const hand = setInterval(() => page.mouse.move(restore.x + 9 + (jogs++ % 2), restore.y + 9).catch(() => {}), 300);
   await page.getByText("Your files", { exact: true }).waitFor();
   expect(readFileSync(join(root, BOARD), "utf8")).toBe(original);
   // Or the next click would hit another row's Undo.
+  await button("1 new").waitFor();
   expect(await savedAt()).toBe(place);
-  clearInterval(hand);
-  // They come when the pointer has rested for a while, which then is on another row.
+  await look(page, "history-new");
+  await page.mouse.move(0, 0);
   await expect.poll(savedAt).toBeGreaterThan(place);
-  await page.mouse.down();
-  await page.mouse.up();
-  expect(await page.locator(".history [aria-current]").count()).toBe(0);
+  expect(await button("1 new").count()).toBe(0);
   await openMenu();
   await page.getByRole("menuitem", { name: "Restore" }).click();
   await page.getByText(/^The KiCad files go back to this version,/).waitFor();
