@@ -1,6 +1,7 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
+import { closedNote, roomFor } from "@gavrovesk/hub/design/pcbedit/closed";
 import { longerNote, roomNote } from "@gavrovesk/hub/design/pcbedit/longer";
-import { closedNote, type RoomTools, roomFor, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/others";
+import { type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/makeroom";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec, undrawnText } from "@gavrovesk/hub/layout/routestep";
 import { BoardFile } from "@gavrovesk/kicad/board";

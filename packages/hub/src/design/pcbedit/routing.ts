@@ -55,10 +55,11 @@ import { doubledOn, type OfRouted, routedOn, untidyOn } from "../copper/clear.js
 import { isRouted } from "../copper/routed.js";
 import { copperOps, fullName, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
+import { closedNote, roomFor } from "./closed.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { longerNote, roomNote } from "./longer.js";
+import { routeWithRoom } from "./makeroom.js";
 import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
-import { closedNote, roomFor, routeWithRoom } from "./others.js";
 import { type Starved, starvedPads } from "./relief.js";
 import { copperSettings } from "./settings.js";
 import { singlyNotes } from "./singly.js";

@@ -1,0 +1,164 @@
+// Tells how the connections get drawn that other nets' tracks close off, once what the step itself could move has not helped.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { type CopperItem, removalOf } from "@gavrovesk/kicad/route";
+import { type Freed, isOver, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
+import { unique } from "@gavrovesk/protocol/lists";
+import { firstFew } from "@gavrovesk/protocol/text";
+import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
+import { sideOfPad } from "../../layout/slots.js";
+import { isRouted } from "../copper/routed.js";
+import type { Best } from "./makeroom.js";
+import { closedIn, FREED_MS, MOST_NAMED, plainOnes, type Settings, type TakerTools, takingRoom } from "./others.js";
+import type { WholeStep } from "./whole.js";
+
+/** What takes the room of connections that a step leaves closed off, and what a call that draws all of these anew would do. */
+export interface Room {
+  freed: readonly Freed[];
+  /** The nets that this would still leave open; null where it would leave no fewer, or was tried before. */
+  left: readonly string[] | null;
+}
+
+/** Tries the call that a step's answer may advise, without KiCad, in what is left of the step's time. */
+export async function roomFor(
+  { result, tried }: Pick<Best, "result" | "tried">,
+  settings: Settings,
+  tools: TakerTools,
+  route: (without: string[], spec: RouteStepSpec) => Promise<Pick<WholeStep, "failed">>,
+  signal: AbortSignal,
+  { until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">,
+): Promise<Room> {
+  const freed = await takingRoom(result, plainOnes(result, settings), settings, tools, signal, { until });
+  const takers = freed.map(({ by }) => by);
+  if (takers.every((net) => tried.has(net)) || isOver({ until })) return { freed, left: null };
+  const nets = unique(freed.flatMap((each) => each.nets));
+  const lostAt = closedIn(result).filter(({ net }) => nets.includes(net)).length;
+  const spec = { ...tools.specOf([...nets, ...takers]), lostAt, until: Math.min(until, Date.now() + FREED_MS) };
+  try {
+    const { failed } = await route(takers, spec);
+    return { freed, left: failed.length < lostAt ? unique(failed.map(({ net }) => net)) : null };
+  } catch (error) {
+    // What was drawn stands without the advice.
+    if (signal.aborted) throw error;
+    console.error(`Looking for ways for ${nets.join(", ")} together with ${takers.join(", ")} failed:`, error);
+    return { freed, left: null };
+  }
+}
+
+/** The most parts that are named as in the way. */
+const MOST_PARTS = 6;
+
+/** How an agent gets those connections drawn that others' tracks close off; null where none are. */
+export function closedNote(
+  start: BoardFile,
+  { nets, layers }: Pick<RouteStepSpec, "nets" | "layers">,
+  { result, moved, tried, cuts, isCutShort }: Omit<Best, "fault" | "gone">,
+  settings: Settings,
+  { freed, left }: Room = { freed: [], left: null },
+): string | null {
+  const { board, routed } = result;
+  const closed = closedIn(result);
+  if (closed.length === 0) return null;
+  const barring = unique(closed.flatMap(({ without = [] }) => without));
+  const takers = freed.map(({ by }) => by);
+  const remedies = takers.flatMap((net) => strapText(board, net) ?? []);
+  if (barring.length > 0) remedies.push(`move ${firstFew(barring, MOST_PARTS, ", ")}`);
+  const room = `${remedies.map((each) => `${each}, `).join("")}${remedies.length > 0 ? "or " : ""}take another pin.`;
+  // To find them takes a while on a rail with many branches.
+  const known = new Map<string, readonly Removal[]>();
+  const removals = (nets: readonly string[]) =>
+    nets.flatMap((net) => {
+      const found = known.get(net) ?? removalsOf(board, net, closed, settings);
+      known.set(net, found);
+      return found;
+    });
+  const anew = (nets: readonly string[], step: readonly string[]) =>
+    `${removals(nets)
+      .map(({ op }) => `${op}, `)
+      .join("")}route_step {nets: ${JSON.stringify(step)}, layers: ${JSON.stringify(layers)}}.`;
+  const handNote = (nets: readonly string[]) => {
+    const drawn = removals(nets).flatMap(({ copper }) => copper);
+    const byHand = unique(drawn.filter((item) => !isRouted(item)).map(({ net }) => net!));
+    return byHand.length > 0 ? ` Some of ${byHand.join(", ")} was drawn by hand, and would be drawn anew.` : "";
+  };
+  const why = freed.map(({ by, nets }) => `${by}’s tracks take the room of ${nets.join(", ")}`).join("; ");
+  const told = (text: string) => (why ? `${why}. ${text}` : text);
+  if (left) {
+    const named = unique([...freed.flatMap((each) => each.nets), ...takers]);
+    const but = left.length > 0 ? ` but ${left.join(", ")}` : "";
+    const rest = left.length > 0 ? ` For the rest, ${room}` : "";
+    return told(
+      `The router has found ways for all of these${but} where they are drawn together, in one call: ${anew(takers, named)}${handNote(takers)}${rest}`,
+    );
+  }
+  // The nets that made room for those places have to go again: beside their tracks there is still no way. Where none did, it
+  // was the step's own that ran elsewhere.
+  const withCuts = unique([...closed.map(({ net }) => net), ...cuts, ...tried]);
+  if (cuts.length > 0 && tried.size > 0 && withCuts.length <= MOST_NAMED)
+    return told(
+      `Places that leave room for all would cut ${cuts.join(", ")} apart. To have them looked for in a step that names that, too, and so may join it again, in one call: ${anew([...tried], withCuts)} If that leaves some, ${room}`,
+    );
+  const plain = plainOnes(result, settings).filter((net) => removals([net]).length > 0);
+  const together = unique([...closed.map(({ net }) => net), ...plain]);
+  const isUntried = plain.some((net) => copperByNet(start).has(net) && !moved.includes(net) && !tried.has(net));
+  if (!isUntried || together.length > MOST_NAMED) {
+    if (isCutShort && plain.length > 0)
+      return told(
+        `Other tracks leave these no way as they run now, and the step’s time was over while others’ places were tried: ${nets.length > 1 ? "name fewer nets in a call, or " : ""}${room}`,
+      );
+    // A further call begins from what this one drew.
+    return told(
+      plain.length > 0 && routed.length > 0
+        ? `Other tracks leave these no way as they run now. Call it once more for these: from here, others may make room. If that leaves some, ${room}`
+        : `Other tracks leave these no way: ${room}`,
+    );
+  }
+  const late = isCutShort ? ", and the step’s time was over before others’ places were tried" : "";
+  return told(
+    `Tracks that stood before leave these no way${late}. To have places looked for that leave room for all, in one call: ${anew(plain, together)}${handNote(plain)} If that leaves some, ${room}`,
+  );
+}
+
+interface Removal {
+  /** As an agent writes it. */
+  op: string;
+  copper: readonly CopperItem[];
+}
+
+/** What takes a net's tracks out of the way of some connections: of a supply only from pad to pad where they lie in it. */
+function removalsOf(
+  board: BoardFile,
+  net: string,
+  closed: WholeStep["failed"],
+  { geometry }: Settings,
+): readonly Removal[] {
+  // What has made room may have found no way back.
+  const all = copperByNet(board).get(net) ?? [];
+  if (all.length === 0) return [];
+  if (geometry(net).kind !== "power") return [{ op: `remove_copper {net: "${net}"}`, copper: all }];
+  const found: Removal[] = [];
+  for (const item of all) {
+    const isInWay = closed.some(({ inWay }) => inWay?.includes(item.uuid));
+    if (!isInWay || found.some(({ copper }) => copper.some(({ uuid }) => uuid === item.uuid))) continue;
+    const way = removalOf(board, item);
+    const between = way?.between.map((pad) => `"${pad}"`).join(", ");
+    if (way) found.push({ op: `remove_copper {net: "${net}", between: [${between}]}`, copper: way.copper });
+  }
+  return found;
+}
+
+/** What helps where a net joins pins on two sides of a chip to their pull-up alone, and has to run round the chip for that. */
+function strapText(board: BoardFile, net: string): string | null {
+  const pads = padsByNet(board).get(net) ?? [];
+  const pins = pads.filter(({ part }) => isIc(part.reference));
+  const others = pads.filter((pad) => !pins.includes(pad));
+  const isStrap = others.length === 1 && prefixOf(others[0]!.part.reference) === "R";
+  const [first, ...more] = pins;
+  const last = more.find(
+    (pin) => pin.part === first!.part && sideOfPad(pin.part, pin) !== sideOfPad(first!.part, first!),
+  );
+  if (!isStrap || !last) return null;
+  const { reference } = last.part;
+  return `give ${reference}.${first!.number} and ${reference}.${last.number}, which ${net} joins round ${reference}, a resistor each`;
+}

@@ -1,0 +1,301 @@
+// Lets a step move tracks that earlier calls drew, of its own nets and of others: where they leave one of its connections no
+// way, they are taken off and drawn again together with it, and vias that lead pads to their planes are set elsewhere.
+//
+// What costs the others least comes first:
+//  1. only such vias, and ways through planes on outer layers;
+//  2. the tracks that lie in the way, from pad to pad or branch;
+//  3. whole nets: those that alone take the room, then all that may make some, supplies last.
+// A try holds only if the step lacks less afterwards, and no net that made room lacks more.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { type CopperItem, stretches } from "@gavrovesk/kicad/route";
+import { type Drop, isOver, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { sum, unique } from "@gavrovesk/protocol/lists";
+import { lineLength } from "@gavrovesk/protocol/point";
+import { copperByNet } from "../../layout/checks/survey.js";
+import type { LayoutRecord } from "../../layout/model.js";
+import type { CopperSettings } from "../copper/types.js";
+import { LONGER, ROUND } from "./longer.js";
+import { makingRoom, type Settings, type TakerTools, takingRoom } from "./others.js";
+import { whyFailed } from "./singly.js";
+import type { WholeStep } from "./whole.js";
+
+/** After a try that has looked at so many states there is no further one: it would take minutes. */
+const ENOUGH = 20_000_000;
+/** The most nets that first give up only what lies in the way. With more, that takes long, and seldom is enough. */
+const MOST_SPARED = 4;
+/** How much of a step's time is left for the advice on what stays closed off, in ms. */
+const ADVICE_MS = 15_000;
+
+export interface RoomTools extends TakerTools {
+  route(start: BoardFile, spec: RouteStepSpec): Promise<WholeStep>;
+  /** The board without some tracks and vias, filled by KiCad. */
+  without(copper: readonly CopperItem[]): Promise<BoardFile>;
+  /** The ways to their planes that the router drew for other nets' pads. Those that are cut off get another. */
+  drops: readonly Drop[];
+}
+
+interface Try {
+  result: WholeStep;
+  /** The nets of which tracks were drawn again with it. */
+  moved: string[];
+  /** Those tracks, and their vias, as they were. */
+  gone: readonly CopperItem[];
+}
+
+export interface Best extends Try {
+  /** The nets for which no places were found that leave room for all. */
+  tried: ReadonlySet<string>;
+  /** Those that the step doesn't name and that alone stood in the way of such places: they would have been cut apart. */
+  cuts: readonly string[];
+  /** Whether the step's time was over before all places were tried. */
+  isCutShort: boolean;
+  /** What there is to say where a try has failed by itself. */
+  fault: string | null;
+}
+
+/** What makes room in a try. */
+interface Offer {
+  /** What is taken off, and drawn again with the step. */
+  gone: readonly CopperItem[];
+  /** The vias to planes that may be set elsewhere, by their uuids. */
+  yielding: readonly string[];
+}
+
+interface Job {
+  board: BoardFile;
+  spec: RouteStepSpec;
+  settings: CopperSettings;
+  layout: LayoutRecord;
+  tools: RoomTools;
+  signal: AbortSignal;
+}
+
+/** The step as it is drawn best. */
+export async function routeWithRoom(
+  board: BoardFile,
+  given: RouteStepSpec,
+  settings: CopperSettings,
+  layout: LayoutRecord,
+  tools: RoomTools,
+  signal: AbortSignal,
+): Promise<Best> {
+  const first: Try = { result: await tools.route(board, given), moved: [], gone: [] };
+  const spec = given.until === undefined ? given : { ...given, until: given.until - ADVICE_MS };
+  const search = new RoomSearch({ board, spec, settings, layout, tools, signal }, first);
+  // To give up as little as possible must not take the time of what would do.
+  await search.run("parts", spec.until === undefined ? {} : { until: (Date.now() + spec.until) / 2 });
+  await search.run("whole", spec);
+  return search.outcome();
+}
+
+/** What nets give up: the parts of them that lie in the way, or all that they have. */
+type Price = "parts" | "whole";
+type Limit = Pick<RouteStepSpec, "until">;
+
+class RoomSearch {
+  #best: Try;
+  #last: Try;
+  /** Those for which no net's tracks were taken off. */
+  readonly #sparing: Try[];
+  /** What has made room in a try. */
+  readonly #offered: Set<string>;
+  /** What lies in the way of any try, by its uuids. */
+  readonly #inWay = new Set<string>();
+  readonly #movedInVain = new Set<string>();
+  #fault: string | null = null;
+  /** How long the last try took, in ms. */
+  #took = 0;
+  /** The step with ways through planes on outer layers, and whether there are such. */
+  readonly #through: RouteStepSpec;
+  readonly #hasOuterPlane: boolean;
+
+  constructor(
+    private readonly job: Job,
+    private readonly first: Try,
+  ) {
+    this.#best = first;
+    this.#last = first;
+    this.#sparing = [first];
+    this.#through = throughOuterPlanes(job.spec);
+    this.#hasOuterPlane = this.#through !== job.spec;
+    // Without such planes, a try for which nothing makes room would be the first one again.
+    this.#offered = new Set(this.#hasOuterPlane ? [] : [keyOf({ gone: [], yielding: [] })]);
+  }
+
+  /** Tries one offer after another until nothing is open, nothing is left to offer, or the time is over. */
+  async run(price: Price, limit: Limit): Promise<void> {
+    // Whole nets make room for what the step lacks, not for what others did that made room in vain.
+    const tries = [...this.#sparing];
+    while (this.#best.result.failed.length > 0 && !isOver(limit) && this.#fault === null) {
+      const { result } = tries.at(-1)!;
+      if (result.failed.length === 0 || result.states > ENOUGH) return;
+      const offer = await this.#nextOffer(tries, price, limit);
+      const made = offer && (await this.#tryWith(offer, limit));
+      if (!made) return;
+      tries.push(made);
+      if (price === "whole" && made.result.failed.length > 0 && !isOver(this.job.spec))
+        for (const net of made.moved) this.#movedInVain.add(net);
+    }
+  }
+
+  outcome(): Best {
+    const best = this.#best;
+    const left = this.#last === best ? [] : this.#last.result.failed;
+    const cuts = left.every(({ cuts }) => cuts) ? unique(left.map(({ cuts }) => cuts!)) : [];
+    const isCutShort = best.result.failed.length > 0 && isOver(this.job.spec);
+    return { ...best, tried: this.#movedInVain, cuts, fault: this.#fault, isCutShort };
+  }
+
+  /** The cheapest offer that no try has had yet; null where there is none. */
+  async #nextOffer(tries: readonly Try[], price: Price, { until }: Limit): Promise<Offer | null> {
+    const { board, settings, tools } = this.job;
+    const before = tries.at(-1)!;
+    // What has made room may find itself closed in by others.
+    const failed = tries.flatMap(({ result }) => result.failed);
+    const closing = new Set(failed.flatMap(({ closedBy = [] }) => closedBy));
+    for (const { inWay = [] } of failed) for (const uuid of inWay) this.#inWay.add(uuid);
+    const yielding = tools.drops.flat().flatMap(({ net, uuid }) => (closing.has(net!) ? uuid : []));
+    const firstNew = (choices: readonly (readonly CopperItem[])[]) =>
+      choices.map((gone): Offer => ({ gone, yielding })).find((offer) => !this.#offered.has(keyOf(offer))) ?? null;
+
+    // Where vias to planes are enough, or ways through a plane, no net has to be drawn again.
+    if (before === this.first && (this.#hasOuterPlane || yielding.length > 0)) return firstNew([[]]);
+    const nets = makingRoom(board, closing, settings);
+    const inWay = stretches(board, [...this.#inWay]).filter(({ net }) => nets.includes(net!));
+    if (price === "parts") {
+      const count = unique(inWay.map(({ net }) => net)).length;
+      return count > 0 && count <= MOST_SPARED ? firstNew([inWay]) : null;
+    }
+    const inTurn = wholeInTurn(board, await this.#takersAmong(nets, before), nets, inWay, settings);
+    // With time for one more try, it is not one that makes little room.
+    const isLastTry = until !== undefined && isOver({ until: until - 2 * this.#took });
+    return firstNew(isLastTry ? inTurn.slice(-2) : inTurn);
+  }
+
+  /** Where some signals alone take the room, the others first stay as they are. */
+  async #takersAmong(nets: readonly string[], before: Try): Promise<string[]> {
+    if (before.moved.length > 0) return [];
+    const { settings, tools, signal, spec } = this.job;
+    return (await takingRoom(this.#best.result, nets, settings, tools, signal, spec)).map(({ by }) => by);
+  }
+
+  /** Draws the step again with that room; null where that fails by itself. */
+  async #tryWith(offer: Offer, limit: Limit): Promise<Try | null> {
+    const { board, spec, settings, layout, tools, signal } = this.job;
+    const { gone } = offer;
+    const moved = unique(gone.map(({ net }) => net!));
+    const again = this.#specWith(offer, moved, limit);
+    const began = Date.now();
+    try {
+      const start = gone.length > 0 ? await tools.without(gone) : board;
+      this.#last = { result: await tools.route(start, again), moved, gone };
+    } catch (error) {
+      // What was drawn already stands, whatever ends a further try.
+      if (signal.aborted) throw error;
+      console.error(`Drawing ${moved.join(", ")} again to make room failed:`, error);
+      this.#fault = `Whether ${moved.join(", ") || "vias to planes"} could make room is not known: the search for that failed (${whyFailed(error)}).`;
+      return null;
+    }
+    this.#took = Date.now() - began;
+    // What had too little time for it may do with more.
+    if (gone.length === 0 || !isOver(limit)) this.#offered.add(keyOf(offer));
+    if (gone.length === 0) this.#sparing.push(this.#last);
+    if (isBetter(board, spec, this.#best.result, this.#last, layout, settings)) this.#best = this.#last;
+    return this.#last;
+  }
+
+  #specWith({ yielding }: Offer, moved: string[], { until }: Limit): RouteStepSpec {
+    const { spec, tools } = this.job;
+    const others = moved.filter((net) => !spec.nets.includes(net));
+    return {
+      ...withNets(this.#through, tools.specOf(moved)),
+      ...(moved.length > 0 && until !== undefined && { until }),
+      // What makes room doesn't pay for it with the planes.
+      ...(this.#hasOuterPlane && { dearFor: new Map(others.map((net) => [net, spec.dear!])) }),
+      moved,
+      lostAt: this.#best.result.failed.length,
+      yielding: [...(spec.yielding ?? []), ...yielding],
+    };
+  }
+}
+
+const keyOf = ({ gone, yielding }: Offer): string => [...gone.map(({ uuid }) => uuid), ...yielding].join();
+
+/**
+ * What there is of whole nets to give up, one after the other: all of those that take the room, then of all that may make some.
+ * A rail is worth more than a signal's way, so supplies first give up no more than lies in the way.
+ */
+function wholeInTurn(
+  board: BoardFile,
+  takers: readonly string[],
+  all: readonly string[],
+  inWay: readonly CopperItem[],
+  { geometry }: Settings,
+): CopperItem[][] {
+  const wholeOf = (net: string) => copperByNet(board).get(net)!;
+  const sparing = (net: string) =>
+    geometry(net).kind === "power" ? inWay.filter((item) => item.net === net) : wholeOf(net);
+  const first = takers.length > 0 ? [takers.flatMap(wholeOf)] : [];
+  return [...first, all.flatMap(sparing), all.flatMap(wholeOf)];
+}
+
+/**
+ * The step with planes on outer layers at the plain length of ways through them; itself without any. Kept whole, these crowd
+ * all tracks on the other side, where they shut each other in. Ground on an inner layer is worth more than that.
+ */
+function throughOuterPlanes(spec: RouteStepSpec): RouteStepSpec {
+  const { dear = new Map<string, number>() } = spec;
+  const inner = [...dear].filter(([layer]) => layer.startsWith("In"));
+  return inner.length < dear.size ? { ...spec, dear: new Map(inner) } : spec;
+}
+
+/** A step of the nets of two, each drawn as in its own. */
+const withNets = (spec: RouteStepSpec, other: RouteStepSpec): RouteStepSpec => ({
+  ...spec,
+  nets: unique([...spec.nets, ...other.nets]),
+  geometry: joined(spec.geometry, other.geometry),
+  padVias: joined(spec.padVias, other.padVias),
+  mostVias: joined(spec.mostVias, other.mostVias),
+  taps: joined(spec.taps, other.taps),
+  thin: joined(spec.thin, other.thin),
+});
+
+const joined = <Value>(one: ReadonlyMap<string, Value> = new Map(), other: ReadonlyMap<string, Value> = new Map()) =>
+  new Map([...one, ...other]);
+
+/** How many vias more all such nets may have together for each connection that they made room for. */
+const MORE_VIAS = 2;
+
+/** Whether a further try, for which some nets made room, is worth it. */
+function isBetter(
+  start: BoardFile,
+  { nets }: RouteStepSpec,
+  { failed }: WholeStep,
+  { result, moved, gone }: Try,
+  { steps }: LayoutRecord,
+  { geometry }: CopperSettings,
+): boolean {
+  const gained = failed.length - result.failed.length;
+  const openIn = (all: typeof failed, net: string) => all.filter((each) => each.net === net).length;
+  if (result.isGivenUp || gained <= 0 || moved.some((net) => openIn(result.failed, net) > openIn(failed, net)))
+    return false;
+  const others = moved.filter((net) => !nets.includes(net));
+  const more = others.map((net) => {
+    const had = copperByNet(start).get(net)!;
+    const lost = had.filter((item) => gone.includes(item));
+    const has = result.routed.filter((route) => route.net === net);
+    const vias = sum(has.map((route) => route.vias)) - lost.filter(({ kind }) => kind === "via").length;
+    const lengthOf = (items: readonly CopperItem[]) => sum(items.map(({ points }) => lineLength(points)));
+    const longer = sum(has.map((route) => route.length)) - lengthOf(lost);
+    const planned = steps.flatMap(({ nets, layers }) => (nets.includes(net) ? layers : []));
+    const mayRunOn = (layer: string) =>
+      planned.length === 0 || planned.includes(layer) || had.some(({ layers }) => layers.includes(layer));
+    const isAsGood =
+      has.every(({ path }) => path.every((leg) => "via" in leg || mayRunOn(leg.layer))) &&
+      longer <= (LONGER - 1) * lengthOf(had) + ROUND &&
+      (vias <= 0 || geometry(net).kind !== "clock");
+    return isAsGood ? vias : Number.POSITIVE_INFINITY;
+  });
+  return sum(more) <= MORE_VIAS * gained;
+}
