@@ -4,6 +4,7 @@
 import { createHash } from "node:crypto";
 import { join } from "node:path";
 import { plainOrder } from "@gavrovesk/protocol/order";
+import { isWholeSexpr } from "../files/whole.js";
 import { readOrNull } from "../files.js";
 import { remember } from "../remember.js";
 import { projectSheets } from "./project.js";
@@ -32,9 +33,14 @@ export async function netlistKey(kicad: Kicad, root: string, sch: string): Promi
 
 export function knownNetlist(key: string): Buffer | undefined {
   const known = netlists.get(key);
-  if (known) keepNetlist(key, known);
+  if (known) remember(netlists, key, known, KEPT);
   return known;
 }
 
-/** Only for files that nobody else can have changed while KiCad read them. */
-export const keepNetlist = (key: string, netlist: Buffer): void => remember(netlists, key, netlist, KEPT);
+/**
+ * Only for files that nobody else can have changed while KiCad read them. On a full disk KiCad writes half a netlist, and
+ * ends as if it were whole (seen in 9.0.2 and 10.0.6): that is not kept, or it would be all there is once there is room.
+ */
+export function keepNetlist(key: string, netlist: Buffer): void {
+  if (isWholeSexpr(netlist)) remember(netlists, key, netlist, KEPT);
+}

@@ -98,6 +98,17 @@ describe.concurrent("one edit", () => {
     }
   });
 
+  it("works again once a full disk has room", async () => {
+    const { edit } = await open("pic_programmer");
+    const { file, args } = KICAD.cli;
+    // the disk lacks room for a netlist's last bytes, which KiCad doesn't tell
+    const full = `trap "" XFSZ; "$@"; ulimit -f $((($(stat -c %s vesk-before.net) - 1) / 512)); exec "$@"`;
+    const cli = { file: "sh", args: ["-c", full, "sh", file, ...args] };
+    const ops: SheetOp[] = [{ op: "set_fields", target: "R1", fields: { Value: "1k23" } }];
+    await expect(edit(null, ops, { kicad: { ...KICAD, cli } })).rejects.toThrow("KiCad could not read");
+    expect(await edit(null, ops)).toMatchObject({ ok: true });
+  });
+
   it("tells of a part number that comes with a symbol or from another part, and is another value's", async () => {
     const { root, design, edit, read } = await open("pic_programmer");
     const placed = (lib: string, ref: string, x: number, value: string, LCSC?: string): SheetOp => {
