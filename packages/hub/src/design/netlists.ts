@@ -4,7 +4,7 @@ import { writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import type { Design, Netlist } from "@gavrovesk/protocol/kicad/reports";
 import { readOrNull } from "../files.js";
-import { keepNetlist, knownNetlist, netlistKey } from "../kicad/keptnetlists.js";
+import { keepNetlist, knownNetlist, netlistFiles, netlistKey } from "../kicad/keptnetlists.js";
 import type { Kicad } from "../kicad/register.js";
 import { type DesignCopy, designSheets, exportNetlist, type NetlistExport, netlistOf, readLarge } from "./sheets.js";
 
@@ -14,14 +14,15 @@ export async function keptNetlist(
   { folder, design }: Pick<DesignCopy, "folder" | "design">,
   name: string,
 ): Promise<NetlistExport> {
-  const key = await netlistKey(kicad, folder, design.sch!);
+  const sch = design.sch!;
+  const key = await netlistKey(kicad, folder, sch, await netlistFiles(folder, sch));
   const known = knownNetlist(key);
   if (known) {
     const file = join(folder, name);
     await writeFile(file, known);
     return { file, said: "", failed: false };
   }
-  const exported = await exportNetlist(kicad, folder, design.sch!, name);
+  const exported = await exportNetlist(kicad, folder, sch, name);
   const bytes = exported.failed ? null : await readOrNull(exported.file);
   if (bytes) keepNetlist(key, bytes);
   return exported;

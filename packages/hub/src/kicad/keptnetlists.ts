@@ -18,11 +18,16 @@ const netlists = new Map<string, Buffer>();
 /** For these, KiCad writes its folder or the day into a part's fields; "@{" begins a formula, which may ask for the day. */
 const PASSING = ["{FILEPATH}", "{CURRENT_DATE}", "@{"];
 
-/** A hash of all that decides the netlist of a root sheet, whose project has its name. */
-export async function netlistKey(kicad: Kicad, root: string, sch: string): Promise<string> {
+/** The files that decide the netlist of a root sheet, whose project has its name. */
+export async function netlistFiles(root: string, sch: string): Promise<string[]> {
   const pro = sch.replace(/\.kicad_sch$/, ".kicad_pro");
+  return [pro, ...[...(await projectSheets(root, pro, sch))].sort(plainOrder)];
+}
+
+/** A hash of all that decides it. */
+export async function netlistKey(kicad: Kicad, root: string, sch: string, files: readonly string[]): Promise<string> {
   const hash = createHash("sha256").update(`${keyOf(kicad)}\0${sch}\0`);
-  for (const file of [pro, ...[...(await projectSheets(root, pro, sch))].sort(plainOrder)]) {
+  for (const file of files) {
     const bytes = await readOrNull(join(root, file));
     hash.update(`${file}\0${bytes?.length ?? -1}\0`).update(bytes ?? "");
     // such a netlist serves its own scratch copy only

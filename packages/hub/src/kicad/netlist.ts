@@ -11,7 +11,7 @@ import { readFile } from "../files.js";
 import { MB } from "../run.js";
 import { fromPieces, offThread, piecesOf } from "../threads.js";
 import { type Export, withExport } from "./export.js";
-import { knownNetlist, netlistKey } from "./keptnetlists.js";
+import { knownNetlist, netlistFiles, netlistKey } from "./keptnetlists.js";
 import { sheetFiles } from "./project.js";
 import { type Kicad, keyOf } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
@@ -19,10 +19,11 @@ import { inScratchFolder } from "./scratch.js";
 export type { Netlist, NetlistNet, NetlistPart };
 
 interface Kept {
-  /** Everything that tells which sheets there are. */
-  files: string[];
+  /** All that decides it, and a hash of what they hold. */
+  files: readonly string[];
+  key: string;
   stamp: string;
-  /** The files were older than the reading of the sheets: while their stamp stays, so do the sheets. */
+  /** A save since the files were read shows in their stamp. */
   settled: boolean;
   netlist: Promise<Netlist>;
 }
@@ -46,19 +47,16 @@ export class NetlistCache {
     if (last?.settled && (await stampOf(root, last.files)).text === last.stamp) return last.netlist;
 
     const started = Date.now();
-    const supplies = new Set<string>();
-    const sheets = await sheetFiles(root, sch, (_, data) => {
-      for (const [, name] of data.toString().matchAll(POWER_SYMBOL)) supplies.add(name!);
-    });
-    const files = [...new Set([...sheets.values(), sch.replace(/\.kicad_sch$/, ".kicad_pro")])];
-    const { text, newest } = await stampOf(root, files);
-    const settled = newest < started - CLOCK_MS;
+    const files = await netlistFiles(root, sch);
+    const { text: stamp, sureFrom } = await stampOf(root, files);
+    const key = await netlistKey(kicad, root, sch, files);
+    const settled = sureFrom < started;
     const same = this.#last.get(design);
-    if (same?.stamp === text) {
+    if (same?.stamp === stamp && same.key === key) {
       same.settled = settled;
       return same.netlist;
     }
-    const kept: Kept = { files, stamp: text, settled, netlist: exportNetlist(kicad, root, sch, { sheets, supplies }) };
+    const kept: Kept = { files, key, stamp, settled, netlist: exportNetlist(kicad, root, sch, key) };
     this.#last.set(design, kept);
     kept.netlist.then(
       (netlist) => this.#onRead(root, netlist),
@@ -70,18 +68,16 @@ export class NetlistCache {
   }
 }
 
-/** What the sheets tell and KiCad's netlist doesn't. */
-interface SheetFacts {
-  /** The file drawn at each sheet path. */
-  sheets: ReadonlyMap<string, string>;
-  /** The values of the power symbols, which name their nets. */
-  supplies: ReadonlySet<string>;
-}
-
 /** A power symbol, or its library's copy in the sheet; PWR_FLAG names no net. */
 const POWER_SYMBOL = /\(property "Reference" "#(?!FLG)[^"]*"[^"]*?\(property "Value" "([^"]+)"/g;
 
-async function exportNetlist(kicad: Kicad, root: string, sch: string, facts: SheetFacts): Promise<Netlist> {
+async function exportNetlist(kicad: Kicad, root: string, sch: string, key: string): Promise<Netlist> {
+  // What the sheets tell and KiCad's netlist doesn't: the file drawn at each sheet path, and the power symbols' values,
+  // which name their nets.
+  const supplies = new Set<string>();
+  const sheets = await sheetFiles(root, sch, (_, data) => {
+    for (const [, name] of data.toString().matchAll(POWER_SYMBOL)) supplies.add(name!);
+  });
   const asked: Export = {
     kicad,
     what: "Netlist export",
@@ -90,8 +86,8 @@ async function exportNetlist(kicad: Kicad, root: string, sch: string, facts: She
     file: join(root, sch),
     options: { timeoutMs: 120_000, maxBuffer: 16 * MB },
   };
-  const read = async (file: string) => nameLibraries(root, await readExported(file, facts.sheets));
-  const known = knownNetlist(await netlistKey(kicad, root, sch));
+  const read = async (file: string) => nameLibraries(root, await readExported(file, sheets));
+  const known = knownNetlist(key);
   const netlist = known
     ? await inScratchFolder(kicad, asked.prefix, async (folder) => {
         const file = join(folder, "output");
@@ -99,7 +95,7 @@ async function exportNetlist(kicad: Kicad, root: string, sch: string, facts: She
         return read(file);
       })
     : await withExport(asked, read);
-  for (const net of netlist.nets) if (facts.supplies.has(net.name)) net.supply = true;
+  for (const net of netlist.nets) if (supplies.has(net.name)) net.supply = true;
   return netlist;
 }
 
@@ -134,13 +130,15 @@ export async function netlistInPieces(file: string, sheets: ReadonlyMap<string, 
 /** A thread takes longer to start than a netlist of this size takes to read. */
 const LARGE = MB;
 
-/** How far a file's time may lie behind the clock. */
-const CLOCK_MS = 20;
+/** How long another save may give a file the same time. FAT, as on a USB stick, counts in steps of two seconds. */
+const stepOf = (time: number): number => (time % 1000 === 0 ? 2_000 : 0) + 20;
 
-async function stampOf(root: string, files: readonly string[]): Promise<{ text: string; newest: number }> {
-  const found = await Promise.all(files.map((file) => stat(join(root, file)).catch(() => null)));
-  const stamps = found.map((info, i) => `${files[i]}:${info?.mtimeMs ?? 0}:${info?.size ?? 0}`);
-  return { text: stamps.join("|"), newest: Math.max(...found.map((info) => info?.mtimeMs ?? 0)) };
+/** A stamp of some files, and from when on every save of one of them changes it. */
+async function stampOf(root: string, files: readonly string[]): Promise<{ text: string; sureFrom: number }> {
+  const times = await Promise.all(files.map((file) => stat(join(root, file)).catch(() => null)));
+  const stamps = times.map((info, i) => `${files[i]}:${info?.mtimeMs ?? 0}:${info?.size ?? 0}`);
+  const sureFrom = Math.max(...times.map((info) => (info ? info.mtimeMs + stepOf(info.mtimeMs) : 0)));
+  return { text: stamps.join("|"), sureFrom };
 }
 
 /** Reads KiCad's S-expression netlist. */

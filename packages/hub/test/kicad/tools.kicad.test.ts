@@ -2,7 +2,7 @@
 // all of them, the 70 MB board included.
 
 import { createHash } from "node:crypto";
-import { cpSync, mkdirSync, readdirSync, readFileSync, readlinkSync, writeFileSync } from "node:fs";
+import { cpSync, mkdirSync, readdirSync, readFileSync, readlinkSync, utimesSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import {
   type BoardExpectation,
@@ -12,7 +12,7 @@ import {
   type RouteExpectation,
 } from "@gavrovesk/hub/kicad/boardfacts";
 import { exportBom } from "@gavrovesk/hub/kicad/bom";
-import { type Finding, runChecks } from "@gavrovesk/hub/kicad/checks";
+import { type Finding, knownChecks, runChecks } from "@gavrovesk/hub/kicad/checks";
 import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
 import { GlbCache } from "@gavrovesk/hub/kicad/glb";
 import { NetlistCache } from "@gavrovesk/hub/kicad/netlist";
@@ -203,6 +203,36 @@ it("tells supplies by their power symbols", async () => {
   const { nets } = await cache.get(join(DEMOS, "complex_hierarchy"), "complex_hierarchy.kicad_sch");
   const supplies = nets.flatMap(({ name, supply }) => (supply ? name : []));
   expect(supplies.sort()).toEqual(["+12V", "-VAA", "GND", "HT", "VCC"]);
+});
+
+it("reads and checks a changed sheet anew, whatever its file is called and when it was saved", {
+  timeout: TIME,
+}, async () => {
+  const root = scratch("changed");
+  cpSync(join(DEMOS, REPEATED), root, { recursive: true });
+  const design = { ...(await discoverDesigns(root))[0]!, pcb: null };
+  const sch = design.sch!;
+  // KiCad 9 takes the name as it is written
+  const name = `$\{PROJECTNAME}_amp.kicad_sch`;
+  const files = [name, `${REPEATED}_amp.kicad_sch`].map((file) => join(root, file));
+  for (const file of files) cpSync(join(root, "ampli_ht.kicad_sch"), file);
+  const top = readFileSync(join(root, sch), "utf8");
+  writeFileSync(join(root, sch), top.replaceAll('"ampli_ht.kicad_sch"', `"${name}"`));
+
+  const sheet = files[kicadMajor() < 10 ? 0 : 1]!;
+  // a coarse clock gives two saves the same time
+  const saved = new Date(Date.now() + 60_000);
+  const cache = new NetlistCache(async () => kicad);
+  const valuesAfter = async (text: string) => {
+    writeFileSync(sheet, text);
+    utimesSync(sheet, saved, saved);
+    expect((await knownChecks(root, design, kicad)).erc).toBeNull();
+    await runChecks(root, design, kicad);
+    return (await cache.get(root, sch)).parts.map(({ value }) => value);
+  };
+  const drawn = readFileSync(sheet, "utf8");
+  expect(await valuesAfter(drawn)).not.toContain("9K99");
+  expect(await valuesAfter(drawn.replaceAll('"Value" "220K"', '"Value" "9K99"'))).toContain("9K99");
 });
 
 /** The box of each item of a sheet by its uuid; a pin has its symbol's. */

@@ -8,7 +8,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import { addFile } from "../../files.js";
 import { expandVars, kicadVariables, readLibTables } from "../../library/tables/read.js";
 import { relativeIn } from "../../paths.js";
-import { rulesFile, sheetFiles } from "../project.js";
+import { projectSheets, rulesFile } from "../project.js";
 import { type Kicad, keyOf } from "../register.js";
 import { isNamed, namedBy, trimmedTables } from "../trimmed.js";
 
@@ -48,11 +48,8 @@ export async function librariesSha(root: string, design: Design, kicad: Kicad): 
   return hash.digest("hex");
 }
 
-export async function sheetsOfDesign(root: string, { sch }: Design): Promise<string[]> {
-  if (sch === null) return [];
-  const files = await sheetFiles(root, sch).catch(() => new Map<string, string>());
-  return [sch, ...files.values()];
-}
+export const sheetsOfDesign = async (root: string, { pro, sch }: Design): Promise<string[]> =>
+  sch === null ? [] : [...(await projectSheets(root, pro, sch))];
 
 /** `checked` are the files that name the libraries for the check. */
 async function checkKey(
