@@ -18,6 +18,7 @@ import type { BoardPlot, Design, PlotInfo, PlotPage, PlotView, SchematicPlot } f
 import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { SheetPage } from "@gavrovesk/protocol/wire/projects";
+import { isWholeExport } from "../files/whole.js";
 import { addFile, readFile, renameRetry, sha256 } from "../files.js";
 import { keepNewest } from "../kicad/keep.js";
 import { type Hierarchy, namesOf, readHierarchy } from "../kicad/project.js";
@@ -113,7 +114,7 @@ export class DesignPlots {
         const code = (result.error as NodeJS.ErrnoException | undefined)?.code ?? Math.abs(result.code);
         return copy.said(result.stderr).trim().split("\n").slice(-2).join(" ") || `exit ${code}`;
       });
-      if (!(await stat(temporary).catch(() => null))?.size)
+      if (!(await isWholeExport(temporary).catch(() => false)))
         throw new Error(`KiCad could not plot the ${view ? "board" : "schematic"}: ${said}`);
       if (!(await unchanged())) return false;
       await renameRetry(temporary, file);

@@ -10,6 +10,7 @@ import { gunzip, gzip } from "node:zlib";
 import { atomsOf, type CstList, child, childrenOf, listsNamed, parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { depthAt, TextEdit } from "@gavrovesk/kicad/edit";
 import { plainOrder } from "@gavrovesk/protocol/order";
+import { isSaved } from "../files/whole.js";
 import { readFile, readTextOrNull } from "../files.js";
 import { DRC_REPORT } from "../kicad/export.js";
 import { narrowDrc } from "../kicad/narrowed.js";
@@ -141,8 +142,12 @@ export async function fillZones(job: FillJob, signal?: AbortSignal): Promise<str
   const first = await runFiller(job, signal);
   // Its filler crashes now and then on a board that it fills the next time.
   const { fault } = first.crashed ? await runFiller(job, signal) : first;
-  if (fault === null && key !== undefined) keepFilled(key, packed(await readFile(file), { level: 1 }));
-  return fault;
+  if (fault !== null || key === undefined) return fault;
+  const filled = await readFile(file);
+  // on a full disk KiCad saves a part and says that it is done (seen in 9.0.2 and 10.0.6)
+  if (!isSaved(filled)) return "KiCad saved only a part of the board: the disk may be full";
+  keepFilled(key, packed(filled, { level: 1 }));
+  return null;
 }
 
 const [packed, unpacked] = [promisify(gzip), promisify(gunzip)];

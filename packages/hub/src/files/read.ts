@@ -7,7 +7,7 @@ import { setTimeout as sleep } from "node:timers/promises";
 import { isRecord, type Json } from "@gavrovesk/protocol/json";
 import { sha256 } from "./hash.js";
 import { readFile, readFileSync } from "./plain.js";
-import { isWholeSexpr } from "./whole.js";
+import { isSaved } from "./whole.js";
 
 /** What these read is mostly looked at on the hub's own thread. In bytes. */
 const SMALL = 64 * 1_048_576;
@@ -86,10 +86,6 @@ export async function readHashed(file: string): Promise<HashedText> {
 const isFresh = async (file: string): Promise<boolean> => Date.now() - (await stat(file)).mtimeMs < TRIES * PAUSE;
 
 const DESIGN = /\.kicad_(?:pcb|sch)$/;
-
-/** KiCad's files end with a bracket on a line of its own, which makes it quick to tell. */
-const isSaved = (data: Buffer): boolean =>
-  /\n\)\s*$/.test(data.toString("latin1", Math.max(0, data.length - 8))) || isWholeSexpr(data);
 
 /** The object that a JSON file holds; null when there is none that can be read. For what the hub can do without. */
 export function readObject(file: string): Json | null {

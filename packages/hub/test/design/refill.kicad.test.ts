@@ -4,6 +4,7 @@ import { readFileSync, writeFileSync } from "node:fs";
 import { basename, dirname, join } from "node:path";
 import { fillZones, refill, spliceFills, zonesOf } from "@gavrovesk/hub/design/refill";
 import { boardMajor } from "@gavrovesk/hub/layout/walk";
+import type { Command } from "@gavrovesk/hub/run";
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { child, childrenOf, parseCst } from "@gavrovesk/kicad/cst";
 import { TextEdit } from "@gavrovesk/kicad/edit";
@@ -56,6 +57,20 @@ test.each(boards.slice(0, rounds(2)))("fills the zones of %s as KiCad does", asy
   expect(areas(filled.text)).toEqual(areas(saved));
   expect(bare(filled.text) === bare(text), "every other byte as before").toBe(true);
   expect(spliceFills(filled.text, saved).text === filled.text).toBe(true);
+});
+
+test("fills a board once there is room that KiCad saved on a full disk", async () => {
+  const file = boards[0]!;
+  const text = readFileSync(file, "utf8");
+  const major = boardMajor(new BoardFile(file, text));
+  const request = { root: dirname(file), pcb: basename(file), text, major, configHome: scratch("config") };
+  const onFullDisk = ({ file, args }: Command): Command => ({
+    file: "/bin/sh",
+    args: ["-c", 'trap "" XFSZ; ulimit -f 200; exec "$@"', "sh", file, ...args],
+  });
+  const full = { ...KICAD, cli: onFullDisk(KICAD.cli), python: onFullDisk(KICAD.python!) };
+  expect(await refill({ ...request, kicad: full, pcbnew: full })).toEqual({ error: expect.stringContaining("disk") });
+  expect(await refill({ ...request, kicad: KICAD, pcbnew: KICAD })).toHaveProperty("zones");
 });
 
 test("has KiCad fill a board again when it crashed, and only then", async () => {

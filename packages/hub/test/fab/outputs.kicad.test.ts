@@ -154,7 +154,7 @@ test.each(
   if (name === COLDFIRE) expect(findings.map(({ text }) => text).join()).toContain("placement file: TA-101.");
 });
 
-test("old plots go, a broken fab.json is told, and a KiCad that dies half-way changes nothing", async () => {
+test("old plots go, a broken fab.json is told, and a KiCad that dies half-way or fills the disk changes nothing", async () => {
   const made = await stage(demo("ecc83"));
   const board = await boardOf(made);
   const text = readFileSync(board, "utf8");
@@ -188,13 +188,19 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way ch
   ]);
 
   const before = await contents(join(made.root, "fab"));
-  const limited = join(scratch("cli"), "kicad-cli");
-  writeFileSync(limited, '#!/bin/sh\n[ "$3" = gerbers ] && ulimit -f 40\nexec /usr/bin/kicad-cli "$@"\n', {
-    mode: 0o755,
-  });
-  vi.stubEnv("GAVROVESK_KICAD_CLI", limited);
-  await expect(write(made)).rejects.toThrow(/^Gerber export failed: \S/);
-  expect(await contents(join(made.root, "fab"))).toEqual(before);
+  // It is killed, or the disk is full, of which KiCad says nothing.
+  for (const [what, limit, said] of [
+    ["gerbers", "ulimit -f 40", /^Gerber export failed: \S/],
+    ["gerbers", 'trap "" XFSZ; ulimit -f 40', /^Gerber export failed: \S/],
+    ["drill", 'trap "" XFSZ; ulimit -f 1', /^Drill export failed: .*disk may be full/],
+  ] as const) {
+    const limited = join(scratch("cli"), "kicad-cli");
+    const script = `#!/bin/sh\n[ "$3" = ${what} ] && { ${limit}; }\nexec /usr/bin/kicad-cli "$@"\n`;
+    writeFileSync(limited, script, { mode: 0o755 });
+    vi.stubEnv("GAVROVESK_KICAD_CLI", limited);
+    await expect(write(made)).rejects.toThrow(said);
+    expect(await contents(join(made.root, "fab"))).toEqual(before);
+  }
   expect(readdirSync(join(made.home, "cache")).filter((name) => name.startsWith("fab-run-"))).toEqual([]);
 });
 

@@ -155,6 +155,10 @@ it.concurrent("starts a plot and a model again when the board was saved meanwhil
   expect(key).toBe((await plots.info(KICAD, root, design, "board"))!.key);
   expect(readdirSync(join(home, "plots"))).toEqual([expect.stringMatching(/-cu-B\.Cu\.pdf$/)]);
 
+  const full = await kicadThat('trap "" XFSZ; ulimit -f 8');
+  await expect(plots.pdf(full.kicad, root, design, "board", "top")).rejects.toThrow("could not plot");
+  expect(readdirSync(join(home, "plots"))).toHaveLength(1);
+
   const models = new GlbCache(join(home, "solid"), async () => once.kicad);
   await models.get(pcb);
   expect(await models.get(pcb)).toBe(await models.get(pcb));

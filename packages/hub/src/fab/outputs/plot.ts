@@ -1,11 +1,12 @@
 // Has KiCad plot a board's Gerbers and drill files. A set with a layer missing or cut short must never pass for whole:
-// kicad-cli that is killed leaves the files that it had begun.
+// kicad-cli that is killed, or finds the disk full, leaves the files that it had begun.
 
-import { mkdir, readdir, stat } from "node:fs/promises";
+import { mkdir, readdir } from "node:fs/promises";
 import { basename, dirname, join, sep } from "node:path";
 import { copperLayers } from "@gavrovesk/kicad/board";
 import type { FabFinding } from "@gavrovesk/protocol/wire/fab";
 import { fillZones } from "../../design/refill.js";
+import { isWholeExport } from "../../files/whole.js";
 import { type Kicad, majorOf } from "../../kicad/register.js";
 import { cliFailure, kicadEnv } from "../../kicad/settings.js";
 import { MB, run } from "../../run.js";
@@ -86,10 +87,10 @@ async function exported({ kicad, board, out }: PlotJob, what: string, expected: 
   const options = { cwd: dirname(out), env: await kicadEnv(kicad), timeoutMs: EXPORT_MS, maxBuffer: 64 * MB };
   const { error, stderr } = await run(kicad.cli, ["pcb", "export", ...args, "-o", out + sep, board], options);
   const names = (await readdir(out)).filter((name) => GERBER_FILE.test(name)).sort();
-  const sizes = await Promise.all(names.map(async (name) => (await stat(join(out, name))).size));
-  const empty = names.find((_, i) => sizes[i] === 0);
-  if (!error && !empty && names.some((name) => expected.test(name))) return { names, said: stderr };
-  // KiCad's own last words go before ours.
-  const seen = error?.message ?? (empty ? `${empty} is empty` : "");
-  throw new Error(await cliFailure(what, `${seen}\n${stderr}`, board, kicad));
+  const whole = await Promise.all(names.map((name) => isWholeExport(join(out, name))));
+  const cut = names.find((_, i) => !whole[i]);
+  if (!error && !cut && names.some((name) => expected.test(name))) return { names, said: stderr };
+  // KiCad's own last words go before ours, but it has none for a full disk.
+  const why = !error && cut ? `${cut} lacks its end: the disk may be full` : `${error?.message ?? ""}\n${stderr}`;
+  throw new Error(await cliFailure(what, why, board, kicad));
 }
