@@ -4,7 +4,7 @@
 //
 // A double-click is one click: its first click may have brought another button under the pointer, such as the next row's
 // Delete, or have given the same one another job, such as the answer to its own question. So is a held Enter, which browsers
-// turn into a click for each time that the key repeats.
+// turn into a click for each time that the key repeats; where its first click has opened a field, they would send that.
 
 export interface Press {
   began: number;
@@ -22,6 +22,9 @@ let press: Press | null = null;
 
 /** What the latest series of clicks began on: a button, or what else lay there. */
 let clicked: Element | null = null;
+
+/** Where Enter went down last. */
+let entered: EventTarget | null = null;
 
 export const currentPress = (): Press | null => press;
 
@@ -47,7 +50,9 @@ function dropRepeated(event: MouseEvent): void {
 }
 
 function dropHeld(event: KeyboardEvent): void {
-  if (event.repeat && event.key === "Enter" && (event.target as Element).closest(BUTTON)) drop(event);
+  if (event.key !== "Enter") return;
+  if (!event.repeat) entered = event.target;
+  else if (event.target !== entered || (event.target as Element).closest(BUTTON)) drop(event);
 }
 
 function drop(event: Event): void {

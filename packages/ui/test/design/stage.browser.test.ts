@@ -324,8 +324,14 @@ test("an agent's edit shows in Compare where the person was looking, and History
   for (let n = 0; n < 2; n++) {
     await saved.hover();
     await saved.getByRole("button", { name: "More" }).click();
-    await page.getByRole("menuitem", { name: "New revision" }).click();
-    revisions.push(await page.getByLabel("New revision folder").inputValue());
+    await page.getByRole("menuitem", { name: "New revision" }).focus();
+    await page.keyboard.down("Enter");
+    const folder = page.getByLabel("New revision folder");
+    await folder.waitFor();
+    // A held key repeats, and the field has a name in it already.
+    await page.keyboard.down("Enter");
+    await page.keyboard.up("Enter");
+    revisions.push(await folder.inputValue());
     await page.keyboard.press("Enter");
     await page.getByText(`Created · ${revisions.at(-1)}`).waitFor();
   }
