@@ -26,6 +26,8 @@ export async function exportBom(kicad: Kicad, root: string, sch: string): Promis
   args.push("--fields", BOM_FIELDS.join(","), "--labels", BOM_FIELDS.map((_, i) => `f${i}`).join(","));
   args.push("--group-by", "", "--ref-range-delimiter", "");
   const text = await exportText({ kicad, what: "BOM export", prefix: "gavrovesk-bom-", args, file: join(root, sch) });
+  // KiCad says nothing of a full disk
+  if (!text.endsWith("\n")) throw new Error("BOM export failed: it lacks its end, as on a full disk.");
   return parseCsv(text).slice(1).map(bomRow);
 }
 
