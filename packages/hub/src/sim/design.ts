@@ -75,14 +75,17 @@ export class Circuits {
 
   async #export(
     kicad: Kicad,
-    { root, places }: SimDesign,
+    where: SimDesign,
     sch: string,
     { key, sha }: { key: string; sha: string },
   ): Promise<CircuitEntry> {
+    const { root, design, places } = where;
     const [spice, netlist] = await Promise.all([
       exportSpice(kicad, root, sch, places.draft?.of),
       this.#host.netlist(root, sch),
     ]);
+    // it was saved meanwhile: what KiCad read may be either state
+    if ((await schematicSha(root, design)) !== sha) return this.of(where);
     const entry = { circuit: readCircuit(spice.text, netlist), netlist, errors: spice.said, schematicSha: sha };
     remember(this.#kept, root, { key, models: await modelStamps(entry, places), entry }, CIRCUITS_KEPT);
     return entry;

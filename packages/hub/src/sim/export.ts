@@ -43,8 +43,11 @@ export async function exportSpice(
     const spelt = [...pairs, ...levels(copy.dir, dirname(join(root, sch)), dirname(join(project, sch)))];
     const said = (words: string) => copy.said(spelt.reduce(replaceFolder, words));
     const text = await readFile(output, "utf8").catch(() => null);
-    if (text === null)
-      throw new Error(await cliFailure("The KiCad SPICE netlist", said(stderr), join(root, sch), kicad));
+    if (!text?.trimEnd().endsWith(".end")) {
+      // of a full disk KiCad says nothing
+      const why = text === null ? said(stderr) : "it lacks its end, as on a full disk";
+      throw new Error(await cliFailure("The KiCad SPICE netlist", why, join(root, sch), kicad));
+    }
     // KiCad says on its standard output where in a model file it gave up.
     const lines = said(`${stdout}\n${stderr}`)
       .split("\n")

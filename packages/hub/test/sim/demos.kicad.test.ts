@@ -3,10 +3,12 @@
 import { cpSync, readdirSync, readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
 import { PERSON_CONTEXT } from "@gavrovesk/hub/docstore/types";
+import { discoverDesigns } from "@gavrovesk/hub/kicad/designs";
+import { Circuits, schematicSha } from "@gavrovesk/hub/sim/design";
 import { spiceNetName } from "@gavrovesk/hub/sim/spice/circuit";
 import { expect, it } from "vitest";
 import { DEMOS, kicadCli, rounds, scratch, tool } from "../../../../testing/kicad.js";
-import { KICADS } from "../../../../testing/register.js";
+import { KICAD, KICADS } from "../../../../testing/register.js";
 import { stage } from "../hub/stage.js";
 
 const ALL = [
@@ -32,6 +34,31 @@ async function inFolderWithBlank(demo: string) {
   const changed = async () => (await sim.outcome(projectId, "SB-1"))!.changed;
   return { sim, run, changed, folder: join(root, "My Design") };
 }
+
+it("reads a schematic again that is saved while KiCad reads it, and takes no part of one", async () => {
+  const root = join(scratch("saved"), "design");
+  cpSync(join(DEMOS, "simulation", "sallen_key"), root, { recursive: true });
+  const design = (await discoverDesigns(root))[0]!;
+  const where = { design, root, places: { allowed: [root], base: root } };
+  const sheet = join(root, design.sch!);
+  let kicad = KICAD;
+  const reads: string[] = [];
+  const netlist = async () => {
+    if (reads.push("") === 1)
+      writeFileSync(sheet, readFileSync(sheet, "utf8").replace(/"Value" "100n"/, '"Value" "77n"'));
+    return { parts: [], nets: [] };
+  };
+  const circuits = new Circuits({ kicad: async () => kicad, netlist });
+  const { schematicSha: sha, circuit } = await circuits.of(where);
+  expect(sha).toBe(await schematicSha(root, design));
+  expect(JSON.stringify(circuit)).toContain("77n");
+  expect(reads).toHaveLength(2);
+
+  const full = `trap "" XFSZ; ulimit -f 0; KICAD_CONFIG_HOME=${scratch("config")} exec "$@"`;
+  const args = ["-c", full, "sh", KICAD.cli.file, ...KICAD.cli.args];
+  kicad = { ...KICAD, stamp: "full", cli: { file: "/bin/sh", args } };
+  await expect(circuits.of(where)).rejects.toThrow("full disk");
+});
 
 it.each(ALL.slice(0, rounds(3)))("finds ngspice's own operating point of %s", async (demo) => {
   const { sim, run, folder } = await inFolderWithBlank(demo);
