@@ -246,3 +246,29 @@ it("leaves a crystal's lines their way past the capacitor at the next pin, 0.4 m
   );
   expect(routeStep(board, spec, rules).failed.map(({ net }) => net)).toEqual([]);
 });
+
+it("stands a supply's clamp before the regulator where both hardly find room beside the terminal", async () => {
+  const nets = {
+    "+24V": "J1.1 F1.1",
+    FUSED: "F1.2 D1.2:A",
+    VIN: "D1.1:K D2.1:K U1.3:VI:power_in C1.1 C2.1",
+    "+3V3": "U1.2:VO:power_out C3.1 J2.1",
+    GND: "J1.2 J2.2 D2.2:A U1.1:GND:power_in C1.2 C2.2 C3.2",
+  };
+  const large = "Capacitor_SMD:C_1206_3216Metric";
+  const netlist = netlistOf(nets, {
+    J1: { footprint: "TerminalBlock_Phoenix:TerminalBlock_Phoenix_MKDS-1,5-2-5.08_1x02_P5.08mm_Horizontal" },
+    J2: { footprint: "Connector_PinHeader_2.54mm:PinHeader_1x02_P2.54mm_Vertical" },
+    F1: { footprint: "Fuse:Fuse_1812_4532Metric" },
+    D1: { value: "SS34", footprint: "Diode_SMD:D_SMA" },
+    D2: { value: "SMBJ28A", footprint: "Diode_SMD:D_SMB" },
+    U1: { value: "AMS1117-3.3", footprint: "Package_TO_SOT_SMD:SOT-223-3_TabPin2" },
+    C1: { value: "10u", footprint: large },
+    C2: { value: "100n", footprint: "Capacitor_SMD:C_0603_1608Metric" },
+    C3: { value: "22u", footprint: large },
+  });
+  const { board } = await placed(netlist, [50, 40], { J1: [7, 5, 270], J2: [46, 25, 0] }, { u1: [13, 1, 29, 25] });
+  const padOf = (ref: string) => board.footprint(ref)!.pads.find(({ net }) => net === "VIN")!.at;
+  const [toClamp, toChip] = ["D2", "U1"].map((ref) => distance(padOf("D1"), padOf(ref)));
+  expect(toClamp).toBeLessThan(toChip!);
+});

@@ -42,13 +42,12 @@ import { oneSideDecision } from "../gate.js";
 import { type HeavyLoad, heavyLoads } from "../loads.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { outletsOn } from "../padvias.js";
-import { powerChain } from "../powerchain.js";
 import { placedForReason } from "../reasoned.js";
 import { regionsOfParts, WIDE } from "../regions.js";
 import { placedApart } from "../roles/drawn.js";
 import { coilPin, freewheelPin, type Hanging, hangingGroups, isUnhurried, leadsOf } from "../roles/hanging.js";
 import { matchParts } from "../roles/match.js";
-import { isCap, isCoil, isConnector, isInductor, isLed, isRelay, isRes, type Told } from "../roles/parts.js";
+import { isCap, isCoil, isConnector, isInductor, isRelay, isRes, type Told } from "../roles/parts.js";
 import {
   isSupply,
   isSwitchPin,
@@ -110,6 +109,7 @@ import {
   withPart,
 } from "./trial.js";
 import { unfittedOps } from "./unfitted.js";
+import { SupplyWay } from "./wayin.js";
 
 const LATER = ["esd", "series", "filter", "pull", "led"] as const;
 /** The room beside the key part's pins for a row of small parts, a crystal among them, and for another row behind it, in mm. */
@@ -317,10 +317,14 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     const last = tryOut(tried, unfitted, fromBox(region.box), { avoid, offCopper });
     return { ops: [...ops, ...last.ops], notes: [...notes, ...homelessNotes(last.homeless)] };
   };
+  const moving = [...waiting].filter((ref) => partsOf(board).has(ref));
+  const measured = {
+    ...{ refs: moving, block: refs, meant: given.meant },
+    ...{ facts: known, hotLoops, region: fromBox(region.box) },
+  };
   /** What stands well stays: its neighbours and tracks have changed what the search finds, and it would lose its tracks. */
   const unlessStanding = (made: Placed): Expanded => {
     const anew = answer(made);
-    const moving = [...waiting].filter((ref) => partsOf(board).has(ref));
     const isSet = recorded.every(({ ref, at, rotation, side }) =>
       standsAt(partsOf(given.board).get(ref)!, at, rotation, side),
     );
@@ -328,14 +332,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
     if (!hasPlaces(given.board, moving)) return anew;
     const box = fromBox(region.box);
     const after = tryOut(begun, [...guards, ...made.ops], box, { avoid, offCopper }).board;
-    const gained = gain(begun, after, {
-      refs: moving,
-      block: refs,
-      meant: given.meant,
-      facts: known,
-      hotLoops,
-      region: box,
-    });
+    const gained = gain(begun, after, measured);
     if (gained !== null)
       return { ...anew, notes: [`The block in ${regionName(region)} is placed anew: ${gained}.`, ...anew.notes] };
     const notes = [
@@ -355,6 +352,25 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
         new Map([...cores, ...(isolation?.spots ?? [])]),
         (settled) => placing().run(settled),
       );
+    /**
+     * Where there was no row for what the supply passes on its way in, its parts and their chip may have one together: the chip
+     * else leaves the last of them no room but behind it.
+     */
+    const withWayIn = (made: ReturnType<typeof plan>): ReturnType<typeof plan> => {
+      const way = new SupplyWay(known);
+      const isLoose = made.ops.some(({ ref, op }) => op !== "place" && way.inTurn([ref]).length > 0);
+      if (!isLoose || board.text.length >= LARGE) return made;
+      const boardOf = ({ ops, board: tried }: Placed) => tried ?? tryOut(board, ops, box, { avoid, offCopper }).board;
+      const one = boardOf(made);
+      const behind = (on: BoardFile) => way.behindChip(on, moving).length;
+      for (const spots of placing().wayWithChip(hotLoops)) {
+        const other = plan(spots);
+        if (other.spilt > made.spilt) continue;
+        const on = boardOf(other);
+        if (behind(on) <= behind(one) && gain(on, one, measured) === null) return other;
+      }
+      return made;
+    };
     const cores = hotLoops.length > 0 ? placing().cores(hotLoops, { withEntry: true }) : placing().inLine();
     const box = fromBox(region.box);
     if (board.text.length < LARGE)
@@ -376,7 +392,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
       const torn = hotLoops.length > 0 && best.spilt > 0 && plan(new Map());
       if (torn && torn.spilt + sum([...cores.keys()].map((ref) => areaOfPart(board, ref))) < best.spilt) best = torn;
     }
-    return unlessStanding(whole(best));
+    return unlessStanding(whole(withWayIn(best)));
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
     // The call's earlier operations may yet draw an outline; if not, the edit itself refuses with this sentence.
@@ -643,7 +659,7 @@ class Placing {
   readonly #refs: string[];
   readonly #toPlace: Set<string>;
   readonly #done = new Set<string>();
-  #knownChain: readonly string[] | undefined;
+  #knownWay: SupplyWay | undefined;
   #knownLoads: readonly HeavyLoad[] | undefined;
   /** The parts of a match that stand at its antenna, not in the row of the chip's. */
   #atAntenna: ReadonlyMap<string, string> = new Map();
@@ -761,6 +777,39 @@ class Placing {
     return NOWHERE;
   }
 
+  /**
+   * Where it goes together with the chip that it leads to: with the room that this needs for its small parts, in the order of
+   * preference, or with what a converter has beside it.
+   */
+  *wayWithChip(loops: readonly HotLoop[]): Generator<Spots> {
+    const { t } = this.shared;
+    const entry = this.#wayIn(loops);
+    const chip = entry && isIc(entry.fed) && this.#waits(entry.fed) && this.#footprints.get(entry.fed);
+    if (!chip || this.#keepsPlace(entry.fed) || chip.angle % 90 !== 0) return;
+    const boxed = (part: FootprintInfo) => ({ part, box: boxTaken(this.board, part)! });
+    const whole = loops.find(({ ic }) => ic === entry.fed);
+    const core =
+      whole && this.#laidOnce(this.board, ...this.#coreWithout("nothing", whole), { fits: goesInto(this.#box) });
+    const pulls = this.pullsFor(entry.fed);
+    const weight = sum(pulls.map(({ w }) => w));
+    const fed = pulls.flatMap(({ pin, to, w }): Fed | [] => {
+      const { net } = t.pinsOf.get(entry.fed)!.get(pin)!;
+      return netsOf(t, entry.last).includes(net) ? [] : { ref: entry.fed, net, at: to, share: w / weight };
+    });
+    const rooms = whole ? (core ? [core.box] : []) : [...this.#roomBeside(entry.fed).flat(), boxed(chip).box];
+    for (const box of rooms) {
+      const spots = entrySpots({
+        source: boxed(entry.source),
+        parts: [...entry.refs.map((ref) => boxed(this.#footprints.get(ref)!)), { part: chip, box }],
+        ...{ fed, room: this.#box, isGround: t.isGround },
+        blockers: inTheWay(this.board, entry.refs[0]!, this.#toPlace, CORE_GAP),
+      });
+      const spot = spots.get(entry.fed);
+      const all = core && spot ? new Map([...spots, ...movedCore(core, chip, spot)]) : spots;
+      if (all.size > 0 && [...all].every(([ref, spot]) => this.#isFree(ref, spot))) yield all;
+    }
+  }
+
   /** Whether a part waits for its place with so few others at its pins that it needs no room round it. */
   #isAlone(ref: string): boolean {
     const { roles, decoupling } = this.shared;
@@ -802,15 +851,15 @@ class Placing {
    * alone finds its place by its pin.
    */
   #wayIn(loops: readonly HotLoop[] = []) {
-    const chain = this.#chain;
+    const chain = this.#way.chain;
     const end = chain.findIndex((ref) => isIc(ref) || loops.some(({ refs }) => refs.has(ref)));
     const chip = chain[end];
     const isHere = chip !== undefined && this.#refs.includes(chip);
     if (isHere && (!this.#toPlace.has(chip) || this.#keepsPlace(chip) || this.board.text.length >= LARGE)) return;
     const way = end < 0 ? chain : chain.slice(0, end);
-    const refs = this.#supplyWay([...this.#toPlace]).filter((ref) =>
-      way.includes(this.#isClamp(ref) ? this.#feederOf(ref)! : ref),
-    );
+    const refs = this.#way
+      .inTurn([...this.#toPlace])
+      .filter((ref) => way.includes(this.#way.isClamp(ref) ? this.#way.feederOf(ref)! : ref));
     const source = this.#footprints.get(chain[chain.indexOf(refs[0]!) - 1] ?? "");
     if (refs.length < (isHere ? 1 : 2) || !source || !this.#stands(source.reference)) return;
     const last = refs.findLast((ref) => chain.includes(ref))!;
@@ -868,16 +917,20 @@ class Placing {
     for (const ref of this.#planned.keys()) this.#done.add(ref);
     let board = start;
     return loops.flatMap((whole) => {
-      const more = [...(without === "all" ? [] : whole.smoothing), ...(without === "nothing" ? whole.fed : [])];
-      const smoothing = more.filter(({ ref }) => this.#waits(ref));
-      const small = without === "small" || without === "all" ? [] : this.#smallAt(whole, without !== "set");
-      const core = this.#coreIn(board, { ...whole, smoothing }, small, pack);
+      const core = this.#coreIn(board, ...this.#coreWithout(without, whole), pack);
       for (const [ref, spot] of core ?? []) {
         this.#done.add(ref);
         if (whole !== loops.at(-1)) board = withPart(board, ref, spot);
       }
       return core ?? [];
     });
+  }
+
+  #coreWithout(without: (typeof STAGES)[number], whole: HotLoop): [HotLoop, Small[]] {
+    const more = [...(without === "all" ? [] : whole.smoothing), ...(without === "nothing" ? whole.fed : [])];
+    const smoothing = more.filter(({ ref }) => this.#waits(ref));
+    const small = without === "small" || without === "all" ? [] : this.#smallAt(whole, without !== "set");
+    return [{ ...whole, smoothing }, small];
   }
 
   #coreIn(start: BoardFile, loop: HotLoop, small: readonly Small[], pack: boolean): Spots | undefined {
@@ -1358,7 +1411,7 @@ class Placing {
       if (pin) placeCapacitor(ref, pin);
     }
     // A supply's way, with what clamps it, comes before what only holds a level beside it.
-    for (const ref of this.#supplyWay(refs)) this.#emit(ref);
+    for (const ref of this.#way.inTurn(refs)) this.#emit(ref);
     for (const ref of sortedNames(refs)) {
       const pin = freewheelPin(t, ref);
       if (pin) this.#emit(ref, pin);
@@ -1515,23 +1568,23 @@ class Placing {
    * long as what feeds the block has no place.
    */
   #feedingPin(ref: string): NetPin | undefined {
-    const feeder = isIc(ref) ? undefined : this.#feederOf(ref);
+    const feeder = isIc(ref) ? undefined : this.#way.feederOf(ref);
     if (feeder === undefined) return;
-    if (!this.#isClamp(ref) && !this.#isFed(ref)) return this.#fedPin(ref);
+    if (!this.#way.isClamp(ref) && !this.#isFed(ref)) return this.#fedPin(ref);
     this.#emit(feeder);
     const { t } = this.shared;
     const pin = pinsOfPart(t, ref)
       .flatMap(({ net }) => (t.isGround(net) ? [] : t.on(net)))
       .find((each) => each.ref === feeder && this.#canAnchor(each));
     // What clamps the line comes before the next part in its way, or its track would run back.
-    if (pin && !this.#isClamp(ref))
-      for (const other of t.on(pin.net)) if (this.#isClamp(other.ref)) this.#emit(other.ref, pin);
+    if (pin && !this.#way.isClamp(ref))
+      for (const other of t.on(pin.net)) if (this.#way.isClamp(other.ref)) this.#emit(other.ref, pin);
     return pin;
   }
 
   /** Whether the supply comes to a part from one that stands, past others that this call is to place. */
   #isFed(ref: string): boolean {
-    const feeder = this.#feederOf(ref);
+    const feeder = this.#way.feederOf(ref);
     return (
       feeder !== undefined &&
       (this.#waits(feeder) ? this.#isFed(feeder) : this.#done.has(feeder) || this.#stands(feeder))
@@ -1541,7 +1594,7 @@ class Placing {
   /** Where the next part in the supply's way has its place: the pin of a capacitor there, else its own. */
   #fedPin(ref: string): NetPin | undefined {
     const { t } = this.shared;
-    const next = this.#chain[this.#chain.indexOf(ref) + 1];
+    const next = this.#way.chain[this.#way.chain.indexOf(ref) + 1];
     if (next === undefined) return;
     this.#emit(next);
     const lines = netsOf(t, ref).filter((net) => !t.isGround(net) && netsOf(t, next).includes(net));
@@ -1549,41 +1602,13 @@ class Placing {
     return placed.find((pin) => partIs(t, pin.ref, isCap)) ?? placed.find((pin) => pin.ref === next);
   }
 
-  /** The parts that the design's supply passes, in the order in which it does. */
-  get #chain(): readonly string[] {
-    return (this.#knownChain ??= powerChain(this.shared.t));
+  get #way(): SupplyWay {
+    return (this.#knownWay ??= new SupplyWay(this.shared));
   }
 
   /** The loads that take much of that supply. */
   get #loads(): readonly HeavyLoad[] {
-    return (this.#knownLoads ??= heavyLoads(this.shared.t, this.shared.rows, this.#chain));
-  }
-
-  /** The part before it in the way that the supply takes through the design; of a clamp, the one that it stands behind. */
-  #feederOf(ref: string): string | undefined {
-    const { t } = this.shared;
-    const chain = this.#chain;
-    if (!this.#isClamp(ref)) return chain[chain.indexOf(ref) - 1];
-    const live = pinsOfPart(t, ref).flatMap(({ net }) => (t.isGround(net) ? [] : net));
-    return chain.find((each) => pinsOfPart(t, each).some(({ net }) => live.includes(net)));
-  }
-
-  /** Of some parts, those in the way that the supply takes and what clamps it there, in the order in which the current passes. */
-  #supplyWay(refs: readonly string[]): string[] {
-    const clamps = refs.filter((ref) => this.#isClamp(ref));
-    return this.#chain.flatMap((part) => [
-      ...(refs.includes(part) && !isIc(part) ? [part] : []),
-      ...clamps.filter((ref) => this.#feederOf(ref) === part),
-    ]);
-  }
-
-  /** Whether a diode leads from a line to ground, but for a converter's catch diode. */
-  #isClamp(ref: string): boolean {
-    const { t, roles } = this.shared;
-    const part = t.parts.get(ref);
-    if (!part || prefixOf(ref) !== "D" || isLed(part)) return false;
-    const isCatch = roles.some((each) => each.ref === ref && each.role === "hot-loop");
-    return !isCatch && pinsOfPart(t, ref).some(({ net }) => t.isGround(net));
+    return (this.#knownLoads ??= heavyLoads(this.shared.t, this.shared.rows, this.#way.chain));
   }
 
   #add(op: Omit<PlaceNearOp, "within" | "ignore"> | Omit<PlaceInOp, "within" | "ignore">): void {
@@ -1616,7 +1641,7 @@ class Placing {
   /** Where each of a part's nets goes: to parts that stay, else to the regions of those that are still to come. */
   pullsFor(ref: string): Pull[] {
     const { t } = this.shared;
-    const feeder = this.#feederOf(ref) ?? this.#loads.find((load) => load.ref === ref)?.from;
+    const feeder = this.#way.feederOf(ref) ?? this.#loads.find((load) => load.ref === ref)?.from;
     const pulls = pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
       let others = t.on(net).filter((other) => other.ref !== ref);
       // A supply comes from one side, wherever else it goes.
@@ -1686,7 +1711,7 @@ class Placing {
 
   /** Where a part's supply comes from, past those in its way that this call is still to place. */
   #sourceOf(ref: string): Point | null {
-    const feeder = this.#feederOf(ref);
+    const feeder = this.#way.feederOf(ref);
     if (feeder === undefined) return null;
     if (this.#stands(feeder)) return this.#footprints.get(feeder)!.at;
     return this.#otherRegionOf(feeder) ?? this.#sourceOf(feeder);
