@@ -106,6 +106,23 @@ it.concurrent("takes no result for that of a copy whose own libraries are others
   expect((await knownChecks(bare, filter, KICAD)).erc, "it may lack a model").toBeNull();
 });
 
+it.concurrent("finds a text variable on the drawing sheet that nothing fills in as long as it is there", async () => {
+  const root = copyOf("ecc83");
+  const pro = join(root, design.pro);
+  const named = readFileSync(pro, "utf8").replace(
+    /"page_layout_descr_file": ""/,
+    '"page_layout_descr_file": "a.kicad_wks"',
+  );
+  writeFileSync(pro, named);
+  const openWith = async (text: string) => {
+    writeFileSync(join(root, "a.kicad_wks"), `(kicad_wks (version 20231118) (setup) (tbtext "${text}" (pos 30 20)))`);
+    const { findings } = await runChecks(root, { ...design, sch: null }, KICAD);
+    return findings.filter(({ type }) => type === "unresolved_variable").length;
+  };
+  expect(await openWith(`$\{OWNER} $\{TITLE}`)).toBe(1);
+  expect(await openWith(`$\{TITLE}`)).toBe(0);
+});
+
 it.concurrent("answers a check during which a file was saved, but does not keep it", async () => {
   const root = copyOf("ecc83");
   const { kicad, runs } = await kicadThat(`echo >> ${join(root, design.pcb)}`);

@@ -3,12 +3,13 @@
 import { createHash, type Hash } from "node:crypto";
 import { readdir, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
+import { recordOf } from "@gavrovesk/protocol/json";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { addFile } from "../../files.js";
+import { addFile, readTextOrNull } from "../../files.js";
 import { expandVars, kicadVariables, readLibTables } from "../../library/tables/read.js";
 import { relativeIn } from "../../paths.js";
-import { projectSheets, rulesFile } from "../project.js";
+import { projectSheets, projectVars, readProject, rulesFile } from "../project.js";
 import { type Kicad, keyOf } from "../register.js";
 import { isNamed, namedBy, trimmedTables } from "../trimmed.js";
 
@@ -67,7 +68,28 @@ async function checkKey(
   const folder = dirname(join(root, pro));
   await addLibraries(hash, root, folder, kicad, naming);
   if (kind === "erc") await addSpiceModels(hash, folder, kicad, naming);
+  else for (const name of await openOnSheet(root, pro, kicad)) hash.update(`${name}\0`);
   return hash.digest("hex");
+}
+
+/** What KiCad itself fills in on a board's drawing sheet. */
+const FILLED_IN =
+  /^(?:TITLE|COMPANY|REVISION|ISSUE_DATE|COMMENT[1-9]|PAPER|FILE(?:NAME|PATH)|SHEET(?:NAME|PATH)|##?|KICAD_VERSION|LAYER|PROJECTNAME|CURRENT_DATE)$/;
+
+/**
+ * The text variables on the board's drawing sheet that nothing fills in: DRC tells of them, and of nothing else there. Many a
+ * scratch copy lacks the sheet itself.
+ */
+async function openOnSheet(root: string, pro: string, kicad: Kicad): Promise<string[]> {
+  const project = await readProject(root, pro);
+  const name = recordOf(recordOf(project).pcbnew).page_layout_descr_file;
+  if (typeof name !== "string" || name === "") return [];
+  const folder = dirname(join(root, pro));
+  const file = expandVars(name, await kicadVariables(kicad, folder));
+  const text = (file !== null && (await readTextOrNull(resolve(folder, file)))) || "";
+  const own = projectVars(project, pro);
+  const used = [...text.matchAll(/\$\{([^}]*)\}/g)].map(([, variable]) => variable!);
+  return used.filter((variable) => !own.has(variable) && !FILLED_IN.test(variable));
 }
 
 /** KiCad's electrical check reads them, too, where a project's severities ask for that. */
@@ -87,8 +109,9 @@ async function addNamed(hash: Hash, name: string, file: string): Promise<void> {
 const AT_ONCE = 16;
 
 /**
- * Adds what KiCad finds in the libraries that these files name, but for KiCad's own, which come with its version. Those in the
- * project count by their content, since a scratch copy may have them anew; others, which may be large, by their files' times.
+ * Adds what KiCad finds in the libraries that these files name. Those in the project count by their content, since a scratch
+ * copy may have them anew; others, which may be large, by their files' times; KiCad's own, which only a package changes, by
+ * that of each as a whole.
  */
 async function addLibraries(
   hash: Hash,
@@ -105,9 +128,9 @@ async function addLibraries(
   );
   for (const { kind, nickname, uri, path, type, status } of named) {
     hash.update([kind, nickname, uri, type, status, ""].join("\0"));
-    if (path === null || status === "disabled" || isStock(path)) continue;
+    if (path === null || status === "disabled") continue;
     // a symbol library is one file
-    const names = (await readdir(path).catch(() => [""])).sort(plainOrder);
+    const names = isStock(path) ? [""] : (await readdir(path).catch(() => [""])).sort(plainOrder);
     const look = async (name: string) => {
       const file = join(path, name);
       if (relativeIn(root, path) !== null) {
