@@ -17,6 +17,8 @@ export type CameraTarget =
       file: string;
       at: readonly Readonly<Point>[];
       tracks?: readonly (readonly Readonly<Point>[])[];
+      /** Tracks that the file's view looks up: they stand for the points wherever it has any of them. */
+      trackIds?: readonly string[] | undefined;
     }
   /** Each of the planned regions is marked, and the parts are in view with them. */
   | { kind: "regions"; file: string; regions: readonly RegionBox[]; refs: readonly string[] }

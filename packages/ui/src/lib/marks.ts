@@ -6,7 +6,7 @@ import type { RegionBox } from "@gavrovesk/protocol/layout/status";
 import type { BoardOverlay, OverlayTone } from "@gavrovesk/protocol/overlay";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 
-type Spot = Readonly<Point>;
+export type Spot = Readonly<Point>;
 
 export type Mark =
   | { kind: "image"; box: Box; url: string; range?: { min: number; max: number } }
@@ -48,6 +48,8 @@ const CHANGE_COLORS = { added: "#3fb37f", changed: "#e0a63a", removed: "#e5534b"
 export const PICK_COLOR = "#3fb37f";
 const PIN_COLOR = "#e5534b";
 const PIN_MARGIN = 1.5;
+/** The front's copper is as red as the frame of a pin, and the back's is blue. */
+const TRACK_COLOR = "#ffffff";
 
 export const MARK_COLORS: Readonly<Record<OverlayTone, string>> = {
   accent: "#4fa3ff",
@@ -104,7 +106,7 @@ export function changeMarks(changes: readonly PlacedChange[], current: number | 
   });
 }
 
-function pointsOf(path: readonly number[]): Spot[] {
+export function pointsOf(path: readonly number[]): Spot[] {
   const points: Spot[] = [];
   for (let i = 0; i < path.length; i += 2) points.push([path[i]!, path[i + 1]!]);
   return points;
@@ -123,7 +125,7 @@ export const pinMark = ([x, y]: Spot): Mark => ({
   strong: true,
 });
 
-export const trackMark = (points: readonly Spot[]): Mark => ({ kind: "line", points, color: PIN_COLOR, width: 3 });
+export const trackMark = (points: readonly Spot[]): Mark => ({ kind: "line", points, color: TRACK_COLOR, width: 3 });
 
 /** A region of the layout plan. */
 export const regionMarks = ({ name, box }: RegionBox): Mark[] => [

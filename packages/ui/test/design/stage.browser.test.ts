@@ -17,6 +17,8 @@ const PICKED: [number, number, number] = [0xe0, 0x8a, 0x4c];
 const LIT: [number, number, number] = [0x3f, 0xb3, 0x7f];
 /** A finding’s place. */
 const FOUND: [number, number, number] = [0xe5, 0x53, 0x4b];
+/** The tracks that it is about. */
+const FOUND_TRACKS: [number, number, number] = [0xff, 0xff, 0xff];
 const CHANGED: [number, number, number] = [0xe0, 0xa6, 0x3a];
 const HOLE = "26,196,210,255";
 
@@ -94,11 +96,10 @@ test("a click picks a footprint, a track and a symbol; wheel, drag and Layers ch
 
 test("a finding shows its own place, also after another part was inspected", async () => {
   const { page, root } = await openDesign("review", { demo: "complex_hierarchy" });
+  const board = join(root, "complex_hierarchy.kicad_pcb");
+  writeFileSync(board, readFileSync(board, "utf8").replace("(width 0.6096)", "(width 0.1)"));
   const file = join(scratch(), "drc.json");
-  kicadCli(
-    ...["pcb", "drc", join(root, "complex_hierarchy.kicad_pcb")],
-    ...["--schematic-parity", "--format", "json", "-o", file],
-  );
+  kicadCli(...["pcb", "drc", board], ...["--schematic-parity", "--format", "json", "-o", file]);
   type Violation = { items: { description: string; pos: { x: number; y: number } }[] };
   const { violations, schematic_parity: parity } = JSON.parse(readFileSync(file, "utf8")) as Record<
     string,
@@ -125,6 +126,13 @@ test("a finding shows its own place, also after another part was inspected", asy
   expect(places.some(({ pos }) => distance([pos.x, pos.y], [at.x, at.y]) < 0.2)).toBe(true);
   const { x, y } = await camera(page);
   expect(distance([x, y], [at.x, at.y])).toBeLessThan(0.2);
+
+  // KiCad gives only a track's start, which may lie far from what is wrong.
+  const { form } = itemsIn(root, "complex_hierarchy.kicad_pcb").items.find(({ kind }) => kind === "segment")!;
+  const [[x1, y1], [x2, y2]] = [pointOf(form, "start"), pointOf(form, "end")];
+  await page.getByRole("button", { name: /^Review/ }).click();
+  await drc.getByRole("button", { name: /^Track width/ }).click();
+  await expect.poll(() => markedAt(page, FOUND_TRACKS)).toEqual(near((x1 + x2) / 2, (y1 + y2) / 2, 0.2));
 });
 
 test("a sheet that is drawn twice shows the use whose part is sought, and the other on demand", async () => {

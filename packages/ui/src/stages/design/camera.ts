@@ -66,6 +66,11 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
     const regions = target.kind === "regions" ? target.regions.map((region) => region.box) : [];
     return unionBox([...regions, ...(box ? [box] : [])]) ?? null;
   };
+  const withTracks = async (target: CameraTarget): Promise<CameraTarget> => {
+    if (target.kind !== "place" || !target.trackIds || target.file !== open?.path) return target;
+    const tracks = await open.thread.ask("tracksOf", target.trackIds).catch(unlessFailed(open.thread));
+    return tracks?.length ? { ...target, at: [], tracks } : target;
+  };
   // A target that is not found waits for the next versions of the file. One that comes much later would surprise.
   const ready = useMemo(() => open && { open, index, changes }, [open, index, changes]);
   const sought = useRef<{ target: CameraTarget; since: number }>(null);
@@ -74,7 +79,8 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
     if (target.kind === "marked" && !isKnown) return false;
     if (sought.current?.target !== target) sought.current = { target, since: Date.now() };
     if (Date.now() - sought.current.since > SOUGHT_MS) return;
-    const box = await boxOf(target);
+    const shown = await withTracks(target);
+    const box = await boxOf(shown);
     // Somebody who has turned to another place meanwhile is left there.
     if (moved.current > asked.current) return;
     if (signal.aborted) return false;
@@ -84,7 +90,7 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
     }
     const margin = Math.max(1.5, 0.25 * Math.max(box.x2 - box.x1, box.y2 - box.y1));
     host?.zoomTo(box, target.kind === "box" ? margin : undefined);
-    if ("file" in target) onLocated(target);
+    if ("file" in shown) onLocated(shown);
   });
   return () => {
     moved.current = performance.now();

@@ -23,7 +23,7 @@ import { atoms, child, children, isList, type SexprList, unread } from "@gavrove
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
 import { nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
-import { hasRef, type PlacedChange, unionBox } from "../../lib/marks.js";
+import { hasRef, type PlacedChange, pointsOf, type Spot, unionBox } from "../../lib/marks.js";
 import type { PickPoint } from "../../viewer/ViewerHost.js";
 
 export interface Found extends Pick<CompareItem, "key" | "label" | "ref" | "net"> {
@@ -83,6 +83,15 @@ export class FileItems {
     return this.items
       .filter((item) => picks.some(({ ref, uuid }) => (ref ? hasRef(item, ref) : item.key === uuid)))
       .flatMap(({ box }) => box ?? []);
+  }
+
+  /** The lines of some tracks. */
+  tracksOf(keys: readonly string[]): Spot[][] {
+    const tracks = this.items.filter(({ key }) => keys.includes(key));
+    return tracks.flatMap((item) => {
+      const path = trackPath(item);
+      return path ? [pointsOf(path)] : [];
+    });
   }
 
   /** Round the nets' pads or pins. */

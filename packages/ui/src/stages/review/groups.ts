@@ -473,13 +473,16 @@ function findingRow(finding: Finding): ReviewRow | null {
   if (!excluded && !isProblem(severity)) return null;
   const place = findingPlace(items);
   const [ref] = items.flatMap((item) => symbolPinIn(item)[0] ?? []);
+  const tracks = items.filter(({ description }) => description.startsWith("Track "));
+  const isAtTrack = tracks.some(({ x, y }) => x === place?.x && y === place?.y);
+  const trackIds = isAtTrack ? tracks.flatMap(({ uuid }) => uuid ?? []) : undefined;
   return {
     severity: isProblem(severity) ? severity : "info",
     text: finding.description,
     meta: source === "erc" ? ercMeta(finding) : joined([DRC_SOURCE_LABELS[source], partsOf(finding)], " · "),
     title: items.map((item) => item.description).join("\n") || null,
     excluded,
-    open: file && place ? { kind: "locate", file, ...place, ref } : null,
+    open: file && place ? { kind: "locate", file, ...place, ref, trackIds } : null,
   };
 }
 
