@@ -149,6 +149,27 @@ test("brings a board back in step with its schematic", async () => {
   expect(done(await edit([{ op: "sync" }])).files).toEqual([]);
 });
 
+test("gives parts their new references though KiCad then sees that one has another footprint in the schematic", async () => {
+  const { root, design, edit, read, board } = await open("stickhub");
+  const paths = ["R3", "R4"].map((ref) => board().footprint(ref)!.path);
+  const trade = [
+    { op: "rename", ref: "R3", to: "R3~sync" },
+    { op: "rename", ref: "R4", to: "R3" },
+    { op: "rename", ref: "R3~sync", to: "R4" },
+  ] as const;
+  writeFileSync(join(root, design.pcb!), editBoard(board(), trade).text);
+  const sheet = read(design.sch!);
+  const at = sheet.indexOf('"Footprint" "', sheet.indexOf('"Reference" "R3"')) + '"Footprint" "'.length;
+  const other = "Resistor_SMD:R_1206_3216Metric";
+  writeFileSync(join(root, design.sch!), `${sheet.slice(0, at)}${other}${sheet.slice(sheet.indexOf('"', at))}`);
+
+  const { warnings } = done(await edit([{ op: "sync" }], { report: true }));
+  expect(warnings.join("\n")).toContain(
+    `R3 is footprints:R_1005_C on the board and ${other} in the schematic; part_swap`,
+  );
+  expect(["R3", "R4"].map((ref) => board().footprint(ref)!.path)).toEqual(paths);
+});
+
 test("adds one more of its own parts to a board without libraries, and keeps a plane clear of a pad that left it", async () => {
   const { root, design, edit, board } = await open("pic_programmer");
   const all = board().footprints();

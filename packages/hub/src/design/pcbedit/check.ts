@@ -180,6 +180,16 @@ const SHOWN = 8;
 const sentence = ({ type, description, items }: Finding): string =>
   `${type}: ${description}${items.length > 0 ? ` (${items.map((item) => item.description).join(", ")})` : ""}`;
 
+/**
+ * Where board and schematic may still differ after a sync, which its notes tell of: it exchanges no footprint, and adds none
+ * that is in no library. KiCad compares by reference, so that a part's new one may bring such a difference to light.
+ */
+const LEFT_BY_SYNC: ReadonlySet<string> = new Set([
+  "footprint_symbol_mismatch",
+  "footprint_filters_mismatch",
+  "missing_footprint",
+]);
+
 /** Refuses new faults, and tells of everything else that changed. */
 function judge(
   { job, start, edited, step }: Checking,
@@ -195,7 +205,9 @@ function judge(
   const [had, has] = [compared(before), compared(after)];
   const { fresh, maybe, full } = compareFindings(had, has, start.board?.text);
 
-  const faults = fresh.filter(({ source, type }) => source === "parity" || (!report && REFUSING.has(type)));
+  const faults = fresh.filter(({ source, type }) =>
+    source === "parity" ? !LEFT_BY_SYNC.has(type) : !report && REFUSING.has(type),
+  );
   if (faults.length > 0)
     refuseFound({
       text: `DRC finds ${plural(faults.length, "new fault")} on the changed board`,
