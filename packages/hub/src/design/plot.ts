@@ -6,6 +6,7 @@ import { mkdir, rm, stat } from "node:fs/promises";
 import { basename, join } from "node:path";
 import type { SheetUse } from "@gavrovesk/kicad/hierarchy";
 import { addPoint, emptyBox } from "@gavrovesk/protocol/box";
+import { recordOf } from "@gavrovesk/protocol/json";
 import {
   boardPads,
   type CompareItem,
@@ -20,8 +21,9 @@ import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { SheetPage } from "@gavrovesk/protocol/wire/projects";
 import { isWholeExport } from "../files/whole.js";
 import { addFile, readFile, renameRetry, sha256 } from "../files.js";
+import { drawingSheet } from "../kicad/drawingsheet.js";
 import { keepNewest } from "../kicad/keep.js";
-import { type Hierarchy, namesOf, readHierarchy } from "../kicad/project.js";
+import { type Hierarchy, namesOf, projectVars, readHierarchy, readProject } from "../kicad/project.js";
 import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
 import { onCopy } from "../kicad/scratch.js";
 import { remember } from "../remember.js";
@@ -47,12 +49,16 @@ export class DesignPlots {
 
   /** What a design's pages or views are and what lies on them; null when it has no file of that kind. */
   async info(kicad: Kicad | null, root: string, design: Design, kind: PlotKind): Promise<PlotInfo | null> {
-    if (kind === "schematic") {
-      const major = kicad ? majorOf(kicad) : undefined;
-      return design.sch === null ? null : offThread(import.meta.url, schematicPlot, [root, design.sch, major]);
-    }
-    if (design.pcb === null) return null;
-    const file = join(root, design.pcb);
+    const major = kicad ? majorOf(kicad) : undefined;
+    const { sch, pcb } = design;
+    const plot =
+      kind === "board"
+        ? pcb && (await this.#board(join(root, pcb)))
+        : sch && (await offThread(import.meta.url, schematicPlot, [root, sch, major]));
+    return plot ? { ...plot, key: await keyDrawn(plot, kicad, root, design) } : null;
+  }
+
+  async #board(file: string): Promise<BoardPlot | null> {
     const known = this.#boards.get(await boardKey(file));
     if (known) return known;
     const plot = await offThread(import.meta.url, boardPlot, [file]);
@@ -124,6 +130,15 @@ export class DesignPlots {
     await keepNewest(this.#dir, KEEP, ".pdf");
     return true;
   }
+}
+
+/** The key of a plot's files with what their project adds to it: its text variables, and a schematic's settings and frame. */
+async function keyDrawn({ key, kind }: PlotInfo, kicad: Kicad | null, root: string, { pro }: Design): Promise<string> {
+  const project = await readProject(root, pro);
+  const added: unknown[] = [key, [...projectVars(project, pro)]];
+  if (kind === "schematic")
+    added.push(recordOf(project).schematic, await drawingSheet(kicad, root, pro, project, "schematic"));
+  return sha256(JSON.stringify(added)).slice(0, 32);
 }
 
 // ---- schematics

@@ -3,13 +3,14 @@
 
 import { createHash } from "node:crypto";
 import { mkdir, rm, stat, utimes } from "node:fs/promises";
-import { dirname, join } from "node:path";
+import { basename, dirname, join } from "node:path";
 import { addFile, openFile, renameRetry } from "../files.js";
 import { placesOf } from "../library/models.js";
 import { kicadVariables } from "../library/tables/read.js";
 import { MB } from "../run.js";
 import { kicadOnCopy } from "./export.js";
 import { keepNewest } from "./keep.js";
+import { projectVars, readProject } from "./project.js";
 import { type Kicad, keyOf } from "./register.js";
 import { cliFailure } from "./settings.js";
 import { namedBy } from "./trimmed.js";
@@ -163,8 +164,11 @@ async function isWhole(file: string): Promise<boolean> {
 async function modelKey(kicad: Kicad, board: string, variant: GlbVariant): Promise<string> {
   const hash = createHash("sha1");
   await addFile(hash, board);
+  // its texts may name them
+  const [folder, pro] = [dirname(board), basename(board).replace(/\.kicad_pcb$/, ".kicad_pro")];
+  hash.update(JSON.stringify([...projectVars(await readProject(folder, pro), pro)]));
   if (variant === "full") {
-    const [{ models }, variables] = await Promise.all([namedBy([board]), kicadVariables(kicad, dirname(board))]);
+    const [{ models }, variables] = await Promise.all([namedBy([board]), kicadVariables(kicad, folder)]);
     const files = [...models].flatMap((model) => placesOf(model, variables));
     const found = await Promise.all(files.map((file) => stat(file).catch(() => null)));
     hash.update(found.map((file) => `${file?.size} ${file?.mtimeMs}\n`).join(""));

@@ -250,6 +250,27 @@ it.concurrent("tells what lies on each page and view", async () => {
   expect(board.pads.every(({ ref }) => refs.has(ref))).toBe(true);
 });
 
+it.concurrent("draws a design anew when a text variable or the schematic's drawing sheet has changed", async () => {
+  const root = copyOf("ecc83");
+  const plots = new DesignPlots(join(home, "drawn"));
+  const models = new GlbCache(join(home, "models"), async () => KICAD);
+  const pro = join(root, design.pro);
+  const project = JSON.parse(readFileSync(pro, "utf8"));
+  project.schematic.page_layout_descr_file = "a.kicad_wks";
+  const drawnWith = async (owner: string, frame: string) => {
+    writeFileSync(pro, JSON.stringify({ ...project, text_variables: { OWNER: owner } }));
+    writeFileSync(join(root, "a.kicad_wks"), `(kicad_wks (version 20231118) (setup) (tbtext "${frame}" (pos 30 20)))`);
+    const { file: sheet } = await plots.pdf(KICAD, root, design, "schematic");
+    const { file: board } = await plots.pdf(KICAD, root, design, "board", "top");
+    return [sheet, board, await models.get(join(root, design.pcb), "shell")];
+  };
+  const [sheet, board, model] = await drawnWith("A", "one");
+  expect(await drawnWith("A", "two")).toEqual([expect.not.stringContaining(sheet!), board, model]);
+  const other = await drawnWith("B", "one");
+  expect(other.filter((file) => [sheet, board, model].includes(file))).toEqual([]);
+  expect(await drawnWith("A", "one")).toEqual([sheet, board, model]);
+});
+
 it.concurrent("has a schematic's pages in the order in which this KiCad plots them", async () => {
   const uuid = (n: number) => `${n}1111111-1111-4111-8111-111111111111`;
   const sheet = (n: number, above: string, name: string, page: string, file = "") => {

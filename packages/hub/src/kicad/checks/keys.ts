@@ -3,12 +3,12 @@
 import { createHash, type Hash } from "node:crypto";
 import { readdir, stat } from "node:fs/promises";
 import { dirname, join, resolve } from "node:path";
-import { recordOf } from "@gavrovesk/protocol/json";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
 import { plainOrder } from "@gavrovesk/protocol/order";
-import { addFile, readTextOrNull } from "../../files.js";
+import { addFile } from "../../files.js";
 import { expandVars, kicadVariables, readLibTables } from "../../library/tables/read.js";
 import { relativeIn } from "../../paths.js";
+import { drawingSheet } from "../drawingsheet.js";
 import { projectSheets, projectVars, readProject, rulesFile } from "../project.js";
 import { type Kicad, keyOf } from "../register.js";
 import { isNamed, namedBy, trimmedTables } from "../trimmed.js";
@@ -82,11 +82,7 @@ const FILLED_IN =
  */
 async function openOnSheet(root: string, pro: string, kicad: Kicad): Promise<string[]> {
   const project = await readProject(root, pro);
-  const name = recordOf(recordOf(project).pcbnew).page_layout_descr_file;
-  if (typeof name !== "string" || name === "") return [];
-  const folder = dirname(join(root, pro));
-  const file = expandVars(name, await kicadVariables(kicad, folder));
-  const text = (file !== null && (await readTextOrNull(resolve(folder, file)))) || "";
+  const text = await drawingSheet(kicad, root, pro, project, "pcbnew");
   const own = projectVars(project, pro);
   const used = [...text.matchAll(/\$\{([^}]*)\}/g)].map(([, variable]) => variable!);
   return used.filter((variable) => !own.has(variable) && !FILLED_IN.test(variable));
