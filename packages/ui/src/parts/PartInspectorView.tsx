@@ -147,6 +147,7 @@ function Pictures({ info: { ref, libId, footprint, symbolSvg, footprintSvg } }: 
 function Actions(props: PartInspectorProps & { info: PartInspection; onReplace: (() => void) | null }) {
   const { info, onReplace, onShowInKicad, onPlot, onAskAbout } = props;
   const { ref } = info;
+  const isPlacedOnly = info.libId === null;
   const mpn = mpnOf(new Map(info.fields.map(({ name, value }) => [name, value])));
   const phrase = `${ref} (${joined([info.value, mpn], ", ")})`;
   const explain = `Explain what ${phrase} does in this circuit and what connects to it.`;
@@ -159,8 +160,12 @@ function Actions(props: PartInspectorProps & { info: PartInspection; onReplace: 
         <button
           type="button"
           className="button sm"
-          title="Replace with another symbol and footprint, keeping every connection"
-          disabled={!onReplace}
+          title={
+            isPlacedOnly
+              ? "Not in the schematic: change its footprint in KiCad"
+              : "Replace with another symbol and footprint, keeping every connection"
+          }
+          disabled={!onReplace || isPlacedOnly}
           onClick={() => onReplace?.()}
         >
           Replace…

@@ -133,6 +133,18 @@ test("a finding shows its own place, also after another part was inspected", asy
   await page.getByRole("button", { name: /^Review/ }).click();
   await drc.getByRole("button", { name: /^Track width/ }).click();
   await expect.poll(() => markedAt(page, FOUND_TRACKS)).toEqual(near((x1 + x2) / 2, (y1 + y2) / 2, 0.2));
+
+  // What the schematic lacks can't be replaced with its connections.
+  writeFileSync(board, readFileSync(board, "utf8").replace('"Reference" "C201"', '"Reference" "H1"'));
+  const main = page.getByRole("main");
+  await main.getByRole("button", { name: "Fit", exact: true }).click();
+  const hole = itemsIn(root, "complex_hierarchy.kicad_pcb").middleOf("H1");
+  const pick = async () => {
+    await page.mouse.click(...(await onScreen(page, ...hole)));
+    return main.getByRole("button", { name: "H1", exact: true }).count();
+  };
+  await expect.poll(pick, { interval: 500 }).toBe(1);
+  await expect.poll(() => main.getByRole("button", { name: "Replace…" }).isDisabled()).toBe(true);
 });
 
 test("a sheet that is drawn twice shows the use whose part is sought, and the other on demand", async () => {
