@@ -186,6 +186,8 @@ export interface EventFields {
      * that they led to.
      */
     leftOf?: readonly string[];
+    /** Those of them of which it moved nothing at all. */
+    unmoved?: readonly string[];
     /** The parts that it left with fields or flags on the board which a sync had carried there, as others drew them. */
     followed?: readonly string[];
     tried?: EarlierTry;

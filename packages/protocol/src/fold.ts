@@ -281,7 +281,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
     case "DesignRestored":
       return inProject(event.projectId, (project) => {
         const { to, toAt, before, after, files, threadId, beforeTree, afterTree, undo, undid, kept, items } = event;
-        const { undidAt, leftOf, followed, tried } = event;
+        const { undidAt, leftOf, unmoved, followed, tried } = event;
         const restore = {
           to,
           ...(toAt && { toAt }),
@@ -298,6 +298,7 @@ function foldInto(old: HubState, event: HubEvent, copies: Copies): HubState {
           ...(kept && { kept }),
           ...(items && { items }),
           ...(leftOf && { leftOf }),
+          ...(unmoved && { unmoved }),
           ...(followed && { followed }),
           ...(tried && { tried }),
         };

@@ -152,6 +152,8 @@ export interface RestoreRecord {
   items?: readonly string[];
   /** The changes that had any of what was left, by the versions that they led to; without it, each of them may have. */
   leftOf?: readonly string[];
+  /** Those of them that were left as they were. */
+  unmoved?: readonly string[];
   /** The parts whose fields or flags it left on the board as others had drawn them. */
   followed?: readonly string[];
   tried?: EarlierTry;

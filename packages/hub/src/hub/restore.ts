@@ -450,7 +450,7 @@ async function restoringOf(
     ...(undidAt && { undidAt }),
     ...(change && change.kept.length > 0 && { kept: change.kept }),
     ...(change && change.items.length > 0 && { items: change.items }),
-    ...(leftOf && { leftOf }),
+    ...leftOf,
     ...(followed.length > 0 && { followed }),
     ...(tried && { tried }),
   };

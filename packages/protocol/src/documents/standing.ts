@@ -24,8 +24,8 @@ export interface Change {
 }
 
 /**
- * A bit for each file of each step of a change that is in the design. Above them, each restore has one that stands for what it
- * took out where it left some items of the change: which these are is not known by now.
+ * A bit for each file of each step of a change that is in the design. Above them, each item that a restore has left as it was
+ * has one, by its name: which others the change has is not known by now.
  */
 export type Held = bigint;
 
@@ -59,7 +59,9 @@ export function taleOf(project: ProjectState, change: Change): Tale {
   const files = change.versions.get(change.after)!;
   const size = files.toString(2).length;
   const items = -1n << BigInt(size);
-  const itemsOf = (place: number): Held => 1n << BigInt(size + place);
+  const left = [...new Set(restores.flatMap(({ items = [] }) => items))];
+  const itemsOf = (names: readonly string[]): Held =>
+    names.reduce((all, name) => all | (1n << BigInt(size + left.indexOf(name))), 0n);
   const start: Standing = { held: files | items, out: [] };
   /** Before the first restore, and after each of them. */
   const answers = [start];
@@ -95,19 +97,20 @@ export function taleOf(project: ProjectState, change: Change): Tale {
   };
 
   /** What an Undo or Redo leaves as it was. */
-  const staysBy = (by: RestoreRecord, taken: number, place: number): Held => {
-    const { kept = [], items: some, leftOf, after: made } = by;
+  const staysBy = (by: RestoreRecord, taken: number): Held => {
+    const { kept = [], items: some = [], leftOf, unmoved, after: made } = by;
     if (leftOf && !leftOf.includes(change.after)) return 0n;
-    if (taken !== ITSELF) return change.inFiles(kept) | (some ? itemsOf(taken) : 0n);
+    if (unmoved?.includes(change.after)) return files | items;
+    if (taken !== ITSELF) return change.inFiles(kept) | itemsOf(some);
     const still = [...kept, ...lackingFiles(project, made)];
-    return change.inFiles(still) | (some ? items & ~itemsOf(place) : still.length > 0 ? items : 0n);
+    return change.inFiles(still) | (some.length === 0 && still.length > 0 ? items : itemsOf(some));
   };
 
   const takeBack = (restore: RestoreRecord, place: number): Standing => {
     const last = after(place - 1);
     const it = aboutOf(restore);
     if (!it || (movedBy(it.taken) | movedBy(it.first)) === 0n) return last;
-    const stays = staysBy(restore, it.taken, place);
+    const stays = staysBy(restore, it.taken);
     const moving = (now: Standing, from: Standing, to: Standing, parts: Held) =>
       partly(now, to, (now.held ^ to.held) & (from.held ^ to.held) & parts & ~stays);
 

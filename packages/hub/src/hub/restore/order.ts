@@ -4,7 +4,7 @@
 
 import { restoresInEffect, TOLD_APART } from "@gavrovesk/protocol/documents";
 import { unique } from "@gavrovesk/protocol/lists";
-import type { RestoreRecord } from "@gavrovesk/protocol/state";
+import type { ProjectState, RestoreRecord } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
 import { afterRestore, approvalsIn, changeBetween, chatsOf, type Extent } from "../writers.js";
@@ -43,7 +43,7 @@ export async function asRedone(
   const redo = own.at(-1);
   if (again || !redo?.before || !redo.after || !originIn(redo).again) return asked;
   // The Redo of a part has brought back no more than that, and what kept the rest may be gone.
-  if (own.some(isInPart)) return change;
+  if (own.some(isInPart)) return asked;
   const madeAt = timing(hub, projectId);
   for (const later of undos.slice(undos.indexOf(redo) + 1))
     if ((await madeAt(originIn(later).after)) > own[0]!.at) return change;
@@ -85,6 +85,48 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
   const inOrder = (steps: typeof own): Steps => steps.filter(({ at }) => at <= first.at).sort((a, b) => a.at - b.at);
   const [fewer, more] = [inOrder(others), inOrder([...others, ...own])];
   return { version: first.before, ...(again ? { without: fewer, with: more } : { without: more, with: fewer }), files };
+}
+
+/**
+ * The Undos and Redos of a change since it was made, or since it was last undone or done again if that is what is asked for;
+ * without those that a later one has wholly taken back.
+ */
+export function movedSince(project: ProjectState, asked: Change): RestoreRecord[] {
+  const undos = undosBehind(restoresInEffect(project));
+  const { again: _, ...change } = originOf(asked, undos);
+  const moved: RestoreRecord[] = [];
+  for (const undo of undos.slice(undos.findLastIndex((made) => madeBy(made, asked)) + 1)) {
+    if (keyOf(originOf(undoneIn(undo), undos)) !== keyOf(change)) continue;
+    const back = isInPart(undo) ? -1 : moved.findLastIndex((earlier) => takesBack(undo, earlier));
+    if (back < 0) moved.push(undo);
+    else moved.splice(back, 1);
+  }
+  return moved;
+}
+
+/**
+ * The Undos and Redos that the design has behind it: with an older version of the whole design come those of its time, and
+ * go once more as that is taken back.
+ */
+function undosBehind(restores: readonly RestoreRecord[]): readonly RestoreRecord[] {
+  const behind: (readonly RestoreRecord[])[] = [];
+  /** The restores of older versions, and what takes them back. */
+  const whole = new Set<RestoreRecord>();
+  for (const [place, restore] of restores.entries()) {
+    const { to, toAt = 0, undid } = restore;
+    const last = behind.at(-1) ?? [];
+    const taken = restores.slice(0, place).findLastIndex((earlier) => takesBack(restore, earlier));
+    if (!undid) {
+      whole.add(restore);
+      behind.push(behind[restores.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt))] ?? []);
+    } else if (whole.has(restores[taken]!)) {
+      whole.add(restore);
+      const then = behind[taken - 1] ?? [];
+      const since = last.filter((undo) => whole.has(undo) || restores.indexOf(undo) > taken);
+      behind.push([...then.filter((undo) => !since.includes(undo)), ...since, restore]);
+    } else behind.push([...last, restore]);
+  }
+  return behind.at(-1) ?? [];
 }
 
 /** When an Undo or Redo began to change the design, and the version before: that of an earlier try, if it was cut off. */

@@ -5,7 +5,7 @@ import { BoardFile } from "@gavrovesk/kicad/board";
 import { connectionsOf, tracksFrom } from "@gavrovesk/kicad/pcbsync";
 import { ownRefs, type SchematicProject, uuidOf } from "@gavrovesk/kicad/schematic";
 import { isNumbered } from "@gavrovesk/kicad/util";
-import { changesMovedBy, restoresInEffect } from "@gavrovesk/protocol/documents";
+import { changesMovedBy } from "@gavrovesk/protocol/documents";
 import { unique } from "@gavrovesk/protocol/lists";
 import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import { type DesignCopy, designSheets, readSheets } from "../../design/sheets.js";
@@ -20,7 +20,7 @@ import { afterRestore, changeBetween, type Extent } from "../writers.js";
 import { carriedOnto } from "./along.js";
 import { namesIn } from "./clash.js";
 import { isOlder, readAlike, readLike } from "./format.js";
-import { isInPart, type Reordered, undosIn } from "./order.js";
+import { movedSince, type Reordered } from "./order.js";
 
 /** A part of a change: from one version to another. */
 export interface Span {
@@ -221,18 +221,17 @@ export async function blockedIn(
 }
 
 /**
- * The items, by their uuids, that earlier Undos have taken a change out of and left the rest: what has become of them since
- * is no part of it.
+ * The items, by their uuids, in which a change has been taken back since, and not in others: what has become of them is no
+ * part of it.
  */
 export async function takenOutBefore(hub: Hub, projectId: string, to: string, after: string): Promise<string[]> {
-  const undos = undosIn(restoresInEffect(requireProject(hub, projectId)));
-  const isRedone = (undo: RestoreRecord) => undos.some((redo) => redo.to === undo.before && redo.undid === undo.after);
-  const steps = undos
-    .filter((undo) => isInPart(undo) && undo.to === to && undo.undid === after && !isRedone(undo))
-    .flatMap(({ before, after, files }) =>
-      before && after ? [{ from: before, to: after, files: files.map(({ path }) => path) }] : [],
-    );
-  return [...(await itemsChanged(hub, projectId, steps)).ids];
+  const gone = new Set<string>();
+  for (const { before, after: made, files } of movedSince(requireProject(hub, projectId), { to, after })) {
+    if (!before || !made) continue;
+    const step = { from: before, to: made, files: files.map(({ path }) => path) };
+    for (const id of (await itemsChanged(hub, projectId, [step])).ids) if (!gone.delete(id)) gone.add(id);
+  }
+  return [...gone];
 }
 
 /** What stays of a change: items by their uuids, and what a person calls them. */
@@ -278,21 +277,24 @@ export async function staysWith(
 
 /**
  * Which changes had any of what is left as it is when an older version of the whole design is taken back, by the versions
- * that they led to: all others are in the design again. Undefined where that can't be told, and for the Undo of one change.
+ * that they led to, and which of them stay whole: all others are in the design again. Undefined where that can't be told, and
+ * for the Undo of one change.
  */
 export async function changesLeft(
   hub: Hub,
   projectId: string,
   { to, after }: { to: string; after: string },
   { kept, keys }: { kept: readonly string[]; keys: readonly string[] },
-): Promise<string[] | undefined> {
+): Promise<Pick<RestoreRecord, "leftOf" | "unmoved"> | undefined> {
   const project = requireProject(hub, projectId);
   const restore = project.restores.findLast((made) => made.before === to && afterRestore(made) === after);
   const moved = restore ? changesMovedBy(project, hub.state.threads, restore) : [];
   if (moved.length < 2) return undefined;
   // Net classes go by their names.
   const isSetting = keys.some((key) => !/^[\da-f]{8}-/.test(key));
-  const left: string[] = [];
+  const whole = { from: to, to: after, files: restore!.files.map(({ path }) => path) };
+  let ofWhole: Promise<Touched> | undefined;
+  const [leftOf, unmoved]: [string[], string[]] = [[], []];
   for (const { before, after } of moved) {
     const steps = changeBetween(hub, projectId, before, after)?.steps ?? [];
     const isIn = ({ files }: (typeof steps)[number]) =>
@@ -301,9 +303,20 @@ export async function changesLeft(
       const { ids } = await itemsChanged(hub, projectId, steps, keys);
       return keys.some((key) => ids.has(key));
     };
-    if (steps.some(isIn) || (keys.length > 0 && (await hasItems()))) left.push(after);
+    /** Nothing that the older version did to it is taken back. */
+    const staysWhole = async () => {
+      const rest = steps.map((step) => ({ ...step, files: step.files.filter((path) => !kept.includes(path)) }));
+      if (rest.some(({ files }) => files.some((path) => !/\.kicad_(?:pcb|sch)$/.test(path)))) return false;
+      const { ids } = await itemsChanged(hub, projectId, rest);
+      const { ids: moved } = await (ofWhole ??= itemsChanged(hub, projectId, [whole]));
+      return [...ids].every((id) => keys.includes(id) || !moved.has(id));
+    };
+    if (!steps.some(isIn) && !(keys.length > 0 && (await hasItems()))) continue;
+    leftOf.push(after);
+    if (await staysWhole()) unmoved.push(after);
   }
-  return left.length > 0 ? left : undefined;
+  if (leftOf.length === 0) return undefined;
+  return { leftOf, ...(unmoved.length > 0 && { unmoved }) };
 }
 
 interface Touched {

@@ -1,0 +1,133 @@
+// Undo and Redo of changes that others have gone on with: what a press does, what it offers next, and what is told of it.
+
+import { readFileSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
+import type { RestoreRequest } from "@gavrovesk/hub/hub/types";
+import { isTakenBack, originsOf, undoneBy } from "@gavrovesk/protocol/documents";
+import { afterEach, expect, it, vi } from "vitest";
+import { type Stage, stage } from "./stage.js";
+
+afterEach(() => {
+  vi.useRealTimers();
+  vi.unstubAllEnvs();
+});
+
+const REFS = ["R1", "R2", "R3"];
+
+const sheet = (values: readonly string[]) =>
+  `(kicad_sch\n\t(version 20250114)\n\t(lib_symbols\n\t\t(symbol "Device:R")\n\t)${REFS.map(
+    (ref, i) =>
+      `\n\t(symbol\n\t\t(lib_id "Device:R")\n\t\t(at 0 0 0)\n\t\t(uuid "a0000000-0000-0000-0000-00000000000${i}")` +
+      `\n\t\t(property "Reference" "${ref}")\n\t\t(property "Value" "${values[i]}")\n\t)`,
+  ).join("")}\n)\n`;
+
+interface Change {
+  before: string | null;
+  after?: string | null;
+}
+
+/** A sheet of three parts, which several go on with. */
+class Sheet {
+  #second = Math.floor(Date.now() / 1000);
+  readonly #file: string;
+  constructor(readonly scene: Stage) {
+    this.#file = join(scene.root, "amp.kicad_sch");
+    vi.useFakeTimers({ toFake: ["Date"] });
+  }
+
+  get project() {
+    return this.scene.hub.state.projects[this.scene.projectId]!;
+  }
+
+  get values(): string {
+    return [...readFileSync(this.#file, "utf8").matchAll(/"Value" "(.*?)"/g)].map(([, value]) => value).join("");
+  }
+
+  /** @param values a letter for each part */
+  async apply(values: string): Promise<Change & { at: number }> {
+    const { hub, projectId } = this.scene;
+    const record = async () => (await hub.createCheckpoint(projectId, "")).commit;
+    this.#later();
+    const before = await record();
+    writeFileSync(this.#file, sheet([...values]));
+    const change = { label: values, files: ["amp.kicad_sch"], summary: [], source: { kind: "tuning" } as never };
+    hub.commit({ type: "DesignApplied", projectId, ...change, before, after: await record() });
+    return this.project.applies!.at(-1)!;
+  }
+
+  /** Puts the whole design back to a version. Answers the way back, as `takeBack` does. */
+  restore = (version: string) => this.#restore(version, {});
+  takeBack = ({ before, after }: Change, partly = false) =>
+    this.#restore(before!, { undo: true, partly, ...(after && { after }) });
+
+  async #restore(to: string, request: RestoreRequest): Promise<Change> {
+    this.#later();
+    const restored = await this.scene.hub.restore(this.scene.projectId, to, request);
+    if (!restored.ok) throw new Error("Not restored.");
+    return restored;
+  }
+
+  /** What is told of a change: "in", "out" or "partly". */
+  placeOf({ before, after, at }: Change & { at: number }): string {
+    const undone = undoneBy(this.project, before!, after!, at);
+    return undone ? (undone.part ? "partly" : "out") : "in";
+  }
+
+  /** Whether History offers to take a restore back. */
+  offers({ before }: Change): boolean {
+    const { scene, project } = this;
+    const record = project.restores.find((made) => made.before === before)!;
+    return !isTakenBack(project, originsOf(project, scene.hub.state.threads), record);
+  }
+
+  #later() {
+    this.#second += 5;
+    vi.setSystemTime(this.#second * 1000);
+    vi.stubEnv("GIT_COMMITTER_DATE", `@${this.#second} +0000`);
+  }
+}
+
+it("takes back what a Redo of a part has brought back, and nothing that it had left out", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const change = await sheet.apply("aa0");
+  const undo = await sheet.takeBack(change);
+  await sheet.apply("0b0");
+  await expect(sheet.takeBack(undo)).rejects.toMatchObject({ code: "partly" });
+  const redo = await sheet.takeBack(undo, true);
+  expect([sheet.values, sheet.placeOf(change)]).toEqual(["ab0", "partly"]);
+  // by its own row, and that of the change
+  const again = await sheet.takeBack(redo);
+  expect([sheet.values, sheet.placeOf(change)]).toEqual(["0b0", "out"]);
+  await sheet.takeBack(again);
+  expect(sheet.values).toBe("ab0");
+  await sheet.takeBack(change);
+  expect([sheet.values, sheet.placeOf(change)]).toEqual(["0b0", "out"]);
+});
+
+it("offers no way back for what another Undo has taken back, though an older version came in between", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const change = await sheet.apply("aa0");
+  const later = await sheet.apply("ab0");
+  const undo = await sheet.takeBack(change, true);
+  const redo = await sheet.takeBack(undo);
+  await sheet.takeBack(redo);
+  expect(sheet.values).toBe("0b0");
+  const last = await sheet.takeBack(undo);
+  await sheet.apply("abc");
+  await sheet.restore(later.after!);
+  expect([sheet.values, sheet.offers(last)]).toEqual(["ab0", true]);
+  await sheet.takeBack(change, true);
+  expect([sheet.values, sheet.placeOf(change), sheet.offers(last)]).toEqual(["0b0", "partly", false]);
+});
+
+it("takes no change for undone in part that stays as it is while the rest of an older version goes", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  const start = await sheet.apply("000");
+  const [one, other] = [await sheet.apply("a00"), await sheet.apply("ab0")];
+  const whole = await sheet.restore(start.after!);
+  await sheet.apply("0c0");
+  await sheet.takeBack(whole, true);
+  expect([sheet.values, sheet.placeOf(one), sheet.placeOf(other)]).toEqual(["ac0", "in", "out"]);
+});
