@@ -1,4 +1,5 @@
-// Mouse, pen and fingers on the canvas: a drag with any button or one finger pans, two fingers zoom, a tap picks.
+// Mouse, pen and fingers on the canvas: a drag with any button or one finger pans, two fingers zoom, a tap picks. A
+// double-click is one tap.
 import type { XY } from "./camera.js";
 
 /** How far the primary button or a finger may stray, in CSS pixels, and still have clicked. */
@@ -29,6 +30,13 @@ export function watchGestures(canvas: HTMLCanvasElement, gestures: Gestures, sig
     // Else the middle button starts the browser's own scrolling.
     if (event.button === 1) event.preventDefault();
   };
+  // The first click of a double-click may have made room for what tells of its part, and so have moved another under the
+  // pointer. The browser would also select the text beside the picture.
+  const downAgain = (event: MouseEvent) => {
+    if (event.detail < 2) return;
+    mayClick = false;
+    event.preventDefault();
+  };
   const move = (event: PointerEvent) => {
     const [last, now] = [pointers.get(event.pointerId), spotOf(event)];
     if (!last || (mayClick && Math.hypot(now.x - last.x, now.y - last.y) <= SLIP)) return;
@@ -47,6 +55,7 @@ export function watchGestures(canvas: HTMLCanvasElement, gestures: Gestures, sig
 
   canvas.style.touchAction = "none";
   canvas.addEventListener("pointerdown", down, { signal });
+  canvas.addEventListener("mousedown", downAgain, { signal });
   canvas.addEventListener("pointermove", move, { signal });
   canvas.addEventListener("pointerup", up, { signal });
   canvas.addEventListener("pointercancel", up, { signal });

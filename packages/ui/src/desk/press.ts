@@ -31,10 +31,12 @@ export const currentPress = (): Press | null => press;
 /** Answers how to stop. */
 export function watchPresses(): () => void {
   addEventListener("pointerdown", begin, true);
+  addEventListener("mousedown", selectNothingNew, true);
   addEventListener("click", dropRepeated, true);
   addEventListener("keydown", dropHeld, true);
   return () => {
     removeEventListener("pointerdown", begin, true);
+    removeEventListener("mousedown", selectNothingNew, true);
     removeEventListener("click", dropRepeated, true);
     removeEventListener("keydown", dropHeld, true);
   };
@@ -47,6 +49,11 @@ function dropRepeated(event: MouseEvent): void {
   const isOnButton = on.matches(BUTTON) || clicked?.matches(BUTTON);
   if (event.detail > 1 && clicked && isOnButton && !(on === clicked && on.matches(REPEATS))) drop(event);
   else if (event.detail > 0) clicked = on;
+}
+
+/** A double-click would select the text that its first click has brought under the pointer, such as a whole drawer's. */
+function selectNothingNew(event: MouseEvent): void {
+  if (event.detail > 1 && clicked && !clicked.contains(event.target as Node)) event.preventDefault();
 }
 
 function dropHeld(event: KeyboardEvent): void {

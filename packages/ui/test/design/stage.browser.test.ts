@@ -60,11 +60,19 @@ test("a click picks a footprint, a track and a symbol; wheel, drag and Layers ch
     .getByRole("button", { name: track!.net!.slice(1), exact: true })
     .waitFor();
   await expect.poll(() => markedAt(page, LIT)).not.toBeNull();
-  await click(...middleOf("P101"));
+  const inspected = page.getByRole("complementary").getByText("Placement");
+  const [x, y] = await onScreen(page, ...middleOf("P101"));
+  await page.mouse.click(x, y);
+  await inspected.waitFor();
+  // The picture has made room for the inspector, and another part is there now, or text.
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
   await expect.poll(() => markedAt(page, PICKED)).toEqual(near(...middleOf("P101"), 1));
+  expect(await page.evaluate(() => `${getSelection()}`)).toBe("");
   await click(...onTrack);
   await page.getByRole("complementary").getByText(track!.net!, { exact: true }).first().waitFor();
   await click(...middleOf("P101"));
+  await inspected.waitFor();
 
   await page.getByRole("button", { name: "Layers" }).click();
   await look(page, "layout");
