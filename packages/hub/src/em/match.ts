@@ -3,7 +3,7 @@
 
 import type { MatchElement } from "@gavrovesk/protocol/matching";
 import { BOARD_SPREAD } from "@gavrovesk/protocol/sim";
-import { percent } from "@gavrovesk/protocol/text";
+import { joined, percent, plural } from "@gavrovesk/protocol/text";
 import type {
   AntennaRequest,
   EmResponse,
@@ -22,18 +22,19 @@ import type { SavedBoard } from "./board.js";
 import { MatchError, solveRequest } from "./match/network.js";
 import { heldParts, kindNow, type PartSource, replacedIn, type Shelf, settle } from "./match/parts.js";
 import {
+  advised,
   type Bench,
   benchOf,
   buyable,
   currentNetwork,
   deliveredOff,
   fitToSlots,
+  isSameNetwork,
   isSold,
   judge,
   judgeSpread,
   labelOf,
   ONE_PART,
-  ranked,
   solutionsAt,
   Z0,
 } from "./match/solutions.js";
@@ -88,11 +89,12 @@ export async function matchAnalysis(
       `${strange}, as the solve of ${label} at ${network.port} has it, so no parts are proposed. See what was modeled, and whether all of the antenna's copper is drawn and joined.`,
     );
   const before = judge([], bench);
-  const current = currentNetwork(heldParts(placed.slots, drawnAs));
+  const held = heldParts(placed.slots, drawnAs);
+  const current = currentNetwork(held);
   const { found, why } = solutionsAt(bench.load(centre), centre);
 
   const skipped = new Set<string>();
-  const fitted = found.flatMap(({ type, elements: ideal }) => {
+  const proposed = found.flatMap(({ type, elements: ideal }) => {
     const fit = fitToSlots(network.slots, ideal);
     if (!fit) skipped.add(labelOf(ideal));
     const real = buyable(ideal, bench);
@@ -100,7 +102,14 @@ export async function matchAnalysis(
     return { type, ideal, ...fit, ...real, after: judgeSpread(real.elements, bench) };
   });
   const f = linspace(sweep.start, sweep.stop, SMITH_POINTS);
-  const inOrder = ranked(fitted);
+  const asIs = (type: string, elements: MatchElement[], at: number[] = []) => ({
+    ...{ type, ideal: elements, elements, at, swaps: 0, after: judgeSpread(elements, bench) },
+  });
+  const bare = asIs("No parts", []);
+  const twin = current && [bare, ...proposed].find(({ elements }) => isSameNetwork(elements, current));
+  const places = held.flatMap((slot, i) => (currentNetwork([slot])?.length ? i : []));
+  const fitted = current && asIs(twin?.type ?? plural(current.length, "part"), current, places);
+  const inOrder = advised(proposed, bare, fitted);
   const kept = inOrder.slice(0, SOLUTIONS_KEPT);
   // One that only changes values is always among them.
   const plain = inOrder.find(({ swaps }) => swaps === 0);
@@ -109,7 +118,7 @@ export async function matchAnalysis(
     const { load: antenna, matched } = smithTraces(elements, bench.load, f, Z0, bench.loss);
     const bySlot = network.slots.map((_, slot) => elements[at.indexOf(slot)]);
     return {
-      topology: `${type}: ${labelOf(elements)}`,
+      topology: joined([type, labelOf(elements)], ": "),
       ideal,
       ...settle(network.slots, bySlot, shelf),
       after,
@@ -118,13 +127,14 @@ export async function matchAnalysis(
   });
 
   const notes: string[] = [];
+  const networks = kept.filter(({ elements }) => elements.length > 0);
   if (before.worst <= -10)
     notes.push(`The antenna alone is at ${dB(before.worst)} at worst in the band: it needs no matching network.`);
-  else if (kept.length > 0 && kept.every(({ after }) => after.delivered <= before.delivered))
+  else if (networks.length > 0 && networks.every(({ after }) => after.delivered <= before.delivered))
     notes.push("No network brings the antenna more power than it gets alone: the parts lose what the match wins.");
   if (why.length > 0 && found.every(({ type }) => type === ONE_PART))
     notes.push(`No L, π or T solution: ${why.join("; ")}.`);
-  if (solutions.length === 0)
+  if (networks.length === 0)
     notes.push(`No network betters the antenna alone, which is at ${dB(before.worst)} at worst in the band.`);
   const { reference, sourceNet } = network;
   if (reference?.assumed)
@@ -164,6 +174,8 @@ const MEASURE_FIRST = "Measure the antenna on a first board before more are made
 /** The parts suit the solved resonance: where the board's own lies elsewhere, it may do better with none. */
 function unsureText(network: readonly MatchElement[], bench: Bench): string {
   const { band, sweep } = bench;
+  if (network.length === 0)
+    return `The solved resonance needs no parts, and the board’s may lie ${percent(BOARD_SPREAD)} off it. ${MEASURE_FIRST}.`;
   const isSwept = sweep[0]! <= band[0]! / (1 + BOARD_SPREAD) && sweep.at(-1)! >= band.at(-1)! / (1 - BOARD_SPREAD);
   const off = percent(BOARD_SPREAD);
   if (!isSwept)

@@ -4,7 +4,7 @@
 import { EmModelError, emToBoard, quarterWave } from "@gavrovesk/kicad/em";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { messageOf } from "@gavrovesk/protocol/text";
-import type { TuneProposal, TuneRequest, TuneResult } from "@gavrovesk/protocol/wire/em";
+import type { EmFinding, TuneProposal, TuneRequest, TuneResult } from "@gavrovesk/protocol/wire/em";
 import { withDetailThatFits } from "./antenna/fit.js";
 import { bandOf, resonanceOf, s11At, s11Pair } from "./antenna/read.js";
 import { measuredRate } from "./antenna/solve.js";
@@ -32,8 +32,10 @@ export const antennaTune = (board: SavedBoard, request: TuneRequest, context: Ch
 /** What an arm's tuning says where the board has a match before the antenna, which it does not count. */
 export function withoutParts(result: TuneResult, uncounted: string[]): TuneResult {
   if (uncounted.length === 0) return result;
-  const text = `The board has ${uncounted.join(", ")} before the antenna, which no figure here counts: the arm is tuned alone, against 50 Ω at ${result.feed}. Once it has another length, match it again.`;
-  return { ...result, uncounted, findings: [{ severity: "warning", text, call: "em_match" }, ...result.findings] };
+  const text = `The board has ${uncounted.join(", ")} before the antenna, which no figure here counts: the arm is tuned alone, against 50 Ω at ${result.feed}.`;
+  const next = { text: `${text} Once it has another length, match it again.`, call: "em_match" };
+  const finding: EmFinding = { severity: "warning", text, ...(result.op && next) };
+  return { ...result, uncounted, findings: [finding, ...result.findings] };
 }
 
 async function tuning(board: SavedBoard, request: TuneRequest, context: CheckContext): Promise<TuneResult> {

@@ -17,6 +17,7 @@ import { formatLike, formatValue, parseValue } from "@gavrovesk/hub/em/match/val
 import { antennaModel, feedModel } from "@gavrovesk/hub/em/models";
 import { answer } from "@gavrovesk/hub/em/questions";
 import { type DrawnShape, drawShapes } from "@gavrovesk/hub/em/view";
+import { describeMatch } from "@gavrovesk/hub/mcp/em-tools/proposals";
 import { rfOverlay } from "@gavrovesk/hub/sim/overlay";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { circleRing } from "@gavrovesk/kicad/polyclip";
@@ -304,30 +305,47 @@ const resonator = (at: number, ohms: number, slope: number): EmResponse => {
   return { f, s11: s11.map(({ re, im }) => [re, im]) };
 };
 
-test("a match says what it brings where the board's resonance lies off the solved one", async () => {
-  const found = networkOf(boardOf(...PI), { net: "ANT" }, { lines: [] });
+const ISM = { name: "ISM", start: 2.4e9, stop: 2.4835e9 };
+const WIDE = { start: 2e9, stop: 2.9e9 };
+
+/** What is proposed for the places of a board whose antenna is known. */
+function matchOn(parts: readonly string[], s11: EmResponse, span = WIDE) {
+  const found = networkOf(boardOf(...parts), { net: "ANT" }, { lines: [] });
   const ask = async (question: string) => (question === "networkOf" ? found : null);
   const board = { ask, stamp: async () => ({ boardSha: "" }) } as unknown as SavedBoard;
-  const band = { name: "", start: 2.4e9, stop: 2.4835e9 };
-  const request = { kind: "match", net: "ANT", sweep: { start: 2e9, stop: 2.9e9 }, band } as unknown as MatchRequest;
-  const noteOn = async (at: number, ohms: number, slope: number, span = request.sweep) => {
-    const solve = async () => ({
-      s11: resonator(at, ohms, slope),
-      ohms: 50,
-      id: "",
-      farfield: null,
-      of: { boardSha: "" },
-    });
-    const asked = { ...request, sweep: span };
-    const { unsure } = await matchAnalysis(board, asked, { solve, schematics: [], parts: null, lines: [] });
-    return unsure;
-  };
+  const request = { kind: "match", net: "ANT", sweep: span, band: ISM } as unknown as MatchRequest;
+  const solve = async () => ({ s11, ohms: 50, id: "", farfield: null, of: { boardSha: "" } });
+  return matchAnalysis(board, request, { solve, schematics: [], parts: null, lines: [] });
+}
+
+test.each<[string, string, string, EmResponse]>([
+  // The search, which begins with the match of the band's centre, ends at 1.5 pF.
+  ["the best that can be had", "C1 1.3pF, L1 1nH", "C1 1.3pF, L1 1nH", resonator(2.407e9, 20, 300)],
+  ["short of the best by hundredths of a dB", "C1 1.8pF, L1 1.5nH", "C1 1.8pF, L1 1.5nH", resonator(2.447e9, 12, 60)],
+  ["some values to begin with", "C1 10pF, L1 10nH", "C1 2pF, L1 1.5nH", resonator(2.44e9, 12, 60)],
+  ["those of an antenna that is matched by now", "C1 2pF, L1 1.5nH", "C1 not fitted, L1 0R", resonator(2.44e9, 50, 30)],
+])("a match keeps the fitted parts unless others bring worthwhile more: %s", async (_, now, best, s11) => {
+  for (const fitted of [now, best]) {
+    const [c1 = "", l1 = ""] = fitted.split(", ").map((part) => part.slice(3));
+    const places = [valued("C1", c1, "SRC", "GND"), valued("L1", l1, "ANT", "SRC")];
+    const board = places.map((place) => place.replace('"not fitted")', '"DNP") (attr smd dnp)'));
+    const answer = describeMatch(await matchOn([PI[0]!, ...board], s11), { row: 1, stale: false });
+    const isBest = fitted === best;
+    const advice = isBest ? `Keep the parts as they are, no others are worth a change (${best})` : `Fit ${best}`;
+    expect(answer).toContain(`\n${advice}: S11`);
+    expect(answer.includes("The parts already hold these values: nothing to change.")).toBe(isBest);
+  }
+});
+
+test("a match says what it brings where the board's resonance lies off the solved one", async () => {
+  const noteOn = async (at: number, ohms: number, slope: number, span = WIDE) =>
+    (await matchOn(PI, resonator(at, ohms, slope), span)).unsure;
   expect(await noteOn(2.3e9, 30, 300)).toMatch(/So order the first board with a 0 Ω link in each series place/);
   expect(await noteOn(2.44e9, 12, 60)).toMatch(/\. Measure the antenna on a first board before more are made/);
-  expect(await noteOn(2.44e9, 12, 60, band)).toMatch(/The sweep is too narrow to tell .* 5% off it/);
+  expect(await noteOn(2.44e9, 12, 60, ISM)).toMatch(/The sweep is too narrow to tell .* 5% off it/);
 
   const q = { inductor: 30, capacitor: 60, at: 2.44e9 };
-  const benchAt = (at: number) => benchOf(resonator(at, 30, 300), 50, { band, sweep: request.sweep, q });
+  const benchAt = (at: number) => benchOf(resonator(at, 30, 300), 50, { band: ISM, sweep: WIDE, q });
   const parts = [{ kind: "C", topology: "series", value: 2e-12 }] as const;
   const moved = judge(parts, benchAt(2.3e9 * 1.05)).delivered;
   expect(10 * Math.log10(deliveredOff(parts, benchAt(2.3e9), 0.05))).toBeCloseTo(moved, 1);

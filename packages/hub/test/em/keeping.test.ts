@@ -312,7 +312,8 @@ test("an antenna counts with its match until that is gone from the board, also a
   const solved = { request, copper: copperOf(board, request, network) };
   const store = new EmStore(join(root, "em"));
   const kept = { antenna: "ANT", band, boardSha: "earlier", at: 1, findings: [] };
-  await store.keep("P", "antenna", "ANT", kept as unknown as AntennaResult);
+  const drawnAlone = { ...kept, findings: [{ severity: "info", text: "", call: "em_match", unmatched: true }] };
+  await store.keep("P", "antenna", "ANT", drawnAlone as unknown as AntennaResult);
   const bareSolve = { ...kept, antenna: "ANT at L1.2", id: key(1), ohms: 50, points: POINTS, curve: null };
   await store.keep("P", "antenna", "ANT at L1.2", bareSolve as unknown as AntennaResult);
   const q = { inductor: 1000, capacitor: 1000, at: 2.45e9 };
@@ -353,10 +354,20 @@ test("an antenna counts with its match until that is gone from the board, also a
   expect([await matched(), await areProposed()]).toEqual([expect.closeTo(-9.6, 1), [false, false]]);
   // Once the parts are those that the match puts first, it isn't to be asked again.
   const next = async () => (await em.antennaResult("P", "ANT"))?.findings.at(-1)?.call;
-  expect(await next()).toBe("em_match");
-  const solutions = [{ settings: [{ fit: "element", kind: "L", topology: "series", value: 1e-9 }] }];
-  await store.keep("P", "match", "ANT", { ...match, at: 2, solutions } as unknown as MatchResult);
-  expect(await next()).toBeUndefined();
+  const setting = { fit: "element", kind: "L", topology: "series", value: 1e-9 };
+  for (const [at, text, best] of [
+    [2, "0R", { ...setting, fit: "link" }],
+    [3, "1n", setting],
+  ] as const) {
+    save(boardOf(...BARE, COIL.replace("3n3", text)));
+    expect(await next()).toBe("em_match");
+    await store.keep("P", "match", "ANT", {
+      ...match,
+      at,
+      solutions: [{ settings: [best] }],
+    } as unknown as MatchResult);
+    expect(await next()).toBeUndefined();
+  }
   await store.keep("P", "match", "ANT", match as unknown as MatchResult);
   // An analysis of other copper keeps its parts, and stays one of an older board. What the match solved of this one then tells.
   const alone = { kind: "antenna", net: "ANT", feed: "L1.2", sweep: request.sweep, band } as const;

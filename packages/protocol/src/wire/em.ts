@@ -3,7 +3,7 @@
 import type { EmModelView } from "../emmodel.js";
 import type { PlotSpec, SmithSpec } from "../plot.js";
 import type { AntennaPlan, AntennaResult, EmStatus, FeedPlan, FeedResult, Served } from "./em/checks.js";
-import type { MatchResult, TuneResult } from "./em/proposals.js";
+import type { MatchResult, MatchSolution, TuneResult } from "./em/proposals.js";
 import type { MatchRequest, TuneRequest } from "./em/requests.js";
 import type { Empty } from "./empty.js";
 
@@ -29,6 +29,9 @@ export interface EmProjectStatus {
 /** Whether an analysis was made of another board than the present one. */
 export const isOfOlderBoard = ({ boardSha }: { boardSha: string }, present: string | null | undefined): boolean =>
   Boolean(present) && present !== boardSha;
+
+/** Whether the parts hold a solution's values as they are. */
+export const isFitted = ({ ops, swaps }: Pick<MatchSolution, "ops" | "swaps">): boolean => ops.length === 0 && !swaps;
 
 /** An antenna setup's latest Tune and Match, each with the request that it answered. */
 export interface SetupResults {

@@ -247,7 +247,8 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
   await run();
   const latest = async () => (await ask("sim.rfLatest", { projectId, setupId: "RF-2" }))!.match!;
   const { result } = await latest();
-  const plain = result.solutions.findIndex(({ swaps }) => !swaps);
+  const fits = ({ fit }: { fit: string }) => fit === "element";
+  const plain = result.solutions.findIndex(({ swaps, settings }) => !swaps && settings.some(fits));
   await page.getByRole("listbox", { name: "Solutions" }).getByRole("option").nth(plain).click();
   await button(page, "Apply").click();
   await expect.poll(async () => (await latest()).result.at).toBeGreaterThan(result.at);
@@ -257,7 +258,7 @@ test("a feed and an antenna are solved, and the tuning is applied beside the boa
 
   await tab(page, "Tune").click();
   await run();
-  await page.getByText(/^Tuned without .*: match again afterwards$/).waitFor();
+  await page.getByText(/^Tuned without [^:]*$/).waitFor();
   await look(page, "rf-tune-alone");
 
   // Removed, it comes back whole. While only one that never ran is left, its check stands for the antenna.

@@ -137,7 +137,11 @@ const strangeFinding = (strange: string): EmFinding => ({
 
 /** The analysis of an antenna as the board holds it. */
 export function asFitted(result: AntennaResult, fitted: Fitted): AntennaResult {
-  if ("matched" in fitted) return fitted.matched ? withMatch(result, fitted.matched) : result;
+  if ("matched" in fitted) {
+    if (fitted.matched) return withMatch(result, fitted.matched);
+    const findings = result.findings.map((finding) => (finding.call === "em_match" ? BEST_FITTED : finding));
+    return fitted.isBest ? { ...result, findings } : result;
+  }
   const { uncounted } = fitted;
   return uncounted.length > 0 ? withoutMatch(result, uncounted) : { ...result, uncounted };
 }
@@ -150,7 +154,7 @@ const nextMatch = (how: string): EmFinding => ({
 
 const BEST_FITTED: EmFinding = {
   severity: "info",
-  text: "The match found no better parts for these places. What is still missing is up to the antenna itself: its shape, its ground and the free space round it.",
+  text: "The match found no parts for these places that bring worthwhile more power. What is still missing is up to the antenna itself: its shape, its ground and the free space round it.",
 };
 
 /** An arm that resonates far off the band comes before its match. */

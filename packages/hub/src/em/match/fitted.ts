@@ -3,7 +3,6 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { EmModelError } from "@gavrovesk/kicad/em";
-import type { MatchElement } from "@gavrovesk/protocol/matching";
 import type {
   AntennaResult,
   EmResponse,
@@ -12,7 +11,6 @@ import type {
   MatchRequest,
   MatchResult,
   MatchSlot,
-  MatchSolution,
   TuneResult,
 } from "@gavrovesk/protocol/wire/em";
 import { smithTraces } from "@gavrovesk/tline/matching";
@@ -21,7 +19,7 @@ import { asSolved } from "../job.js";
 import { type AntennaModel, antennaModel, runnable } from "../models.js";
 import { type Known, MatchError, networkOf, solveRequest } from "./network.js";
 import { heldParts } from "./parts.js";
-import { benchOf, currentNetwork, isEmptyPlace, judge, Z0 } from "./solutions.js";
+import { benchOf, currentNetwork, isEmptyPlace, isSameNetwork, judge, Z0 } from "./solutions.js";
 import type { DrawnAs } from "./sourcing.js";
 import { parseValue } from "./values.js";
 
@@ -92,7 +90,7 @@ function unlessGone<T>(ask: () => T): T | null {
 }
 
 /** What the parts at an antenna's foot make of it. With none the antenna stands alone; `uncounted` can't be reckoned with. */
-export type Fitted = { matched: MatchedAntenna | null } | { uncounted: string[] };
+export type Fitted = { matched: MatchedAntenna | null; isBest?: true } | { uncounted: string[] };
 
 /** `solve` is what this stands on. A reference alone doesn't tell what a part is: `drawnAs` has the symbols by it. */
 export function judgeNetwork(
@@ -102,23 +100,17 @@ export function judgeNetwork(
   drawnAs: DrawnAs,
 ): Fitted {
   const [fitted, parts] = [currentNetwork(heldParts(slots, drawnAs)), fittedParts(slots)];
-  if (parts.length === 0) return { matched: null };
+  const [best] = of.solutions ?? [];
+  const wanted = best?.settings.filter(({ fit }) => fit === "element");
+  const isBest = fitted && wanted && isSameNetwork(wanted, fitted) && { isBest: true as const };
+  if (parts.length === 0) return { matched: null, ...isBest };
   // A value may not be readable, and an empty place in series is a gap.
   if (!fitted || !reference) return { uncounted: parts };
   const response = solve.curve ?? solve.points;
   const bench = benchOf(response, solve.ohms, of);
   const { re, im } = smithTraces(fitted, bench.load, response.f, Z0, bench.loss).matched;
   const curve: EmResponse = { f: response.f, s11: re.map((part, i) => [part, im[i]!]) };
-  const isBest = holdsFirst(fitted, of.solutions) && { isBest: true as const };
   return { matched: { s11: judge(fitted, bench).worst, parts, at: sourceNet, reference, ...isBest, curve } };
-}
-
-/** Whether the parts are those of a match's first solution. */
-function holdsFirst(fitted: readonly MatchElement[], [first]: readonly MatchSolution[] = []): boolean {
-  const wanted = first?.settings.filter(({ fit }) => fit === "element") ?? [];
-  const isSame = ({ kind, topology, value }: MatchElement, i: number) =>
-    wanted[i]!.kind === kind && wanted[i]!.topology === topology && Math.abs(wanted[i]!.value / value - 1) < 0.01;
-  return fitted.length > 0 && fitted.length === wanted.length && fitted.every(isSame);
 }
 
 /** Such as "R6 0.7pF"; links and empty places are none. */

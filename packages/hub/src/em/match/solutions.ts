@@ -3,7 +3,7 @@
 import type { MatchElement } from "@gavrovesk/protocol/matching";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { MATCH_RANK, PART_SPREAD } from "@gavrovesk/protocol/sim";
-import type { EmResponse, MatchJudgement, MatchResult, MatchSlot } from "@gavrovesk/protocol/wire/em";
+import type { EmResponse, MatchJudgement, MatchResult, MatchSlot, SlotSetting } from "@gavrovesk/protocol/wire/em";
 import {
   bandStats,
   type Complex,
@@ -189,9 +189,43 @@ export function ranked<Network extends Rated>(networks: readonly Network[]): Net
   const sorted = networks.toSorted((a, b) => worth(b) - worth(a));
   const most = Math.max(...networks.map(({ after }) => after.assured));
   const isAtHand = ({ swaps, after }: Network) =>
-    swaps === 0 && rounded(most - after.assured, 2) <= MATCH_RANK.atHand && after.worst <= -10;
+    swaps === 0 && rounded(most - after.assured, 2) <= MATCH_RANK.atHand && meetsBand({ after });
   return [...sorted.filter(isAtHand), ...sorted.filter((each) => !isAtHand(each))];
 }
+
+/**
+ * The networks in their order, the first being what to fit: the parts that are `fitted`, unless others are worth a change.
+ * `bare` has none, and competes where the others bring no more power.
+ */
+export function advised<Network extends Rated>(
+  networks: readonly Network[],
+  bare: Network,
+  fitted: Network | null,
+): Network[] {
+  const isIdle = networks.every(({ after }) => after.assured <= bare.after.assured);
+  const inOrder = [...(isIdle ? [bare] : []), ...ranked(networks)];
+  if (!fitted) return inOrder;
+  const isWorthIt = (each: Network) => {
+    const more = rounded(each.after.assured - fitted.after.assured, 2);
+    const least = meetsBand(each) && !meetsBand(fitted) ? 0 : MATCH_RANK.change;
+    return more >= least && ranked([fitted, each])[0] === each;
+  };
+  const first = inOrder.find(isWorthIt) ?? fitted;
+  return [first, ...inOrder.filter(({ elements }) => !isSameNetwork(elements, first.elements))];
+}
+
+const meetsBand = ({ after }: Pick<Rated, "after">): boolean => after.worst <= -10;
+
+/** Whether two networks are made of the same parts, each within 1% of the other's value. */
+export const isSameNetwork = (
+  one: readonly Pick<SlotSetting, "kind" | "topology" | "value">[],
+  other: readonly MatchElement[],
+): boolean =>
+  one.length === other.length &&
+  one.every(({ kind, topology, value }, i) => {
+    const its = other[i]!;
+    return kind === its.kind && topology === its.topology && Math.abs(value / its.value - 1) < 0.01;
+  });
 
 /**
  * The slot of each element; null when they don't all find one in their order. A slot is a place, which can take a part of

@@ -2,7 +2,14 @@
 
 import { MATCH_RANK_WHY, PART_SPREAD_WHY } from "@gavrovesk/protocol/sim";
 import { bracketed, joined, percent } from "@gavrovesk/protocol/text";
-import type { MatchJudgement, MatchResult, SlotSetting, TuneProposal, TuneResult } from "@gavrovesk/protocol/wire/em";
+import {
+  isFitted,
+  type MatchJudgement,
+  type MatchResult,
+  type SlotSetting,
+  type TuneProposal,
+  type TuneResult,
+} from "@gavrovesk/protocol/wire/em";
 import { bandName, dB, mhz, mm, signedMm, spanText } from "../../em/numbers.js";
 import { targetText } from "../../em/tune/findings.js";
 import { table } from "../design.js";
@@ -62,7 +69,7 @@ export function describeMatch(result: MatchResult, { row, stale }: { row: number
     stale &&
       "The board has changed since this solve: ask again for the board as it is. That takes seconds where the copper round the antenna is the same.",
     `The antenna as the network sees it (${slots.map(({ ref }) => ref).join(", ")} left out, port at ${network.port}): ${zText(zant)} at ${mhz(zant.f)}. The network ends at the 50 Ω point, ${network.sourceNet}${bracketed(joined([network.reference?.why, network.sourcePads.join(", ")], "; "))}. Components Q: inductors ${q.inductor}, capacitors ${q.capacitor} at ${mhz(q.at)}; values rounded to E24 (capacitors; under 1 pF to tenths of a pF, as they are sold) and E12 (inductors) for the most power to the antenna over the band.`,
-    bestText(result),
+    bestText(result, stale),
     result.unsure,
     networkTable(result),
     result.solutions.length > 1 && result.solutions[0]!.after.assured !== undefined && MATCH_RANK_WHY,
@@ -99,15 +106,20 @@ function armText({ arm, reach: { longest, shortest }, slope }: TuneResult): stri
 }
 
 /** What to fit, and what that brings. */
-function bestText({ band, before, radiation, solutions: [best] }: MatchResult): string {
+function bestText({ band, before, radiation, solutions }: MatchResult, stale: boolean): string {
+  const [best] = solutions;
   if (!best) return "";
   const { worst, spread = worst, delivered, assured = delivered } = best.after;
   const share = (level = 0) => 10 ** (level / 10);
   const radiated = radiation ? `, of which the antenna radiates ${percent(radiation)}` : "";
   const power = `at least ${percent(share(delivered))} of the power reaches the antenna (${percent(share(before.delivered))} without a network)${radiated}`;
-  const short = worst > -10 ? " That is the best found for these places: no values bring −10 dB across the band." : "";
+  const isShort = solutions.every(({ after }) => after.worst > -10);
+  const short = isShort ? " That is the best found for these places: no values bring −10 dB across the band." : "";
   const real = spread > worst ? ` It may be ${dB(spread)} and ${percent(share(assured))} ${PART_SPREAD_WHY}.` : "";
-  return `Fit ${best.settings.map(({ ref, text }) => `${ref} ${text}`).join(", ")}: S11 at worst ${dB(worst)} in ${bandName(band)}, and ${power}.${short}${real}`;
+  const values = best.settings.map(({ ref, text }) => `${ref} ${text}`).join(", ");
+  const isKept = !stale && isFitted(best);
+  const advice = isKept ? `Keep the parts as they are, no others are worth a change (${values})` : `Fit ${values}`;
+  return `${advice}: S11 at worst ${dB(worst)} in ${bandName(band)}, and ${power}.${short}${real}`;
 }
 
 function networkTable({ band, network, before, current, solutions }: MatchResult): string {
@@ -126,11 +138,11 @@ function networkTable({ band, network, before, current, solutions }: MatchResult
     [
       ["Antenna alone", "—", "—", ...judged(before)],
       ...(current ? [["As fitted now", now, "—", ...judged(current)]] : []),
-      ...solutions.map(({ topology, settings, after, ops, swaps }, i) => [
-        `${i + 1}. ${topology.split(":")[0]}${ops.length === 0 && !swaps ? " (as fitted now)" : ""}`,
-        settings.map(({ ref, text }) => `${ref} ${text}`).join(", "),
-        settings.map((setting) => `${setting.ref}: ${partText(setting)}`).join("; "),
-        ...judged(after),
+      ...solutions.map((solution, i) => [
+        `${i + 1}. ${solution.topology.split(":")[0]}${isFitted(solution) ? " (as fitted now)" : ""}`,
+        solution.settings.map(({ ref, text }) => `${ref} ${text}`).join(", "),
+        solution.settings.map((setting) => `${setting.ref}: ${partText(setting)}`).join("; "),
+        ...judged(solution.after),
       ]),
     ],
   );

@@ -1,19 +1,19 @@
 // What the views of EM results are put together from.
 
 import { MATCH_RANK_WHY, PART_SPREAD_WHY } from "@gavrovesk/protocol/sim";
-import type {
-  AntennaPlots,
-  AntennaResult,
-  EmStackUsed,
-  FeedResult,
-  MatchResult,
-  MatchSolution,
+import {
+  type AntennaPlots,
+  type AntennaResult,
+  type EmStackUsed,
+  type FeedResult,
+  isFitted,
+  type MatchResult,
 } from "@gavrovesk/protocol/wire/em";
 import type { ReactNode } from "react";
 import { downloadFile } from "../../client.js";
 import { Collapsed, classes, Icon, useLayerLabel } from "../../kit.js";
 import { secondsText } from "../../lib/numbers.js";
-import { isFitted, matchRows, replaceText, stackBadges, type VerdictTone } from "../../lib/rf/figures.js";
+import { matchRows, replaceText, stackBadges, type VerdictTone } from "../../lib/rf/figures.js";
 import { PlotOf, type SharedCursor, SmithOf } from "../../plots.js";
 import { NumberTable } from "../NumberTable.js";
 
@@ -110,9 +110,18 @@ export function MatchNetwork({ m }: { m: MatchResult }) {
 }
 
 /** Why a solution has nothing to apply. */
-export function SolutionState({ of }: { of: MatchSolution }) {
-  if (isFitted(of)) return <span className="badge ok">Fitted</span>;
-  const replace = replaceText(of);
+export function SolutionState({ m, choice }: { m: MatchResult; choice: number | null }) {
+  const chosen = choice === null ? undefined : m.solutions[choice];
+  if (!chosen) return null;
+  if (isFitted(chosen)) {
+    const isBest = choice === 0;
+    return (
+      <span className="badge ok" title={isBest ? "No other parts are worth a change" : undefined}>
+        {isBest ? "Keep as fitted" : "Fitted"}
+      </span>
+    );
+  }
+  const replace = replaceText(chosen);
   return (
     replace && (
       <span className="small warn" title="These parts become ones of another kind: replace them, then match again">

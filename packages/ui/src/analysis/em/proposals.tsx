@@ -1,7 +1,7 @@
 // The RF tool's sections: what is proposed for an antenna, each with the button that writes it into the design.
 
 import type { ApplySource } from "@gavrovesk/protocol/events";
-import type { AntennaPlan, KeepoutProposal, RfLatest } from "@gavrovesk/protocol/wire/em";
+import { type AntennaPlan, isFitted, type KeepoutProposal, type RfLatest } from "@gavrovesk/protocol/wire/em";
 import { type ReactNode, useState } from "react";
 import { Notice, useKeyedState } from "../../kit.js";
 import { formatQuantity } from "../../lib/numbers.js";
@@ -46,7 +46,8 @@ export function TuneSection(props: SectionProps) {
 export function MatchSection(props: SectionProps) {
   const { latest, name } = props;
   const kept = latest?.match;
-  const [choice, setChoice] = useKeyedState<number | null>(kept?.result.at, null);
+  const best = kept?.result.solutions[0];
+  const [choice, setChoice] = useKeyedState<number | null>(kept?.result.at, best && isFitted(best) ? 0 : null);
   const [cursor, setCursor] = useState<number | null>(null);
   const fresh = kept && !kept.stale ? kept.result : null;
   const chosen = choice === null ? undefined : fresh?.solutions[choice];
@@ -54,7 +55,7 @@ export function MatchSection(props: SectionProps) {
     <>
       <Proposal {...props} kind="match" rerun={!fresh} source={fresh && matchSource(fresh, choice)}>
         {chosen && `S11 ${dbText(chosen.after.worst)}`}
-        {chosen && <SolutionState of={chosen} />}
+        {fresh && <SolutionState m={fresh} choice={choice} />}
         {!kept && <span className="faint">No proposal</span>}
         <StaleBadge stale={kept?.stale} />
       </Proposal>

@@ -175,7 +175,7 @@ export function MatchResultView({ m, stale, plots, apply, ...cursor }: ProposalP
         <Verdict tone={!stale && VERDICT_TONES[level === undefined ? "warning" : antennaStatus(level)]} stale={stale}>
           {level === undefined ? "No solution" : `S11 ${levelText(level)}`}
         </Verdict>
-        {chosen && <SolutionState of={chosen} />}
+        {!stale && <SolutionState m={m} choice={choice} />}
       </ApplyBar>
       <MatchNetwork m={m} />
       <FiguresTable figures={matchFigures(m)} />

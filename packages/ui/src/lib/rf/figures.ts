@@ -6,17 +6,18 @@ import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { rounded } from "@gavrovesk/protocol/rounding";
 import { antennaStatus, BOARD_SPREAD, BOARD_SPREAD_WHY, type RfStatus } from "@gavrovesk/protocol/sim";
 import { percent } from "@gavrovesk/protocol/text";
-import type {
-  AntennaResult,
-  Bandwidth,
-  EmStackUsed,
-  FeedResult,
-  MatchNetwork,
-  MatchResult,
-  MatchSolution,
-  Resonance,
-  SlotSetting,
-  TuneResult,
+import {
+  type AntennaResult,
+  type Bandwidth,
+  type EmStackUsed,
+  type FeedResult,
+  isFitted,
+  type MatchNetwork,
+  type MatchResult,
+  type MatchSolution,
+  type Resonance,
+  type SlotSetting,
+  type TuneResult,
 } from "@gavrovesk/protocol/wire/em";
 import type { Figure } from "../figure.js";
 import { formatNumber, formatQuantity, inPrefix, MINUS, siExponent, siPrefix } from "../numbers.js";
@@ -143,8 +144,8 @@ export function tuneText({ op, status }: TuneResult): string {
 }
 
 /** Why a tuned arm does not yet do what its figures say. */
-export const tunedAlone = ({ uncounted }: TuneResult): string | null =>
-  uncounted ? `Tuned without ${uncounted.join(", ")}: match again afterwards` : null;
+export const tunedAlone = ({ uncounted, op }: TuneResult): string | null =>
+  uncounted ? `Tuned without ${uncounted.join(", ")}${op ? ": match again afterwards" : ""}` : null;
 
 export const tuneTone = ({ status }: TuneResult): VerdictTone =>
   status === "unreachable" ? "error" : status === "not-met" ? "warn" : "ok";
@@ -200,9 +201,6 @@ export const matchFigures = ({ zant, before, current, q, network, unsure }: Matc
   { label: "Q", value: `L ${q.inductor} · C ${q.capacitor}` },
   ...(unsure ? [{ label: "Real board", value: `±${percent(BOARD_SPREAD)} · Measure first`, title: unsure }] : []),
 ];
-
-/** Whether the parts hold a solution's values now. */
-export const isFitted = ({ ops, swaps }: MatchSolution): boolean => ops.length === 0 && !swaps;
 
 /** What is shown first: what the board holds, as after an Apply, or else the best. */
 export const firstChoice = ({ solutions }: MatchResult): number | null =>
