@@ -242,6 +242,7 @@ test("the places of a π network get the parts that match best, of whatever kind
   expect(await ask("sim.judged")).toEqual([]);
 
   expect(answer).toContain("\npart_swap {");
+  expect(answer).toMatch(/\nNo tool changes a reference: the person can give C\d a free L number in KiCad/);
   for (const [, name, input] of answer.matchAll(/^(part_swap|sch_edit) (\{.*)$/gm))
     expect(await call(name!, JSON.parse(input!))).toMatch(/^(?:Saved|\w+ replaced)/);
   const { parts } = await stage.hub.netlists().get(stage.root, "radio.kicad_sch");

@@ -1,5 +1,6 @@
 // What an agent reads of a tuning and of a matching network, with the very operations that would write them.
 
+import { passiveNamed, passiveOf } from "@gavrovesk/protocol/kicad/passives";
 import { MATCH_RANK_WHY, PART_SPREAD_WHY } from "@gavrovesk/protocol/sim";
 import { bracketed, joined, percent } from "@gavrovesk/protocol/text";
 import {
@@ -10,6 +11,7 @@ import {
   type TuneProposal,
   type TuneResult,
 } from "@gavrovesk/protocol/wire/em";
+import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { bandName, dB, mhz, mm, signedMm, spanText } from "../../em/numbers.js";
 import { targetText } from "../../em/tune/findings.js";
 import { table } from "../design.js";
@@ -153,6 +155,16 @@ function partText({ fit, part }: SlotSetting): string {
   return joined([SOURCES[part.source], part.mpn, part.number], " ");
 }
 
+/** Of the parts that become ones of another kind than their references say. */
+function renameText(swaps: readonly PartSwapRequest[]): string {
+  const free = swaps.flatMap(({ ref, symbol = "" }) => {
+    const kind = passiveNamed(symbol);
+    return passiveOf({ ref }) === kind ? [] : `${ref} a free ${kind} number`;
+  });
+  if (free.length === 0) return "";
+  return `No tool changes a reference: the person can give ${free.join(" and ")} in KiCad’s schematic editor. pcb_edit {"ops":[{"op":"sync"}]} then brings that to the board, where all else stays.`;
+}
+
 function chosen({ solutions }: MatchResult, row: number): string[] {
   const solution = solutions[row - 1];
   if (!solution) return [];
@@ -170,6 +182,7 @@ function chosen({ solutions }: MatchResult, row: number): string[] {
   return [
     `Solution ${row} (${topology}). ${how}`,
     ...calls,
+    renameText(swaps),
     ...notes.map((note) => `Note: ${note}`),
     solutions.length > 1 ? "em_match with row: n gives another row’s ops." : "",
   ];

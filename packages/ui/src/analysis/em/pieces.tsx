@@ -124,7 +124,10 @@ export function SolutionState({ m, choice }: { m: MatchResult; choice: number | 
   const replace = replaceText(chosen);
   return (
     replace && (
-      <span className="small warn" title="These parts become ones of another kind: replace them, then match again">
+      <span
+        className="small warn"
+        title="These parts become ones of another kind: replace them, then match again. Their references stay until they are changed in KiCad"
+      >
         Replace {replace}
       </span>
     )
