@@ -53,7 +53,10 @@ function dropRepeated(event: MouseEvent): void {
 
 /** A double-click would select the text that its first click has brought under the pointer, such as a whole drawer's. */
 function selectNothingNew(event: MouseEvent): void {
-  if (event.detail > 1 && clicked && !clicked.contains(event.target as Node)) event.preventDefault();
+  const target = event.target as Element;
+  // A field takes the focus by the same default.
+  const isNew = clicked && !clicked.contains(target) && !target.matches("input, textarea, select");
+  if (event.detail > 1 && isNew) event.preventDefault();
 }
 
 function dropHeld(event: KeyboardEvent): void {
