@@ -131,12 +131,11 @@ function foldRevision<Kind extends keyof Cards>(
   const { rev, at, by, threadId, source, before, after, changes } = event;
   const ours = !foreign.includes(source);
   const found = source === "outside" && before !== null && changes.length > 0;
-  const labels = changes.slice(0, MAX_LABELS).map(words);
-  const gone = kind === "brief" ? changes.slice(0, MAX_LABELS).filter(({ op }) => op === "removed") : [];
+  const told = changes.slice(0, MAX_LABELS);
   const entry = {
-    ...{ rev, at, by, threadId, source, after, labels },
+    ...{ rev, at, by, threadId, source, after, labels: told.map(words) },
     ...(event.undo?.redo && { redo: true as const }),
-    ...(gone.length > 0 && { removed: gone.map(({ label }) => label) }),
+    ...(kind === "brief" && { items: told.map(({ label }) => label) }),
   };
   // What came from an older brief.md is recorded together with the change that follows.
   const log = entryOf(state.projects, event.projectId)?.[kind]?.log ?? [];

@@ -292,8 +292,8 @@ export interface DocLogEntry {
   after: string | null;
   /** The first 40 changes in words. */
   labels: readonly string[];
-  /** Those of the Brief's items among them that were removed, each on one line; older logs lack it. */
-  removed?: readonly string[];
+  /** The Brief's items that they are about, each on one line as it read then. */
+  items?: readonly string[];
 }
 
 export interface ThreadState {

@@ -2,7 +2,7 @@
 
 import { type FormEvent, useMemo, useState } from "react";
 import { useTyped } from "../desk.js";
-import { IconButton, Notice, Segmented, Spinner, takeFocus, useDesign } from "../kit.js";
+import { IconButton, Notice, Segmented, Spinner, takeFocus } from "../kit.js";
 import { filterHistory, type HistoryGroup } from "../lib/history.js";
 import type { HistoryPanelProps } from "../shell/pieces.js";
 import { type DesignAction, projectHistoryEntries } from "./entries.js";
@@ -22,13 +22,12 @@ export type Naming = { mode: "name"; commit: string | null } | { mode: "fork"; c
 
 export function HistoryPanel(props: HistoryPanelProps) {
   const { project, threads, actions } = props;
-  const { brief } = useDesign();
   const [filter, setFilter] = useState<HistoryGroup | "all">(props.group ?? "all");
   const box = useTyped<(Naming & { text: string }) | null>("history name", null);
   const { value: naming, set: setNaming, done } = box;
   const [asking, setAsking] = useState<{ id: string; act: DesignAction } | null>(null);
   const [unfolded, setUnfolded] = useState<string | null>(null);
-  const all = useMemo(() => projectHistoryEntries(project, threads, brief), [project, threads, brief]);
+  const all = useMemo(() => projectHistoryEntries(project, threads), [project, threads]);
   const steady = useSteadyRows(all);
   const entries = filterHistory(steady.rows, filter);
   const waiting = filterHistory(steady.waiting, filter).length;

@@ -35,7 +35,7 @@ import {
 } from "@gavrovesk/protocol/state";
 import { replacedRefs } from "@gavrovesk/protocol/swap";
 import { clipLine, clipMiddle, firstFew, joined, lastPart, plural } from "@gavrovesk/protocol/text";
-import { type BriefMap, briefChipLabel } from "../lib/design-index.js";
+import { briefChipLabel } from "../lib/design-index.js";
 import {
   apartLines,
   apartText,
@@ -153,11 +153,7 @@ const NAME_LENGTH = 40;
 const FILE_LENGTH = 27;
 
 /** The newest first. */
-export function projectHistoryEntries(
-  project: ProjectState,
-  threads: ById<ThreadState>,
-  brief: BriefMap | null = null,
-): HistoryEntry[] {
+export function projectHistoryEntries(project: ProjectState, threads: ById<ThreadState>): HistoryEntry[] {
   const chats = Object.values(threads).filter((thread) => thread.projectId === project.id);
   const ofChats = chats.flatMap((chat) => chatHistoryEntries(project, chat));
   const outside = outsideEntries(project, chats);
@@ -169,7 +165,7 @@ export function projectHistoryEntries(
     ...undoEntries(project, threads),
     ...outside,
     ...goneEntries(project),
-    ...briefEntries(project.brief, threads, brief),
+    ...briefEntries(project.brief, threads),
     ...layoutEntries(project.layout, threads),
     ...removedSetups(project.sim, threads),
   ].sort((a, b) => b.at - a.at);
@@ -677,18 +673,15 @@ function revisionEntry(on: "brief" | "layout", card: DocCard, { rev, at, labels,
   };
 }
 
-function briefEntries(card: DocCard | undefined, threads: ById<ThreadState>, brief: BriefMap | null): HistoryEntry[] {
-  const log = card?.log ?? [];
-  const gone = log.flatMap(({ removed = [] }) => removed);
-  return log.map((revision) => {
-    const { labels } = revision;
+function briefEntries(card: DocCard | undefined, threads: ById<ThreadState>): HistoryEntry[] {
+  return (card?.log ?? []).map((revision) => {
+    const { labels, items = [] } = revision;
     const by = revisionSourceText(revision, threads);
     /** "REQ-3 (Runs from USB) added" for "REQ-3 added". */
     const named = (most: number) =>
-      labels.map((words) => {
+      labels.map((words, i) => {
         const [id = "", what = ""] = words.split(/ (.*)/);
-        const label = brief?.get(id)?.label ?? gone.findLast((each) => each.startsWith(`${id} `));
-        return label === undefined ? words : `${briefChipLabel(id, label, most)} ${what}`;
+        return items[i] === undefined ? words : `${briefChipLabel(id, items[i], most)} ${what}`;
       });
     return {
       ...revisionEntry("brief", card!, { ...revision, labels: named(60) }),

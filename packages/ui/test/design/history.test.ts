@@ -16,7 +16,6 @@ import {
 import { expect, test } from "vitest";
 import { historyVersions, isAsNow, projectHistoryEntries, restoredInShort } from "../../src/history/entries.js";
 import { boardEditWork, replyWork } from "../../src/history/work.js";
-import type { BriefMap } from "../../src/lib/design-index.js";
 import { shortDate } from "../../src/lib/history.js";
 import {
   addedFaults,
@@ -125,13 +124,15 @@ test("everything that changed the project has a row with its way back, the newes
     "“first” | Saved version | Restore c2",
     "Move R1 | Chat “Route” | Undo c0",
   ]);
-  // An item of the Brief is called by its words as well, also one that is gone.
-  const named = { ...revision(1, "edit", ["REQ-1 added", "REQ-2 removed", "usb edited"]), removed: ["REQ-2 Small"] };
-  const items = new Map([["REQ-1", { id: "REQ-1", kind: "requirement", label: "REQ-1 Runs from USB", status: null }]]);
-  const brief = project({ brief: { ...noBrief(0), log: [revision(0, "edit", ["REQ-2 added"]), named] } });
-  expect(projectHistoryEntries(brief, {}, items as BriefMap).map(({ title }) => title)).toEqual([
-    "REQ-1 (Runs from USB) added · REQ-2 (Small) removed · usb edited",
-    "REQ-2 (Small) added",
+  // An item of the Brief is called by its words as well: those that it had then.
+  const log = [
+    { ...revision(0, "edit", ["REQ-1 agreed", "usb edited"]), items: ["REQ-1 Takes 75 Ω", "usb"] },
+    { ...revision(1, "edit", ["REQ-1 changed"]), items: ["REQ-1 Takes 50 Ω"] },
+  ];
+  const brief = project({ brief: { ...noBrief(0), log } });
+  expect(projectHistoryEntries(brief, {}).map(({ title }) => title)).toEqual([
+    "REQ-1 (Takes 50 Ω) changed",
+    "REQ-1 (Takes 75 Ω) agreed · usb edited",
   ]);
   expect(
     projectHistoryEntries(state, { t: CHAT })
