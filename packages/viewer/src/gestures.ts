@@ -4,6 +4,8 @@ import type { XY } from "./camera.js";
 
 /** How far the primary button or a finger may stray, in CSS pixels, and still have clicked. */
 const SLIP = 4;
+/** In ms: a finger's next tap that soon is its second. The browser tells that of a mouse alone before a click ends. */
+const DOUBLE_TAP = 300;
 
 export interface Gestures {
   /** What lay at one point of the screen is to lie at another, larger by a factor. */
@@ -14,6 +16,7 @@ export interface Gestures {
 export function watchGestures(canvas: HTMLCanvasElement, gestures: Gestures, signal: AbortSignal): void {
   const pointers = new Map<number, XY>();
   let mayClick = false;
+  let tappedAt = Number.NEGATIVE_INFINITY;
   const spotOf = (event: PointerEvent): XY => {
     const { left, top } = canvas.getBoundingClientRect();
     return { x: event.clientX - left, y: event.clientY - top };
@@ -26,7 +29,8 @@ export function watchGestures(canvas: HTMLCanvasElement, gestures: Gestures, sig
   const down = (event: PointerEvent) => {
     canvas.setPointerCapture(event.pointerId);
     pointers.set(event.pointerId, spotOf(event));
-    mayClick = event.button === 0 && pointers.size === 1;
+    const isSecond = event.pointerType === "touch" && event.timeStamp - tappedAt < DOUBLE_TAP;
+    mayClick = event.button === 0 && pointers.size === 1 && !isSecond;
     // Else the middle button starts the browser's own scrolling.
     if (event.button === 1) event.preventDefault();
   };
@@ -49,7 +53,10 @@ export function watchGestures(canvas: HTMLCanvasElement, gestures: Gestures, sig
   const up = (event: PointerEvent) => {
     const at = pointers.get(event.pointerId);
     pointers.delete(event.pointerId);
-    if (at && mayClick && event.type === "pointerup") gestures.click(at);
+    if (at && mayClick && event.type === "pointerup") {
+      tappedAt = event.timeStamp;
+      gestures.click(at);
+    }
     mayClick = false;
   };
 
