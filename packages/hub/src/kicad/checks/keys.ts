@@ -40,12 +40,15 @@ export async function filledKey(root: string, { pcb, pro }: Design, fillers: Fil
   return hash.digest("hex");
 }
 
-/** A hash of the libraries that a design names, as its checks read them. */
+/** A hash of what a design's checks read beside its own files: the libraries and models that it names, and its drawing sheet. */
 export async function librariesSha(root: string, design: Design, kicad: Kicad): Promise<string> {
   const files = [...(await sheetsOfDesign(root, design)), ...(design.pcb === null ? [] : [design.pcb])];
   const hash = createHash("sha256");
   const naming = files.map((file) => resolve(root, file));
-  await addLibraries(hash, root, dirname(join(root, design.pro)), kicad, naming);
+  const folder = dirname(join(root, design.pro));
+  await addLibraries(hash, root, folder, kicad, naming);
+  await addSpiceModels(hash, folder, kicad, naming);
+  await addDrawingSheet(hash, root, design.pro, kicad);
   return hash.digest("hex");
 }
 
@@ -68,7 +71,7 @@ async function checkKey(
   const folder = dirname(join(root, pro));
   await addLibraries(hash, root, folder, kicad, naming);
   if (kind === "erc") await addSpiceModels(hash, folder, kicad, naming);
-  else for (const name of await openOnSheet(root, pro, kicad)) hash.update(`${name}\0`);
+  else await addDrawingSheet(hash, root, pro, kicad);
   return hash.digest("hex");
 }
 
@@ -77,15 +80,15 @@ const FILLED_IN =
   /^(?:TITLE|COMPANY|REVISION|ISSUE_DATE|COMMENT[1-9]|PAPER|FILE(?:NAME|PATH)|SHEET(?:NAME|PATH)|##?|KICAD_VERSION|LAYER|PROJECTNAME|CURRENT_DATE)$/;
 
 /**
- * The text variables on the board's drawing sheet that nothing fills in: DRC tells of them, and of nothing else there. Many a
- * scratch copy lacks the sheet itself.
+ * Adds the text variables on the board's drawing sheet that nothing fills in: DRC tells of them, and of nothing else there.
+ * Many a scratch copy lacks the sheet itself.
  */
-async function openOnSheet(root: string, pro: string, kicad: Kicad): Promise<string[]> {
+async function addDrawingSheet(hash: Hash, root: string, pro: string, kicad: Kicad): Promise<void> {
   const project = await readProject(root, pro);
   const text = await drawingSheet(kicad, root, pro, project, "pcbnew");
   const own = projectVars(project, pro);
-  const used = [...text.matchAll(/\$\{([^}]*)\}/g)].map(([, variable]) => variable!);
-  return used.filter((variable) => !own.has(variable) && !FILLED_IN.test(variable));
+  for (const [, name = ""] of text.matchAll(/\$\{([^}]*)\}/g))
+    if (!own.has(name) && !FILLED_IN.test(name)) hash.update(`${name}\0`);
 }
 
 /** KiCad's electrical check reads them, too, where a project's severities ask for that. */
