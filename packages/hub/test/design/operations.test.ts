@@ -206,6 +206,14 @@ it("moves no part that stands already where it is wanted, and leaves its copper"
   expect(await tracksAfter(...block(ops[0]!, { op: "place", ref: "C2", at: [50, 30] }))).toEqual([["A"], []]);
 });
 
+it("tells of a track that was left on another pad, of which KiCad says nothing", async () => {
+  const on = boardOf(part("C1", "10 10", ["A", "0 0"], ["B", "2 0"]), drawn("A", "10 10", "10 20"));
+  const warned = async (x: number) =>
+    (await run([{ op: "move", ref: "C1", by: [x, 0], tracks: "leave" }], emptyLayout(), on)).warnings.join("\n");
+  expect(await warned(-2)).toContain("Left on another pad’s copper: C1 pad 2 (B) at 10, 10 on a track (A) on F.Cu.");
+  expect(await warned(0.1)).not.toContain("Left on");
+});
+
 it("takes off what led to several parts of a block alone", async () => {
   const parts = ["U1 0 4", "C1 8 0", "R1 -6 0"].map((each) => part(each.slice(0, 2), each.slice(3), ["A", "0 0"]));
   // Their ends overlap, though none lies in the other.

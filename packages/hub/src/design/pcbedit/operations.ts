@@ -225,18 +225,24 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
   return edited;
 }
 
-/** Refuses a part that was put onto another net's track; of those that were placed with their block it tells. */
+/**
+ * Refuses a part that was put onto another net's track; of those that were placed with their block, or whose tracks were to
+ * be left, it tells.
+ */
 function shorts({ start, board, ops }: Edited): string[] {
   const moved = ops.flatMap((op) =>
-    isKind(op, "part", "parts") && op.tracks !== "leave"
-      ? partsOf(op).map((ref) => ({ ref, arranged: isArranged(op) }))
+    isKind(op, "part", "parts")
+      ? partsOf(op).map((ref) => ({ ref, left: op.tracks === "leave", arranged: isArranged(op) }))
       : [],
   );
-  return moved.flatMap(({ ref, arranged }) => {
+  return moved.flatMap(({ ref, left, arranged }) => {
     const now = shortsAt(board!, ref);
     const had = now.length > 0 ? shortsAt(start!, ref).map(({ id }) => id) : [];
     const short = now.find(({ id }) => !had.includes(id));
     if (!short) return [];
+    // KiCad gives a track that leads to no other pad the net of this one, without a word.
+    if (left)
+      return `Left on another pad’s copper: ${short.text}. Take that off (remove_copper), or place ${ref} elsewhere.`;
     if (!arranged)
       refuse(
         `Not done: that puts ${short.text}, a short. Place it elsewhere, or take that copper off first (remove_copper before it in the same call).`,
