@@ -2,7 +2,7 @@
 // What a footprint holds is placed on the board in whole nanometres, as KiCad places it; only its zones already stand in
 // board coordinates. Nothing here fails on a board's content: what is missing reads as zero, empty or null.
 
-import { type Box, boxesMeet, emptyBox } from "@gavrovesk/protocol/box";
+import { type Box, boxesMeet, boxOf } from "@gavrovesk/protocol/box";
 import type { Point } from "@gavrovesk/protocol/point";
 import {
   arcThrough,
@@ -18,6 +18,8 @@ import {
 import { atomsOf, type CstList, child, childrenOf, firstOf, glance } from "./cst.js";
 import { numberOf } from "./util.js";
 import { FORMATS } from "./versions.js";
+
+export { boxOf };
 
 /** One straight piece of a drawing. */
 export interface Chord {
@@ -90,17 +92,6 @@ type LayerName = (written: string) => string;
 const asWritten: LayerName = (name) => name;
 
 // Boxes and points
-
-/** The given box, or a new one, grown to take in every point. */
-export function boxOf(points: Iterable<readonly [x: number, y: number]>, into = emptyBox()): Box {
-  for (const [x, y] of points) {
-    into.x1 = Math.min(into.x1, x);
-    into.y1 = Math.min(into.y1, y);
-    into.x2 = Math.max(into.x2, x);
-    into.y2 = Math.max(into.y2, y);
-  }
-  return into;
-}
 
 /** Whether a box holds nothing, or a bound is no number. */
 export function isEmptyBox(box: Box): boolean {

@@ -25,6 +25,12 @@ export function addPoint(box: Box, x: number, y: number): void {
   box.y2 = Math.max(box.y2, y);
 }
 
+/** The given box, or a new one, grown to take in every point. */
+export function boxOf(points: Iterable<Readonly<Point>>, into = emptyBox()): Box {
+  for (const [x, y] of points) addPoint(into, x, y);
+  return into;
+}
+
 /** A box with each side moved out. */
 export const grow = ({ x1, y1, x2, y2 }: Box, by: number): Box => ({
   x1: x1 - by,

@@ -1,6 +1,6 @@
 // How each kind of mark is drawn. All sizes are CSS pixels.
 
-import { addPoint, type Box, emptyBox } from "@gavrovesk/protocol/box";
+import { type Box, boxOf } from "@gavrovesk/protocol/box";
 import { clamp } from "@gavrovesk/protocol/order";
 import type { Point } from "@gavrovesk/protocol/point";
 import { arrowHead, type Mark, strokeHalo } from "../lib/marks.js";
@@ -68,7 +68,7 @@ export function shade(context: CanvasRenderingContext2D, width: number, height: 
 function thinned(overlay: Overlay, marks: readonly Mark[]): Mark[] {
   const taken = new Map<string, Set<number>>();
   return marks.filter((mark) => {
-    const box = mark.kind === "box" && !mark.strong ? mark.box : mark.kind === "line" && boxRound(mark.points);
+    const box = mark.kind === "box" && !mark.strong ? mark.box : mark.kind === "line" && boxOf(mark.points);
     if (!box) return true;
     const [x, y, width, height] = frameOf(overlay, box);
     if (x > overlay.width || y > overlay.height || x + width < 0 || y + height < 0) return false;
@@ -82,12 +82,6 @@ function thinned(overlay: Overlay, marks: readonly Mark[]): Mark[] {
     const places = taken.get(look)!;
     return !places.has(place) && places.add(place);
   });
-}
-
-function boxRound(points: readonly Readonly<Point>[]): Box {
-  const box = emptyBox();
-  for (const [x, y] of points) addPoint(box, x, y);
-  return box;
 }
 
 function rectangleOf({ toScreen }: Overlay, { x1, y1, x2, y2 }: Box): Rectangle {

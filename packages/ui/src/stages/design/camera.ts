@@ -1,7 +1,6 @@
 // Where the camera of a file's view goes: to what is asked for, and to what stands out in a picture that is shown anew.
 
-import { addPoint, type Box, boxesMeet, emptyBox, grow } from "@gavrovesk/protocol/box";
-import type { Point } from "@gavrovesk/protocol/point";
+import { type Box, boxesMeet, boxOf, grow } from "@gavrovesk/protocol/box";
 import { useMemo, useRef } from "react";
 import { type CameraTarget, useRequest, useRequester, useWaiting } from "../../desk.js";
 import { useDesign, useOnChange } from "../../kit.js";
@@ -47,7 +46,7 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
   });
 
   /** Null for what is not in this file, and for marks of which some are in sight. */
-  const boxOf = async (target: CameraTarget): Promise<Box | null> => {
+  const boxFor = async (target: CameraTarget): Promise<Box | null> => {
     if (!host || !open) return null;
     const { thread, path } = open;
     if (target.kind === "box") return target.box;
@@ -58,7 +57,7 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
       return boxes.some((box) => boxesMeet(box, host.view())) ? null : (unionBox(boxes) ?? null);
     }
     if ("file" in target && target.file !== path) return null;
-    if (target.kind === "place") return boxAround([...target.at, ...(target.tracks?.flat() ?? [])]);
+    if (target.kind === "place") return grow(boxOf([...target.at, ...(target.tracks?.flat() ?? [])]), PIN_SURROUND);
     if (target.kind === "net" && !index) return null;
     const items =
       target.kind === "net" ? { name: target.name, nodes: index?.nets.get(target.name)?.nodes ?? [] } : target.refs;
@@ -80,7 +79,7 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
     if (sought.current?.target !== target) sought.current = { target, since: Date.now() };
     if (Date.now() - sought.current.since > SOUGHT_MS) return;
     const shown = await withTracks(target);
-    const box = await boxOf(shown);
+    const box = await boxFor(shown);
     // Somebody who has turned to another place meanwhile is left there.
     if (moved.current > asked.current) return;
     if (signal.aborted) return false;
@@ -105,10 +104,4 @@ function changedBoxes(changes: readonly PlacedChange[]): Box[] {
   });
   const own = placed.filter(({ theirs }) => !theirs);
   return (own.length > 0 ? own : placed).map(({ box }) => box);
-}
-
-function boxAround(at: readonly Readonly<Point>[]): Box {
-  const box = emptyBox();
-  for (const [x, y] of at) addPoint(box, x, y);
-  return grow(box, PIN_SURROUND);
 }
