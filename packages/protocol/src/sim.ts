@@ -96,8 +96,8 @@ export const PART_SPREAD_WHY = "with parts that are 5% off, or 0.1 pF and 0.1 nH
  * less than `part`, and no change of a part's kind for less than `swap`. Values that can be written at once may bring `atHand`
  * less than parts of another kind. What is fitted stays unless others bring `change` more, or meet the band where it doesn't.
  */
-export const MATCH_RANK = { part: 0.1, swap: 0.05, atHand: 0.5, change: 0.1 } as const;
-export const MATCH_RANK_WHY = `Ranked by the least power that reaches the antenna ${PART_SPREAD_WHY}; a further part must bring 0.1 dB more, and one of another kind 0.05 dB. Networks that only need other values come first where they meet −10 dB and bring at most 0.5 dB less. The fitted parts come first unless others bring 0.1 dB more, or meet −10 dB where these don’t.`;
+export const MATCH_RANK = { part: 0.1, swap: 0.05, atHand: 0.5, change: 0.2 } as const;
+export const MATCH_RANK_WHY = `Ranked by the least power that reaches the antenna ${PART_SPREAD_WHY}; a further part must bring 0.1 dB more, and one of another kind 0.05 dB. Networks that only need other values come first where they meet −10 dB and bring at most 0.5 dB less. The fitted parts come first unless others bring 0.2 dB more, or meet −10 dB where these don’t.`;
 
 /** Of an antenna that a library's footprint draws in copper. */
 export const PRINTED_ANTENNA = {

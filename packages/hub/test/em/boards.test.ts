@@ -321,7 +321,7 @@ function matchOn(parts: readonly string[], s11: EmResponse, span = WIDE) {
 test.each<[string, string, string, EmResponse]>([
   // The search, which begins with the match of the band's centre, ends at 1.5 pF.
   ["the best that can be had", "C1 1.3pF, L1 1nH", "C1 1.3pF, L1 1nH", resonator(2.407e9, 20, 300)],
-  ["short of the best by hundredths of a dB", "C1 1.8pF, L1 1.5nH", "C1 1.8pF, L1 1.5nH", resonator(2.447e9, 12, 60)],
+  ["short of the best by 0.16 dB", "C1 2pF, L1 1.2nH", "C1 2pF, L1 1.2nH", resonator(2.44e9, 12, 60)],
   ["some values to begin with", "C1 10pF, L1 10nH", "C1 2pF, L1 1.5nH", resonator(2.44e9, 12, 60)],
   ["those of an antenna that is matched by now", "C1 2pF, L1 1.5nH", "C1 not fitted, L1 0R", resonator(2.44e9, 50, 30)],
 ])("a match keeps the fitted parts unless others bring worthwhile more: %s", async (_, now, best, s11) => {
