@@ -60,7 +60,7 @@ test.each(boards.slice(0, rounds(2)))("fills the zones of %s as KiCad does", asy
 });
 
 test("fills a board once there is room that KiCad saved on a full disk", async () => {
-  const file = boards[0]!;
+  const file = join(DEMOS, "ecc83/ecc83-pp.kicad_pcb");
   const text = readFileSync(file, "utf8");
   const major = boardMajor(new BoardFile(file, text));
   const request = { root: dirname(file), pcb: basename(file), text, major, configHome: scratch("config") };
