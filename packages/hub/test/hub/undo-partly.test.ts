@@ -2,6 +2,8 @@
 
 import { readFileSync, writeFileSync } from "node:fs";
 import { join } from "node:path";
+import { recordTold } from "@gavrovesk/hub/hub/outside";
+import { recordForPerson } from "@gavrovesk/hub/hub/parts/record";
 import type { RestoreRequest } from "@gavrovesk/hub/hub/types";
 import { isTakenBack, originsOf, undoneBy } from "@gavrovesk/protocol/documents";
 import { afterEach, expect, it, vi } from "vitest";
@@ -46,12 +48,12 @@ class Sheet {
   /** @param values a letter for each part */
   async apply(values: string): Promise<Change & { at: number }> {
     const { hub, projectId } = this.scene;
-    const record = async () => (await hub.createCheckpoint(projectId, "")).commit;
     this.#later();
-    const before = await record();
+    const before = (await recordTold(hub, projectId))!;
     writeFileSync(this.#file, sheet([...values]));
+    const { after } = await recordForPerson(hub, projectId, "apply");
     const change = { label: values, files: ["amp.kicad_sch"], summary: [], source: { kind: "tuning" } as never };
-    hub.commit({ type: "DesignApplied", projectId, ...change, before, after: await record() });
+    hub.commit({ type: "DesignApplied", projectId, ...change, before, after: after! });
     return this.project.applies!.at(-1)!;
   }
 
@@ -130,4 +132,21 @@ it("takes no change for undone in part that stays as it is while the rest of an 
   await sheet.apply("0c0");
   await sheet.takeBack(whole, true);
   expect([sheet.values, sheet.placeOf(one), sheet.placeOf(other)]).toEqual(["ac0", "in", "out"]);
+});
+
+it("does a change again as it was, though an older version came and went since others were undone", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("a00");
+  const change = await sheet.apply("bbb");
+  const later = await sheet.apply("bcc");
+  const last = await sheet.apply("bdc");
+  await sheet.takeBack(later, true);
+  await sheet.takeBack(await sheet.restore(later.after!));
+  for (const each of [last, later]) await sheet.takeBack(each);
+  const undo = await sheet.takeBack(change);
+  await sheet.takeBack(await sheet.takeBack(first));
+  expect(sheet.values).toBe("a00");
+  await sheet.takeBack(undo);
+  expect(sheet.values).toBe("bbb");
 });

@@ -36,7 +36,7 @@ export async function asRedone(
   asked: Change,
   restores: readonly RestoreRecord[] = requireProject(hub, projectId).restores,
 ): Promise<Change> {
-  const undos = undosIn(restoresInEffect(requireProject(hub, projectId), restores));
+  const undos = undosBehind(restoresInEffect(requireProject(hub, projectId), restores));
   const originIn = (undo: RestoreRecord) => originOf(undoneIn(undo), undos);
   const { again, ...change } = originOf(asked, undos);
   const own = undos.filter((undo) => keyOf(originIn(undo)) === keyOf(change));
@@ -53,15 +53,23 @@ export async function asRedone(
 /** How a change comes to be taken out; null where nothing that was undone or done again since can matter to it. */
 export async function reordered(hub: Hub, projectId: string, asked: Change): Promise<Reordered | null> {
   const madeAt = timing(hub, projectId);
-  const undos = undosIn(restoresInEffect(requireProject(hub, projectId)));
+  const restores = restoresInEffect(requireProject(hub, projectId));
+  const undos = undosBehind(restores);
   const start = await madeAt(originOf(asked, undos).after);
   const later = undos.filter(({ at }) => at >= start);
   const stepsOf = ({ to, after }: Change): Steps => changeBetween(hub, projectId, to, after)?.steps ?? [];
   const { again, ...change } = originOf(asked, later);
   const files = filesIn(stepsOf(change));
-  const since = later.filter((undo) =>
+  const related = later.filter((undo) =>
     filesIn(stepsOf(originOf(undoneIn(undo), later))).some((path) => files.includes(path)),
   );
+  // An older version that came and went again in between has left nothing.
+  const wholeOf = (undo: RestoreRecord) => {
+    const origin = originOf(undoneIn(undo), undos);
+    return restores.find((made) => !made.undid && madeBy(made, origin));
+  };
+  const begun = related.find((undo) => !wholeOf(undo))?.at ?? Number.POSITIVE_INFINITY;
+  const since = related.filter((undo) => !(begun < (wholeOf(undo)?.at ?? 0)));
   const [first] = since.map((undo) => startOf(undo, start)).sort((a, b) => a.at - b.at);
   // What stays of others was in somebody's way, and would be here, too. Of the change itself, the rest can go all the same.
   const isOwn = (undo: RestoreRecord) => !again && keyOf(originOf(undoneIn(undo), later)) === keyOf(change);
@@ -132,10 +140,6 @@ function undosBehind(restores: readonly RestoreRecord[]): readonly RestoreRecord
 /** When an Undo or Redo began to change the design, and the version before: that of an earlier try, if it was cut off. */
 const startOf = ({ before, at, tried }: RestoreRecord, since: number): Pick<RestoreRecord, "before" | "at"> =>
   tried && tried.at >= since ? tried : { before, at };
-
-/** With an older version of the whole design, what had been undone may have come back. */
-export const undosIn = (restores: readonly RestoreRecord[]): readonly RestoreRecord[] =>
-  restores.slice(restores.findLastIndex(({ undid }) => !undid) + 1);
 
 /** Tells when a version was recorded. */
 export function timing(hub: Hub, projectId: string): (version: string) => Promise<number> {
