@@ -13,7 +13,11 @@ export interface Press {
 
 const RELEASES = ["pointerup", "pointercancel"] as const;
 
-const BUTTON = "button, [role^=menuitem]";
+/** Also a row that opens something, as `keyActivate` marks it. */
+const BUTTON = "button, [role^=menuitem], [data-row]";
+
+/** What stands in such a row and has clicks of its own. */
+const CONTROL = `${BUTTON}, input, textarea, select, label, a`;
 
 /** Buttons that may be clicked in quick succession: those that show their own state, and those that go one step further. */
 const REPEATS = "[aria-pressed], [aria-expanded], [aria-checked], [data-repeats]";
@@ -44,8 +48,7 @@ export function watchPresses(): () => void {
 
 /** The browser counts the clicks of a series by time and place, whatever lies there. A key's click, or a script's, is its 0th. */
 function dropRepeated(event: MouseEvent): void {
-  const target = event.target as Element;
-  const on = target.closest(BUTTON) ?? target;
+  const on = controlAt(event);
   const isOnButton = on.matches(BUTTON) || clicked?.matches(BUTTON);
   if (event.detail > 1 && clicked && isOnButton && !(on === clicked && on.matches(REPEATS))) drop(event);
   else if (event.detail > 0) clicked = on;
@@ -62,7 +65,12 @@ function selectNothingNew(event: MouseEvent): void {
 function dropHeld(event: KeyboardEvent): void {
   if (event.key !== "Enter") return;
   if (!event.repeat) entered = event.target;
-  else if (event.target !== entered || (event.target as Element).closest(BUTTON)) drop(event);
+  else if (event.target !== entered || controlAt(event).matches(BUTTON)) drop(event);
+}
+
+function controlAt({ target }: Event): Element {
+  const element = target as Element;
+  return element.closest(CONTROL) ?? element;
 }
 
 function drop(event: Event): void {

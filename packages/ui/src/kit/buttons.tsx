@@ -126,6 +126,7 @@ export function ConfirmButton({ label, title, icon, question, disabled, onConfir
 export function keyActivate(action: (event: KeyboardEvent) => void) {
   return {
     tabIndex: 0,
+    "data-row": "",
     onKeyDown(event: KeyboardEvent) {
       const { key, target, currentTarget } = event;
       if (target !== currentTarget) return;

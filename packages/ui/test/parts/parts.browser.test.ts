@@ -206,11 +206,21 @@ test("an agent's change on a sub-sheet shows in the table and the open inspector
   await expect.poll(rowsLeft).toBe(0);
   await page.getByRole("tab", { name: `All ${await page.locator(".netlist tbody tr").count()}` }).waitFor();
   await look(page, "nets");
+
+  // The second click of a double-click may find another row there: the drawer has the filters take another line.
+  const net = (at: number) => page.locator(".netlist tbody tr").nth(at).getByRole("cell");
+  await net(2).nth(1).click();
+  const inspected = button(drawer(page), await net(2).first().innerText());
+  await inspected.waitFor();
+  await net(3).nth(1).hover();
+  await page.mouse.down({ clickCount: 2 });
+  await page.mouse.up({ clickCount: 2 });
   await field(page, "Filter nets").fill("c6.2");
   await expect.poll(() => page.locator(".netlist td:first-child").allInnerTexts()).toEqual(["GND"]);
   await field(page, "Filter nets").fill("nothing");
   await page.getByText("No matching nets.").waitFor();
   await look(page, "nets-none");
+  expect(await inspected.count()).toBe(1);
 });
 
 test("a planned net is saved as that net, whatever an agent did to the plan meanwhile", async () => {
