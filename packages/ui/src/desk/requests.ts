@@ -11,14 +11,14 @@ import type { AskRequest } from "../chat/inputs.js";
 export type CameraTarget =
   | { kind: "parts"; refs: readonly string[] }
   | { kind: "net"; name: string }
-  /** Each of the points is marked, and each of the tracks. */
+  /** Each of the points is marked, and each of the lines, as tracks and wires run. */
   | {
       kind: "place";
       file: string;
       at: readonly Readonly<Point>[];
-      tracks?: readonly (readonly Readonly<Point>[])[];
-      /** Tracks that the file's view looks up: they stand for the points wherever it has any of them. */
-      trackIds?: readonly string[] | undefined;
+      lines?: readonly (readonly Readonly<Point>[])[];
+      /** Tracks or wires that the file's view looks up: they stand for the points wherever it has any of them. */
+      lineIds?: readonly string[] | undefined;
     }
   /** Each of the planned regions is marked, and the parts are in view with them. */
   | { kind: "regions"; file: string; regions: readonly RegionBox[]; refs: readonly string[] }

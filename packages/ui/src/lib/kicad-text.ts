@@ -13,7 +13,7 @@ import {
   unitDrawings,
 } from "@gavrovesk/protocol/kicad/compare";
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
-import { atoms, child, children, num, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
+import { atoms, child, children, num, parseSexpr, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
 import { distanceToPath } from "@gavrovesk/viewer/geometry";
 
 export interface SchematicPin {
@@ -65,6 +65,12 @@ export function trackPath({ kind, form }: CompareItem): number[] | undefined {
   if (kind !== "segment" && kind !== "arc") return undefined;
   if (!child(form, "start") || !child(form, "end")) return undefined;
   return ["start", "mid", "end"].flatMap((name) => atoms(child(form, name)).map((value) => num(value)));
+}
+
+/** The same of a wire or bus; nothing for any other item. */
+export function wirePath({ form }: CompareItem): number[] {
+  const points = child(unread(form), "pts");
+  return points ? children(points, "xy").flatMap((point) => atoms(point).map((value) => num(value))) : [];
 }
 
 /** The track whose edge is nearest to a point, when that is within the tolerance. All in mm. */

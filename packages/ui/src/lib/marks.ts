@@ -125,7 +125,12 @@ export const pinMark = ([x, y]: Spot): Mark => ({
   strong: true,
 });
 
-export const trackMark = (points: readonly Spot[]): Mark => ({ kind: "line", points, color: TRACK_COLOR, width: 3 });
+export const lineMark = (points: readonly Spot[], onBoard: boolean): Mark => ({
+  kind: "line",
+  points,
+  color: onBoard ? TRACK_COLOR : PIN_COLOR,
+  width: 3,
+});
 
 /** A region of the layout plan. */
 export const regionMarks = ({ name, box }: RegionBox): Mark[] => [

@@ -121,14 +121,14 @@ export function useDesignViews(
       if (target.kind === "panel") navigate({ stage: "fab" });
       else if (target.kind === "bench") selection.openBench(target.benchId);
       else if (target.kind === "locate") {
-        const { file, x, y, ref = "", places = [[[x, y] as const]], trackIds } = target;
+        const { file, x, y, ref = "", places = [[[x, y] as const]], lineIds } = target;
         selection.pickHere();
         desk.ask("camera", {
           kind: "place",
           file,
           at: places.filter(({ length }) => length === 1).flat(),
-          tracks: places.filter(({ length }) => length > 1),
-          trackIds,
+          lines: places.filter(({ length }) => length > 1),
+          lineIds,
         });
         if (file.endsWith(".kicad_pcb")) look(true, PLACE);
         else look(false, { ...PLACE, sheet: file, page: index?.parts.get(ref)?.sheetName ?? null });

@@ -106,6 +106,14 @@ test("a lit net and a picked part are out of sight where the view has no pad, vi
   expect(seek({ name: "B" }, 2)).toBeUndefined();
 });
 
+test("a finding's tracks and wires are marked from end to end", () => {
+  const sheet = '(kicad_sch (wire (pts (xy 1 2) (xy 3 4)) (uuid "wire")) (label "A" (at 1 2 0) (uuid "label")))';
+  const lines = [new FileItems("pcb", board(PART, TRACK)), new FileItems("sch", sheet)].map((items) =>
+    items.linesOf(["part", "track", "wire", "label"]).join(" "),
+  );
+  expect(lines).toEqual(["0,10,9,10", "1,2,3,4"]);
+});
+
 test("what somebody set in the project file is a change, too, beside what others set meanwhile", () => {
   const project = (gap: number, rev: string) =>
     JSON.stringify({ board: { design_settings: { rules: { min_clearance: gap } } }, text_variables: { REV: rev } });

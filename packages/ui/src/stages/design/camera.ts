@@ -57,7 +57,7 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
       return boxes.some((box) => boxesMeet(box, host.view())) ? null : (unionBox(boxes) ?? null);
     }
     if ("file" in target && target.file !== path) return null;
-    if (target.kind === "place") return grow(boxOf([...target.at, ...(target.tracks?.flat() ?? [])]), PIN_SURROUND);
+    if (target.kind === "place") return grow(boxOf([...target.at, ...(target.lines?.flat() ?? [])]), PIN_SURROUND);
     if (target.kind === "net" && !index) return null;
     const items =
       target.kind === "net" ? { name: target.name, nodes: index?.nets.get(target.name)?.nodes ?? [] } : target.refs;
@@ -65,10 +65,10 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
     const regions = target.kind === "regions" ? target.regions.map((region) => region.box) : [];
     return unionBox([...regions, ...(box ? [box] : [])]) ?? null;
   };
-  const withTracks = async (target: CameraTarget): Promise<CameraTarget> => {
-    if (target.kind !== "place" || !target.trackIds || target.file !== open?.path) return target;
-    const tracks = await open.thread.ask("tracksOf", target.trackIds).catch(unlessFailed(open.thread));
-    return tracks?.length ? { ...target, at: [], tracks } : target;
+  const withLines = async (target: CameraTarget): Promise<CameraTarget> => {
+    if (target.kind !== "place" || !target.lineIds || target.file !== open?.path) return target;
+    const lines = await open.thread.ask("linesOf", target.lineIds).catch(unlessFailed(open.thread));
+    return lines?.length ? { ...target, at: [], lines } : target;
   };
   // A target that is not found waits for the next versions of the file. One that comes much later would surprise.
   const ready = useMemo(() => open && { open, index, changes }, [open, index, changes]);
@@ -78,7 +78,7 @@ export function useCamera(host: ViewerHost | null, open: OpenFile | null, standi
     if (target.kind === "marked" && !isKnown) return false;
     if (sought.current?.target !== target) sought.current = { target, since: Date.now() };
     if (Date.now() - sought.current.since > SOUGHT_MS) return;
-    const shown = await withTracks(target);
+    const shown = await withLines(target);
     const box = await boxFor(shown);
     // Somebody who has turned to another place meanwhile is left there.
     if (moved.current > asked.current) return;

@@ -467,22 +467,25 @@ function kicadGroup(id: "erc" | "drc", run: CheckRun | null): CheckGroup {
   return group;
 }
 
+/** What KiCad places at its start: "Track [GND] on F.Cu, length 9 mm", "Horizontal Wire, length 9 mm". */
+const LINE = /^(?:Track|(?:Horizontal |Vertical )?(?:Wire|Bus))\b/;
+
 function findingRow(finding: Finding): ReviewRow | null {
   const { severity, source, file, items } = finding;
   const excluded = finding.excluded || severity === "exclusion";
   if (!excluded && !isProblem(severity)) return null;
   const place = findingPlace(items);
   const [ref] = items.flatMap((item) => symbolPinIn(item)[0] ?? []);
-  const tracks = items.filter(({ description }) => description.startsWith("Track "));
-  const isAtTrack = tracks.some(({ x, y }) => x === place?.x && y === place?.y);
-  const trackIds = isAtTrack ? tracks.flatMap(({ uuid }) => uuid ?? []) : undefined;
+  const lines = items.filter(({ description }) => LINE.test(description));
+  const isAtStart = lines.some(({ x, y }) => x === place?.x && y === place?.y);
+  const lineIds = isAtStart ? lines.flatMap(({ uuid }) => uuid ?? []) : undefined;
   return {
     severity: isProblem(severity) ? severity : "info",
     text: finding.description,
     meta: source === "erc" ? ercMeta(finding) : joined([DRC_SOURCE_LABELS[source], partsOf(finding)], " · "),
     title: items.map((item) => item.description).join("\n") || null,
     excluded,
-    open: file && place ? { kind: "locate", file, ...place, ref, trackIds } : null,
+    open: file && place ? { kind: "locate", file, ...place, ref, lineIds } : null,
   };
 }
 

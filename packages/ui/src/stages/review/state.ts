@@ -63,8 +63,8 @@ export type ReviewTarget =
       ref?: string | undefined;
       /** Of a finding about several: a point, or the line of a track, each. */
       places?: readonly (readonly Readonly<Point>[])[];
-      /** The tracks that it is about, where it has no place but the start of one. */
-      trackIds?: readonly string[] | undefined;
+      /** The tracks or wires that it is about, where it has no place but the start of one. */
+      lineIds?: readonly string[] | undefined;
     }
   | Extract<CameraTarget, { kind: "regions" }>
   /** Of either one at least. */
