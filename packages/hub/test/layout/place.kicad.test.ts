@@ -55,6 +55,7 @@ print(open(sys.argv[2]).read())
 const CAP = "Capacitor_SMD:C_0402_1005Metric";
 const RES = "Resistor_SMD:R_0402_1005Metric";
 
+/** By the blocks that each holds. */
 type Boxes = Record<string, LayoutRegion["box"]>;
 
 /** Places blocks in their regions, one after the other, and settles the references as the edit does. */
@@ -66,7 +67,9 @@ async function placed(netlist: Netlist, size: Point, at: Record<string, number[]
     return item<EdgeItem>({ id, edge: null, fixed: { at: [...place], rotation, side: "front" } });
   });
   const classes = rows.map((each) => row(each.id, each.kind, each.nets, each));
-  const regions = Object.entries(boxes).map(([id, box]) => item<LayoutRegion>({ id, name: id, box, blocks: [id] }));
+  const regions = Object.entries(boxes).map(([id, box]) =>
+    item<LayoutRegion>({ id, name: id, box, blocks: id.split(" ") }),
+  );
   const layout = planOf({ edges, classes, regions });
   const settings = copperSettings(layout, null);
   const refs = new Set<string>();
@@ -271,4 +274,36 @@ it("stands a supply's clamp before the regulator where both hardly find room bes
   const padOf = (ref: string) => board.footprint(ref)!.pads.find(({ net }) => net === "VIN")!.at;
   const [toClamp, toChip] = ["D2", "U1"].map((ref) => distance(padOf("D1"), padOf(ref)));
   expect(toClamp).toBeLessThan(toChip!);
+});
+
+it("stands a debug header before its pins, and what only holds a level beside it", async () => {
+  const nets = {
+    "+3V3": "U1.1:VBAT:power_in U1.24:VDD:power_in U1.48:VDD:power_in C1.1 C2.1 C3.1 J1.1 J2.1 R1.1 R3.1 R4.1",
+    GND: "U1.23:VSS:power_in U1.47:VSS:power_in C1.2 C2.2 C3.2 C4.2 J1.5 J2.2 R2.2 D1.1:K",
+    SWDIO: "U1.34:PA13:bidirectional J1.2",
+    SWCLK: "U1.37:PA14:bidirectional J1.4",
+    NRST: "U1.7:NRST:input J1.3 C4.1 R1.2",
+    BOOT0: "U1.44:BOOT0:input R2.1",
+    SCL: "U1.42:PB6:bidirectional J2.3 R3.2",
+    SDA: "U1.43:PB7:bidirectional J2.4 R4.2",
+    LED: "U1.18:PB0:bidirectional R5.1",
+    "Net-(D1-A)": "R5.2 D1.2:A",
+    "USB_D+": "U1.33:PA12:bidirectional J3.3:D+",
+    "USB_D-": "U1.32:PA11:bidirectional J3.2:D-",
+  };
+  const socket = { footprint: "Connector_JST:JST_XH_B4B-XH-A_1x04_P2.50mm_Vertical" };
+  const small = "Resistor_SMD:R_0603_1608Metric";
+  const netlist = netlistOf(nets, {
+    U1: { value: "STM32F030C8", footprint: "Package_QFP:LQFP-48_7x7mm_P0.5mm" },
+    J1: { value: "SWD", footprint: "Connector_PinHeader_2.54mm:PinHeader_1x05_P2.54mm_Vertical" },
+    ...{ J2: socket, J3: { ...socket, value: "USB" } },
+    D1: { lib: "Device:LED", footprint: "LED_SMD:LED_0603_1608Metric" },
+    ...Object.fromEntries([1, 2, 3, 4, 5].map((n) => [`R${n}`, { value: "10k", footprint: small }])),
+    ...Object.fromEntries([1, 2, 3, 4].map((n) => [`C${n}`, { value: "100n", footprint: small }])),
+  });
+  const at = { J2: [84, 50, 90], J3: [84, 22, 90] };
+  const { board } = await placed(netlist, [90, 60], at, { "u1 j1": [48, 10, 76, 40] });
+  const padOf = (ref: string, net: string) => board.footprint(ref)!.pads.find((pad) => pad.net === net)!.at;
+  const lengths = ["SWDIO", "SWCLK"].map((net) => distance(padOf("J1", net), padOf("U1", net)));
+  expect(Math.max(...lengths)).toBeLessThan(12);
 });

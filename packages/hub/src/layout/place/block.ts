@@ -88,12 +88,13 @@ import { entrySpots, type Fed } from "./entry.js";
 import { type Expanded, type Expansion, needsDesign } from "./expansion.js";
 import { freeRoom } from "./freeroom.js";
 import { guardOps } from "./guards.js";
+import { headerLength, headerLines } from "./headers.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
 import { CORE_GAP, type Standing } from "./laying.js";
 import { antennasMatch, type LineRow, lineRow, ROW_FORMS, type RowForm } from "./line.js";
 import { type RowLine, rowBehind } from "./row.js";
 import { pinsServed, sideOps } from "./sides.js";
-import { gain, hasPlaces } from "./standing.js";
+import { gain, hasPlaces, isBetter } from "./standing.js";
 import {
   areaOfPart,
   boxOfPart,
@@ -344,23 +345,26 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
   try {
     const first = placing();
     const packing: Packing = { lead: first.lead(), pulls: (ref) => first.pullsFor(ref) };
-    const plan = (cores: Spots) =>
-      fitted(
+    const plan = (cores: Spots, headersFirst = false) => ({
+      ...fitted(
         board,
         region,
         { avoid, offCopper, ...packing, triesAll },
         new Map([...cores, ...(isolation?.spots ?? [])]),
-        (settled) => placing().run(settled),
-      );
+        (settled) => placing().run(settled, headersFirst),
+      ),
+      cores,
+    });
+    type Plan = ReturnType<typeof plan>;
+    const boardOf = ({ ops, board: tried }: Placed) => tried ?? tryOut(board, ops, box, { avoid, offCopper }).board;
     /**
      * Where there was no row for what the supply passes on its way in, its parts and their chip may have one together: the chip
      * else leaves the last of them no room but behind it.
      */
-    const withWayIn = (made: ReturnType<typeof plan>): ReturnType<typeof plan> => {
+    const withWayIn = (made: Plan): Plan => {
       const way = new SupplyWay(known);
       const isLoose = made.ops.some(({ ref, op }) => op !== "place" && way.inTurn([ref]).length > 0);
       if (!isLoose || board.text.length >= LARGE) return made;
-      const boardOf = ({ ops, board: tried }: Placed) => tried ?? tryOut(board, ops, box, { avoid, offCopper }).board;
       const one = boardOf(made);
       const behind = (on: BoardFile) => way.behindChip(on, moving).length;
       for (const spots of placing().wayWithChip(hotLoops)) {
@@ -370,6 +374,19 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
         if (behind(on) <= behind(one) && gain(on, one, measured) === null) return other;
       }
       return made;
+    };
+    /**
+     * Pulls and lamps else take the room before a header's pins, which leaves it some on the chip's far side. Where it costs the
+     * others anything, it comes last.
+     */
+    const withHeaders = (made: Plan): Plan => {
+      const headers = first.headers();
+      if (headers.length === 0 || board.text.length >= LARGE) return made;
+      const other = plan(made.cores, true);
+      if (other.spilt > made.spilt) return made;
+      const [on, one] = [boardOf(other), boardOf(made)];
+      const length = (there: BoardFile) => sum(headers.map((each) => headerLength(known.t, there, ...each)));
+      return length(on) < length(one) && isBetter(on, one, measured) ? other : made;
     };
     const cores = hotLoops.length > 0 ? placing().cores(hotLoops, { withEntry: true }) : placing().inLine();
     const box = fromBox(region.box);
@@ -392,7 +409,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
       const torn = hotLoops.length > 0 && best.spilt > 0 && plan(new Map());
       if (torn && torn.spilt + sum([...cores.keys()].map((ref) => areaOfPart(board, ref))) < best.spilt) best = torn;
     }
-    return unlessStanding(whole(withWayIn(best)));
+    return unlessStanding(whole(withHeaders(withWayIn(best))));
   } catch (error) {
     if (!(error instanceof EditError)) throw error;
     // The call's earlier operations may yet draw an outline; if not, the edit itself refuses with this sentence.
@@ -1038,8 +1055,13 @@ class Placing {
     return isKey && isInside(ref) && inside <= others.length / 2;
   }
 
-  /** `settled` has the parts whose places are known beforehand. */
-  run(settled: Spots = new Map()): Placed {
+  /** The headers that wait for their places, each with its chip. */
+  headers(): [ref: string, chip: string][] {
+    return this.#refs.filter(isIc).flatMap((chip) => this.#headersOf(chip).map((ref): [string, string] => [ref, chip]));
+  }
+
+  /** `settled` has the parts whose places are known beforehand. Headers come before what is in no hurry, or last. */
+  run(settled: Spots = new Map(), headersFirst = false): Placed {
     const notes = this.#notes;
     for (const [ref, spot] of settled) this.#put(ref, spot);
     const entry = this.#wayIn();
@@ -1066,7 +1088,7 @@ class Placing {
         if (this.#waits(anchor)) this.#placeKey(anchor, whole);
         this.#placeLine(anchor);
       }
-      this.#placeServing(block);
+      this.#placeServing(block, headersFirst);
       const tie = (ref: string) => this.model.ties.get(ref) ?? 0;
       for (const ref of sortedNames(block.refs).sort((a, b) => tie(b) - tie(a))) this.#emit(ref);
     }
@@ -1327,7 +1349,7 @@ class Placing {
   }
 
   /** The parts that serve a pin, those first whose distance matters most. */
-  #placeServing({ refs }: BoardBlock): void {
+  #placeServing({ refs }: BoardBlock, headersFirst: boolean): void {
     const { t, roles, decoupling } = this.shared;
     const own = new Set(refs);
     const those = (is: (part: Told) => boolean) => sortedNames(refs).filter((ref) => partIs(t, ref, is));
@@ -1416,6 +1438,8 @@ class Placing {
       const pin = freewheelPin(t, ref);
       if (pin) this.#emit(ref, pin);
     }
+    for (const header of headersFirst ? refs.filter(isIc).flatMap((ref) => this.#headersOf(ref)) : [])
+      this.#add({ op: "place_in", ref: header, pulls: this.#linesHere(header), ...this.#offChips(), offLines: true });
     for (const role of LATER)
       for (const each of serving(role)) {
         const half = this.#otherHalf(each);
@@ -1424,6 +1448,11 @@ class Placing {
         if (half || !isUnhurried(t, each) || !this.#placeOff(each)) this.#emit(each.ref, half ?? each.anchor);
       }
     for (const [ref, anchor] of large) this.#emit(ref, anchor);
+  }
+
+  /** The headers of a chip that wait for their places. */
+  #headersOf(chip: string): string[] {
+    return [...this.#toPlace].filter((ref) => this.#waits(ref) && headerLines(this.shared.t, ref, chip).length > 0);
   }
 
   /** What hangs on a chip by one signal stands together, and leaves the chip's pins their ways out. */

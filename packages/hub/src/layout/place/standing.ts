@@ -26,6 +26,8 @@ import { type HotLoop, lengthOn } from "./hotloop.js";
 const COUNTS = 5;
 /** A block is placed anew for figures that are smaller by a tenth. */
 const BETTER = 0.9;
+/** Figures this close, most of them in mm, are the same. */
+const ROUNDING = 0.5;
 /** How far parts may reach into each other by rounding, in mm. */
 const TOUCH = 0.01;
 
@@ -86,6 +88,13 @@ export function gain(before: BoardFile, after: BoardFile, site: Site): string | 
     change("crossings", ({ crossings }) => crossings, ""),
     change("to the pins served", ({ served }) => served, " mm"),
   ].join(", ");
+}
+
+/** Whether a block stands better in other places in one way and worse in none. */
+export function isBetter(after: BoardFile, before: BoardFile, site: Site): boolean {
+  const [was, is] = [before, after].map((board) => figuresOf(board, site)) as [Figures, Figures];
+  const changes = (Object.keys(was) as (keyof Figures)[]).map((name) => is[name] - was[name]);
+  return changes.every((change) => change < ROUNDING) && changes.some((change) => change < -ROUNDING);
 }
 
 function figuresOf(board: BoardFile, { refs, block, meant, facts, hotLoops, region }: Site): Figures {
