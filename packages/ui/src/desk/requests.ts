@@ -17,7 +17,7 @@ export type CameraTarget =
       file: string;
       at: readonly Readonly<Point>[];
       lines?: readonly (readonly Readonly<Point>[])[];
-      /** Tracks or wires that the file's view looks up: they stand for the points wherever it has any of them. */
+      /** Tracks, wires or edges that the file's view looks up: they stand for the points wherever it has any of them. */
       lineIds?: readonly string[] | undefined;
     }
   /** Each of the planned regions is marked, and the parts are in view with them. */

@@ -61,16 +61,19 @@ function partsOf(symbol: SexprList, uuidPath: string): { ref: string; unit: numb
 const USUAL_TRACK_WIDTH = 0.2;
 
 /** Where a track runs, as x and y in turn; absent for any other item. */
-export function trackPath({ kind, form }: CompareItem): number[] | undefined {
-  if (kind !== "segment" && kind !== "arc") return undefined;
-  if (!child(form, "start") || !child(form, "end")) return undefined;
-  return ["start", "mid", "end"].flatMap((name) => atoms(child(form, name)).map((value) => num(value)));
+export function trackPath(item: CompareItem): number[] | undefined {
+  const path = item.kind === "segment" || item.kind === "arc" ? linePath(item) : [];
+  return path.length > 0 ? path : undefined;
 }
 
-/** The same of a wire or bus; nothing for any other item. */
-export function wirePath({ form }: CompareItem): number[] {
+/** The same of any line: a track, a wire, or a piece of the board's edge. */
+export function linePath({ form }: CompareItem): number[] {
+  const numbersOf = (points: readonly (SexprList | undefined)[]) =>
+    points.flatMap((point) => atoms(point).map((value) => num(value)));
+  if (child(form, "start") && child(form, "end"))
+    return numbersOf(["start", "mid", "end"].map((name) => child(form, name)));
   const points = child(unread(form), "pts");
-  return points ? children(points, "xy").flatMap((point) => atoms(point).map((value) => num(value))) : [];
+  return points ? numbersOf(children(points, "xy")) : [];
 }
 
 /** The track whose edge is nearest to a point, when that is within the tolerance. All in mm. */

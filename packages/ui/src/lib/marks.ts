@@ -129,7 +129,7 @@ export const lineMark = (points: readonly Spot[], onBoard: boolean): Mark => ({
   kind: "line",
   points,
   color: onBoard ? TRACK_COLOR : PIN_COLOR,
-  width: 3,
+  width: 5,
 });
 
 /** A region of the layout plan. */

@@ -65,13 +65,13 @@ test("the places of one finding are told apart, also within a part", () => {
   ]);
 });
 
-test("a finding leads to the part that it names, else to its tracks or wires, or to its first item", () => {
+test("a finding leads to the part that it names, else to its lines or its first item", () => {
   const at = (description: string, x: number) => ({ description, uuid: `${x}`, x, y: 0 });
   const [zone, pad] = [at("Zone [GND] on F.Cu", 1), at("Pad G2 [GND] of U9 on F.Cu", 2)];
   const [track, arc] = [at("Track [A] on F.Cu, length 9 mm", 3), at("Track (arc) [B] on F.Cu, length 9 mm", 4)];
-  const wire = at("Vertical Wire, length 9 mm", 5);
+  const [wire, edge] = [at("Vertical Wire, length 9 mm", 5), at("Segment on Edge.Cuts", 6)];
   const drc = run(
-    [[zone, pad], [zone], [zone, track, arc], [track, pad], [wire]].map((items) => ({
+    [[zone, pad], [zone], [zone, track, arc], [track, pad], [wire], [edge], [edge, track]].map((items) => ({
       ...finding({ source: "drc" }),
       items,
     })),
@@ -83,6 +83,8 @@ test("a finding leads to the part that it names, else to its tracks or wires, or
     { x: 3, lineIds: ["3", "4"] },
     { x: 2, lineIds: undefined },
     { x: 5, lineIds: ["5"] },
+    { x: 6, lineIds: ["6"] },
+    { x: 3, lineIds: ["3"] },
   ]);
 });
 

@@ -22,7 +22,7 @@ import { REFILLED, withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
 import { atoms, child, children, isList, type SexprList, unread } from "@gavrovesk/protocol/kicad/sexpr";
 import { naturalOrder } from "@gavrovesk/protocol/order";
 import { firstFew, joined, plural } from "@gavrovesk/protocol/text";
-import { nearestTrack, schematicPins, trackPath, wirePath } from "../../lib/kicad-text.js";
+import { linePath, nearestTrack, schematicPins, trackPath } from "../../lib/kicad-text.js";
 import { hasRef, type PlacedChange, pointsOf, type Spot, unionBox } from "../../lib/marks.js";
 import type { PickPoint } from "../../viewer/ViewerHost.js";
 
@@ -85,10 +85,10 @@ export class FileItems {
       .flatMap(({ box }) => box ?? []);
   }
 
-  /** Where some tracks or wires run. */
+  /** Where some tracks, wires or edges run. */
   linesOf(keys: readonly string[]): Spot[][] {
     const wanted = this.items.filter(({ key }) => keys.includes(key));
-    return wanted.map((item) => pointsOf(trackPath(item) ?? wirePath(item))).filter(({ length }) => length > 1);
+    return wanted.map((item) => pointsOf(linePath(item))).filter(({ length }) => length > 1);
   }
 
   /** Round the nets' pads or pins. */

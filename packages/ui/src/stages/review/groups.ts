@@ -467,8 +467,8 @@ function kicadGroup(id: "erc" | "drc", run: CheckRun | null): CheckGroup {
   return group;
 }
 
-/** What KiCad places at its start: "Track [GND] on F.Cu, length 9 mm", "Horizontal Wire, length 9 mm". */
-const LINE = /^(?:Track|(?:Horizontal |Vertical )?(?:Wire|Bus))\b/;
+/** What KiCad places at its start: "Track [GND] on F.Cu, length 9 mm", "Horizontal Wire, length 9 mm", "Arc on Edge.Cuts". */
+const LINES = [/^Track\b/, /^(?:Horizontal |Vertical )?(?:Wire|Bus)\b/, /^(?:Segment|Arc) on /];
 
 function findingRow(finding: Finding): ReviewRow | null {
   const { severity, source, file, items } = finding;
@@ -476,9 +476,9 @@ function findingRow(finding: Finding): ReviewRow | null {
   if (!excluded && !isProblem(severity)) return null;
   const place = findingPlace(items);
   const [ref] = items.flatMap((item) => symbolPinIn(item)[0] ?? []);
-  const lines = items.filter(({ description }) => LINE.test(description));
-  const isAtStart = lines.some(({ x, y }) => x === place?.x && y === place?.y);
-  const lineIds = isAtStart ? lines.flatMap(({ uuid }) => uuid ?? []) : undefined;
+  const isThere = ({ x, y }: FindingItem) => x === place?.x && y === place?.y;
+  const lines = LINES.map((line) => items.filter(({ description }) => line.test(description)));
+  const lineIds = lines.find((alike) => alike.some(isThere))?.flatMap(({ uuid }) => uuid ?? []);
   return {
     severity: isProblem(severity) ? severity : "info",
     text: finding.description,

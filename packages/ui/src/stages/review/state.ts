@@ -63,7 +63,7 @@ export type ReviewTarget =
       ref?: string | undefined;
       /** Of a finding about several: a point, or the line of a track, each. */
       places?: readonly (readonly Readonly<Point>[])[];
-      /** The tracks or wires that it is about, where it has no place but the start of one. */
+      /** The tracks, wires or edges that it is about, where it has no place but the start of one. */
       lineIds?: readonly string[] | undefined;
     }
   | Extract<CameraTarget, { kind: "regions" }>
