@@ -115,6 +115,10 @@ export const classSpacing = (voltage: number | null): number =>
 /** Above this, people must be kept from it, in V DC. */
 const TOUCHED_VOLTS = 60;
 
+/** What does where that copper lies under solder mask; null where nothing may rest on a mask alone, or nothing is asked. */
+export const maskedSpacing = (voltage: number | null): number | null =>
+  classSpacing(voltage) > 0 && voltage! <= TOUCHED_VOLTS ? ipcSpacing(voltage!, "B4") : null;
+
 /** What that spacing is not for; empty at a voltage that may be touched. */
 export const spacingLimits = (voltage: number | null): string =>
   voltage !== null && voltage > TOUCHED_VOLTS

@@ -65,8 +65,11 @@ const { layout: PLAN } = FULL;
 it("names the clearance that a class needs for its voltage as soon as that is given", () => {
   const notes = (more: object) =>
     apply(emptyLayout(), [{ op: "class", id: "hv", kind: "power", kicad: "HV", nets: ["VIN"], ...more }]).notes;
-  expect(notes({ voltage: 42 })).toEqual(["hv: 42 V needs a clearance of 0.6 mm (IPC-2221); give it to the row."]);
-  expect([...notes({ voltage: 42, clearance: 0.6 }), ...notes({ voltage: 12 })]).toEqual([]);
+  expect(notes({ voltage: 42 })).toEqual([
+    "hv: 42 V needs a clearance of 0.6 mm, or 0.13 mm where solder mask covers its tracks (IPC-2221); give it to the row.",
+  ]);
+  expect(notes({ voltage: 61 })[0]).toContain("a clearance of 0.6 mm (IPC-2221)");
+  expect([...notes({ voltage: 42, clearance: 0.13 }), ...notes({ voltage: 12 })]).toEqual([]);
   // enough between its own conductors, but not towards a socket beside it
   expect(notes({ voltage: 354, clearance: 2.5 })).toEqual([
     expect.stringMatching(/^hv: .* usually 5 mm and up for mains\./),

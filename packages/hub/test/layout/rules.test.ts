@@ -171,7 +171,10 @@ describe("The class table", () => {
   const netlist = netlistOf({ GND: "J1.1 U1.1", HV: "J1.2 U1.2", "D+": "J1.3 U1.3", "D-": "J1.4 U1.4", NC: "U1.5" });
 
   it("holds each net once, sized, with its pairs together", () => {
-    const classes = [row("hv", "power", ["HV", "D+", "OLD"], { voltage: 31 }), row("usb", "diff", ["D-", "HV"])];
+    const classes = [
+      row("hv", "power", ["HV", "D+", "OLD"], { voltage: 31, clearance: 0.1 }),
+      row("usb", "diff", ["D-", "HV"]),
+    ];
     const result = checkPhase(
       "classes",
       factsOf({ netlist }),
@@ -183,10 +186,20 @@ describe("The class table", () => {
       "error HV: HV is in rows hv, usb; a net is in one row.",
       "warning OLD: OLD is in row hv but no longer in the design.",
       "error currents: hv (power) has no current: set it from the datasheets or the Brief's power tree.",
-      "error hv: hv at 31 V needs 0.6 mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is 0.2 mm.",
+      "error hv: hv at 31 V needs 0.6 mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is 0.1 mm.",
       "error targets: usb (diff) has no impedance target.",
       "error D+/D-: Pair D+ / D- is split between hv and usb.",
     ]);
+  });
+
+  it("holds copper under solder mask to less than exposed copper, but not at what nobody may touch", () => {
+    const said = (voltage: number, clearance: number) =>
+      saidBy(
+        "LW-103",
+        checkPhase("classes", factsOf(), planOf({ classes: [row("v", "power", [], { voltage, clearance })] }), []),
+      ).map((text) => text.split(" ")[0]);
+    expect([said(30, 0.1), said(45, 0.6), said(45, 0.2), said(45, 0.1)]).toEqual([[], [], ["info"], ["error"]]);
+    expect(said(61, 0.2)).toContain("error");
   });
 
   it("asks for no impedance where any will do", () => {

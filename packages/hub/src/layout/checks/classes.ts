@@ -4,7 +4,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { bracketed, firstFew, plural } from "@gavrovesk/protocol/text";
 import { interfaceOf, isFree, type ProposedClass } from "../classify.js";
 import { fittedRefs, type LayoutFacts } from "../context.js";
-import { classSpacing, spacingLimits } from "../ipc.js";
+import { classSpacing, maskedSpacing, spacingLimits } from "../ipc.js";
 import type { ClassRow, LayoutRecord } from "../model.js";
 import { valueMismatches } from "../netclasses.js";
 import { rule } from "../rules.js";
@@ -87,13 +87,13 @@ function sizing(out: Verdicts, row: ClassRow, usualClearance: number) {
   const need = classSpacing(voltage);
   if (need > 0) {
     const clearance = row.clearance ?? usualClearance;
-    if (clearance < need - 1e-9)
-      out.hit(
-        "LW-103",
-        id,
-        `${id} at ${voltage} V needs ${need} mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is ${clearance} mm.`,
-        { names: ["clearance"] },
-      );
+    if (clearance < need - 1e-9) {
+      const masked = maskedSpacing(voltage);
+      const isMasked = masked !== null && clearance >= masked - 1e-9;
+      const text = `${id} at ${voltage} V needs ${need} mm (IPC-2221 Table 6-1, B2, exposed outer copper); its clearance is ${clearance} mm.`;
+      const enough = isMasked ? ` That is enough where solder mask covers its tracks (B4: ${masked} mm).` : "";
+      out.hit("LW-103", id, text + enough, { names: ["clearance"], ...(isMasked && { severity: "info" }) });
+    }
     const limits = spacingLimits(voltage);
     if (limits) out.hit("LW-103", id, `${id} at ${voltage} V: ${limits}`, { about: "limits", severity: "info" });
   }

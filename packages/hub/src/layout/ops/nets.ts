@@ -6,7 +6,7 @@ import { greatest, unique } from "@gavrovesk/protocol/lists";
 import { firstFew } from "@gavrovesk/protocol/text";
 import { pick } from "../../docstore/format.js";
 import { clean, refuse, setGiven, type Touched } from "../../docstore/ops.js";
-import { CARRYING, classSpacing, leastWidth, spacingLimits, widthBasis } from "../ipc.js";
+import { CARRYING, classSpacing, leastWidth, maskedSpacing, spacingLimits, widthBasis } from "../ipc.js";
 import { type ClassRow, type LayoutRecord, LIMITS } from "../model.js";
 import {
   add,
@@ -54,8 +54,13 @@ export function classRow(draft: Draft, op: ClassOp): Touched {
   if (op.current !== undefined || op.width !== undefined) tellNarrow(draft, row);
   const isTold = !known || op.voltage !== undefined || op.clearance !== undefined;
   const spacing = isTold ? classSpacing(row.voltage) : 0;
-  if ((row.clearance ?? 0) < spacing)
-    draft.notes.push(`${row.id}: ${row.voltage} V needs a clearance of ${spacing} mm (IPC-2221); give it to the row.`);
+  const masked = maskedSpacing(row.voltage);
+  if ((row.clearance ?? 0) < (masked ?? spacing)) {
+    const under = masked === null ? "" : `, or ${masked} mm where solder mask covers its tracks`;
+    draft.notes.push(
+      `${row.id}: ${row.voltage} V needs a clearance of ${spacing} mm${under} (IPC-2221); give it to the row.`,
+    );
+  }
   const limits = isTold ? spacingLimits(row.voltage) : "";
   if (limits) draft.notes.push(`${row.id}: ${limits}`);
   for (const [p, n] of row.pairs)
