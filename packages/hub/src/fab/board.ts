@@ -24,7 +24,8 @@ export function boardFab(board: BoardFile): BoardFab {
   const stackup = fabStackup(read);
   const thickness = read.thickness ?? USUAL_THICKNESS;
   const match = matchTemplate(stackup, read.copper, thickness);
-  const toPlace = new Set(assembled(board.footprints()).map(({ reference }) => reference));
+  const footprints = board.footprints();
+  const toPlace = new Set(assembled(footprints).map(({ reference }) => reference));
   const unprinted = unique(hiddenReferences(board)).filter((ref) => toPlace.has(ref));
   return {
     copperLayers: read.copper,
@@ -32,6 +33,7 @@ export function boardFab(board: BoardFile): BoardFab {
     stackup,
     match,
     parts: assembledParts(board),
+    ...(footprints.length === 0 && { empty: true }),
     fingers: cardEdges(board),
     ...maskColour(board),
     ...(hasHalfHoles(board) && { castellated: true }),

@@ -133,7 +133,13 @@ describe("the profile", () => {
     const named = (given?: Fab) => seedProfile({ board: null, panelAssembly: null }, given).sources[0];
     expect(named(JLC)).toEqual({ field: "fab", from: "default", text: "None named on the board" });
     const bare = seedProfile({ board: null, panelAssembly: null }).profile;
-    expect(bare).toMatchObject({ fab: "generic", layers: 2, stackup: null, innerOz: null, assembly: { type: "none" } });
+    expect(bare).toMatchObject({
+      fab: "generic",
+      layers: 2,
+      stackup: null,
+      innerOz: null,
+      assembly: { type: "standard" },
+    });
   });
 
   it.each([

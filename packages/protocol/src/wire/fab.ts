@@ -63,6 +63,8 @@ export interface BoardFab {
   match: TemplateMatch | null;
   /** The footprints that a fab places. */
   parts: { top: number; bottom: number; smd: number; tht: number };
+  /** It has no footprints at all yet. */
+  empty?: true;
   /** The references of those whose contacts on the board's edge go into a socket. */
   fingers: string[];
   /** The solder mask's colour, in KiCad's words, where the board's setup names one. */

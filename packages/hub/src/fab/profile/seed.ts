@@ -128,9 +128,12 @@ function seedAssembly({ board, panelAssembly }: SeedBasis, fab: Fab): Seed<Assem
     const type = offeredAssembly(fab, panelAssembly);
     return [type, "project", `Vesk’s panel settings (.gavrovesk/panel.json): ${lowerFirst(tierLabel(fab, type))}`];
   }
-  const count = board ? board.parts.top + board.parts.bottom : 0;
-  if (count === 0) return ["none", onBoard(board), "No parts to assemble on the board"];
-  return [fab.services.assembly[0]?.id ?? "none", "board", `${count} parts to assemble on the board`];
+  const usual = fab.services.assembly[0]?.id ?? "none";
+  // The first change saves the seed, and most boards get parts.
+  if (!board || board.empty) return [usual, "default", "No parts on the board yet"];
+  const count = board.parts.top + board.parts.bottom;
+  if (count === 0) return ["none", "board", "No parts to assemble on the board"];
+  return [usual, "board", `${count} parts to assemble on the board`];
 }
 
 function seedSides(board: BoardFab | null): Seed<FabProfile["assembly"]["sides"]> {
