@@ -4,7 +4,7 @@
 import { originsOf } from "@gavrovesk/protocol/documents";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
-import type { ProjectState, TurnRecord } from "@gavrovesk/protocol/state";
+import type { ProjectState, RestoreRecord, TurnRecord } from "@gavrovesk/protocol/state";
 import { firstFew, joined, timeMark } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { requireProject, requireThread } from "../core.js";
@@ -12,7 +12,7 @@ import { someFiles } from "../steps.js";
 import { type Clash, changedWith, differingIn, partsCalled } from "../texts.js";
 import { chatsOf } from "../writers.js";
 import { readAlike, readLike } from "./format.js";
-import { takesBack, timing } from "./order.js";
+import { isInPart, takesBack, timing } from "./order.js";
 import { changedBy, namesOf, wordsOf, YOU } from "./since.js";
 import type { Blocked } from "./without.js";
 
@@ -324,7 +324,7 @@ async function madeSince(
       made.push({ commit, at, by, row: at, canUndo: true, canRedo: false, isOwn: false, ...more });
   };
   for (const { after, at, files } of [...applies, ...swaps, ...outside]) add(after, at, files, YOU);
-  for (const restore of restores.filter(({ at }) => at > start)) {
+  for (const restore of lasting(restores.filter(({ at }) => at > start))) {
     const { to, after, at, files, undo, undid, threadId } = restore;
     // The Undo of one change leads back to no version: others have gone on.
     const from = undid ? restores.findLast((earlier) => takesBack(restore, earlier))?.at : await madeAt(to);
@@ -350,6 +350,17 @@ async function madeSince(
       if (item.kind === "draft" && item.outcome === "approved") add(item.step, item.at, item.files, namesOf(hub, [id]));
   }
   return made.sort((a, b) => a.at - b.at);
+}
+
+/** Without those that were wholly taken back, and what did that: what is as one of them left it may be so by a later one. */
+function lasting(restores: readonly RestoreRecord[]): readonly RestoreRecord[] {
+  const left: RestoreRecord[] = [];
+  for (const restore of restores) {
+    const place = isInPart(restore) ? -1 : left.findLastIndex((earlier) => takesBack(restore, earlier));
+    if (place < 0) left.push(restore);
+    else left.splice(place, 1);
+  }
+  return left;
 }
 
 /** When History has what somebody did at a time: a reply stands there at its last step. */
