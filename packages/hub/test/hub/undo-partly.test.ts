@@ -150,3 +150,31 @@ it("does a change again as it was, though an older version came and went since o
   await sheet.takeBack(undo);
   expect(sheet.values).toBe("bbb");
 });
+
+it("takes out what the taking back of an older version has brought back of a change, and no more", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  const start = await sheet.apply("000");
+  const change = await sheet.apply("aa0");
+  const whole = await sheet.restore(start.after!);
+  await sheet.apply("0bb");
+  await sheet.takeBack(whole, true);
+  expect([sheet.values, sheet.placeOf(change)]).toEqual(["abb", "partly"]);
+  await sheet.takeBack(change);
+  expect([sheet.values, sheet.placeOf(change)]).toEqual(["0bb", "out"]);
+});
+
+it("undoes a change of what an earlier one had been taken out of before, though the rest of that went later", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const first = await sheet.apply("a00");
+  const other = await sheet.apply("bb0");
+  const undo = await sheet.takeBack(other);
+  await sheet.takeBack(first);
+  await sheet.takeBack(undo, true);
+  expect(sheet.values).toBe("0b0");
+  const change = await sheet.apply("cb0");
+  await sheet.takeBack(other);
+  expect(sheet.values).toBe("c00");
+  await sheet.takeBack(change);
+  expect(sheet.values).toBe("000");
+});

@@ -19,18 +19,10 @@ import { changeBetween, type Extent } from "../writers.js";
 import { changesInTheWay } from "./clash.js";
 import type { Redrawing, Redrawn } from "./fault.js";
 import { readAlike } from "./format.js";
+import { takenOutBefore } from "./gone.js";
 import { type Reordered, reordered } from "./order.js";
 import { namesOf } from "./since.js";
-import {
-  type Blocked,
-  blockedIn,
-  fileWithout,
-  isStuck,
-  type Staying,
-  spansOf,
-  staysWith,
-  takenOutBefore,
-} from "./without.js";
+import { type Blocked, blockedIn, fileWithout, isStuck, type Staying, spansOf, staysWith } from "./without.js";
 
 /** What stays of one change that can't be taken out whole. */
 export interface Leaving {
@@ -258,7 +250,7 @@ async function takenApart(
   const design = (await hub.kicad()) && (await hub.designOrNull(projectId))?.design;
   const sheets = design?.sch ? await designSheets(requireProject(hub, projectId).root, design, design.sch) : [];
   const judged = [design?.pcb, ...("error" in sheets ? [] : sheets)];
-  const gone = step ? [] : await takenOutBefore(hub, projectId, to, after);
+  const gone = step ? [] : await takenOutBefore(hub, projectId, { to, after });
   const told = step ? [] : own.filter((path) => TOLD_APART.test(path) && path !== unsaved);
   const isBoard = (path: string) => path.endsWith(".kicad_pcb");
 

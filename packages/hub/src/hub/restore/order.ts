@@ -4,7 +4,7 @@
 
 import { restoresInEffect, TOLD_APART } from "@gavrovesk/protocol/documents";
 import { unique } from "@gavrovesk/protocol/lists";
-import type { ProjectState, RestoreRecord } from "@gavrovesk/protocol/state";
+import type { RestoreRecord } from "@gavrovesk/protocol/state";
 import type { Hub } from "../../hub.js";
 import { requireProject } from "../core.js";
 import { afterRestore, approvalsIn, changeBetween, chatsOf, type Extent } from "../writers.js";
@@ -12,7 +12,7 @@ import { afterRestore, approvalsIn, changeBetween, chatsOf, type Extent } from "
 type Steps = Extent["steps"];
 
 /** The versions before and after a change. */
-interface Change {
+export interface Change {
   to: string;
   after: string;
 }
@@ -63,17 +63,17 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
   const related = later.filter((undo) =>
     filesIn(stepsOf(originOf(undoneIn(undo), later))).some((path) => files.includes(path)),
   );
+  const originIn = (undo: RestoreRecord) => originOf(undoneIn(undo), undos);
   // An older version that came and went again in between has left nothing.
-  const wholeOf = (undo: RestoreRecord) => {
-    const origin = originOf(undoneIn(undo), undos);
-    return restores.find((made) => !made.undid && madeBy(made, origin));
-  };
+  const wholeOf = (undo: RestoreRecord) => restores.find((made) => !made.undid && madeBy(made, originIn(undo)));
   const begun = related.find((undo) => !wholeOf(undo))?.at ?? Number.POSITIVE_INFINITY;
   const since = related.filter((undo) => !(begun < (wholeOf(undo)?.at ?? 0)));
   const [first] = since.map((undo) => startOf(undo, start)).sort((a, b) => a.at - b.at);
-  // What stays of others was in somebody's way, and would be here, too. Of the change itself, the rest can go all the same.
+  // What stays of others was in somebody's way, and would be here, too, and a later Undo takes out no more than the rest. Of
+  // the change itself, that can go all the same.
   const isOwn = (undo: RestoreRecord) => !again && keyOf(originOf(undoneIn(undo), later)) === keyOf(change);
-  const leavesSome = since.some((undo) => isInPart(undo) && !isOwn(undo));
+  const inPart = undos.filter(isInPart).map(originIn);
+  const leavesSome = since.some((undo) => !isOwn(undo) && inPart.some((origin) => isSame(origin, originIn(undo))));
   if (!first?.before || leavesSome || madeBy(since.at(-1)!, asked)) return null;
 
   const out = new Map<string, Change>();
@@ -96,23 +96,6 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
 }
 
 /**
- * The Undos and Redos of a change since it was made, or since it was last undone or done again if that is what is asked for;
- * without those that a later one has wholly taken back.
- */
-export function movedSince(project: ProjectState, asked: Change): RestoreRecord[] {
-  const undos = undosBehind(restoresInEffect(project));
-  const { again: _, ...change } = originOf(asked, undos);
-  const moved: RestoreRecord[] = [];
-  for (const undo of undos.slice(undos.findLastIndex((made) => madeBy(made, asked)) + 1)) {
-    if (keyOf(originOf(undoneIn(undo), undos)) !== keyOf(change)) continue;
-    const back = isInPart(undo) ? -1 : moved.findLastIndex((earlier) => takesBack(undo, earlier));
-    if (back < 0) moved.push(undo);
-    else moved.splice(back, 1);
-  }
-  return moved;
-}
-
-/**
  * The Undos and Redos that the design has behind it: with an older version of the whole design come those of its time, and
  * go once more as that is taken back.
  */
@@ -129,6 +112,11 @@ function undosBehind(restores: readonly RestoreRecord[]): readonly RestoreRecord
       behind.push(behind[restores.findLastIndex((old, i) => i < place && (old.after === to || old.at <= toAt))] ?? []);
     } else if (whole.has(restores[taken]!)) {
       whole.add(restore);
+      // With another one since, it moves no more than what that has left.
+      if (restores.slice(taken + 1, place).some((made) => !made.undid)) {
+        behind.push([...last, restore]);
+        continue;
+      }
       const then = behind[taken - 1] ?? [];
       const since = last.filter((undo) => whole.has(undo) || restores.indexOf(undo) > taken);
       behind.push([...then.filter((undo) => !since.includes(undo)), ...since, restore]);
@@ -163,11 +151,13 @@ export const isInPart = ({ kept, items }: RestoreRecord): boolean => Boolean(kep
 const filesIn = (steps: Steps): string[] =>
   unique(steps.flatMap(({ files }) => files)).filter((path) => TOLD_APART.test(path));
 
+export const isSame = (one: Change, other: Change): boolean => keyOf(one) === keyOf(other);
+
 const keyOf = ({ to, after }: Change): string => `${to} ${after}`;
 
-const undoneIn = ({ to, undid }: RestoreRecord): Change => ({ to, after: undid! });
+export const undoneIn = ({ to, undid }: RestoreRecord): Change => ({ to, after: undid! });
 
-const madeBy = (undo: RestoreRecord, { to, after }: Change): boolean =>
+export const madeBy = (undo: RestoreRecord, { to, after }: Change): boolean =>
   undo.before === to && afterRestore(undo) === after;
 
 /** Whether a restore took an earlier one back: as its Undo, or the Redo of an Undo. */
@@ -178,7 +168,7 @@ export const takesBack = (restore: RestoreRecord, earlier: RestoreRecord): boole
  * What was first done, or undone before all of these: each Redo and the next Undo have versions of their own. `again`: to
  * take the given change out is to do that again.
  */
-function originOf(change: Change, undos: readonly RestoreRecord[], again = false): Change & { again: boolean } {
+export function originOf(change: Change, undos: readonly RestoreRecord[], again = false): Change & { again: boolean } {
   const place = undos.findLastIndex((undo) => madeBy(undo, change));
   return place < 0 ? { ...change, again } : originOf(undoneIn(undos[place]!), undos.slice(0, place), !again);
 }

@@ -20,7 +20,7 @@ import { afterRestore, changeBetween, type Extent } from "../writers.js";
 import { carriedOnto } from "./along.js";
 import { namesIn } from "./clash.js";
 import { isOlder, readAlike, readLike } from "./format.js";
-import { movedSince, type Reordered } from "./order.js";
+import type { Reordered } from "./order.js";
 
 /** A part of a change: from one version to another. */
 export interface Span {
@@ -220,20 +220,6 @@ export async function blockedIn(
   return { ways, newer: false, isTold: left !== null };
 }
 
-/**
- * The items, by their uuids, in which a change has been taken back since, and not in others: what has become of them is no
- * part of it.
- */
-export async function takenOutBefore(hub: Hub, projectId: string, to: string, after: string): Promise<string[]> {
-  const gone = new Set<string>();
-  for (const { before, after: made, files } of movedSince(requireProject(hub, projectId), { to, after })) {
-    if (!before || !made) continue;
-    const step = { from: before, to: made, files: files.map(({ path }) => path) };
-    for (const id of (await itemsChanged(hub, projectId, [step])).ids) if (!gone.delete(id)) gone.add(id);
-  }
-  return [...gone];
-}
-
 /** What stays of a change: items by their uuids, and what a person calls them. */
 export interface Staying {
   keys: readonly string[];
@@ -331,7 +317,7 @@ interface Touched {
  * What some steps changed on the board or in the schematic.
  * @param some the uuids that are asked for, if not all: files that have these as they were are not compared, which takes long
  */
-async function itemsChanged(
+export async function itemsChanged(
   hub: Hub,
   projectId: string,
   steps: Extent["steps"],
