@@ -1869,3 +1869,38 @@ it("says when the key part has no room, and refuses what the plan or the design 
   expect(blockOps(facts, planOf(), rows, "r")).toContain("Not done: no region r in the layout");
   expect(replicateOps(facts, planOf(), rows, blockOf("U2"))).toContain("is not a copy of a sheet drawn more than once");
 });
+
+it("tells of a header behind its chip, and of a clamp behind the regulator that it guards, with free places that mend it", () => {
+  const nets = {
+    "+24V": "J2.1 D1.1 U1.1:VIN:power_in",
+    "+5V": "U1.2:VOUT:power_out U2.1:VDD:power_in",
+    GND: "J2.2 D1.2 U1.3:GND:power_in U2.2:GND:power_in",
+    SWDIO: "U2.3:PA13:bidirectional J1.1",
+    SWCLK: "U2.4:PA14:bidirectional J1.2",
+  };
+  const netlist = netlistOf(nets, { D1: { value: "SMBJ28A" } });
+  const board = boardOf(
+    OUTLINE,
+    part("J2", "4 8", ["+24V", "0 0"], ["GND", "0 3"]),
+    part("U1", "20 8", ["+24V", "-2 0"], ["+5V", "2 0"], ["GND", "0 3"]),
+    part("D1", "40 8", ["+24V", "-1 0"], ["GND", "1 0"]),
+    part("U2", "30 28", ["+5V", "-4 -4"], ["GND", "-4 4"], ["SWDIO", "4 -1"], ["SWCLK", "4 1"]),
+    part("J1", "12 28", ["SWDIO", "0 -1"], ["SWCLK", "0 1"]),
+  );
+  const { rows } = modelsOf(netlist);
+  const toldOn = (on: BoardFile) => farFromPins(factsOf({ netlist, board: on }), planOf(), rows, ["J1", "D1"]);
+  const told = toldOn(board);
+  expect(told).toEqual([
+    expect.stringMatching(
+      /^J1’s lines to U2 \(SWDIO, SWCLK\) are 4\d mm long together\. .* \d+ mm: pcb_edit with place \{/,
+    ),
+    expect.stringMatching(
+      /^D1, which clamps \+24V, stands behind U1: 35\.0 mm from J2, U1 14\.0 mm\. There is room before it: /,
+    ),
+  ]);
+  const mended = told.reduce((on, each) => {
+    const [, ref, x, y, angle] = /place \{ref: "(\w+)", at: \[(.+), (.+)\], rotation: (\d+), reason\}/.exec(each)!;
+    return withPart(on, ref!, { at: [Number(x), Number(y)], rotation: Number(angle) });
+  }, board);
+  expect(toldOn(mended)).toEqual([]);
+});

@@ -12,6 +12,7 @@ import { waiversIn } from "../model/items.js";
 import type { LayoutRecord } from "../model.js";
 import { placedApart } from "../roles/drawn.js";
 import { freewheelPin } from "../roles/hanging.js";
+import { freerPlaces } from "./freer.js";
 import { hasPlaces } from "./standing.js";
 
 /** Of capacitors at supply pins, what belongs to converters, and crystals. How long a converter's loop is, is told besides. */
@@ -49,6 +50,7 @@ export function farFromPins(
   return [
     ...(far.length > 0 ? [`Farther off than the layout rules ask: ${far.map(({ text }) => text).join(" ")}`] : []),
     ...across.map(({ text }) => text),
+    ...freerPlaces(facts, layout, proposal, known, refs),
     ...refs.flatMap((ref) => {
       const pin = freewheelPin(known.t, ref);
       const d = pin && stands(pin) ? placedApart(known.t, known.gap, pin, ref) : 0;

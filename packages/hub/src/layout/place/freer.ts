@@ -1,0 +1,111 @@
+// Tells of parts that found no room where they belong in their region, and of places where the board has some: of headers with
+// long lines round their chip, and of what guards a supply but stands behind the chip.
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boardOutline, boxOf } from "@gavrovesk/kicad/geometry";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
+import { type Box, commonBox, grow } from "@gavrovesk/protocol/box";
+import { sum, unique } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
+import { copperOn } from "../../design/pcbops/items.js";
+import { padsByNet } from "../checks/survey.js";
+import { tenths } from "../checks/words.js";
+import { modelFrom, type PlacementFacts, partsOf } from "../checks.js";
+import type { ProposedClass } from "../classify.js";
+import { clearanceOf, type LayoutFacts } from "../context.js";
+import { fromBox } from "../floorplan/boxes.js";
+import type { LayoutRecord } from "../model.js";
+import { regionsOfParts } from "../regions.js";
+import { netsOf } from "../roles/topology.js";
+import { rule } from "../rules.js";
+import { keptOff, type PartSpot, type Pull, spotFor, tracksOn } from "../slots.js";
+import { lengthOf, shortestTree } from "../tree.js";
+import { headerLength, headerLines } from "./headers.js";
+import { hasPlaces } from "./standing.js";
+import { withPart } from "./trial.js";
+import { SupplyWay } from "./wayin.js";
+
+/** How far round what a part belongs to a place is looked for, in mm. */
+const REACH = 25;
+/** To the parts beside such a place, in mm. */
+const AIR = 1;
+/** A header's other place is worth telling where its lines are so many mm shorter there, and this share of them at most. */
+const SHORTER = 10;
+const SHARE = 0.7;
+
+/** In sentences, of the parts that were placed. */
+export function freerPlaces(
+  facts: LayoutFacts,
+  layout: LayoutRecord,
+  proposal: readonly ProposedClass[],
+  known: PlacementFacts,
+  refs: readonly string[],
+): string[] {
+  const { board } = facts;
+  const outline = board && boardOutline(board).box;
+  if (!outline) return [];
+  const { t } = known;
+  const padOf = (ref: string, net: string) =>
+    partsOf(board)
+      .get(ref)
+      ?.pads.find((pad) => pad.net === net);
+  const room = grow(outline, -rule("LW-502").params.min);
+  const offCopper = keptOff(tracksOn(board), {
+    ...{ clearance: clearanceOf(facts, layout), edge: facts.boardRules.edge, hole: facts.boardRules.hole },
+  });
+  let awaited: Box[] | undefined;
+  /** A free place near some points that no region's parts still need. */
+  const placeNear = (ref: string, lines: readonly string[], to: (net: string) => Point): PartSpot | null => {
+    if (copperOn(board, ref) > 0) return null;
+    awaited ??= awaitedRegions(facts, layout, proposal);
+    const pulls = lines.map((net): Pull => ({ pin: padOf(ref, net)!.number, to: to(net), w: 1 }));
+    const within = commonBox(room, grow(boxOf(pulls.map((pull) => pull.to)), REACH));
+    return spotFor(board, ref, within, pulls, { gap: AIR, avoid: awaited, offLines: true, offCopper });
+  };
+  const callFor = (ref: string, { at, rotation }: PartSpot) =>
+    `pcb_edit with place {ref: "${ref}", at: [${at.join(", ")}], rotation: ${rotation}, reason}`;
+
+  /** All lines of a part, whatever they lead to. */
+  const linesOf = (on: BoardFile, ref: string) =>
+    sum(
+      unique(netsOf(t, ref)).map((net) => {
+        const pads = t.isGround(net) ? [] : (padsByNet(on).get(net) ?? []).filter(({ at }) => boxHolds(outline, at));
+        return lengthOf(shortestTree(pads.map(({ at }) => at)));
+      }),
+    );
+
+  const headers = refs.flatMap((ref) =>
+    [...t.pinsOf.keys()].flatMap((chip) => {
+      const lines = headerLines(t, ref, chip).filter((net) => padOf(ref, net) && padOf(chip, net));
+      if (lines.length === 0 || !hasPlaces(board, [ref, chip])) return [];
+      const length = headerLength(t, board, ref, chip);
+      const spot = length > SHORTER ? placeNear(ref, lines, (net) => padOf(chip, net)!.at) : null;
+      if (!spot) return [];
+      const moved = withPart(board, ref, spot);
+      const there = headerLength(t, moved, ref, chip);
+      // It may lead elsewhere as well.
+      const isWorth = there <= Math.min(length - SHORTER, SHARE * length) && linesOf(moved, ref) < linesOf(board, ref);
+      if (!isWorth) return [];
+      return `${ref}’s lines to ${chip} (${lines.join(", ")}) are ${Math.round(length)} mm long together. At a free place they would be ${Math.round(there)} mm: ${callFor(ref, spot)}.`;
+    }),
+  );
+  const way = new SupplyWay(known);
+  const behind = way.behindChip(board, refs).map(({ ref, isClamp, from, net, chip, far, near }) => {
+    const told = `${ref}, ${isClamp ? `which clamps ${net}` : "in the supply’s way"}, stands behind ${chip}: ${tenths(far)} from ${from}, ${chip} ${tenths(near)}.`;
+    const source = padOf(from, net)!.at;
+    const spot = placeNear(ref, [net], () => source);
+    if (spot && way.behindChip(withPart(board, ref, spot), [ref]).length === 0)
+      return `${told} There is room before it: ${callFor(ref, spot)}.`;
+    return `${told} No room was found before it: give the region more there (layout_edit region {id, box, reason}) and place it again.`;
+  });
+  return [...headers, ...behind];
+}
+
+/** The regions of parts that have no place yet. */
+function awaitedRegions(facts: LayoutFacts, layout: LayoutRecord, proposal: readonly ProposedClass[]): Box[] {
+  const model = modelFrom(facts, layout, proposal);
+  const waiting = new Set(
+    [...regionsOfParts(layout, model?.blocks ?? [])].flatMap(([ref, id]) => (hasPlaces(facts.board!, [ref]) ? [] : id)),
+  );
+  return layout.regions.flatMap(({ id, box }) => (waiting.has(id) ? fromBox(box) : []));
+}
