@@ -121,6 +121,12 @@ test.each<[string, string[], Partial<RouteStepSpec>, object]>([
     { routed: ["U1.1 U2.1 4"] },
   ],
   [
+    "out of a plane's layer again that it might run through as long as it looked for a place",
+    [EDGE, ...TWO, wall(1.5, -10, 10), wall(8.5, -10, 10)],
+    { dear: new Map([["B.Cu", 3]]), through: { layers: ["B.Cu"], nets: ["A"] } },
+    { routed: ["U1.1 U2.1 4"] },
+  ],
+  [
     "out of a slot that fits exactly, beside the lines through its other end",
     [
       EDGE,

@@ -1,6 +1,6 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
 import { closedNote, roomFor } from "@gavrovesk/hub/design/pcbedit/closed";
-import { longerNote, roomNote } from "@gavrovesk/hub/design/pcbedit/longer";
+import { cutNote, longerNote, roomNote } from "@gavrovesk/hub/design/pcbedit/longer";
 import { type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/makeroom";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
 import { namedStep, stepSpec, undrawnText } from "@gavrovesk/hub/layout/routestep";
@@ -199,8 +199,8 @@ test("an open connection may run through a plane on the back before any net make
   const tried = async (...planes: string[]) => {
     const tries: unknown[] = [];
     const tools: RoomTools = {
-      async route(_, { dear, dearFor, moved }) {
-        tries.push([[...(dear ?? new Map()).keys()], moved, ...(dearFor?.get("A")?.keys() ?? [])]);
+      async route(_, { through, moved }) {
+        tries.push([through?.layers, through?.nets, moved]);
         return { ...drawn, failed: moved?.length || (moved && planes.includes("B.Cu")) ? [] : open };
       },
       ...{ freed: freedUnder(rules), drops: [], without: async () => pads, specOf: () => spec },
@@ -209,14 +209,11 @@ test("an open connection may run through a plane on the back before any net make
     await routeWithRoom(board, { ...spec, dear }, settings, emptyLayout(), tools, new AbortController().signal);
     return tries;
   };
-  expect(await tried("In1.Cu", "B.Cu")).toEqual([[["In1.Cu", "B.Cu"], undefined], [["In1.Cu"], []]]); // biome-ignore format: a line for each
-  expect(await tried("In1.Cu")).toEqual([[["In1.Cu"], undefined], [["In1.Cu"], ["A"]]]); // biome-ignore format: a line for each
+  const first = [undefined, undefined, undefined];
+  expect(await tried("In1.Cu", "B.Cu")).toEqual([first, [["B.Cu"], ["B"], []]]);
+  expect(await tried("In1.Cu")).toEqual([first, [undefined, undefined, ["A"]]]);
   // Nets that make room keep off all planes.
-  expect(await tried("F.Cu")).toEqual([
-    [["F.Cu"], undefined],
-    [[], []],
-    [[], ["A"], "F.Cu"],
-  ]);
+  expect(await tried("F.Cu")).toEqual([first, [["F.Cu"], ["B"], []], [["F.Cu"], ["B"], ["A"]]]);
 });
 
 test("the net that alone takes the room makes it first, before all that lie near, and all that is tried fits into the step's time", async () => {
@@ -261,6 +258,18 @@ test("the net that alone takes the room makes it first, before all that lie near
   const soon = Date.now() + 10_000;
   expect(await advised(soon)).toEqual([{ freed: [{ by: "A", nets: ["B"] }], left: [] }, [soon]]);
   expect(await advised(Date.now() - 1)).toEqual([{ freed: [], left: null }, []]);
+});
+
+test("a net of the step's own that cuts a plane over a long way is told", () => {
+  const leg = (layer: string, length: number) => ({ layer, points: [[0, 0], [length, 0]] as [number, number][] }); // biome-ignore format: a line's ends
+  const routed = [
+    { net: "A", path: [leg("B.Cu", 9), leg("F.Cu", 50)] },
+    { net: "A", path: [leg("B.Cu", 9)] },
+    { net: "B", path: [leg("B.Cu", 9)] },
+  ];
+  const [nets, dear] = [["A", "B"], new Map([["B.Cu", 3]])];
+  expect(cutNote(routed, { nets, layers: ["F.Cu", "B.Cu"], dear })).toMatch(/ found: A 18 mm on B\.Cu\.$/);
+  expect(cutNote(routed, { nets, layers: ["B.Cu"], dear })).toBeNull();
 });
 
 test("an agent is told how tracks that close a way in are drawn again with it", () => {

@@ -6,6 +6,7 @@ import { lineLength, segmentsCross } from "@gavrovesk/protocol/point";
 import { clearanceHits } from "../route/obstacles.js";
 import { hangTaps } from "./hang.js";
 import { isFirst } from "./open.js";
+import { leavePlanes } from "./outofplanes.js";
 import { passDrops } from "./passdrops.js";
 import { isDirect } from "./pincap.js";
 import { CORRIDORS, crossedBy, isClosed, lengthWithin, ROUND, sizeOf } from "./search.js";
@@ -41,6 +42,7 @@ export function drawAll(work: Work, tell: (made: number) => void): FailedConnect
   const places = [...work.connections.keys()].slice(work.firstMissing);
   const { made, failed } = drawInTurn(work, places, (waiting) => tell(places.length - waiting));
   if (isLost(work.spec, failed)) return failed;
+  leavePlanes(work, made);
   if (work.ripped > 0) widen(work, made);
   linkNearer(work, made);
   hopOverSeveral(work, made);
@@ -335,7 +337,6 @@ function noteFewer(work: Work, i: number, connection: StepConnection): void {
     cost: { ...cost, via: DEAR * cost.via },
     viaBudget: null,
     dear: new Map(),
-    dearFor: new Map(),
   });
   if (!found.ok || found.vias > viaBudget || found.length > LONGER * route.length) return;
   const had = crossedBy(connection.net, route.path, returns);

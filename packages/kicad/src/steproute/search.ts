@@ -229,8 +229,8 @@ export const isLess = (harm: Harm, than: Harm): boolean =>
   harm.kind < than.kind || (harm.kind === than.kind && harm.through < than.through / 2);
 
 /** What a way's length counts times on a layer. */
-export const dearOn = ({ dear, dearFor }: RouteStepSpec, net: string, layer: string): number =>
-  (dearFor?.get(net) ?? dear)?.get(layer) ?? 1;
+export const dearOn = ({ dear, through }: RouteStepSpec, net: string, layer: string): number =>
+  through?.nets.includes(net) && through.layers.includes(layer) ? 1 : (dear?.get(layer) ?? 1);
 
 /** Searches one corridor. */
 export function search(

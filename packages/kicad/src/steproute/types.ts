@@ -43,8 +43,8 @@ export interface RouteStepSpec {
   direction: ReadonlyMap<string, "h" | "v" | null>;
   /** What a way's length counts times on some layers: those of planes, which long tracks would cut up. */
   dear?: ReadonlyMap<string, number>;
-  /** The same for those of the nets for which it differs. */
-  dearFor?: ReadonlyMap<string, ReadonlyMap<string, number>>;
+  /** Dear layers that count like others for some nets as long as these look for places: then who can leaves them. */
+  through?: { layers: readonly string[]; nets: readonly string[] };
   cost: {
     /** Length added for each bend and each via, in mm. */
     bend: number;

@@ -1,10 +1,10 @@
-// Tells what nets have paid that made room for others: they are as whole as before, but may have longer tracks, or more of
-// them in the layers of planes, or have lost a short way between neighbouring pads that somebody asked for.
+// Tells what a step's ways cost: those of its own nets may cut planes. Others that made room are as whole as before, but may
+// have longer tracks, or more of them in planes, or have lost a short way between neighbouring pads that somebody asked for.
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { trackWays } from "@gavrovesk/kicad/netpath";
 import { copperItems, padsOf } from "@gavrovesk/kicad/route";
-import type { RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { lengthOn, type RoutedConnection, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { sum } from "@gavrovesk/protocol/lists";
 import { distance, lineLength } from "@gavrovesk/protocol/point";
 import { firstFew } from "@gavrovesk/protocol/text";
@@ -44,6 +44,27 @@ export function roomNote(
   });
   const paid = more.length > 0 ? ` Longer now: ${more.join("; ")}.` : "";
   return `Tracks of ${moved.join(", ")} made room and were drawn again.${paid}`;
+}
+
+/** From so much track in a plane on, a net cuts it over a long way, in mm. */
+const LONG_CUT = 15;
+
+/** Tells which of the step's nets do so; null for none, and where there is no layer but for planes. */
+export function cutNote(
+  routed: readonly Pick<RoutedConnection, "net" | "path">[],
+  { nets, layers, dear = new Map() }: Pick<RouteStepSpec, "nets" | "layers" | "dear">,
+): string | null {
+  if (layers.every((layer) => dear.has(layer))) return null;
+  const cuts = nets.flatMap((net) => {
+    const own = routed.filter((route) => route.net === net);
+    return [...dear.keys()].flatMap((plane) => {
+      const length = sum(own.map((route) => lengthOn(route, (layer) => layer === plane)));
+      return length >= LONG_CUT ? { text: `${net} ${Math.round(length)} mm on ${plane}`, length } : [];
+    });
+  });
+  if (cuts.length === 0) return null;
+  const texts = cuts.sort((one, other) => other.length - one.length).map(({ text }) => text);
+  return `These cut planes over a long way, as no better one was found: ${firstFew(texts, SHOWN, "; ")}.`;
 }
 
 export function longerNote(before: BoardFile, after: BoardFile, nets: readonly string[]): string | null {

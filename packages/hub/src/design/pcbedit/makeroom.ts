@@ -207,12 +207,9 @@ class RoomSearch {
 
   #specWith({ yielding }: Offer, moved: string[], { until }: Limit): RouteStepSpec {
     const { spec, tools } = this.job;
-    const others = moved.filter((net) => !spec.nets.includes(net));
     return {
       ...withNets(this.#through, tools.specOf(moved)),
       ...(moved.length > 0 && until !== undefined && { until }),
-      // What makes room doesn't pay for it with the planes.
-      ...(this.#hasOuterPlane && { dearFor: new Map(others.map((net) => [net, spec.dear!])) }),
       moved,
       lostAt: this.#best.result.failed.length,
       yielding: [...(spec.yielding ?? []), ...yielding],
@@ -241,13 +238,15 @@ function wholeInTurn(
 }
 
 /**
- * The step with planes on outer layers at the plain length of ways through them; itself without any. Kept whole, these crowd
- * all tracks on the other side, where they shut each other in. Ground on an inner layer is worth more than that.
+ * The step with ways of its own nets through planes on outer layers; itself without any. Kept whole, these crowd all tracks on
+ * the other side, where they shut each other in. Ground on an inner layer is worth more than that. What makes room doesn't pay
+ * for it with the planes, and pairs, which come first, would stay there.
  */
 function throughOuterPlanes(spec: RouteStepSpec): RouteStepSpec {
-  const { dear = new Map<string, number>() } = spec;
-  const inner = [...dear].filter(([layer]) => layer.startsWith("In"));
-  return inner.length < dear.size ? { ...spec, dear: new Map(inner) } : spec;
+  const outer = [...(spec.dear ?? new Map<string, number>()).keys()].filter((layer) => !layer.startsWith("In"));
+  const paired = (spec.pairs ?? []).flatMap(({ nets }) => nets);
+  const nets = spec.nets.filter((net) => !paired.includes(net));
+  return outer.length > 0 ? { ...spec, through: { layers: outer, nets } } : spec;
 }
 
 /** A step of the nets of two, each drawn as in its own. */

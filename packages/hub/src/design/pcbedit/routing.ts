@@ -57,7 +57,7 @@ import { copperOps, fullName, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
 import { closedNote, roomFor } from "./closed.js";
 import type { EditJob, HubCalls } from "./job.js";
-import { longerNote, roomNote } from "./longer.js";
+import { cutNote, longerNote, roomNote } from "./longer.js";
 import { routeWithRoom } from "./makeroom.js";
 import { carryOut, filled, Refusal, readStart, refuse } from "./operations.js";
 import { type Starved, starvedPads } from "./relief.js";
@@ -236,6 +236,7 @@ async function draw(
     ...sensedFar(result.board, drawnNets, rowOf).map(toAgent),
     ...smoothedFar(result.board, drawnNets, rowOf).map(toAgent),
     ...farAside(result.board, drawnNets, rowOf).map(toAgent),
+    cutNote(routed, spec),
     moved.length > 0 && longerNote(board, result.board, moved),
     closedNote(board, spec, best, settings, room) ?? (best.isCutShort ? cutShort(step, result) : null),
     best.fault,
