@@ -340,7 +340,28 @@ test("of a supply that closes a way in an agent is told to remove no more than l
   expect(told(["10 0>20 0"], "signal")).toMatch(call(""));
   // No two names tell apart what joins a part's pads of one number.
   for (const left of [told([], "power"), told(["0 0>10 0"], "power", boardOf(twins, track("A", "0 0", "10 0")))])
-    expect(left).toMatch(/^Other tracks leave these no way: take another pin/);
+    expect(left).toMatch(/^Other tracks leave these no way: move J1\.$/);
+});
+
+test("of a ground pad, which has no other pin, an agent is told what makes room for it, and what then lacks a way", () => {
+  const board = withA(drawnAt(0.2));
+  const drawn = { routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
+  const ground = { ...failed[0]!, net: "GND", from: "C1.2", to: "the GND plane" };
+  const via = { net: "GND", from: "C1.2", to: "", path: [], length: 1, vias: 1 };
+  const told = (lost: string) => {
+    const swap = {
+      result: { ...drawn, routed: [via], failed: [{ ...failed[0]!, net: lost }] },
+      moved: ["A"],
+      gone: [],
+    };
+    const best = { result: { ...drawn, failed: [ground] }, moved: [], tried: new Set(["A"]), cuts: [], swaps: [swap] };
+    const step = { nets: ["GND"], layers: ["F.Cu"] };
+    return closedNote(board, step, { ...best, isCutShort: false }, drawnAt(0.2));
+  };
+  expect(told("A")).toBe(
+    'There is a way from C1.2 where A makes room, but then none for A J1.1 → J2.1, which may take another pin. To have it so, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu"]}. Or move C1.',
+  );
+  expect(told("AGND")).toBe("Other tracks leave these no way: move C1.");
 });
 
 test("an agent is told which net takes the room, and that a pull-up for each side of a chip would spare it the way round", () => {

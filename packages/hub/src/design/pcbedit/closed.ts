@@ -2,10 +2,12 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, removalOf } from "@gavrovesk/kicad/route";
-import { type Freed, isOver, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { type Freed, isOver, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
-import { firstFew } from "@gavrovesk/protocol/text";
+import { isPassive } from "@gavrovesk/protocol/partvalue";
+import { allOf, firstFew } from "@gavrovesk/protocol/text";
 import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
 import { sideOfPad } from "../../layout/slots.js";
 import { isRouted } from "../copper/routed.js";
@@ -53,7 +55,7 @@ const MOST_PARTS = 6;
 export function closedNote(
   start: BoardFile,
   { nets, layers }: Pick<RouteStepSpec, "nets" | "layers">,
-  { result, moved, tried, cuts, isCutShort }: Omit<Best, "fault" | "gone">,
+  { result, moved, tried, cuts, swaps = [], isCutShort }: Omit<Best, "fault" | "gone">,
   settings: Settings,
   { freed, left }: Room = { freed: [], left: null },
 ): string | null {
@@ -63,8 +65,12 @@ export function closedNote(
   const barring = unique(closed.flatMap(({ without = [] }) => without));
   const takers = freed.map(({ by }) => by);
   const remedies = takers.flatMap((net) => strapText(board, net) ?? []);
-  if (barring.length > 0) remedies.push(`move ${firstFew(barring, MOST_PARTS, ", ")}`);
-  const room = `${remedies.map((each) => `${each}, `).join("")}${remedies.length > 0 ? "or " : ""}take another pin.`;
+  const bound = closed.filter((link) => !hasChoice(link, settings));
+  const toMove = unique([...barring, ...bound.flatMap(partsToMove)]);
+  if (toMove.length > 0) remedies.push(`move ${firstFew(toMove, MOST_PARTS, ", ")}`);
+  if (bound.length < closed.length) remedies.push("take another pin");
+  const last = remedies.pop();
+  const room = `${remedies.map((each) => `${each}, `).join("")}${remedies.length > 0 ? "or " : ""}${last}.`;
   // To find them takes a while on a rail with many branches.
   const known = new Map<string, readonly Removal[]>();
   const removals = (nets: readonly string[]) =>
@@ -99,6 +105,15 @@ export function closedNote(
     return told(
       `Places that leave room for all would cut ${cuts.join(", ")} apart. To have them looked for in a step that names that, too, and so may join it again, in one call: ${anew([...tried], withCuts)} If that leaves some, ${room}`,
     );
+  const swap = bound.length > 0 && swaps.find(({ result }) => isSwap(result, bound, settings));
+  if (swap) {
+    const { moved, result } = swap;
+    const together = unique([...closed.map(({ net }) => net), ...moved]);
+    const lost = result.failed.map(({ net, from, to }) => `${net} ${from} → ${to}`);
+    return told(
+      `There is a way from ${allOf(unique(bound.map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then none for ${allOf(lost)}, which may take another pin. To have it so, in one call: ${anew(moved, together)}${handNote(moved)} Or ${room}`,
+    );
+  }
   const plain = plainOnes(result, settings).filter((net) => removals([net]).length > 0);
   const together = unique([...closed.map(({ net }) => net), ...plain]);
   const isUntried = plain.some((net) => copperByNet(start).has(net) && !moved.includes(net) && !tried.has(net));
@@ -119,6 +134,22 @@ export function closedNote(
     `Tracks that stood before leave these no way${late}. To have places looked for that leave room for all, in one call: ${anew(plain, together)}${handNote(plain)} If that leaves some, ${room}`,
   );
 }
+
+/** Whether a connection may leave from another pin: what a supply or a ground feeds has none, nor has a resistor. */
+const hasChoice = ({ net, from, to }: WholeStep["failed"][number], { geometry }: Settings): boolean =>
+  !isGround(net) && geometry(net).kind !== "power" && [from, to].some((pad) => !isPassive(refOf(pad)));
+
+/** What is moved to lead it out: a small part beside a chip, else the chip. */
+function partsToMove({ from, to }: WholeStep["failed"][number]): string[] {
+  const parts = [from, to].flatMap((pad) => (pad.includes(".") ? refOf(pad) : []));
+  const small = parts.filter(isPassive);
+  return small.length > 0 ? small.slice(0, 1) : parts.slice(0, 1);
+}
+
+/** Whether a try has found ways for some connections, and none for others instead that may leave from other pins. */
+const isSwap = ({ routed, failed }: WholeStep, links: WholeStep["failed"], settings: Settings): boolean =>
+  failed.every((each) => hasChoice(each, settings)) &&
+  links.every(({ net, from }) => routed.some((way) => way.net === net && [way.from, way.to].includes(from)));
 
 interface Removal {
   /** As an agent writes it. */

@@ -35,7 +35,7 @@ export interface RoomTools extends TakerTools {
   drops: readonly Drop[];
 }
 
-interface Try {
+export interface Try {
   result: WholeStep;
   /** The nets of which tracks were drawn again with it. */
   moved: string[];
@@ -48,6 +48,8 @@ export interface Best extends Try {
   tried: ReadonlySet<string>;
   /** Those that the step doesn't name and that alone stood in the way of such places: they would have been cut apart. */
   cuts: readonly string[];
+  /** The tries that took ways from other nets for those that they found. */
+  swaps?: readonly Try[];
   /** Whether the step's time was over before all places were tried. */
   isCutShort: boolean;
   /** What there is to say where a try has failed by itself. */
@@ -103,6 +105,7 @@ class RoomSearch {
   /** What lies in the way of any try, by its uuids. */
   readonly #inWay = new Set<string>();
   readonly #movedInVain = new Set<string>();
+  readonly #swaps: Try[] = [];
   #fault: string | null = null;
   /** How long the last try took, in ms. */
   #took = 0;
@@ -144,7 +147,7 @@ class RoomSearch {
     const left = this.#last === best ? [] : this.#last.result.failed;
     const cuts = left.every(({ cuts }) => cuts) ? unique(left.map(({ cuts }) => cuts!)) : [];
     const isCutShort = best.result.failed.length > 0 && isOver(this.job.spec);
-    return { ...best, tried: this.#movedInVain, cuts, fault: this.#fault, isCutShort };
+    return { ...best, tried: this.#movedInVain, cuts, swaps: this.#swaps, fault: this.#fault, isCutShort };
   }
 
   /** The cheapest offer that no try has had yet; null where there is none. */
@@ -202,6 +205,7 @@ class RoomSearch {
     if (gone.length === 0 || !isOver(limit)) this.#offered.add(keyOf(offer));
     if (gone.length === 0) this.#sparing.push(this.#last);
     if (isBetter(board, spec, this.#best.result, this.#last, layout, settings)) this.#best = this.#last;
+    else if (gone.length > 0) this.#swaps.push(this.#last);
     return this.#last;
   }
 
