@@ -4,7 +4,7 @@
 import { greatest, sum } from "@gavrovesk/protocol/lists";
 import { lineLength } from "@gavrovesk/protocol/point";
 import { CORRIDORS, dearOn } from "./search.js";
-import { areMade, draw, isSpent, type Work } from "./single.js";
+import { areMade, draw, isOver, isSpent, type Work } from "./single.js";
 import type { RoutedConnection, RouteStepSpec } from "./types.js";
 
 /** How much of a way lies on some layers, in mm. */
@@ -30,7 +30,9 @@ export function leavePlanes(work: Work, made: readonly number[]): void {
   let left = routes
     .inOrder()
     .filter(([, route]) => isNew(route) && through.nets.includes(route.net) && inPlanes(route) > SHORT);
-  while (left.length > 0 && !isSpent(work)) {
+  // A try that finds all its ways is worth nothing once the time is over.
+  const until = (Date.now() + (spec.until ?? Number.POSITIVE_INFINITY)) / 2;
+  while (left.length > 0 && !isSpent(work) && !isOver({ until })) {
     const [i, route] = greatest(left, ([, route]) => inPlanes(route))!;
     left = left.filter(([j]) => j !== i);
     const most = costOf(spec, route);
