@@ -66,9 +66,14 @@ export function closedNote(
   const takers = freed.map(({ by }) => by);
   const remedies = takers.flatMap((net) => strapText(board, net) ?? []);
   const bound = closed.filter((link) => !hasChoice(link, settings));
-  const toMove = unique([...barring, ...bound.flatMap(partsToMove)]);
+  // A small part is moved sooner than the chip beside it.
+  const atEnds = bound.flatMap(
+    (link) => partsOf(link).sort((a, b) => Number(isPassive(b)) - Number(isPassive(a)))[0] ?? [],
+  );
+  const toMove = unique([...barring, ...atEnds]);
   if (toMove.length > 0) remedies.push(`move ${firstFew(toMove, MOST_PARTS, ", ")}`);
   if (bound.length < closed.length) remedies.push("take another pin");
+  if (remedies.length === 0) remedies.push("move what is in their way");
   const last = remedies.pop();
   const room = `${remedies.map((each) => `${each}, `).join("")}${remedies.length > 0 ? "or " : ""}${last}.`;
   // To find them takes a while on a rail with many branches.
@@ -135,15 +140,15 @@ export function closedNote(
   );
 }
 
-/** Whether a connection may leave from another pin: what a supply or a ground feeds has none, nor has a resistor. */
-const hasChoice = ({ net, from, to }: WholeStep["failed"][number], { geometry }: Settings): boolean =>
-  !isGround(net) && geometry(net).kind !== "power" && [from, to].some((pad) => !isPassive(refOf(pad)));
+/** The parts at a connection's ends: it may also end on a track, a via or a plane, whose names are several words. */
+const partsOf = ({ from, to }: WholeStep["failed"][number]): string[] =>
+  [from, to].flatMap((end) => (end.includes(" ") ? [] : refOf(end)));
 
-/** What is moved to lead it out: a small part beside a chip, else the chip. */
-function partsToMove({ from, to }: WholeStep["failed"][number]): string[] {
-  const parts = [from, to].flatMap((pad) => (pad.includes(".") ? refOf(pad) : []));
-  const small = parts.filter(isPassive);
-  return small.length > 0 ? small.slice(0, 1) : parts.slice(0, 1);
+/** Whether a connection may leave from another pin: what a supply or a ground feeds has none, nor has a resistor. */
+function hasChoice(link: WholeStep["failed"][number], { geometry }: Settings): boolean {
+  const { net, to } = link;
+  const isSupply = isGround(net) || geometry(net).kind === "power" || to === `the ${net} plane`;
+  return !isSupply && !partsOf(link).every(isPassive);
 }
 
 /** Whether a try has found ways for some connections, and none for others instead that may leave from other pins. */
