@@ -359,7 +359,7 @@ test("of a ground pad, which has no other pin, an agent is told what makes room 
     return closedNote(board, step, { ...best, isCutShort: false }, drawnAt(0.2));
   };
   expect(told("A")).toBe(
-    'There is a way from C1.2 where A makes room, but then none for A J1.1 → J2.1, which may take another pin. To have it so, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu"]}. Or move C1.',
+    'There is a way from C1.2 where A makes room, but then A J1.1 → J2.1 at least has none, and may take another pin. To have it so, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu"]}. Or move C1.',
   );
   expect(told("AGND")).toBe("Other tracks leave these no way: move C1.");
   ground.from = "the track at 1.5, 2.5";

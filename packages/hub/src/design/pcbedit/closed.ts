@@ -112,11 +112,12 @@ export function closedNote(
     );
   const swap = bound.length > 0 && swaps.find(({ result }) => isSwap(result, bound, settings));
   if (swap) {
+    // Such a try ends with the first that has no way: others may lack one, too.
     const { moved, result } = swap;
     const together = unique([...closed.map(({ net }) => net), ...moved]);
     const lost = result.failed.map(({ net, from, to }) => `${net} ${from} → ${to}`);
     return told(
-      `There is a way from ${allOf(unique(bound.map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then none for ${allOf(lost)}, which may take another pin. To have it so, in one call: ${anew(moved, together)}${handNote(moved)} Or ${room}`,
+      `There is a way from ${allOf(unique(bound.map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} at least ${lost.length > 1 ? "have" : "has"} none, and may take another pin. To have it so, in one call: ${anew(moved, together)}${handNote(moved)} Or ${room}`,
     );
   }
   const plain = plainOnes(result, settings).filter((net) => removals([net]).length > 0);
