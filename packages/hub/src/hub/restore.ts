@@ -357,7 +357,7 @@ async function followSchematic(
     logFailure("Keeping the board’s values as the schematic’s")(error);
     return [];
   });
-  if (taken.redrawn)
+  if (plan.writes.some(({ path }) => path.endsWith(".kicad_sch")))
     await numberReturned(hub, projectId, plan.writes).catch(logFailure("Numbering the parts that an Undo brings back"));
   const isExtra = !plan.writes.some(({ path }) => path.endsWith(".kicad_pcb"));
   const brought = await bringAlong(hub, projectId, plan, taken, mayWrite).catch((error) => {

@@ -69,6 +69,31 @@ async function placedTwice(...ops: object[][]) {
   return { scene, undo, redo, later: [three, two] };
 }
 
+it("brings power symbols back under numbers that no others have got since, and takes them out again", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const numbers = () =>
+    [...text(scene, "ecc83-pp.kicad_sch").matchAll(/"Reference" "(#PWR\d+)"/g)].map(([, ref]) => ref!);
+  const reply = async (title: string, ref: string, y: number) => {
+    const chat = await working(scene, title);
+    await chat.edit(null, { ...R9, ref, at: [50.8, y] }, { op: "connect", net: "GND", pins: [`${ref}.1`] });
+    return chat.stop();
+  };
+  const had = numbers().length;
+  const one = await reply("One", "R9", 50.8);
+  const undone = await hub.restore(projectId, one.to, { after: one.after, undo: true });
+  if (!undone.ok) throw new Error("Not undone.");
+  await reply("Two", "R10", 76.2);
+  const redone = await hub.restore(projectId, undone.before!, { after: undone.after!, withFaults: true });
+  if (!redone.ok) throw new Error("Not redone.");
+  expect(numbers()).toHaveLength(had + 2);
+  expect(new Set(numbers()).size).toBe(had + 2);
+  const again = await hub.restore(projectId, one.to, { after: one.after, undo: true, withFaults: true });
+  expect(again).toMatchObject({ ok: true });
+  expect(text(scene, "ecc83-pp.kicad_sch")).not.toContain('"R9"');
+  expect(numbers()).toHaveLength(had + 1);
+});
+
 it("names who has taken a reference in the schematic, and the way out, without waiting for the board", async () => {
   const move = (ref: string) => [{ op: "move", ref, by: [0, 0.1], tracks: "leave" }];
   const { scene, undo, redo, later } = await placedTwice(move("P4"), move("P1"));
