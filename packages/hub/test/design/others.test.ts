@@ -354,16 +354,16 @@ test("of a ground pad, which has no other pin, an agent is told what makes room 
       moved: ["A"],
       gone: [],
     };
-    const best = { result: { ...drawn, failed: [ground] }, moved: [], tried: new Set(["A"]), cuts: [], swaps: [swap] };
+    const best = { result: { ...drawn, failed: [ground] }, moved: [], tried: new Set(["A"]), cuts: [] };
     const step = { nets: ["GND"], layers: ["F.Cu"] };
-    return closedNote(board, step, { ...best, isCutShort: false }, drawnAt(0.2));
+    return closedNote(board, step, { ...best, swap: lost ? swap : undefined, isCutShort: false }, drawnAt(0.2));
   };
   expect(told("A")).toBe(
-    'There is a way from C1.2 where A makes room, but then A J1.1 → J2.1 at least has none, and may take another pin. To have it so, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu"]}. Or move C1.',
+    'There is a way from C1.2 where A makes room, but then A J1.1 → J2.1 has none, and may take another pin. To have it so, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu"]}. Or move C1.',
   );
-  expect(told("AGND")).toBe("Other tracks leave these no way: move C1.");
+  expect(told("")).toBe("Other tracks leave these no way: move C1.");
   ground.from = "the track at 1.5, 2.5";
-  expect(told("AGND")).toBe("Other tracks leave these no way: move what is in their way.");
+  expect(told("")).toBe("Other tracks leave these no way: move what is in their way.");
 });
 
 test("an agent is told which net takes the room, and that a pull-up for each side of a chip would spare it the way round", () => {

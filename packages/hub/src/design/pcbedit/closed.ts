@@ -2,8 +2,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { type CopperItem, removalOf } from "@gavrovesk/kicad/route";
-import { type Freed, isOver, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
-import { isGround } from "@gavrovesk/protocol/kicad/nets";
+import { type Freed, isOver, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
 import { isIc, prefixOf } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
 import { isPassive } from "@gavrovesk/protocol/partvalue";
@@ -12,7 +11,17 @@ import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
 import { sideOfPad } from "../../layout/slots.js";
 import { isRouted } from "../copper/routed.js";
 import type { Best } from "./makeroom.js";
-import { closedIn, FREED_MS, MOST_NAMED, plainOnes, type Settings, type TakerTools, takingRoom } from "./others.js";
+import {
+  closedIn,
+  FREED_MS,
+  hasChoice,
+  MOST_NAMED,
+  partsOf,
+  plainOnes,
+  type Settings,
+  type TakerTools,
+  takingRoom,
+} from "./others.js";
 import type { WholeStep } from "./whole.js";
 
 /** What takes the room of connections that a step leaves closed off, and what a call that draws all of these anew would do. */
@@ -55,7 +64,7 @@ const MOST_PARTS = 6;
 export function closedNote(
   start: BoardFile,
   { nets, layers }: Pick<RouteStepSpec, "nets" | "layers">,
-  { result, moved, tried, cuts, swaps = [], isCutShort }: Omit<Best, "fault" | "gone">,
+  { result, moved, tried, cuts, swap, isCutShort }: Omit<Best, "fault" | "gone">,
   settings: Settings,
   { freed, left }: Room = { freed: [], left: null },
 ): string | null {
@@ -110,14 +119,12 @@ export function closedNote(
     return told(
       `Places that leave room for all would cut ${cuts.join(", ")} apart. To have them looked for in a step that names that, too, and so may join it again, in one call: ${anew([...tried], withCuts)} If that leaves some, ${room}`,
     );
-  const swap = bound.length > 0 && swaps.find(({ result }) => isSwap(result, bound, settings));
   if (swap) {
-    // Such a try ends with the first that has no way: others may lack one, too.
     const { moved, result } = swap;
     const together = unique([...closed.map(({ net }) => net), ...moved]);
     const lost = result.failed.map(({ net, from, to }) => `${net} ${from} → ${to}`);
     return told(
-      `There is a way from ${allOf(unique(bound.map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} at least ${lost.length > 1 ? "have" : "has"} none, and may take another pin. To have it so, in one call: ${anew(moved, together)}${handNote(moved)} Or ${room}`,
+      `There is a way from ${allOf(unique(bound.map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} ${lost.length > 1 ? "have" : "has"} none, and may take another pin. To have it so, in one call: ${anew(moved, together)}${handNote(moved)} Or ${room}`,
     );
   }
   const plain = plainOnes(result, settings).filter((net) => removals([net]).length > 0);
@@ -140,22 +147,6 @@ export function closedNote(
     `Tracks that stood before leave these no way${late}. To have places looked for that leave room for all, in one call: ${anew(plain, together)}${handNote(plain)} If that leaves some, ${room}`,
   );
 }
-
-/** The parts at a connection's ends: it may also end on a track, a via or a plane, whose names are several words. */
-const partsOf = ({ from, to }: WholeStep["failed"][number]): string[] =>
-  [from, to].flatMap((end) => (end.includes(" ") ? [] : refOf(end)));
-
-/** Whether a connection may leave from another pin: what a supply or a ground feeds has none, nor has a resistor. */
-function hasChoice(link: WholeStep["failed"][number], { geometry }: Settings): boolean {
-  const { net, to } = link;
-  const isSupply = isGround(net) || geometry(net).kind === "power" || to === `the ${net} plane`;
-  return !isSupply && !partsOf(link).every(isPassive);
-}
-
-/** Whether a try has found ways for some connections, and none for others instead that may leave from other pins. */
-const isSwap = ({ routed, failed }: WholeStep, links: WholeStep["failed"], settings: Settings): boolean =>
-  failed.every((each) => hasChoice(each, settings)) &&
-  links.every(({ net, from }) => routed.some((way) => way.net === net && [way.from, way.to].includes(from)));
 
 interface Removal {
   /** As an agent writes it. */

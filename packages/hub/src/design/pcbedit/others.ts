@@ -2,9 +2,11 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { CopperItem } from "@gavrovesk/kicad/route";
-import { type Freed, isOver, planes, type RouteStepSpec } from "@gavrovesk/kicad/steproute";
+import { type Freed, isOver, planes, type RouteStepSpec, refOf } from "@gavrovesk/kicad/steproute";
+import { isGround } from "@gavrovesk/protocol/kicad/nets";
 import type { ClassKind } from "@gavrovesk/protocol/layout";
 import { unique } from "@gavrovesk/protocol/lists";
+import { isPassive } from "@gavrovesk/protocol/partvalue";
 import { copperByNet } from "../../layout/checks/survey.js";
 import { isLocked, isRouted } from "../copper/routed.js";
 import type { CopperSettings } from "../copper/types.js";
@@ -56,6 +58,22 @@ export function plainOnes({ board, failed }: Pick<WholeStep, "board" | "failed">
     return drawn.length > 0 && !drawn.some(isLocked) && !controlled && !SETTLED.has(kind) && !poured.has(net);
   });
 }
+
+/** The parts at a connection's ends: it may also end on a track, a via or a plane, whose names are several words. */
+export const partsOf = ({ from, to }: WholeStep["failed"][number]): string[] =>
+  [from, to].flatMap((end) => (end.includes(" ") ? [] : refOf(end)));
+
+/** Whether a connection may leave from another pin: what a supply or a ground feeds has none, nor has a resistor. */
+export function hasChoice(link: WholeStep["failed"][number], { geometry }: Settings): boolean {
+  const { net, to } = link;
+  const isSupply = isGround(net) || geometry(net).kind === "power" || to === `the ${net} plane`;
+  return !isSupply && !partsOf(link).every(isPassive);
+}
+
+/** Whether a try has found ways for some connections, and none for others instead that may leave from other pins. */
+export const isSwap = ({ routed, failed }: WholeStep, links: WholeStep["failed"], settings: Settings): boolean =>
+  failed.every((each) => hasChoice(each, settings)) &&
+  links.every(({ net, from }) => routed.some((way) => way.net === net && [way.from, way.to].includes(from)));
 
 /** The most nets that a call of `route_step` names. */
 export const MOST_NAMED = 16;
