@@ -178,3 +178,15 @@ it("undoes a change of what an earlier one had been taken out of before, though 
   await sheet.takeBack(change);
   expect(sheet.values).toBe("000");
 });
+
+it("takes no change for gone that others have gone on with, after an older version came and went", async () => {
+  const sheet = new Sheet(await stage({ watch: false }));
+  await sheet.apply("000");
+  const other = await sheet.apply("00a");
+  const change = await sheet.apply("b0a");
+  await sheet.apply("c0a");
+  await sheet.takeBack(await sheet.restore(change.after!));
+  await sheet.takeBack(other);
+  await expect(sheet.takeBack(change)).rejects.toMatchObject({ code: "changed-since" });
+  expect([sheet.values, sheet.placeOf(change)]).toEqual(["c00", "in"]);
+});

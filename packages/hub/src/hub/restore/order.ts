@@ -64,10 +64,19 @@ export async function reordered(hub: Hub, projectId: string, asked: Change): Pro
     filesIn(stepsOf(originOf(undoneIn(undo), later))).some((path) => files.includes(path)),
   );
   const originIn = (undo: RestoreRecord) => originOf(undoneIn(undo), undos);
-  // An older version that came and went again in between has left nothing.
   const wholeOf = (undo: RestoreRecord) => restores.find((made) => !made.undid && madeBy(made, originIn(undo)));
   const begun = related.find((undo) => !wholeOf(undo))?.at ?? Number.POSITIVE_INFINITY;
-  const since = related.filter((undo) => !(begun < (wholeOf(undo)?.at ?? 0)));
+  const came = restores.filter(({ undid }) => !undid).map(({ at }) => at);
+  // An older version that came and went again has left nothing, unless something was undone in it or another one came.
+  const hasLeft = related.some((undo) => {
+    const since = wholeOf(undo)?.at;
+    if (since === undefined) return false;
+    return isSame(originIn(undo), change) || [begun, ...came].some((at) => since < at && at < undo.at);
+  });
+  const since = related.filter((undo) => {
+    const whole = wholeOf(undo);
+    return !whole || (hasLeft && whole.at <= begun);
+  });
   const [first] = since.map((undo) => startOf(undo, start)).sort((a, b) => a.at - b.at);
   // What stays of others was in somebody's way, and would be here, too, and a later Undo takes out no more than the rest. Of
   // the change itself, that can go all the same.
