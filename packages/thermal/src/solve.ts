@@ -1,5 +1,6 @@
 // A board's steady temperatures, from its geometry to a map of each copper layer. Temperatures are °C.
 
+import type { Point } from "@gavrovesk/protocol/point";
 import type { ThermalGrid, ThermalSpot, ThermalStats } from "@gavrovesk/protocol/thermal";
 import type { ThermalInput } from "./input.js";
 import { buildModel, type ThermalModel } from "./model.js";
@@ -13,13 +14,24 @@ export interface LayerMap {
   max: ThermalSpot;
 }
 
+export interface SolvedSource {
+  id: string;
+  /** What reached the board. */
+  watts: number;
+  layer: number;
+  /** Weighted by where the watts went in. */
+  mean: number;
+  max: number;
+  /** Where that is; null when nothing went in. */
+  hot: Point | null;
+}
+
 export interface ThermalSolve {
   grid: ThermalGrid;
   layers: LayerMap[];
   min: ThermalSpot;
   max: ThermalSpot;
-  /** `watts` is what reached the board; `mean` is weighted by where it went in. */
-  sources: { id: string; watts: number; layer: number; mean: number; max: number }[];
+  sources: SolvedSource[];
   stats: ThermalStats;
   /** What the model leaves out. */
   left: string[];
@@ -48,13 +60,17 @@ export function solveThermal(input: ThermalInput, control: ThermalControl = {}):
     layers,
     min: layers.map(({ min }) => min).reduce((coolest, spot) => (spot.t < coolest.t ? spot : coolest)),
     max: layers.map(({ max }) => max).reduce((hottest, spot) => (spot.t > hottest.t ? spot : hottest)),
-    sources: model.sources.map(({ id, layer, nodes, watts, total }) => ({
-      id,
-      watts: total,
-      layer,
-      mean: ambient + nodes.reduce((sum, p, i) => sum + (watts[i]! * theta[p]!) / total, 0),
-      max: ambient + nodes.reduce((most, p) => Math.max(most, theta[p]!), 0),
-    })),
+    sources: model.sources.map(({ id, layer, nodes, watts, total }) => {
+      const hottest = nodes.reduce((most, p) => (theta[p]! > (theta[most] ?? 0) ? p : most), -1);
+      return {
+        id,
+        watts: total,
+        layer,
+        mean: ambient + nodes.reduce((sum, p, i) => sum + (watts[i]! * theta[p]!) / total, 0),
+        max: ambient + (theta[hottest] ?? 0),
+        hot: hottest < 0 ? null : middleOf(model.grid, hottest % model.active.length),
+      };
+    }),
     stats: {
       cell: model.grid.cell,
       cells: model.cells,
@@ -70,13 +86,17 @@ export function solveThermal(input: ThermalInput, control: ThermalControl = {}):
   };
 }
 
+const middleOf = ({ x0, y0, cell, nx }: ThermalGrid, c: number): Point => [
+  x0 + ((c % nx) + 0.5) * cell,
+  y0 + (Math.floor(c / nx) + 0.5) * cell,
+];
+
 function mapOf(
   { grid, active }: ThermalModel,
   theta: Float64Array,
   ambient: number,
   layer: number,
 ): Omit<LayerMap, "name"> {
-  const { x0, y0, cell, nx } = grid;
   const rises = theta.subarray((layer + 1) * active.length);
   const t = new Float32Array(active.length).fill(Number.NaN);
   let coolest = active.indexOf(1);
@@ -87,11 +107,9 @@ function mapOf(
     if (rises[c]! < rises[coolest]!) coolest = c;
     if (rises[c]! > rises[hottest]!) hottest = c;
   }
-  const spot = (c: number) => ({
-    t: ambient + rises[c]!,
-    x: x0 + ((c % nx) + 0.5) * cell,
-    y: y0 + (Math.floor(c / nx) + 0.5) * cell,
-    layer,
-  });
+  const spot = (c: number) => {
+    const [x, y] = middleOf(grid, c);
+    return { t: ambient + rises[c]!, x, y, layer };
+  };
   return { t, min: spot(coolest), max: spot(hottest) };
 }

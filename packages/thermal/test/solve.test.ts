@@ -172,6 +172,6 @@ describe("geometry", () => {
     const outline = [[...rect(0, 0, 10, 10), ...rect(1, 1, 5, 5)]];
     const { max, sources, layers, stats } = solveThermal(board(10, 10, 2, { cell: 1, outline }));
     expect([max.t, stats.cells, stats.balance.error, layers[1]!.t[22]]).toEqual([25, 84, 0, Number.NaN]);
-    expect(sources).toEqual([{ id: "U1", watts: 0, layer: 0, mean: 25, max: 25 }]);
+    expect(sources).toEqual([{ id: "U1", watts: 0, layer: 0, mean: 25, max: 25, hot: null }]);
   });
 });

@@ -4,7 +4,7 @@ import { randomBytes } from "node:crypto";
 import type { Box } from "@gavrovesk/protocol/box";
 import type { BoardOverlay, OverlayMark } from "@gavrovesk/protocol/overlay";
 import { celsius, hottestFirst } from "@gavrovesk/protocol/thermal";
-import type { ThermalResult } from "@gavrovesk/protocol/wire/thermal";
+import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
 import { sharedRange } from "../heatmap.js";
 import { isAsIn, schematicDiffers, setupSha } from "../sim/sources.js";
 import type { SavedBoard } from "./board.js";
@@ -43,19 +43,21 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
       hot: [round(max.x, 3), round(max.y, 3)],
     })),
     parts: solve.parts
-      .map((part, i) => ({
-        ref: part.ref,
-        watts: round(part.watts, 4),
-        mean: round(part.mean),
-        max: round(part.max),
-        edge: round(part.edge),
-        tj: part.tj === null ? null : round(part.tj),
-        thetaJB: power.parts[i]!.thetaJB ?? null,
-        from: power.parts[i]!.from,
-        layer: layers[part.layer]!.name,
-        at: part.at,
-        ...(part.onSpokes && { onSpokes: true }),
-      }))
+      .map(
+        (part, i): ThermalPart => ({
+          ref: part.ref,
+          watts: round(part.watts, 4),
+          mean: round(part.mean),
+          max: round(part.max),
+          edge: round(part.edge),
+          tj: part.tj === null ? null : round(part.tj),
+          thetaJB: power.parts[i]!.thetaJB ?? null,
+          from: power.parts[i]!.from,
+          layer: layers[part.layer]!.name,
+          at: [round(part.at[0], 3), round(part.at[1], 3)],
+          ...(part.onSpokes && { onSpokes: true }),
+        }),
+      )
       .filter(({ ref }) => !refs.includes(ref)),
     stats: {
       ms: round(stats.ms, 0),

@@ -25,6 +25,7 @@ export interface PartHeat {
   /** What reached the board. */
   watts: number;
   layer: number;
+  /** Where it is hottest. */
   at: Point;
   /** Under its pads. */
   mean: number;
@@ -71,7 +72,7 @@ export function solveBoard(
     },
   });
 
-  const parts = sources.map(({ id: ref, watts, layer, mean, max }, i): PartHeat => {
+  const parts = sources.map(({ id: ref, watts, layer, mean, max, hot }, i): PartHeat => {
     const footprint = board.footprint(ref)!;
     const ring = boxCorners(grow(partBox(board, footprint), EDGE_RING)).map((corner) =>
       onBoard(footprint.at, footprint.angle, corner),
@@ -83,7 +84,7 @@ export function solveBoard(
       ref,
       watts,
       layer,
-      at: footprint.at,
+      at: hot ?? footprint.at,
       mean,
       max,
       edge,

@@ -55,6 +55,7 @@ export interface ThermalPart {
   /** Who gave its watts. */
   from: "case" | "bench";
   layer: string;
+  /** Where it is hottest. */
   at: Point;
   /** Thermal spokes join its exposed pad to a pour. */
   onSpokes?: boolean;

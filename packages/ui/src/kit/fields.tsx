@@ -71,7 +71,10 @@ interface SearchFieldProps extends Pick<ComponentProps<"input">, "placeholder" |
  * form that was left open also appears when an agent turns to its part, and when the person goes from stage to stage.
  */
 export function takeFocus(element: HTMLElement | null): void {
-  if (element && !document.activeElement?.matches("input, textarea, nav *")) element.focus();
+  if (!element || document.activeElement?.matches("input, textarea, nav *")) return;
+  element.focus();
+  // what is there already is a proposal, or an earlier search
+  if (element instanceof HTMLInputElement) element.select();
 }
 
 export function SearchField({ label, busy, autoFocus, onChange, ...input }: SearchFieldProps) {
