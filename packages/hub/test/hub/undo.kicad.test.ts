@@ -355,7 +355,7 @@ it("tells all changes as back that the Undo of a restore brought back, but for t
   const undo = { undo: true, after: restored.after! };
   await expect(hub.restore(projectId, restored.before!, undo)).rejects.toMatchObject({ code: "partly" });
   expect(await hub.restore(projectId, restored.before!, { ...undo, partly: true })).toMatchObject({ items: ["R2"] });
-  expect(undone()).toEqual([null, "partly", "partly", null]);
+  expect(undone()).toEqual([null, "all", "partly", null]);
 
   // The rest is no more than that, also where somebody has made anew what the restore had done.
   await save({ R1: "1", R2: "1" });
