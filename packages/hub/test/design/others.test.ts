@@ -1,5 +1,5 @@
 import { type CopperSettings, copperOps } from "@gavrovesk/hub/design/copper";
-import { closedNote, roomFor } from "@gavrovesk/hub/design/pcbedit/closed";
+import { closedNote, roomFor, swapFor } from "@gavrovesk/hub/design/pcbedit/closed";
 import { cutNote, longerNote, roomNote } from "@gavrovesk/hub/design/pcbedit/longer";
 import { type RoomTools, routeWithRoom } from "@gavrovesk/hub/design/pcbedit/makeroom";
 import { emptyLayout } from "@gavrovesk/hub/layout/model";
@@ -343,27 +343,40 @@ test("of a supply that closes a way in an agent is told to remove no more than l
     expect(left).toMatch(/^Other tracks leave these no way: move J1\.$/);
 });
 
-test("of a ground pad, which has no other pin, an agent is told what makes room for it, and what then lacks a way", () => {
-  const board = withA(drawnAt(0.2));
+test("of a ground pad, which has no other pin, an agent is told what makes room for it, and what then lacks a way", async () => {
+  const settings = drawnAt(0.2);
+  const board = withA(settings);
   const drawn = { routed: [], rejoined: [], ripped: 0, states: 0, board, drawn: [] };
   const ground = { ...failed[0]!, net: "GND", from: "C1.2", to: "the GND plane" };
   const via = { net: "GND", from: "C1.2", to: "", path: [], length: 1, vias: 1 };
-  const told = (lost: string) => {
-    const swap = {
-      result: { ...drawn, routed: [via], failed: [{ ...failed[0]!, net: lost }] },
-      moved: ["A"],
-      gone: [],
+  const step = { nets: ["GND"], layers: ["F.Cu", "B.Cu"] };
+  const specOf = (nets: string[]) => stepSpec(namedStep(nets, step.layers, null), emptyLayout(), settings, board).spec;
+  const told = async (...lost: string[]) => {
+    const lacking = (nets: string[]) => ({
+      ...drawn,
+      routed: [via],
+      failed: nets.map((net) => ({ ...failed[0]!, net })),
+    });
+    // A try ends with the first that has no way.
+    const inVain = [{ result: lacking(lost.slice(0, 1)), moved: ["A"], gone: [] }];
+    const best = {
+      result: { ...drawn, failed: [ground] },
+      moved: [],
+      tried: new Set(["A"]),
+      cuts: [],
+      isCutShort: false,
     };
-    const best = { result: { ...drawn, failed: [ground] }, moved: [], tried: new Set(["A"]), cuts: [] };
-    const step = { nets: ["GND"], layers: ["F.Cu"] };
-    return closedNote(board, step, { ...best, swap: lost ? swap : undefined, isCutShort: false }, drawnAt(0.2));
+    const { signal } = new AbortController();
+    const swap = await swapFor({ ...best, inVain }, settings, { specOf }, async () => lacking(lost), signal, {});
+    return closedNote(board, step, best, settings, undefined, swap);
   };
-  expect(told("A")).toBe(
-    'There is a way from C1.2 where A makes room, but then A J1.1 → J2.1 has none, and may take another pin. To have it so, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu"]}. Or move C1.',
+  expect(await told("A")).toBe(
+    'There is a way from C1.2 where A makes room, but then A J1.1 → J2.1 has none, and may take another pin. To have it so, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu","B.Cu"]}. Or move C1.',
   );
-  expect(told("")).toBe("Other tracks leave these no way: move C1.");
+  for (const lost of [["A", "C"], ["AGND"]])
+    expect(await told(...lost)).toBe("Other tracks leave these no way: move C1.");
   ground.from = "the track at 1.5, 2.5";
-  expect(told("")).toBe("Other tracks leave these no way: move what is in their way.");
+  expect(await told("AGND")).toBe("Other tracks leave these no way: move what is in their way.");
 });
 
 test("an agent is told which net takes the room, and that a pull-up for each side of a chip would spare it the way round", () => {

@@ -10,11 +10,12 @@ import { allOf, firstFew } from "@gavrovesk/protocol/text";
 import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
 import { sideOfPad } from "../../layout/slots.js";
 import { isRouted } from "../copper/routed.js";
-import type { Best } from "./makeroom.js";
+import type { Best, Try } from "./makeroom.js";
 import {
   closedIn,
   FREED_MS,
   hasChoice,
+  isSwap,
   MOST_NAMED,
   partsOf,
   plainOnes,
@@ -57,6 +58,41 @@ export async function roomFor(
   }
 }
 
+/** What may be had for ways that others lose. */
+export type Swap = Pick<Try, "result" | "moved">;
+
+/**
+ * Tries the call that has ways for pads which can't be led elsewhere, and none for others instead, which can: those tries that
+ * did so had ended with the first connection without one.
+ */
+export async function swapFor(
+  { result, inVain }: Pick<Best, "result" | "inVain">,
+  settings: Settings,
+  { specOf }: Pick<TakerTools, "specOf">,
+  route: (without: readonly CopperItem[], spec: RouteStepSpec) => Promise<WholeStep>,
+  signal: AbortSignal,
+  { until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">,
+): Promise<Swap | undefined> {
+  const closed = closedIn(result);
+  const bound = closed.filter((link) => !hasChoice(link, settings));
+  const swaps = bound.length > 0 ? inVain.filter((each) => isSwap(each.result, bound, settings)) : [];
+  for (const { moved } of swaps) {
+    if (isOver({ until })) return undefined;
+    const copper = moved.flatMap((net) => removalsOf(result.board, net, closed, settings)).flatMap((way) => way.copper);
+    const spec = { ...specOf(unique([...closed.map(({ net }) => net), ...moved])), lostAt: closed.length + 1, until };
+    try {
+      const made = await route(copper, spec);
+      const isNoWorse = !made.isGivenUp && made.failed.length <= closed.length;
+      if (isNoWorse && isSwap(made, bound, settings)) return { result: made, moved };
+    } catch (error) {
+      // What was drawn stands without the advice.
+      if (signal.aborted) throw error;
+      console.error(`Looking for ways beside those of ${moved.join(", ")} failed:`, error);
+    }
+  }
+  return undefined;
+}
+
 /** The most parts that are named as in the way. */
 const MOST_PARTS = 6;
 
@@ -64,9 +100,10 @@ const MOST_PARTS = 6;
 export function closedNote(
   start: BoardFile,
   { nets, layers }: Pick<RouteStepSpec, "nets" | "layers">,
-  { result, moved, tried, cuts, swap, isCutShort }: Omit<Best, "fault" | "gone">,
+  { result, moved, tried, cuts, isCutShort }: Omit<Best, "fault" | "gone" | "inVain">,
   settings: Settings,
   { freed, left }: Room = { freed: [], left: null },
+  swap?: Swap,
 ): string | null {
   const { board, routed } = result;
   const closed = closedIn(result);

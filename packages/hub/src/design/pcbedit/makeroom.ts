@@ -16,7 +16,7 @@ import { copperByNet } from "../../layout/checks/survey.js";
 import type { LayoutRecord } from "../../layout/model.js";
 import type { CopperSettings } from "../copper/types.js";
 import { LONGER, ROUND } from "./longer.js";
-import { closedIn, hasChoice, isSwap, makingRoom, type Settings, type TakerTools, takingRoom } from "./others.js";
+import { makingRoom, type Settings, type TakerTools, takingRoom } from "./others.js";
 import { whyFailed } from "./singly.js";
 import type { WholeStep } from "./whole.js";
 
@@ -48,8 +48,8 @@ export interface Best extends Try {
   tried: ReadonlySet<string>;
   /** Those that the step doesn't name and that alone stood in the way of such places: they would have been cut apart. */
   cuts: readonly string[];
-  /** A try that has ways for pads which can't be led elsewhere, and none for others instead, which can. */
-  swap?: Try | undefined;
+  /** The tries for which others made room, and that were no better. */
+  inVain: readonly Try[];
   /** Whether the step's time was over before all places were tried. */
   isCutShort: boolean;
   /** What there is to say where a try has failed by itself. */
@@ -88,8 +88,7 @@ export async function routeWithRoom(
   // To give up as little as possible must not take the time of what would do.
   await search.run("parts", spec.until === undefined ? {} : { until: (Date.now() + spec.until) / 2 });
   await search.run("whole", spec);
-  const swap = await search.swap();
-  return { ...search.outcome(), swap };
+  return search.outcome();
 }
 
 /** What nets give up: the parts of them that lie in the way, or all that they have. */
@@ -106,7 +105,7 @@ class RoomSearch {
   /** What lies in the way of any try, by its uuids. */
   readonly #inWay = new Set<string>();
   readonly #movedInVain = new Set<string>();
-  readonly #swaps: { made: Try; offer: Offer }[] = [];
+  readonly #inVain: Try[] = [];
   #fault: string | null = null;
   /** How long the last try took, in ms. */
   #took = 0;
@@ -148,7 +147,7 @@ class RoomSearch {
     const left = this.#last === best ? [] : this.#last.result.failed;
     const cuts = left.every(({ cuts }) => cuts) ? unique(left.map(({ cuts }) => cuts!)) : [];
     const isCutShort = best.result.failed.length > 0 && isOver(this.job.spec);
-    return { ...best, tried: this.#movedInVain, cuts, fault: this.#fault, isCutShort };
+    return { ...best, tried: this.#movedInVain, inVain: this.#inVain, cuts, fault: this.#fault, isCutShort };
   }
 
   /** The cheapest offer that no try has had yet; null where there is none. */
@@ -184,28 +183,16 @@ class RoomSearch {
     return (await takingRoom(this.#best.result, nets, settings, tools, signal, spec)).map(({ by }) => by);
   }
 
-  /** Draws a try to its end that has swapped one way for another: it had ended with the first connection that had none. */
-  async swap(): Promise<Try | undefined> {
-    const { settings, spec } = this.job;
-    const { failed } = this.#best.result;
-    const bound = closedIn({ failed }).filter((link) => !hasChoice(link, settings));
-    const isOne = ({ result }: Try) => isSwap(result, bound, settings);
-    for (const { offer } of bound.length > 0 ? this.#swaps.filter(({ made }) => isOne(made)) : []) {
-      if (isOver(spec) || this.#fault !== null) return undefined;
-      const made = await this.#drawWith(offer, spec, failed.length + 1);
-      if (made && !made.result.isGivenUp && made.result.failed.length <= failed.length && isOne(made)) return made;
-    }
-    return undefined;
-  }
-
   /** Draws the step again with that room; null where that fails by itself. */
-  async #drawWith(offer: Offer, limit: Limit, lostAt: number): Promise<Try | null> {
-    const { board, tools, signal } = this.job;
+  async #tryWith(offer: Offer, limit: Limit): Promise<Try | null> {
+    const { board, spec, settings, layout, tools, signal } = this.job;
     const { gone } = offer;
     const moved = unique(gone.map(({ net }) => net!));
+    const again = this.#specWith(offer, moved, limit);
+    const began = Date.now();
     try {
       const start = gone.length > 0 ? await tools.without(gone) : board;
-      return { result: await tools.route(start, { ...this.#specWith(offer, moved, limit), lostAt }), moved, gone };
+      this.#last = { result: await tools.route(start, again), moved, gone };
     } catch (error) {
       // What was drawn already stands, whatever ends a further try.
       if (signal.aborted) throw error;
@@ -213,21 +200,12 @@ class RoomSearch {
       this.#fault = `Whether ${moved.join(", ") || "vias to planes"} could make room is not known: the search for that failed (${whyFailed(error)}).`;
       return null;
     }
-  }
-
-  async #tryWith(offer: Offer, limit: Limit): Promise<Try | null> {
-    const { board, spec, settings, layout } = this.job;
-    const { gone } = offer;
-    const began = Date.now();
-    const made = await this.#drawWith(offer, limit, this.#best.result.failed.length);
-    if (!made) return null;
-    this.#last = made;
     this.#took = Date.now() - began;
     // What had too little time for it may do with more.
     if (gone.length === 0 || !isOver(limit)) this.#offered.add(keyOf(offer));
     if (gone.length === 0) this.#sparing.push(this.#last);
     if (isBetter(board, spec, this.#best.result, this.#last, layout, settings)) this.#best = this.#last;
-    else if (gone.length > 0) this.#swaps.push({ made, offer });
+    else if (gone.length > 0) this.#inVain.push(this.#last);
     return this.#last;
   }
 
@@ -237,6 +215,7 @@ class RoomSearch {
       ...withNets(this.#through, tools.specOf(moved)),
       ...(moved.length > 0 && until !== undefined && { until }),
       moved,
+      lostAt: this.#best.result.failed.length,
       yielding: [...(spec.yielding ?? []), ...yielding],
     };
   }

@@ -55,7 +55,7 @@ import { doubledOn, type OfRouted, routedOn, untidyOn } from "../copper/clear.js
 import { isRouted } from "../copper/routed.js";
 import { copperOps, fullName, shortNet } from "../copper.js";
 import type { CopperOp, PcbOp, RouteStepOp } from "../pcbops.js";
-import { closedNote, roomFor } from "./closed.js";
+import { closedNote, roomFor, swapFor } from "./closed.js";
 import type { EditJob, HubCalls } from "./job.js";
 import { cutNote, longerNote, roomNote } from "./longer.js";
 import { routeWithRoom } from "./makeroom.js";
@@ -196,6 +196,9 @@ async function draw(
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
     routeOffLoop(draws(result.board, clearing(nets)), spec, rules, undefined, signal).catch(refuseFor);
   const room = await roomFor(best, settings, tools, tryWithout, signal, spec);
+  const tryAnew = async (copper: readonly CopperItem[], spec: RouteStepSpec) =>
+    route(await fill(draws(result.board, removing(copper))), spec);
+  const swap = await swapFor(best, settings, tools, tryAnew, signal, spec);
   const { rejoined, routed, drawn } = result;
   const { pads, unknown } = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
@@ -238,7 +241,7 @@ async function draw(
     ...farAside(result.board, drawnNets, rowOf).map(toAgent),
     cutNote(routed, spec),
     moved.length > 0 && longerNote(board, result.board, moved),
-    closedNote(board, spec, best, settings, room) ?? (best.isCutShort ? cutShort(step, result) : null),
+    closedNote(board, spec, best, settings, room, swap) ?? (best.isCutShort ? cutShort(step, result) : null),
     best.fault,
     ...singly,
     untried,
