@@ -350,7 +350,6 @@ test("of a ground pad, which has no other pin, an agent is told what makes room 
   const ground = { ...failed[0]!, net: "GND", from: "C1.2", to: "the GND plane" };
   const via = { net: "GND", from: "C1.2", to: "", path: [], length: 1, vias: 1 };
   const step = { nets: ["GND"], layers: ["F.Cu", "B.Cu"] };
-  const specOf = (nets: string[]) => stepSpec(namedStep(nets, step.layers, null), emptyLayout(), settings, board).spec;
   const told = async (...lost: string[]) => {
     const lacking = (nets: string[]) => ({
       ...drawn,
@@ -367,7 +366,7 @@ test("of a ground pad, which has no other pin, an agent is told what makes room 
       isCutShort: false,
     };
     const { signal } = new AbortController();
-    const swap = await swapFor({ ...best, inVain }, settings, { specOf }, async () => lacking(lost), signal, {});
+    const swap = await swapFor({ ...best, inVain }, settings, async () => lacking(lost), signal, {});
     return closedNote(board, step, best, settings, undefined, swap);
   };
   expect(await told("A")).toBe(

@@ -10,6 +10,7 @@ import { allOf, firstFew } from "@gavrovesk/protocol/text";
 import { copperByNet, padsByNet } from "../../layout/checks/survey.js";
 import { sideOfPad } from "../../layout/slots.js";
 import { isRouted } from "../copper/routed.js";
+import type { PcbOp } from "../pcbops.js";
 import type { Best, Try } from "./makeroom.js";
 import {
   closedIn,
@@ -68,8 +69,7 @@ export type Swap = Pick<Try, "result" | "moved">;
 export async function swapFor(
   { result, inVain }: Pick<Best, "result" | "inVain">,
   settings: Settings,
-  { specOf }: Pick<TakerTools, "specOf">,
-  route: (without: readonly CopperItem[], spec: RouteStepSpec) => Promise<WholeStep>,
+  route: (after: readonly PcbOp[], nets: readonly string[], limit: Partial<RouteStepSpec>) => Promise<WholeStep>,
   signal: AbortSignal,
   { until = Number.POSITIVE_INFINITY }: Pick<RouteStepSpec, "until">,
 ): Promise<Swap | undefined> {
@@ -78,10 +78,11 @@ export async function swapFor(
   const swaps = bound.length > 0 ? inVain.filter((each) => isSwap(each.result, bound, settings)) : [];
   for (const { moved } of swaps) {
     if (isOver({ until })) return undefined;
-    const copper = moved.flatMap((net) => removalsOf(result.board, net, closed, settings)).flatMap((way) => way.copper);
-    const spec = { ...specOf(unique([...closed.map(({ net }) => net), ...moved])), lostAt: closed.length + 1, until };
+    const removals = moved.flatMap((net) => removalsOf(result.board, net, closed, settings));
+    const nets = unique([...closed.map(({ net }) => net), ...moved]);
     try {
-      const made = await route(copper, spec);
+      const ops = removals.map(({ does }) => does);
+      const made = await route(ops, nets, { lostAt: closed.length + 1, until });
       const isNoWorse = !made.isGivenUp && made.failed.length <= closed.length;
       if (isNoWorse && isSwap(made, bound, settings)) return { result: made, moved };
     } catch (error) {
@@ -188,6 +189,7 @@ export function closedNote(
 interface Removal {
   /** As an agent writes it. */
   op: string;
+  does: PcbOp;
   copper: readonly CopperItem[];
 }
 
@@ -201,14 +203,20 @@ function removalsOf(
   // What has made room may have found no way back.
   const all = copperByNet(board).get(net) ?? [];
   if (all.length === 0) return [];
-  if (geometry(net).kind !== "power") return [{ op: `remove_copper {net: "${net}"}`, copper: all }];
+  if (geometry(net).kind !== "power")
+    return [{ op: `remove_copper {net: "${net}"}`, does: { op: "remove_copper", net }, copper: all }];
   const found: Removal[] = [];
   for (const item of all) {
     const isInWay = closed.some(({ inWay }) => inWay?.includes(item.uuid));
     if (!isInWay || found.some(({ copper }) => copper.some(({ uuid }) => uuid === item.uuid))) continue;
     const way = removalOf(board, item);
     const between = way?.between.map((pad) => `"${pad}"`).join(", ");
-    if (way) found.push({ op: `remove_copper {net: "${net}", between: [${between}]}`, copper: way.copper });
+    if (way)
+      found.push({
+        op: `remove_copper {net: "${net}", between: [${between}]}`,
+        does: { op: "remove_copper", net, between: way.between },
+        copper: way.copper,
+      });
   }
   return found;
 }

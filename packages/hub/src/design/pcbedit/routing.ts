@@ -190,15 +190,19 @@ async function draw(
     freedOffLoop(board, spec, rules, others, signal);
   const tools = { route, without, specOf, freed, drops };
   const best = await routeWithRoom(board, spec, settings, layout, tools, signal);
-  // What it was at last may not be the best that it has found.
-  tellMade("");
   const { result, moved, gone } = best;
   const tryWithout = (nets: string[], spec: RouteStepSpec) =>
     routeOffLoop(draws(result.board, clearing(nets)), spec, rules, undefined, signal).catch(refuseFor);
   const room = await roomFor(best, settings, tools, tryWithout, signal, spec);
-  const tryAnew = async (copper: readonly CopperItem[], spec: RouteStepSpec) =>
-    route(await fill(draws(result.board, removing(copper))), spec);
-  const swap = await swapFor(best, settings, tools, tryAnew, signal, spec);
+  const tryAfter = async (ops: readonly PcbOp[], nets: readonly string[], limit: Partial<RouteStepSpec>) => {
+    const start = await fill(draws(result.board, ops));
+    // What tracks keep from depends on those that are there.
+    const { spec: own } = stepSpec(namedStep(nets, spec.layers, null), layout, settings, start, antennas);
+    return route(start, { ...own, ...limit });
+  };
+  const swap = await swapFor(best, settings, tryAfter, signal, spec);
+  // What it was at last may not be the best that it has found.
+  tellMade("");
   const { rejoined, routed, drawn } = result;
   const { pads, unknown } = await starved(result.board, step.nets);
   const added = spokes(result.board, pads, { geometry: geometryOf(unique(pads.map(({ net }) => net))) }, rules);
