@@ -370,7 +370,7 @@ test("of a ground pad, which has no other pin, an agent is told what makes room 
     return closedNote(board, step, best, settings, undefined, swap);
   };
   expect(await told("A")).toBe(
-    'There is a way from C1.2 where A makes room, but then A J1.1 → J2.1 has none, and may take another pin. To have it so, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu","B.Cu"]}. Or move C1.',
+    'There is a way from C1.2 where A makes room, but then A J1.1 → J2.1 has none, unless others make room in turn, and may take another pin. To have it so, in one call: remove_copper {net: "A"}, route_step {nets: ["GND","A"], layers: ["F.Cu","B.Cu"]}. Or move C1.',
   );
   for (const lost of [["A", "C"], ["AGND"]])
     expect(await told(...lost)).toBe("Other tracks leave these no way: move C1.");

@@ -162,7 +162,7 @@ export function closedNote(
     const together = unique([...closed.map(({ net }) => net), ...moved]);
     const lost = result.failed.map(({ net, from, to }) => `${net} ${from} → ${to}`);
     return told(
-      `There is a way from ${allOf(unique(bound.map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} ${lost.length > 1 ? "have" : "has"} none, and may take another pin. To have it so, in one call: ${anew(moved, together)}${handNote(moved)} Or ${room}`,
+      `There is a way from ${allOf(unique(bound.map(({ from }) => from)))} where ${allOf(moved)} ${moved.length > 1 ? "make" : "makes"} room, but then ${allOf(lost)} ${lost.length > 1 ? "have" : "has"} none, unless others make room in turn, and may take another pin. To have it so, in one call: ${anew(moved, together)}${handNote(moved)} Or ${room}`,
     );
   }
   const plain = plainOnes(result, settings).filter((net) => removals([net]).length > 0);
