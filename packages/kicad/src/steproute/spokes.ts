@@ -151,6 +151,8 @@ function wayOut(
         const middle = along((edge + end) / 2);
         const more = isJoined(middle) ? again(to) : 0;
         if (end >= edge + REACH || !isThere(to) || more === null || isIn(others!, middle)) return [];
+        // What is there already was not enough.
+        if (isOnTrack(middle) && isOnTrack(to)) return [];
         const piece = { kind: "segment", net: net!, layer, from, to, width } as const;
         if (clearanceHits(around, [piece], rules).length > 0) return [];
         // KiCad counts a track that begins well within the pad.
