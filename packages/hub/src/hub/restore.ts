@@ -104,9 +104,17 @@ export async function restore(
       if (after === null) throw new Error("Not undone. The history does not tell what this changed.");
       const asked = request.after;
       const change = asked === undefined ? { to, after } : await asRedone(hub, projectId, { to, after: asked });
-      const { result, kicad, reload } = await restoreThroughKicad(hub, projectId, change.to, {
-        ...request,
-        after: change.after,
+      const attempt = ({ to, after }: { to: string; after: string | undefined }) =>
+        restoreThroughKicad(hub, projectId, to, { ...request, after });
+      const { restores } = requireProject(hub, projectId);
+      const isRestore = restores.some(({ before, after }) => before === to && after === asked);
+      const { result, kicad, reload } = await attempt(change).catch((error) => {
+        // What an earlier Undo had left of the change may have to stay: the Redo alone can be taken back all the same.
+        const isInTheWay = ["changed-since", "partly"].includes(failureCode(error) ?? "");
+        if (!isRestore || change.after === asked || !isInTheWay) throw error;
+        return attempt({ to, after: asked }).catch(() => {
+          throw error;
+        });
       });
       if (!result.ok) return result;
       await compareRestored(hub, projectId, result);
@@ -134,7 +142,7 @@ async function madeSince(
   await settleRestore(hub, projectId);
   const { restores } = requireProject(hub, projectId);
   const change = after === undefined ? { to } : await asRedone(hub, projectId, { to, after }, restores.slice(0, known));
-  const made = restores.slice(known).find((restore) => restore.to === change.to && restore.undo === undo);
+  const made = restores.slice(known).find((restore) => [to, change.to].includes(restore.to) && restore.undo === undo);
   if (made) return { ok: true, files: made.files, before: made.before, after: made.after };
   throw lostMeanwhile(undo || after !== undefined ? refusalOf({ undo }) : "Not restored");
 }
