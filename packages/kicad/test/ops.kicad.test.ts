@@ -272,19 +272,6 @@ test.each([
     else expect(fields.get("Value")).not.toMatch(/^value of/);
 });
 
-test("a pin joins the net that its sheet’s power symbols of a name are on, whatever KiCad calls it", () => {
-  const design = open("video/video.kicad_sch");
-  const { pins, nets } = netlistOf(design);
-  expect(nets.has("VCC")).toBe(false);
-  const ops: SheetOp[] = [
-    { op: "place", lib: "Device:R", at: [25.4, 25.4], as: "r" },
-    { op: "connect", net: "VCC", pins: ["r.1"] },
-  ];
-  const result = editSheet(design.project, "pal-ntsc.kicad_sch", ops, { library: LIBRARY, pinNets: pins });
-  expect(result.expect).toContainEqual(expect.objectContaining({ kind: "pin-on-net", net: "+5V" }));
-  expect(broken(result.expect, netlistOf(writeSheets(design, result.files)))).toEqual([]);
-});
-
 test("a pin joins a net that its sheet draws under another name", () => {
   const design = open("video/video.kicad_sch");
   const { pins } = netlistOf(design);

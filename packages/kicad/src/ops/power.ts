@@ -39,7 +39,8 @@ export function powerFor(call: Call, net: string, path: string): PowerSymbol | u
   const { sheet, project } = call;
   if (labelsNamed(call, net).length > 0) return undefined;
   const own = suppliesOf(sheet);
-  const here = own.get(net) ?? [...own.values()].find((each) => netOf(call, path, each) === net);
+  const isIt = ({ library, like }: PowerSymbol) => netAt(call, path, symbolPins(like, library)[0]!.at) === net;
+  const here = own.get(net) ?? [...own.values()].find(isIt);
   if (here) return here;
   for (const other of project.sheets.values()) {
     const there = suppliesOf(other).get(net);
@@ -48,15 +49,6 @@ export function powerFor(call: Call, net: string, path: string): PowerSymbol | u
   }
   return undefined;
 }
-
-/** The net that the sheet's power symbols of a name are on: where another name meets it, KiCad may take that. */
-export function netOfPower(call: Call, name: string, path: string): string | undefined {
-  const own = suppliesOf(call.sheet).get(name);
-  return own && netOf(call, path, own);
-}
-
-const netOf = (call: Call, path: string, { library, like }: PowerSymbol) =>
-  netAt(call, path, symbolPins(like, library)[0]!.at);
 
 /** The first power symbol of each global net that a sheet names by one. */
 const suppliesOf = once((sheet: SheetFile) => {

@@ -10,7 +10,6 @@ import { isGlobalNet, LABELS } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
 import { type Call, type Joined, lookUpPin, splitGiven } from "./call.js";
 import { hasName } from "./nets.js";
-import { netOfPower } from "./power.js";
 import type { Tip } from "./signs.js";
 import { currentNet, isLoose, isOnBus, labelsNamed, netAt, netText, reachedFrom } from "./trace.js";
 import type { ConnectOp } from "./types.js";
@@ -44,8 +43,6 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   const labels = labelsNamed(call, name);
   const isBare = !given.startsWith("/");
   const isGlobal = isBare && isGlobalNet(call.nets.before, name);
-  const supply = isBare && !isGlobal && labels.length === 0 ? netOfPower(call, name, path) : undefined;
-  if (supply !== undefined && supply !== name) return wayTo(call, { ...op, net: supply });
   const namesakes = [...new Set(call.nets.before.values())].filter((net) => lastPart(net) === name);
   // the parts of the others are gone, or wait to be connected again
   const left = namesakes.filter((net) => call.nets.hasPins(net));
