@@ -32,6 +32,7 @@ export {
   placedSymbol,
   renameSymbol,
 } from "./ops/embed.js";
+export { netsCalled } from "./ops/names.js";
 export { annotate, checkSheet, type Numbering, nextRef, withoutApart } from "./ops/numbering.js";
 export * from "./ops/types.js";
 export { DRAWN, drawnAt, onSegment, wiresOf } from "./ops/wiring.js";

@@ -2,7 +2,7 @@ import { readFileSync } from "node:fs";
 import { join } from "node:path";
 import { parseCst, textOf } from "@gavrovesk/kicad/cst";
 import { EditError } from "@gavrovesk/kicad/errors";
-import { editSheet, type SheetOp } from "@gavrovesk/kicad/ops";
+import { editSheet, netsCalled, type SheetOp } from "@gavrovesk/kicad/ops";
 import { key, ownRefs, pointAt, properties, symbolPins } from "@gavrovesk/kicad/schematic";
 import { boxAround } from "@gavrovesk/kicad/sheettexts";
 import { bodyBox } from "@gavrovesk/kicad/swap";
@@ -270,6 +270,30 @@ test.each([
   for (const [ref, fields] of parts)
     if (refs.has(ref)) expect(fields.get("Value")).toBe(`value of ${ref}`);
     else expect(fields.get("Value")).not.toMatch(/^value of/);
+});
+
+test("a pin joins the net that power symbols give a name, whatever KiCad calls it", () => {
+  const design = open("video/video.kicad_sch");
+  const { pins, nets } = netlistOf(design);
+  expect(nets.has("VCC")).toBe(false);
+  expect(netsCalled(design.project, pins, "VCC")).toEqual(["+5V"]);
+  // one sheet has such symbols, the other has none
+  for (const sheet of ["pal-ntsc.kicad_sch", "modul.kicad_sch"]) {
+    const ops: SheetOp[] = [
+      { op: "place", lib: "Device:R", at: [25.4, 25.4], as: "r" },
+      { op: "connect", net: "VCC", pins: ["r.1"] },
+    ];
+    const {
+      expect: promises,
+      files,
+      summary,
+    } = editSheet(design.project, sheet, ops, { library: LIBRARY, pinNets: pins });
+    expect(summary.join()).toMatch(/to VCC \(power symbol\), which KiCad calls \+5V/);
+    const after = netlistOf(writeSheets(design, files));
+    expect(broken(promises, after)).toEqual([]);
+    const { ref } = promises.find(({ kind }) => kind === "pin-on-net")!;
+    expect(after.pins.get(`${ref}.1`)).toBe("+5V");
+  }
 });
 
 test("a pin joins a net that its sheet draws under another name", () => {

@@ -11,6 +11,7 @@ import type { ChangeContext } from "../docstore/types.js";
 import { runningChats } from "../hub/core.js";
 import { waitingFor } from "../hub/held.js";
 import { writingCall } from "../hub/steps.js";
+import { netsOnSheets } from "./drawnnets.js";
 import type { ToolContext } from "./registry.js";
 
 const NO_DESIGN =
@@ -95,6 +96,19 @@ export function findNet<Net extends { name: string }>(nets: readonly Net[], name
   return found[0] ?? `No net named “${name}”. Try nets_find.`;
 }
 
+/**
+ * The same, by any name that a power symbol or a label gives the net. KiCad's netlist has only one of them, and the sheets are
+ * read for the others.
+ */
+export async function findDrawnNet(chat: ToolContext, { nets }: Netlist, name: string): Promise<NetlistNet | string> {
+  const found = findNet(nets, name);
+  if (typeof found !== "string" || netsMeant(nets, name).length > 0) return found;
+  const { root, design } = await designOf(chat);
+  const called = design.sch === null ? [] : await netsOnSheets(root, design, nets, name.trim());
+  if (called.length > 1) return severalNets(name, called);
+  return called[0] ?? found;
+}
+
 /** Every net that a name can mean. */
 export function netsMeant<Net extends { name: string }>(nets: readonly Net[], name: string): Net[] {
   const names = finderOf(nets)(name);
@@ -111,10 +125,12 @@ const finderOf = once(netsNamed);
 const PIN = /^([A-Za-z#]+\d+[A-Za-z]?)(?:[.:]| pin )([A-Za-z0-9]+)$/;
 
 /** What the written names mean: a part, a pin of one, or a net. */
-export function resolveTargets(
-  { parts, nets }: Netlist,
+export async function resolveTargets(
+  chat: ToolContext,
+  netlist: Netlist,
   written: readonly string[],
-): { targets: PointTarget[]; missing: string[] } {
+): Promise<{ targets: PointTarget[]; missing: string[] }> {
+  const { parts } = netlist;
   const refs = new Set(parts.map(({ ref }) => ref));
   const targets: PointTarget[] = [];
   const missing: string[] = [];
@@ -124,7 +140,7 @@ export function resolveTargets(
     if (refs.has(name)) targets.push({ kind: "part", ref: name });
     else if (refs.has(ref)) targets.push({ kind: "part", ref, pin });
     else {
-      const net = findNet(nets, name);
+      const net = await findDrawnNet(chat, netlist, name);
       if (typeof net === "string") missing.push(text);
       else targets.push({ kind: "net", name: net.name });
     }

@@ -83,3 +83,10 @@ test("what is drawn outside the project's folder alone isn't told as shown in th
   expect(stage.events("AgentPointed")[0]!.targets[0]).toEqual({ kind: "part", ref: "R8" });
   expect(await call("show", { targets: ["P2"] })).toBe(`Not in the Schematic stage: P2, ${away}`);
 });
+
+test("a net is found by any name that the sheets give it, and told by KiCad's", async () => {
+  const { call } = await chat({ design: join(DEMOS, "video"), kicads: KICADS });
+  expect(await call("net_get", { name: "VCC" })).toMatch(/^# \+5V\n“VCC” on the sheets; KiCad calls it \+5V\.\n/);
+  expect(await call("nets_find", { query: "VCC" })).toMatch(/^The sheets also call \+5V “VCC”\.\n\n1 net\n/);
+  expect(await call("show", { targets: ["VCC", "VCX"] })).toBe("Showing the person net +5V. Not found: VCX.");
+});

@@ -84,7 +84,10 @@ export interface FoundPin {
   ref: string;
 }
 
-export const sheetNow = (call: Call, file: string): SheetFile =>
+/** The sheets of a call, or of a project that none changes, and KiCad's nets of their pins. */
+export type SheetsNow = Pick<Call, "project" | "sheet" | "elsewhere" | "nets">;
+
+export const sheetNow = (call: SheetsNow, file: string): SheetFile =>
   file === call.sheet.file ? call.sheet : (call.elsewhere.get(file) ?? call.project.sheet(file));
 
 export function commit(call: Call, edit: TextEdit, file = call.sheet.file): void {
@@ -277,7 +280,7 @@ function pinOf(call: Call, units: readonly CstList[], target: string, wanted: st
 }
 
 /** What the netlist calls a drawn pin, as REF.PIN: one of several numbers goes by each, except in KiCad 9. */
-export function pinIds(call: Call, ref: string, { number }: SymbolPin): string[] {
+export function pinIds(call: SheetsNow, ref: string, { number }: SymbolPin): string[] {
   const whole = `${ref}.${number}`;
   return call.nets.before.has(whole) ? [whole] : pinNumbers(number).map((one) => `${ref}.${one}`);
 }

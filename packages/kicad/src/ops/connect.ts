@@ -109,10 +109,13 @@ export function connect(call: Call, op: ConnectOp): void {
   draw(call, plan.drawings);
   const alone = new Set(call.lone.values());
   const connected = pins.filter((text) => !alone.has(text)).join(", ");
-  if (connected !== "")
-    call.summary.push(
-      `connected ${connected} to ${name}${power ? " (power symbol)" : global ? " (global label)" : ""}`,
-    );
+  if (connected !== "") {
+    const sign = power ? " (power symbol)" : global ? " (global label)" : "";
+    // by whatever name it was asked for
+    const isOther = way.anyName && formerly && hasName(formerly) && lastPart(formerly) !== lastPart(op.net);
+    const kicads = isOther ? `, which KiCad calls ${formerly}` : "";
+    call.summary.push(`connected ${connected} to ${name}${sign}${kicads}`);
+  }
 
   // the second D+ of a USB-C socket, or the other VDDs of a processor
   const left = namesakes.filter((other) => !isTheNet(currentNet(call, other) ?? ""));

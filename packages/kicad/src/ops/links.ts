@@ -5,13 +5,14 @@
 import { pinNumbers } from "@gavrovesk/protocol/kicad/pins";
 import { lastPart } from "@gavrovesk/protocol/text";
 import { TextEdit } from "../edit.js";
-import { key, pieces, properties, refAt, SheetFile, type SheetPoint } from "../schematic.js";
+import { key, pieces, refAt, SheetFile, type SheetPoint } from "../schematic.js";
 import { isGlobalNet } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
 import { indexOf, type Label, type PlacedPin } from "../swap/sheetindex.js";
 import { once } from "../util.js";
 import { bareOf, broughtSupplies, isNew, isSupply } from "./bare.js";
 import { type Call, pinIds, spot } from "./call.js";
+import { netNamed, pinsFrom, placesNamed, suppliedBy } from "./names.js";
 import { hasName, isUnconnected, ownNet } from "./nets.js";
 import { hasLostName, isLoose, isOnBus, type Lies, labelsNamed, liesAt, netText, reachedFrom } from "./trace.js";
 import type { Bend, Link, PinlessLabel, Supply } from "./types.js";
@@ -310,43 +311,6 @@ export function suppliesOf(call: Call): Supply[] {
     }));
   });
 }
-
-/** The pins that are joined with a point, the nearest first. */
-const pinsFrom = (call: Call, path: string, at: SheetPoint, file = call.sheet.file): string[] =>
-  [...reachedFrom(call, { file, path, spots: [at] })].flatMap((found) => ("id" in found ? found.id : []));
-
-/** The net on which a supply or a global label had pins before the call. KiCad may call it otherwise. */
-function netNamed(call: Call, name: string): string | undefined {
-  const known = netsByName(call);
-  if (!known.has(name)) known.set(name, findNamed(call, name));
-  return known.get(name);
-}
-
-const netsByName = once((_: Call) => new Map<string, string | undefined>());
-
-function findNamed(call: Call, name: string): string | undefined {
-  const { project, nets } = call;
-  if (isGlobalNet(nets.before, name)) return name;
-  const then: Call = { ...call, sheet: project.sheet(call.sheet.file), elsewhere: new Map() };
-  for (const [file, sheet] of project.sheets)
-    for (const at of placesNamed(sheet, name))
-      for (const path of project.instancePaths(file)) {
-        const pin = pinsFrom(then, path, at, file).find((id) => nets.before.has(id));
-        if (pin !== undefined) return nets.before.get(pin);
-      }
-  return undefined;
-}
-
-/** Where a sheet's global labels and power symbols of a name are. */
-function placesNamed(sheet: SheetFile, name: string): SheetPoint[] {
-  const { labels, pins } = indexOf(sheet);
-  return [
-    ...labels.filter((label) => label.kind === "global_label" && netText(label.name) === name).map(({ at }) => at),
-    ...pins.filter(({ power, symbol }) => power && suppliedBy(symbol) === name).map(({ pin }) => pin.at),
-  ];
-}
-
-const suppliedBy = (symbol: PlacedPin["symbol"]) => netText(properties(symbol).get("Value") ?? "");
 
 /** Whether what a supply's symbol is on or wired to has another global name. */
 const hasOtherName = (call: Call, path: string, at: SheetPoint, own: string): boolean =>

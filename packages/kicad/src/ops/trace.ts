@@ -19,7 +19,7 @@ import {
 import { isGlobalNet } from "../sheetitems.js";
 import { joinedWith } from "../swap/connections.js";
 import { indexOf, isPower, joinsItself, type Label } from "../swap/sheetindex.js";
-import { type Call, type FoundPin, ownEntries, pinIds, sheetNow, stackOf } from "./call.js";
+import { type Call, type FoundPin, ownEntries, pinIds, type SheetsNow, sheetNow, stackOf } from "./call.js";
 import { hasName, WHERE_IT_LIES } from "./nets.js";
 import { onSegment, textOfLabel } from "./wiring.js";
 
@@ -193,7 +193,7 @@ interface Reach {
 type Reached = { symbol: CstList; id: string } | { name: string; symbol?: CstList } | { label: string };
 
 /** What is joined with a spot of one use of a sheet, the nearest first. */
-export function* reachedFrom(call: Call, from: Reach): Generator<Reached> {
+export function* reachedFrom(call: SheetsNow, from: Reach): Generator<Reached> {
   const reaches = [from];
   const seen = new Set<string>();
   for (const reach of reaches) {
@@ -220,7 +220,7 @@ export function* reachedFrom(call: Call, from: Reach): Generator<Reached> {
 }
 
 /** The sheet pin that a port of a sheet's use leads to. */
-function upward(call: Call, path: string, port: string): Reach[] {
+function upward(call: SheetsNow, path: string, port: string): Reach[] {
   const [, root, ...below] = path.split("/");
   const own = below.pop();
   let file = call.project.rootFile;
@@ -235,7 +235,7 @@ function upward(call: Call, path: string, port: string): Reach[] {
 }
 
 /** The ports that the sheet pins at some spots lead to. */
-function downward(call: Call, { file, path }: Reach, joined: ReadonlySet<string>): Reach[] {
+function downward(call: SheetsNow, { file, path }: Reach, joined: ReadonlySet<string>): Reach[] {
   return sheetNow(call, file)
     .sheets()
     .flatMap((sub) => {

@@ -6,9 +6,10 @@ import { lastPart } from "@gavrovesk/protocol/text";
 import { type CstList, childrenOf } from "../cst.js";
 import { EditError } from "../errors.js";
 import { angleAt, instanceRefs, orientation, pointAt, type SheetPoint } from "../schematic.js";
-import { isGlobalNet, LABELS } from "../sheetitems.js";
+import { LABELS } from "../sheetitems.js";
 import { indexOf, powerNamed } from "../swap/sheetindex.js";
 import { type Call, type Joined, lookUpPin, splitGiven } from "./call.js";
+import { netNamed } from "./names.js";
 import { hasName } from "./nets.js";
 import type { Tip } from "./signs.js";
 import { currentNet, isLoose, isOnBus, labelsNamed, netAt, netText, reachedFrom } from "./trace.js";
@@ -42,11 +43,12 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   }
   const labels = labelsNamed(call, name);
   const isBare = !given.startsWith("/");
-  const isGlobal = isBare && isGlobalNet(call.nets.before, name);
+  const called = isBare ? netNamed(call, name) : undefined;
+  const isGlobal = called !== undefined;
   const namesakes = [...new Set(call.nets.before.values())].filter((net) => lastPart(net) === name);
   // the parts of the others are gone, or wait to be connected again
   const left = namesakes.filter((net) => call.nets.hasPins(net));
-  const asked = isBare ? isGlobal && name : namesakes.includes(given) && given;
+  const asked = isBare ? called : namesakes.includes(given) && given;
   const port = asked && !op.global && op.pins.length === 1 ? strayPort(call, asked, path) : undefined;
   if (port && asked) return { name: port, global: false, path, formerly: asked, anyName: true };
   if (!isBare && namesakes.includes(given)) return wayToKnown(call, given, paths, op.global ?? false);
@@ -56,10 +58,10 @@ export function wayTo(call: Call, op: ConnectOp): Way {
   const global = op.global ?? (isGlobal || isSupply);
   // KiCad warns of a net that has local and global labels of one text
   const isLocal = labels.length > 0 && labels.every(({ kind }) => kind === "label");
-  if (isGlobal && isLocal && op.global === undefined && netAt(call, path, labels[0]!.at) === name)
-    return { name, global: false, path, formerly: name };
-  if (isGlobal && (global || labels.length > 0 || powerNamed(call.sheet, name)))
-    return { name, global, path, formerly: name };
+  const known = { name, path, formerly: called, anyName: called !== name };
+  if (isGlobal && isLocal && op.global === undefined && netAt(call, path, labels[0]!.at) === called)
+    return { ...known, global: false };
+  if (isGlobal && (global || labels.length > 0 || powerNamed(call.sheet, name))) return { ...known, global };
 
   const own = op.pins
     .map((text) => lookUpPin(call, text))

@@ -9,10 +9,11 @@ import { type PartPlace, placesOn } from "../../kicad/places.js";
 import { fail, lines, text } from "../answers.js";
 import {
   designOf,
-  findNet,
+  findDrawnNet,
   isUnconnected,
   netlist,
   netlistOf,
+  netsMeant,
   partLine,
   partsOf,
   sheetName,
@@ -81,7 +82,7 @@ export const netGet = tool(
   },
   async (chat, { name }) => {
     const design = await netlist(chat);
-    const net = findNet(design.nets, name);
+    const net = await findDrawnNet(chat, design, name);
     if (typeof net === "string") return fail(net);
     const parts = partsOf(design);
     const { nodes } = net;
@@ -90,6 +91,7 @@ export const netGet = tool(
     return text(
       lines([
         `# ${net.name}`,
+        netsMeant(design.nets, name).length === 0 ? `“${name.trim()}” on the sheets; KiCad calls it ${net.name}.` : "",
         `Kind: ${netKind(net)} · class ${net.netClass || "Default"} · ${plural(nodes.length, "pin")} · sheets: ${sheets.join(", ") || "—"}`,
         isSingle(net) ? "Only one pin: nothing else is connected (often a missing wire or label)." : "",
         namesakes.length > 0
@@ -143,19 +145,22 @@ export const netsFind = tool(
     annotations: READS,
   },
   async (chat, { query = "", kind, limit = ROWS }) => {
-    const { nets } = await netlist(chat);
+    const design = await netlist(chat);
     const wanted = query.trim().toLowerCase();
     const ofKind = (net: NetlistNet) => !kind || (kind === "single" ? isSingle(net) : netKind(net) === kind);
-    const hits = nets.filter((net) => net.name.toLowerCase().includes(wanted) && ofKind(net));
-    if (hits.length === 0) return text("No nets match.");
-    return text(
-      listing("net", hits, limit, ["Net", "Kind", "Pins", "Parts"], (net) => [
-        net.name,
-        netKind(net),
-        String(net.nodes.length),
-        refsOn(net),
-      ]),
-    );
+    const hits = design.nets.filter((net) => net.name.toLowerCase().includes(wanted) && ofKind(net));
+    // what KiCad made of a pin's function is no name that somebody gave
+    const isNamed = hits.some((net) => !["unnamed", "unconnected"].includes(netKind(net)));
+    const drawn = isNamed || wanted === "" ? "" : await findDrawnNet(chat, design, query);
+    const called = typeof drawn === "string" ? "" : `The sheets also call ${drawn.name} “${query.trim()}”.`;
+    if (hits.length === 0) return text(called || "No nets match.");
+    const found = listing("net", hits, limit, ["Net", "Kind", "Pins", "Parts"], (net) => [
+      net.name,
+      netKind(net),
+      String(net.nodes.length),
+      refsOn(net),
+    ]);
+    return text(called ? `${called}\n\n${found}` : found);
   },
 );
 

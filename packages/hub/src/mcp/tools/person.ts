@@ -27,7 +27,7 @@ export const show = tool(
   },
   async (chat, { targets: written, caption = "" }) => {
     const design = await netlist(chat);
-    const { targets, missing } = resolveTargets(design, written);
+    const { targets, missing } = await resolveTargets(chat, design, written);
     if (targets.length === 0) return fail(`Nothing to show: ${missing.join(", ")} not found.`);
     const away = new Map<PointTarget, string>();
     for (const target of targets) {
@@ -97,7 +97,7 @@ export const commentAdd = tool(
   async (chat, { on, text: words }) => {
     const { projectId } = projectOf(chat);
     const design = await netlist(chat);
-    const [target] = resolveTargets(design, [on]).targets;
+    const [target] = (await resolveTargets(chat, design, [on])).targets;
     if (!target) return fail(findNet(design.nets, on) as string);
     const anchor = anchorOf(target);
     // KiCad may rename a net that has no name of its own: then a pin on it tells where it is.
