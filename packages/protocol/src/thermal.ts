@@ -3,6 +3,7 @@
 import { greatest } from "./lists.js";
 import { round1 } from "./rounding.js";
 import { firstFew } from "./text.js";
+import type { ThermalResult } from "./wire/thermal.js";
 
 /** With one decimal. Halves go up: `toFixed` alone makes the 45.65 of a result "45.6". */
 export const degrees = (t: number): string => round1(t).toFixed(1);
@@ -52,6 +53,17 @@ export function spokesText(parts: readonly { ref: string; onSpokes?: boolean }[]
   if (refs.length === 0) return null;
   const pads = `the exposed ${refs.length === 1 ? "pad" : "pads"} of ${firstFew(refs, 8, ", ")}`;
   return `Thermal spokes join ${pads} to the pour, and hold heat back. A pad is joined solidly by its own setting in KiCad (Pad Properties, Pad connection: Solid), or by a zone that connects its pads solidly.`;
+}
+
+/** Tells how much of the board's heat its sensors read; null where there are none. */
+export function sensorsText({ sensors = [], ambient }: Pick<ThermalResult, "sensors" | "ambient">): string | null {
+  const texts = sensors.map(({ ref, t, ofAir }) => {
+    const above = `${degrees(t - ambient)} K`;
+    return ofAir
+      ? `${ref} measures the air, and the board under it is at ${celsius(t)}: it reads up to ${above} too much.`
+      : `The board under the temperature sensor ${ref} is at ${celsius(t)}, ${above} over the air.`;
+  });
+  return texts.length > 0 ? texts.join(" ") : null;
 }
 
 interface Temperatures<Part> {

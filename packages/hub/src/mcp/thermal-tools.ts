@@ -53,7 +53,7 @@ const run = tool(
     title: "Thermal solve",
     description: [
       "Solves a thermal case on the board as saved, with the stackup that KiCad holds (Board Setup › Physical Stackup; refused without one): the steady-state temperatures of every copper layer on a grid, with tracks, pads and zone fills, the dielectric and vias between layers, and convection and radiation from both faces at ambient. The parts' power enters at their pads.",
-      "Answers the hottest point, each powered part's board temperature under its pads and 1 mm outside it, Tj where θJB is given, each layer's range, the stack, and what the model leaves out.",
+      "Answers the hottest point, each powered part's board temperature under its pads and 1 mm outside it, Tj where θJB is given, how much of the board's heat its temperature and humidity sensors read, each layer's range, the stack, and what the model leaves out.",
       "Board level only: no part bodies, enclosures or transients. A solve takes seconds; one still running after 50 seconds goes on, and a repeated call waits for it. It never changes the design.",
     ].join(" "),
     inputSchema: z.object({ case: z.string().describe("TH-n") }),

@@ -59,6 +59,7 @@ export function resultOf(setup: ThermalCase, board: SavedBoard, power: CasePower
         }),
       )
       .filter(({ ref }) => !refs.includes(ref)),
+    ...(solve.sensors.length > 0 && { sensors: solve.sensors.map((sensor) => ({ ...sensor, t: round(sensor.t) })) }),
     stats: {
       ms: round(stats.ms, 0),
       cells: stats.cells,

@@ -10,6 +10,7 @@ import type { BoardNow } from "../design/drawn.js";
 import { sha256 } from "../files.js";
 import { boardThread } from "../threads/boardthread.js";
 import { partBox, thermalInput } from "./model.js";
+import { sensorsOn } from "./sensors.js";
 import { thermalStack } from "./stack.js";
 
 /** The hash of a model without its power, in whatever order the board's file has it. `refs` are the parts that heat it. */
@@ -25,6 +26,9 @@ export function takenHash(board: BoardFile, input: ThermalInput, refs: readonly 
     ...sources.flatMap(({ id, layer, pads }) =>
       refs.includes(id) ? [[id, layer, pads, partBox(board, board.footprint(id)!)]] : [],
     ),
+    ...sensorsOn(board, layers.length).map(({ footprint: { reference, pads }, ofAir, layer }) => {
+      return [reference, ofAir, layer, pads.map(({ at }) => at)];
+    }),
   ];
   return sha256(
     pieces

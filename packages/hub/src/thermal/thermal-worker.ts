@@ -4,10 +4,12 @@ import { BoardFile, onBoard } from "@gavrovesk/kicad/board";
 import { boxCorners, grow } from "@gavrovesk/protocol/box";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import type { ThermalGrid } from "@gavrovesk/protocol/thermal";
+import type { ThermalSensor } from "@gavrovesk/protocol/wire/thermal";
 import { cellAt, gridOver } from "@gavrovesk/thermal/grid";
 import { solveThermal, type ThermalSolve } from "@gavrovesk/thermal/solve";
 import { handOver } from "../threads/crossing.js";
 import { type HeatedPart, type ModelOptions, padsByNumber, partBox, thermalInput } from "./model.js";
+import { sensorHeat } from "./sensors.js";
 import { isOnSpokes } from "./spokes.js";
 import type { ThermalStack } from "./stack.js";
 import { takenHash } from "./taken.js";
@@ -39,6 +41,7 @@ export interface PartHeat {
 
 export interface BoardSolve extends Pick<ThermalSolve, "grid" | "layers" | "max" | "stats" | "left"> {
   parts: PartHeat[];
+  sensors: ThermalSensor[];
   taken: string;
 }
 
@@ -92,10 +95,11 @@ export function solveBoard(
       onSpokes: exposed !== null && isOnSpokes(board, footprint, exposed.number),
     };
   });
+  const sensors = sensorHeat(board, grid, layers);
   const heated = parts.flatMap(({ ref, watts }) => (watts > 0 ? ref : []));
   const taken = takenHash(board, input, heated);
   const maps = layers.map(({ t }) => t.buffer);
-  return handOver({ grid, layers, max, parts, stats, left, taken }, maps);
+  return handOver({ grid, layers, max, parts, sensors, stats, left, taken }, maps);
 }
 
 /** The mean of a map along a ring, where that is on the board; null when it nowhere is. */

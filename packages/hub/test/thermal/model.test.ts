@@ -4,6 +4,7 @@ import { thermalStack } from "@gavrovesk/hub/thermal/stack";
 import { takenHash } from "@gavrovesk/hub/thermal/taken";
 import { BoardFile, copperLayers } from "@gavrovesk/kicad/board";
 import { readStackup } from "@gavrovesk/kicad/stackup";
+import { sensorsText } from "@gavrovesk/protocol/thermal";
 import { buildModel } from "@gavrovesk/thermal/model";
 import { describe, expect, it } from "vitest";
 
@@ -130,6 +131,25 @@ describe("a solve in its thread", () => {
     expect(edge).toBeCloseTo(ring.reduce((sum, t) => sum + t) / ring.length, 1);
     expect(edge).toBeLessThan(max);
     expect(tj).toBeCloseTo(edge + 10, 6);
+  });
+
+  it("tells what the sensors on the board read of its heat, and holds for a board only where these stand as they did", async () => {
+    const part = (ref: string, value: string, x: number) =>
+      `(footprint "a:b" (layer "F.Cu") (at ${x} 10) (property "Reference" "${ref}") (property "Value" "${value}") ${pad("1", 0, 1)})`;
+    const solve = (x: number) =>
+      solveInWorker(job(u1(pad("1", 0, 2)), part("U2", "SHT40", x), part("TH1", "10k", 18), part("R1", "10k", 12)));
+    const [near, far] = [await solve(20), await solve(28)];
+    expect(near.sensors).toMatchObject([
+      { ref: "U2", ofAir: true },
+      { ref: "TH1", ofAir: false },
+    ]);
+    const [one, other] = [near, far].map(({ sensors }) => sensors[0]!.t);
+    expect(one).toBeGreaterThan(other! + 1);
+    expect(one).toBeLessThan(near.parts[0]!.mean);
+    expect(far.taken).not.toBe(near.taken);
+    expect(sensorsText({ ambient: 25, sensors: [{ ref: "U2", t: 36.2, ofAir: true }] })).toBe(
+      "U2 measures the air, and the board under it is at 36.2 °C: it reads up to 11.2 K too much.",
+    );
   });
 
   it("fails with the board's refusal, or as stopped", async () => {

@@ -24,6 +24,8 @@ export interface ThermalResult extends OfBoard {
   /** Top to bottom; `hot` is the layer's hottest cell. */
   layers: { name: string; min: number; max: number; hot: Point }[];
   parts: ThermalPart[];
+  /** What tells a temperature on the board. Older results lack it. */
+  sensors?: ThermalSensor[];
   /** `cells` are those on the board, in one layer; `balance` is the share of the heat that is unaccounted for. */
   stats: { ms: number; cells: number; unknowns: number; iterations: number; cell: number; balance: number };
   /** What the model leaves out. */
@@ -59,6 +61,14 @@ export interface ThermalPart {
   at: Point;
   /** Thermal spokes join its exposed pad to a pour. */
   onSpokes?: boolean;
+}
+
+export interface ThermalSensor {
+  ref: string;
+  /** The board under its pads. */
+  t: number;
+  /** Whether it is there to measure the air. */
+  ofAir: boolean;
 }
 
 /** `stale` says that the board, the case or its bench has changed since. */

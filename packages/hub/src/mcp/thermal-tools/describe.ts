@@ -10,6 +10,7 @@ import {
   isTjTooLow,
   junctionText,
   markedJunction,
+  sensorsText,
   spokesText,
 } from "@gavrovesk/protocol/thermal";
 import type { ThermalPart, ThermalResult } from "@gavrovesk/protocol/wire/thermal";
@@ -23,12 +24,14 @@ export function describeThermal(result: ThermalResult, name: string, stale: bool
   const plies = stack.plies.filter(({ kind }) => kind !== "mask");
   const grid = `Grid ${stats.cell} mm, ${stats.cells.toLocaleString("en")} cells per layer, ${stats.iterations} iterations`;
   const spokes = spokesText(result.parts);
+  const sensors = sensorsText(result);
   return [
     `# ${caseId} ${name}: hottest ${hottest} · ${ambient} °C ambient, ${air === "fan" ? "fan" : "still air"}`,
     ...(stale ? ["The board or the case has changed since this solve: run thermal_run again."] : []),
     partsTable(result),
     ...result.parts.filter(isTjTooLow).map(tooLow),
     ...(spokes ? [spokes] : []),
+    ...(sensors ? [sensors] : []),
     `Layers: ${layers.map((layer) => `${layer.name} ${degrees(layer.min)}–${c(layer.max)}`).join(", ")}.`,
     `Stack (from KiCad): ${plies.map(plyText).join(" · ")}.`,
     `${grid}, ${(stats.ms / 1000).toFixed(1)} s; energy balance within ${(stats.balance * 100).toPrecision(2)} %.`,

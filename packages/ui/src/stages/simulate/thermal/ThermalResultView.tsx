@@ -6,6 +6,7 @@ import {
   isTjTooLow,
   junctionText,
   markedJunction,
+  sensorsText,
   spokesText,
   THERMAL_LIMITS_TEXT,
   thermalNotes,
@@ -21,6 +22,7 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
   const { max, parts, layers, stats, bench, left } = result;
   const layerLabel = useLayerLabel();
   const spokes = spokesText(parts);
+  const sensors = sensorsText(result);
   const junction = markedJunction(result);
   return (
     <>
@@ -65,6 +67,7 @@ export function ThermalResultView({ result, stale }: JudgedThermal) {
         />
       ))}
       {spokes && <Notice text={spokes} />}
+      {sensors && <Notice text={sensors} />}
       <Collapsed label="Model">
         <div className="small muted">
           {layers.map(({ name, min, max }) => (
