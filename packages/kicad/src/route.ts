@@ -25,6 +25,7 @@ export {
 export {
   boxOfShape,
   disc,
+  nearestOn,
   segmentSegment,
   segmentShape,
   shapeGap,

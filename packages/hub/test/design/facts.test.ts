@@ -10,6 +10,7 @@ import {
   wholeOpens,
 } from "@gavrovesk/hub/design/pcbedit/findings";
 import { routingFacts, stepsOnBoard } from "@gavrovesk/hub/design/pcbedit/steps";
+import { troubleAt } from "@gavrovesk/hub/design/pcbedit/trouble";
 import { type Fab, fabOf, TYPICAL_MASK } from "@gavrovesk/hub/fab/registry";
 import { movesOn } from "@gavrovesk/hub/hub/edits/follow";
 import { type ClassRow, emptyLayout, type LayoutRecord, type RoutingStep } from "@gavrovesk/hub/layout/model";
@@ -144,6 +145,23 @@ describe("What an agent reads of its edit", () => {
       expect(read({ fresh: [beside] })[1]).toMatch(/^\+copper_edge_clearance .* @1,2$/);
     },
   );
+
+  it("names where a track comes too close to something, not where it starts", () => {
+    const edge = '(gr_rect (start -5 -5) (end 40.3 9) (layer "Edge.Cuts") (uuid "edge"))';
+    const hung = filled("GND", "F.Cu", "plane", 30, 1.1, 35, 4);
+    const tracks = [track("A", "0 0", "40 0"), track("A", "0 0", "0 4"), track("B", "20 4", "20 0.3")];
+    const board = boardOf(edge, hung, ...tracks);
+    const a: [string, string] = ["Track [A] on F.Cu, length 40 mm", "0 0>40 0"];
+    const at = (type: string, ...others: [string, string][]) => {
+      const items = [a, ...others].map(([description, uuid], i) => ({ description, uuid, x: i, y: 0 }));
+      return troubleAt(board, { type, items });
+    };
+    expect(at("clearance", ["Track [B] on F.Cu, length 3.7 mm", "20 4>20 0.3"])).toEqual([20, 0]);
+    expect(at("clearance", ["Zone [GND] on F.Cu", ""])).toEqual([30, 0]);
+    expect(at("copper_edge_clearance", ["Rectangle on Edge.Cuts", "edge"])).toEqual([40, 0]);
+    expect(at("track_dangling")).toEqual([40, 0]);
+    expect(at("track_width")).toEqual([0, 0]);
+  });
 
   it("counts an error as often as KiCad lists it, so that the numbers fit each other", () => {
     const on = (nets: string) => [...nets].map((net) => finding("clearance", [`Track [${net}]`]));

@@ -1,7 +1,7 @@
 // How far pieces of copper are from each other, in mm. Copper is a `CopperShape`: points swollen by a radius.
 
 import { type Box, emptyBox } from "@gavrovesk/protocol/box";
-import { type Point, segmentsCross } from "@gavrovesk/protocol/point";
+import { distance, dot, offset, type Point, segmentsCross } from "@gavrovesk/protocol/point";
 import { type CopperPart, type CopperShape, insidePolygon, segmentDistance } from "../board.js";
 
 export function segmentSegment(a: Point, b: Point, c: Point, d: Point): number {
@@ -12,6 +12,37 @@ export function segmentSegment(a: Point, b: Point, c: Point, d: Point): number {
     segmentDistance(c, a, b),
     segmentDistance(d, a, b),
   );
+}
+
+/** The point of a line that is nearest to some edges: where it meets the first of them, if it meets any. */
+export function nearestOn(line: readonly Point[], edges: Iterable<readonly [a: Point, b: Point]>): Point | undefined {
+  let nearest: { at: Point; gap: number } | undefined;
+  const note = (at: Point, to: Point) => {
+    const gap = distance(at, to);
+    if (!nearest || gap < nearest.gap) nearest = { at, gap };
+  };
+  for (const [c, d] of edges)
+    for (const [i, a] of line.entries()) {
+      const b = line[i + 1] ?? a;
+      if (segmentsCross(a, b, c, d)) return crossing(a, b, c, d);
+      for (const end of [c, d]) note(footOn(end, a, b), end);
+      for (const end of [a, b]) note(end, footOn(end, c, d));
+    }
+  return nearest?.at;
+}
+
+function crossing(a: Point, b: Point, c: Point, d: Point): Point {
+  const [u, v] = [offset(a, b), offset(c, d)];
+  const [x, y] = offset(a, c);
+  const t = (x * v[1] - y * v[0]) / (u[0] * v[1] - u[1] * v[0]);
+  return [a[0] + u[0] * t, a[1] + u[1] * t];
+}
+
+/** The point of a segment that is nearest to another point. */
+function footOn(point: Point, a: Point, b: Point): Point {
+  const way = offset(a, b);
+  const t = Math.min(1, Math.max(0, dot(offset(a, point), way) / (dot(way, way) || 1)));
+  return [a[0] + way[0] * t, a[1] + way[1] * t];
 }
 
 /** The gap between a segment's centre line and copper; 0 when they meet. */

@@ -3,18 +3,12 @@
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { planeAreas } from "@gavrovesk/kicad/zones";
 import type { BoardCheckCounts } from "@gavrovesk/protocol/events";
-import {
-  type Finding,
-  type FindingItem,
-  findingKinds,
-  findingPlace,
-  fullTypes,
-  isDrcError,
-} from "@gavrovesk/protocol/kicad/reports";
+import { type Finding, type FindingItem, findingKinds, fullTypes, isDrcError } from "@gavrovesk/protocol/kicad/reports";
 import { groupBy, sortedNames, sum, unique } from "@gavrovesk/protocol/lists";
 import { clipLine, firstFew, plural } from "@gavrovesk/protocol/text";
 import { firstOf } from "../../fab/rules.js";
 import { findingKey, findingNet, listsFullOpens, openCounts, opened } from "./findings.js";
+import { troubleAt } from "./trouble.js";
 
 /** KiCad's findings before and after an edit. */
 export interface DrcDelta {
@@ -47,8 +41,8 @@ export function factsLines(
   const lines: string[] = [];
   if (counts) lines.push(errorsLine(delta, counts));
   lines.push(...delta.doubts);
-  lines.push(...freshLines(delta.fresh));
-  if (counts) lines.push(opensLine(delta, counts));
+  lines.push(...freshLines(delta.fresh, after));
+  if (counts) lines.push(opensLine(delta, counts, after));
   lines.push(...planesLine(before, after), ...rules);
 
   let size = 0;
@@ -73,12 +67,12 @@ function errorsLine({ before, after }: DrcDelta, { drc }: BoardCheckCounts): str
   return `DRC errors ${drc[0]}→${drc[1]}${isTold ? ` (+${added} −${gone})` : ""}`;
 }
 
-function freshLines(fresh: readonly Finding[]): string[] {
+function freshLines(fresh: readonly Finding[], board: BoardFile): string[] {
   const atEdge = groupBy(fresh, ({ edgePart = "" }) => edgePart);
   const tight = groupBy(atEdge.get("") ?? [], (finding) => finePads(finding)?.wanted ?? "");
   const others = tight.get("") ?? [];
   for (const groups of [atEdge, tight]) groups.delete("");
-  return [...[...atEdge].map(edgePartLine), ...[...tight.values()].map(finePadsLine), ...kindLines(others)];
+  return [...[...atEdge].map(edgePartLine), ...[...tight.values()].map(finePadsLine), ...kindLines(others, board)];
 }
 
 const edgePartLine = ([ref, { length }]: readonly [string, readonly Finding[]]): string =>
@@ -99,32 +93,33 @@ function finePadsLine(findings: readonly Finding[]): string {
   return `+clearance ×${pads.length} between the own pads of ${refs} (${pads[0]!.wanted}): set clearance ${gap} in that class's row (layout_edit class), then write it (pcb_edit netclasses)`;
 }
 
-function kindLines(fresh: readonly Finding[]): string[] {
+function kindLines(fresh: readonly Finding[], board: BoardFile): string[] {
   const told = findingKinds(fresh).flatMap((kind) =>
     kind.length > ALIKE && kind[0]!.severity !== "error" ? [kind] : kind.map((finding) => [finding]),
   );
   const left = told.slice(SHOWN).flat().length;
-  return [...told.slice(0, SHOWN).map(freshLine), ...(left > 0 ? [`and ${left} more`] : [])];
+  return [...told.slice(0, SHOWN).map((alike) => freshLine(alike, board)), ...(left > 0 ? [`and ${left} more`] : [])];
 }
 
-function freshLine(alike: readonly Finding[]): string {
-  const { type, description, items } = alike[0]!;
+function freshLine(alike: readonly Finding[], board: BoardFile): string {
+  const [finding] = alike;
+  const { type, description, items } = finding!;
   const kind = alike.length > 1 ? `${type} ×${alike.length}, such as` : type;
   const what = items.length > 0 ? items.map((item) => item.description).join(", ") : description;
   const measured = items.length > 0 ? measuredOf(description) : "";
-  return `${clipLine(`+${kind} ${what}`, 120)}${placeOf(items)}${measured && ` (${measured})`}`;
+  return `${clipLine(`+${kind} ${what}`, 120)}${placeOf(finding!, board)}${measured && ` (${measured})`}`;
 }
 
 /** What a description ends with in parentheses, when that is a measure. */
 const measuredOf = (description: string): string => /\(([^()]*\d[^()]*)\)\s*$/.exec(description)?.[1] ?? "";
 
-function placeOf(items: readonly FindingItem[]): string {
-  const place = findingPlace(items);
-  return place ? ` @${place.x},${place.y}` : "";
+function placeOf(finding: Finding, board: BoardFile): string {
+  const at = troubleAt(board, finding);
+  return at ? ` @${at}` : "";
 }
 
 /** The connections still to be made; a net that the edit did not work on gets a "!", and where it came apart. */
-function opensLine({ before, after, working }: DrcDelta, { open }: BoardCheckCounts): string {
+function opensLine({ before, after, working }: DrcDelta, { open }: BoardCheckCounts, board: BoardFile): string {
   const had = openCounts(before);
   const has = openCounts(after);
   const nets = [before, after].some(listsFullOpens) ? [] : unique([...had.keys(), ...has.keys()]);
@@ -134,7 +129,7 @@ function opensLine({ before, after, working }: DrcDelta, { open }: BoardCheckCou
     if (from === to) return [];
     const foreign = !working.has(net);
     const first = foreign && to > from && fresh.find((finding) => findingNet(finding) === net);
-    const where = first ? ` ${first.items.map(endOf).join("–")}${placeOf(first.items)}` : "";
+    const where = first ? ` ${first.items.map(endOf).join("–")}${placeOf(first, board)}` : "";
     return { text: `${net}${foreign ? "!" : ""} ${from}→${to}${where}`, isMore: to > from };
   });
   // Where not all have room, what is still to be made is told first.

@@ -25,6 +25,7 @@ import { groupBy } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
 import { plural } from "@gavrovesk/protocol/text";
 import { referenceHint } from "../../design/pcbedit/findings.js";
+import { troubleAt } from "../../design/pcbedit/trouble.js";
 import type { BoardSide } from "../../layout/model.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { EDGES, NEAR, panelFacts, runsAcross } from "../../panel/facts.js";
@@ -360,16 +361,23 @@ export function findingTable(board: BoardFile, all: readonly Finding[], types: r
     found.length === 0
       ? ""
       : capped(
-          ["Source", "Type", "Severity", "Finding", "Items"],
-          rows.map(({ source, type, severity, description, items }) => [
-            source,
-            type,
-            severity,
-            description,
-            items
-              .map(({ description, x, y }) => (x === null ? description : `${description} @ ${place([x, y ?? 0], 2)}`))
-              .join("; "),
-          ]),
+          ["Source", "Type", "Severity", "Finding", "Where", "Items"],
+          rows.map((finding) => {
+            const { source, type, severity, description, items } = finding;
+            const at = troubleAt(board, finding);
+            return [
+              source,
+              type,
+              severity,
+              description,
+              at ? place(at, 2) : "—",
+              items
+                .map(({ description, x, y }) =>
+                  x === null ? description : `${description} @ ${place([x, y ?? 0], 2)}`,
+                )
+                .join("; "),
+            ];
+          }),
           "board_get findings {types}",
         ),
   ]);
