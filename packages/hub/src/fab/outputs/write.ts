@@ -91,7 +91,8 @@ export async function writeOrderFiles(
     { from: "asked", degrees: request.rotations ?? {} },
     { from: FAB_PATH, degrees: outputs.rotations },
   ];
-  const netlist = design.sch === null ? null : await host.netlist(root, design.sch).catch(() => null);
+  // KiCad exports it beside all that is made of the board.
+  const netlist = design.sch === null ? null : host.netlist(root, design.sch).catch(() => null);
   const ofBoard = target === "panel" ? await host.panels.board(projectId) : null;
   const { order, files, plotted, ...made } = await make(host, projectId, source, tell, {
     fab,
@@ -110,7 +111,7 @@ export async function writeOrderFiles(
     ...orderFindings(order, fab, leaveOff),
   ];
   const compared = bySchematic({
-    netlist: netlist ?? { parts: [] },
+    netlist: (await netlist) ?? { parts: [] },
     refs,
     placed: order.allParts,
     fab,
