@@ -197,8 +197,9 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
   }
 
   /**
-   * Sets routing steps' states from the board, as one revision; null when none moved. `judged` is the plan that the board
-   * was held against: a step that has changed since is not known to be done.
+   * Sets routing steps' states from the board, as one revision; null when none moved. That is no change to what somebody has
+   * planned: the steps keep their author and time, so an Undo and its Redo leave them as they were. `judged` is the plan that
+   * the board was held against: a step that has changed since is not known to be done.
    */
   async boardSteps(
     projectId: string,
@@ -213,13 +214,13 @@ export class LayoutService extends DocumentService<LayoutRecord, LayoutItem> {
       (sentence) => {
         throw new Error(sentence);
       },
-      (doc, rev, at, current) => {
+      (doc, rev, _at, current) => {
         for (const { id, state } of moves) {
           const [step, before] = [doc, judged].map(({ steps }) => steps.find((each) => each.id === id));
           if (!step || step.state === "deferred") continue;
           if (state !== "done" || (before && sameContent("step", before, step))) step.state = state;
         }
-        const changes = this.store.restamp(current.doc, doc, { rev, at, by: context.by });
+        const changes = this.store.broughtBack(current.doc, doc, rev);
         moved = new Map(
           current.doc.steps.flatMap(({ id, rev }) => (changes.some((one) => one.id === id) ? [[id, rev]] : [])),
         );

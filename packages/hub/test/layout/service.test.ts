@@ -199,12 +199,14 @@ it("undoes a turn but for a row whose net has moved on, and takes a step's state
 });
 
 it("lets an agent change a step that only the board has moved on since", async () => {
-  const { call, stage } = await chat();
+  const { call, stage, threadId } = await chat();
   const layout = await stage.hub.layout();
   const step = { op: "step" as const, title: "Feed", kind: "rf" as const, nets: ["ANT"], reason };
   await call("layout_edit", { ops: [step] });
   const { layout: judged } = await layout.peek(stage.projectId);
   await layout.boardSteps(stage.projectId, [{ id: "RS-1", state: "done" }], judged, PERSON_CONTEXT);
+  const { steps } = (await layout.peek(stage.projectId)).layout;
+  expect(steps).toMatchObject([{ state: "done", at: judged.steps[0]!.at, by: { kind: "agent", threadId } }]);
   const again = { ops: [{ ...step, id: "RS-1", nets: ["ANT", "GND"] }] };
   expect(await call("layout_edit", again)).toMatch(/^Layout rev 3: changed RS-1/);
   await layout.edit(stage.projectId, [{ ...step, id: "RS-1", title: "Antenna" }], PERSON_CONTEXT);
