@@ -454,7 +454,9 @@ it("tells apart what KiCad's save took back, and what the person had changed in 
   const now = await told({ "amp.kicad_sch": sheet("10k", mine) });
   const { before, after, files } = now.outside.at(-1)!;
   expect([now.lost, files]).toEqual([lost, ["amp.kicad_sch"]]);
-  expect(await hub.restore(projectId, before, { undo: true, after, force: true })).toMatchObject({ ok: true });
+  const undone = await hub.restore(projectId, before, { undo: true, after, force: true });
+  expect(undone).toMatchObject({ ok: true, files: [{ path: "amp.kicad_sch" }] });
+  expect(undone, "the save had nothing to do with the other files").not.toHaveProperty("left");
   expect([text(scene, "amp.kicad_sch"), text(scene, "sub.kicad_sch")]).toEqual([sheet("10k"), sheet("2k")]);
 });
 

@@ -305,6 +305,9 @@ async function leftAlone(
   { to, after }: Asked,
   { extent: { by, others }, differing, all }: Scope,
 ): Promise<Pick<TakenOut, "left" | "unsure">> {
+  // A save is told by all its files. One over a part of an Undo also has the rest of that between its versions.
+  const { outside = [] } = requireProject(hub, projectId);
+  if (outside.some((save) => save.before === to && save.after === after)) return { left: [], unsure: [] };
   // What passes for the person's may be the chat's own, by a command that can't be read.
   const chat = entryOf(hub.state.threads, by ?? "");
   const turnId = chat && Object.keys(chat.turns).find((id) => chat.turns[id]!.steps.includes(after));
