@@ -24,8 +24,8 @@ const TWO_LINES = 56;
 export function HistoryRow(props: HistoryRowProps) {
   const { entry, panel, unfolded, onUnfolded } = props;
   const { title, source, at, tip, steps, brief } = entry;
-  // What undoes the rest is in the menu, where nobody looks for it unasked.
-  const state = entry.rest && "partly undone";
+  // What undoes the rest may be in the menu, where nobody looks for it unasked.
+  const state = entry.partly && "partly undone";
   // Beside that and a button, one line has no room for a chat's name.
   const told = entry.told ?? (state && 2);
   const isLong = joined([source, state], " · ").length > TWO_LINES;

@@ -137,7 +137,9 @@ export interface HistoryEntry {
   tip: string;
   version?: DesignVersion;
   act?: HistoryAction;
-  /** What takes back the rest of a change that is undone in part. */
+  /** The change is undone in part. */
+  partly?: true | undefined;
+  /** What takes back the rest of it, unless its button does. */
   rest?: (Redo & { threadId: string | null }) | undefined;
   /** Of a reply that has more than one. */
   steps?: StepEntry[];
@@ -419,12 +421,13 @@ function takeBack(
   change: Redo,
   undone: Undone | null,
   what?: string,
-): Pick<HistoryEntry, "act" | "rest"> {
+): Pick<HistoryEntry, "act" | "partly" | "rest"> {
   const { redoes, way, rest } = wayBack(project, change, undone);
   const tip = redoes ? `Reapply ${redoneWords(way, what)}` : `Revert ${redoneWords(null, what)}`;
   const label = redoes ? redoVerb(way) : "Undo";
   return {
     act: way ? { on: "design", label, commit: way.commit, after: way.after, threadId, undo: !redoes, tip } : undefined,
+    partly: undone?.part,
     rest: rest ? { ...rest, threadId } : undefined,
   };
 }
@@ -635,10 +638,15 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     const { at, before, after } = change;
     const by = authorText({ kind: "person" }, threads);
     if (!before || !after) return entry(kind, title, change, by);
-    const { redoes, way, rest } = wayBack(project, { commit: before, after }, undoneBy(project, before, after, at));
+    const undone = undoneBy(project, before, after, at);
+    const { redoes, way, rest } = wayBack(project, { commit: before, after }, undone);
     const back = { at, before: way?.commit ?? null, after: way?.after ?? null, undo: true };
     const stands = redoes || !way ? back : change;
-    return { ...entry(kind, title, stands, by), rest: rest ? { ...rest, threadId: null } : undefined };
+    return {
+      ...entry(kind, title, stands, by),
+      partly: undone?.part,
+      rest: rest ? { ...rest, threadId: null } : undefined,
+    };
   };
   const restored = (restore: RestoreRecord): HistoryEntry => {
     const isBack = isTakenBack(project, origins, restore);

@@ -643,11 +643,11 @@ test("a change that KiCad's save took back is no longer told as done", () => {
   const nothing = { ...again, files: [], beforeTree: "x", afterTree: "x" };
   const way = (over: OverKicad, ...restores: RestoreRecord[]) => {
     const rows = projectHistoryEntries(project({ restores, overKicad: [over] }), { t: CHAT });
-    const { act } = rows.find(({ id }) => id.startsWith("approved-"))!;
-    return act?.on === "design" && `${act.label} ${act.commit}`;
+    const { act, partly } = rows.find(({ id }) => id.startsWith("approved-"))!;
+    return act?.on === "design" && `${partly ? "partly undone | " : ""}${act.label} ${act.commit}`;
   };
   expect([way(over, half), way(over, half, again), way(over, half, nothing)]).toEqual([
-    "Undo c2",
+    "partly undone | Undo c2",
     "Redo b7",
     "Redo b6",
   ]);
