@@ -1546,6 +1546,11 @@ test("a pad that lacks spokes gets a piece of track into its own pour, clear of 
   // So it may where the spoke leads to the chip's own pad, or to a via.
   const via = '(via (at 1 0) (size 0.6) (drill 0.3) (layers "F.Cu" "B.Cu") (net "A"))';
   expect([linked(spoke), made([a], spoke, via)]).toEqual([1, ["U1.1"]]);
+  // What lies there already, in whatever pieces, was not enough.
+  const inTwo = ["0 0) (end 0.5 0", "0.5 0) (end 1 0"].map(
+    (ends) => `(segment (start ${ends}) (width 0.2) (layer "F.Cu") (net "A"))`,
+  );
+  expect(made([a], spoke, via, ...inTwo)).toEqual([]);
   // Without a pour in reach on its own layer it gets a via into one on another.
   const [down] = spokes(board(EDGE, ...pads, filled("A", "B.Cu", "a", -3, -3, 3, 3)), [a], step([]), rules);
   expect(down).toMatchObject({ from: "U1.1", vias: 1, path: [{ points: expect.arrayContaining([down!.drop]) }] });
