@@ -136,14 +136,13 @@ export class DocumentStore<D extends Doc, I extends DocItem> {
     for (const { id, rev } of items) seen.set(id, Math.max(rev, seen.get(id) ?? rev));
   }
 
-  /** A refusal names the items of its conflicts, so the agent has read them and may send its change again. */
+  /** A chat knows what it wrote. What stood in its way it has read only once it was shown that. */
   markRead(threadId: string, outcome: DocEditResult): void {
+    if (!outcome.ok) return;
     const seen = this.seenOf(threadId);
-    if (!outcome.ok) this.saw(threadId, outcome.conflicts);
-    else
-      for (const { id, op } of outcome.changes)
-        if (op === "removed") seen.delete(id);
-        else seen.set(id, outcome.rev);
+    for (const { id, op } of outcome.changes)
+      if (op === "removed") seen.delete(id);
+      else seen.set(id, outcome.rev);
   }
 
   /**

@@ -12,9 +12,10 @@ import { z } from "zod";
 import type { StepMove } from "../design/types.js";
 import { followPlan } from "../hub/edits/follow.js";
 import { layoutEditInput } from "../layout/model/opshapes.js";
-import { findItem, itemsOf, type LayoutRecord } from "../layout/model.js";
+import { findItem, itemsOf, type LayoutEntry, type LayoutRecord } from "../layout/model.js";
 import { within } from "../within.js";
 import { bullets, fail, lines, text, warningLines } from "./answers.js";
+import { itemsNow } from "./conflicts.js";
 import { byAgent, projectOf, unchanged } from "./design.js";
 import { checksView, groupCheck } from "./layout-tools/checks.js";
 import type { View } from "./layout-tools/format.js";
@@ -130,10 +131,21 @@ const layoutEdit = tool(
       ) as [string[], string[]];
       const changed = listed("Not saved: changed since this chat last read ", stale);
       const unknown = listed("Not saved: recorded by others, and not read by this chat yet: ", unread);
+      const { texts, shown, left } = itemsNow(conflicts, ({ kind, id, current }) =>
+        itemView({ kind, id, item: current } as LayoutEntry, chat.threadId),
+      );
+      service.saw(chat.threadId, shown);
+      const others = listed(
+        "First read the others with layout_get, by id or all of their section at once: ",
+        left.map(({ id }) => id),
+      );
       return fail(
         lines([
-          changed && `${changed}. Read them again with layout_get {id}.`,
-          unknown && `${unknown}. Read them with layout_get, by id or all of their section at once.`,
+          changed && `${changed}.`,
+          unknown && `${unknown}.`,
+          texts.length > 0 ? "As recorded now; send the change again, made to fit:" : "",
+          ...texts,
+          others && `${others}.`,
           errors.length > 0 ? "Nothing saved." : "",
           ...bullets(errors.map(refusalToAgent)),
         ]),

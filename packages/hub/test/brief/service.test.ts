@@ -55,7 +55,7 @@ More: brief_get {section: "requirements"} · {id: "ldo"} · {id: "CAND-1"}`);
     { op: "note", id: "heat", text: "Hot" },
   ];
   expect(await call("brief_edit", { ops })).toBe(
-    '✗ Nothing saved.\nheat was changed by the person (rev 1), which this chat may not have read:\n  now: ""\nMerge it and send the operation again.',
+    "✗ Nothing saved.\nheat was changed by the person (rev 1), and this chat may not have read it. Now:\n# Heat (heat)\nMerge that and send the operations again.",
   );
   expect(await call("brief_edit", { ops })).toBe("Brief rev 2: added REQ-3, REQ-4; changed note heat.");
   expect(await call("brief_edit", { ops: ops.slice(2) })).toBe("Nothing changed (Brief rev 2).");

@@ -29,12 +29,15 @@ it("lets a Plan chat record and read, has it read the person's change first, and
 
   const widen = { ops: [{ op: "class", id: "feed", width: 0.3, reason }] };
   await layout.edit(projectId, [{ op: "class", id: "feed", width: 0.4 }], PERSON_CONTEXT);
-  expect(await call("layout_edit", widen)).toBe(
-    "✗ Not saved: changed since this chat last read feed (rev 2). Read them again with layout_get {id}.",
+  // What the chat hasn't read, the refusal shows it: then it may send its change again.
+  const refused = await call("layout_edit", widen);
+  expect(refused).toMatch(
+    /^✗ Not saved: changed since this chat last read feed \(rev 2\)\.\nAs recorded now; send the change again, made to fit:\n/,
   );
+  expect(refused).toContain(await call("layout_get", { id: "feed" }));
   await layout.edit(projectId, [row("other", "RF")], PERSON_CONTEXT);
-  expect(await call("layout_edit", { ops: [{ op: "class", id: "other", width: 0.3, reason }] })).toBe(
-    "✗ Not saved: recorded by others, and not read by this chat yet: other (rev 3). Read them with layout_get, by id or all of their section at once.",
+  expect(await call("layout_edit", { ops: [{ op: "class", id: "other", width: 0.3, reason }] })).toMatch(
+    /^✗ Not saved: recorded by others, and not read by this chat yet: other \(rev 3\)\.\n.*\n# other \(class\)\n/,
   );
   await layout.edit(projectId, [{ op: "remove", id: "other" }], PERSON_CONTEXT);
   await layout.edit(projectId, [{ op: "class", id: "feed", width: 0.5 }], PERSON_CONTEXT);
@@ -57,6 +60,20 @@ it("calls no proposed class left over whose nets the plan has under another name
   expect(taken()).toContain(`Proposed and not taken yet: ${id}\n`);
   expect(taken(plannedRow("port", kind, nets))).not.toContain("not taken yet");
   expect(taken(plannedRow("port", kind, nets.slice(1)))).toContain("not taken yet");
+});
+
+it("holds a change back until the chat has read all that it changes, also what a refusal has no room for", async () => {
+  const { call, stage } = await chat({}, "plan");
+  const layout = await stage.hub.layout();
+  const nets = Array.from({ length: 400 }, (_, i) => `a_rather_long_name_of_a_net_${i}`);
+  const rows = ["a", "b"].map((id) => row(id, ...nets.map((net) => `${id}_${net}`)));
+  await layout.edit(stage.projectId, rows, PERSON_CONTEXT);
+  const widen = { ops: ["a", "b"].map((id) => ({ op: "class", id, width: 0.3, reason })) };
+  expect(await call("layout_edit", widen)).toMatch(/# a \(class\).*\nFirst read the others with layout_get.*: b\.$/s);
+  expect(await call("layout_edit", widen)).toMatch(
+    /^✗ Not saved: recorded by others, .*: b \(rev 1\)\.\n.*\n# b \(class\)/,
+  );
+  expect(await call("layout_edit", widen)).toBe("Layout rev 2: changed a, b.");
 });
 
 it("counts what a section shows as read by the chat", async () => {

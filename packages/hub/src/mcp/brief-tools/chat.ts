@@ -3,13 +3,15 @@
 import { type Brief, findItem } from "@gavrovesk/protocol/brief/document";
 import type { BriefOp } from "@gavrovesk/protocol/brief/ops";
 import { entryOf } from "@gavrovesk/protocol/state";
+import { listed } from "@gavrovesk/protocol/text";
 import { refusalToAgent } from "@gavrovesk/protocol/wire/documents";
-import { conflictText } from "../../brief/markdown.js";
+import { authorPhrase } from "../../brief/markdown.js";
 import { bullets, lines } from "../answers.js";
+import { itemsNow } from "../conflicts.js";
 import { projectOf, unchanged } from "../design.js";
 import { TOOL_NAMES } from "../names.js";
 import type { ToolContext } from "../registry.js";
-import { whoFor } from "./items.js";
+import { itemView, whoFor } from "./items.js";
 
 export const APPLIES_NOW = "Brief changes apply now; they are not part of pending changes.";
 
@@ -19,9 +21,10 @@ export async function briefOf(chat: ToolContext) {
   const { projectId } = project;
   const service = await hub.brief();
   const titleOf = (id: string) => entryOf(hub.state.threads, id)?.title;
+  const who = whoFor(threadId, titleOf);
   return {
     ...project,
-    who: whoFor(threadId, titleOf),
+    who,
     read: () => service.read(projectId),
     peek: () => service.peek(projectId),
 
@@ -44,9 +47,22 @@ export async function briefOf(chat: ToolContext) {
       });
       if (outcome.ok) return outcome.changes.length > 0 ? outcome : unchanged(chat, outcome);
       const { conflicts, errors } = outcome;
+      const now = conflicts.length > 0 ? { ...(await service.read(projectId)), who } : null;
+      const { texts, shown, left } = itemsNow(conflicts, ({ id, by, rev }) => {
+        const changed = `${id} was changed ${authorPhrase(by, titleOf)} (rev ${rev}), and this chat may not have read it. Now:`;
+        return `${changed}\n${itemView(id, now!, [])?.body ?? "(removed)"}`;
+      });
+      service.saw(threadId, shown);
+      const unread = listed(
+        "First read the others that were changed, with brief_get {id}: ",
+        left.map(({ id }) => id),
+      );
       throw new Error(
         lines([
-          conflicts.length > 0 ? conflictText(conflicts, titleOf) : "Nothing saved.",
+          "Nothing saved.",
+          ...texts,
+          texts.length > 0 ? "Merge that and send the operations again." : "",
+          unread && `${unread}.`,
           ...bullets(errors.map(refusalToAgent)),
         ]),
       );
