@@ -126,10 +126,22 @@ function newFacts(given: BriefOp<"decision">["rationale"], old: string): string[
 
 // Wording
 
-const INLINE_CHOICES = /\(a\).*\(b\)|\(1\).*\(2\)|\boptions?\s*:/is;
-const ABBREVIATION = /\b(?:e\.g|i\.e|vs|etc|approx|incl|ca|cf|fig|no|max|min|typ|nom)\.$/i;
+/** Two marks may also be pins, as in "VIN (1) and GND (2)", and what follows "option:" a single thing. */
+const INLINE_CHOICES =
+  /\((?:a\)(?!\s+(?:and|to)\b).*\(b|1\)(?!\s+(?:and|to)\b).*\(2)\)|\boptions?\s*:(?=.*(?:[,;]|\s\/\s|\bor\b))/is;
+const ABBREVIATION =
+  /\b(?:e\.g|i\.e|vs|etc|approx|incl|ca|cf|fig|no|nr|max|min|typ|nom|rev|ver|ref|resp|int|ext|dia|inc|ltd)\.$/i;
 const PROVENANCE =
-  /\b(?:proposed\s+)?answer\s+(?:to|for)\s+Q-\d+|\bfrom the person\b|\bthe person (?:said|says|answered|asked|wants)\b|\bin (?:the )?chat\b/i;
+  /\b(?:proposed\s+)?answer\s+(?:to|for)\s+Q-\d+|\bfrom the person\b(?!['’]s)|\bthe person (?:said|says|answered|asked|wants)\b|\bin (?:the )?chat\b/gi;
+/**
+ * What stands before such words where they tell no origin: "until the person says otherwise" is a condition, "isolated from
+ * the person" a distance, and "ask in the chat" an action.
+ */
+const NO_PROVENANCE = [
+  /\b(?:until|till|unless|if|once|whenever|before|whether|in case|as (?:soon|long) as|pending|depend\w* on|wait\w* for)\b[^.,;:()]*$/i,
+  /\b(?:away|far|apart|heat|distance|isolated|insulated|separated)\s+$/i,
+  /(?:^|[.,;:]\s*|\b(?:and|then|to)\s+)(?:ask|tell|show|send|post|report|confirm)\b[^.,;:()]*$/i,
+];
 const SNAKE_CASE = /(?<![A-Za-z0-9])(?:mcp__[a-z]+__)?([a-z][a-z0-9]*(?:_[a-z0-9]+)+)(?!\w)/g;
 
 function sentences(text: string): number {
@@ -143,7 +155,8 @@ const wording = (field: string, text: string, tools: Tools) => [
 ];
 
 function provenanceProblem(field: string, text: string): string | null {
-  const phrase = PROVENANCE.exec(text)?.[0];
+  const isOrigin = ({ index }: RegExpExecArray) => !NO_PROVENANCE.some((words) => words.test(text.slice(0, index)));
+  const phrase = [...text.matchAll(PROVENANCE)].find(isOrigin)?.[0];
   if (phrase === undefined) return null;
   const id = /Q-\d+/.exec(phrase)?.[0];
   return `${field}: leave out where it came from ("${phrase}")${id ? `; put ${id} in links[]` : ""}. The item's links and author record that.`;

@@ -42,6 +42,9 @@ test.each<[BriefOp, string]>([
   ],
   [decide({ rationale: "- a\n- b\n- c\n- d\n- e\n- f" }), "rationale: at most 5 facts (6)."],
   [decide({ decision: "Proposed answer to Q-1." }), '("Proposed answer to Q-1"); put Q-1 in links[].'],
+  [decide({ decision: "If in doubt, 5 V: the person said so." }), 'leave out where it came from ("the person said").'],
+  [decide({ rationale: ["At most 20 €, from the person"] }), '("from the person").'],
+  [ask({ context: ["Options: top or bottom"] }), "context[0]: put the choices in options[], not in context."],
   [ask({ text: "Is approx. 5 V enough? It may be." }), 'one sentence ending in "?" (2 sentences).'],
   [
     ask({ text: "(a) top or (b) bottom?" }),
@@ -99,6 +102,24 @@ test.each<[BriefOp, object, string?]>([
     "CAND-1 returned to candidate (recommended): its footprint changed after the person chose it.",
   ],
   [ask({ for: "agent", answer: "So" }), { status: "answered", answeredBy: AGENT }],
+  [
+    decide({ decision: "SHT40 on the board, away from heat, until the person says otherwise." }),
+    { status: "proposed" },
+  ],
+  [
+    decide({
+      steps: ["Wait for a photo from the person", "Ask for the colour in the chat", "Hold it if the person wants more"],
+    }),
+    { status: "proposed" },
+  ],
+  [
+    decide({ rationale: ["Mains is isolated from the person", "Depends on the answer to Q-1"] }),
+    { status: "proposed" },
+  ],
+  [
+    ask({ text: "Are VIN (1) and GND (2) swapped on Rev. B?", context: ["LDO option: 5 V in stock"] }),
+    { status: "open" },
+  ],
   [EXAMPLE_QUESTION, { status: "open" }],
   [EXAMPLE_DECISION, { status: "proposed" }],
 ])("an agent may %j", (op, item, note) => {
