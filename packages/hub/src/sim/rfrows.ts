@@ -53,12 +53,12 @@ export function rfRow(
 
 /**
  * The latest check of each net and antenna. Where several setups ask the same of one, the freshest that still holds stands for
- * it.
+ * it. One holds on the design as it is also where its setup asks for another sweep or margin: as a Match solved it, for one.
  */
 export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): JudgedAnalysis[] {
   const judged = (result: RfResult, setup?: RfSetup): JudgedAnalysis => {
     const kind = "kind" in result ? "antenna" : "feed";
-    const stale = setup ? ownStale(setup, result, em) : isOfOlderBoard(result, em?.boardSha);
+    const stale = isOfOlderBoard(result, em.boardSha) || (setup !== undefined && !isAnswer(setup, result));
     return {
       kind,
       setupId: setup?.id ?? null,
@@ -72,16 +72,19 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
   };
   const own = setups.flatMap((setup) => {
     const result = rfResult(setup, em);
-    return result ? { result, judged: judged(result, setup) } : [];
+    return result ? { result, judged: judged(result, setup), isAsked: rfOwnKey(setup) === result.key } : [];
   });
   const alone = [...em.results, ...em.antennas.filter((each) => !isBare(each))]
-    .map((result) => ({ result, judged: judged(result) }))
+    .map((result) => ({ result, judged: judged(result), isAsked: false }))
     .filter(({ judged: { kind, subject } }) =>
       own.every(({ judged }) => judged.kind !== kind || judged.subject !== subject),
     );
   const isStale = ({ judged: { last } }: (typeof own)[number]) => Number(last.status === "stale");
   const freshest = [...own, ...alone].sort(
-    (a, b) => isStale(a) - isStale(b) || (b.judged.last.at ?? 0) - (a.judged.last.at ?? 0),
+    (a, b) =>
+      isStale(a) - isStale(b) ||
+      Number(b.isAsked) - Number(a.isAsked) ||
+      (b.judged.last.at ?? 0) - (a.judged.last.at ?? 0),
   );
   return [...groupBy(freshest, ({ result }) => questionOf(result)).values()].map(([first]) => first!.judged);
 }
@@ -90,20 +93,26 @@ export function judgedRf(setups: readonly RfSetup[], em: EmProjectStatus): Judge
 export function unrunRf(setups: readonly RfSetup[], em: EmProjectStatus): UnrunAnalysis[] {
   const results: RfResult[] = [...em.results, ...em.antennas.filter((each) => !isBare(each))];
   return setups.flatMap((setup) => {
-    const { id, kind, name, footprint, net, ends } = setup;
-    const subject = (kind === "antenna" && footprint) || net || undefined;
-    const isAnswer = (result: RfResult) => {
-      const ports = "kind" in result ? [result.feed] : result.ends;
-      return (
-        kind === ("kind" in result ? "antenna" : "feed") &&
-        subject === subjectOf(result) &&
-        (!ends || ports.every((port) => ends.includes(port))) &&
-        isOfBands(result, setup)
-      );
-    };
-    if (!subject || setup.bands.length === 0 || rfResult(setup, em) || results.some(isAnswer)) return [];
-    return { kind, setupId: id, name, subject };
+    const { id, kind, name } = setup;
+    const subject = subjectAsked(setup);
+    const isAnswered = rfResult(setup, em) !== null || results.some((result) => isAnswer(setup, result));
+    return !subject || setup.bands.length === 0 || isAnswered ? [] : { kind, setupId: id, name, subject };
   });
+}
+
+const subjectAsked = ({ kind, footprint, net }: RfSetup): string | undefined =>
+  (kind === "antenna" && footprint) || net || undefined;
+
+/** Whether a check judges what a setup asks about, however widely it was swept. A Match finds the port by itself. */
+function isAnswer(setup: RfSetup, result: RfResult): boolean {
+  const isAntenna = "kind" in result;
+  const ports = !isAntenna ? result.ends : result.omit ? [] : [result.feed];
+  return (
+    setup.kind === (isAntenna ? "antenna" : "feed") &&
+    subjectAsked(setup) === subjectOf(result) &&
+    (!setup.ends || ports.every((port) => setup.ends!.includes(port))) &&
+    isOfBands(result, setup)
+  );
 }
 
 /** What is asked of a net or an antenna, however widely it is swept. */

@@ -140,6 +140,7 @@ test("each setup of an antenna has its own result, and the freshest that holds s
       antenna: "/ANT",
       feed: "L1.2",
       band: { ...band, s11: -12 },
+      status: "ok",
       boardSha: "a",
       at,
       ...more,
@@ -161,6 +162,17 @@ test("each setup of an antenna has its own result, and the freshest that holds s
     5,
     "RF-2 5",
   ]);
+
+  // What a Match solved of the board as it is, under the setup's own name: nothing is left to run for its band.
+  const verdict = (...results: unknown[]) => {
+    const antennas = results as AntennaResult[];
+    const em = { results: [], antennas, boardSha: "a" } as unknown as EmProjectStatus;
+    return judgedRf([setup({ ends: ["AE1.1", "AE1.2"] })], em).map(({ setupId, last }) => `${setupId} ${last.status}`);
+  };
+  const solved = { setupId: "RF-1", setups: ["RF-1"], key: "of the match", omit: ["L1"] };
+  expect(verdict(result(6, solved))).toEqual(["RF-1 ok"]);
+  expect(verdict(result(6, { ...solved, boardSha: "b" }))).toEqual(["RF-1 stale"]);
+  expect(verdict(result(6, { ...solved, band: { start: 5e9, stop: 5.5e9 } }))).toEqual(["RF-1 stale"]);
 
   // What one has answered, the other need not ask; its second band nobody has.
   const unrun = (setups: RfSetup[], ...results: unknown[]) => {
