@@ -34,13 +34,15 @@ export class HubClient {
     const link = splitToken(location.hash);
     if (link) replaceFragment(link.rest);
     void this.#start(link?.token ?? null);
-    addEventListener("hashchange", ({ oldURL }) => this.#openLink(new URL(oldURL).hash));
+    addEventListener("hashchange", (event) => this.#openLink(event));
   }
 
   /** A link that is opened in a tab with the page loads nothing anew. The page stays where it is. */
-  #openLink(place: string): void {
+  #openLink(event: HashChangeEvent): void {
     const link = splitToken(location.hash);
     if (!link) return;
+    event.stopImmediatePropagation();
+    const place = new URL(event.oldURL).hash;
     replaceFragment(splitToken(place)?.rest ?? place);
     // One that is refused leaves the locked screen, which asks for another.
     if (this.snapshot.locked) this.unlock(link.token).catch(() => {});

@@ -29,6 +29,7 @@ import { useAgentPointer, useReportedView, useUnfoldForDrafts } from "./followin
 import { useHubStates } from "./hub-states.js";
 import { KeptScrolls } from "./KeptScrolls.js";
 import { MissingNotice } from "./MissingNotice.js";
+import { useAddress } from "./route.js";
 import { SidebarRail } from "./SidebarRail.js";
 import { StageArea } from "./StageArea.js";
 import { Connecting } from "./signin/Connecting.js";
@@ -44,6 +45,7 @@ export function App() {
   const locked = useSnapshot((snapshot) => snapshot.locked);
   const saveDiagram = useDiagramSaver(shell);
   useHubStates();
+  useAddress(shell);
   useDesktopCommands(shell);
   useAgentPointer(shell);
   useUnfoldForDrafts(shell);

@@ -1,10 +1,12 @@
-// Where the person is: project, stage and chat. It is kept in the address's fragment, so that a reload comes back to it.
+// Where the person is: project, stage and chat. It is kept in the address's fragment, so that a reload comes back to it,
+// and the browser's Back to the stages and projects before.
 
 import { entryOf, type HubState } from "@gavrovesk/protocol/state";
-import { useMemo, useState } from "react";
+import { useEffect, useMemo, useState } from "react";
 import { useSnapshot } from "../client.js";
 import { useStable } from "../kit.js";
 import { isStageId, type StageId } from "../stages/list.js";
+import type { Shell } from "./state.js";
 
 export interface HashRoute {
   project: string | null;
@@ -14,7 +16,9 @@ export interface HashRoute {
 
 export type Place = ReturnType<typeof usePlace>;
 
-/** The fragment is read once: a change by hand takes effect at the next load. */
+/** Marks the browser's history entries that the page has written, and not the person by hand. */
+const OURS = "gavrovesk";
+
 export function usePlace() {
   const state = useSnapshot((snapshot) => snapshot.state);
   const [route, setRoute] = useState(() => readRoute(location.hash));
@@ -30,17 +34,31 @@ export function usePlace() {
   // How often a stage was opened, also the one that showed already.
   const [visits, setVisits] = useState(0);
   const [left] = useState(() => new Map<string | null, string | null>());
-  /** Another project opens with the chat that was open there: a message that is half typed is meant for that one. */
-  const navigate = useStable((change: Partial<HashRoute>, follows?: boolean) => {
-    setFollowed(follows === true);
+  const goTo = (change: Partial<HashRoute>, follows: boolean, write: (next: HashRoute) => void) => {
+    setFollowed(follows);
     if (change.stage) setVisits((visits) => visits + 1);
     const next = { ...route, project: projectId ?? route.project, ...change };
+    // Another project opens with the chat that was open there: a message that is half typed is meant for that one.
     if (change.project !== undefined && change.project !== projectId) {
       left.set(projectId, thread?.id ?? null);
       next.thread = change.thread ?? left.get(change.project) ?? null;
     }
     setRoute(next);
-    history.replaceState(null, "", routeHash(next));
+    write(next);
+  };
+  const navigate = useStable((change: Partial<HashRoute>, follows?: boolean) =>
+    goTo(change, follows === true, (next) => {
+      const moves = projectId !== null && (next.project !== projectId || next.stage !== route.stage);
+      if (!moves) return history.replaceState(history.state, "", routeHash(next));
+      history.replaceState(OURS, "", routeHash({ project: projectId, stage: route.stage, thread: thread?.id ?? null }));
+      history.pushState(OURS, "", routeHash(next));
+    }),
+  );
+  /** After Back, Forward or a change by hand. Only the last opens another chat: Back is about what lies beside it. */
+  const readAddress = useStable(() => {
+    const { project, stage, thread } = readRoute(location.hash);
+    const change = { stage, ...(project && { project }), ...(thread && history.state !== OURS && { thread }) };
+    goTo(change, false, (next) => history.replaceState(OURS, "", routeHash(next)));
   });
 
   /** Opens the chat that a message has made, unless the person has gone elsewhere meanwhile. */
@@ -48,7 +66,30 @@ export function usePlace() {
     if (thread === null && projectId === made.projectId) navigate({ thread: made.threadId });
   });
 
-  return { state, project, projectId, stage: route.stage, visits, followed, thread, threads, navigate, openMade };
+  return {
+    state,
+    project,
+    projectId,
+    stage: route.stage,
+    visits,
+    followed,
+    thread,
+    threads,
+    navigate,
+    readAddress,
+    openMade,
+  };
+}
+
+export function useAddress({ place: { readAddress }, selection: { uncoverStage } }: Shell): void {
+  useEffect(() => {
+    const follow = () => {
+      uncoverStage();
+      readAddress();
+    };
+    addEventListener("hashchange", follow);
+    return () => removeEventListener("hashchange", follow);
+  }, [readAddress, uncoverStage]);
 }
 
 export function readRoute(hash: string): HashRoute {

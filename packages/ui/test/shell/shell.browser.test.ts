@@ -1,7 +1,7 @@
 import { renameSync } from "node:fs";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
-import { scratch } from "../../../../testing/kicad.js";
+import { copyOf, scratch } from "../../../../testing/kicad.js";
 
 const script = { turns: [[{ say: "Hello." }]] };
 
@@ -155,4 +155,33 @@ test("a project whose folder is away says so, and is found again", async () => {
   renameSync(`${root}-away`, root);
   await page.getByRole("button", { name: "Check again" }).click();
   await page.getByRole("button", { name: "Open Brief" }).waitFor();
+});
+
+test("Back and Forward lead through the stages and projects that were opened, and leave the chat open", async () => {
+  const turns = [[{ tool: "show", input: { targets: ["R2"] } }, { say: "There it is." }]];
+  const { page, ask, projectId } = await openWorkbench({ demo: "pic_programmer", stage: "nets", script: { turns } });
+  const other = await ask("project.add", { root: copyOf("ecc83") });
+  const isAt = async (project: string, stage: string) => {
+    await page.locator('[aria-current="page"]', { hasText: stage }).waitFor();
+    expect(await page.getByRole("combobox", { name: "Project" }).inputValue()).toBe(project);
+  };
+  await page.getByRole("button", { name: /^Fab/ }).click();
+  await page.getByRole("button", { name: /^Review/ }).click();
+  await page.getByRole("textbox", { name: "Message" }).fill("Where is R2?");
+  await page.keyboard.press("Enter");
+  await isAt(projectId, "Schematic");
+  await page.getByText("There it is.").waitFor();
+  await page.getByRole("combobox", { name: "Project" }).selectOption(other.projectId);
+  await isAt(other.projectId, "Schematic");
+
+  await page.goBack();
+  await isAt(projectId, "Schematic");
+  for (const stage of ["Review", "Fab", "Nets"]) {
+    await page.goBack();
+    await isAt(projectId, stage);
+  }
+  expect(await page.getByText("There it is.").count()).toBe(1);
+  await page.goForward();
+  await isAt(projectId, "Fab");
+  expect(await page.evaluate("location.hash")).toMatch(/s=fab&t=/);
 });
