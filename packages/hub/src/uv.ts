@@ -33,6 +33,8 @@ const PINS: { uv: string; base: string; builds: Record<string, UvBuild> } = JSON
 
 export const UV_VERSION = PINS.uv;
 
+const OWN_UV = `A uv of your own does as well: put version ${UV_VERSION} or later on the PATH.`;
+
 const PROGRAM = process.platform === "win32" ? "uv.exe" : "uv";
 
 export interface EnsureUvOptions {
@@ -55,7 +57,7 @@ export async function ensureUv(home: string, options: EnsureUvOptions = {}): Pro
   const found = await findUv(home, options.env);
   if (found) return found;
   const build = (options.builds ?? PINS.builds)[platformKey()];
-  if (!build) throw new Error(`uv ${UV_VERSION} has no build for this machine (${platformKey()}).`);
+  if (!build) throw new Error(`uv ${UV_VERSION} has no build for this machine (${platformKey()}). ${OWN_UV}`);
   if (!downloads.has(home))
     downloads.set(
       home,
@@ -64,7 +66,7 @@ export async function ensureUv(home: string, options: EnsureUvOptions = {}): Pro
   const { what, signal } = options;
   return downloads.get(home)!.catch((error) => {
     throw what && !signal?.aborted
-      ? new Error(`${what} was not installed: ${messageOf(error)}`, { cause: error })
+      ? new Error(`${what} was not installed: ${messageOf(error)} ${OWN_UV}`, { cause: error })
       : error;
   });
 }

@@ -71,7 +71,8 @@ describe("downloading uv", () => {
 });
 
 it("says offline what was not installed, and what to do", async () => {
-  const advice = /\(.+\)\. Check the internet connection, then install again\.$/;
+  const advice =
+    /\(.+\)\. Check the internet connection, then install again\. A uv of your own does as well: .+ on the PATH\.$/;
   const offline = { what: "EMerge", env: { PATH: "" }, baseUrl: "http://127.0.0.1:1/" };
   const said = await ensureUv(scratch(), offline).catch(({ message }) => message);
   expect(said).toMatch(/^EMerge was not installed: 127\.0\.0\.1:1 could not be reached /);

@@ -26,3 +26,6 @@ export function setupCount(rows: readonly SetupRowState[]): number {
 
 /** Named on the button that installs it, in the setup and on the Fab stage. */
 export const KIKIT_ORIGIN = { licence: "MIT", host: "pypi.org" };
+
+/** Where the program that installs it comes from, told beside that. */
+export const UV_SOURCE = "github.com for uv, if there is none on the PATH";

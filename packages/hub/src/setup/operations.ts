@@ -168,7 +168,7 @@ async function installEmLibs(context: InstallContext): Promise<void> {
   const { tools, osRelease, emLibs } = context.facts;
   const { step, command } = emLibsPlan(tools, osRelease, emLibs);
   if (!step) throw new Error(`The RF solver needs ${emLibs.join(", ")}${command ? `: ${command}` : "."}`);
-  succeeded(await runSteps([step], context), context);
+  succeeded(await runSteps([step], context), context, command);
   const missing = await context.probes.missingLibs(emLibs);
   if (missing.length > 0) throw new Error(`The RF solver still needs ${missing.join(", ")}.`);
 }
@@ -224,7 +224,7 @@ async function removePlugin({ kicads, probes }: InstallContext): Promise<null> {
 
 /** `done` tells a dialog's wait that the tool is there. */
 async function runPlan(plan: InstallPlan, context: InstallContext, done = async () => true): Promise<void> {
-  succeeded(await carryOut(plan, context, done), context);
+  succeeded(await carryOut(plan, context, done), context, plan.kind === "run" ? plan.instead : null);
 }
 
 function carryOut(plan: InstallPlan, context: InstallContext, done: () => Promise<boolean>): Promise<StepResult> {
@@ -256,10 +256,11 @@ async function runSteps(steps: InstallStep[], { installers, signal, output }: In
 /** With these words pkcon ends with 0, and has installed nothing. */
 const NO_PACKAGEKIT = /^Failed to contact PackageKit/m;
 
-function succeeded({ code, output }: StepResult, { signal }: InstallContext): void {
+function succeeded({ code, output }: StepResult, { signal }: InstallContext, instead?: string | null): void {
   if (signal.aborted) throw new Error(CANCELED);
-  if (code !== 0 || NO_PACKAGEKIT.test(output))
-    throw new Error(lastLines(output) || `Exited with ${code ?? "a signal"}.`);
+  if (code === 0 && !NO_PACKAGEKIT.test(output)) return;
+  const reason = lastLines(output) || `Exited with ${code ?? "a signal"}.`;
+  throw new Error(instead ? `${reason}\nInstall it in a terminal: ${instead}` : reason);
 }
 
 // What is recorded

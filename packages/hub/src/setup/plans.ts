@@ -27,7 +27,13 @@ export interface Origin {
 }
 
 export type InstallPlan = { origin: Origin; command: string | null } & (
-  | { kind: "run"; source: string; steps: InstallStep[] }
+  | {
+      kind: "run";
+      source: string;
+      steps: InstallStep[];
+      /** Does the same without what the steps rely on. */
+      instead?: string | null;
+    }
   | { kind: "script"; source: string; url: string; shell: "bash" | "powershell"; env?: Record<string, string> }
   /** In a Terminal window, where it may ask for the person's password. */
   | { kind: "terminal"; source: string; step: InstallStep }
@@ -192,6 +198,7 @@ function distroPlan(tools: SetupTools, distro: DistroInfo, packages: string[], o
     kind: "run",
     steps: [step],
     command,
+    instead: command,
     source: `PackageKit ${packages.join(" ")}`,
     origin: { ...origin, host: distro.host ?? origin.host },
   } satisfies InstallPlan;

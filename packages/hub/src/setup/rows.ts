@@ -4,7 +4,7 @@
 import { homedir } from "node:os";
 import { sep } from "node:path";
 import { filled } from "@gavrovesk/protocol/json";
-import { KIKIT_ORIGIN, NOT_WORKING, TOO_OLD } from "@gavrovesk/protocol/setup";
+import { KIKIT_ORIGIN, NOT_WORKING, TOO_OLD, UV_SOURCE } from "@gavrovesk/protocol/setup";
 import { joined, labelled, type Piece, plural } from "@gavrovesk/protocol/text";
 import type { AgentConnection, AgentTemplate } from "@gavrovesk/protocol/wire/agents";
 import type { SetupButton, SetupChoice, SetupMenuItem, SetupRow, SetupState } from "@gavrovesk/protocol/wire/system";
@@ -228,7 +228,7 @@ function kikitRow({ kicad, version, error, where, python }: KikitFacts, size: st
   const detail = `KiCad ${kicad.major}`;
   const itsPython = lines(labelled("Python ", python), tilde(kicad.python));
   if (version) return row("ready", version, { detail, title: lines(KIKIT_PLACES[where ?? "kicad"], itsPython) });
-  const button = installButton(KIKIT_ORIGIN);
+  const button = installButton(KIKIT_ORIGIN, UV_SOURCE);
   if (error) return row("missing", detail, { title: lines(error, itsPython), button });
   return row("absent", plainSize(size), { detail, title: itsPython, button });
 }
@@ -251,7 +251,7 @@ function emRow(facts: SetupFacts): SetupRow {
   if (emLibs.length > 0 && !libraries.step)
     return row("absent", "Needs libraries", { title: emLibs.join(", "), menu: copyItem(libraries.command) });
   if (em.source === "env") return row("missing", NOT_WORKING, { title: lines(em.error) });
-  const button = installButton(EMERGE);
+  const button = installButton(EMERGE, "github.com for its Python", UV_SOURCE);
   if (em.state === "error") return row("absent", "Install failed", { title: lines(em.error), button });
   return row("absent", `Not installed · ${plainSize(em.size)}`, { title: `Downloads ${em.download}`, button });
 }
@@ -310,10 +310,10 @@ function offer(plan: InstallPlan, primary: boolean, menu: SetupMenuItem[] = []):
   return { button: { ...button, ...(primary && { primary }) }, menu: [...menu, ...copyItem(plan.command)] };
 }
 
-const installButton = (origin: Origin): SetupButton => ({
+const installButton = (origin: Origin, ...alsoFrom: string[]): SetupButton => ({
   label: "Install",
   act: "install",
-  title: originTitle(origin),
+  title: [originTitle(origin), ...alsoFrom].join("\n"),
 });
 
 const copyItem = (text: string | null): SetupMenuItem[] =>

@@ -23,6 +23,8 @@ afterEach(() => {
 
 const BUSY = "Another install is running. Wait for it, or cancel it.";
 const tools = () => ({ pkcon: true, flatpak: true, npm: true });
+const NO_SOCKET = "Failed to contact PackageKit: no socket";
+const APT = "Install it in a terminal: sudo apt install";
 
 /** A machine on which installing git takes until the test ends it. */
 function slowGit(options: Parameters<typeof machine>[0] = {}) {
@@ -129,11 +131,12 @@ describe("an install", () => {
   });
 
   it.each([
-    ["git", "echo a; echo b; echo; echo c; echo d; echo E: no network; exit 5", "b\nc\nd\nE: no network"],
-    ["git", "exit 5", "Exited with 5."],
-    ["git", "kill -9 $$", "Exited with a signal."],
+    ["git", "echo a; echo b; echo; echo c; echo d; echo E: no network; exit 5", `b\nc\nd\nE: no network\n${APT} git`],
+    ["git", "exit 5", `Exited with 5.\n${APT} git`],
+    ["agent:gemini", "kill -9 $$", "Exited with a signal."],
     ["git", "", "git was installed, but Vesk does not find it on PATH yet."],
-    ["spice", "echo Failed to contact PackageKit: no socket", "Failed to contact PackageKit: no socket"],
+    ["spice", `echo ${NO_SOCKET}`, `${NO_SOCKET}\n${APT} libngspice0 ngspice`],
+    ["em", `echo ${NO_SOCKET}`, `${NO_SOCKET}\n${APT} libglu1-mesa`],
     ["spice", "", "ngspice was installed, but Vesk does not find libngspice.so.0."],
     ["em", "", "The RF solver still needs libGLU.so.1."],
     ["agent:gemini", "", "Gemini CLI was installed, but Vesk does not find `gemini` on PATH."],

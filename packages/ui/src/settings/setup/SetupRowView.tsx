@@ -41,7 +41,7 @@ export function SetupRowView({ row, busy, onAct, children }: SetupRowProps) {
       {path ? (
         <PathBox name={name} start={path.value} onUse={(text) => onAct(path.act, text)} onClose={() => setPath(null)} />
       ) : (
-        <span className="cut" title={row.title}>
+        <span className={row.failed && resting && !copied ? "reason" : "cut"} title={row.title}>
           {confirming ? (
             (button?.confirm?.blocked ?? button?.confirm?.question)
           ) : copied ? (

@@ -1,4 +1,4 @@
-import { KIKIT_ORIGIN } from "@gavrovesk/protocol/setup";
+import { KIKIT_ORIGIN, UV_SOURCE } from "@gavrovesk/protocol/setup";
 import type { KikitStatus } from "@gavrovesk/protocol/wire/panel";
 import { useClient, useSnapshot } from "../../client.js";
 import { Notice, Spinner } from "../../kit.js";
@@ -54,7 +54,7 @@ export function KikitInstallNotice({
       <button
         type="button"
         className="button primary sm"
-        title={canInstall ? `${KIKIT_ORIGIN.licence} · ${KIKIT_ORIGIN.host}` : "Computer only"}
+        title={canInstall ? `${KIKIT_ORIGIN.licence} · ${KIKIT_ORIGIN.host}\n${UV_SOURCE}` : "Computer only"}
         disabled={busy || !canInstall}
         onClick={onInstall}
       >
