@@ -70,6 +70,8 @@ export async function keepFound<What extends keyof LastFindings>(
   what: What,
   found: NonNullable<Found[What]>,
 ): Promise<void> {
+  // Without its checks a board passes for one that isn't routed yet: that is judged anew once KiCad is there.
+  if (!(await hub.kicad())) return;
   // A folder may hold a Brief and a plan, and no design yet.
   const design = (await hub.designOrNull(projectId))?.design;
   if (design) hub.lastFound.keep(projectId, design, what, found);
