@@ -3,6 +3,7 @@
 
 import { join } from "node:path";
 import { filled, isText, recordOf } from "@gavrovesk/protocol/json";
+import type { UsageMethods } from "@gavrovesk/protocol/wire/usage";
 import type { Env } from "./env.js";
 import { readObject } from "./files.js";
 import { defaultsDir } from "./shipped/data.js";
@@ -20,10 +21,13 @@ const MAX_EMAIL = 254;
 const EMAIL = /^[^\s@]+@[^\s@]+\.[^\s@]+$/;
 const SEND_MS = 15_000;
 
-/** What goes with a message. */
-export function aboutFeedback(version: string): { app: string; version: string; os: string } {
+const NOWHERE = "This build has nowhere to send feedback.";
+
+/** What goes with a message, and why none can be sent. */
+export function aboutFeedback(version: string, env?: Env): UsageMethods["feedback.about"]["result"] {
   const os = system();
-  return { app: "Gavro Vesk", version, os: `${os.name} ${os.version}` };
+  const barred = feedbackEndpoint(env) === null ? NOWHERE : null;
+  return { app: "Gavro Vesk", version, os: `${os.name} ${os.version}`, barred };
 }
 
 /** Where messages go, or null. */
@@ -42,7 +46,7 @@ export async function sendFeedback(input: unknown, opts: FeedbackOptions): Promi
   if (email !== null && (email.length > MAX_EMAIL || !EMAIL.test(email)))
     throw new Error("That email address doesn't look right.");
   const endpoint = feedbackEndpoint(env);
-  if (endpoint === null) throw new Error("This build has nowhere to send feedback.");
+  if (endpoint === null) throw new Error(NOWHERE);
 
   const app = process.platform === "darwin" ? "mac" : process.platform === "win32" ? "windows" : "linux";
   const os = aboutFeedback(version).os.slice(0, 60);

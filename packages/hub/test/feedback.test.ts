@@ -58,6 +58,8 @@ test("says why a message was not sent", async () => {
   }
   name("http://127.0.0.1:1/");
   await expect(send("Hello")).rejects.toThrow("Not sent: this computer couldn't reach Gavro Kestrum. Try again later.");
+  expect(aboutFeedback("1.2.3", env).barred).toBe(null);
   name("http://example.com/");
+  expect(aboutFeedback("1.2.3", env).barred).toBe("This build has nowhere to send feedback.");
   await expect(send("Hello")).rejects.toThrow("This build has nowhere to send feedback.");
 });

@@ -5,7 +5,8 @@ import type { Empty } from "./empty.js";
 export interface UsageMethods {
   "usage.status": { params: Empty; result: UsageState };
   "usage.set": { params: { share: boolean }; result: UsageState };
-  "feedback.about": { params: Empty; result: { app: string; version: string; os: string } };
+  /** `barred`: why no message can be sent. */
+  "feedback.about": { params: Empty; result: { app: string; version: string; os: string; barred: string | null } };
   "feedback.send": { params: { message: string; email?: string | null }; result: { ok: true } };
 }
 

@@ -34,6 +34,10 @@ export function FeedbackDialog({ onClose }: { onClose(): void }) {
         <div className="stack" role="status">
           <Notice tone="ok" c="ok" text="Sent. Thank you." />
         </div>
+      ) : about?.barred && message === "" ? (
+        <div className="stack">
+          <Notice text={about.barred} />
+        </div>
       ) : (
         <>
           <div className="stack">
