@@ -2,8 +2,9 @@
 // message on its way.
 
 import { isText } from "@gavrovesk/protocol/json";
-import type { ThreadAnchor, ThreadState } from "@gavrovesk/protocol/state";
+import { entryOf, type ThreadAnchor, type ThreadState } from "@gavrovesk/protocol/state";
 import { useMemo, useState, useSyncExternalStore } from "react";
+import { useClient } from "../client.js";
 import { type About, type Desk, useDesk, useKept, useShown, useTyped } from "../desk.js";
 import { anchorKey } from "../lib/anchors.js";
 import { isUserMessage } from "./timeline/entries.js";
@@ -53,6 +54,7 @@ const waitingFor = (threadId: string | null): string => `messages for ${threadId
  * @param own what a side chat's composer is about; the agent pane's is for whichever chat shows
  */
 export function useSending(subject: string, thread: ThreadState | null, own: About | null = null) {
+  const client = useClient();
   const { desk } = useDesk();
   // A text that came to the pane for one chat stays that chat's while it is edited.
   const about = own ?? desk.read(subject)?.about ?? null;
@@ -85,11 +87,13 @@ export function useSending(subject: string, thread: ThreadState | null, own: Abo
     if (!label) setInstructions(null);
     setSent((all) => [...all, pending]);
     setSends(sends + 1);
-    const went = await deliver(message, (threadId) => {
+    const delivered = await deliver(message, (threadId) => {
       const before = pending;
       pending = { ...before, threadId };
       setSent((all) => all.map((each) => (each === before ? pending : each)));
     });
+    // The chat also keeps one whose reply could not begin, and says why.
+    const went = delivered || isIn(entryOf(client.snapshot.state.threads, pending.threadId ?? ""), pending);
     settle(pending);
     if (went) {
       if (!label) bringBack();
@@ -124,6 +128,9 @@ export function useSending(subject: string, thread: ThreadState | null, own: Abo
   const shown = here && thread && !here.queueing ? here : null;
   return { text, setText, type, instructions, setInstructions, busy: here !== undefined, shown, sends, send, offer };
 }
+
+const isIn = (thread: ThreadState | undefined, { text, base }: Pending): boolean =>
+  (thread?.items.filter(isUserMessage) ?? []).slice(base).some((item) => item.kind === "message" && item.text === text);
 
 /** Takes a text off the desk, or the messages that wait behind one. */
 export function takeMessages(desk: Desk, subject: string): readonly Unsent[] {

@@ -332,6 +332,8 @@ test("a chat whose agent is removed stays open, with what was typed and the agen
   expect(await composer(page).inputValue()).toBe("Second");
   await say(page, "Second");
   await page.getByText(/^Stand-in was removed. Add it again in Settings › Agents, \d/).waitFor();
+  await page.getByRole("alert").getByText("Stand-in was removed.").waitFor();
+  expect([await said(page), await composer(page).inputValue()]).toEqual([["First", "Second"], ""]);
   await look(page, "agent-removed");
   await button(page, "New chat").click();
   await page.locator(".agent-pane").getByText("No agent").waitFor();
