@@ -657,7 +657,7 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     const apart = leftApart(project, restore.after);
     const { items, kept = [] } = restore;
     const what = joined(
-      [restoredWhat(project, threads, restore, origins), itemsText(items), leftText(kept), apartText(apart)],
+      [restoredWhat(project, threads, restore, origins), itemsText(items), leftText(kept), apartText(apart, "still ")],
       " · ",
     );
     const tip = [...lostLine(lost), ...(kept.length > 1 ? kept : []), ...apartLines(apart)].join("\n");

@@ -146,10 +146,13 @@ export function wayBack(project: ProjectState, change: Redo, undone: Undone | nu
   return { redoes, way: redoes ? undone.redo : change, rest, over, apart: leftApart(project, last) };
 }
 
-/** The parts of which a restore has left one thing on the board and another in the schematic; others may have differed before. */
-export function apartText(parts: readonly PartApart[]): string {
+/**
+ * The parts of which a restore has left one thing on the board and another in the schematic; others may have differed before.
+ * With `still`, for what names them for as long as that is so.
+ */
+export function apartText(parts: readonly PartApart[], still = ""): string {
   const refs = parts.map(({ ref }) => ref);
-  return refs.length > 0 ? `${firstFew(refs, 4, ", ")}: board and schematic differ` : "";
+  return refs.length > 0 ? `${firstFew(refs, 4, ", ")}: board and schematic ${still}differ` : "";
 }
 
 export const apartLines = (parts: readonly PartApart[]): string[] =>

@@ -215,7 +215,7 @@ test("an undone reply offers Redo, and Undo again once it is redone", () => {
   const older = restore(6, { to: "c0", threadId: "t" });
   const apart = [{ after: "a6", parts: [{ ref: "R1", how: ["only on the board"] }] }];
   expect(rows(project({ restores: [undo], apart }))[0]).toBe(
-    "Undone · 1 file | Move R1 · Chat “Route” · R1: board and schematic differ | Redo b6",
+    "Undone · 1 file | Move R1 · Chat “Route” · R1: board and schematic still differ | Redo b6",
   );
   expect(rows(project({ restores: [older] }))[0]).toBe("Restored · 1 file | Before “Move R1” · Chat “Route” | Undo b6");
   expect(rows(project({ restores: [{ ...older, threadId: null }] }))[0]).toContain("| Before “Move R1” |");

@@ -168,7 +168,7 @@ function WayBack({ change, files, undone, beside = NOTHING, redoTitle, project, 
       {over && <OverKicadNotes over={over} />}
       {apart.length > 0 && (
         <span className="warn" title={apartLines(apart).join("\n")}>
-          {apartText(apart)}
+          {apartText(apart, "still ")}
         </span>
       )}
       {way && (
