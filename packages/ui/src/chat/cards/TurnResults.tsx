@@ -112,9 +112,7 @@ function BriefResult({ project, thread, turnId, actions }: TurnProps) {
   const turn = entryOf(thread.briefTurns, turnId);
   if (!turn) return null;
   const changes = Object.values(turn.items);
-  const rows = turnResultRows(changes, brief).filter(
-    ({ kind, id }) => !(kind === "question" && turn.questions?.includes(id)),
-  );
+  const rows = turnResultRows(changes, brief);
   const view = () => actions.brief.view(changes.filter(({ op }) => op !== "removed").map(({ id }) => id));
   return (
     <ResultSection
