@@ -90,5 +90,7 @@ function useProjectDesk(projectId: string | null) {
   useOnChange(hellos, () => {
     for (const each of desks.values()) each.connected();
   });
-  return { desk, hasUnsent: useStable(() => [...desks.values()].some((desk) => desk.hasUnsent())) };
+  const { projects } = useClient().snapshot.state;
+  const isOpen = (id: string | null) => id === null || Object.hasOwn(projects, id);
+  return { desk, hasUnsent: useStable(() => [...desks].some(([id, desk]) => isOpen(id) && desk.hasUnsent())) };
 }

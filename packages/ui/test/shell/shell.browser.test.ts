@@ -1,4 +1,5 @@
-import { renameSync } from "node:fs";
+import { existsSync, renameSync, writeFileSync } from "node:fs";
+import { join } from "node:path";
 import { expect, test } from "vitest";
 import { look, openWorkbench } from "../../../../testing/browser.js";
 import { copyOf, scratch } from "../../../../testing/kicad.js";
@@ -97,9 +98,11 @@ test("in a small window a stage that is opened is not covered by the part picked
 });
 
 test("the desktop's commands open stages and dialogs, and connect to a computer that wants its code", async () => {
+  const defaults = scratch("defaults");
   const { page } = await openWorkbench({
     demo: "ecc83",
     stage: "nets",
+    env: { GAVROVESK_DEFAULTS: defaults },
     initScript: () => {
       Object.assign(globalThis, {
         gavroveskDesktop: {
@@ -131,6 +134,12 @@ test("the desktop's commands open stages and dialogs, and connect to a computer 
   await page.keyboard.press("Escape");
 
   await command("feedback");
+  await page.getByText("This build has nowhere to send feedback.").waitFor();
+  expect(await page.getByLabel("Email").count()).toBe(0);
+  await look(page, "feedback-nowhere");
+  await page.keyboard.press("Escape");
+  writeFileSync(join(defaults, "feedback.json"), '{"endpoint":"http://127.0.0.1:9/"}');
+  await command("feedback");
   await page.getByText(/^Sent with Gavro Vesk/).waitFor();
   await page.getByRole("dialog").getByLabel("Message").fill("Nice.");
   await page.getByLabel("Email").fill("nobody");
@@ -159,7 +168,8 @@ test("a project whose folder is away says so, and is found again", async () => {
 
 test("Back and Forward lead through the stages and projects that were opened, and leave the chat open", async () => {
   const turns = [[{ tool: "show", input: { targets: ["R2"] } }, { say: "There it is." }]];
-  const { page, ask, projectId } = await openWorkbench({ demo: "pic_programmer", stage: "nets", script: { turns } });
+  const scene = { demo: "pic_programmer", stage: "nets", script: { turns } };
+  const { page, ask, projectId, root } = await openWorkbench(scene);
   const other = await ask("project.add", { root: copyOf("ecc83") });
   const isAt = async (project: string, stage: string) => {
     await page.locator('[aria-current="page"]', { hasText: stage }).waitFor();
@@ -184,4 +194,12 @@ test("Back and Forward lead through the stages and projects that were opened, an
   await page.goForward();
   await isAt(projectId, "Fab");
   expect(await page.evaluate("location.hash")).toMatch(/s=fab&t=/);
+
+  await page.getByRole("button", { name: "Project info" }).click();
+  await page.getByRole("button", { name: "Remove from Vesk" }).click();
+  await page.getByText(/^The folder and its files stay. Its chats, .* are gone from Vesk/).waitFor();
+  await look(page, "project-removal");
+  await page.getByRole("button", { name: "Remove from Vesk" }).click();
+  await page.locator(".rail .project", { hasText: "ecc83" }).waitFor();
+  expect(existsSync(join(root, "pic_programmer.kicad_pro"))).toBe(true);
 });

@@ -2,8 +2,8 @@
 
 import type { ProjectState } from "@gavrovesk/protocol/state";
 import { plural } from "@gavrovesk/protocol/text";
-import { useAsk, useCan } from "../../client.js";
-import { Dialog, ErrorNotice, Icon, IconButton, Spinner } from "../../kit.js";
+import { useAsk, useCan, useClient } from "../../client.js";
+import { ConfirmButton, Dialog, ErrorNotice, Icon, IconButton, Spinner } from "../../kit.js";
 import { stagedFiles } from "../../lib/history.js";
 import { homeRelative, revealLabel } from "../../lib/os.js";
 import { dayTimeText } from "../../lib/time.js";
@@ -21,13 +21,19 @@ export function ProjectInfoDialog({
   project: ProjectState;
   onClose(): void;
 }) {
-  const { place, kicad, design } = shell;
+  const { place, kicad, design, toasts } = shell;
+  const client = useClient();
   const others = design.info?.designs.slice(1) ?? [];
   const can = useCan();
   const { answer: info, error } = useAsk("project.info", { projectId: project.id }, { version: project.tree });
+  const isBusy = place.threads.some((thread) => thread.runningTurn || thread.draft);
   const releases = new Set(info?.files.flatMap((file) => file.kicad ?? []));
   const running = place.threads.filter((thread) => thread.runningTurn);
   const staged = place.threads.filter((thread) => thread.draft);
+  const remove = () => {
+    onClose();
+    void toasts.runToasted(() => client.request("project.remove", { projectId: project.id }));
+  };
   const openThread = (thread: string) => {
     onClose();
     place.navigate({ thread });
@@ -114,6 +120,24 @@ export function ProjectInfoDialog({
           </div>
         )}
       </div>
+      {can("project.remove") && (
+        <footer>
+          <ConfirmButton
+            label="Remove from Vesk"
+            title={isBusy ? "A chat is at work here, or has staged changes" : "The folder and its files stay"}
+            question={removalText(project, place.threads.length)}
+            disabled={isBusy}
+            onConfirm={remove}
+          />
+        </footer>
+      )}
     </Dialog>
   );
+}
+
+/** A folder that is opened again is a new project, which chats and records of the old one don't belong to. */
+function removalText({ comments, checkpoints, restores }: ProjectState, chats: number): string {
+  const hasRecords = chats + comments.length + checkpoints.length + restores.length > 0;
+  const loses = " Its chats, comments and History are gone from Vesk, also when it is opened again.";
+  return `The folder and its files stay.${hasRecords ? loses : ""}`;
 }
