@@ -6,6 +6,8 @@ import { assemblyFiles, bomCsv, cplCsv, valueFindings } from "@gavrovesk/hub/fab
 import { assembledParts, boardParts, boughtParts } from "@gavrovesk/hub/fab/board";
 import { type NotesInput, orderNotes } from "@gavrovesk/hub/fab/notes";
 import type { GivenNumbers, NumberedPart } from "@gavrovesk/hub/fab/numbers";
+import { orderFindings } from "@gavrovesk/hub/fab/outputs/findings";
+import type { OrderReading } from "@gavrovesk/hub/fab/outputs/jobs";
 import { checkFolder, folderIn } from "@gavrovesk/hub/fab/outputs/places";
 import { keepWritten, readWritten, type WrittenOrder } from "@gavrovesk/hub/fab/outputs/written";
 import { seedProfile } from "@gavrovesk/hub/fab/profile";
@@ -22,6 +24,22 @@ import { describe, expect, it } from "vitest";
 import { scratch, tool } from "../../../../testing/kicad.js";
 
 const JLC = fabOf("jlcpcb");
+
+it("asks nothing about placements of boards that are ordered bare", () => {
+  const order = {
+    outlined: true,
+    undrilled: 0,
+    open: [],
+    outside: ["C1"],
+    panel: true,
+    boards: 6,
+    table: false,
+    refs: [],
+  };
+  const found = (bare: boolean) =>
+    [...orderFindings(order as unknown as OrderReading, JLC, [], bare)].map(({ rule }) => rule);
+  expect([found(false), found(true)]).toEqual([["F-outputs", "F-rotation", "P-53"], []]);
+});
 
 /** A footprint whose pads lie 1 and 3 mm right of its origin. */
 function part(

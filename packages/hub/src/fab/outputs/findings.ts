@@ -125,7 +125,13 @@ export const BROKEN_SETTINGS = veskFinding(
 /** Its rule. */
 export const UNROUTED = "F-unrouted";
 
-export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly string[]): Generator<FabFinding> {
+/** `bare` boards are ordered without any parts. */
+export function* orderFindings(
+  order: OrderReading,
+  fab: Fab,
+  leaveOff: readonly string[],
+  bare: boolean,
+): Generator<FabFinding> {
   if (!order.outlined) {
     const text = "The board has no outline on Edge.Cuts: no fab can cut it. Draw one, and write the files again.";
     yield veskFinding("F-outputs", "outputs", "error", text, "No outline");
@@ -134,7 +140,7 @@ export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly
     const text = `${plural(order.undrilled, "hole is", "holes are")} under 0.05 mm wide: no fab can drill them. Set their sizes, and write the files again.`;
     yield veskFinding("F-outputs", "outputs", "error", text, "Holes too fine to drill");
   }
-  if (order.outside.length > 0) {
+  if (!bare && order.outside.length > 0) {
     const text = `Assembled outside the board’s outline: ${firstOf(order.outside)}. Place them on the board, or put them on the leave-off list.`;
     yield veskFinding("F-outputs", "outputs", "error", text, `Off the board: ${fewOf(order.outside)}`);
   }
@@ -146,11 +152,11 @@ export function* orderFindings(order: OrderReading, fab: Fab, leaveOff: readonly
     yield veskFinding(UNROUTED, "outputs", "warning", `${text} ${advice}`, `Unrouted: ${fewOf(nets)}`);
   }
   const { plugin } = fab.outputs.rotations;
-  if (plugin && !order.table) {
+  if (!bare && plugin && !order.table) {
     const text = `No ${plugin.label} rotation table found; only the corrections given and part fields apply.`;
     yield veskFinding("F-rotation", "outputs", "info", `${text} Check rotations in ${fab.call}’s placement preview.`);
   }
-  if (order.panel) {
+  if (!bare && order.panel) {
     const text = `Placements for all ${order.boards} boards, designators <ref>_<board> (1 at the top left).`;
     const doubt = `Whether ${fab.call} takes a whole-panel placement file is not stated officially: check the placement preview.`;
     yield hasRule(fab, "P-53")

@@ -108,7 +108,7 @@ export async function writeOrderFiles(
     ...(stored.broken ? [BROKEN_SETTINGS] : []),
     ...made.findings,
     ...(bare ? order.findings.map(asInfo) : order.findings),
-    ...orderFindings(order, fab, leaveOff),
+    ...orderFindings(order, fab, leaveOff, bare),
   ];
   const compared = bySchematic({
     netlist: (await netlist) ?? { parts: [] },
