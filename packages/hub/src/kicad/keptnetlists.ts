@@ -7,7 +7,7 @@ import { plainOrder } from "@gavrovesk/protocol/order";
 import { isWholeSexpr } from "../files/whole.js";
 import { readOrNull } from "../files.js";
 import { remember } from "../remember.js";
-import { projectSheets } from "./project.js";
+import { projectSheets, type ReadSheet } from "./project.js";
 import { type Kicad, keyOf } from "./register.js";
 
 /** An Undo compares so many versions. The netlist of a large design has some megabytes. */
@@ -19,16 +19,22 @@ const netlists = new Map<string, Buffer>();
 const PASSING = ["{FILEPATH}", "{CURRENT_DATE}", "@{"];
 
 /** The files that decide the netlist of a root sheet, whose project has its name. */
-export async function netlistFiles(root: string, sch: string): Promise<string[]> {
+export async function netlistFiles(root: string, sch: string, read?: ReadSheet): Promise<string[]> {
   const pro = sch.replace(/\.kicad_sch$/, ".kicad_pro");
-  return [pro, ...[...(await projectSheets(root, pro, sch))].sort(plainOrder)];
+  return [pro, ...[...(await projectSheets(root, pro, sch, read))].sort(plainOrder)];
 }
 
 /** A hash of all that decides it. */
-export async function netlistKey(kicad: Kicad, root: string, sch: string, files: readonly string[]): Promise<string> {
+export async function netlistKey(
+  kicad: Kicad,
+  root: string,
+  sch: string,
+  files: readonly string[],
+  read: ReadSheet = (file) => readOrNull(join(root, file)),
+): Promise<string> {
   const hash = createHash("sha256").update(`${keyOf(kicad)}\0${sch}\0`);
   for (const file of files) {
-    const bytes = await readOrNull(join(root, file));
+    const bytes = await read(file);
     hash.update(`${file}\0${bytes?.length ?? -1}\0`).update(bytes ?? "");
     // such a netlist serves its own scratch copy only
     if (PASSING.some((text) => bytes?.includes(text))) hash.update(`${root}\0`);

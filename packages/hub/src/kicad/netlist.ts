@@ -1,18 +1,19 @@
 // A design's parts and nets, as KiCad exports them, and the last netlist of each design as long as its sheets stay
 // untouched: many tools ask for it in one turn of an agent, and a large schematic takes KiCad seconds.
 
+import type { Stats } from "node:fs";
 import { stat, writeFile } from "node:fs/promises";
 import { join } from "node:path";
 import { partNumbers } from "@gavrovesk/protocol/fabs";
 import type { Netlist, NetlistNet, NetlistPart } from "@gavrovesk/protocol/kicad/reports";
 import { atoms, child, children, parseSexpr, type SexprList } from "@gavrovesk/protocol/kicad/sexpr";
 import { groupBy } from "@gavrovesk/protocol/lists";
-import { readFile } from "../files.js";
+import { readFile, readOrNull } from "../files.js";
 import { MB } from "../run.js";
 import { fromPieces, offThread, piecesOf } from "../threads.js";
 import { type Export, withExport } from "./export.js";
 import { knownNetlist, netlistFiles, netlistKey } from "./keptnetlists.js";
-import { sheetFiles } from "./project.js";
+import { type ReadSheet, sheetFiles } from "./project.js";
 import { type Kicad, keyOf } from "./register.js";
 import { inScratchFolder } from "./scratch.js";
 
@@ -44,19 +45,20 @@ export class NetlistCache {
     const kicad = reader ?? (await this.#kicad());
     const design = [root, sch, keyOf(kicad)].join("\0");
     const last = this.#last.get(design);
-    if (last?.settled && (await stampOf(root, last.files)).text === last.stamp) return last.netlist;
+    if (last?.settled && (await stampOf(last.files, statsIn(root))).text === last.stamp) return last.netlist;
 
     const started = Date.now();
-    const files = await netlistFiles(root, sch);
-    const { text: stamp, sureFrom } = await stampOf(root, files);
-    const key = await netlistKey(kicad, root, sch, files);
+    const sheets = readingOnce(root);
+    const files = await netlistFiles(root, sch, sheets.read);
+    const key = await netlistKey(kicad, root, sch, files, sheets.read);
+    const { text: stamp, sureFrom } = await stampOf(files, sheets.infoOf);
     const settled = sureFrom < started;
     const same = this.#last.get(design);
     if (same?.stamp === stamp && same.key === key) {
       same.settled = settled;
       return same.netlist;
     }
-    const kept: Kept = { files, key, stamp, settled, netlist: exportNetlist(kicad, root, sch, key) };
+    const kept: Kept = { files, key, stamp, settled, netlist: exportNetlist(kicad, root, sch, key, sheets) };
     this.#last.set(design, kept);
     kept.netlist.then(
       (netlist) => this.#onRead(root, netlist),
@@ -71,13 +73,21 @@ export class NetlistCache {
 /** A power symbol, or its library's copy in the sheet; PWR_FLAG names no net. */
 const POWER_SYMBOL = /\(property "Reference" "#(?!FLG)[^"]*"[^"]*?\(property "Value" "([^"]+)"/g;
 
-async function exportNetlist(kicad: Kicad, root: string, sch: string, key: string): Promise<Netlist> {
+async function exportNetlist(
+  kicad: Kicad,
+  root: string,
+  sch: string,
+  key: string,
+  { read: readSheet, forget }: SheetsOnce,
+): Promise<Netlist> {
   // What the sheets tell and KiCad's netlist doesn't: the file drawn at each sheet path, and the power symbols' values,
   // which name their nets.
   const supplies = new Set<string>();
-  const sheets = await sheetFiles(root, sch, (_, data) => {
+  const noteSupplies = (_: string, data: Buffer) => {
     for (const [, name] of data.toString().matchAll(POWER_SYMBOL)) supplies.add(name!);
-  });
+  };
+  const sheets = await sheetFiles(root, sch, noteSupplies, readSheet);
+  forget();
   const asked: Export = {
     kicad,
     what: "Netlist export",
@@ -133,12 +143,46 @@ const LARGE = MB;
 /** How long another save may give a file the same time. FAT, as on a USB stick, counts in steps of two seconds. */
 const stepOf = (time: number): number => (time % 1000 === 0 ? 2_000 : 0) + 20;
 
+type InfoOf = (file: string) => Promise<Stats | null>;
+
+const statsIn =
+  (root: string): InfoOf =>
+  (file) =>
+    stat(join(root, file)).catch(() => null);
+
 /** A stamp of some files, and from when on every save of one of them changes it. */
-async function stampOf(root: string, files: readonly string[]): Promise<{ text: string; sureFrom: number }> {
-  const times = await Promise.all(files.map((file) => stat(join(root, file)).catch(() => null)));
+async function stampOf(files: readonly string[], infoOf: InfoOf): Promise<{ text: string; sureFrom: number }> {
+  const times = await Promise.all(files.map(infoOf));
   const stamps = times.map((info, i) => `${files[i]}:${info?.mtimeMs ?? 0}:${info?.size ?? 0}`);
   const sureFrom = Math.max(...times.map((info) => (info ? info.mtimeMs + stepOf(info.mtimeMs) : 0)));
   return { text: stamps.join("|"), sureFrom };
+}
+
+interface SheetsOnce {
+  read: ReadSheet;
+  /** A file as it was just before it was read, so that no save in between goes unseen. */
+  infoOf: InfoOf;
+  /** Large sheets take up memory. */
+  forget(): void;
+}
+
+/** A project's files, each read once: to tell which they are, what they hold, and which supplies they name. */
+function readingOnce(root: string): SheetsOnce {
+  const infos = new Map<string, ReturnType<InfoOf>>();
+  const texts = new Map<string, ReturnType<ReadSheet>>();
+  const once =
+    <T>(known: Map<string, Promise<T>>, ask: (file: string) => Promise<T>) =>
+    (file: string) => {
+      const found = known.get(file) ?? ask(file);
+      known.set(file, found);
+      return found;
+    };
+  const infoOf = once(infos, statsIn(root));
+  const read = once(texts, async (file) => {
+    await infoOf(file);
+    return readOrNull(join(root, file));
+  });
+  return { read, infoOf, forget: () => texts.clear() };
 }
 
 /** Reads KiCad's S-expression netlist. */

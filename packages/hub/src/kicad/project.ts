@@ -63,6 +63,14 @@ export function projectBusAliases(project: ProjectFile): Map<string, string[]> {
   );
 }
 
+/** Reads a file of a project by its path there; null for one that is missing. */
+export type ReadSheet = (file: string) => Promise<Buffer | null>;
+
+const readerIn =
+  (root: string): ReadSheet =>
+  (file) =>
+    readOrNull(join(root, file));
+
 interface Sheet extends DrawnSheet {
   form: SexprList;
   /** The file that KiCad 10 loads, then the one that KiCad 9 loads if that is another. */
@@ -90,9 +98,10 @@ export async function readHierarchy(
   sch: string,
   each: (file: string, data: Buffer) => void = () => {},
   withTop = true,
+  readSheet = readerIn(root),
 ): Promise<Hierarchy> {
   const read = async (file: string) => {
-    const data = await readOrNull(join(root, file));
+    const data = await readSheet(file);
     if (data) each(file, data);
     return data;
   };
@@ -115,8 +124,9 @@ export async function sheetFiles(
   root: string,
   sch: string,
   each?: (file: string, data: Buffer) => void,
+  read?: ReadSheet,
 ): Promise<Map<string, string>> {
-  const { uses } = await readHierarchy(root, sch, each, false);
+  const { uses } = await readHierarchy(root, sch, each, false, read);
   return new Map(uses.flatMap(({ path, file }) => (file === "" ? [] : [[path, file]])));
 }
 
@@ -129,8 +139,9 @@ export async function hierarchyFiles(
   sheets: Iterable<string>,
   pro: string,
   project?: ProjectFile,
+  readSheet = readerIn(root),
 ): Promise<Set<string>> {
-  const read = (file: string) => readFile(join(root, file)).catch(() => null);
+  const read = (file: string) => readSheet(file).catch(() => null);
   const textOf = sheetReader({ root, pro, project, read });
   const files = new Set(sheets);
   // a set gives what is added to it while it is walked
@@ -161,15 +172,15 @@ interface SheetReading {
   pro: string;
   /** The project file, if it is read already. */
   project?: ProjectFile | undefined;
-  read(file: string): Promise<Buffer | null>;
+  read: ReadSheet;
   /** The root sheet. */
   top?: string;
 }
 
 /** Every sheet of a project's schematic, whichever KiCad reads it. */
-export async function projectSheets(root: string, pro: string, sch: string): Promise<Set<string>> {
+export async function projectSheets(root: string, pro: string, sch: string, read?: ReadSheet): Promise<Set<string>> {
   const project = await readProject(root, pro);
-  return hierarchyFiles(root, [sch, ...(await topLevelSheets(root, pro, project))], pro, project);
+  return hierarchyFiles(root, [sch, ...(await topLevelSheets(root, pro, project))], pro, project, read);
 }
 
 /** Reads schematic files of a project for the sheets on them. */
