@@ -66,7 +66,7 @@ export async function ensureUv(home: string, options: EnsureUvOptions = {}): Pro
   const { what, signal } = options;
   return downloads.get(home)!.catch((error) => {
     throw what && !signal?.aborted
-      ? new Error(`${what} was not installed: ${messageOf(error)} ${OWN_UV}`, { cause: error })
+      ? new Error(`${what} was not installed: ${messageOf(error).replace(/\.?$/, ".")} ${OWN_UV}`, { cause: error })
       : error;
   });
 }

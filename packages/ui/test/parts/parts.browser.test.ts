@@ -54,7 +54,8 @@ test("a part is replaced with every connection, and Undo brings back the same by
     .waitFor();
   await look(page, "parts-inspector");
   await button(page, "Replace…").click();
-  await field(page, "Search").fill("R_US");
+  await field(page, "Search").waitFor();
+  await page.keyboard.type("R_US");
   await page.getByRole("button", { name: /^Device:R_US / }).click();
   await button(page, "Take pin 2 off").click();
   await page.locator("tr.dropped").waitFor();

@@ -338,10 +338,17 @@ test("leads from a stage to Setup while KiCad does not start, and fills the stag
   await look(page, "no-kicad");
   await button(page, "Open Setup").click();
   await button(settingsOf(page), "Close").click();
+  await page.getByRole("button", { name: /^Review/ }).click();
+  await button(page, "Run checks").last().click();
+  await page.getByText("DRC failed").waitFor();
+  await page.getByRole("button", { name: /^Nets/ }).click();
   writeFileSync(cli, '#!/bin/sh\nexec kicad-cli "$@"\n', { mode: 0o755 });
   await page.evaluate("dispatchEvent(new Event('focus'))");
   await page.getByText("KiCad is not working.").waitFor({ state: "detached" });
   await page.getByRole("main").getByText("GND", { exact: true }).waitFor();
+  // What failed or was judged without it is judged anew.
+  await page.getByRole("button", { name: /^Review/ }).click();
+  await page.getByRole("main").getByText("Schematic parity").first().waitFor();
 });
 
 test("asks back before it changes KiCad's settings, also where KiCad came while the page was open", async () => {
