@@ -27,6 +27,23 @@ it("tells the errors of ERC and DRC that come back with a change", async () => {
   });
 });
 
+it("tells no net as undriven again for which KiCad names another of its power symbols", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const sheet = join(scene.root, "ecc83-pp.kicad_sch");
+  const drawn = readFileSync(sheet, "utf8").replaceAll("#PWR0", "#PWR9"); // KiCad names the first
+  writeFileSync(sheet, drawn.replaceAll("(pin power_out", "(pin passive")); // its flag
+  const one = await working(scene, "One");
+  await one.edit(null, R9, { op: "connect", net: "GND", pins: ["R9.1"] });
+  const { to, after } = await one.stop();
+  const undone = await hub.restore(projectId, to, { after, undo: true });
+  if (!undone.ok) throw new Error("Not undone.");
+  expect(undone).not.toHaveProperty("errors");
+  expect(await hub.restore(projectId, undone.before!, { after: undone.after! })).toMatchObject({
+    errors: [expect.stringContaining("Symbol R9 Pin 2")],
+  });
+});
+
 it("tells an error of the person's own that comes back with the Undo of a reply that mended it", async () => {
   const scene = await demo("ecc83");
   const { hub, projectId } = scene;

@@ -1,15 +1,19 @@
 // The errors that come back when the design goes back, to a version or by one change. It had them once before, but nobody may
 // remember, and what it had then is not held against an Undo.
 
+import { instanceRefs, properties } from "@gavrovesk/kicad/schematic";
 import type { FileChange } from "@gavrovesk/protocol/events";
 import { type Design, type Finding, isDrcError } from "@gavrovesk/protocol/kicad/reports";
+import { pinNets } from "../../design/schedit.js";
+import { designSheets, readSheets } from "../../design/sheets.js";
 import type { Hub } from "../../hub.js";
 import { type CheckReport, drcProblems, knownDrc, runChecks } from "../../kicad/checks.js";
 import type { Kicad } from "../../kicad/register.js";
 import { logFailure } from "../core.js";
-import { inVersion } from "../drafts/effect.js";
+import { drawnIn, inVersion } from "../drafts/effect.js";
 import { boardDrc, checksKicad } from "../edits/faults.js";
 import * as pipelines from "../pipelines.js";
+import { inThread } from "../thread.js";
 
 interface Restored {
   before: string | null;
@@ -39,11 +43,57 @@ export async function errorsAgain(hub: Hub, projectId: string, { before, after, 
 async function ercErrors(hub: Hub, projectId: string, kicad: Kicad, versions: [string, string]): Promise<Finding[]> {
   const { design } = await hub.design(projectId);
   const runs = versions.map((version) =>
-    inVersion(hub, projectId, version, [], (root) => runChecks(root, { ...design, pcb: null }, kicad)),
+    inVersion(hub, projectId, version, [], async (root) => {
+      const { findings, problems } = await runChecks(root, { ...design, pcb: null }, kicad);
+      return { findings: await undrivenNets(kicad, root, design, findings), problems };
+    }),
   );
   const [was, is] = await Promise.all(runs);
   if (was!.problems.length + is!.problems.length > 0) return [];
   return pipelines.compareFindings(was!.findings, is!.findings).fresh.filter(({ severity }) => severity === "error");
+}
+
+/**
+ * KiCad tells once of each net that nothing drives, at any one of its power pins: another symbol on the net, and the same fault
+ * is told at another place. So these are told, and compared, by the net.
+ */
+async function undrivenNets(kicad: Kicad, root: string, design: Design, findings: Finding[]): Promise<Finding[]> {
+  const pinOf = ({ type, items }: Finding) =>
+    type === "power_pin_not_driven"
+      ? /^Symbol (\S+) (?:hidden )?pin (\S+)/i.exec(items[0]?.description ?? "")?.slice(1)
+      : undefined;
+  const pins = findings.flatMap((finding) => pinOf(finding)?.[0] ?? []);
+  if (pins.length === 0) return findings;
+  const supplies = pins.some((ref) => ref.startsWith("#")) ? await suppliesOf(root, design) : new Map<string, string>();
+  const isOfPart = pins.some((ref) => !ref.startsWith("#"));
+  const nets = isOfPart ? pinNets(await drawnIn(kicad, root, design)) : new Map<string, string>();
+  return findings.map((finding) => {
+    const [ref, pin] = pinOf(finding) ?? [];
+    const net = ref && (supplies.get(ref) ?? nets.get(`${ref}.${pin}`));
+    return net ? { ...finding, items: [{ ...finding.items[0]!, description: `Net ${net}`, uuid: null }] } : finding;
+  });
+}
+
+async function suppliesOf(root: string, design: Design): Promise<ReadonlyMap<string, string>> {
+  const sheets = await designSheets(root, design, design.sch!);
+  return "error" in sheets ? new Map() : inThread(import.meta.url, readSupplies, [root, design, sheets]);
+}
+
+/** The net that each power symbol names. Threads call it. */
+export async function readSupplies(
+  folder: string,
+  design: Design,
+  sheets: readonly string[],
+): Promise<ReadonlyMap<string, string>> {
+  const { project } = await readSheets({ folder, design, sheets });
+  const symbols = [...project.sheets.values()].flatMap((sheet) => sheet.symbols());
+  return new Map(
+    symbols.flatMap((symbol) =>
+      instanceRefs(symbol).flatMap(({ reference }) =>
+        reference.startsWith("#") ? [[reference, properties(symbol).get("Value") ?? ""] as const] : [],
+      ),
+    ),
+  );
 }
 
 /** To check a large board takes minutes: nobody waits for that unless the one that is back is known to have errors. */
