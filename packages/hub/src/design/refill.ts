@@ -74,11 +74,14 @@ export function hasFills(text: string): boolean {
   return text.includes("(filled_polygon") || count(/\(zone\s/g) > count(/\(keepout\s/g);
 }
 
+/** The KiCad that fills a board's zones; it need not be of the board's version. */
+export const fillerOf = ({ major, kicad, pcbnew }: Pick<RefillRequest, "major" | "kicad" | "pcbnew">): Kicad =>
+  (major < 10 && pcbnew) || kicad;
+
 /** Never fails for what KiCad does; `fill` runs KiCad. */
 export async function refill(request: RefillRequest, fill = fillZones): Promise<RefillResult> {
   const { root, pcb, text, major, kicad, pcbnew, configHome, check, redrawn } = request;
-  // the one that will fill them: another may see other folders
-  const filler = (major < 10 && pcbnew) || kicad;
+  const filler = fillerOf(request); // another may see other folders
   const takeOver = async (file: string) => {
     const filled = await readFile(file, "utf8");
     const taken = spliceFills(text, filled);

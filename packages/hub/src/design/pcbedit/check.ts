@@ -10,11 +10,13 @@ import { type Finding, fullListsText, partIn, problemTexts } from "@gavrovesk/pr
 import { unique } from "@gavrovesk/protocol/lists";
 import { firstFew, plural } from "@gavrovesk/protocol/text";
 import { type CheckReport, drcProblems } from "../../kicad/checks.js";
+import { majorOf } from "../../kicad/register.js";
 import { maskOfFacts } from "../../layout/context.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { endBoard, withoutOldFills } from "../boardend.js";
 import { boardCounts } from "../counts.js";
 import { isKind } from "../pcbops.js";
+import { fillerOf } from "../refill.js";
 import { replaceFile } from "../sheets.js";
 import { teardropsNote } from "../teardrops.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
@@ -151,10 +153,8 @@ async function putBoard({ job, edited, step, hub }: Checking, folder: string, wr
   const major = boardMajor(edited.board!);
   const { path: pcb } = write;
   const redrawn = new Set(edited.copper.flatMap(({ nets }) => [...nets]));
-  const end = await endBoard(
-    { ...fillingOf(job, edited), folder, text: write.text, refill: edited.needsFill, redrawn },
-    hub,
-  );
+  const filling = fillingOf(job, edited);
+  const end = await endBoard({ ...filling, folder, text: write.text, refill: edited.needsFill, redrawn }, hub);
   if (end.fault !== undefined)
     refuse(`Not done: KiCad could not refill the zones (${end.fault}). Nothing was written.`);
   write.text = end.text;
@@ -164,7 +164,7 @@ async function putBoard({ job, edited, step, hub }: Checking, folder: string, wr
   const lacking = major < 10 && edited.start ? teardropsNote(edited.start, edited.board!) : null;
   if (lacking !== null) edited.warnings.push(lacking);
   if (end.zones === undefined) return;
-  edited.checks.push(`Zones refilled by KiCad ${major}: ${plural(end.zones, "zone")}.`);
+  edited.checks.push(`Zones refilled by KiCad ${majorOf(fillerOf(filling))}: ${plural(end.zones, "zone")}.`);
 
   const ops = edited.ops.filter((op) => isKind(op, "zone"));
   if (ops.length === 0) return;

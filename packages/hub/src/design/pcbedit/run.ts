@@ -5,6 +5,7 @@
 import { BoardFile } from "@gavrovesk/kicad/board";
 import { movedPart } from "@gavrovesk/protocol/recorded";
 import { plural } from "@gavrovesk/protocol/text";
+import { majorOf } from "../../kicad/register.js";
 import { inScratchFolder } from "../../kicad/scratch.js";
 import { maskOfFacts } from "../../layout/context.js";
 import { IMPEDANCE_JSON } from "../../layout/netclasses.js";
@@ -13,7 +14,7 @@ import { walledNotes } from "../../layout/place/walled.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import type { PcbOp } from "../pcbops/types.js";
 import { stepOp } from "../pcbops.js";
-import { hasFills, refill } from "../refill.js";
+import { fillerOf, hasFills, refill } from "../refill.js";
 import type { PcbEditDone, PcbEditStep } from "../types.js";
 import type { FileWrite } from "../write.js";
 import { checkWithKicad, type TextWrite } from "./check.js";
@@ -143,7 +144,9 @@ async function tryRouting(job: EditJob, edited: Edited, board: BoardFile, step: 
       );
     else {
       checked = new BoardFile(board.file, filled.text);
-      checks.push(`Zones refilled by KiCad ${major} for the checks: ${plural(filled.zones, "zone")}.`);
+      checks.push(
+        `Zones refilled by KiCad ${majorOf(fillerOf(request))} for the checks: ${plural(filled.zones, "zone")}.`,
+      );
     }
   }
   const routing = routingFacts(

@@ -14,8 +14,10 @@ import { messageOf, plural } from "@gavrovesk/protocol/text";
 import type { PartSwapRequest } from "@gavrovesk/protocol/wire/parts";
 import { nullIfMissing, readFile, readHashed, readTextOrNull } from "../../files.js";
 import type { BoardExpectation } from "../../kicad/boardfacts.js";
+import { majorOf } from "../../kicad/register.js";
 import { boardMajor } from "../../layout/walk/project.js";
 import { type ChangedBoard, endBoard } from "../boardend.js";
+import { fillerOf } from "../refill.js";
 import {
   checkExpectations,
   classChanges,
@@ -214,7 +216,7 @@ export type Judged =
             changed: boolean;
             /** Whether the zones have their old fills around new pads. */
             stale: boolean;
-            /** The KiCad that filled the zones anew; null for none. */
+            /** The version of the board whose zones KiCad filled anew; null for none. */
             filled: number | null;
             summary: string[];
             expect: BoardExpectation[];
@@ -252,8 +254,9 @@ export async function judgeSwap(job: JudgeJob, hub: Parameters<typeof endBoard>[
     return { changes, board: { view, changed: false, stale: false, filled: null, summary, expect } };
   const { refill } = change;
   const major = boardMajor(change.board);
+  const filler = majorOf(fillerOf({ ...job.to, major }));
   const { zones, fault } = await endBoard({ ...job.to, pcb: job.copy.design.pcb!, text, major, refill }, hub);
-  if (zones !== undefined) summary.push(`zones refilled by KiCad ${major}: ${plural(zones, "zone")}`);
+  if (zones !== undefined) summary.push(`zones refilled by KiCad ${filler}: ${plural(zones, "zone")}`);
   const stale = fault !== undefined;
   if (stale) view.notes = [...view.notes, `KiCad could not refill the zones: ${fault}`];
   return {
