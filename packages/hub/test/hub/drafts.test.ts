@@ -9,7 +9,7 @@ import { draftChain } from "@gavrovesk/hub/history";
 import { draftFolder } from "@gavrovesk/hub/hub/drafts/folder";
 import { draftDir } from "@gavrovesk/hub/hub/drafts/meta";
 import { draftEdited } from "@gavrovesk/hub/hub/drafts/record";
-import { partsBeyond } from "@gavrovesk/hub/hub/drafts/taken";
+import { partsBeyond, partsElsewhere } from "@gavrovesk/hub/hub/drafts/taken";
 import { applyHeld, heldChats, waitsForKicad } from "@gavrovesk/hub/hub/held";
 import { followOverKicad } from "@gavrovesk/hub/hub/held/over";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
@@ -583,4 +583,19 @@ it("tells which parts a board step takes in only when it is made again, and not 
   expect(
     partsBeyond(base, board(r1, r2, part("R3", "1k", "C", "")), base, board(...made, part("R4", "5k", "New"))),
   ).toEqual(["R3 (1k) pad 1 C → B, pad 2 — → C, value 1k → 3k", "R4 (5k) added"]);
+});
+
+it("tells which parts a board step puts elsewhere when it is made again", () => {
+  const edge = '(gr_rect (start 0 0) (end 50 50) (layer "Edge.Cuts"))';
+  const board = (parts: Record<string, string>) =>
+    `(kicad_pcb ${edge} ${Object.entries(parts).map(
+      ([ref, at]) => `(footprint "R" (layer "F.Cu") (uuid "${ref}") (at ${at}) (property "Reference" "${ref}"))`,
+    )})`;
+  const base = { R1: "5 5", R2: "10 5", R3: "15 5", R4: "20 5" };
+  // R1 finds its place taken, R2 doesn't, the person moved R3, too, and R5 has yet to be placed.
+  const head = { ...base, R1: "30 5 90", R2: "35 5", R3: "40 5", R5: "80 5" };
+  const now = { ...base, R3: "16 5", R4: "30 5" };
+  const made = { ...now, R1: "30 8", R2: "35 5", R3: "41 5", R5: "82 5" };
+  const [one, two, three, four] = [base, head, now, made].map(board);
+  expect(partsElsewhere(one!, two!, three!, four!)).toEqual(["R1 at 30 8 instead of 30 5 (90°)"]);
 });

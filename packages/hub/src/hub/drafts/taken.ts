@@ -1,16 +1,23 @@
-// What a staged board edit does, made again, to parts that it left alone where it was staged: an update from the schematic
-// takes in all that has come there since, which nobody has reviewed.
+// What a staged board edit does otherwise to parts when it is made again: an update from the schematic takes in all that has
+// come there since, and a place that was looked for may be taken by now. Nobody has reviewed that.
 
+import { BoardFile, type FootprintInfo } from "@gavrovesk/kicad/board";
+import { boardOutline } from "@gavrovesk/kicad/geometry";
+import { boxHolds } from "@gavrovesk/kicad/spatial";
 import { boardPads, compareTexts, EDITED, type ItemChange } from "@gavrovesk/protocol/kicad/compare";
 import { unescapeNet } from "@gavrovesk/protocol/kicad/nets";
 import { withoutRedrawn } from "@gavrovesk/protocol/kicad/redrawn";
 import { groupBy, unique } from "@gavrovesk/protocol/lists";
+import { round3 } from "@gavrovesk/protocol/rounding";
 import { firstFew, joined } from "@gavrovesk/protocol/text";
 import type { Hub } from "../../hub.js";
 import { readAlike } from "../restore/format.js";
 import { inThread } from "../thread.js";
 
-/** A line for the parts that the change from `now` to `made` takes in, and that from `base` to `head` did not. */
+/**
+ * Lines for the parts that the change from `now` to `made` takes in, and that from `base` to `head` did not, and for those that
+ * it puts elsewhere.
+ */
 export async function takenIn(
   hub: Hub,
   projectId: string,
@@ -19,9 +26,38 @@ export async function takenIn(
 ): Promise<string[]> {
   const texts = await readAlike(hub, projectId, versions, pcb);
   if (!texts.every((text) => text !== null)) return [];
-  const parts = await inThread(import.meta.url, partsBeyond, texts as [string, string, string, string]);
-  return parts.length > 0 ? [`also on the board: ${firstFew(parts, 4, ", ")}`] : [];
+  const four = texts as [string, string, string, string];
+  const [parts, moved] = await Promise.all([
+    inThread(import.meta.url, partsBeyond, four),
+    inThread(import.meta.url, partsElsewhere, four),
+  ]);
+  return [
+    ...(parts.length > 0 ? [`also on the board: ${firstFew(parts, 4, ", ")}`] : []),
+    ...(moved.length > 0 ? [`placed elsewhere: ${firstFew(moved, 4, ", ")}`] : []),
+  ];
 }
+
+/**
+ * The parts that both changes place on the board, each at another place. Those that others have moved as well are told as such,
+ * and a new part that lies beside the board has yet to be placed. Threads call it.
+ */
+export function partsElsewhere(base: string, head: string, now: string, made: string): string[] {
+  const boards = [base, head, now, made].map((text) => new BoardFile("", text));
+  const { box } = boardOutline(boards[1]!);
+  const [was, staged, is, result] = boards.map(
+    (board) => new Map(board.footprints().map((footprint) => [footprint.reference, footprint])),
+  );
+  return [...staged!].flatMap(([ref, { at, ...then }]) => {
+    const other = result!.get(ref);
+    const told = placeOf({ at, ...then });
+    const [before, since] = [was!.get(ref), is!.get(ref)].map((part) => part && placeOf(part));
+    const isMine = ref !== "" && before !== told && before === since && (!box || boxHolds(box, at));
+    return other && isMine && placeOf(other) !== told ? `${ref} at ${placeOf(other)} instead of ${told}` : [];
+  });
+}
+
+const placeOf = ({ at, angle, side }: Pick<FootprintInfo, "at" | "angle" | "side">): string =>
+  `${at.map(round3).join(" ")}${angle === 0 ? "" : ` (${round3(angle)}°)`}${side === "back" ? " on the back" : ""}`;
 
 /** The parts that only the second of two changes is about, and what it does to them. Threads call it. */
 export function partsBeyond(base: string, head: string, now: string, made: string): string[] {
