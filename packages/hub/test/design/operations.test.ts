@@ -180,8 +180,10 @@ it("moves no part that stands already where it is wanted, and leaves its copper"
   );
   const near = (ref: string, anchor: string) => ({ op: "place_near", ref, anchor }) as const;
   const ops = [near("C1", "U1.1"), near("C2", "U1.2")];
-  const { board: placed } = await run([...ops, ...ops], emptyLayout(), on);
+  const { board: placed, ops: done } = await run([...ops, ...ops], emptyLayout(), on);
   const [c1, c2] = ["C1", "C2"].map((ref) => placed!.footprint(ref)!);
+  // Made again where others have changed the board, another place would be found.
+  expect(done[2]).toMatchObject({ op: "place", ref: "C1", at: c1!.at, rotation: c1!.angle });
   const lines = [c1!, c2!].map(({ pads }, i) => drawn(i ? "B" : "A", pads[0]!.at.join(" "), `20 ${20 + 8 * i}`));
   const routed = new BoardFile(placed!.file, placed!.text.replace(/\)\s*$/, `${lines.join("\n")}\n)`));
   const { at, angle: rotation } = c1!;

@@ -219,8 +219,8 @@ export async function carryOut(job: EditJob, start: Start, hub: HubCalls, signal
     ...run.unclassed(),
     ...strayHoles(edited),
     ...shorts(edited),
-    ...behindPins(edited, layout),
-    ...barred(edited, layout),
+    ...behindPins(edited, job),
+    ...barred(edited, job),
   );
   return edited;
 }
@@ -252,7 +252,7 @@ function shorts({ start, board, ops }: Edited): string[] {
 }
 
 /** The parts that were put beside a pin, but on the other side of the board. */
-function behindPins({ board, ops }: Edited, layout: EditJob["layout"]): string[] {
+function behindPins({ board }: Edited, { ops, layout }: EditJob): string[] {
   const behind = ops.flatMap((op) =>
     op.op === "place_near" && isBehind(board!, op.ref, op.anchor) ? `${op.ref} (${op.anchor})` : [],
   );
@@ -267,7 +267,7 @@ function behindPins({ board, ops }: Edited, layout: EditJob["layout"]): string[]
 }
 
 /** The parts that were put beside a pin where their tracks can't lead there straight. */
-function barred({ board, ops }: Edited, { classes }: EditJob["layout"]): string[] {
+function barred({ board }: Edited, { ops, layout: { classes } }: EditJob): string[] {
   return ops.flatMap((op) => {
     if (op.op !== "place_near" || op.within) return [];
     const net = barredBy(board!, op.ref, op.anchor, barriersOnBoard(classes, board!.footprint(op.ref)!));
@@ -339,8 +339,16 @@ function settled(layout: EditJob["layout"], board: BoardFile, op: CopperOp) {
   return { ...op, groupNets: groupNets(layout, group) ?? refuse(`Not done: no group or routing step ${group}.`) };
 }
 
-/** The same of a part that was moved or flipped from where it was: others may have done that, too. */
+/**
+ * The same of a part that was moved or flipped from where it was: others may have done that, too. One whose place was looked for
+ * has got that place: another would be found where others have changed the board.
+ */
 function stood(board: BoardFile, op: PcbOp): PcbOp {
+  if (isSearch(op)) {
+    const { ref, tracks, arranged } = op;
+    const { at, angle: rotation, side } = board.footprint(ref)!;
+    return { op: "place", ref, at, rotation, side, ...(tracks && { tracks }), ...(arranged && { arranged }) };
+  }
   if ((op.op !== "move" && op.op !== "flip") || isStill(op)) return op;
   const { at, side } = board.footprint(op.ref)!;
   if (op.op === "flip") return { ...op, to: side };
