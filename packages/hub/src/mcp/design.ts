@@ -109,6 +109,14 @@ export async function findDrawnNet(chat: ToolContext, { nets }: Netlist, name: s
   return called[0] ?? found;
 }
 
+/** What KiCad calls a net that only the sheets call so; null where that can't be told. */
+export async function kicadsName(chat: ToolContext, name: string): Promise<string | null> {
+  const found = await netlistOrNone(chat)
+    .then((design) => findDrawnNet(chat, design, name))
+    .catch(() => ""); // a board is read without KiCad or a schematic, too
+  return typeof found === "string" ? null : found.name;
+}
+
 /** Every net that a name can mean. */
 export function netsMeant<Net extends { name: string }>(nets: readonly Net[], name: string): Net[] {
   const names = finderOf(nets)(name);

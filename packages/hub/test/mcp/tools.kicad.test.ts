@@ -88,5 +88,9 @@ test("a net is found by any name that the sheets give it, and told by KiCad's", 
   const { call } = await chat({ design: join(DEMOS, "video"), kicads: KICADS });
   expect(await call("net_get", { name: "VCC" })).toMatch(/^# \+5V\n“VCC” on the sheets; KiCad calls it \+5V\.\n/);
   expect(await call("nets_find", { query: "VCC" })).toMatch(/^The sheets also call \+5V “VCC”\.\n\n1 net\n/);
+  expect(await call("board_get", { what: "pads", net: "VCC" })).toBe(
+    await call("board_get", { what: "pads", net: "+5V" }),
+  );
+  expect(await call("board_get", { what: "pads", net: "VCX" })).toBe("✗ No net named “VCX”. Try nets_find.");
   expect(await call("show", { targets: ["VCC", "VCX"] })).toBe("Showing the person net +5V. Not found: VCX.");
 });

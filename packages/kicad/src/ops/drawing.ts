@@ -3,10 +3,10 @@
 import { EditError } from "../errors.js";
 import { L, str } from "../format.js";
 import { key, pieces } from "../schematic.js";
-import { isGlobalNet } from "../sheetitems.js";
 import { indexOf } from "../swap/sheetindex.js";
 import { type Call, findPin, promiseOpen, spot } from "./call.js";
 import { noteDrawn } from "./links.js";
+import { netNamed } from "./names.js";
 import { netText } from "./trace.js";
 import type { JunctionOp, LabelOp, NoConnectOp, WireOp } from "./types.js";
 import { draw, junctionDrawing, labelDrawing, pointOf, removeItems, splitAt, wireDrawing } from "./wiring.js";
@@ -21,7 +21,7 @@ export function wire(call: Call, op: WireOp): void {
 
 export function label(call: Call, op: LabelOp): void {
   const kind = op.kind === "global" ? "global_label" : "label";
-  const isGlobal = op.kind === "global" || isGlobalNet(call.nets.before, netText(op.name));
+  const isGlobal = op.kind === "global" || netNamed(call, netText(op.name)) !== undefined;
   const at = pointOf(op.at);
   noteDrawn(call, { kind: "label", points: [at], naming: { name: op.name, isGlobal } });
   call.waiting.push(labelDrawing(call, { kind, name: op.name }, at, op.rotation ?? 0));

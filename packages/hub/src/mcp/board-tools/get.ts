@@ -21,7 +21,7 @@ import { type LayoutFacts, netSettings } from "../../layout/walk.js";
 import { type BoardPlace, type BoardQuestion, boardThread } from "../../threads/boardthread.js";
 import { within } from "../../within.js";
 import { fail, lines, picture, text } from "../answers.js";
-import { type ChatProject, projectOf, table } from "../design.js";
+import { type ChatProject, kicadsName, projectOf, table } from "../design.js";
 import type { ToolContext } from "../registry.js";
 import * as answers from "./answers.js";
 import { capped, mm, place } from "./tables.js";
@@ -99,7 +99,12 @@ export async function boardGet(chat: ToolContext, input: Input): Promise<CallToo
   const { design } = await chat.hub.design(project.projectId);
   if (design.pcb === null) throw new Error("No board in this project yet.");
   const board = { root: await chat.hub.workingRoot(chat.threadId), file: design.pcb };
-  const look = await ask({ board }, answers.look, input.net ?? null, input.ref ?? null);
+  const lookAt = (net: string | null) => ask({ board }, answers.look, net, input.ref ?? null);
+  const look = await lookAt(input.net ?? null).catch(async (error) => {
+    const name = input.net ? await kicadsName(chat, input.net) : null;
+    if (name === null || name === input.net) throw error;
+    return lookAt(name);
+  });
   const answer = await ANSWERS[input.what]({ chat, project, input, board, design, look });
   return typeof answer === "string" ? text(answer) : answer;
 }

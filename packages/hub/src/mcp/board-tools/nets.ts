@@ -2,7 +2,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boardThread } from "../../threads/boardthread.js";
-import { netsMeant, projectOf, severalNets } from "../design.js";
+import { kicadsName, netsMeant, projectOf, severalNets } from "../design.js";
 import type { ToolContext } from "../registry.js";
 import { netsOf } from "./answers.js";
 
@@ -11,14 +11,17 @@ export async function boardNets(chat: ToolContext, written: readonly string[]): 
   const { projectId, liveRoot } = projectOf(chat);
   const design = written.length > 0 ? await chat.hub.designOrNull(projectId) : null;
   const file = design?.design.pcb;
-  return file ? boardThread.ask({ root: liveRoot, file }, import.meta.url, fullNames, [written]) : [...written];
+  if (!file) return [...written];
+  const found = await boardThread.ask({ root: liveRoot, file }, import.meta.url, fullNames, [written]);
+  return Promise.all(written.map(async (name, i) => found[i] ?? (await kicadsName(chat, name)) ?? name));
 }
 
-export const fullNames = (board: BoardFile, written: readonly string[]): string[] =>
+/** Null for one that the board lacks. */
+export const fullNames = (board: BoardFile, written: readonly string[]): (string | null)[] =>
   written.map((name) => {
     const found = netsMeant(netsOf(board), name);
     if (found.length > 1) throw new Error(severalNets(name, found));
-    return found[0]?.name ?? name;
+    return found[0]?.name ?? null;
   });
 
 /** The input of a tool that takes one net at most. */
