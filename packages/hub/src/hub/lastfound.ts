@@ -9,6 +9,7 @@ import { readFile, replaceWith } from "../files.js";
 import type { Hub } from "../hub.js";
 import { drcKey, ercKey } from "../kicad/checks/keys.js";
 import { knownChecks, saveChecked } from "../kicad/checks.js";
+import { isTooOld } from "../kicad/register.js";
 import { logFailure } from "./core.js";
 
 interface Found extends LastFindings {
@@ -70,8 +71,9 @@ export async function keepFound<What extends keyof LastFindings>(
   what: What,
   found: NonNullable<Found[What]>,
 ): Promise<void> {
-  // Without its checks a board passes for one that isn't routed yet: that is judged anew once KiCad is there.
-  if (!(await hub.kicad())) return;
+  // Without KiCad's checks a board passes for one that isn't routed yet. That is not told once KiCad is there.
+  const kicad = await hub.kicad();
+  if (!kicad?.version || isTooOld(kicad)) return;
   // A folder may hold a Brief and a plan, and no design yet.
   const design = (await hub.designOrNull(projectId))?.design;
   if (design) hub.lastFound.keep(projectId, design, what, found);

@@ -14,7 +14,7 @@ import type { Place } from "./route.js";
 
 export function useReview(
   { project, projectId, stage }: Place,
-  { design, index, versions, panel, kicadMissing }: ProjectDesign,
+  { design, index, versions, panel }: ProjectDesign,
   desk: Desk,
 ) {
   const [kept, setKept] = useKeptOn(desk, REVIEW, newReviewState);
@@ -44,11 +44,9 @@ export function useReview(
   // Another design of the folder may come first some day: then nothing that was found of this one is shown for it.
   const subject = `${projectId} ${design?.pro}`;
   const session = `${subject} ${hellos}`;
-  // What was judged without KiCad's checks is judged anew once it is there.
-  const judgedBy = `${versions.layout} ${kicadMissing ? "no KiCad" : ""}`;
-  const readAt = useLastWhile(current || live, judgedBy, session);
+  const readAt = useLastWhile(current || live, versions.layout, session);
   // Reading the rules measures the same lines, so the rail asks for no work of its own.
-  const measuredAt = useLastWhile(current || live || stage === "review", judgedBy, session);
+  const measuredAt = useLastWhile(current || live || stage === "review", versions.layout, session);
   // Until the rules are read, the stage shows what they last found, like a page that was open then.
   const before = useAsk("review.last", readAt === null && !known.loading && params, { version: runs });
 

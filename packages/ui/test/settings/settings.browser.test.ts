@@ -332,23 +332,22 @@ test("tells what it is made of and what it reports, and has the desktop's panes 
 
 test("leads from a stage to Setup while KiCad does not start, and fills the stage by itself once it does", async () => {
   const cli = join(scratch(), "kicad-cli");
-  const { page } = await openWorkbench({ demo: "ecc83", stage: "nets", env: { PATH, GAVROVESK_KICAD_CLI: cli } });
+  const scene = { demo: "ecc83", stage: "nets", env: { PATH, GAVROVESK_KICAD_CLI: cli } };
+  const { page, ask, projectId } = await openWorkbench(scene);
   await page.getByText(`${cli} does not start.`).waitFor();
   await page.getByText("KiCad is not working.").waitFor();
   await look(page, "no-kicad");
   await button(page, "Open Setup").click();
   await button(settingsOf(page), "Close").click();
-  await page.getByRole("button", { name: /^Review/ }).click();
-  await button(page, "Run checks").last().click();
-  await page.getByText("DRC failed").waitFor();
-  await page.getByRole("button", { name: /^Nets/ }).click();
+  await ask("review.checks", { projectId });
+  await page.getByRole("button", { name: "Review 1 warning" }).waitFor();
+  await page.reload();
   writeFileSync(cli, '#!/bin/sh\nexec kicad-cli "$@"\n', { mode: 0o755 });
   await page.evaluate("dispatchEvent(new Event('focus'))");
   await page.getByText("KiCad is not working.").waitFor({ state: "detached" });
   await page.getByRole("main").getByText("GND", { exact: true }).waitFor();
-  // What failed or was judged without it is judged anew.
-  await page.getByRole("button", { name: /^Review/ }).click();
-  await page.getByRole("main").getByText("Schematic parity").first().waitFor();
+  // What the layout rules had found without its checks is told no more.
+  await page.getByRole("button", { name: "Review Not run" }).waitFor();
 });
 
 test("asks back before it changes KiCad's settings, also where KiCad came while the page was open", async () => {
