@@ -22,7 +22,7 @@ const netsByName = once((_: Call) => new Map<string, string | undefined>());
 function findNamed({ project, nets: { before } }: Call, name: string): string | undefined {
   if (isGlobalNet(before, name)) return name;
   // KiCad joins no pin of the type “no connect”, whatever names the place
-  for (const net of netsAt(project, before, (sheet) => placesNamed(sheet, name))) if (hasName(net)) return net;
+  for (const net of netsAt(project, before, name, (sheet) => placesNamed(sheet, name))) if (hasName(net)) return net;
   return undefined;
 }
 
@@ -33,17 +33,18 @@ export function netsCalled(project: SchematicProject, pinNets: ReadonlyMap<strin
     ...placesNamed(sheet, text),
     ...indexOf(sheet).labels.flatMap((label) => (netText(label.name) === text ? label.at : [])),
   ];
-  return [...new Set(netsAt(project, pinNets, places))];
+  return [...new Set(netsAt(project, pinNets, text, places))];
 }
 
 /** The nets at some places of each sheet, as the project has them. */
 function* netsAt(
   project: SchematicProject,
   before: ReadonlyMap<string, string>,
+  name: string,
   places: (sheet: SheetFile) => readonly SheetPoint[],
 ): Generator<string> {
   for (const [file, sheet] of project.sheets) {
-    const found = places(sheet);
+    const found = mayName(sheet, name) ? places(sheet) : [];
     if (found.length === 0) continue;
     const then: SheetsNow = { project, sheet, elsewhere: new Map(), nets: new NetsNow(before) };
     for (const path of project.instancePaths(file))
@@ -53,6 +54,9 @@ function* netsAt(
       }
   }
 }
+
+/** A large sheet is searched far quicker than it is read. A name may hold characters that the file writes otherwise. */
+const mayName = ({ text }: SheetFile, name: string): boolean => !/^[\w+.-]+$/.test(name) || text.includes(`"${name}"`);
 
 /** The pins that are joined with a point, the nearest first. */
 export const pinsFrom = (now: SheetsNow, path: string, at: SheetPoint): string[] =>
