@@ -1,5 +1,5 @@
-// What the hub and the screens both know of a panel: the bounds of its settings, and the two refusals of its save that the
-// person may overrule. The hub words those, and the screens know them again by these words.
+// What the hub and the screens both know of a panel: the bounds of its settings, and the refusals of its save and of order
+// files that the person may overrule. The hub words those, and the screens know them again by these words.
 
 import { plural } from "./text.js";
 
@@ -22,13 +22,15 @@ export const LONGEST_RAIL_TEXT = 200;
 
 const SAVE_ANYWAY = "Save anyway to keep it.";
 const NOT_OURS = " holds KiCad files Vesk did not write: ";
+const OTHER_ORDER = " holds order files Vesk did not write: ";
 
 export interface Refusal {
   text: string;
   /** A few words for the screen. */
   short?: string;
-  /** The parameter of `panel.save` that overrules it. */
-  overrule?: "force" | "overwrite";
+  /** The parameter that overrules it: of `panel.save`, or "replace" of the order files' request, which takes `folder`. */
+  overrule?: "force" | "overwrite" | "replace";
+  folder?: string;
 }
 
 export function buildErrorsRefusal(errors: readonly string[], toPerson: boolean): string {
@@ -41,11 +43,21 @@ export function foreignFilesRefusal(folder: string, names: readonly string[], to
   return `${folder}/${NOT_OURS}${names.join(", ")}. ${way}`;
 }
 
+export function otherOrderRefusal(folder: string, names: string, toPerson: boolean): string {
+  const way = toPerson
+    ? "Replace them (they go into the trash), or choose another folder."
+    : "Name another folder; only the person can replace them, in Fab › Order files.";
+  return `${folder}/${OTHER_ORDER}${names}. ${way}`;
+}
+
 export function readRefusal(text: string): Refusal {
   if (text.endsWith(SAVE_ANYWAY)) {
     const count = Number(/^The build has (\d+)/.exec(text)?.[1] ?? 1);
     return { text, short: plural(count, "build error"), overrule: "force" };
   }
+  const [, orders, others] = new RegExp(`^(.+?)/${OTHER_ORDER}(.+)\\. `).exec(text) ?? [];
+  if (orders)
+    return { text, short: `${orders}/ has other order files: ${others}`, overrule: "replace", folder: orders };
   const [, folder, names] = new RegExp(`^(.+?)${NOT_OURS}(.+)\\. `).exec(text) ?? [];
   return folder ? { text, short: `${folder} has other KiCad files: ${names}`, overrule: "overwrite" } : { text };
 }

@@ -53,6 +53,7 @@ const requestSchema = z.object({
   target: z.enum(["board", "panel"]),
   panel: z.enum(["saved", "build"]).optional(),
   folder: z.string().optional(),
+  replace: z.string().optional(),
   ...partsShape,
 });
 
@@ -174,7 +175,9 @@ export class FabOutputs {
     const planned = (saved && judgedNow(panel!, reading?.facts, fab)) ?? panel?.plan?.findings;
     const { outputs } = await readFabSettings(root, fab);
     // A folder that is set outside the project holds no order files.
-    const others = last ? [] : await orderFilesIn(root, design, outputs.folder[target], panel).catch(() => []);
+    const none = { sent: [], plots: [] };
+    const found = last ? none : await orderFilesIn(root, design, outputs.folder[target], panel).catch(() => none);
+    const others = found.sent;
     const filesFault = last && (await this.#faultIn(last, read, profile.profile, panel, saved));
     const previewed = written?.files.map(({ path }) => path).filter((path) => !path.endsWith("/")) ?? [];
     const now = await ordered;
@@ -193,6 +196,7 @@ export class FabOutputs {
       filesFault,
       filesChanged: last?.changed ?? others,
       filesMissing: last?.missing ?? [],
+      otherPlots: others.length > 0 ? [] : found.plots,
       filesElsewhere: (last?.older ?? []).flatMap(([path, sha]) =>
         reading && ![reading.src.sha, ...reading.src.former].includes(sha) ? path : [],
       ),

@@ -371,6 +371,7 @@ describe("the order notes", () => {
     filesFault: "written before the board’s last change",
     filesChanged: [],
     filesMissing: [],
+    otherPlots: [],
     filesElsewhere: [],
     written: null,
     compared: [],

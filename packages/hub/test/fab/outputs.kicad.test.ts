@@ -162,7 +162,7 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way or
   await write(made);
   writeFileSync(board, text);
   await write(made, { folder: "elsewhere" });
-  // The second inner layer's was changed since, and the panel's are another write's.
+  // The second inner layer's was changed since, and the panel's are somebody else's.
   const [old, changed, panels, cpl] = [
     "gerber/*-In1_Cu.g1",
     "gerber/*-In2_Cu.g2",
@@ -172,14 +172,21 @@ test("old plots go, a broken fab.json is told, and a KiCad that dies half-way or
   expect([old, changed].map(existsSync)).toEqual([true, true]);
   mkdirSync(join(made.root, ".gavrovesk"), { recursive: true });
   for (const file of [changed, panels, cpl, join(made.root, ".gavrovesk/fab.json")]) writeFileSync(file, "{");
-  const { findings } = await write(made, { leaveOff: ["R99"] });
-  expect([old, changed, panels].map(existsSync)).toEqual([false, true, true]);
+  // Nobody's plots are replaced, nor mixed with others, before the person has said so of that folder.
+  const refused = "fab/ holds order files Vesk did not write: gerber/ecc83-pp-panel-F_Cu.gtl.";
+  for (const replace of [undefined, "elsewhere"]) await expect(write(made, { replace })).rejects.toThrow(refused);
+  const { call } = await chatOf(made, made.hub.createThread(made.projectId, { mode: "direct" }));
+  expect(await call("fab_outputs", { target: "board" })).toContain(`${refused} Name another folder;`);
+  const { findings, replaced } = await write(made, { leaveOff: ["R99"], replace: "fab" });
+  expect([old, changed, panels].map(existsSync)).toEqual([false, true, false]);
+  const [plot] = replaced!.files;
+  expect(readFileSync(join(made.root, replaced!.trash, plot!), "utf8")).toBe("{");
   expect(findings.map(({ text }) => text)).toEqual([
     ".gavrovesk/fab.json can’t be read: its leave-offs and rotation corrections were not used.",
     expect.stringMatching(/^Not assembled, no MPN: C1, /),
     "R99 is on the leave-off list but not on the board.",
-    "Changed since Vesk wrote them, and now written anew without those changes: fab/ecc83-pp-cpl.csv. The changed ones are in .gavrovesk/trash.",
-    "fab/gerber/ also holds plots that are not of this order: ecc83-pp-In2_Cu.g2, ecc83-pp-panel-F_Cu.gtl. Send the zip, which has only its own.",
+    `Changed since Vesk wrote them, and now written anew without those changes: fab/ecc83-pp-cpl.csv. The changed ones are in ${replaced!.trash}.`,
+    "fab/gerber/ also holds plots that are not of this order: ecc83-pp-In2_Cu.g2. Send the zip, which has only its own.",
   ]);
   const trashed = filesBelow(join(made.root, ".gavrovesk/trash"), "").filter((file) => file.endsWith("v"));
   expect(trashed.map((file) => readFileSync(file, "utf8"))).toEqual(["{"]);

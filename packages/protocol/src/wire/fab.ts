@@ -191,6 +191,8 @@ export interface OrderFilesRequest {
   folder?: string;
   leaveOff?: string[];
   rotations?: Record<string, number>;
+  /** The folder, as a refusal names it, whose order files of others the person gives up. */
+  replace?: string;
 }
 
 export interface OrderFilesResult {
@@ -204,6 +206,8 @@ export interface OrderFilesResult {
   leftOff: { ref: string; why: string }[];
   rotated: RotationUse[];
   findings: FabFinding[];
+  /** The order files of others that were there, by their paths in the project, and the folder that keeps them now. */
+  replaced?: { files: string[]; trash: string };
   preview: boolean;
   /** Bare boards are ordered, for which the fab takes the Gerbers alone. */
   bare: boolean;

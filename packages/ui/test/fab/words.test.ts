@@ -1,5 +1,5 @@
 import { leaveOffWord } from "@gavrovesk/protocol/orderfiles";
-import { buildErrorsRefusal, foreignFilesRefusal, readRefusal } from "@gavrovesk/protocol/panel";
+import { buildErrorsRefusal, foreignFilesRefusal, otherOrderRefusal, readRefusal } from "@gavrovesk/protocol/panel";
 import type { KikitStatus, PanelBuild, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { expect, test, vi } from "vitest";
 import { checksLines, outputsLines, outputsTitle } from "../../src/lib/fab/card.js";
@@ -14,9 +14,10 @@ test.each([
     "hw/panel/ has other KiCad files: rev. 2.kicad_pcb",
     "overwrite",
   ],
+  [otherOrderRefusal("hw/fab", "a-PTH.drl", true), "hw/fab/ has other order files: a-PTH.drl", "replace", "hw/fab"],
   ["KiCad has Save anyway.kicad_pcb open: close the panel in KiCad first.", undefined, undefined],
-])("what the refusal %j offers", (text, short, overrule) => {
-  expect(readRefusal(text)).toEqual({ text, short, overrule });
+])("what the refusal %j offers", (text, short, overrule, folder?: string) => {
+  expect(readRefusal(text)).toEqual({ text, short, overrule, folder });
 });
 
 test("nothing is built after an install that did not bring KiKit", async () => {

@@ -65,6 +65,8 @@ export interface NotesInput {
   filesElsewhere: readonly string[];
   /** Those that were written with them and are gone. */
   filesMissing: readonly string[];
+  /** Where there are none: the plots that somebody else left in their folder. */
+  otherPlots: readonly string[];
   /** What their making answered, where that is known; but for `compared`. */
   written: OrderFilesResult | null;
   /** What is wrong with the order by the schematic. */

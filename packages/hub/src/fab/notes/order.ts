@@ -1,5 +1,6 @@
 // Fills in the order form from top to bottom, and writes the notes as text.
 
+import { posix } from "node:path";
 import { FINISH_LABEL } from "@gavrovesk/protocol/fabs";
 import { sortedNames } from "@gavrovesk/protocol/lists";
 import { round4 } from "@gavrovesk/protocol/rounding";
@@ -260,6 +261,12 @@ function orderFiles(form: Form, input: NotesInput): void {
   } else if (files.length === 0) {
     const where = place(input, "Fab › Order files", "fab_outputs");
     todo(form, `Order files: not written yet (${where}).`, "Order files not written");
+    const [other] = input.otherPlots;
+    if (other) {
+      const text = `Vesk did not write the plots that are in the order files’ folder: ${firstOf(input.otherPlots, 6)}.`;
+      const way = "Only the person can replace them, and is asked first; or name another folder.";
+      todo(form, `${text} ${way}`, `Other plots in ${posix.dirname(other)}/`);
+    }
   }
 }
 

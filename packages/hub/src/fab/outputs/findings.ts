@@ -97,21 +97,22 @@ export function editedPanelRefusal(panel: string, toPerson: boolean): string {
   return `${panel} was edited since Vesk saved it, and the board changed since: files from a new build would lack those edits. ${save}, or ${asIs}.${other}`;
 }
 
-export const editsReplaced = (paths: readonly string[]): FabFinding =>
+/** `trash` is the folder that has them now. */
+export const editsReplaced = (paths: readonly string[], trash: string): FabFinding =>
   veskFinding(
     "F-outputs",
     "outputs",
     "warning",
-    `Changed since Vesk wrote them, and now written anew without those changes: ${firstOf(paths)}. The changed ones are in .gavrovesk/trash.`,
+    `Changed since Vesk wrote them, and now written anew without those changes: ${firstOf(paths)}. The changed ones are in ${trash}.`,
     `Your edits replaced: ${fewOf(paths.map((path) => posix.basename(path)))}`,
   );
 
-export const otherPlots = (folder: string, names: readonly string[]): FabFinding =>
+export const otherPlots = (folder: string, paths: readonly string[]): FabFinding =>
   veskFinding(
     "F-outputs",
     "outputs",
     "warning",
-    `${folder}/ also holds plots that are not of this order: ${firstOf(names)}. Send the zip, which has only its own.`,
+    `${folder}/ also holds plots that are not of this order: ${firstOf(paths.map((path) => posix.basename(path)))}. Send the zip, which has only its own.`,
     `Other plots in ${posix.basename(folder)}/`,
   );
 

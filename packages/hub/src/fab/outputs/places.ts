@@ -2,9 +2,11 @@
 
 import { basename, join, posix, win32 } from "node:path";
 import type { Design } from "@gavrovesk/protocol/kicad/reports";
+import { naturalOrder } from "@gavrovesk/protocol/order";
 import type { OrderFilesRequest } from "@gavrovesk/protocol/wire/fab";
 import type { PanelStatus } from "@gavrovesk/protocol/wire/panel";
-import { exists, isFile } from "../../files.js";
+import { exists, isFile, namesIn } from "../../files.js";
+import { GERBER_FILE } from "./plot.js";
 
 /** The zip, the BOM and the placements of a board file. */
 export function orderFileNames(board: string): [zip: string, bom: string, cpl: string] {
@@ -46,14 +48,30 @@ export async function savedPanel(
   return { file: join(root, board), buildId: status.saved!.buildId };
 }
 
-/** The order files in a folder of the project, whoever made them. */
+/**
+ * The order files in a folder of the project that are not among those `known`, by their paths. `board` is the file that is to
+ * be plotted.
+ */
+export async function othersIn(
+  root: string,
+  folder: string,
+  board: string,
+  known: Readonly<Record<string, string>>,
+): Promise<string[]> {
+  const gerber = posix.join(folder, "gerber");
+  const plots = (await namesIn(join(root, gerber))).filter((name) => GERBER_FILE.test(name)).sort(naturalOrder);
+  const own = orderFileNames(board).map((name) => posix.join(folder, name));
+  const there = await Promise.all(own.map((path) => exists(join(root, path))));
+  const found = [...own.filter((_, i) => there[i]), ...plots.map((name) => posix.join(gerber, name))];
+  return found.filter((path) => !Object.hasOwn(known, path));
+}
+
+/** The order files in a folder of the project, whoever made them: those to send, and the plots beside them. */
 export async function orderFilesIn(root: string, design: Design, folder: string, panel: PanelStatus | null) {
   const plotted = panel ? (savedBoard(panel) ?? panel.lastBuild?.files.pcb) : design.pcb;
-  const paths = plotted
-    ? orderFileNames(plotted).map((name) => posix.join(folderIn(designFolder(design), folder), name))
-    : [];
-  const there = await Promise.all(paths.map((path) => exists(join(root, path))));
-  return paths.filter((_, i) => there[i]);
+  const all = plotted ? await othersIn(root, folderIn(designFolder(design), folder), plotted, {}) : [];
+  const isPlot = (path: string) => GERBER_FILE.test(path);
+  return { sent: all.filter((path) => !isPlot(path)), plots: all.filter(isPlot) };
 }
 
 export const savedBoard = ({ saved }: PanelStatus) => saved?.files.find((file) => file.endsWith(".kicad_pcb"));

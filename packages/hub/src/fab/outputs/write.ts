@@ -3,19 +3,20 @@
 // is held for that copy and for that write, never while KiCad runs.
 
 import { mkdir, mkdtemp, rm, writeFile } from "node:fs/promises";
-import { basename, dirname, join, posix } from "node:path";
+import { basename, dirname, join, posix, relative, sep } from "node:path";
 import { naturalOrder } from "@gavrovesk/protocol/order";
-import { buildErrorsRefusal } from "@gavrovesk/protocol/panel";
+import { buildErrorsRefusal, otherOrderRefusal } from "@gavrovesk/protocol/panel";
 import type { FabFinding, OrderFilesRequest, OrderFilesResult, OrderTarget } from "@gavrovesk/protocol/wire/fab";
+import { trashOf } from "../../design/write/trash.js";
 import { type FileWrite, writeFiles } from "../../design/write.js";
-import { copyFile, hashFile, namesIn, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
+import { copyFile, hashFile, nullIfMissing, readFile, scratchRm, sha256 } from "../../files.js";
 import { type Kicad, majorOf, ofMajor } from "../../kicad/register.js";
 import { recheckPanel } from "../../panel/recheck.js";
 import { NO_BOARD } from "../../panel/source.js";
 import { named } from "../../threads.js";
 import { bySchematic } from "../gap.js";
 import { givenNumbers } from "../numbers.js";
-import { asInfo, countFindings, veskFinding } from "../rules.js";
+import { asInfo, countFindings, firstOf, veskFinding } from "../rules.js";
 import { FAB_PATH, fabSettingsOf, readSettingsFile } from "../settings.js";
 import { fabThread } from "../thread.js";
 import {
@@ -36,9 +37,9 @@ import {
 import type { Actor, FabOutputsOptions } from "./host.js";
 import type { OrderAsked, readOrder, zipFiles } from "./jobs.js";
 import { judgedNow } from "./panel.js";
-import { checkFolder, designFolder, folderIn, orderFileNames, savedBoard, savedPanel } from "./places.js";
-import { GERBER_FILE, plot } from "./plot.js";
-import { chosenIn, elsewhereAfter, keepWritten, readWritten } from "./written.js";
+import { checkFolder, designFolder, folderIn, orderFileNames, othersIn, savedBoard, savedPanel } from "./places.js";
+import { plot } from "./plot.js";
+import { chosenIn, elsewhereAfter, filesOf, keepWritten, readWritten, writtenFiles } from "./written.js";
 
 const JOBS = new URL("./jobs.js", import.meta.url).href;
 
@@ -85,6 +86,11 @@ export async function writeOrderFiles(
     ? join(host.dataDir, "cache", "fab", projectId, target)
     : folderIn(designFolder(design), request.folder ?? outputs.folder[target]);
   if (!preview) checkFolder(root, folder);
+  const foreign = preview ? [] : await othersIn(root, folder, source.file, await writtenFiles(host.dataDir, projectId));
+  if (foreign.length > 0 && !(by.kind === "person" && request.replace === (folder || "."))) {
+    const names = foreign.map((path) => posix.relative(folder, path));
+    throw new Error(otherOrderRefusal(folder || ".", firstOf(names, 3), by.kind === "person"));
+  }
 
   const leaveOff = tidyRefs(request.leaveOff ?? outputs.leaveOff);
   const corrections: OrderAsked["corrections"] = [
@@ -138,11 +144,12 @@ export async function writeOrderFiles(
   if (preview) await intoCache(folder, all);
   else {
     const written = await Promise.all([target, other(target)].map((one) => readWritten(host.dataDir, projectId, one)));
-    const [last = {}, others = {}] = written.map((one) => ({ ...one?.files, ...one?.ours }));
-    const put = () => intoProject(root, folder, all, last);
-    const { kept, edited } = await host.exclusive(projectId, put, "the writing of the order files");
-    if (edited.length > 0) findings.push(editsReplaced(edited));
-    const strays = await strayPlots(root, folder, { ...others, ...hashes(all) });
+    const [last = {}, others = {}] = written.map(filesOf);
+    const put = () => intoProject(root, folder, all, last, foreign);
+    const { kept, edited, replaced, trash } = await host.exclusive(projectId, put, "the writing of the order files");
+    if (edited.length > 0) findings.push(editsReplaced(edited, trash));
+    if (replaced.length > 0) answer.replaced = { files: replaced, trash };
+    const strays = await othersIn(root, folder, source.file, { ...others, ...hashes(all) });
     if (strays.length > 0) findings.push(otherPlots(posix.join(folder, "gerber"), strays));
     keepWritten(host.dataDir, projectId, target, {
       answer,
@@ -309,39 +316,46 @@ async function make(
 /**
  * Removes what earlier writes plotted into this folder and this one did not, such as an inner layer that the board no
  * longer has, while it is still what they wrote: `ours` has their hashes. What they did not write goes into the trash
- * before it is replaced. Answers those of theirs that lie elsewhere, and those that somebody had edited.
+ * before it is replaced, as do all those `foreign`. Answers those of theirs that are left, those that somebody had edited,
+ * those that they never wrote, and where the last two are now.
  */
 async function intoProject(
   root: string,
   folder: string,
   files: readonly OrderFile[],
   ours: Record<string, string>,
-): Promise<{ kept: Record<string, string>; edited: string[] }> {
+  foreign: readonly string[],
+): Promise<{ kept: Record<string, string>; edited: string[]; replaced: string[]; trash: string }> {
   const hashOf = (path: string) => hashFile(join(root, path)).catch(nullIfMissing);
   const writes: FileWrite[] = [];
   const edited: string[] = [];
+  const replaced = new Set<string>();
   for (const { path: name, data, hash } of files) {
     const path = posix.join(folder, name);
     const found = await hashOf(path);
     if (found && found !== ours[path] && found !== hash) {
       writes.push({ path, data: null });
       if (ours[path]) edited.push(path);
+      else replaced.add(path);
     }
     writes.push({ path, data });
   }
-  const here = (path: string) => posix.dirname(path) === posix.join(folder, "gerber");
-  for (const [path, hash] of Object.entries(ours).filter(([path]) => here(path)))
-    if (!writes.some((write) => write.path === path) && (await hashOf(path)) === hash)
-      writes.push({ path, data: null });
-  await writeFiles(root, writes);
-  return { kept: Object.fromEntries(Object.entries(ours).filter(([path]) => !here(path))), edited };
-}
-
-/** The plots beside those just written that no order of this project accounts for. */
-async function strayPlots(root: string, folder: string, known: Record<string, string>): Promise<string[]> {
-  const gerber = posix.join(folder, "gerber");
-  const names = await namesIn(join(root, gerber));
-  return names.filter((name) => GERBER_FILE.test(name) && !known[posix.join(gerber, name)]).sort(naturalOrder);
+  const isWritten = (path: string) => writes.some((write) => write.path === path);
+  for (const path of foreign.filter((path) => !isWritten(path))) {
+    if ((await hashOf(path)) === null) continue;
+    writes.push({ path, data: null });
+    replaced.add(path);
+  }
+  const kept = { ...ours };
+  for (const [path, hash] of Object.entries(ours)) {
+    if (posix.dirname(path) !== posix.join(folder, "gerber") || isWritten(path)) continue;
+    const found = await hashOf(path);
+    if (found === hash) writes.push({ path, data: null });
+    if (found === hash || found === null) delete kept[path];
+  }
+  const { trash } = await writeFiles(root, writes);
+  const where = relative(root, trash ?? trashOf(root)).replaceAll(sep, "/");
+  return { kept, edited, replaced: [...replaced].sort(naturalOrder), trash: where };
 }
 
 const other = (target: OrderTarget): OrderTarget => (target === "board" ? "panel" : "board");

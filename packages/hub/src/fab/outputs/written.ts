@@ -75,6 +75,18 @@ export async function readWritten(
   return { ...written, answer: { ...written.answer, findings }, compared: written.answer.findings.filter(isCompared) };
 }
 
+/** The hashes of all that it left in the project, by their paths. */
+export const filesOf = (written: WrittenOrder | null): Record<string, string> => ({
+  ...written?.files,
+  ...written?.ours,
+});
+
+/** The same of the last writes for each target. */
+export async function writtenFiles(dataDir: string, projectId: string): Promise<Record<string, string>> {
+  const written = await Promise.all((["board", "panel"] as const).map((one) => readWritten(dataDir, projectId, one)));
+  return Object.assign({}, ...written.map(filesOf));
+}
+
 /** Older versions kept what they found by the schematic in the answer. */
 const isCompared = ({ rule, text }: FabFinding): boolean =>
   rule === "F-footprints" || rule === "F-number" || / is (?:ordered for|used with) different values[ :]/.test(text);

@@ -1,7 +1,7 @@
 // The Fab stage: what is ordered from whom, the panel, and the files to send.
 
 import { failureCode } from "@gavrovesk/protocol/failure";
-import { readRefusal } from "@gavrovesk/protocol/panel";
+import { type Refusal, readRefusal } from "@gavrovesk/protocol/panel";
 import type { FabRule, OrderFilesRequest, ProfilePatch } from "@gavrovesk/protocol/wire/fab";
 import type { KikitStatus, PanelPatch, PanelStatus } from "@gavrovesk/protocol/wire/panel";
 import { StackupLine } from "../../analysis/stackup.js";
@@ -99,8 +99,9 @@ export function FabStage(props: FabStageProps) {
     setRefusedOrder(null);
     void save();
   };
-  const saveAnyway = async (overrule: "force" | "overwrite" | undefined) => {
-    if ((await save(overrule)) && refusedOrder) void write(refusedOrder);
+  const doAnyway = async ({ overrule, folder }: Refusal) => {
+    if (overrule === "replace") void (refusedOrder && write({ ...refusedOrder, replace: folder }));
+    else if ((await save(overrule)) && refusedOrder) void write(refusedOrder);
   };
 
   const body = () => {
@@ -196,12 +197,7 @@ export function FabStage(props: FabStageProps) {
       {refusal ? (
         <Notice tone="error" text={refusal.short ?? refusal.text} title={refusal.short && refusal.text}>
           {refusal.overrule && (
-            <button
-              type="button"
-              className="button sm"
-              disabled={busy !== null}
-              onClick={() => saveAnyway(refusal.overrule)}
-            >
+            <button type="button" className="button sm" disabled={busy !== null} onClick={() => doAnyway(refusal)}>
               {refusal.overrule === "force" ? "Save anyway" : "Replace"}
             </button>
           )}

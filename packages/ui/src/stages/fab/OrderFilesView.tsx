@@ -204,7 +204,7 @@ interface WrittenProps {
 }
 
 function Written({ result, outdated, rules }: WrittenProps) {
-  const { folder, bomLines, placements, boards, files, leftOff, rotated, bare } = result;
+  const { folder, bomLines, placements, boards, files, leftOff, rotated, replaced, bare } = result;
   const reasons = leftOffByReason(leftOff).map(([why, refs]) => (
     <p key={why} className="left-off" title={refs.join(", ")}>
       <span className="muted" title={why}>
@@ -223,6 +223,13 @@ function Written({ result, outdated, rules }: WrittenProps) {
             BOM: plural(bomLines, "line"),
             Placements: `${placements}${boards > 1 ? ` on ${plural(boards, "board")}` : ""}`,
             Files: files.map(({ path }) => path).join(" · "),
+            ...(replaced && {
+              Replaced: (
+                <span title={replaced.files.join("\n")}>
+                  {plural(replaced.files.length, "file")} · now in <span className="mono">{replaced.trash}</span>
+                </span>
+              ),
+            }),
             ...(bare && { Assembly: "None · Bare boards take the Gerbers alone" }),
             [bare ? "Not in the BOM" : "Not assembled"]: reasons.length > 0 ? reasons : "—",
           }}
