@@ -564,6 +564,8 @@ export interface PcbStep {
     target: string;
     /** Why a part was put there. */
     reason?: string;
+    /** The pin that somebody put it beside, as REF.PIN. */
+    serves?: string;
     /** Where a part that it moved stands after the step. */
     at?: PartPlace;
   }[];

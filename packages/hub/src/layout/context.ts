@@ -10,7 +10,7 @@ import { type Fab, fabOf, impedanceFab, LEGACY_FAB } from "../fab/registry.js";
 import type { Kicad } from "../kicad/register.js";
 import { type ProposedClass, proposeClasses } from "./classify.js";
 import type { LayoutRecord } from "./model.js";
-import type { PlacedPart } from "./reasoned.js";
+import type { PartAtPin, PlacedPart } from "./reasoned.js";
 import type { BoardRules, NetSettings } from "./walk/project.js";
 
 /** The facts of one design folder that layout checks and board edits work from. */
@@ -44,6 +44,8 @@ export interface LayoutFacts extends NetSettings {
   brief: Brief | null;
   /** Where parts were once put for a reason. */
   reasoned?: readonly PlacedPart[];
+  /** Which were once put beside a pin, the latest last. */
+  atPins?: readonly PartAtPin[];
   problems: string[];
 }
 

@@ -1,21 +1,55 @@
-// The parts that stand where somebody put them for a reason.
+// The parts that stand where somebody put them for a reason, and those that stand at the pin that somebody put them beside.
 
+import type { BoardFile } from "@gavrovesk/kicad/board";
 import type { PartPlace } from "@gavrovesk/protocol/events";
 import { distance } from "@gavrovesk/protocol/point";
 import { partsOf } from "./checks/survey.js";
 import type { LayoutFacts } from "./context.js";
+import { placedApart } from "./roles/drawn.js";
+import { type NetTopology, netsOf, type PinGap, type PinRef, pinRef } from "./roles/topology.js";
+import { rule } from "./rules.js";
 
 export interface PlacedPart {
   ref: string;
   at: PartPlace;
 }
 
+/** A part that was put beside a pin, as REF.PIN, and where it stood then; without a place within the same call. */
+export interface PartAtPin {
+  ref: string;
+  pin: string;
+  at: PartPlace | undefined;
+}
+
 /** What KiCad's rounding may move a part by, in mm. */
 const SAME = 0.001;
 
 export function placedForReason({ board, reasoned = [] }: Pick<LayoutFacts, "board" | "reasoned">): string[] {
-  return reasoned.flatMap(({ ref, at: [x, y, angle] }) => {
-    const part = board && partsOf(board).get(ref);
-    return part && distance(part.at, [x, y]) < SAME && (part.angle - angle) % 360 === 0 ? ref : [];
-  });
+  return reasoned.flatMap(({ ref, at }) => (standsThere(board, ref, at) ? ref : []));
+}
+
+function standsThere(board: BoardFile | null, ref: string, [x, y, angle]: PartPlace): boolean {
+  const part = board && partsOf(board).get(ref);
+  return !!part && distance(part.at, [x, y]) < SAME && (part.angle - angle) % 360 === 0;
+}
+
+/**
+ * The pins that somebody gave parts to, by these. A part keeps its pin when its block is placed anew, and loses it when it is put
+ * elsewhere, or the step is undone.
+ */
+export function pinsGiven(
+  { board, atPins = [] }: Pick<LayoutFacts, "board" | "atPins">,
+  t: NetTopology,
+  gap: PinGap,
+): Map<string, PinRef> {
+  const most = rule("LW-503").params.warn;
+  return new Map(
+    atPins.flatMap(({ ref, pin: name, at }) => {
+      const [chip, number] = name.split(".");
+      const pin = t.pinsOf.get(chip!)?.get(number!);
+      if (!pin || chip === ref || t.isGround(pin.net) || !netsOf(t, ref).includes(pin.net)) return [];
+      const isThere = (at && standsThere(board, ref, at)) || placedApart(t, gap, pinRef(pin), ref) <= most;
+      return isThere ? [[ref, pinRef(pin)] as const] : [];
+    }),
+  );
 }

@@ -19,7 +19,7 @@ import { type Kicad, keyOf, majorOf } from "../kicad/register.js";
 import { remember } from "../remember.js";
 import type { BoardPlace, BoardQuestion } from "../threads/boardthread.js";
 import type { LayoutFacts } from "./context.js";
-import type { PlacedPart } from "./reasoned.js";
+import type { PartAtPin, PlacedPart } from "./reasoned.js";
 import { BoardText } from "./walk/board.js";
 import { shared } from "./walk/bytes.js";
 import type { Gathering } from "./walk/facts.js";
@@ -50,6 +50,7 @@ export interface WalkDeps {
   brief?(projectId: string): Promise<Brief>;
   fab?(projectId: string): Promise<Fab | undefined>;
   reasoned?(projectId: string): readonly PlacedPart[];
+  atPins?(projectId: string): readonly PartAtPin[];
   measure?: Measure;
   /** The product's own KiCad settings. */
   configHome: string;
@@ -214,6 +215,7 @@ export class Walk {
       ...(fab && { fab }),
       brief,
       reasoned: this.#deps.reasoned?.(projectId) ?? [],
+      atPins: this.#deps.atPins?.(projectId) ?? [],
       problems,
     };
     return { plain, text, sheets };

@@ -8,7 +8,7 @@ import { PERSON_CONTEXT } from "../docstore/types.js";
 import { revision, text } from "../handlers/params.js";
 import { logFailure } from "../hub/core.js";
 import { followPlan } from "../hub/edits/follow.js";
-import { reasonedPlaces } from "../hub/edits/reasons.js";
+import { partsAtPins, reasonedPlaces } from "../hub/edits/reasons.js";
 import { keepFound } from "../hub/lastfound.js";
 import { fabOf } from "../hub/services.js";
 import { documentHost, type Wiring } from "../hub/wiring.js";
@@ -79,6 +79,7 @@ export const makeWalk = (hub: Hub): Walk =>
     brief: async (projectId) => (await (await hub.brief()).peek(projectId)).brief,
     fab: (projectId) => fabOf(hub, projectId),
     reasoned: (projectId) => reasonedPlaces(Object.values(hub.state.threads), projectId),
+    atPins: (projectId) => partsAtPins(Object.values(hub.state.threads), projectId),
     // Outside the tool call that asked: the solves may go on long after it.
     measure: (survey, layout) =>
       hub.outside(async () =>

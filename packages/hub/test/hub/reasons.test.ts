@@ -1,4 +1,4 @@
-import { reasonedPlaces } from "@gavrovesk/hub/hub/edits/reasons";
+import { partsAtPins, reasonedPlaces } from "@gavrovesk/hub/hub/edits/reasons";
 import type { PcbStep } from "@gavrovesk/protocol/events";
 import type { ThreadState } from "@gavrovesk/protocol/state";
 import { expect, it } from "vitest";
@@ -14,4 +14,16 @@ it("keeps where parts were put for a reason, in whichever chat, until one is put
     { items: [step(1, "P", put("C1", 1, "Near"), put("C2", 1, "Near")), step(2, "P", put("C2", 3, "Free"))] },
   ] as unknown as ThreadState[];
   expect(reasonedPlaces(threads, "P").map(({ ref, at }) => `${ref} ${at[0]}`)).toEqual(["C1 1", "C2 3"]);
+});
+
+it("keeps beside which pins parts were put, the latest last", () => {
+  const step = (at: number, projectId: string, serves: string) => {
+    const op = { op: "place_near", target: "place_near C1", at: [at, 0, 0], serves };
+    return { kind: "pcb-step", projectId, at, ops: [op, { op: "place", target: "place C2", at: [1, 0, 0] }] };
+  };
+  const threads = [{ items: [step(2, "P", "U2.1"), step(3, "Q", "U3.1")] }, { items: [step(1, "P", "U1.1")] }];
+  expect(partsAtPins(threads as unknown as ThreadState[], "P")).toEqual([
+    { ref: "C1", pin: "U1.1", at: [1, 0, 0] },
+    { ref: "C1", pin: "U2.1", at: [2, 0, 0] },
+  ]);
 });

@@ -1,5 +1,7 @@
 import { floorplanFor, modelFrom, overlays } from "@gavrovesk/hub/layout/checks";
+import { placementFacts } from "@gavrovesk/hub/layout/checks/placed";
 import type { EdgeItem, LayoutDecision, LayoutRegion, NetGroup, PassiveOverride } from "@gavrovesk/hub/layout/model";
+import type { PartAtPin } from "@gavrovesk/hub/layout/reasoned";
 import { namedStep } from "@gavrovesk/hub/layout/routestep";
 import { regions as regionsNow } from "@gavrovesk/hub/mcp/layout-tools/parts";
 import { BoardFile } from "@gavrovesk/kicad/board";
@@ -37,6 +39,28 @@ const ANTENNA_YARD = `(fp_poly (pts ${["-8 -4", "8 -4", "8 -2", "1 -2", "1 6", "
 
 const region = (id: string, box: LayoutRegion["box"], ...blocks: string[]) =>
   item<LayoutRegion>({ id, name: id.toUpperCase(), box, blocks });
+
+it("leaves a capacitor to the pin that somebody put it beside, also when its block moved, until it is put elsewhere", () => {
+  const nets = { VCC: "J1.1 U1.1:VCC:power_in U2.1:VCC:power_in C1.1 C2.1", GND: "J1.2 U1.2 U2.2 C1.2 C2.2" };
+  const netlist = netlistOf(nets, { C1: { value: "100n" }, C2: { value: "100n" } });
+  const atPins: PartAtPin[] = [
+    { ref: "C1", pin: "U2.1", at: [40, 12, 0] },
+    { ref: "C2", pin: "U1.1", at: [10, 12, 0] },
+  ];
+  const ownersAt = (u1: number, c1: string, c2: string) => {
+    const places = { U1: `${u1} 10`, U2: "40 10", C1: c1, C2: c2 };
+    const parts = Object.entries(places).map(([ref, at]) => part(ref, at, ["VCC", "0 0"], ["GND", "2 0"]));
+    const { decoupling } = placementFacts(
+      factsOf({ netlist, board: boardOf(OUTLINE, ...parts), atPins }),
+      planOf(),
+      [],
+    );
+    return decoupling.map(({ pin, caps }) => `${pin.ref} ${caps.join()}`);
+  };
+  expect(ownersAt(10, "40 12", "10 12")).toEqual(["U1 C2", "U2 C1"]);
+  expect(ownersAt(20, "40 12", "20 13")).toEqual(["U1 C2", "U2 C1"]);
+  expect(ownersAt(10, "10 30", "40 30")).toEqual(["U1 C1", "U2 C2"]);
+});
 
 describe("Anchors", () => {
   it("keep feeds short, crystals at their pins and converters away", () => {

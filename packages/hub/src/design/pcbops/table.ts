@@ -635,4 +635,5 @@ export const stepOp = (op: PcbOp): PcbStep["ops"][number] => ({
   op: op.op,
   target: opTarget(op),
   ...("reason" in op && op.reason && { reason: op.reason }),
+  ...(op.op === "place_near" && !op.arranged && { serves: op.anchor }),
 });

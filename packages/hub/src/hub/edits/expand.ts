@@ -10,7 +10,7 @@ import type * as place from "../../layout/place.js";
 import type { Survey } from "../../layout/walk/survey.js";
 import { named } from "../../threads.js";
 import * as pipelines from "../pipelines.js";
-import { reasonedParts } from "./reasons.js";
+import { atPins, reasonedParts } from "./reasons.js";
 
 /** The operations to run instead, and what there is to say of them. */
 type Expanded = expansion.Expanded | Refused;
@@ -62,7 +62,7 @@ async function withoutRegions(asked: readonly PcbOp[], survey: Survey, given: Gi
     }
     const seen = await after(ops, survey, given);
     if ("error" in seen) return seen;
-    const made = await expand(call, seen, given, reasonedParts(ops.map(stepOp)));
+    const made = await expand(call, seen, given, ops.map(stepOp));
     if (typeof made === "string") return { ok: false, error: made };
     const { hotLoops, standing = [] } = made;
     if (hotLoops) measured = { hotLoops };
@@ -89,13 +89,16 @@ function expand(
   call: RegionOp,
   survey: Survey,
   { layout, antennas = [] }: Given,
-  reasoned: readonly string[],
+  before: Parameters<typeof reasonedParts>[0],
 ): Promise<expansion.Expansion> {
   switch (call.op) {
     case "place_block":
       return survey.askOnce(PLACE, named<typeof place.blockOps>("blockOps"), layout, [
         call.region,
-        { antennas, reasoned, also: call.also ?? [], tracks: call.tracks },
+        {
+          ...{ antennas, reasoned: reasonedParts(before), atPins: atPins(before) },
+          ...{ also: call.also ?? [], tracks: call.tracks },
+        },
       ]);
     case "replicate":
       return survey.askOnce(PLACE, named<typeof place.replicateOps>("replicateOps"), layout, [call.from, call.to]);

@@ -13,6 +13,7 @@ import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { servingLoads } from "../loads.js";
 import type { ClassRow, LayoutRecord, PassiveOverride } from "../model.js";
+import { pinsGiven } from "../reasoned.js";
 import { matchedTopology } from "../roles/match.js";
 import { netsOf, nowhere, pinRef, pinsOfPart } from "../roles/topology.js";
 import {
@@ -98,11 +99,13 @@ export function placementFacts(
   // What drawn parts are for must not change as others get their places, so where they wait for theirs counts for nothing.
   const isPlaced = ({ ref }: Pin) => !board || !places.has(ref) || stands(board, ref);
   const standing: PinGap = (...pins) => (pins.every(isPlaced) ? on.gap(...pins) : Number.POSITIVE_INFINITY);
-  const roles = withOverrides(servingLoads(t, rows, passiveRoles(t, standing, places), places), overrides, t);
+  const inferred = servingLoads(t, rows, passiveRoles(t, standing, places), places);
+  const given = pinsGiven(facts, t, on.gap);
+  const roles = withOverrides(withGiven(inferred, given, t), overrides, t);
   const decoupling = assignDecoupling(t, roles, places, standing);
-  for (const { ref, anchor } of overrides) {
+  for (const ref of [...given.keys(), ...overrides.flatMap(({ ref, anchor }) => (anchor ? ref : []))]) {
     const role = roles.find((each) => each.ref === ref);
-    if (anchor && role) reassign(decoupling, role);
+    if (role) reassign(decoupling, role);
   }
   const placed = { rows, t, roles, ...on, decoupling };
   kept.set(facts, { key, placed });
@@ -121,6 +124,14 @@ export function stands(board: BoardFile, ref: string): boolean {
   const part = partsOf(board).get(ref);
   return part !== undefined && (box === null || boxHolds(box, part.at));
 }
+
+/** A part that somebody put beside a pin serves that. */
+const withGiven = (inferred: readonly PassiveRole[], given: ReadonlyMap<string, PinRef>, t: NetTopology) =>
+  inferred.map((role): PassiveRole => {
+    const anchor = given.get(role.ref);
+    const net = anchor && t.pinsOf.get(anchor.ref)!.get(anchor.pin)!.net;
+    return anchor ? { ...role, anchor, planned: true, net: net!, why: `placed at ${pinName(anchor)}` } : role;
+  });
 
 function withOverrides(inferred: readonly PassiveRole[], overrides: readonly PassiveOverride[], t: NetTopology) {
   const roles = new Map(inferred.map((role) => [role.ref, role]));

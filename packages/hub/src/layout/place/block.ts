@@ -42,7 +42,7 @@ import { oneSideDecision } from "../gate.js";
 import { type HeavyLoad, heavyLoads } from "../loads.js";
 import { type LayoutRecord, type LayoutRegion, regionName } from "../model.js";
 import { outletsOn } from "../padvias.js";
-import { placedForReason } from "../reasoned.js";
+import { type PartAtPin, placedForReason } from "../reasoned.js";
 import { regionsOfParts, WIDE } from "../regions.js";
 import { placedApart } from "../roles/drawn.js";
 import { coilPin, freewheelPin, type Hanging, hangingGroups, isUnhurried, leadsOf } from "../roles/hanging.js";
@@ -141,20 +141,22 @@ const GRID_PLAY = 0.25;
 interface Known {
   /** The nets of the RF setups' antennas, whose arms stay where they are. */
   antennas?: readonly string[];
-  /** Parts that the same call placed for a reason, and those that are to be placed anew all the same. */
+  /** Parts that the same call placed for a reason or beside a pin, and those that are to be placed anew all the same. */
   reasoned?: readonly string[];
+  atPins?: readonly PartAtPin[];
   also?: readonly string[];
   /** What the call says becomes of the tracks of parts that move. */
   tracks?: Tracks | undefined;
 }
 
 export function blockOps(
-  facts: LayoutFacts,
+  asked: LayoutFacts,
   recorded: LayoutRecord,
   proposal: readonly ProposedClass[],
   id: string,
-  { antennas = [], reasoned = [], also = [], tracks }: Known = {},
+  { antennas = [], reasoned = [], atPins = [], also = [], tracks }: Known = {},
 ): Expansion {
+  const facts = atPins.length > 0 ? { ...asked, atPins: [...(asked.atPins ?? []), ...atPins] } : asked;
   const { board } = facts;
   const model = modelFrom(facts, recorded, proposal);
   if (!board || !model) return needsDesign("place_block");
