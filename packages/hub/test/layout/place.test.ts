@@ -14,6 +14,7 @@ import type {
   RoutingStep,
 } from "@gavrovesk/hub/layout/model";
 import { blockOps, farFromPins, replicateCopperOps, replicateOps } from "@gavrovesk/hub/layout/place";
+import { entrySpots } from "@gavrovesk/hub/layout/place/entry";
 import type { Expanded } from "@gavrovesk/hub/layout/place/expansion";
 import { hotLoopNotes, hotLoopOf } from "@gavrovesk/hub/layout/place/hotloop";
 import { antennasMatch, lineRow } from "@gavrovesk/hub/layout/place/line";
@@ -35,6 +36,7 @@ import { boardOf, part, track } from "../../../kicad/test/copper.js";
 import { check, factsOf, item, OUTLINE, planOf, row } from "./checked.js";
 import { CHARGER, GADGET, modelsOf, netlistOf } from "./circuit.js";
 
+const PASTE = 'smd rect (layers "F.Paste")';
 const BUCK = { SW: "U1.5:SW:output L1.1", "+12V": "L1.2 C2.1 U2.1:VDD:power_in" };
 
 /** Every part waits below the outline, its pads in a row. */
@@ -789,6 +791,35 @@ it("places a regulator at the output of the converter that feeds it", () => {
   const parts = inARow(netlist, (ref) => (ref === "L1" ? 3 : 0.8));
   const apart = placedIn(netlist, parts, [12, 8, 40, 20], ["u1", "u2"]);
   expect(apart("U2", "+5V", "L1")).toBeLessThan(5);
+});
+
+it("turns a transistor towards the fuse and the clamp, whatever openings for paste its drain has", () => {
+  const spotsWith = (...openings: string[]) => {
+    const gate: Pad[] = [-0.975, -0.325, 0.325, 0.975].map((y, i) => [i < 3 ? "+12V" : "GATE", `-1.5 ${y}`, 0.42]);
+    const board = boardOf(
+      part("J1", "12.5 34.5", ["BAT", "0 0", 2.6], ["GND", "5 0", 2.6]),
+      part("F1", "0 60", ["BAT", "-2.5 0", 2], ["FUSED", "2.5 0", 2]),
+      part("Q1", "0 60", ...gate, ["FUSED", "0.45 0", 1.7], ...openings.map((at): Pad => ["", at, 0.9, PASTE])),
+      part("D1", "0 60", ["+12V", "-2.2 0", 2.3], ["GND", "2.2 0", 2.3]),
+    );
+    const sized = (ref: string, width: number, height: number) => {
+      const footprint = board.footprint(ref)!;
+      const [x, y] = footprint.at;
+      return { part: footprint, box: { x1: x - width, y1: y - height, x2: x + width, y2: y + height } };
+    };
+    const source = { part: board.footprint("J1")!, box: { x1: 9.4, y1: 28.9, x2: 20.6, y2: 39.7 } };
+    const spots = entrySpots({
+      source,
+      parts: [sized("F1", 3.7, 1.8), sized("Q1", 2.1, 1.9), sized("D1", 3.7, 2.3)],
+      fed: [{ ref: "Q1", net: "+12V", at: [34, 34], share: 1 }],
+      room: { x1: 8, y1: 12.5, x2: 24, y2: 28.5 },
+      blockers: [{ box: source.box, gap: 0.2 }],
+      isGround: (net) => net === "GND",
+    });
+    return [...spots];
+  };
+  const openings = ["0 0.56", "0 -0.56", "0.7 0.56", "0.7 -0.56", "1.5 0.5", "1.5 -0.5"];
+  expect(spotsWith(...openings)).toEqual(spotsWith());
 });
 
 it.each([2, 58])("turns a converter's supply pin past its fuse to the connector at x %i", (x) => {

@@ -2,7 +2,7 @@
 // of them, so that a place that is good for one part and bad for a later one loses. A part goes where it touches others or
 // lines its pads up with theirs, since the best places are among those.
 
-import type { FootprintInfo } from "@gavrovesk/kicad/board";
+import { expandLayers, type FootprintInfo, isCopper } from "@gavrovesk/kicad/board";
 import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, boxCorners, centreOf, grow } from "@gavrovesk/protocol/box";
 import { greatest, sum, unique } from "@gavrovesk/protocol/lists";
@@ -303,7 +303,9 @@ export interface Turned {
 export function turnedPiece({ part, box }: Pick<Piece, "part" | "box">, rotation: number): Turned {
   const turned = (point: Point) => turn(offset(part.at, point), rotation - part.angle);
   const boxTurned = (of: Box) => boxOf(boxCorners(of).map(turned));
-  const pads = part.pads.map((pad) => ({
+  // Openings for solder paste alone, as a large pad has them, bar no track.
+  const copper = part.pads.filter(({ layers }) => expandLayers(layers).some(isCopper));
+  const pads = copper.map((pad) => ({
     number: pad.number,
     net: pad.net,
     at: turned(pad.at),
