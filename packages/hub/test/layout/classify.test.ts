@@ -31,7 +31,13 @@ describe("proposed classes", () => {
       ],
       ["clock", "high", "Net-(U1-XIN): Y1.1 ()"],
       ["analog", "medium", "Net-(U2-FB): U2.4 FB"],
-      ["signal", "high", "/SCL: no other evidence", "/SDA: no other evidence", "Net-(D3-A): no other evidence"],
+      [
+        "signal",
+        "medium",
+        "/SCL: nothing tells of another kind",
+        "/SDA: U3.2 SDA",
+        "Net-(D3-A): nothing tells of another kind",
+      ],
     ]);
   });
 
@@ -145,7 +151,7 @@ describe("proposed classes", () => {
     expect(proposeClasses({ netlist }).classes.map(({ id, confidence }) => [id, confidence])).toEqual([
       ["pwr_line", "low"],
       ["pwr_motor", "medium"],
-      ["signal", "high"],
+      ["signal", "medium"],
     ]);
   });
 
@@ -313,13 +319,17 @@ describe("proposed classes", () => {
 
   it("ask for the current of what a motor's driver feeds", () => {
     const nets = {
-      "+3V3": "U1.1:VM:power_in",
+      "+12V": "U1.1:VM:power_in J3.1",
       A: "U1.2:OUT1:output J1.1",
       B: "U1.3:OUT2:output J1.2",
       IN: "U1.4:IN1 J2.1",
     };
-    const netlist = netlistOf(nets, { U1: { lib: "Driver_Motor:DRV8837" } });
-    expect(rowsOf({ netlist })).toEqual(["load_u1 high-current LOAD_U1 - A B", "signal signal Default - IN"]);
+    // One of a library of the design's own is told by its motors' supply.
+    for (const lib of ["Driver_Motor:DRV8837", "greenhouse:DRV8874"])
+      expect(rowsOf({ netlist: netlistOf(nets, { U1: { lib } }) }).slice(1)).toEqual([
+        "load_u1 high-current LOAD_U1 - A B",
+        "signal signal Default - IN",
+      ]);
   });
 
   it("take the two ends of a load for no pair", () => {

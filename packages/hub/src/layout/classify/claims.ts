@@ -41,6 +41,7 @@ import {
   kicadName,
   ownName,
   pinFn,
+  pinType,
   pinWord,
   rowId,
   SWITCH_PIN,
@@ -72,8 +73,9 @@ const CLOCK_NAME = /CLK(?!_?(?:REQ|EN(?![a-z])))|SCK|XIN|XOUT|MCO/i;
 const SLOW_CLOCK = /(?:^|[^a-z])SCL\d*(?:$|[^a-z])/i;
 /** What a sensor or an amplifier tells a voltage at; a converter's DOUT and a memory's SO give levels. */
 const ANALOG_OUTPUT = /^(?:[VI]?OUT[\dA-D]?|~?)$/i;
-/** By KiCad's libraries, and what the outputs are called in them. */
+/** By KiCad's libraries, or the supply that only a driver has, and what its outputs are called. */
 const LOAD_DRIVER = /^Driver_(?:Motor|Relay):/;
+const LOAD_SUPPLY = /^V(?:M|MM|MOT|BB)[AB]?\d?$/i;
 const LOAD_PIN = /^(?:[AB]?OUT[AB]?\d*[AB]?|O[AB]\d)$/i;
 /** A thermistor or a potentiometer. */
 const VARIES: ReadonlySet<string> = new Set(["TH", "RT", "NTC", "RV"]);
@@ -123,7 +125,7 @@ export function claimNets(
       asClock(net) ??
       asAnalog(net, t) ??
       asContact(net, t);
-    claims.set(net.name, claim ?? plain("signal", "high", "no other evidence"));
+    claims.set(net.name, claim ?? asSignal(net));
   }
   const lines = nets.flatMap(({ name }) => (claims.get(name)!.kind === "rf" ? name : []));
   for (const [net, ref] of matchedNets(t, lines))
@@ -317,10 +319,21 @@ function power(net: string, why: string, confidence: Claim["confidence"] = "high
   return { kind: "power", row: rowId("pwr_", key), kicad: `PWR_${kicadName(key)}`, confidence, why };
 }
 
+/** What a chip takes levels at is a signal. Of what else nothing tells, that is only assumed. */
+function asSignal({ nodes }: NetlistNet): Claim {
+  const pin = nodes.find((node) => isIc(node.ref) && ["input", "bidirectional"].includes(pinType(node)));
+  return pin ? plain("signal", "high", pinWord(pin)) : plain("signal", "medium", "nothing tells of another kind");
+}
+
+/** Drawn from KiCad's library, or with a pin for the supply of the motors alone. */
+const isLoadDriver = (t: NetTopology, ref: string): boolean =>
+  LOAD_DRIVER.test(t.parts.get(ref)!.lib ?? "") ||
+  (isIc(ref) && pinsOfPart(t, ref).some(({ node }) => fnMatches(node, LOAD_SUPPLY)));
+
 /** What a motor's or a relay's driver feeds through a connector. */
 function asLoad({ name }: NetlistNet, t: NetTopology): Claim | null {
   const pins = t.on(name);
-  const driver = pins.find(({ ref, fn }) => LOAD_DRIVER.test(t.parts.get(ref)!.lib ?? "") && LOAD_PIN.test(fn));
+  const driver = pins.find(({ ref, fn }) => LOAD_PIN.test(fn) && isLoadDriver(t, ref));
   const terminal = pins.find(({ ref }) => TERMINALS.has(prefixOf(ref)));
   if (!driver || !terminal || pins.some(({ ref }) => isIc(ref) && ref !== driver.ref)) return null;
   return load(driver.ref, `${pinWord(driver.node)} drives what is at ${terminal.ref}; confirm its current`);
