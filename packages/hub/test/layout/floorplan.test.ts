@@ -127,19 +127,21 @@ describe("a floorplan", () => {
   it.each([
     ["beside", [58, 20], 0],
     ["above", [30, 2], 1],
-  ] as const)("leaves a module's match room towards the socket %s it", (_, [x, y], axis) => {
+  ] as const)("leaves a module and its match room straight in front of the socket %s it", (_, [x, y], axis) => {
     const module = { at: [0, 99] as [number, number], box: box(0, 99, 18, 16), onBoard: false };
     const parts = new Map<string, typeof module | ReturnType<typeof standing>>([
       ["jack1", standing(x, y)],
       ["radio1", module],
     ]);
     const blocks = [block("radio", 4, { kind: "rf" }), block("jack", 1)];
-    const feeds = new Map([["radio1", { to: "jack1", length: 22 }]]);
+    const at: [number, number] = [x, y];
+    const feeds = new Map([["radio1", { to: "jack1", at, length: 22, reach: [16, 4] as const }]]);
     const more = { parts, feeds, edgeParts: new Set(["jack1"]) };
     const { x1, y1, x2, y2 } = fromBox(
       plan(60, 40, { blocks, links: [link("radio", "jack", 8)] }, more).regions[0]!.box,
     );
-    expect([x2 - x1, y2 - y1][axis]).toBeGreaterThanOrEqual(22);
+    const [size, from, to] = axis === 0 ? [x2 - x1, y - y1, y2 - y] : [y2 - y1, x - x1, x2 - x];
+    expect([size >= 22, from >= 16, to >= 4]).toEqual([true, true, true]);
   });
 
   it("puts what serves one pad of a part that stays beside that pad", () => {
@@ -363,6 +365,7 @@ it("the search answers as a plain scan of the grid does, ties included", () => {
       obstacles,
       neighbours,
       pins: some(1, () => ({ ref: "", ends: [spot(), spot()], pull: 20 })),
+      feeds: [],
     });
     const sites = [site(), ...some(2, site)];
     for (const mode of ["strict", "loose"] as const) {

@@ -216,6 +216,12 @@ it("stands the filter of a radio's supply on its pins' side of the feed, and lea
   expect(routeStep(board, spec, rules).failed.map(({ net }) => net)).toEqual([]);
   const [feed, ...own] = ["L1", "C3", "C4", "L2"].map((ref) => board.footprint(ref)!.at[0]);
   expect(Math.max(...own)).toBeLessThan(feed!);
+  // Where its region leaves no room beside it there, the chip stands in front of its antenna all the same.
+  const narrow = await placed(netlist, [45, 40], at, { u1: [23, 8, 43, 34] });
+  const [pin, antenna] = ["U1", "AE1"].map(
+    (ref) => narrow.board.footprint(ref)!.pads.find((pad) => pad.number === "1")!,
+  );
+  expect(Math.abs(pin!.at[0] - antenna!.at[0])).toBeLessThan(2);
 });
 
 it("leaves a crystal's lines their way past the capacitor at the next pin, 0.4 mm off", async () => {

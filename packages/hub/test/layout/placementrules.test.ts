@@ -78,6 +78,37 @@ describe("Anchors", () => {
     ]);
   });
 
+  it("tell of a radio that stands aside of its antenna with others between, and what makes room before that", () => {
+    const nets = { RF: "U1.1:LNA_IN L1.1", FEED: "L1.2 AE1.1", LED: "U1.2 R1.1", GND: "U1.3:GND:power_in AE1.2 R1.2" };
+    const netlist = netlistOf(nets, { AE1: { footprint: "RF_Antenna:A" } });
+    const said = (antenna: string, between: string, box: LayoutRegion["box"], ...more: string[]) => {
+      const board = boardOf(
+        OUTLINE,
+        part("U1", "30 20", ["RF", "0 -2"], ["LED", "-2 0"], ["GND", "0 2"]),
+        part("L1", "30 16", ["RF", "0 0.5", 0.5], ["FEED", "0 -0.5", 0.5]),
+        part("AE1", antenna, ["FEED", "0 0"], ["GND", "3 0"]),
+        part("R1", between, ["LED", "0 0"], ["GND", "1 0"]),
+        ...more,
+      );
+      const regions = [item<LayoutRegion>({ id: "r", name: "Radio", box, blocks: ["u1"] })];
+      const classes = [row("rf", "rf", ["RF", "FEED"], ohms(50))];
+      return check("anchors", { netlist, board }, { classes, regions }).said(401);
+    };
+    const wide: LayoutRegion["box"] = [5, 6, 55, 35];
+    const [narrow] = said("22 4", "25 10", [20, 6, 55, 35]);
+    expect(narrow).toMatch(
+      /^warning U1 aside: U1’s radio pin 1 is 8\.0 mm aside of AE1’s feed, with R1 between, .* Place U1 .*; its region Radio has room for that if it reaches \d\.\d mm farther to the left\. Call layout_edit region/,
+    );
+    expect(said("22 4", "25 10", wide)).toEqual([
+      expect.stringMatching(/Place U1 with that pin in front of it\. Call pcb_edit/),
+    ]);
+    expect(said("1.5 1.5", "25 10", wide)).toEqual([
+      expect.stringContaining("no room for U1 in front of it: move AE1 along its edge"),
+    ]);
+    expect([said("29 4", "29.5 10", wide), said("22 4", "40 30", wide)]).toEqual([[], []]);
+    expect(said("22 4", "25 10", wide, track("FEED", "30 15.5", "22 4"))).toEqual([]);
+  });
+
   it("tell of a crystal whose tracks go a long way round", () => {
     const net = "Net-(U1-XIN)";
     const to = (...ends: string[]) => ends.slice(1).map((end, i) => track(net, ends[i]!, end));

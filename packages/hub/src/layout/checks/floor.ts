@@ -2,7 +2,7 @@
 
 import type { BoardFile } from "@gavrovesk/kicad/board";
 import { boxOf, isWithin } from "@gavrovesk/kicad/geometry";
-import { areaOf, boxCorners, centreOf } from "@gavrovesk/protocol/box";
+import { areaOf, centreOf } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { unique } from "@gavrovesk/protocol/lists";
 import { type BoardModel, blockSlug, boardModel } from "../blocks.js";
@@ -10,12 +10,11 @@ import type { ProposedClass } from "../classify.js";
 import type { LayoutFacts } from "../context.js";
 import { standsAtEdge, tabFor } from "../edges.js";
 import { type FloorInput, type Floorplan, fromBox, proposeFloorplan } from "../floorplan.js";
-import type { LayoutRecord } from "../model.js";
-import { lineRow } from "../place/line.js";
-import { matchParts } from "../roles/match.js";
-import type { NetTopology } from "../roles/topology.js";
+import type { LayoutRecord, LayoutRegion } from "../model.js";
+import { regionsOfParts } from "../regions.js";
 import { rule } from "../rules.js";
 import { boxTaken } from "../slots.js";
+import { radioFeeds } from "./feeds.js";
 import { type PlacementFacts, placementFacts } from "./placed.js";
 import { edgesOf, outlineOf, partsOf, yardsOf } from "./survey.js";
 
@@ -45,6 +44,18 @@ export function withBlocksNow(layout: LayoutRecord, { blocks }: BoardModel): Lay
   const byChip = new Map(blocks.flatMap(({ id, anchor }) => (anchor ? [[blockSlug(anchor), id] as const] : [])));
   const now = (id: string) => (ids.has(id) ? id : (byChip.get(id) ?? id));
   return { ...layout, regions: layout.regions.map((each) => ({ ...each, blocks: unique(each.blocks.map(now)) })) };
+}
+
+/** The plan's region that a part belongs to. */
+export function regionFinder(
+  facts: LayoutFacts,
+  recorded: LayoutRecord,
+  proposal: readonly ProposedClass[],
+): (ref: string) => LayoutRegion | undefined {
+  const model = modelFrom(facts, recorded, proposal);
+  const layout = model ? withBlocksNow(recorded, model) : recorded;
+  const regionOf = regionsOfParts(layout, model?.blocks ?? []);
+  return (ref) => layout.regions.find(({ id }) => id === regionOf.get(ref));
 }
 
 /** Null without a board or a netlist. */
@@ -107,26 +118,11 @@ export function floorInputFrom(
     pinned,
     edgeParts: edgePartsOf(board, layout),
     served: new Map(served),
-    feeds: feedsOf(board, t),
+    feeds: new Map(radioFeeds(board, t).map((feed) => [feed.chip, feed])),
     recorded: layout.regions.map(({ id, blocks, box }) => ({ id, blocks, box: fromBox(box) })),
     taken: new Set([...layout.classes, ...layout.groups, ...layout.edges].map(({ id }) => id)),
     edge: rule("LW-502").params.min,
   };
-}
-
-/** The radios with a match, each with its antenna or socket, and how long the chip is together with the match in front of it. */
-function feedsOf(board: BoardFile, t: NetTopology): Map<string, { to: string; length: number }> {
-  const chips = unique([...matchParts(t).values()].flatMap(({ ref }) => (isIc(ref) ? ref : [])));
-  const feeds = chips.flatMap((chip) => {
-    const row = lineRow(board, t, chip, () => true, { short: true });
-    const own = row && boxTaken(board, board.footprint(chip)!);
-    const to = row && t.on(row.end.net).find(({ ref }) => ref !== chip && !row.parts.has(ref))?.ref;
-    if (!own || !to) return [];
-    const { x1, y1, x2, y2 } = boxOf([own, row.box].flatMap(boxCorners));
-    const isBeside = row.box.x1 >= own.x2 || row.box.x2 <= own.x1;
-    return [[chip, { to, length: isBeside ? x2 - x1 : y2 - y1 }] as const];
-  });
-  return new Map(feeds);
 }
 
 /** The parts that the plan fixes for fit, or gives a side of the board. */

@@ -2,10 +2,23 @@
 // The answer is that of trying every position in order, the first of equal ones winning. It is quick because a line is
 // tested only against the obstacles that reach into it, and the dear tests are left to a box that could still win.
 
+import { boxOf } from "@gavrovesk/kicad/geometry";
 import { type Box, centreOf } from "@gavrovesk/protocol/box";
+import { sum } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
-import { type Edge, fits, overlaps, rectGap } from "./boxes.js";
-import type { Sides } from "./sections.js";
+import {
+  type Edge,
+  type EdgeSide,
+  FLANKS,
+  fits,
+  insetsOf,
+  nearestSide,
+  OUTWARDS,
+  overlaps,
+  rectGap,
+  sizeOf,
+} from "./boxes.js";
+import type { Feed, Sides } from "./sections.js";
 
 export interface Floor {
   /** The outline's box less the edge distance. */
@@ -26,8 +39,6 @@ export interface Neighbour {
   apart: number;
   /** Where one of the two measures the air, how much the other heats the board, beside a processor. */
   heat?: number | undefined;
-  /** How long the site's box has to be in its direction, in mm, for a match to stand in the line that leads there. */
-  feed?: number | undefined;
 }
 
 /** A part that stays, by the two ends of its longer middle line: its region lies along the whole of it where it can. */
@@ -45,6 +56,7 @@ export interface Site {
   /** In block order. */
   neighbours: Neighbour[];
   pins: Pin[];
+  feeds: Feed[];
 }
 
 /** Whether a box too near a section that it must keep from is refused, or only dear. */
@@ -58,7 +70,7 @@ const ASPECTS = [
 ];
 /** The cost of each mm that a box is too near. */
 export const SHORT = 100;
-/** The cost of each mm that a box is too short for the match of its antenna. */
+/** The cost of each mm that a box lacks for a radio to stand in front of its antenna. */
 const CRAMPED = 40;
 /** What it costs to have air measured right beside a processor. */
 const WARMTH = 100;
@@ -156,11 +168,17 @@ function lineUp(
   return { boxes, cost };
 }
 
-/** The side of a box that leads to another section. */
-function sideTowards({ x1, y1, x2, y2 }: Box, { boxes: [other] }: Neighbour): number {
-  const across = Math.max(other!.x1 - x2, x1 - other!.x2);
-  const down = Math.max(other!.y1 - y2, y1 - other!.y2);
-  return across > down ? x2 - x1 : y2 - y1;
+/** What a box lacks, in mm, on which sides, for a radio and its match to stand in it straight in front of the antenna. */
+export function lacksFor(box: Box, { at, length, reach }: Feed): { side: EdgeSide | null; mm: number }[] {
+  const antenna = boxOf([at]);
+  const side = nearestSide(antenna, box);
+  const insets = insetsOf(antenna, box);
+  const [width, height] = sizeOf(box);
+  const lacking = [
+    { side: null, mm: length - (OUTWARDS[side][0] === 0 ? height : width) },
+    ...FLANKS[side].map((flank, i) => ({ side: flank, mm: reach[i]! - insets[flank] })),
+  ];
+  return lacking.filter(({ mm }) => mm > 0);
 }
 
 /** Not `distance`: its `Math.hypot`, which guards against lengths that no board has, takes a quarter of the search's time. */
@@ -172,7 +190,6 @@ function cheapest(site: Site, line: Box[], floor: Floor, mode: Mode, bound: numb
   const strip = { ...line[0]!, x2: line.at(-1)!.x2, y2: line.at(-1)!.y2 };
   const obstacles = site.obstacles.filter((obstacle) => overlaps(obstacle, strip));
   const linked = site.neighbours.filter(({ weight }) => weight > 0);
-  const fed = site.neighbours.filter(({ feed }) => feed !== undefined);
   const warm = site.neighbours.filter(({ heat = 0 }) => heat > 0);
   const kept = site.neighbours
     .filter(({ apart }) => apart > 0)
@@ -193,7 +210,7 @@ function cheapest(site: Site, line: Box[], floor: Floor, mode: Mode, bound: numb
       cost += other.weight * between(centre, other.centre);
     }
     for (const pin of site.pins) cost += pin.pull * gapToPin(box, pin);
-    for (const other of fed) cost += CRAMPED * Math.max(0, other.feed! - sideTowards(box, other));
+    for (const feed of site.feeds) cost += CRAMPED * sum(lacksFor(box, feed).map(({ mm }) => mm));
     for (const other of warm) cost += warmthOf(centre, other);
     for (const other of kept) {
       if (cost >= limit) break;

@@ -28,6 +28,14 @@ export const OUTWARDS: Readonly<Record<EdgeSide, Point>> = {
   right: [1, 0],
 };
 
+/** The sides to the left and the right of one who looks out by a side. */
+export const FLANKS: Readonly<Record<EdgeSide, readonly [left: EdgeSide, right: EdgeSide]>> = {
+  top: ["left", "right"],
+  right: ["top", "bottom"],
+  bottom: ["right", "left"],
+  left: ["bottom", "top"],
+};
+
 /** How far a box lies inside each side of another; negative where it passes that. */
 export const insetsOf = (box: Box, outer: Box): Record<EdgeSide, number> => ({
   top: box.y1 - outer.y1,

@@ -290,7 +290,9 @@ function siteOf(
   // A region that lies over its own connector has no room left beside it.
   const isOwn = (ref: string) => section.yards.has(ref) && !section.pinned.includes(ref);
   const others = [...input.parts].filter(([ref, { onBoard }]) => onBoard && !isOwn(ref));
-  const feeds = [...(input.feeds ?? [])].flatMap(([chip, feed]) => (section.refs.includes(chip) ? feed : []));
+  const feeds = [...(input.feeds ?? [])].flatMap(([chip, feed]) =>
+    section.refs.includes(chip) && input.parts.get(feed.to)?.onBoard ? feed : [],
+  );
   return {
     need: section.need + ease * (section.comfort - section.need),
     least: section.least,
@@ -308,18 +310,21 @@ function siteOf(
         section.direct[other.index]!,
         section.apart[other.index]!,
       ];
-      const feed = feeds.find(({ to }) => other.yards.has(to))?.length;
       const heat = section.heat[other.index]!;
-      return { name: other.name, centre: meanOf(boxes.map(centreOf)), boxes, weight, direct, apart, heat, feed };
+      return { name: other.name, centre: meanOf(boxes.map(centreOf)), boxes, weight, direct, apart, heat };
     }),
     pins: section.pinned.map((ref) => {
       const pads = section.served.flatMap((pad) => (pad.ref === ref ? [pad.at] : []));
+      // An antenna may be much longer than its feed is wide.
+      const feed = feeds.find(({ to }) => to === ref);
+      const within = pads.length > 0 ? grow(boxOf(pads), ASIDE) : section.yards.get(ref)!;
       return {
         ref,
-        ends: endsOf(pads.length > 0 ? grow(boxOf(pads), ASIDE) : section.yards.get(ref)!),
+        ends: endsOf(feed ? boxOf([feed.at]) : within),
         pull: PIN * Math.max(input.model.ties.get(ref) ?? 0, 1),
       };
     }),
+    feeds,
   };
 }
 

@@ -21,14 +21,25 @@ export interface FloorInput {
   edgeParts?: ReadonlySet<string>;
   /** The pad of a pinned part that each of some parts must be near. */
   served?: ReadonlyMap<string, ServedPad>;
-  /** The chips that a match leads from to an antenna, with that, and how long the two are in a row, in mm. */
-  feeds?: ReadonlyMap<string, { to: string; length: number }>;
+  /** By their chips. */
+  feeds?: ReadonlyMap<string, Feed>;
   /** The regions that the plan has, which stay as they are. */
   recorded?: readonly RecordedRegion[];
   /** Ids that a region may not have. */
   taken?: ReadonlySet<string>;
   /** How far regions keep from the outline, in mm. */
   edge?: number;
+}
+
+/** The line of a radio's chip to its antenna or socket, which runs straight where the region lets the chip stand in front of that. */
+export interface Feed {
+  to: string;
+  /** The pad there. */
+  at: Point;
+  /** How long the chip is together with the match in front of it, in mm. */
+  length: number;
+  /** How far the chip reaches to the line's left and right, as one looks towards the antenna, with its small parts, in mm. */
+  reach: readonly [left: number, right: number];
 }
 
 export interface RecordedRegion {

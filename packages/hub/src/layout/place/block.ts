@@ -90,7 +90,7 @@ import { freeRoom } from "./freeroom.js";
 import { guardOps } from "./guards.js";
 import { headerLength, headerLines } from "./headers.js";
 import { type HotLoop, hotLoopOf } from "./hotloop.js";
-import { CORE_GAP, type Standing } from "./laying.js";
+import { BEHIND, BESIDE, CORE_GAP, type Standing } from "./laying.js";
 import { antennasMatch, type LineRow, lineRow, ROW_FORMS, type RowForm } from "./line.js";
 import { type RowLine, rowBehind } from "./row.js";
 import { pinsServed, sideOps } from "./sides.js";
@@ -113,9 +113,6 @@ import { unfittedOps } from "./unfitted.js";
 import { SupplyWay } from "./wayin.js";
 
 const LATER = ["esd", "series", "filter", "pull", "led"] as const;
-/** The room beside the key part's pins for a row of small parts, a crystal among them, and for another row behind it, in mm. */
-const BESIDE = 3;
-const BEHIND = 2;
 /** What other parts keep free round them as far as their region has room, in mm: for tracks, vias and their references. */
 const AIR = 1;
 /** What a capacitor between two pins of a chip, which lies across the next ones, leaves in front of them for a via, in mm. */
@@ -127,7 +124,10 @@ const ROUND_CRYSTAL = 0.5;
 /** How far a match may end from its antenna, in mm, and where it is the only one: it stands near both ends of the line then. */
 const FEED = 4;
 const FEED_ALONE = 8;
-/** By how much nearer a match has to end to its antenna, in mm, to be worth another form. */
+/**
+ * By how much nearer a match has to end to its antenna, in mm, to be worth another form, and by how much less aside of it to be
+ * worth the room beside the chip.
+ */
 const NEARER = 1;
 /** A track so wide, in mm, finds no way of its own between parts. */
 const HEAVY = 1;
@@ -1156,26 +1156,34 @@ class Placing {
     const box = this.#box;
     const ignore = new Set(this.#waiting());
     const channel = { gap: rule("LW-517").params.channel, own: new Set(own) };
+    const straight = pulls.filter((pull) => pull.straight);
+    const feed = row || straight.length === 1 ? straight.at(-1) : undefined;
     const withRow = (room: Box) => (row ? boxOf([room, row.box].flatMap(boxCorners)) : room);
     const rooms = this.#roomBeside(ref).map((boxes) => boxes.map(withRow));
     const spotWith = (more: Pick<SpotOptions, "channel" | "offCopper">) => {
-      const spotIn = (rooms: readonly Box[], rotation?: number) =>
-        rooms.reduce<PartSpot | null>(
-          (spot, company) => spot ?? spotFor(board, ref, box, pulls, { ignore, ...more, company, rotation }),
-          null,
-        );
       const tight =
         (row && spotFor(board, ref, box, pulls, { ignore, ...more, company: row.box })) ??
         spotFor(board, ref, box, pulls, { ignore, ...more });
       // Its lines turn it as they would without its small parts, unless there is less room for those then. An antenna's feed
       // turns it even so.
       if (!tight) return null;
-      const unlessAway = (spot: PartSpot | null) =>
-        row && spot && this.#leftFrom(row, ref, spot) > this.#leftFrom(row, ref, tight) + FEED ? null : spot;
+      // Where it can't run straight anyway, the small parts count.
+      const aside = feed ? this.#asideOf(feed, ref, tight) : 0;
+      const isAside = (spot: PartSpot) =>
+        feed !== undefined && aside <= FEED && this.#asideOf(feed, ref, spot) > aside + NEARER;
+      const isAway = (spot: PartSpot) =>
+        row !== null && this.#leftFrom(row, ref, spot) > this.#leftFrom(row, ref, tight) + FEED;
+      const unlessAway = (spot: PartSpot | null) => (spot && (isAside(spot) || isAway(spot)) ? null : spot);
+      const spotIn = (rooms: readonly Box[], rotation?: number) =>
+        rooms.reduce<PartSpot | null>(
+          (spot, company) =>
+            spot ?? unlessAway(spotFor(board, ref, box, pulls, { ignore, ...more, company, rotation })),
+          null,
+        );
       // A pair that would have to go round its chip costs more than small parts that find their places farther off.
       const isTurned = this.#hasPair(pulls, ref);
       const roomy = rooms.reduce<PartSpot | null>(
-        (spot, each) => spot ?? spotIn(each, tight.rotation) ?? (isTurned ? null : unlessAway(spotIn(each))),
+        (spot, each) => spot ?? spotIn(each, tight.rotation) ?? (isTurned ? null : spotIn(each)),
         null,
       );
       return roomy ?? tight;
@@ -1218,6 +1226,17 @@ class Placing {
       return spot ? this.#leftFrom(row, ref, spot) : Number.POSITIVE_INFINITY;
     };
     return firstNear(rows, left) ?? null;
+  }
+
+  /** How far a line straight out of a part at a place would pass what it leads to. */
+  #asideOf({ pin, from, to }: Pull, ref: string, { at, rotation }: Spot): number {
+    const part = this.#footprints.get(ref)!;
+    const pad = part.pads.find(({ number }) => number === pin);
+    if (!pad) return 0;
+    const angle = rotation - part.angle;
+    const [x, y] = turn(offset(part.at, from ?? pad.at), angle);
+    const out = turn(OUTWARDS[sideOfPad(part, pad)], angle);
+    return Math.abs((at[0] + x - to[0]) * out[1] - (at[1] + y - to[1]) * out[0]);
   }
 
   /** How far a row ends from its antenna, with its chip at a place. */

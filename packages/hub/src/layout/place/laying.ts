@@ -14,6 +14,9 @@ import type { Spot } from "./trial.js";
 
 /** Between the courtyards that are laid out: the least that a place beside a pin may have. */
 export const CORE_GAP = 0.2;
+/** The room beside a chip's pins for a row of small parts, a crystal among them, and for another row behind it, in mm. */
+export const BESIDE = 3;
+export const BEHIND = 2;
 
 /** What draws some of a part's pads to the nearest of others' that have their places. */
 export interface Tie {

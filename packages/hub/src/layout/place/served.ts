@@ -1,7 +1,10 @@
 // Tells which parts of a block stand farther from the pins that they serve than the layout rules ask for: a region may have
 // no room for all of them at their pins.
 
+import { toAgent } from "@gavrovesk/protocol/advice";
 import type { RuleHit } from "@gavrovesk/protocol/layout/status";
+import { radiosAside } from "../checks/feeds.js";
+import { regionFinder } from "../checks/floor.js";
 import { checkPassives } from "../checks/passives.js";
 import { placementFacts } from "../checks/placed.js";
 import { judged } from "../checks/verdicts.js";
@@ -47,7 +50,9 @@ export function farFromPins(
     RULES.has(rule) && severity !== "info" && (rule !== "LW-506" || isOne(target));
   const far = hits.filter((hit) => isOwn(hit) && !waiverOf(hit));
   const across = hits.filter((hit) => hit.rule === "LW-508" && isOne(hit.target) && !waiverOf(hit));
+  const aside = judged((out) => radiosAside(out, board, known, regionFinder(facts, layout, proposal))).hits;
   return [
+    ...aside.flatMap((hit) => (isOne(hit.on ?? "") && !waiverOf(hit) ? toAgent(hit) : [])),
     ...(far.length > 0 ? [`Farther off than the layout rules ask: ${far.map(({ text }) => text).join(" ")}`] : []),
     ...across.map(({ text }) => text),
     ...freerPlaces(facts, layout, proposal, known, refs),

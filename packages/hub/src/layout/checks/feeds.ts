@@ -1,0 +1,117 @@
+// The lines of radios to their antennas, which run straight where the chip stands in front of its antenna's feed: what the
+// floorplan leaves room for, and what tells of a chip that stands aside of it (LW-401).
+
+import type { BoardFile } from "@gavrovesk/kicad/board";
+import { boxOf } from "@gavrovesk/kicad/geometry";
+import type { Advice } from "@gavrovesk/protocol/advice";
+import { type Box, boxCorners, boxesMeet, grow } from "@gavrovesk/protocol/box";
+import { isIc } from "@gavrovesk/protocol/kicad/refs";
+import { unique } from "@gavrovesk/protocol/lists";
+import type { Point } from "@gavrovesk/protocol/point";
+import { firstFew } from "@gavrovesk/protocol/text";
+import { lacksFor } from "../floorplan/arrange.js";
+import { type EdgeSide, FLANKS, fromBox, insetsOf, OUTWARDS, sizeOf } from "../floorplan/boxes.js";
+import type { Feed } from "../floorplan/sections.js";
+import { type LayoutRegion, regionName } from "../model.js";
+import { BEHIND, BESIDE } from "../place/laying.js";
+import { lineRow } from "../place/line.js";
+import { matchParts } from "../roles/match.js";
+import { type NetTopology, netsOf } from "../roles/topology.js";
+import { rule } from "../rules.js";
+import { boxTaken, padBox, sideOfPad } from "../slots.js";
+import { type PlacementFacts, stands } from "./placed.js";
+import { copperByNet, outlineOf, partsOf } from "./survey.js";
+import type { Verdicts } from "./verdicts.js";
+import { tenths } from "./words.js";
+
+/** How far aside of its antenna's feed a line may end, in mm, before what stands there is in its way. */
+const ASIDE = 2;
+/** A region that lacks no more, in mm, is wide enough. */
+const ROUNDING = 0.05;
+
+interface RadioFeed extends Feed {
+  chip: string;
+  pin: string;
+  /** The antenna's net. */
+  net: string;
+  /** The side of the chip that the line leaves by, as it lies now, and where its match ends in front of that. */
+  side: EdgeSide;
+  end: Point;
+}
+
+/** Of the radios with a match, to the antennas and sockets on the board. */
+export function radioFeeds(board: BoardFile, t: NetTopology): RadioFeed[] {
+  const chips = unique([...matchParts(t).values()].flatMap(({ ref }) => (isIc(ref) ? ref : [])));
+  return chips.flatMap((chip): RadioFeed[] => {
+    const part = partsOf(board).get(chip);
+    const row = lineRow(board, t, chip, () => true, { short: true });
+    const own = part && boxTaken(board, part);
+    const to = row && t.on(row.end.net).find(({ ref }) => ref !== chip && !row.parts.has(ref));
+    const at =
+      to &&
+      partsOf(board)
+        .get(to.ref)
+        ?.pads.find(({ number }) => number === to.pin)?.at;
+    if (!own || !at) return [];
+    const pin = row.pins[0]!;
+    const side = sideOfPad(part, part.pads.find(({ number }) => number === pin)!);
+    const length = sizeOf(boxOf([own, row.box].flatMap(boxCorners)))[OUTWARDS[side][0] === 0 ? 1 : 0];
+    const insets = insetsOf(boxOf([row.end.at]), own);
+    const [left, right] = FLANKS[side];
+    const reach = [insets[left] + BESIDE + BEHIND, insets[right] + BESIDE + BEHIND] as const;
+    return [{ chip, pin, net: row.end.net, side, end: row.end.at, to: to.ref, at, length, reach }];
+  });
+}
+
+/** The radios that stand aside of their antennas' feeds, with other parts between, while no track leads there. */
+export function radiosAside(
+  out: Verdicts,
+  board: BoardFile,
+  { t }: Pick<PlacementFacts, "t">,
+  regionOf: (chip: string) => LayoutRegion | undefined,
+) {
+  const { box: outline } = outlineOf(board);
+  for (const feed of outline ? radioFeeds(board, t) : []) {
+    const { chip, pin, net, side, end, to, at } = feed;
+    if (![chip, to].every((ref) => stands(board, ref)) || copperByNet(board).has(net)) continue;
+    const [x, y] = OUTWARDS[side];
+    const aside = Math.abs((at[0] - end[0]) * y - (at[1] - end[1]) * x);
+    const between = aside > ASIDE ? partsIn(board, t, boxOf([end, at]), [chip, to]) : [];
+    if (between.length === 0) continue;
+    const text = `${chip}’s radio pin ${pin} is ${tenths(aside)} aside of ${to}’s feed, with ${firstFew(between, 4, ", ")} between, so that its line can’t run straight.`;
+    const advice = toStandBefore(feed, grow(outline!, -rule("LW-502").params.min), regionOf(chip));
+    out.hit("LW-401", chip, `${text} ${advice.text}`, { about: "aside", at: end, call: advice.call });
+  }
+}
+
+/** What has a chip stand in front of its antenna's feed. */
+function toStandBefore(feed: RadioFeed, usable: Box, region: LayoutRegion | undefined): Advice {
+  const { chip, to, reach } = feed;
+  const [left, right] = reach.map((mm) => mm - BESIDE - BEHIND) as [number, number];
+  if (lacksFor(usable, { ...feed, length: 0, reach: [left, right] }).length > 0)
+    return { text: `The board has no room for ${chip} in front of it: move ${to} along its edge.` };
+  const place = `Place ${chip} with that pin in front of it`;
+  if (!region) return { text: `${place}.` };
+  const box = fromBox(region.box);
+  const spare = insetsOf(box, usable);
+  const wider = lacksFor(box, feed).flatMap(({ side, mm }) => {
+    const more = side === null ? 0 : Math.min(mm, spare[side]);
+    return more > ROUNDING ? `${tenths(more)} farther to the ${side}` : [];
+  });
+  const again = `pcb_edit place_block {region: "${region.id}", also: ["${chip}"]}`;
+  if (wider.length === 0) return { text: `${place}.`, call: again };
+  return {
+    text: `${place}; its region ${regionName(region)} has room for that if it reaches ${wider.join(" and ")}.`,
+    call: `layout_edit region {id: "${region.id}", box, reason}, then ${again}`,
+  };
+}
+
+/** The parts with pads in a box, but for those of a radio's line. */
+function partsIn(board: BoardFile, t: NetTopology, box: Box, ends: readonly string[]): string[] {
+  const { side } = partsOf(board).get(ends[0]!)!;
+  const match = matchParts(t);
+  return [...partsOf(board)].flatMap(([ref, part]) => {
+    const isOther = !ends.includes(ref) && !match.has(ref) && part.side === side && netsOf(t, ref).length > 0;
+    return isOther && part.pads.length > 0 && boxesMeet(padBox(part), box) ? ref : [];
+  });
+}
