@@ -24,6 +24,12 @@ export const partsOf = once((board: BoardFile): ReadonlyMap<string, FootprintInf
   return new Map([...named].map(([ref, [first]]) => [ref, first!]));
 });
 
+/** A part's first pad on a net. */
+export const padOn = (board: BoardFile, ref: string, net: string): PadInfo | undefined =>
+  partsOf(board)
+    .get(ref)
+    ?.pads.find((pad) => pad.net === net);
+
 /** Whether a part's pins go through the board; thermal vias have the number of the flat pad that they lie in. */
 export function isLeaded(part: FootprintInfo | undefined): boolean {
   const numbers = (type: PadInfo["type"]) => part?.pads.flatMap((pad) => (pad.type === type ? pad.number : [])) ?? [];

@@ -364,7 +364,7 @@ function arranged(given: Omit<Site, "offCopper">, members: readonly BoardBlock[]
      * else leaves the last of them no room but behind it.
      */
     const withWayIn = (made: Plan): Plan => {
-      const way = new SupplyWay(known);
+      const { way } = first;
       const isLoose = made.ops.some(({ ref, op }) => op !== "place" && way.inTurn([ref]).length > 0);
       if (!isLoose || board.text.length >= LARGE) return made;
       const one = boardOf(made);
@@ -870,15 +870,15 @@ class Placing {
    * alone finds its place by its pin.
    */
   #wayIn(loops: readonly HotLoop[] = []) {
-    const chain = this.#way.chain;
+    const chain = this.way.chain;
     const end = chain.findIndex((ref) => isIc(ref) || loops.some(({ refs }) => refs.has(ref)));
     const chip = chain[end];
     const isHere = chip !== undefined && this.#refs.includes(chip);
     if (isHere && (!this.#toPlace.has(chip) || this.#keepsPlace(chip) || this.board.text.length >= LARGE)) return;
     const way = end < 0 ? chain : chain.slice(0, end);
-    const refs = this.#way
+    const refs = this.way
       .inTurn([...this.#toPlace])
-      .filter((ref) => way.includes(this.#way.isClamp(ref) ? this.#way.feederOf(ref)! : ref));
+      .filter((ref) => way.includes(this.way.isClamp(ref) ? this.way.feederOf(ref)! : ref));
     const source = this.#footprints.get(chain[chain.indexOf(refs[0]!) - 1] ?? "");
     if (refs.length < (isHere ? 1 : 2) || !source || !this.#stands(source.reference)) return;
     const last = refs.findLast((ref) => chain.includes(ref))!;
@@ -1454,7 +1454,7 @@ class Placing {
       if (pin) placeCapacitor(ref, pin);
     }
     // A supply's way, with what clamps it, comes before what only holds a level beside it.
-    for (const ref of this.#way.inTurn(refs)) this.#emit(ref);
+    for (const ref of this.way.inTurn(refs)) this.#emit(ref);
     for (const ref of sortedNames(refs)) {
       const pin = freewheelPin(t, ref);
       if (pin) this.#emit(ref, pin);
@@ -1618,23 +1618,23 @@ class Placing {
    * long as what feeds the block has no place.
    */
   #feedingPin(ref: string): NetPin | undefined {
-    const feeder = isIc(ref) ? undefined : this.#way.feederOf(ref);
+    const feeder = isIc(ref) ? undefined : this.way.feederOf(ref);
     if (feeder === undefined) return;
-    if (!this.#way.isClamp(ref) && !this.#isFed(ref)) return this.#fedPin(ref);
+    if (!this.way.isClamp(ref) && !this.#isFed(ref)) return this.#fedPin(ref);
     this.#emit(feeder);
     const { t } = this.shared;
     const pin = pinsOfPart(t, ref)
       .flatMap(({ net }) => (t.isGround(net) ? [] : t.on(net)))
       .find((each) => each.ref === feeder && this.#canAnchor(each));
     // What clamps the line comes before the next part in its way, or its track would run back.
-    if (pin && !this.#way.isClamp(ref))
-      for (const other of t.on(pin.net)) if (this.#way.isClamp(other.ref)) this.#emit(other.ref, pin);
+    if (pin && !this.way.isClamp(ref))
+      for (const other of t.on(pin.net)) if (this.way.isClamp(other.ref)) this.#emit(other.ref, pin);
     return pin;
   }
 
   /** Whether the supply comes to a part from one that stands, past others that this call is to place. */
   #isFed(ref: string): boolean {
-    const feeder = this.#way.feederOf(ref);
+    const feeder = this.way.feederOf(ref);
     return (
       feeder !== undefined &&
       (this.#waits(feeder) ? this.#isFed(feeder) : this.#done.has(feeder) || this.#stands(feeder))
@@ -1644,7 +1644,7 @@ class Placing {
   /** Where the next part in the supply's way has its place: the pin of a capacitor there, else its own. */
   #fedPin(ref: string): NetPin | undefined {
     const { t } = this.shared;
-    const next = this.#way.chain[this.#way.chain.indexOf(ref) + 1];
+    const next = this.way.chain[this.way.chain.indexOf(ref) + 1];
     if (next === undefined) return;
     this.#emit(next);
     const lines = netsOf(t, ref).filter((net) => !t.isGround(net) && netsOf(t, next).includes(net));
@@ -1652,13 +1652,14 @@ class Placing {
     return placed.find((pin) => partIs(t, pin.ref, isCap)) ?? placed.find((pin) => pin.ref === next);
   }
 
-  get #way(): SupplyWay {
+  /** What a supply passes on its way in. */
+  get way(): SupplyWay {
     return (this.#knownWay ??= new SupplyWay(this.shared));
   }
 
   /** The loads that take much of that supply. */
   get #loads(): readonly HeavyLoad[] {
-    return (this.#knownLoads ??= heavyLoads(this.shared.t, this.shared.rows, this.#way.chain));
+    return (this.#knownLoads ??= heavyLoads(this.shared.t, this.shared.rows, this.way.chain));
   }
 
   #add(op: Omit<PlaceNearOp, "within" | "ignore"> | Omit<PlaceInOp, "within" | "ignore">): void {
@@ -1691,7 +1692,7 @@ class Placing {
   /** Where each of a part's nets goes: to parts that stay, else to the regions of those that are still to come. */
   pullsFor(ref: string): Pull[] {
     const { t } = this.shared;
-    const feeder = this.#way.feederOf(ref) ?? this.#loads.find((load) => load.ref === ref)?.from;
+    const feeder = this.way.feederOf(ref) ?? this.#loads.find((load) => load.ref === ref)?.from;
     const pulls = pinsOfPart(t, ref).flatMap(({ pin, net }): Pull | [] => {
       let others = t.on(net).filter((other) => other.ref !== ref);
       // A supply comes from one side, wherever else it goes.
@@ -1761,7 +1762,7 @@ class Placing {
 
   /** Where a part's supply comes from, past those in its way that this call is still to place. */
   #sourceOf(ref: string): Point | null {
-    const feeder = this.#way.feederOf(ref);
+    const feeder = this.way.feederOf(ref);
     if (feeder === undefined) return null;
     if (this.#stands(feeder)) return this.#footprints.get(feeder)!.at;
     return this.#otherRegionOf(feeder) ?? this.#sourceOf(feeder);

@@ -8,9 +8,9 @@ import { type Box, commonBox, grow } from "@gavrovesk/protocol/box";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import type { Point } from "@gavrovesk/protocol/point";
 import { copperOn } from "../../design/pcbops/items.js";
-import { padsByNet } from "../checks/survey.js";
+import { padOn, padsByNet } from "../checks/survey.js";
 import { tenths } from "../checks/words.js";
-import { modelFrom, type PlacementFacts, partsOf } from "../checks.js";
+import { modelFrom, type PlacementFacts } from "../checks.js";
 import type { ProposedClass } from "../classify.js";
 import { clearanceOf, type LayoutFacts } from "../context.js";
 import { fromBox } from "../floorplan/boxes.js";
@@ -45,10 +45,7 @@ export function freerPlaces(
   const outline = board && boardOutline(board).box;
   if (!outline) return [];
   const { t } = known;
-  const padOf = (ref: string, net: string) =>
-    partsOf(board)
-      .get(ref)
-      ?.pads.find((pad) => pad.net === net);
+  const padOf = (ref: string, net: string) => padOn(board, ref, net);
   const room = grow(outline, -rule("LW-502").params.min);
   const offCopper = keptOff(tracksOn(board), {
     ...{ clearance: clearanceOf(facts, layout), edge: facts.boardRules.edge, hole: facts.boardRules.hole },

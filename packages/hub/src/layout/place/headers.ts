@@ -6,6 +6,7 @@ import { type Box, boxCorners, grow } from "@gavrovesk/protocol/box";
 import { isIc } from "@gavrovesk/protocol/kicad/refs";
 import { sum, unique } from "@gavrovesk/protocol/lists";
 import { distance, type Point } from "@gavrovesk/protocol/point";
+import { padOn } from "../checks/survey.js";
 import { partsOf } from "../checks.js";
 import { cuts } from "../floorplan/boxes.js";
 import { isConnector } from "../roles/parts.js";
@@ -25,14 +26,10 @@ export function headerLines(t: NetTopology, ref: string, chip: string): string[]
 
 /** How long those are together, round the chip, in mm. */
 export function headerLength(t: NetTopology, board: BoardFile, ref: string, chip: string): number {
-  const padOf = (part: string, net: string) =>
-    partsOf(board)
-      .get(part)
-      ?.pads.find((pad) => pad.net === net)?.at;
   const inside = grow(boxOf((partsOf(board).get(chip)?.pads ?? []).map(({ at }) => at)), -INSIDE);
   return sum(
     headerLines(t, ref, chip).map((net) => {
-      const [a, b] = [padOf(ref, net), padOf(chip, net)];
+      const [a, b] = [ref, chip].map((part) => padOn(board, part, net)?.at);
       return a && b ? lengthRound(inside, a, b) : 0;
     }),
   );
