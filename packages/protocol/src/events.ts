@@ -188,7 +188,7 @@ export interface EventFields {
     leftOf?: readonly string[];
     /** Those of them of which it moved nothing at all. */
     unmoved?: readonly string[];
-    /** The parts that it left with fields or flags on the board which a sync had carried there, as others drew them. */
+    /** The parts that it left with fields, flags or nets on the board which a sync had carried there, as others drew them. */
     followed?: readonly string[];
     tried?: EarlierTry;
   };

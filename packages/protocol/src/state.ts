@@ -154,7 +154,7 @@ export interface RestoreRecord {
   leftOf?: readonly string[];
   /** Those of them that were left as they were. */
   unmoved?: readonly string[];
-  /** The parts whose fields or flags it left on the board as others had drawn them. */
+  /** The parts whose fields, flags or nets it left on the board as others had drawn them. */
   followed?: readonly string[];
   tried?: EarlierTry;
 }

@@ -5,7 +5,7 @@ import { cp, mkdir, rename, rm, rmdir } from "node:fs/promises";
 import { dirname, join } from "node:path";
 import type { BoardCheckCounts, FileChange } from "@gavrovesk/protocol/events";
 import { CodedError, failureCode } from "@gavrovesk/protocol/failure";
-import { unique } from "@gavrovesk/protocol/lists";
+import { sortedNames, unique } from "@gavrovesk/protocol/lists";
 import { entryOf, type ProjectState, type ThreadState } from "@gavrovesk/protocol/state";
 import { firstFew, joined, messageOf } from "@gavrovesk/protocol/text";
 import type { RestoreResult } from "@gavrovesk/protocol/wire/design";
@@ -292,6 +292,7 @@ async function restoreLeaving(
     before,
     after,
     ...leftBy(change),
+    ...(along.followed.length > 0 && { followed: along.followed }),
     ...(stranded.length > 0 && { stranded }),
     ...(fullLists.length > 0 && { fullLists }),
     ...(loose.length > 0 && { opened: loose }),
@@ -343,7 +344,7 @@ async function planLeaving(
 
 /** How a plan has the board follow the schematic that it leaves. */
 interface Along {
-  /** The parts whose fields and flags stay on the board, as the schematic has them. */
+  /** The parts whose fields, flags or nets stay on the board, as the schematic has them. */
   followed: readonly string[];
   /** The board's write, if KiCad has yet to judge that for it. */
   brought: FileWrite | null;
@@ -370,9 +371,9 @@ async function followSchematic(
   const isExtra = !plan.writes.some(({ path }) => path.endsWith(".kicad_pcb"));
   const brought = await bringAlong(hub, projectId, plan, taken, mayWrite).catch((error) => {
     logFailure("Having the board follow the schematic that an Undo leaves")(error);
-    return null;
+    return { write: null, kept: [] };
   });
-  return { followed, brought, isExtra };
+  return { followed: sortedNames(new Set([...followed, ...brought.kept])), brought: brought.write, isExtra };
 }
 
 /**

@@ -53,5 +53,10 @@ it("after an Undo a pad that is back on the schematic's net is as it was, also w
   const nodes = [{ ref: "Q1", pin: "1", fn: "G", type: "input" }];
   const drawn = { ...netlist("Q1"), nets: [{ name: "GATE", netClass: null, nodes }] };
   const [now, then] = ["GATE", "DRIVE"].map((net) => ({ board: on(net), netlist: drawn }));
-  expect(broughtAlong("a.kicad_pcb", now!, then!, null, true)).toEqual({ text: now!.board, isNew: true, isSame: true });
+  expect(broughtAlong("a.kicad_pcb", now!, then!, null, true)).toEqual({
+    text: now!.board,
+    isNew: true,
+    isSame: true,
+    kept: ["Q1"],
+  });
 });

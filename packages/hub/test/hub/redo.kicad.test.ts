@@ -6,7 +6,7 @@ import type { SheetOp } from "@gavrovesk/hub/design/types";
 import { tellFound } from "@gavrovesk/hub/hub/outside";
 import { expect, it, vi } from "vitest";
 import { refusal, type Stage } from "./stage.js";
-import { demo, give, R9, text, working } from "./undoing.js";
+import { demo, give, R9, text, withValue, working } from "./undoing.js";
 
 it("tells the errors of ERC and DRC that come back with a change", async () => {
   const scene = await demo("ecc83");
@@ -59,6 +59,24 @@ it("tells an error of the person's own that comes back with the Undo of a reply 
   if (!undone.ok) throw new Error("Not undone.");
   expect(await hub.restore(projectId, to)).not.toHaveProperty("errors");
   expect(await hub.restore(projectId, undone.after!)).toMatchObject(overlaps);
+});
+
+it("says which parts stay on the board as the schematic has them, where the rest of a sync is undone", async () => {
+  const scene = await demo("ecc83");
+  const { hub, projectId } = scene;
+  const one = await working(scene, "One");
+  await one.edit(null, R9);
+  await one.stop();
+  const sheet = join(scene.root, "ecc83-pp.kicad_sch");
+  writeFileSync(sheet, withValue(readFileSync(sheet, "utf8"), "R1", "9K"));
+  const two = await working(scene, "Two");
+  await two.draw({ op: "sync" }, { op: "move", ref: "P4", by: [0, 0.1], tracks: "leave" });
+  const { to, after } = await two.stop();
+  const three = await working(scene, "Three");
+  await three.draw({ op: "move", ref: "R9", by: [0, 1] });
+  await three.stop();
+  const undone = await hub.restore(projectId, to, { after, undo: true, partly: true });
+  expect(undone).toMatchObject({ ok: true, items: ["R9"], followed: ["R1"] });
 });
 
 /** Two replies that each placed an R9: the first one is undone by then. */

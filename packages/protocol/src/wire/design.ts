@@ -103,6 +103,8 @@ export type RestoreResult =
       items?: readonly string[];
       /** Those of them that the change may have written, too: there it is not taken out. */
       unsure?: readonly string[];
+      /** Parts whose fields, flags or nets it left on the board, as the schematic has them. */
+      followed?: readonly string[];
       /** Parts that it took out of the schematic and that are still on the board, as somebody else placed them. */
       stranded?: readonly string[];
       /** The types of DRC faults of which it may have added some: KiCad's list of them was full. */

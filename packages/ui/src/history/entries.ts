@@ -42,6 +42,7 @@ import {
   authorText,
   chatLabel,
   chatsText,
+  followedText,
   type HistoryGroup,
   itemsText,
   keptFiles,
@@ -655,9 +656,15 @@ function undoEntries(project: ProjectState, threads: ById<ThreadState>): History
     const isOver = isBack || lost?.length === restore.files.length;
     const title = restoreToast(restore.undo, restore.files.length, lost);
     const apart = leftApart(project, restore.after);
-    const { items, kept = [] } = restore;
+    const { items, followed, kept = [] } = restore;
     const what = joined(
-      [restoredWhat(project, threads, restore, origins), itemsText(items), leftText(kept), apartText(apart, "still ")],
+      [
+        restoredWhat(project, threads, restore, origins),
+        itemsText(items),
+        followedText(followed),
+        leftText(kept),
+        apartText(apart, "still "),
+      ],
       " · ",
     );
     const tip = [...lostLine(lost), ...(kept.length > 1 ? kept : []), ...apartLines(apart)].join("\n");

@@ -183,6 +183,10 @@ export function leftText(files: readonly string[], unsure: readonly string[] = [
 export const itemsText = (items: readonly string[] = []): string =>
   items.length > 0 ? `${firstFew(items, 4, ", ")} left out: other changes there` : "";
 
+/** Whose fields, flags or nets an Undo left on the board; empty for nothing. */
+export const followedText = (followed: readonly string[] = []): string =>
+  followed.length > 0 ? `${firstFew(followed, 4, ", ")} left on the board as in the schematic` : "";
+
 /** Who made a change. */
 export function authorText(by: Author | null | undefined, threads: ById<ThreadState>): string {
   if (!by) return "—";

@@ -13,7 +13,16 @@ import { useRef, useState } from "react";
 import { useClient, useSnapshot } from "../client.js";
 import { restoredInShort } from "../history/entries.js";
 import { useActions, useSettled } from "../kit.js";
-import { apartLines, apartText, itemsText, leftText, movedText, restoreAsks, restoreToast } from "../lib/history.js";
+import {
+  apartLines,
+  apartText,
+  followedText,
+  itemsText,
+  leftText,
+  movedText,
+  restoreAsks,
+  restoreToast,
+} from "../lib/history.js";
 import { BLOCK_LABELS, RELOAD_LABELS } from "../lib/text.js";
 import { approveVerb, MADE_ALREADY, REDO_LABEL } from "../lib/turns.js";
 import type { Place } from "./route.js";
@@ -107,6 +116,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       left = [],
       unsure,
       items = [],
+      followed,
       stranded = [],
       fullLists = [],
       errors = [],
@@ -120,6 +130,7 @@ export function useRestores({ state, projectId }: Place, views: DesignViews, toa
       files.length > 0 ? restoreToast(undo, files.length, lost) : "No changes",
       files.length > 0 ? whatOf(projectId, answer) : undo && left.length === 0 && "Nothing was left to undo",
       itemsText(items),
+      followedText(followed),
       left.length > 0 && leftText(left, unsure),
       stranded.length > 0 && `${firstFew(stranded, 4, ", ")} kept on the board`,
       apartText(apart),

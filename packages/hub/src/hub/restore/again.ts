@@ -3,7 +3,8 @@
 
 import { instanceRefs, properties } from "@gavrovesk/kicad/schematic";
 import type { FileChange } from "@gavrovesk/protocol/events";
-import { type Design, type Finding, isDrcError } from "@gavrovesk/protocol/kicad/reports";
+import { type Design, type Finding, isDrcError, isLive } from "@gavrovesk/protocol/kicad/reports";
+import { listsFullOpens, opened } from "../../design/pcbedit/findings.js";
 import { pinNets } from "../../design/schedit.js";
 import { designSheets, readSheets } from "../../design/sheets.js";
 import type { Hub } from "../../hub.js";
@@ -19,10 +20,16 @@ interface Restored {
   before: string | null;
   after: string | null;
   files: readonly FileChange[];
+  /** Open connections that are told of already. */
+  opened?: readonly string[];
 }
 
 /** A line for each error that KiCad finds in the design after an Undo, Redo or restore, and did not before it. */
-export async function errorsAgain(hub: Hub, projectId: string, { before, after, files }: Restored): Promise<string[]> {
+export async function errorsAgain(
+  hub: Hub,
+  projectId: string,
+  { before, after, files, opened = [] }: Restored,
+): Promise<string[]> {
   if (!before || !after || !(await hub.kicad())) return [];
   const isWritten = (kind: string) => files.some(({ path }) => path.endsWith(kind));
   try {
@@ -33,6 +40,7 @@ export async function errorsAgain(hub: Hub, projectId: string, { before, after, 
     ]);
     return errors
       .flat()
+      .filter(({ source }) => source !== "unconnected" || opened.length === 0)
       .map(({ description, items }) => [description, ...items.map((item) => item.description)].join(" · "));
   } catch (error) {
     logFailure("Looking for errors that are back")(error);
@@ -99,7 +107,7 @@ export async function readSupplies(
 /** To check a large board takes minutes: nobody waits for that unless the one that is back is known to have errors. */
 async function drcErrors(hub: Hub, projectId: string, kicad: Kicad, before: string): Promise<Finding[]> {
   const { root, design } = await hub.design(projectId);
-  const errors = (await knownEither(root, design, kicad))?.findings.filter(isDrcError) ?? [];
+  const errors = (await knownEither(root, design, kicad))?.findings.filter(isError) ?? [];
   if (errors.length === 0) return [];
   const was = await inVersion(
     hub,
@@ -108,8 +116,17 @@ async function drcErrors(hub: Hub, projectId: string, kicad: Kicad, before: stri
     [],
     async (folder) => (await knownEither(folder, design, kicad)) ?? boardDrc(folder, design, kicad),
   );
-  return drcProblems(was).length > 0 ? [] : pipelines.compareFindings(was.findings, errors).fresh;
+  if (drcProblems(was).length > 0) return [];
+  const isOpen = ({ source }: Finding) => source === "unconnected";
+  const { fresh } = pipelines.compareFindings(was.findings, errors);
+  return [
+    ...fresh.filter((error) => !isOpen(error)),
+    ...(listsFullOpens(was.findings) ? [] : opened(was.findings, errors)),
+  ];
 }
+
+const isError = (finding: Finding): boolean =>
+  isDrcError(finding) || (isLive(finding) && finding.source === "unconnected" && finding.severity === "error");
 
 /** With the schematic's parity or without it. */
 async function knownEither(root: string, design: Design, kicad: Kicad): Promise<CheckReport | null> {

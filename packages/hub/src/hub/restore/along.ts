@@ -57,9 +57,18 @@ export async function carriedOnto(
   );
 }
 
+export interface Brought {
+  /** The board's write, if KiCad has yet to judge that. */
+  write: FileWrite | null;
+  /** The parts with pads that stay on their nets, as the schematic has them. */
+  kept: readonly string[];
+}
+
+const NOTHING: Brought = { write: null, kept: [] };
+
 /**
- * Has the board follow the schematic that a plan's writes leave, in what was in step before, and answers its write if KiCad
- * has yet to judge that. What was out of step, somebody may have wanted so.
+ * Has the board follow the schematic that a plan's writes leave, in what was in step before. What was out of step, somebody may
+ * have wanted so.
  * @param mayWrite whether a board may be written that the plan leaves alone
  */
 export async function bringAlong(
@@ -68,30 +77,31 @@ export async function bringAlong(
   { writes, files }: RestorePlan,
   made: Made,
   mayWrite: (pcb: string) => Promise<boolean>,
-): Promise<FileWrite | null> {
+): Promise<Brought> {
   const kicad = await hub.kicad();
   const found = await hub.designOrNull(projectId);
   const pcb = found?.design.pcb;
-  if (!kicad || !found?.design.sch || !pcb) return null;
-  if (!writes.some(({ path }) => path.endsWith(".kicad_sch") || (made.isPart && path === pcb))) return null;
+  if (!kicad || !found?.design.sch || !pcb) return NOTHING;
+  if (!writes.some(({ path }) => path.endsWith(".kicad_sch") || (made.isPart && path === pcb))) return NOTHING;
   const { root, design } = found;
   const write = writes.find(({ path }) => path === pcb);
   const keepsNets = write !== undefined && !(await isLatest(hub, projectId, made));
   const left = await textAfter(root, writes, pcb);
-  if (left === null || !(write || (await mayWrite(pcb)))) return null;
+  if (left === null || !(write || (await mayWrite(pcb)))) return NOTHING;
   const there = await readHashed(inside(root, pcb));
   const now = { board: there.text, netlist: await designNetlist(hub, projectId) };
   const drawn = await inVersion(hub, projectId, made.version, writes, (folder) => drawnIn(kicad, folder, design));
   const { parts, nets } = now.netlist;
-  if (!keepsNets && isDeepStrictEqual({ parts, nets }, { parts: drawn.parts, nets: drawn.nets })) return null;
+  if (!keepsNets && isDeepStrictEqual({ parts, nets }, { parts: drawn.parts, nets: drawn.nets })) return NOTHING;
   const first = await readLike(hub, projectId, made.to, pcb, left);
   const then = { board: left, netlist: drawn };
   const brought = await inThread(import.meta.url, broughtAlong, [pcb, now, then, first, keepsNets]);
-  if (!brought) return null;
+  if (!brought) return NOTHING;
+  const { kept } = brought;
   if (write && brought.isSame) {
     const place = writes.indexOf(write);
     for (const list of [writes, files]) list.splice(place, 1);
-    return null;
+    return { write: null, kept };
   }
   const board = write ?? { path: pcb, data: null, expect: there.hash };
   board.data = brought.text;
@@ -99,7 +109,7 @@ export async function bringAlong(
     writes.push(board);
     files.push({ status: "M", path: pcb });
   }
-  return brought.isNew ? board : null;
+  return { write: brought.isNew ? board : null, kept };
 }
 
 /** A part that is both on the board and in the schematic. */
@@ -181,7 +191,7 @@ export function broughtAlong(
   then: Both,
   first: string | null,
   keepsNets = false,
-): { text: string; isNew: boolean; isSame: boolean } | null {
+): { text: string; isNew: boolean; isSame: boolean; kept: string[] } | null {
   const board = new BoardFile(file, then.board);
   const here = placedParts(now.board === then.board ? board : new BoardFile(file, now.board), now.netlist);
   const left = placedParts(board, then.netlist);
@@ -192,9 +202,15 @@ export function broughtAlong(
   const ops = [...nets, ...marks, ...referencesAlong(board, left, here, was)];
   if (ops.length === 0) return null;
   const { text } = editBoard(board, ops);
+  const onNets = ({ pads }: FootprintInfo) => pads.map(({ number, net = "" }) => `${number} ${net}`).join("\n");
+  const moved = new Set(keepsNets ? nets.flatMap((op) => (op.op === "set_pad_nets" ? op.ref : [])) : []);
+  const kept = (moved.size > 0 ? new BoardFile(file, text).footprints() : []).flatMap((part) => {
+    const now = moved.has(part.reference) ? here.get(part.uuid) : undefined;
+    return now && onNets(now.footprint) === onNets(part) ? part.reference : [];
+  });
   // The schematic may have put back all that was taken out.
   const isSame = keepsNets && withNetNames(text) === withNetNames(now.board);
-  return { text, isNew: nets.length > 0, isSame };
+  return { text, isNew: nets.length > 0, isSame, kept };
 }
 
 /** A board's text without its fills, and without the numbers that KiCad 9 gives nets: they change when another net goes. */
