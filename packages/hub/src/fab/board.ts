@@ -1,8 +1,8 @@
 // What a board says about its manufacture: its stackup, and the parts that a fab would place.
 
-import { type BoardFile, type FootprintInfo, segmentDistance } from "@gavrovesk/kicad/board";
+import type { BoardFile, FootprintInfo } from "@gavrovesk/kicad/board";
 import { child, childrenOf, firstOf, glance } from "@gavrovesk/kicad/cst";
-import { boardOutline, fabAttributes, holes } from "@gavrovesk/kicad/geometry";
+import { boardOutline, fabAttributes } from "@gavrovesk/kicad/geometry";
 import { hiddenReferences } from "@gavrovesk/kicad/silkscreen";
 import { readStackup } from "@gavrovesk/kicad/stackup";
 import { DISTRIBUTORS, distributorPart, mpnOf } from "@gavrovesk/protocol/fabs";
@@ -11,7 +11,7 @@ import { unique } from "@gavrovesk/protocol/lists";
 import type { LeftOffReason } from "@gavrovesk/protocol/orderfiles";
 import { calcLayers, emptyStackup } from "@gavrovesk/protocol/stackup";
 import type { BoardFab, DesignStackup } from "@gavrovesk/protocol/wire/fab";
-import { hasFingers, sideOf } from "../layout/edges.js";
+import { halfHoles, hasFingers, sideOf } from "../layout/edges.js";
 import { padBox } from "../layout/slots.js";
 import { boardMajor } from "../layout/walk/project.js";
 import { isKikitFeature } from "../panel/copies.js";
@@ -36,7 +36,8 @@ export function boardFab(board: BoardFile): BoardFab {
     ...(footprints.length === 0 && { empty: true }),
     fingers: cardEdges(board),
     ...maskColour(board),
-    ...(hasHalfHoles(board) && { castellated: true }),
+    // KiCad 10 no longer keeps the mark for them in the board's setup.
+    ...(halfHoles(board, footprints).length > 0 && { castellated: true }),
     ...(unprinted.length > 0 && { unprinted }),
     kicad: boardMajor(board),
   };
@@ -49,13 +50,6 @@ function maskColour(board: BoardFile): Pick<BoardFab, "mask"> {
   const masks = layers.filter((layer) => /solder mask/i.test(firstOf(layer, "type") ?? ""));
   const colours = unique(masks.flatMap((layer) => firstOf(layer, "color") || []));
   return colours.length > 0 ? { mask: colours.join(" and ") } : {};
-}
-
-/** Whether the outline cuts plated holes. KiCad 10 no longer keeps the mark for them in the board's setup. */
-function hasHalfHoles(board: BoardFile): boolean {
-  const plated = holes(board.footprints()).filter((hole) => hole.plated);
-  const { chords } = boardOutline(board);
-  return plated.some(({ at, drill }) => chords.some(({ a, b }) => segmentDistance(at, a, b) < drill / 2));
 }
 
 /** How far contacts may end from the edge that goes into the socket. */

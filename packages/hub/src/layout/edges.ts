@@ -628,27 +628,50 @@ export function offClampedEdge(board: BoardFile, ref: string): number | null {
 /** How far the board's edge may lie inside the line that a part marks for it, in mm: more cuts into the part's place. */
 const INSIDE_MARK = 0.1;
 
+/** The plated holes that the outline cuts, each with the piece that does: castellated pads keep half of theirs. */
+export function halfHoles(board: BoardFile, footprints: readonly FootprintInfo[]): { at: Point; edge: Chord }[] {
+  const { chords } = boardOutline(board);
+  return holes(footprints).flatMap(({ at, drill, plated }) => {
+    const edge = plated && chords.find(({ a, b }) => segmentDistance(at, a, b) < drill / 2);
+    return edge ? { at, edge } : [];
+  });
+}
+
+const isParallel = (one: Chord, other: Chord): boolean => {
+  const [[u, v], [x, y]] = [one, other].map(({ a, b }): Point => [b[0] - a[0], b[1] - a[1]]) as [Point, Point];
+  return Math.abs(u * y - v * x) < 0.01 * Math.hypot(u, v) * Math.hypot(x, y);
+};
+
 /**
- * Tells of a part's pads, by their places, whether one is too near to the board's edge only because the part is made for that:
- * the edge runs where the part marks it, or beyond, and no other is within `clearance` of the pad.
+ * Tells of a part's pads, by their places, whether one is too near to the board's edge only because it is made for that: the
+ * edge cuts its hole in half, or runs where the part marks it, or beyond, and no other is within `clearance` of the pad.
  */
 export function padsOfEdge(board: BoardFile, ref: string): (at: Readonly<Point>, clearance: number) => boolean {
   const footprint = board.footprint(ref);
-  const mark = footprint && edgeMark(board, footprint);
-  if (!footprint || !mark) return () => false;
+  if (!footprint) return () => false;
+  const halves = halfHoles(board, [footprint]);
+  const inner = insideOwnEdge(board, footprint);
+  const lists = childrenOf(glance(footprint.node), "pad");
+  return (at, clearance) => {
+    const index = footprint.pads.findIndex((pad) => distance(pad.at, at) < 0.001);
+    const half = halves.find((hole) => distance(hole.at, at) < 0.001);
+    const others = half ? boardOutline(board).chords.filter((chord) => !isParallel(chord, half.edge)) : inner;
+    if (index < 0 || !others) return false;
+    const copper = padShape(footprint, lists[index]!);
+    return others.every((chord) => segmentShape(chord.a, chord.b, copper) >= clearance);
+  };
+}
+
+/** What of the outline runs further in than a part marks the board's edge; null where it marks none. */
+function insideOwnEdge(board: BoardFile, footprint: FootprintInfo): Chord[] | null {
+  const mark = edgeMark(board, footprint);
+  if (!mark) return null;
   const { a, b } = mark;
   const length = distance(a, b);
   const across = ([x, y]: Point) => ((x - a[0]) * (b[1] - a[1]) - (y - a[1]) * (b[0] - a[0])) / length;
   const outwards = across(centreOf(padBox(footprint))) > 0 ? -1 : 1;
   const isBeyond = (point: Point) => outwards * across(point) > -INSIDE_MARK;
-  const inner = outlineFor(board, ref).chords.filter((chord) => !isBeyond(chord.a) || !isBeyond(chord.b));
-  const lists = childrenOf(glance(footprint.node), "pad");
-  return (at, clearance) => {
-    const index = footprint.pads.findIndex((pad) => distance(pad.at, at) < 0.001);
-    if (index < 0) return false;
-    const copper = padShape(footprint, lists[index]!);
-    return inner.every((chord) => segmentShape(chord.a, chord.b, copper) >= clearance);
-  };
+  return outlineFor(board, footprint.reference).chords.filter((chord) => !isBeyond(chord.a) || !isBeyond(chord.b));
 }
 
 /** Where the edge that a footprint draws itself leaves the board's side and comes back to it, past a notch or a tongue. */

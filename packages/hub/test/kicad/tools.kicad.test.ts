@@ -305,6 +305,8 @@ it("says which pads are near the board's edge because their part is made for it"
     // Cut by the edge, 0.2 mm inside it, and with one pad near to another edge.
     ...[socket("J2", "147.76 22"), socket("J3", "147.26 34"), socket("J4", "147.46 54.8")],
     placed("Resistor_SMD:R_0603_1608Metric", "R1", "149 45"),
+    // Castellated, the last pad at a corner.
+    placed("Connector_PinHeader_2.54mm:PinHeader_1x03_P2.54mm_Vertical", "J5", "0 54"),
   ];
   const layers =
     '(layers (0 "F.Cu" signal) (2 "B.Cu" signal) (25 "Edge.Cuts" user) (31 "F.CrtYd" user) (35 "F.Fab" user))';
@@ -314,7 +316,16 @@ it("says which pads are near the board's edge because their part is made for it"
   const { findings } = await runChecks(root, (await discoverDesigns(root))[0]!, kicad);
   const near = findings.filter(({ type }) => type === "copper_edge_clearance");
   const said = near.map(({ edgePart, items }) => `${partIn(items[1]!)} ${edgePart}`);
-  expect(sortedNames(said)).toEqual(["J1 J1", "J2 undefined", "J3 J3", "J4 J4", "J4 undefined", "R1 undefined"]);
+  expect(sortedNames(said)).toEqual([
+    "J1 J1",
+    "J2 undefined",
+    "J3 J3",
+    "J4 J4",
+    "J4 undefined",
+    "J5 J5",
+    "J5 undefined",
+    "R1 undefined",
+  ]);
   expect(near.find(({ edgePart }) => edgePart === "J1")!.description).toMatch(
     /^Board edge clearance violation by a pad of J1, at the edge by design \(.*actual/,
   );
