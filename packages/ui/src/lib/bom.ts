@@ -16,7 +16,9 @@ export const FIND_NUMBERS = {
 
 type Row = Pick<BomRow, "ref" | "value" | "footprint" | "mpn" | "dnp">;
 
-export type BomLine = Omit<Row, "ref"> & { refs: string[] };
+type BoughtRow = Row & Pick<BomRow, "suppliers">;
+
+export type BomLine = Omit<BoughtRow, "ref"> & { refs: string[] };
 
 export interface BomChange {
   kind: "added" | "changed" | "removed";
@@ -24,10 +26,10 @@ export interface BomChange {
   detail: string;
 }
 
-export function groupBom(rows: readonly Row[]): BomLine[] {
-  return byPart(rows).map((parts) => {
-    const { footprint, mpn, dnp } = parts[0]!;
-    return { refs: parts.map(({ ref }) => ref), value: valuesOf(parts), footprint, mpn, dnp };
+export function groupBom(rows: readonly BoughtRow[]): BomLine[] {
+  return byPart(rows, ({ suppliers }) => suppliers).map((parts) => {
+    const { footprint, mpn, dnp, suppliers } = parts[0]!;
+    return { refs: parts.map(({ ref }) => ref), value: valuesOf(parts), footprint, mpn, dnp, suppliers };
   });
 }
 

@@ -379,19 +379,26 @@ test("impedance, panel and simulation each lead to their place", () => {
 });
 
 test("a bill of materials is grouped and compared in natural order", () => {
-  const part = (ref: string, value = "1k", dnp = false) => ({ ref, value, footprint: "R:0603", mpn: "", dnp });
+  const part = (ref: string, value = "1k", dnp = false) => ({
+    ...{ ref, value, footprint: "R:0603", mpn: "", dnp },
+    suppliers: {},
+  });
   const now = [part("R10"), part("R3", "2k", true), part("R2"), part("R4", "1k", true)];
   expect(groupBom(now).map(({ refs }) => refs.join())).toEqual(["R2,R10", "R3", "R4"]);
   // As the order files have them: a connector's value is its name, and a capacitor's may be written in two ways.
   const numbered = (ref: string, value: string, mpn = "M1") => ({ ...part(ref, value), mpn });
   const bought = [numbered("J3", "TC1"), numbered("J4", "TC2"), numbered("C1", "100n"), numbered("C2", "0.1uF")];
   const others = [numbered("C3", "1u"), numbered("J5", "Alarm", ""), numbered("J6", "Fan", "")];
+  const ordered = (ref: string, number: string) => ({ ...part(ref), suppliers: { LCSC: number } });
+  others.push(ordered("R5", "C1"), ordered("R6", "C2"), ordered("R7", "C1"));
   expect(groupBom([...bought, ...others]).map(({ refs, value }) => `${refs}: ${value}`)).toEqual([
     "C1,C2: 100n, 0.1uF",
     "C3: 1u",
     "J3,J4: TC1, TC2",
     "J5: Alarm",
     "J6: Fan",
+    "R5,R7: 1k",
+    "R6: 1k",
   ]);
   expect(bomDiff([part("R1"), part("R2"), part("R3"), part("R4", "1k", true)], now)).toEqual([
     { kind: "removed", ref: "R1", detail: "1k R:0603" },

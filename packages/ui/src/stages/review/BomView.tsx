@@ -23,7 +23,7 @@ export function BomView({ rows, wrong, base }: BomViewProps) {
   const lines = useMemo(() => groupBom(bought), [bought]);
   const changes = useMemo(() => (base ? bomDiff(base, rows) : []), [base, rows]);
   const fitted = bought.filter((row) => !row.dnp);
-  const unnumbered = fitted.filter((row) => !row.mpn).length;
+  const unsourced = fitted.filter(({ sourced }) => sourced === false).length;
   return (
     <>
       <div className="filter-bar bom-counts small muted">
@@ -31,7 +31,11 @@ export function BomView({ rows, wrong, base }: BomViewProps) {
         <span>{plural(fitted.length, "part")} fitted</span>
         {fitted.length < bought.length && <span>{bought.length - fitted.length} DNP</span>}
         {bought.length < rows.length && <span>{rows.length - bought.length} with nothing to buy</span>}
-        {unnumbered > 0 && <span className="warn">{unnumbered} missing MPN</span>}
+        {unsourced > 0 && (
+          <span className="warn" title="Without a number by which the profile’s fab buys them">
+            {unsourced} not sourced
+          </span>
+        )}
       </div>
       {/* biome-ignore lint/a11y/noNoninteractiveTabindex: nothing in it takes the focus, and the keyboard must scroll it */}
       <section className="scroll" aria-label="Bill of materials" tabIndex={0}>
@@ -46,11 +50,11 @@ export function BomView({ rows, wrong, base }: BomViewProps) {
               <th>References</th>
               <th>Value</th>
               <th>Footprint</th>
-              <th>MPN</th>
+              <th>Part number</th>
             </tr>
           </thead>
           <tbody>
-            {lines.map(({ refs, value, footprint, mpn, dnp }) => (
+            {lines.map(({ refs, value, footprint, mpn, dnp, suppliers }) => (
               <tr key={[refs[0], value, footprint, mpn, dnp].join()} className={classes(dnp && "dnp")}>
                 <td className="num">{dnp ? "DNP" : refs.length}</td>
                 <td className="refs mono">{refs.join(", ")}</td>
@@ -60,13 +64,23 @@ export function BomView({ rows, wrong, base }: BomViewProps) {
                 <td className="cut small muted" title={footprint}>
                   {libName(footprint)}
                 </td>
-                <td className={mpn ? "mono" : "faint"}>{mpn || "—"}</td>
+                <PartNumber mpn={mpn} suppliers={suppliers} />
               </tr>
             ))}
           </tbody>
         </table>
       </section>
     </>
+  );
+}
+
+function PartNumber({ mpn, suppliers }: Pick<BomRow, "mpn" | "suppliers">) {
+  const orders = Object.entries(suppliers).map((supplier) => supplier.join(" "));
+  const number = mpn || orders.join(" · ");
+  return (
+    <td className={number ? "mono" : "faint"} title={orders.join("\n") || undefined}>
+      {number || "—"}
+    </td>
   );
 }
 
