@@ -28,7 +28,7 @@ const JLC = fabOf("jlcpcb");
 it("asks nothing about placements of boards that are ordered bare", () => {
   const order = {
     outlined: true,
-    undrilled: 0,
+    undrilled: { vias: 0, refs: [], sizes: [] },
     open: [],
     outside: ["C1"],
     panel: true,

@@ -267,7 +267,9 @@ test("the order files of a board that no fab can make, is not fully routed, or b
   expect((await write(made)).findings).toEqual(
     expect.arrayContaining([
       expect.objectContaining({ short: "Off the board: R1" }),
-      expect.objectContaining({ text: expect.stringMatching(/^1 hole is under 0.05 mm wide: no fab can drill/) }),
+      expect.objectContaining({
+        text: expect.stringMatching(/^1 hole is only 0\.00001 mm wide \(1 via\): no fab drills under 0\.05 mm/),
+      }),
       expect.objectContaining({ short: "Font missing: No Such Font" }),
     ]),
   );

@@ -2,8 +2,9 @@
 
 import { posix } from "node:path";
 import { sortedNames, unique } from "@gavrovesk/protocol/lists";
-import { plural } from "@gavrovesk/protocol/text";
+import { joined, plural } from "@gavrovesk/protocol/text";
 import type { FabFinding, OrderTarget } from "@gavrovesk/protocol/wire/fab";
+import { figure } from "../../panel/findings.js";
 import { PIECES } from "../../panel/tabs.js";
 import type { Fab } from "../registry.js";
 import { fewOf, finding, firstOf, hasRule, veskFinding } from "../rules.js";
@@ -137,9 +138,21 @@ export function* orderFindings(
     const text = "The board has no outline on Edge.Cuts: no fab can cut it. Draw one, and write the files again.";
     yield veskFinding("F-outputs", "outputs", "error", text, "No outline");
   }
-  if (order.undrilled > 0) {
-    const text = `${plural(order.undrilled, "hole is", "holes are")} under 0.05 mm wide: no fab can drill them. Set their sizes, and write the files again.`;
-    yield veskFinding("F-outputs", "outputs", "error", text, "Holes too fine to drill");
+  const { vias, refs, sizes } = order.undrilled;
+  if (sizes.length > 0) {
+    const whose = [
+      vias > 0 && plural(vias, "via"),
+      refs.length > 0 && `${plural(refs.length, "pad")} of ${firstOf(unique(refs))}`,
+    ];
+    const [count, wide] = [
+      vias + refs.length,
+      firstOf(
+        sizes.map((size) => figure(size, 6)),
+        3,
+      ),
+    ];
+    const text = `${plural(count, "hole is", "holes are")} only ${wide} mm wide (${joined(whose, ", ")}): no fab drills under 0.05 mm. Set their sizes, and write the files again.`;
+    yield veskFinding("F-outputs", "outputs", "error", text, `${plural(count, "hole")} too fine to drill: ${wide} mm`);
   }
   if (!bare && order.outside.length > 0) {
     const text = `Assembled outside the board’s outline: ${firstOf(order.outside)}. Place them on the board, or put them on the leave-off list.`;

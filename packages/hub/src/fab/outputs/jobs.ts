@@ -60,8 +60,8 @@ export interface OrderReading extends Omit<AssemblyResult, "bom" | "cpl"> {
   open: string[];
   outlined: boolean;
   outside: string[];
-  /** How many of its holes are so fine that the drill file has none of their size; also of a panel. */
-  undrilled: number;
+  /** Its holes that are so fine that the drill file has none of their size; also of a panel. `sizes` are their mm. */
+  undrilled: { vias: number; refs: string[]; sizes: number[] };
   /** Its pads and vias without the teardrops that they ask for. */
   withoutTeardrops: string[];
   /** Whether the table of the fab's plugin was found. */
@@ -107,14 +107,20 @@ export async function readOrder(
     open: openConnections(board).map((net) => (panel ? net.replace(BOARD_NET, "") : net)),
     outlined: target === "panel" || outline !== null,
     outside: cpl.flatMap(({ designator, x, y }) => (outline && !boxHolds(outline, [x, -y]) ? designator : [])),
-    undrilled: [...copperItems(board).filter(({ kind }) => kind === "via"), ...holes(own)].filter(
-      ({ drill }) => drill < FINEST_HOLE,
-    ).length,
+    undrilled: tooFine(board, own),
     withoutTeardrops: lackingTeardrops(board),
     table: table !== null,
     bom: { csv: bomCsv(bom, fab), lines: bom.length },
     cpl: { csv: cplCsv(cpl, fab), rows: cpl.length },
   };
+}
+
+function tooFine(board: BoardFile, footprints: readonly FootprintInfo[]): OrderReading["undrilled"] {
+  const isFine = ({ drill }: { drill: number }) => drill < FINEST_HOLE;
+  const vias = copperItems(board).filter((item) => item.kind === "via" && isFine(item));
+  const pads = holes(footprints).filter(isFine);
+  const sizes = unique([...vias, ...pads].map(({ drill }) => drill)).sort((a, b) => a - b);
+  return { vias: vias.length, refs: pads.map(({ ref }) => ref), sizes };
 }
 
 /** Those whose references `parts` has once, with the fields that they have there. */
