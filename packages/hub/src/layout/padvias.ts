@@ -243,7 +243,8 @@ const carriedBy = (board: BoardFile, rowOf: RowOf): PadCurrent[] =>
     });
   });
 
-const pinOf = (ref: string, { number: pin, pinfunction }: PadInfo) => ({
+/** A pad as one refers to its pin. */
+export const pinOf = (ref: string, { number: pin, pinfunction }: PadInfo) => ({
   ref,
   pin,
   fn: pinFn({ fn: pinfunction ?? "", pin }),

@@ -14,9 +14,10 @@ import type { CopperSettings } from "../design/copper/types.js";
 import { type BoardPad, padName, padsByNet } from "./checks/survey.js";
 import { DEBUG_CLOCK, isOutputPin, pinFn } from "./classify/names.js";
 import { CARRYING } from "./ipc.js";
-import { LEAST_OHMS, nodeOf, type PadCurrent, padCurrents, toldOf } from "./padvias.js";
+import { LEAST_OHMS, nodeOf, type PadCurrent, padCurrents, pinOf, toldOf } from "./padvias.js";
 import { farads, isConnector, isShunt } from "./roles/parts.js";
 import { FEEDBACK } from "./roles/passives.js";
+import { isControl } from "./roles/topology.js";
 
 /** From so many F on a capacitor is there for a load's ripple, whatever the plan calls the net on its other side. */
 const RIPPLED = 1e-6;
@@ -43,7 +44,8 @@ export function tapsOn(
       const isNode = kindOf(net) === "switching";
       const isMade = pads.some((pad) => isSwitched(pad.part, kindOf) || isSource(pad));
       const isOwnTap = (pad: BoardPad) =>
-        (isNode ? isLargeResistor(pad.part) : isTap(pad.part, pad, kindOf)) && !carrying.has(padName(pad));
+        (isNode ? isLargeResistor(pad.part) : isTap(pad.part, pad, kindOf) || isGateClamp(board, pad)) &&
+        !carrying.has(padName(pad));
       // Any other connector may feed something.
       const found = pads.filter((pad) => isOwnTap(pad) || (isMade && isForProbe(pad.part)));
       // What flows on through shunts comes from a driver by what its symbol may call an input, if nothing else is there.
@@ -149,6 +151,18 @@ function isTap(
   const isSupplied = (net: string) => isGround(net) || (net !== own && CARRYING.includes(kindOf(net) ?? "signal"));
   const isLarge = (farads(value) ?? 0) >= RIPPLED;
   return prefixOf(ref) === "C" && !isLarge && !pads.some(({ net }) => net !== undefined && isSupplied(net));
+}
+
+/**
+ * Whether a diode only holds a transistor's gate near the supply: what flows there comes through large resistors. One to
+ * ground takes surges, and keeps the supply's width.
+ */
+function isGateClamp(board: BoardFile, { part, net }: BoardPad): boolean {
+  if (prefixOf(part.reference) !== "D") return false;
+  const behind = across(part, net!).flatMap((other) => padsByNet(board).get(other) ?? []);
+  const others = behind.filter((pad) => pad.part !== part);
+  const isGate = (pad: BoardPad) => prefixOf(pad.part.reference) === "Q" && isControl(pinOf(pad.part.reference, pad));
+  return others.some(isGate) && others.every((pad) => isGate(pad) || isLargeResistor(pad.part));
 }
 
 /** A debug probe only reads the board's voltage at its connector, unless it feeds the board. */

@@ -72,6 +72,15 @@ it.each<[string, string[], [pad: string, from: string[]][]]>([
     [["J1.1", []]],
   ],
   ["no debug header that does", [part("J1", "9 0", ["+3V3", "0 0"], ["/SWCLK", "2 0"])], []],
+  [
+    "the zener that protects a transistor’s gate, and none to ground",
+    [
+      ...[part("D1", "0 0", ["+3V3", "0 0"], ["GATE", "3 0"]), part("D2", "0 3", ["+3V3", "0 0"], ["GND", "3 0"])],
+      part("R1", "9 0", ["GATE", "0 0"], ["GND", "3 0"]).replace("(pad", '(property "Value" "100k") (pad'),
+      part("Q1", "9 3", ["GATE", "0 0", 1, pin("G", "passive")], ["GND", "3 0"]),
+    ],
+    [["D1.1", []]],
+  ],
   ["a capacitor to a signal from anywhere", [part("C3", "0 0", ["+3V3", "0 0"], ["X", "3 0"])], [["C3.1", []]]],
 ])("a supply's taps: %s", (_, parts, taps) => {
   const kinds = new Map<string, ClassKind>([
